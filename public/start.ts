@@ -44,6 +44,7 @@ import { installDismissal } from './services/dismissal.ts';
 import { installSaveFile } from './services/files/shell-save-file.ts';
 import { installFinancialDisplay } from './services/financial-display.ts';
 import { installForestLedger } from './services/forest-ledger.ts';
+import { installDateFields } from './services/forms/date-fields.ts';
 import { installWriteClient } from './services/forms/shell-write-client.ts';
 import { installWriteView } from './services/forms/shell-write-view.ts';
 import { installBuildActions } from './services/frame/shell-build-actions.ts';
@@ -231,6 +232,7 @@ installInOrder(browserPlatform(), [
   installBusinessCapabilities,
   installWorkspace,
   installPermissions,
+  installDateFields,
   installVoiceInput,
   installAiEntry,
   installVoiceEntry,

@@ -12,6 +12,7 @@ export const fmt = { money, amount, num, qty, date, time, moment, esc };
 const UNKNOWN = '—';
 const AMOUNT = /^(-?)(\d+)(?:\.(\d+))?$/;
 const CODE = /^[A-Z]{3}$/;
+const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
 const ISO_DAY = { year: 'numeric', month: '2-digit', day: '2-digit' } as const;
 const MOMENT = /^(\d{4}-\d\d-\d\d)(?:(T\d\d:\d\d(?::\d\d(?:\.\d+)?)?)(Z|[+-]\d\d:\d\d)?)?$/;
 
@@ -54,14 +55,20 @@ function qty(value: unknown): string {
   return String(asNumber(value));
 }
 
-/** Day, short month and year, in the words of the screen. Text that names no date comes back as it is. */
+/** "5 Jan 2026", on every device alike; other languages have words of their own. Text that names no date comes back as it is. */
 function date(value: unknown): string {
   if (!value) return UNKNOWN;
   const moment = readMoment(value);
   if (!moment) return String(value);
+  const day = days(moment.zone).format(moment.at);
   const language = globalThis.ZarlenI18n?.language() ?? 'en';
-  if (language === 'en') return dates(moment.zone).format(moment.at);
-  return dayIn(language, days(moment.zone).format(moment.at));
+  return language === 'en' ? englishDay(day) : dayIn(language, day);
+}
+
+/** The month by its name: nobody has to know whether 01/05 is in January or in May. */
+function englishDay(day: string): string {
+  const [year, month, date] = day.split('-').map(Number);
+  return `${date} ${MONTHS[(month ?? 1) - 1]} ${year}`;
 }
 
 /** Hour and minute on this device. Empty when the text holds no time. */
@@ -153,10 +160,6 @@ function readMoment(value: unknown): Moment | null {
 const numbers = kept(
   (minimumFractionDigits: number, maximumFractionDigits: number) =>
     new Intl.NumberFormat(undefined, { minimumFractionDigits, maximumFractionDigits }),
-);
-const dates = kept(
-  (timeZone: string | undefined) =>
-    new Intl.DateTimeFormat(undefined, { day: '2-digit', month: 'short', year: 'numeric', timeZone }),
 );
 /** As a calendar day, "2026-03-10". */
 const days = kept((timeZone: string | undefined) => new Intl.DateTimeFormat('en-CA', { ...ISO_DAY, timeZone }));

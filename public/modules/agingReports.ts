@@ -2,7 +2,6 @@ import { wordOptions } from '../components/filters.ts';
 import { definePage, fromServer } from '../components/page.ts';
 import { pageHead, pageName } from '../components/page-head.ts';
 import { recordTable } from '../components/record-table.ts';
-import { enhanceDateFields } from '../components/statements/date-fields.ts';
 import { pinStatementEdges } from '../components/statements/statement-edges.ts';
 import { cellAmount, statementHeader } from '../components/statements/statement-header.ts';
 import { part } from '../core/part.ts';
@@ -33,7 +32,6 @@ export const agingReportsPage = definePage(async function readOnlyAging(page) {
     part<HTMLSelectElement>(root, '#agingKind'),
     part<HTMLInputElement>(root, '#agingDay'),
   ];
-  enhanceDateFields(root);
 
   const host = part(root, '[data-aging]');
   const { load } = ownStatement(page, host, async ({ get }) => {

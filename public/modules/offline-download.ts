@@ -76,7 +76,7 @@ function stateNow(): readonly Phrase[] {
   ];
 }
 
-const timeOf = (iso: string) => savedTime(iso, { year: 'numeric' });
+const timeOf = (iso: string) => savedTime(iso);
 
 const MARKUP = () =>
   html`${safeHtml(

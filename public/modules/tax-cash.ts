@@ -3,7 +3,6 @@ import { actionButton, serveActions } from '../components/actions.ts';
 import { anyPlace, definePage, fromServer, type Place } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import { recordTable } from '../components/record-table.ts';
-import { enhanceDateFields } from '../components/statements/date-fields.ts';
 import { addStyle } from '../core/add-style.ts';
 import { part } from '../core/part.ts';
 import { inMarkup } from '../core/phrases.ts';
@@ -33,7 +32,6 @@ export const taxCashPage = definePage(async (page) => {
   const asked = firstPeriod(params);
   addStyle(look);
   root.innerHTML = pageMarkup(asked);
-  enhanceDateFields(root);
   const field = (id: string) => part<HTMLInputElement>(root, `#${id}`);
   const [month, from, to] = [field('taxCashMonth'), field('taxCashFrom'), field('taxCashTo')];
   const render = (query: Readonly<Record<string, string>> = { from: from.value, to: to.value }) =>

@@ -87,7 +87,7 @@ test('the advice about an accepted write is shown, and only then', async ({ shop
   expect((await dialog.innerText()).split(/\n+/)).toEqual([
     'Saved — please check',
     'Same <number>',
-    'bill B-7 · Mar 01, 2026',
+    'bill B-7 · 1 Mar 2026',
     'document <id> · —',
     'LATE',
     'Review this document',

@@ -32,8 +32,7 @@ export const test = base.extend('shop', async ({ task: _task }, { onCleanup }) =
 export const businessDay = () => new Date().toLocaleDateString('en-CA', { timeZone: 'Asia/Karachi' });
 
 /** The same day as screens and papers write it. */
-export const businessDayShown = () =>
-  new Date().toLocaleDateString('en-US', { day: '2-digit', month: 'short', year: 'numeric', timeZone: 'Asia/Karachi' });
+export const businessDayShown = () => new Date(businessDay()).toUTCString().slice(5, 16).replace(/^0/, '');
 
 export interface Shop {
   readonly server: TestServer;

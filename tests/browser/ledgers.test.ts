@@ -45,7 +45,7 @@ test('what is in the drawer, what an account holds and who owes agree with the s
     .poll(() => cells(page, '#cashTable'))
     .toEqual([
       ['Cash in Hand 1000', 'Bank & Cash', '24.75'],
-      ['Bank Account 1010', 'Bank & Cash', '50.5'],
+      ['Bank Account 1010', 'Bank & Cash', '50.50'],
       ['Total liquid', '75.25'],
     ]);
 
@@ -55,8 +55,8 @@ test('what is in the drawer, what an account holds and who owes agree with the s
   const ledger = await cells(page, '#ledTable');
   expect(ledger.map((row) => row.slice(-3))).toEqual([
     ['75.25', '—', '75.25'],
-    ['—', '50.5', '24.75'],
-    ['75.25', '50.5', '24.75'],
+    ['—', '50.50', '24.75'],
+    ['75.25', '50.50', '24.75'],
   ]);
   await page.locator('#ledTable [data-entry]').last().click();
   const entry = page.getByRole('dialog');
@@ -104,7 +104,7 @@ test('what is in the drawer, what an account holds and who owes agree with the s
   await form.getByRole('button', { name: 'Save' }).click();
   await page.locator('#coaTable').getByRole('button', { name: 'Petty Cash' }).waitFor();
   await go(page, 'cashbook');
-  await expect.poll(() => cells(page, '#cashTable')).toContainEqual(['Petty Cash 1020', 'Bank & Cash', '0']);
+  await expect.poll(() => cells(page, '#cashTable')).toContainEqual(['Petty Cash 1020', 'Bank & Cash', '0.00']);
 });
 
 test('what is left in a till that was made inactive is still money, and its ledger opens', async ({ shop }) => {
@@ -138,5 +138,5 @@ test('what is left in a till that was made inactive is still money, and its ledg
   expect((await owner.get('/reports/daily-briefing?lang=en')).snapshot.liquid_total).toBe('70.00');
   await go(page, 'cashbook');
   await page.getByRole('button', { name: 'Petty tin' }).click();
-  await expect.poll(() => page.locator('#ledClose').textContent()).toBe('70');
+  await expect.poll(() => page.locator('#ledClose').textContent()).toBe('70.00');
 });

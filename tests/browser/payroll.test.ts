@@ -41,7 +41,7 @@ test("an owner turns payroll on, sees who earns what, and posts the month's wage
       ['E1', 'Ayesha', 'Staff', '40,000.00', '5,000.00', '0.00', '45,000.00'],
       ['Total', '40,000.00', '5,000.00', '0.00', '45,000.00'],
     ]);
-  await expect.poll(() => cells(page, '#atTable')).toEqual([['Mar 02, 2026', 'Ayesha', 'Present', '8.0', '1.5']]);
+  await expect.poll(() => cells(page, '#atTable')).toEqual([['2 Mar 2026', 'Ayesha', 'Present', '8.0', '1.5']]);
 
   const toast = page.locator('#toast');
   const press = () => page.locator('#btnPostSalary').click();

@@ -50,7 +50,7 @@ test('the registers show what was sold, bought, paid and posted, the latest firs
   await go(page, 'bills');
   await expect
     .poll(() => rows(page, '#billTable'))
-    .toEqual([[dated('BILL-000001'), 'Karim Mills', '—', '60', sent, 'Reverse']]);
+    .toEqual([[dated('BILL-000001'), 'Karim Mills', '—', '60.00', sent, 'Reverse']]);
   // What another device received has come in, too.
   await go(page, 'grn');
   await expect
@@ -60,7 +60,7 @@ test('the registers show what was sold, bought, paid and posted, the latest firs
   await expect
     .poll(() => rows(page, '#payTable'))
     .toEqual([
-      [dated('PAY-000001'), 'Karim Mills', 'Cash', '−1,000', sent, 'Reverse'],
+      [dated('PAY-000001'), 'Karim Mills', 'Cash', '−1,000.00', sent, 'Reverse'],
       [dated('RCP-000001'), 'Ayesha', 'Cash', '+75.25', sent, 'Reverse'],
     ]);
 
@@ -255,14 +255,14 @@ test('a sale or purchase on account is due until it is paid, and again once that
     )
     .toEqual([
       ['INV-000003', '—', 'Posted On the server'],
-      ['INV-000002', 'Jan 12, 2026', 'Overdue On the server'],
+      ['INV-000002', '12 Jan 2026', 'Overdue On the server'],
       ['INV-000001', '—', 'Posted On the server'],
     ]);
   await go(page, 'bills');
   await expect
     .poll(async () => (await rows(page, '#billTable')).map(([, , due, , state]) => [due, state]))
     .toEqual([
-      ['Jan 12, 2026', 'Overdue On the server'],
+      ['12 Jan 2026', 'Overdue On the server'],
       ['—', 'Posted On the server'],
     ]);
 });

@@ -38,7 +38,7 @@ test('a report is made from the device, leads to the ledger behind each figure, 
   await open('Debtors Ageing');
   await expect.poll(lastRow).toMatch(/1,350\.60$/);
   await page.locator('#repTable').getByRole('button', { name: 'Ayesha' }).click();
-  await expect.poll(() => page.locator('#ledClose').textContent()).toBe('1,350.6');
+  await expect.poll(() => page.locator('#ledClose').textContent()).toBe('1,350.60');
   await page.context().setOffline(false);
 
   await open('Trial Balance');

@@ -202,8 +202,8 @@ test('a paid sale is taken back only with a word about its receipts', async ({ s
   const review = page.getByRole('dialog', { name: 'Review sale reversal' });
   const status = review.locator('[data-review-status]');
   expect((await review.locator('p').allInnerTexts()).slice(0, 2).map((text) => text.replace(/\s+/g, ' '))).toEqual([
-    'INV-<7> · Mar 02, 2026 · PKR 1,180.00',
-    "Reversal date: Mar 02, 2026. Reverse this sale's revenue, tax and COGS and restore stock at its original consumed cost. The original stays visible. A replacement sale needs a separate review and confirmation.",
+    'INV-<7> · 2 Mar 2026 · PKR 1,180.00',
+    "Reversal date: 2 Mar 2026. Reverse this sale's revenue, tax and COGS and restore stock at its original consumed cost. The original stays visible. A replacement sale needs a separate review and confirmation.",
   ]);
   await review.getByLabel('Written reason').fill(' Wrong customer ');
   const submit = review.getByRole('button', { name: 'Review and confirm' });
@@ -213,7 +213,7 @@ test('a paid sale is taken back only with a word about its receipts', async ({ s
   await submit.click();
   await page
     .getByText(
-      'INV-<7> · PKR 1,180.00 · reversal date Mar 02, 2026. Wrong customer. Also reverse receipts belonging wholly to this sale. No replacement sale will be posted.',
+      'INV-<7> · PKR 1,180.00 · reversal date 2 Mar 2026. Wrong customer. Also reverse receipts belonging wholly to this sale. No replacement sale will be posted.',
     )
     .waitFor();
   await page.getByRole('button', { name: 'Reverse sale' }).click();

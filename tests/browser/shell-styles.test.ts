@@ -116,9 +116,9 @@ test('beside the menu of a small laptop registers show their last column, such a
     const name = '<td><bdi>A customer with a very long name indeed &amp; Sons (Private) Limited</bdi></td>';
     const amount = '<td class="num">1,234,567.50</td>';
     const rows = {
-      ledTable: `<tr><td>Dec 29, 2026</td><td>INV-000001</td><td>—</td><td>—</td>${amount}<td>—</td>${amount}</tr>
+      ledTable: `<tr><td>29 Dec 2026</td><td>INV-000001</td><td>—</td><td>—</td>${amount}<td>—</td>${amount}</tr>
         <tr class="total"><td colspan="4">Closing balance</td>${amount}${amount}${amount}</tr>`,
-      grnTable: `<tr><td>BILL-000001</td>${name}<td>Dec 29, 2026</td><td class="num">50</td>${amount}<td>Posted</td></tr>`,
+      grnTable: `<tr><td>BILL-000001</td>${name}<td>29 Dec 2026</td><td class="num">50</td>${amount}<td>Posted</td></tr>`,
       prTable: `<tr><td>E1</td>${name}<td>Assistant</td>${'<td class="num">45,000.00</td>'.repeat(4)}</tr>`,
       invTable: `<tr><td>INV-000001</td>${name}<td>—</td>${amount}<td><span class="pill">Posted</span>
         <span class="pill">On the server</span></td><td><button class="link">Return</button> <button class="link">Reverse</button></td></tr>`,

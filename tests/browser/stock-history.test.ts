@@ -23,7 +23,7 @@ test('the stock of a day is shown from one state of the book only, and printed a
   const rows = report.locator('tbody tr');
   const button = (name: string) => page.locator('.page.on').getByRole('button', { name });
   await report.getByText('Ledger and dated movement cost evidence agree.').waitFor();
-  expect(await report.locator('.tile').allInnerTexts()).toEqual([
+  expect(await report.locator('.kpi').allInnerTexts()).toEqual([
     expect.stringContaining('303.00'),
     expect.stringContaining('303.00'),
     expect.stringContaining('0.00'),

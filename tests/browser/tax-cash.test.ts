@@ -37,7 +37,7 @@ test('the tax and the cash of a period stand side by side, follow the days, and 
   await from.fill('2999-01-01');
   await expect.poll(() => page.getByText('Choose valid From and To dates in order.').count()).toBe(2);
   await page.locator('.page.on').getByLabel('Month preset').fill('2024-02');
-  await expect.poll(() => tax.innerText()).toContain('Feb 01, 2024 – Feb 29, 2024');
+  await expect.poll(() => tax.innerText()).toContain('1 Feb 2024 – 29 Feb 2024');
   await expect.poll(() => row(cash, 'Closing cash and bank')).toMatch(/0\.00$/);
 
   // Offline the device shows what it kept of the same days.

@@ -73,8 +73,8 @@ test.for(['Pacific/Kiritimati', 'Asia/Karachi', 'America/Los_Angeles'])('a day i
   const before = process.env.TZ;
   process.env.TZ = zone;
   try {
-    expect(fmt.date('2024-01-05')).toBe('Jan 05, 2024');
-    expect(fmt.date('2024-01-05 23:30:00')).toBe('Jan 05, 2024');
+    expect(fmt.date('2024-01-05')).toBe('5 Jan 2024');
+    expect(fmt.date('2024-01-05 23:30:00')).toBe('5 Jan 2024');
     expect(fmt.time('2024-01-05T23:30')).toMatch(/^11:30\sPM$/);
   } finally {
     process.env.TZ = before;

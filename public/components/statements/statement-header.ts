@@ -11,7 +11,6 @@ import look from '../../styles/statement.css';
  * How every financial statement presents itself. A screen draws, around a table of the classes `table statement`:
  *
  *   view.innerHTML = statementHeader({ title: inMarkup('Trial Balance'), currency, asOf, controls, status }) + table;
- *   enhanceDateFields(view);
  *   pinStatementEdges(view);
  *
  * A whole statement is known by the header's class `stmt-head`: without it nothing is printed.
@@ -62,28 +61,16 @@ export function statementHeader(statement: StatementHeader): string {
 const DOT = safeHtml('<span aria-hidden="true">·</span>');
 
 function scopeOf({ asOf, from, to }: StatementHeader): string {
-  if (asOf) return html`${inMarkup('As of')} ${ownText(longDate(asOf))}`;
+  if (asOf) return html`${inMarkup('As of')} ${ownText(fmt.date(asOf))}`;
   if (!from && !to) return html`${inMarkup('All posted dates')}`;
-  const first = from ? ownText(longDate(from)) : inMarkup('From beginning');
-  const last = to ? ownText(longDate(to)) : inMarkup('Through latest posting');
+  const first = from ? ownText(fmt.date(from)) : inMarkup('From beginning');
+  const last = to ? ownText(fmt.date(to)) : inMarkup('Through latest posting');
   return html`${first} – ${last}`;
-}
-
-const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
-
-/** 25 Nov 2026, on every device alike; other languages have words of their own. What is no day comes back as its text. */
-export function longDate(value: unknown): string {
-  const text = String(value ?? '');
-  const [, year, month, day] = /^(\d{4})-(\d{2})-(\d{2})$/.exec(text) ?? [];
-  const name = MONTHS[Number(month) - 1];
-  if (!name) return text;
-  const isEnglish = (globalThis.ZarlenI18n?.language() ?? 'en') === 'en';
-  return isEnglish ? `${Number(day)} ${name} ${year}` : fmt.date(text);
 }
 
 /** The moment in the business's calendar and on its clock: 25 Nov 2026, 16:58. */
 export function generatedTime(at = new Date()): string {
-  return `${longDate(fiscalToday(at))}, ${fiscalTime(at)}`;
+  return `${fmt.date(fiscalToday(at))}, ${fiscalTime(at)}`;
 }
 
 /** How a button names its days. "This Year" is the calendar's, whenever the business's own year begins. */

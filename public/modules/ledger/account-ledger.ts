@@ -1,11 +1,11 @@
 import { type Choice, choicesOf, recordChoice } from '../../components/choices.ts';
 import { drawRows } from '../../components/draw-rows.ts';
-import { longDate, statementHeader } from '../../components/statements/statement-header.ts';
+import { statementHeader } from '../../components/statements/statement-header.ts';
 import { sayNote } from '../../core/entry-note.ts';
 import type { TrustedMarkup } from '../../core/markup.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
-import { html, safeHtml, ui } from '../../core.ts';
+import { fmt, html, safeHtml, ui } from '../../core.ts';
 import { isDocumentId } from '../../services/document-identity.ts';
 import { financialDate } from '../../services/financial-summary.ts';
 import { accountTitle } from '../../services/ledger/account-name.ts';
@@ -151,7 +151,7 @@ function postingMarkup(posting: Fields, figure: CellFigure): string {
   const below =
     memo && memo !== reference ? safeHtml(html`<div class="cell-below">${ownText(sayNote(memo))}</div>`) : '';
   const text = safeHtml(html`<b>${ownText(sayNote(reference) || '—')}</b>${below}`);
-  return row([ownText(longDate(financialDate(date))), entry, text, figure(debit), figure(credit), figure(balance)]);
+  return row([ownText(fmt.date(financialDate(date))), entry, text, figure(debit), figure(credit), figure(balance)]);
 }
 
 /** A phone shows the cells below each other, each with the title of its column. */

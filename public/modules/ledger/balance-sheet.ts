@@ -1,7 +1,7 @@
 import { sum } from '../../../packages/shared/decimal.ts';
-import { longDate, statementHeader } from '../../components/statements/statement-header.ts';
+import { statementHeader } from '../../components/statements/statement-header.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
-import { html, safeHtml } from '../../core.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
 import { reportMajor } from '../../services/canonical-report.ts';
 import { amountMinor, financialDate } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
@@ -79,7 +79,7 @@ function balanceSheetMarkup(sheet: Fields, figure: CellFigure, { asOf, yearStart
   const tone = isNegative(net) ? 'loss' : 'gain';
   const result = inMarkup(isNegative(net) ? 'Loss for the current year' : 'Profit for the current year');
   const since = safeHtml(
-    yearStart && html`<span class="muted">(${inMarkup(['From {date}', { date: longDate(yearStart) }])})</span>`,
+    yearStart && html`<span class="muted">(${inMarkup(['From {date}', { date: fmt.date(yearStart) }])})</span>`,
   );
   const header = statementHeader({
     title: inMarkup('Balance Sheet'),

@@ -1,7 +1,7 @@
-import { cellAmount, longDate } from '../../components/statements/statement-header.ts';
+import { cellAmount } from '../../components/statements/statement-header.ts';
 import type { TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup, ownText, type Phrase } from '../../core/phrases.ts';
-import { html, safeHtml } from '../../core.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
 import type { DayRange, ProfitLossComparison } from '../../services/report-comparison.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 
@@ -17,7 +17,7 @@ export function comparisonMarkup(comparison: ProfitLossComparison | undefined, e
   }
   if (!comparison) return '';
   const { range, priorRange, currency, rows } = comparison;
-  const days = ({ from, to }: DayRange) => ownText(`${longDate(from)} – ${longDate(to)}`);
+  const days = ({ from, to }: DayRange) => ownText(`${fmt.date(from)} – ${fmt.date(to)}`);
   const amountOn = (amount: string | null, day: string) =>
     amount === null ? inMarkup('Unavailable') : ownText(cellAmount(amount, currency, day));
   const columns = ['Current period', 'Prior period', 'Variance', 'Variance %'];

@@ -1,5 +1,4 @@
 import type { Page } from '../../components/page.ts';
-import { enhanceDateFields } from '../../components/statements/date-fields.ts';
 import { pinStatementEdges } from '../../components/statements/statement-edges.ts';
 import { element } from '../../core/element.ts';
 import { keepingFocus } from '../../core/keep-focus.ts';
@@ -137,7 +136,6 @@ export function showStatement(host: HTMLElement, markup: string): void {
     for (const old of [...host.childNodes]) if (old !== header) old.remove();
     host.append(...next.childNodes);
   });
-  enhanceDateFields(host);
   pinStatementEdges(host);
 }
 

@@ -1,5 +1,6 @@
 import { addStyle } from '../../core/add-style.ts';
 import { element } from '../../core/element.ts';
+import { moveInto } from '../../core/move-into.ts';
 import { say } from '../../core/phrases.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
@@ -83,21 +84,6 @@ function addMicrophone(field: TypedField): void {
   field.before(wrap);
   moveInto(wrap, field);
   wrap.append(button);
-}
-
-/** Moves the field without taking the focus, or what is marked in it, from the person. */
-function moveInto(wrap: HTMLElement & { moveBefore?(node: Node, before: Node | null): void }, field: TypedField): void {
-  if (wrap.moveBefore) {
-    wrap.moveBefore(field, null);
-    return;
-  }
-  const hadFocus = document.activeElement === field;
-  // Fields for numbers and dates have no marks.
-  const { selectionStart, selectionEnd } = field;
-  wrap.append(field);
-  if (!hadFocus) return;
-  field.focus({ preventScroll: true });
-  if (selectionStart !== null) field.setSelectionRange(selectionStart, selectionEnd);
 }
 
 let names = 0;

@@ -21,7 +21,7 @@ export function installCopyLabel(page: PageTargets, shownPage: () => HTMLElement
     const [title, text] = writesOffline(section.id.replace(/^p-/, ''))
       ? ['Offline copy', NEW_WAITS]
       : ['Offline copy · read only', ALL_WAITS];
-    const time = savedTime(saved_at, { year: 'numeric' });
+    const time = savedTime(saved_at);
     label.innerHTML = html`<b>${inMarkup(title)}</b><br>${inMarkup([text, { time }])}`;
   });
 

@@ -99,7 +99,7 @@ function copyOf(root: HTMLElement): HTMLElement {
   const shown = [...root.querySelectorAll<HTMLInputElement | HTMLSelectElement>(controls)];
   copy.querySelectorAll(controls).forEach((control, at) => {
     // With its name, which the words below say again.
-    const field = control.closest('.f, label') ?? control;
+    const field = control.closest('.f, label') ?? control.closest('.date-field') ?? control;
     const scope = root.ownerDocument.createElement('p');
     scope.className = 'statement-scope';
     scope.textContent = scopeOf(shown[at]);
@@ -110,9 +110,7 @@ function copyOf(root: HTMLElement): HTMLElement {
     else if (control.matches('[type="search"]') && !shown[at]?.value.trim()) field.remove();
     else field.replaceWith(scope);
   });
-  for (const idle of copy.querySelectorAll(
-    'button, a.btn, .dialog__actions, .report-cell-label, .preset-chips, .date-field__text',
-  ))
+  for (const idle of copy.querySelectorAll('button, a.btn, .dialog__actions, .report-cell-label, .preset-chips'))
     idle.remove();
   for (const named of [copy, ...copy.querySelectorAll('[id]')]) named.removeAttribute('id');
   const widest = Math.max(0, ...[...copy.querySelectorAll('table')].map(({ rows }) => rows[0]?.cells.length ?? 0));
@@ -121,15 +119,11 @@ function copyOf(root: HTMLElement): HTMLElement {
   return copy;
 }
 
-/** A day reads as its field shows it, which is as the statement's head does. */
-const dayIn = (field: HTMLInputElement): string =>
-  field.closest('.date-field')?.querySelector('.date-field__text')?.textContent || fmt.date(field.value);
-
 function scopeOf(control: HTMLInputElement | HTMLSelectElement | undefined): string {
   const isList = control instanceof HTMLSelectElement;
   const placeholder = isList ? '' : control?.placeholder;
   const name = control?.ariaLabel || placeholder || say(control?.type === 'date' ? 'Report date' : 'Selected scope');
   const chosen = isList ? control.selectedOptions[0]?.text : control?.value;
   const isDay = !isList && control?.type === 'date' && chosen;
-  return `${name}: ${(isDay ? dayIn(control) : chosen) || say('All')}`;
+  return `${name}: ${(isDay ? fmt.date(chosen) : chosen) || say('All')}`;
 }

@@ -1,11 +1,9 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest';
-import { enhanceDateFields } from '../../../public/components/statements/date-fields.ts';
 import { bindExportMenu, exportMenuMarkup } from '../../../public/components/statements/export-menu.ts';
 import { pinStatementEdges } from '../../../public/components/statements/statement-edges.ts';
 import {
   generatedTime,
-  longDate,
   type StatementHeader,
   statementHeader,
 } from '../../../public/components/statements/statement-header.ts';
@@ -46,27 +44,8 @@ test('a header names the days, the source and the business, and nothing of these
   expect(part(document, 'time').getAttribute('datetime')).toBe('2026-11-05T10:00:00.000Z');
 });
 
-test('only days are written as days, and a time has two digits', () => {
-  const given = ['2026-02-31', '2026-13-01', '2026-00-01', '2026-11-25T10:00:00Z', 7, null];
-  expect(given.map(longDate)).toEqual(['31 Feb 2026', '2026-13-01', '2026-00-01', '2026-11-25T10:00:00Z', '7', '']);
+test('a time has two digits', () => {
   expect(generatedTime(new Date(2026, 10, 25, 9, 5))).toBe('25 Nov 2026, 09:05');
-});
-
-test('a date field reads like the header until somebody types', () => {
-  document.body.innerHTML = '<input type="date">';
-  enhanceDateFields(document.body);
-  enhanceDateFields(document.body);
-  const input = part<HTMLInputElement>(document, 'input');
-  expect([textOf('.date-field__text'), part(document, '.date-field').className]).toEqual([
-    'Choose a date',
-    'date-field is-empty',
-  ]);
-  input.dispatchEvent(new KeyboardEvent('keydown', { key: '2' }));
-  input.value = '2026-03-10';
-  input.dispatchEvent(new Event('input'));
-  expect(part(document, '.date-field').className).toBe('date-field is-typing');
-  input.dispatchEvent(new Event('blur'));
-  expect([textOf('.date-field__text'), part(document, '.date-field').className]).toEqual(['10 Mar 2026', 'date-field']);
 });
 
 test('the export menu offers what may be used, and the keys go round in it', () => {

@@ -126,7 +126,7 @@ describe('a report goes out', () => {
     await shell.exportReportPrintable();
     expect(saved[0]?.name).toBe('profit-loss-2026-03-02.html');
     expect(await saved[0]?.text).toMatch(
-      /<td class="num">-1,250.00<.*<bdi>Mar 01, 2026<.*<td class="num">\(1,250.00\)</s,
+      /<td class="num">-1,250.00<.*<bdi>1 Mar 2026<.*<td class="num">\(1,250.00\)</s,
     );
   });
 });

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { StatementRow } from '../../../packages/database/reads/ledger.ts';
-import { ledgerAmount, ledgerStatement } from '../../../public/services/ledger/ledger-statement.ts';
+import { ledgerStatement } from '../../../public/services/ledger/ledger-statement.ts';
 
 const line = (debitMinor: number, creditMinor: number, sourceType = 'sale'): StatementRow => ({
   ...{ entryId: 'e', date: '2026-03-01', reference: null, memo: null, balanceMinor: 0 },
@@ -27,9 +27,4 @@ test('one line that no ledger can have leaves no figure to be shown', () => {
   ] as const) {
     expect(() => ledgerStatement([line(1, 0), wrong], true)).toThrow(refusal);
   }
-});
-
-test('amounts in ledgers end with their last figure', () => {
-  const amounts = ['10000.50', '1000.00', '-0.05', '100', '0.00', '1234567.000'];
-  expect(amounts.map(ledgerAmount)).toEqual(['10,000.5', '1,000', '-0.05', '100', '0', '1,234,567']);
 });

@@ -51,7 +51,7 @@ test('every page says whose it is, and only the first has the letterhead', async
   expect(pdf.getPageCount()).toBe(3);
   const textsOf = (page: number) => drawn.filter((one) => one.page === page).map(({ text }) => text);
   for (const page of [1, 2, 3]) {
-    const head = ['Corner shop', 'Statement 7', 'Ahmed', 'Mar 10, 2026  PKR', 'Item', 'Qty', 'Amount'];
+    const head = ['Corner shop', 'Statement 7', 'Ahmed', '10 Mar 2026  PKR', 'Item', 'Qty', 'Amount'];
     expect(textsOf(page)).toEqual(expect.arrayContaining([...head, `Page ${page} of 3`]));
     expect(textsOf(page).includes('Main Bazaar, Lahore')).toBe(page === 1);
   }

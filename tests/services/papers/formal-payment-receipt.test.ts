@@ -39,7 +39,7 @@ test('the receipt can be kept as text', async () => {
       'Document: INV/7',
       'Party: <b>Ayesha & Sons',
       'Amount: PKR 100.00',
-      'Date: Mar 10, 2026',
+      'Date: 10 Mar 2026',
       'Source / received into: Till',
       'Reference: None supplied',
       'Receipt ID: p1',

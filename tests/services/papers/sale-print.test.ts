@@ -27,7 +27,7 @@ beforeEach(() => {
 
 test('a receipt names the shop, the goods and what is still due', () => {
   fillPrintArea(sale, settings);
-  expect(printed()).toMatch(/^Corner shopNTN: 1234567 Receipt No. INV-7 Mar 10, 2026 Customer: Walk-in customer/);
+  expect(printed()).toMatch(/^Corner shopNTN: 1234567 Receipt No. INV-7 10 Mar 2026 Customer: Walk-in customer/);
   expect(printed()).toMatch(
     /<b>Tea<\/b>1\.5100\.00150\.00.*TOTAL: PKR 150\.00Paid: 100\.00Balance due: 50\.00 No returns/,
   );
@@ -38,7 +38,7 @@ test('a receipt names the shop, the goods and what is still due', () => {
 test('an invoice numbers its lines, and a draft says that it is one', () => {
   const draft = { ...sale, invoice_no: 'DRAFT', due_date: '2026-04-09', discount_exact: '5.00', customer_id: 'x' };
   fillPrintArea(draft, settings, { layout: 'a4' });
-  expect(printed()).toMatch(/Invoice Draft preview .* Due: Apr 09, 2026 .*Customer: Name unavailable .*#Item.*1<b>Tea/);
+  expect(printed()).toMatch(/Invoice Draft preview .* Due: 9 Apr 2026 .*Customer: Name unavailable .*#Item.*1<b>Tea/);
   expect(printed()).toMatch(/Draft tax classification — review before posting.*Discount: −5\.00/);
 });
 

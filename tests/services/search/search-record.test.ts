@@ -12,7 +12,7 @@ test('a record is shown as it is read, with what it has', () => {
   expect(searchRecordFields({ ...bill, notes: 'Rice', amount_due_exact: '20.5', po_reference: '' }, row)).toEqual([
     ['Public reference', 'B-7'],
     ['Status', 'posted'],
-    ['Date', 'Mar 02, 2026'],
+    ['Date', '2 Mar 2026'],
     ['Currency', 'PKR'],
     ['Saved total', '120.50'],
     ['Due', '20.5'],

@@ -118,6 +118,6 @@ function accountsAndReview({ account_labels, review }: TaxRuleReviewRow | Withho
     receivable ? ['receivable account {name}', { name: receivable }] : 'receivable account none',
   ];
   if (!review) return accounts;
-  const time = savedTime(review.reviewed_at, { year: 'numeric' });
+  const time = savedTime(review.reviewed_at);
   return [...accounts, ['business review {revision} recorded at {time}', { revision: review.revision, time }]];
 }

@@ -1,0 +1,82 @@
+import { element } from '../../core/element.ts';
+import { fmt } from '../../core/fmt.ts';
+import { moveInto } from '../../core/move-into.ts';
+import { say } from '../../core/phrases.ts';
+import type { Platform } from '../../platform/platform.ts';
+import { listen } from '../../shared/events.ts';
+
+const DAYS = 'input[type="date"]';
+const written = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value');
+
+/**
+ * Every field for a day reads as all other dates do, 5 Jan 2026: browsers write 01/05/2026 or 05/01/2026, as they please. The
+ * input stays the control that it is; the words lie over it until somebody types.
+ */
+export function installDateFields({ page, timers }: Platform): void {
+  dressIn(document.body);
+  new MutationObserver((changes) => {
+    for (const { type, target, addedNodes } of changes) {
+      if (type === 'attributes') paint(target);
+      else for (const node of addedNodes) if (node instanceof Element) dressIn(node);
+    }
+  }).observe(document.body, { subtree: true, childList: true, attributeFilter: ['value'] });
+
+  for (const event of ['input', 'change']) document.addEventListener(event, ({ target }) => paint(target));
+  document.addEventListener('keydown', ({ target, key }) => {
+    if (key !== 'Tab' && key !== 'Escape') fieldOf(target)?.classList.add('is-typing');
+  });
+  document.addEventListener('focusout', ({ target }) => {
+    fieldOf(target)?.classList.remove('is-typing');
+    paint(target);
+  });
+  document.addEventListener('click', ({ target }) => fieldOf(target) && openPicker(target as HTMLInputElement));
+  const paintAll = () => document.querySelectorAll(DAYS).forEach(paint);
+  document.addEventListener('reset', () => timers.nextFrame(paintAll));
+  listen(page, 'zarlen:language-change', paintAll);
+}
+
+const fieldOf = (target: EventTarget | null) =>
+  target instanceof HTMLInputElement && target.type === 'date' ? target.closest<HTMLElement>('.date-field') : null;
+
+function dressIn(root: Element): void {
+  if (root.matches(DAYS)) dress(root as HTMLInputElement);
+  else root.querySelectorAll<HTMLInputElement>(DAYS).forEach(dress);
+}
+
+function dress(input: HTMLInputElement): void {
+  if (!input.isConnected) return;
+  if (!input.closest('.date-field')) {
+    const field = element('span', { class: 'date-field' });
+    input.before(field);
+    moveInto(field, input);
+  }
+  // Scripts write into it without a word to anybody.
+  if (written && !Object.hasOwn(input, 'value')) {
+    Object.defineProperty(input, 'value', {
+      configurable: true,
+      get: () => written.get?.call(input),
+      set(value) {
+        written.set?.call(input, value);
+        paint(input);
+      },
+    });
+  }
+  paint(input);
+}
+
+function paint(target: EventTarget | null): void {
+  const field = fieldOf(target);
+  if (!field) return;
+  const { value } = target as HTMLInputElement;
+  const shown = value ? fmt.date(value) : say('Choose…');
+  if (field.dataset.shown !== shown) field.dataset.shown = shown;
+  field.classList.toggle('is-empty', value === '');
+}
+
+function openPicker(input: HTMLInputElement): void {
+  try {
+    input.showPicker?.();
+  } catch {
+    // The browser opens it where and when it likes.
+  }
+}

@@ -1,0 +1,20 @@
+// @vitest-environment happy-dom
+import { expect, test } from 'vitest';
+import { part } from '../../../public/core/part.ts';
+import { installDateFields } from '../../../public/services/forms/date-fields.ts';
+import { fakePlatform } from '../../fakes/platform.ts';
+
+test('a day stands in its field in words, whoever wrote it, until somebody types', async () => {
+  installDateFields(fakePlatform());
+  document.body.innerHTML = '<label>Day <input type="date"></label>';
+  await Promise.resolve();
+  const [input, field] = [part<HTMLInputElement>(document, 'input'), part(document, '.date-field')];
+  const shown = () => [field.dataset.shown, field.className];
+  expect(shown()).toEqual(['Choose…', 'date-field is-empty']);
+  input.value = '2026-01-05';
+  expect([input.value, ...shown()]).toEqual(['2026-01-05', '5 Jan 2026', 'date-field']);
+  input.dispatchEvent(new KeyboardEvent('keydown', { key: '2', bubbles: true }));
+  expect(field.className).toBe('date-field is-typing');
+  input.dispatchEvent(new FocusEvent('focusout', { bubbles: true }));
+  expect(field.className).toBe('date-field');
+});
