@@ -1,6 +1,5 @@
 import type { AccountPostings, StatementRow } from '../../../packages/database/reads/ledger.ts';
 import { whole } from '../reports/book-accounts.ts';
-import { documentMoney } from '../values/shell-document-money.ts';
 
 /** A ledger in minor units, on the side on which its account grows. */
 export interface LedgerStatement {
@@ -81,7 +80,3 @@ class LateLine implements LedgerLine {
     return this.#onItsSide(BigInt(this.line.balanceMinor));
   }
 }
-
-/** A plain amount as ledgers have it: thousands in groups, and no zeros at the end. */
-export const ledgerAmount = (major: string): string =>
-  documentMoney.amount(major.includes('.') ? major.replace(/\.?0+$/, '') : major);

@@ -6,8 +6,8 @@ import { readyBook, UPDATING } from '../../../services/book/whole-book.ts';
 import { accountName } from '../../../services/ledger/account-name.ts';
 import { bookCashCodes } from '../../../services/ledger/cash-codes.ts';
 import { cashSources, closedCashSources } from '../../../services/ledger/cash-sources.ts';
-import { ledgerAmount } from '../../../services/ledger/ledger-statement.ts';
 import { whole } from '../../../services/reports/book-accounts.ts';
+import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
 
@@ -54,7 +54,7 @@ export function installCashPage(shell: Shell): CashPageFunctions {
     });
   }
 
-  const amount = (minor: bigint) => ledgerAmount(shell.majorOf(minor));
+  const amount = (minor: bigint) => documentMoney.amount(shell.majorOf(minor));
 
   const rowMarkup = ({ code, name, balance }: MoneyAccount) =>
     html`<tr data-led="ac:${code}">

@@ -9,10 +9,10 @@ import {
   accountStatement,
   type LedgerLine,
   type LedgerStatement,
-  ledgerAmount,
   ledgerStatement,
 } from '../../../services/ledger/ledger-statement.ts';
 import { isDebitKind } from '../../../services/reports/book-accounts.ts';
+import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { CLS, classOfType } from '../../../shared/account-classes.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { AccountHead } from '../../../shared/shell-records.ts';
@@ -73,7 +73,7 @@ interface Subject {
 export function installLedgerPage(shell: Shell): LedgerPageFunctions {
   const { $, D, S } = shell;
   let shown: ShownLedger | undefined;
-  const amount = (minor: bigint) => ledgerAmount(shell.majorOf(minor));
+  const amount = (minor: bigint) => documentMoney.amount(shell.majorOf(minor));
   const orNone = (minor: number) => (minor === 0 ? NONE : amount(BigInt(minor)));
 
   const ledgerKeys = (): LedgerGroup[] => [

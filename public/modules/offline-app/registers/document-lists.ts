@@ -98,10 +98,9 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
     return (row) => (row.sup ? names[1]?.get(row.sup) : names[0]?.get(row.cust ?? '')) ?? unnamed(row);
   }
 
-  /** Whole amounts without their zeros, and others as they are written: 1,000 and 3,003.50. Among thousandths, 1,000 could be 1.000. */
   function amountOf({ amt, amtm }: Row): string {
     const minor = isSignedDigits(amtm) ? amtm : amt === undefined ? null : shell.toMinor(amt);
-    return documentMoney.amount(minor === null ? (amt ?? NONE) : shell.majorOf(minor)).replace(/\.00?$/, '');
+    return documentMoney.amount(minor === null ? (amt ?? NONE) : shell.majorOf(minor));
   }
 
   /** Negative and positive are told apart by more than the colour. */
