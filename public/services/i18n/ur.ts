@@ -2269,6 +2269,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'AI / Voice Entry': 'بول کر اندراج',
   'POS Sale': 'کاؤنٹر سیل',
   'Receive Stock': 'مال وصول کریں',
+  'Dispatch Stock': 'مال روانہ کریں',
   'Stock item': 'مال کا آئٹم',
   'Value stock': 'مال کی لاگت',
   'Fixed Asset': 'اثاثہ',

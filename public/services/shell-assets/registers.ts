@@ -25,7 +25,7 @@ export const registers = () =>
         title: 'Chart of Accounts',
         subtitle: '— accounts across 5 classifications',
         subtitleId: 'coaSub',
-        actions: mainButton('New', 'data-sheet="account"'),
+        actions: mainButton('New Account', 'data-sheet="account"'),
       },
       '<div class="tabs" id="coaTabs" role="group" aria-label="Filter accounts by classification"></div>',
       register('coaTable', 'Code', 'Account', 'Classification', num('Balance')),
@@ -38,7 +38,7 @@ export const registers = () =>
         subtitleId: 'custSub',
         actions:
           button('Archived', 'data-daily="archived-parties" data-value="customers"') +
-          mainButton('Add', 'data-sheet="customer"'),
+          mainButton('Add Customer', 'data-sheet="customer"'),
       },
       register('custTable', 'Code', 'Customer', 'Phone', num('Balance'), 'Status', ''),
       note(
@@ -55,7 +55,7 @@ export const registers = () =>
         subtitleId: 'suppSub',
         actions:
           button('Archived', 'data-daily="archived-parties" data-value="suppliers"') +
-          mainButton('Add', 'data-sheet="supplier"'),
+          mainButton('Add Supplier', 'data-sheet="supplier"'),
       },
       register('suppTable', 'Code', 'Supplier', 'Phone', num('Balance'), 'Status', ''),
       note(
@@ -69,7 +69,7 @@ export const registers = () =>
       {
         title: 'Debtors (Accounts Receivable)',
         subtitle: 'Control account 1100 · every customer balance',
-        actions: mainButton('Customer', 'data-sheet="customer"'),
+        actions: mainButton('Add Customer', 'data-sheet="customer"'),
       },
       figures([
         ['Total Debtors', 'debTotal', 'control 1100 less what was paid ahead'],
@@ -84,7 +84,7 @@ export const registers = () =>
       {
         title: 'Creditors (Accounts Payable)',
         subtitle: 'Control account 2000 · every supplier balance',
-        actions: mainButton('Supplier', 'data-sheet="supplier"'),
+        actions: mainButton('Add Supplier', 'data-sheet="supplier"'),
       },
       figures([
         ['Total Creditors', 'credTotal', 'control 2000 less what was paid ahead'],
@@ -99,7 +99,7 @@ export const registers = () =>
       {
         title: 'Fixed Asset Register',
         subtitle: 'Cost, accumulated depreciation and written-down value',
-        actions: mainButton('Add', 'data-sheet="asset"'),
+        actions: mainButton('Add Asset', 'data-sheet="asset"'),
       },
       figures([
         ['Cost', 'faCost', 'gross block'],
@@ -115,7 +115,7 @@ export const registers = () =>
       {
         title: 'Payroll',
         subtitle: 'Employees, salary run and statutory deductions',
-        actions: mainButton('Employee', 'data-sheet="employee"'),
+        actions: mainButton('Add Employee', 'data-sheet="employee"'),
       },
       link('Payroll operations', 'data-go="payrollops"'),
       `<div class="note hide" id="payGate">
@@ -179,7 +179,7 @@ export const registers = () =>
       {
         title: 'Goods Dispatch Notes',
         subtitle: 'Outward stock · relieves Inventory and books COGS',
-        actions: mainButton('+ New', 'data-sheet="gdn"'),
+        actions: mainButton('Dispatch Stock', 'data-sheet="gdn"'),
       },
       register('gdnTable', 'GDN #', 'Customer', 'Date', num('Qty'), num('Value'), 'Status'),
     ),
