@@ -1,5 +1,6 @@
 import { CodedError } from '../../packages/shared/coded-error.ts';
 import { actionButton } from '../components/actions.ts';
+import { keyFigure } from '../components/key-figures.ts';
 import { pageHead } from '../components/page-head.ts';
 import { inMarkup, ownText } from '../core/phrases.ts';
 import { fmt, html, safeHtml } from '../core.ts';
@@ -44,14 +45,13 @@ export function renderCanonicalDashboard(root: HTMLElement, answer: Fields, bank
     const minor = answer[name];
     if (typeof minor !== 'string' || !MINOR.test(minor)) refuse();
     if (name === 'other_income_minor' && minor === '0') return '';
-    return figureTile(label, fmt.money(money.format(minor, currency), currency));
+    return keyFigure(label, fmt.money(money.format(minor, currency), currency));
   });
   const counts = COUNTS.map(([label, name, paths]) => {
     const count = answer[name];
     if (typeof count !== 'number' || !Number.isSafeInteger(count) || count < 0) refuse();
     const path = paths.find(roleMayOpen);
-    if (!path) return figureTile(label, fmt.num(count));
-    return html`<a class="tile" href="#${path}"><small>${inMarkup(label)}</small><b class="num" data-no-i18n>${fmt.num(count)}</b></a>`;
+    return keyFigure(label, fmt.num(count), { path });
   });
   const accounts = banks === undefined ? '' : accountsMarkup(banks);
 
@@ -61,16 +61,13 @@ export function renderCanonicalDashboard(root: HTMLElement, answer: Fields, bank
     buttons: html`<a class="btn" href="#/reports">${inMarkup('Detailed Reports')}</a>`,
   });
   root.innerHTML = html`${safeHtml(head)}
-    <div class="tiles dashboard-figures">${safeHtml(figures.join(''))}</div>
-    <div class="tiles dashboard-figures">${safeHtml(counts.join(''))}</div>
+    <div class="kpis">${safeHtml(figures.join(''))}</div>
+    <div class="kpis">${safeHtml(counts.join(''))}</div>
     <div data-today></div>
     ${safeHtml(accounts)}
     <p class="muted">${inMarkup('Server snapshot')} · <span data-no-i18n>${fiscalMoment()}</span>.
       ${accounts && inMarkup('Open the register for bank balances and matching.')}</p>`;
 }
-
-export const figureTile = (label: string, figure: string): string =>
-  html`<div class="tile"><small>${inMarkup(label)}</small><b class="num" data-no-i18n>${figure}</b></div>`;
 
 function accountsMarkup(banks: unknown): string {
   if (!Array.isArray(banks)) refuse();

@@ -1,8 +1,8 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import { serveActions } from '../components/actions.ts';
+import { keyFigure } from '../components/key-figures.ts';
 import { definePage, fromServer, type Page, type Place } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
-import { addStyle } from '../core/add-style.ts';
 import { inMarkup } from '../core/phrases.ts';
 import { html, isOffline, safeHtml } from '../core.ts';
 import { readLocalFinancialReport, reportMajor } from '../services/canonical-report.ts';
@@ -11,15 +11,13 @@ import { renderReportFailure } from '../services/report-state.ts';
 import { validators } from '../services/response-validators.ts';
 import { fieldsOf } from '../services/values/answer-reading.ts';
 import { reasonOf } from '../shared/reason-of.ts';
-import look from '../styles/staff-dashboard.css';
-import { figureTile, type Range, renderCanonicalDashboard } from './dashboard-canonical.ts';
+import { type Range, renderCanonicalDashboard } from './dashboard-canonical.ts';
 
 /**
  * Where staff begin who work against the server: the month so far, as the ledger has it. Without a connection the book on
  * this device says what it can. No figure is ever made up: all of them are shown, or none.
  */
 export const dashboardPage = definePage(async (page) => {
-  addStyle(look);
   const to = fiscalToday();
   const range = { from: `${to.slice(0, 8)}01`, to };
   if (isOffline()) return showDeviceBook(page, range);
@@ -66,13 +64,13 @@ function showDeviceBook({ root }: Page, range: Range): void {
   root.dataset.readingFailed = '';
   try {
     const { currency, revenueMinor, otherIncomeMinor, expensesMinor, netMinor } = readLocalFinancialReport(range);
-    const tile = (label: string, minor: string) => figureTile(label, reportMajor(minor, currency));
+    const tile = (label: string, minor: string) => keyFigure(label, reportMajor(minor, currency));
     const head = pageHead({
       title: 'Dashboard',
       about: ['Books on this device · {currency} · {from} → {to}', { currency, ...range }],
     });
     root.innerHTML = html`${safeHtml(head)}
-      <div class="tiles dashboard-figures">${safeHtml(
+      <div class="kpis">${safeHtml(
         tile('Revenue', revenueMinor) +
           tile('Expenses including cost of sales', expensesMinor) +
           (otherIncomeMinor === '0' ? '' : tile('Other income', otherIncomeMinor)) +

@@ -1,5 +1,6 @@
 import { actionButton, rowAction, rowActions, serveActions } from '../components/actions.ts';
 import { dateRange, filterBar, filterChoice, searchField, watchFilters } from '../components/filters.ts';
+import { keyFigure } from '../components/key-figures.ts';
 import { anyPlace, definePage, fromServer, type Page, type Place } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import { recordTable } from '../components/record-table.ts';
@@ -20,7 +21,6 @@ import { fieldsOf } from '../services/values/answer-reading.ts';
 import { listen, type SyncPresentation } from '../shared/events.ts';
 import { codeOf } from '../shared/reason-of.ts';
 import look from '../styles/money-pages.css';
-import figures from '../styles/staff-dashboard.css';
 import { expModal } from './expenses/expense-form.ts';
 import { CATEGORY_NAMES, categoryOf, settlementOf } from './expenses/expense-kinds.ts';
 import { type Expense, type ExpenseList, readExpenseList } from './expenses/expense-list.ts';
@@ -28,7 +28,6 @@ import { categoryDot, spendingChart } from './expenses/spending-chart.ts';
 
 /** What the business spends on other things than goods, and on what. */
 export const expensesPage = definePage(async (page) => {
-  addStyle(figures);
   addStyle(look);
   const { root, params } = page;
   root.innerHTML = pageMarkup();
@@ -151,11 +150,7 @@ function figuresMarkup({ spent, count }: ExpenseList): string {
     ['Entries', fmt.num(count)],
     ['Average', fmt.money(averageAmount(spent, count, currencyOf()))],
   ] as const;
-  const tiles = figures.map(
-    ([label, figure]) =>
-      html`<div class="tile"><small>${inMarkup(label)}</small><b class="num" data-no-i18n>${figure}</b></div>`,
-  );
-  return tiles.join('');
+  return figures.map(([label, figure]) => keyFigure(label, figure)).join('');
 }
 
 function pageMarkup(): string {
@@ -170,7 +165,7 @@ function pageMarkup(): string {
     filterChoice('category', 'Filter by expense category', [['', 'All categories'], ...CATEGORY_NAMES]),
   );
   return html`${safeHtml(head)}${safeHtml(filters)}
-    <div class="tiles dashboard-figures" data-figures></div>
+    <div class="kpis" data-figures></div>
     <div class="money-panels">
       <section class="card"><h2>${inMarkup('By Category')}</h2><div data-chart></div></section>
       <section class="card"><h2>${inMarkup('Transactions')}</h2><div data-list></div></section>

@@ -1,9 +1,9 @@
 import { actionButton, serveActions } from '../components/actions.ts';
+import { keyFigure } from '../components/key-figures.ts';
 import { definePage, fromServer } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import { recordTable } from '../components/record-table.ts';
-import { enhanceDateFields } from '../components/statements/date-fields.ts';
-import { longDate, statementHeader } from '../components/statements/statement-header.ts';
+import { statementHeader } from '../components/statements/statement-header.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, ownText } from '../core/phrases.ts';
 import { fmt, html, isOffline, safeHtml, ui } from '../core.ts';
@@ -26,7 +26,6 @@ export const inventoryHistoryPage = definePage(async (page) => {
   const { root, params } = page;
   const currency = summaryCurrency() ?? refuse('Accounting currency is unavailable');
   root.innerHTML = pageMarkup(params.get('as_of') ?? '');
-  enhanceDateFields(root);
   const day = part<HTMLInputElement>(root, '#stockHistoryDay');
   const body = part(root, '[data-stock-history-body]');
   const [print, more] = ['print', 'more'].map((name) => part<HTMLButtonElement>(root, `[data-act="${name}"]`)) as [
@@ -145,18 +144,11 @@ function drawReport(host: HTMLElement, report: StockHistory, rows: readonly Stoc
     ['Dated movement cost evidence', report.movement_cost_value],
     ['Ledger less movement evidence', report.difference],
   ] as const;
-  const title = inMarkup(['Inventory through {day}', { day: longDate(as_of) }]);
+  const title = inMarkup(['Inventory through {day}', { day: fmt.date(as_of) }]);
   host.innerHTML = html`<section class="card" data-stock-history-report>
     ${safeHtml(statementHeader({ title, currency, asOf: as_of }))}
     <p class="muted">${inMarkup('Current recorded book by economic date, including backdated corrections. Names and active flags are current labels. This does not reconstruct historical selling prices or remaining cost layers.')}</p>
-    <div class="tiles">${safeHtml(
-      figures
-        .map(
-          ([label, value]) =>
-            html`<div class="tile"><small>${inMarkup(label)}</small><b class="num">${cost(value)}</b></div>`,
-        )
-        .join(''),
-    )}</div>
+    <div class="kpis">${safeHtml(figures.map(([label, value]) => keyFigure(label, cost(value))).join(''))}</div>
     <p role="status">${inMarkup(STATUS[report.reconciliation_status])}</p>
     <p class="muted">${inMarkup('Global totals cover all recorded products and stay independent of the displayed page.')}</p>
   </section>`;

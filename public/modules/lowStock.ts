@@ -1,4 +1,5 @@
 import { filterBar, searchField, watchFilters } from '../components/filters.ts';
+import { keyFigure } from '../components/key-figures.ts';
 import { definePage } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import { productCell } from '../components/product-cell.ts';
@@ -91,12 +92,12 @@ function pageMarkup(categories: readonly Fields[]): string {
   const choice = html`<select name="category" aria-label="Filter low stock by category">
     <option value="" data-i18n="All Categories">${say('All Categories')}</option>${safeHtml(options.join(''))}</select>`;
   const figure = (name: string, label: Phrase) =>
-    html`<div><dt>${inMarkup(label)}</dt><dd class="num" data-figure="${name}" data-no-i18n>—</dd></div>`;
+    keyFigure(label, '—', { found: safeHtml(html`data-figure="${name}"`) });
   return html`${safeHtml(head)}
     ${safeHtml(filterBar(searchField('Search low stock', 'Filter low stock items by name, SKU, or barcode…'), choice))}
-    <section class="card"><dl class="record-fields">${safeHtml(
+    <div class="kpis">${safeHtml(
       figure('out', 'Out of stock') + figure('low', 'Low Stock Warning') + figure('all', 'Total Critical Items'),
-    )}</dl></section>
+    )}</div>
     <section class="card" data-list></section>`;
 }
 

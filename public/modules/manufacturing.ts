@@ -1,5 +1,6 @@
 import { actionButton, serveActions } from '../components/actions.ts';
 import { choicesOf } from '../components/choices.ts';
+import { keyFigure } from '../components/key-figures.ts';
 import { definePage, fromServer, type Page } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import { part } from '../core/part.ts';
@@ -95,11 +96,11 @@ function pageMarkup(
     safeHtml(names.map((name) => html`<section class="card" data-part="${name}"></section>`).join(''));
   return html`${safeHtml(head)}
     ${cards(detail ? ['orders'] : [])}
-    <section class="card" data-part="summary"><dl class="record-fields">
-      <div><dt>${inMarkup('Active BOMs')}</dt><dd class="num">${active}</dd></div>
-      <div><dt>${inMarkup('Open production')}</dt><dd class="num" data-open>—</dd></div>
-      <div><dt>${inMarkup('Accounts')}</dt><dd>${inMarkup(ready ? 'Ready' : 'Set up needed')}</dd></div>
-    </dl><p class="muted">${inMarkup(ABOUT_MRP)}</p></section>
+    <div data-part="summary"><div class="kpis">${safeHtml(
+      keyFigure('Active BOMs', String(active)) +
+        keyFigure('Open production', '—', { found: safeHtml('data-open') }) +
+        keyFigure('Accounts', inMarkup(ready ? 'Ready' : 'Set up needed')),
+    )}</div><p class="muted">${inMarkup(ABOUT_MRP)}</p></div>
     ${cards(detail ? ['centres'] : ['accounts', 'centres', 'boms', 'orders'])}`;
 }
 

@@ -1,10 +1,10 @@
 import { actionButton, serveActions } from '../components/actions.ts';
 import { keepFresh } from '../components/keep-fresh.ts';
+import { keyFigure } from '../components/key-figures.ts';
 import { definePage, fromServer, type Page } from '../components/page.ts';
 import { pageHead, pageName } from '../components/page-head.ts';
 import type { Register } from '../components/register.ts';
 import { openTabs, tabBar } from '../components/tabs.ts';
-import { addStyle } from '../core/add-style.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, ownText } from '../core/phrases.ts';
 import { html, safeHtml } from '../core.ts';
@@ -12,7 +12,6 @@ import { takeCommandDraft } from '../services/command-draft-handoff.ts';
 import { enabledModules } from '../services/session/enabled-modules.ts';
 import { type Fields, fieldsOf, isList } from '../services/values/answer-reading.ts';
 import { codeOf, reasonOf } from '../shared/reason-of.ts';
-import look from '../styles/staff-dashboard.css';
 import { disburse, openAdvances, openTax, remitHeld } from './payroll/advances.ts';
 import { openBatches, prepareBatch } from './payroll/batches.ts';
 import { duePeriod } from './payroll/due-period.ts';
@@ -49,7 +48,6 @@ const TABS = [
 /** Wages from the calculation to the payment. The server works out every figure; here people decide. */
 export const payrollPage = definePage(async (page) => {
   const { root } = page;
-  addStyle(look);
   const instruction = await takeCommandDraft(PAYROLL_COMMANDS, page.params);
   // It is applied once, however often the page is drawn anew.
   page.params.delete('command');
@@ -61,7 +59,7 @@ export const payrollPage = definePage(async (page) => {
     page.get('/payroll/tax-rules/review').then(readSchedules),
   ]);
   root.innerHTML = html`${safeHtml(head())}
-    <div class="tiles dashboard-figures" data-figures></div><div data-notice></div>
+    <div class="kpis" data-figures></div><div data-notice></div>
     ${safeHtml(tabBar('Payroll', TABS, page.params.get('tab')))}<section class="card" data-tab-body></section>`;
 
   let staff = employed;
@@ -77,9 +75,7 @@ export const payrollPage = definePage(async (page) => {
       ['Latest gross', latest ? ownText(money(latest.gross_minor)) : '—'],
       ['Pay frequency', inMarkup(String(settings.pay_frequency ?? 'monthly'))],
     ] as const;
-    part(root, '[data-figures]').innerHTML = figures
-      .map(([label, figure]) => html`<div class="tile"><small>${inMarkup(label)}</small><b>${figure}</b></div>`)
-      .join('');
+    part(root, '[data-figures]').innerHTML = figures.map(([label, figure]) => keyFigure(label, figure)).join('');
   };
   const showNotice = (hasSchedule: boolean) => {
     part(root, '[data-notice]').innerHTML = hasSchedule

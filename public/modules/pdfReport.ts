@@ -1,6 +1,6 @@
+import { keyFigure } from '../components/key-figures.ts';
 import type { Page, Place } from '../components/page.ts';
 import { recordTable } from '../components/record-table.ts';
-import { longDate } from '../components/statements/statement-header.ts';
 import { element } from '../core/element.ts';
 import { inMarkup, ownText, say } from '../core/phrases.ts';
 import { fmt, html, isOffline, safeHtml } from '../core.ts';
@@ -13,7 +13,6 @@ import { reviewedDocumentIdentity } from '../services/papers/reviewed-letterhead
 import { authorizeReportAction, reportSources } from '../services/report-document-access.ts';
 import { fieldsOf } from '../services/values/answer-reading.ts';
 import { reasonOf } from '../shared/reason-of.ts';
-import { figureTile } from './dashboard-canonical.ts';
 import { drawGL } from './ledger/account-ledger.ts';
 import { drawBS } from './ledger/balance-sheet.ts';
 import { drawPL } from './ledger/profit-and-loss.ts';
@@ -124,30 +123,30 @@ function paperOf([summary, trend, products, expenses, settings]: readonly unknow
   const money = (amount: string) => ownText(write(amount));
   const margin = reportMargin(amounts.net, amounts.revenue, currency, to);
   const tiles = [
-    figureTile('Gross Revenue', write(amounts.revenue)),
-    figureTile('Net Profit', write(amounts.net)),
-    figureTile('Net Margin %', margin === '—' ? margin : `${margin}%`),
-    figureTile('Total Orders', fmt.num(count)),
-    figureTile('Avg. revenue entry', write(amounts.avg)),
-    figureTile('Gross Profit', write(amounts.profit)),
-    figureTile('Operating Expenses', write(amounts.expenses)),
-    ...(/[1-9]/.test(amounts.other_income) ? [figureTile('Other income', write(amounts.other_income))] : []),
-    figureTile('Uncollected Due', write(amounts.due)),
+    keyFigure('Gross Revenue', write(amounts.revenue)),
+    keyFigure('Net Profit', write(amounts.net)),
+    keyFigure('Net Margin %', margin === '—' ? margin : `${margin}%`),
+    keyFigure('Total Orders', fmt.num(count)),
+    keyFigure('Avg. revenue entry', write(amounts.avg)),
+    keyFigure('Gross Profit', write(amounts.profit)),
+    keyFigure('Operating Expenses', write(amounts.expenses)),
+    ...(/[1-9]/.test(amounts.other_income) ? [keyFigure('Other income', write(amounts.other_income))] : []),
+    keyFigure('Uncollected Due', write(amounts.due)),
   ];
   const paper = document.createElement('section');
   const heading = (text: string) => paper.insertAdjacentHTML('beforeend', html`<h3>${inMarkup(text)}</h3>`);
   const none = (text: string) => paper.insertAdjacentHTML('beforeend', html`<p>${inMarkup(text)}</p>`);
   paper.innerHTML = html`<h2 class="stmt-head">${inMarkup('30-Day Executive Sales & Profit Analysis')}</h2>
-    <p>${inMarkup(['{from} to {to} (last 30 days)', { from: longDate(from), to: longDate(to) }])}
+    <p>${inMarkup(['{from} to {to} (last 30 days)', { from: fmt.date(from), to: fmt.date(to) }])}
       · ${ownText(currency)} · ${inMarkup('Accrual ledger')}${preparedBy(settings)}</p>
-    <div class="tiles">${safeHtml(tiles.join(''))}</div>`;
+    <div class="kpis">${safeHtml(tiles.join(''))}</div>`;
 
   heading('1. Daily Revenue Log');
   const days = readTrend(trend, scope);
   if (days.length === 0) none('No sales recorded in the last 30 days.');
   else {
     recordTable<(typeof days)[number]>('Daily Revenue Log', [
-      { title: 'Date', cell: ({ period }) => longDate(period), isCode: true },
+      { title: 'Date', cell: ({ period }) => fmt.date(period), isCode: true },
       { title: 'Revenue entries', cell: (day) => ownText(String(day.count)), isFigure: true },
       { title: 'Daily Revenue', cell: ({ revenue }) => money(revenue), isFigure: true },
       {

@@ -1,4 +1,5 @@
 import { actionButton, serveActions } from '../components/actions.ts';
+import { keyFigure } from '../components/key-figures.ts';
 import { definePage, type Page } from '../components/page.ts';
 import { pageHead, pageName } from '../components/page-head.ts';
 import { recordTable } from '../components/record-table.ts';
@@ -29,7 +30,6 @@ import { fieldsOf, isText, must, readFields } from '../services/values/answer-re
 import { markSaved } from '../shared/dismissal.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import look from '../styles/reconciliation.css';
-import figures from '../styles/staff-dashboard.css';
 import { mountBankImport } from './bank-import.ts';
 import { mountBankMatching } from './bank-matching.ts';
 import { openBankEntry } from './reconciliation/bank-entries.ts';
@@ -53,7 +53,6 @@ interface Fetched {
 export const reconciliationPage = definePage(async (page) => {
   const { root, params } = page;
   addStyle(look);
-  addStyle(figures);
   const statementDate = financialDate(params.get('statement_date') ?? undefined) ?? fiscalToday();
   const asked = params.get('tab');
   const banks = readBanks(await page.get('/bank-accounts'));
@@ -364,8 +363,7 @@ function pageMarkup(banks: readonly BankAccount[], day: string, tab: string | nu
   const linkFirst = safeHtml(
     html`<p>${inMarkup('No linked accounts yet')}</p><a class="btn" href="#/cashbook">${inMarkup(pageName('cashregisters'))}</a>`,
   );
-  const figure = (title: string, id: string) =>
-    html`<div class="tile"><small>${inMarkup(title)}</small><b class="num" id="${id}" data-no-i18n></b></div>`;
+  const figure = (title: string, id: string) => keyFigure(title, '', { found: safeHtml(html`id="${id}"`) });
   const head = pageHead({
     title: pageName('recon'),
     about:
@@ -385,7 +383,7 @@ function pageMarkup(banks: readonly BankAccount[], day: string, tab: string | nu
     </form>
     <div class="bank-stack" id="tabMatching">
       <section class="card" id="recSummaryBar" hidden>
-        <div class="tiles dashboard-figures">${safeHtml(
+        <div class="kpis">${safeHtml(
           figure('Statement Ending', 'sumStmtEnding') +
             figure('Cleared Balance', 'sumClearedBal') +
             figure('Difference', 'sumDiff'),

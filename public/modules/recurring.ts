@@ -1,10 +1,10 @@
 import { actionButton, rowAction, rowActions, serveActions } from '../components/actions.ts';
+import { keyFigure } from '../components/key-figures.ts';
 import { definePage, type Page } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import { recordTable } from '../components/record-table.ts';
 import { type Listed, openRegister, type Register } from '../components/register.ts';
 import { scheduleBadge } from '../components/schedule-state.ts';
-import { addStyle } from '../core/add-style.ts';
 import { badge } from '../core/badge.ts';
 import { dateMarkup } from '../core/date-markup.ts';
 import { part } from '../core/part.ts';
@@ -23,12 +23,10 @@ import { definiteRefusal } from '../shared/api-error.ts';
 import { listen } from '../shared/events.ts';
 import { pageMoney } from '../shared/money.ts';
 import { reasonOf } from '../shared/reason-of.ts';
-import look from '../styles/staff-dashboard.css';
 import { newSchedule } from './recurring/schedule-form.ts';
 
 /** Entries that the server posts again and again: rent, subscriptions, the instalments of a loan. */
 export const recurringPage = definePage(async (page) => {
-  addStyle(look);
   const { root } = page;
   root.innerHTML = pageMarkup();
   const schedules: Register = openRegister<Listed<Schedule>>(page, part(root, '[data-list]'), {
@@ -206,12 +204,13 @@ function pageMarkup(): string {
     buttons: actionButton('new', 'New Recurring Schedule', { icon: 'plus', isMain: true, posts: '/recurring' }),
   });
   return html`${safeHtml(head)}
-    <div class="tiles dashboard-figures">
-      <div class="tile"><div>${inMarkup('Active Schedules')}<div class="cell-below">${inMarkup('Automated recurring posts')}</div></div>
-        <b class="num" data-active>—</b></div>
-      <div class="tile"><div>${inMarkup('Monthly Commitment')}<div class="cell-below">${inMarkup('Total estimated recurring expense')}</div></div>
-        <b class="num" data-commitment>—</b></div>
-      <div class="tile"><div>${inMarkup('Automated Ledger Engine')}<div class="cell-below">${inMarkup('Overdue schedules are evaluated automatically when accessing the app and posted to double-entry general journal.')}</div></div></div>
-    </div>
+    <div class="kpis">${safeHtml(
+      keyFigure('Active Schedules', '—', { found: safeHtml('data-active'), detail: 'Automated recurring posts' }) +
+        keyFigure('Monthly Commitment', '—', {
+          found: safeHtml('data-commitment'),
+          detail: 'Total estimated recurring expense',
+        }),
+    )}</div>
+    <p class="muted">${inMarkup('Overdue schedules are evaluated automatically when accessing the app and posted to double-entry general journal.')}</p>
     <section class="card" data-list></section>`;
 }

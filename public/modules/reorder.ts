@@ -1,9 +1,10 @@
 import { actionButton, serveActions } from '../components/actions.ts';
+import { keyFigure } from '../components/key-figures.ts';
 import { definePage } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import { openRegister, type Register, unavailable } from '../components/register.ts';
 import { part } from '../core/part.ts';
-import { inMarkup, tell } from '../core/phrases.ts';
+import { tell } from '../core/phrases.ts';
 import { fmt, html, safeHtml } from '../core.ts';
 import { sumAmounts, summaryCurrency } from '../services/financial-summary.ts';
 import { compareStockQuantities } from '../services/inventory-values.ts';
@@ -102,10 +103,10 @@ function pageMarkup(): string {
     buttons: actionButton('order', 'Order selected', { isMain: true, isOff: true, posts: '/purchase-orders' }),
   });
   const figure = (name: string, label: string) =>
-    html`<div><dt>${inMarkup(label)}</dt><dd class="num" data-figure="${name}" data-no-i18n>—</dd></div>`;
+    keyFigure(label, '—', { found: safeHtml(html`data-figure="${name}"`) });
   return html`${safeHtml(head)}
-    <section class="card"><dl class="record-fields">${safeHtml(
+    <div class="kpis">${safeHtml(
       figure('all', 'Need attention') + figure('out', 'Out of stock') + figure('cost', 'Est. reorder cost'),
-    )}</dl></section>
+    )}</div>
     <section class="card reorder-list" data-list></section>`;
 }

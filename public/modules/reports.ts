@@ -1,9 +1,8 @@
 import { actionButton, serveActions } from '../components/actions.ts';
+import { keyFigure } from '../components/key-figures.ts';
 import { definePage, fromServer } from '../components/page.ts';
 import { pageHead, pageName } from '../components/page-head.ts';
-import { enhanceDateFields } from '../components/statements/date-fields.ts';
 import { presetName, statementHeader } from '../components/statements/statement-header.ts';
-import { addStyle } from '../core/add-style.ts';
 import { element } from '../core/element.ts';
 import { part } from '../core/part.ts';
 import { inMarkup } from '../core/phrases.ts';
@@ -16,8 +15,6 @@ import { printReviewedReport } from '../services/reviewed-report-print.ts';
 import { refuse } from '../services/values/answer-reading.ts';
 import { listen } from '../shared/events.ts';
 import type { PageFunction } from '../shared/page.ts';
-import look from '../styles/staff-dashboard.css';
-import { figureTile } from './dashboard-canonical.ts';
 import { loadingMarkup, ownStatement } from './ledger/statement-tab.ts';
 import { dateField } from './ledger/statement-table.ts';
 import type { ReportScope } from './reports/report-answers.ts';
@@ -52,9 +49,7 @@ const detailedReports = definePage(async (page) => {
   /** What is on the screen whole: it can be printed. */
   let shown: { readonly source: 'displayed' | 'localSummary'; readonly range: ReportRange } | undefined;
 
-  addStyle(look);
   root.innerHTML = pageMarkup(chosen);
-  enhanceDateFields(root);
   const body = part(root, '[data-report-body]');
   const [from, to] = [part<HTMLInputElement>(root, '#repFrom'), part<HTMLInputElement>(root, '#repTo')];
   const [print, pdf] = [
@@ -175,9 +170,9 @@ function pageMarkup({ preset, range }: ChosenRange): string {
 function deviceMarkup(scope: ReportScope): string {
   const { currency, revenueMinor, otherIncomeMinor, expensesMinor, netMinor } = readLocalFinancialReport(scope);
   if (currency !== scope.currency) refuse('Report currency changed');
-  const tile = (label: string, minor: string) => figureTile(label, reportMajor(minor, currency));
+  const tile = (label: string, minor: string) => keyFigure(label, reportMajor(minor, currency));
   return html`${safeHtml(statementHeader({ title: inMarkup('Detailed Reports'), ...scope, device: true }))}
-    <div class="tiles dashboard-figures">${safeHtml(
+    <div class="kpis">${safeHtml(
       tile('Revenue', revenueMinor) +
         tile('Expenses including cost of sales', expensesMinor) +
         (otherIncomeMinor === '0' ? '' : tile('Other income', otherIncomeMinor)) +

@@ -1,5 +1,6 @@
 import { actionButton, serveActions } from '../components/actions.ts';
 import { filterBar, filterChoice, searchField, watchFilters } from '../components/filters.ts';
+import { keyFigure } from '../components/key-figures.ts';
 import { anyPlace, definePage, fromServer } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import type { Listed } from '../components/register.ts';
@@ -73,7 +74,7 @@ function pageMarkup(): string {
       actionButton('return', 'Process Return', { icon: 'restore', isMain: true, posts: '/returns' }),
   });
   const figure = (name: string, label: string) =>
-    html`<div><dt>${inMarkup(label)}</dt><dd class="num" data-figure="${name}" data-no-i18n>—</dd></div>`;
+    keyFigure(label, '—', { found: safeHtml(html`data-figure="${name}"`) });
   return html`${safeHtml(head)}
     ${safeHtml(
       filterBar(
@@ -87,12 +88,12 @@ function pageMarkup(): string {
     )}
     <section class="card" data-approvals hidden></section>
     <section class="card" data-own-requests hidden></section>
-    <section class="card"><dl class="record-fields">${safeHtml(
+    <div class="kpis">${safeHtml(
       figure('returns', 'Returns in this view') +
         figure('returned', 'Posted returned value') +
         figure('customers', 'Customer returns') +
         figure('credit', 'Open credit in this view'),
-    )}</dl></section>
+    )}</div>
     <section class="card"><h2>${inMarkup('Returns')}</h2><div data-returns></div></section>
     <section class="card">
       <h2>${inMarkup('Credit notes')} <span class="badge badge--plain" data-figure="credits" data-no-i18n>—</span></h2>

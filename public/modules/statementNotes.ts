@@ -1,10 +1,10 @@
 import { actionButton, serveActions } from '../components/actions.ts';
 import { wordOptions } from '../components/filters.ts';
+import { keyFigure } from '../components/key-figures.ts';
 import { definePage, fromServer } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import { openRecordDialog } from '../components/record-dialog.ts';
 import { openRecordView } from '../components/record-view.ts';
-import { enhanceDateFields } from '../components/statements/date-fields.ts';
 import { addStyle } from '../core/add-style.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, ownText, type Phrase, tell } from '../core/phrases.ts';
@@ -16,7 +16,6 @@ import { keepForm, tellUnfinished } from '../services/reviews/kept-form.ts';
 import { refuse } from '../services/values/answer-reading.ts';
 import { codeOf, reasonOf } from '../shared/reason-of.ts';
 import look from '../styles/statement-notes.css';
-import { figureTile } from './dashboard-canonical.ts';
 import { type Checklist, type ListedNote, readChecklist, readHistory } from './statement-notes/checklist.ts';
 import { openDesignations } from './statement-notes/designations.ts';
 import { noteCard, wordingMarkup } from './statement-notes/note-card.ts';
@@ -46,7 +45,6 @@ export const statementNotesPage = definePage(async (page) => {
   const { root } = page;
   addStyle(look);
   root.innerHTML = pageMarkup();
-  enhanceDateFields(root);
   const [form, output, status] = [
     part<HTMLFormElement>(root, '[data-period]'),
     part(root, '[data-notes]'),
@@ -248,13 +246,13 @@ function pageMarkup(): string {
 
 function summaryMarkup({ summary, issues, standard, review_digest, ready_for_review }: Checklist): string {
   const tiles =
-    figureTile('From the books', String(summary.generated)) +
-    figureTile('Written', String(summary.entered)) +
-    figureTile('Not applicable', String(summary.not_applicable)) +
-    figureTile('Missing', String(summary.missing));
+    keyFigure('From the books', String(summary.generated)) +
+    keyFigure('Written', String(summary.entered)) +
+    keyFigure('Not applicable', String(summary.not_applicable)) +
+    keyFigure('Missing', String(summary.missing));
   const print = ready_for_review ? 'Print statements and notes' : 'Print draft statements and notes';
   return html`<section class="card">
-    <div class="tiles">${safeHtml(tiles)}</div>
+    <div class="kpis">${safeHtml(tiles)}</div>
     ${safeHtml(issues.map((issue) => html`<p class="report-error">${inMarkup(issue)}</p>`).join(''))}
     <p class="muted">${inMarkup('Not covered yet: the Companies Act 2017 Fifth Schedule items. The reviewing accountant checks these separately.')}</p>
     <p>${inMarkup(standard.confirmation)}</p>

@@ -1,5 +1,6 @@
 import { actionButton, rowAction, rowActions, serveActions } from '../components/actions.ts';
 import { filterBar, searchField, watchFilters } from '../components/filters.ts';
+import { keyFigure } from '../components/key-figures.ts';
 import { showOfflineChanges } from '../components/offline-changes.ts';
 import { anyPlace, definePage, fromServer } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
@@ -90,11 +91,11 @@ function pageMarkup(): string {
       actionButton('new', 'New Adjustment', { icon: 'plus', isMain: true, posts: '/stock-adjustments' }),
   });
   const figure = (name: string, label: string) =>
-    html`<div><dt>${inMarkup(label)}</dt><dd class="num" data-figure="${name}" data-no-i18n>—</dd></div>`;
+    keyFigure(label, '—', { found: safeHtml(html`data-figure="${name}"`) });
   return html`${safeHtml(head)}<div data-offline></div>
-    <section class="card"><dl class="record-fields">${safeHtml(
+    <div class="kpis">${safeHtml(
       figure('recorded', 'Adjustments recorded') + figure('moved', 'Net quantity moved'),
-    )}</dl></section>
+    )}</div>
     ${safeHtml(filterBar(searchField('Search adjustments', 'Search number or reason…')))}
     <section class="card"><h2>${inMarkup('Adjustments')}</h2><div data-list></div></section>`;
 }

@@ -1,4 +1,5 @@
 import { filterBar } from '../../components/filters.ts';
+import { keyFigure } from '../../components/key-figures.ts';
 import type { Place } from '../../components/page.ts';
 import { recordTable } from '../../components/record-table.ts';
 import { badge } from '../../core/badge.ts';
@@ -7,7 +8,7 @@ import { element } from '../../core/element.ts';
 import { sayNote } from '../../core/entry-note.ts';
 import { focusAgain } from '../../core/keep-focus.ts';
 import { part } from '../../core/part.ts';
-import { inMarkup, ownText, say, tell } from '../../core/phrases.ts';
+import { inMarkup, ownText, type Phrase, say, tell } from '../../core/phrases.ts';
 import { fmt, html, safeHtml, ui } from '../../core.ts';
 import { type BankAccount, type RegisterRow, readBanks, readRegister } from '../../services/bank-account-contract.ts';
 import { bankDifference, registerTotals } from '../../services/bank-reconciliation-values.ts';
@@ -114,9 +115,9 @@ function drawReport(
   const isBalanced = !/[1-9]/.test(variance);
   const money = (amount: string) => fmt.money(amount, currency);
 
-  const tile = (title: string, amount: string, below: ReturnType<typeof inMarkup>, tone = '') =>
-    html`<div class="tile"><small>${inMarkup(title)}</small><b class="num ${tone}" data-no-i18n>${money(amount)}</b><small>${below}</small></div>`;
-  const counted = (one: string, many: string, count: number) => inMarkup([count === 1 ? one : many, { count }]);
+  const tile = (title: string, amount: string, detail: Phrase, tone = '') =>
+    keyFigure(title, safeHtml(html`<span class="${tone}" data-no-i18n>${money(amount)}</span>`), { detail });
+  const counted = (one: string, many: string, count: number) => [count === 1 ? one : many, { count }] as const;
   const tiles = [
     tile(
       'Cleared Receipts',
@@ -141,12 +142,7 @@ function drawReport(
       counted('{count} deposit in transit', '{count} deposits in transit', deposits.length),
       'bank-in',
     ),
-    tile(
-      'Pending Variance',
-      variance,
-      inMarkup(isBalanced ? 'Balanced' : 'Discrepancy'),
-      isBalanced ? 'bank-in' : 'bank-out',
-    ),
+    tile('Pending Variance', variance, isBalanced ? 'Balanced' : 'Discrepancy', isBalanced ? 'bank-in' : 'bank-out'),
   ];
   const section = (name: string, title: string, count: number, amount: string, word: string) =>
     html`<section class="card">
@@ -161,7 +157,7 @@ function drawReport(
       html`<button type="submit" class="btn">${inMarkup('Apply Filter')}</button>`,
     ),
   )}
-    <div class="tiles dashboard-figures">${safeHtml(tiles.join(''))}</div>
+    <div class="kpis">${safeHtml(tiles.join(''))}</div>
     ${safeHtml(
       section(
         'cleared',

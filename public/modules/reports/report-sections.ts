@@ -1,10 +1,9 @@
 import { magnitude } from '../../../packages/shared/decimal.ts';
+import { keyFigure } from '../../components/key-figures.ts';
 import { type Column, recordTable } from '../../components/record-table.ts';
-import { longDate } from '../../components/statements/statement-header.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { amountMinor, chartFraction } from '../../services/financial-summary.ts';
-import { figureTile } from '../dashboard-canonical.ts';
 import {
   type ReportScope,
   readCustomers,
@@ -103,7 +102,7 @@ function drawTable<Row extends { readonly id: string }>(
 
 function drawSummary(host: HTMLElement, answer: unknown, scope: ReportScope): void {
   const { count, ...amounts } = readSummary(answer, scope);
-  const tile = (label: string, amount: string) => figureTile(label, fmt.money(amount, scope.currency, scope.to));
+  const tile = (label: string, amount: string) => keyFigure(label, fmt.money(amount, scope.currency, scope.to));
   const tiles = [
     tile('Revenue', amounts.revenue),
     tile('Cost of sales', amounts.cogs),
@@ -114,9 +113,9 @@ function drawSummary(host: HTMLElement, answer: unknown, scope: ReportScope): vo
     tile('Tax payable movement', amounts.tax),
     tile('Average ledger revenue per revenue entry', amounts.avg),
     tile('Receivable balance at period end', amounts.due),
-    figureTile('Operational sale count', String(count)),
+    keyFigure('Operational sale count', String(count)),
   ];
-  host.insertAdjacentHTML('beforeend', html`<div class="tiles dashboard-figures">${safeHtml(tiles.join(''))}</div>`);
+  host.insertAdjacentHTML('beforeend', html`<div class="kpis">${safeHtml(tiles.join(''))}</div>`);
   note(
     host,
     'Accrual ledger figures. Sale count comes from documents; it is not the journal count. Receivables are the balance at the end of the selected period.',
@@ -136,7 +135,7 @@ function drawTrend(host: HTMLElement, answer: unknown, scope: ReportScope): void
   drawTable(host, 'Ledger revenue trend', rows, 'No revenue entries in this range.', [
     {
       title: 'Period',
-      cell: ({ period, minor }) => safeHtml(html`${ownText(longDate(period))}<div>${bar(minor)}</div>`),
+      cell: ({ period, minor }) => safeHtml(html`${ownText(fmt.date(period))}<div>${bar(minor)}</div>`),
     },
     { title: 'Revenue', cell: ({ revenue }) => money(revenue, scope), isFigure: true },
   ]);
@@ -145,15 +144,15 @@ function drawTrend(host: HTMLElement, answer: unknown, scope: ReportScope): void
 function drawValuation(host: HTMLElement, answer: unknown, scope: ReportScope): void {
   const { skus, units, cost_value, retail_value } = readValuation(answer, scope);
   const tiles = [
-    figureTile('Active products', String(skus)),
-    figureTile('Units in stock', units),
-    figureTile('Ledger stock value (cost)', fmt.money(cost_value, scope.currency)),
-    figureTile('Retail value (operational)', fmt.money(retail_value, scope.currency)),
+    keyFigure('Active products', String(skus)),
+    keyFigure('Units in stock', units),
+    keyFigure('Ledger stock value (cost)', fmt.money(cost_value, scope.currency)),
+    keyFigure('Retail value (operational)', fmt.money(retail_value, scope.currency)),
   ];
   host.insertAdjacentHTML(
     'beforeend',
     html`<p class="muted">${inMarkup('Current valuation, independent of the selected period')} · ${ownText(scope.currency)}</p>
-      <div class="tiles dashboard-figures">${safeHtml(tiles.join(''))}</div>
+      <div class="kpis">${safeHtml(tiles.join(''))}</div>
       <p><a class="btn" href="#/reports?section=inventory-history&as_of=${scope.to}"
         data-report-source="stk-move" data-report-actions="view">${inMarkup('Stock on an earlier day')}</a></p>`,
   );

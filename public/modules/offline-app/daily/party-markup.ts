@@ -1,3 +1,4 @@
+import { keyFigure } from '../../../components/key-figures.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../../core/phrases.ts';
 import { UPDATING } from '../../../services/book/whole-book.ts';
@@ -10,11 +11,6 @@ import type { Shell } from '../context.ts';
 /** An amount at the end of a row: it is read from the left in every language. */
 export const amountMarkup = (amount: string): TrustedMarkup =>
   safeHtml(html`<b class="daily-amount" dir="ltr" data-no-i18n>${amount}</b>`);
-
-/** A figure with what it is and what it says. */
-export const figureMarkup = (title: string, figure: string | TrustedMarkup, detail?: Phrase): string =>
-  html`<div class="kpi"><div class="kpi-l">${inMarkup(title)}</div>
-    <div class="kpi-v">${figure}</div>${safeHtml(detail && html`<div class="kpi-d">${inMarkup(detail)}</div>`)}</div>`;
 
 export const noteMarkup = (phrase: Phrase): string => html`<p class="daily-note">${inMarkup(phrase)}</p>`;
 
@@ -82,11 +78,11 @@ const LATER_MORE = '{amount} dated after today is added already. Accounts and re
 export function duesMarkup(shell: Shell, report: CollectionReport, { total, more, way }: DuesWords): TrustedMarkup {
   const { amount } = documentMoney;
   const figures = [
-    figureMarkup(total, amount(report.total)),
-    figureMarkup('Overdue', amount(report.overdue)),
-    figureMarkup('Due today', amount(report.due_today)),
-    figureMarkup('Upcoming', amount(report.upcoming)),
-    figureMarkup('No due date', amount(undatedTotal(everyBalance(report, []), report.currency))),
+    keyFigure(total, amount(report.total)),
+    keyFigure('Overdue', amount(report.overdue)),
+    keyFigure('Due today', amount(report.due_today)),
+    keyFigure('Upcoming', amount(report.upcoming)),
+    keyFigure('No due date', amount(undatedTotal(everyBalance(report, []), report.currency))),
   ];
   const values = { undated: amount(report.no_due_date), others: amount(report.unclassified) };
   const link =

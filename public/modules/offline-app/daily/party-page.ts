@@ -1,3 +1,4 @@
+import { keyFigure } from '../../../components/key-figures.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../../core/phrases.ts';
 import { write, writeList } from '../../../core/write-list.ts';
@@ -11,7 +12,7 @@ import type { Uploader } from '../../../shared/uploader.ts';
 import type { Shell } from '../context.ts';
 import type { DailyActions } from './daily-actions.ts';
 import type { DailyParty } from './party-balances.ts';
-import { amountMarkup, bookNoteMarkup, figureMarkup, noteMarkup } from './party-markup.ts';
+import { amountMarkup, bookNoteMarkup, noteMarkup } from './party-markup.ts';
 
 /**
  * The page of one customer or supplier: what is owed, what can be done, and a place for everything that is kept about them.
@@ -181,10 +182,10 @@ export function installPartyPage(shell: Shell): PartyPageFunctions {
     const { isSupplier, party } = open;
     const { amount, word } = shell.dailyBalance(open);
     const title = isSupplier ? 'Payable balance' : 'Receivable balance';
-    const balance = figureMarkup(title, amount === undefined ? '—' : `${S.cur} ${amount}`, word);
+    const balance = keyFigure(title, amount === undefined ? '—' : `${S.cur} ${amount}`, { detail: word });
     writeList(
       $('[data-party-balances]'),
-      isSupplier ? [balance] : [balance, figureMarkup('Credit limit', limitOf(party))],
+      isSupplier ? [balance] : [balance, keyFigure('Credit limit', limitOf(party))],
     );
   }
 
@@ -211,9 +212,9 @@ export function installPartyPage(shell: Shell): PartyPageFunctions {
           const row = rows.find(({ id }) => id === party.uid);
           const figures = row
             ? [
-                figureMarkup('Overdue', documentMoney.amount(row.overdue)),
-                figureMarkup('Due today', documentMoney.amount(row.due_today)),
-                figureMarkup(
+                keyFigure('Overdue', documentMoney.amount(row.overdue)),
+                keyFigure('Due today', documentMoney.amount(row.due_today)),
+                keyFigure(
                   'Earliest due date',
                   row.oldest_due_date ? shell.dailyDate(row.oldest_due_date) : inMarkup('No dated open document'),
                 ),
