@@ -108,7 +108,7 @@ export function csvImportModal(page: Page, imported: () => unknown): void {
       const isUnvalued = csv.isUnvalued && csv.errors.length === 0 && !(await areValued(dialog, csv.rows));
       if (own !== newest || !dialog.active()) return;
       const whole = csv.rows.length === 0 ? 'No product rows were found in this file.' : isUnvalued && UNVALUED;
-      const errors = whole && csv.errors.length === 0 ? [{ line: 1, message: say(whole) }] : csv.errors;
+      const errors = whole && csv.errors.length === 0 ? [{ line: 0, message: say(whole) }] : csv.errors;
       showProblems(problems, { ...csv, errors });
       if (errors.length > 0) return;
       showRows(csv.rows);
@@ -208,9 +208,13 @@ async function areValued(place: Dialog, rows: readonly ImportedRow[]): Promise<b
 function showProblems(place: HTMLElement, { errors, warnings, rows, records }: Omit<ProductCsv, 'isUnvalued'>): void {
   const list = (kind: string, found: readonly CsvProblem[]) => {
     const lines = alike(found.slice(0, PROBLEMS_SHOWN), kindOf).map(([{ line, column, message }, ...more]) => {
-      const at: Phrase = column ? ['Line {line} · {column}:', { line, column }] : ['Line {line}:', { line }];
+      const at: Phrase = column
+        ? ['Line {line} · {column}:', { line, column }]
+        : line
+          ? ['Line {line}:', { line }]
+          : '';
       const places = more.map((other) => other.line).join(', ');
-      const also = more.length > 0 ? inMarkup(['The same in lines {places}.', { places }]) : '';
+      const also = more.length > 0 ? inMarkup(['(also in lines {places})', { places }]) : '';
       return html`<li data-csv-${kind}-line="${line}">${inMarkup(at)} <bdi>${inMarkup(message)}</bdi> ${also}</li>`;
     });
     return safeHtml(html`<ul>${safeHtml(lines.join(''))}</ul>`);

@@ -20,8 +20,9 @@ function tellBelow(event: Event): void {
   const field = event.target;
   if (!(field instanceof HTMLElement) || !field.matches(CONTROLS)) return;
   event.preventDefault();
-  clear(field);
   const control = field as Control;
+  if (firstOf(control) !== control) return;
+  clear(control);
   last += 1;
   const id = `refused-${last}`;
   const note = element('small', { id, role: 'alert' }, say(problemOf(control)));
@@ -35,9 +36,15 @@ function tellBelow(event: Event): void {
 let last = 0;
 const notes = new WeakMap<EventTarget, HTMLElement>();
 
-function clear(field: EventTarget | null): void {
-  const note = field && notes.get(field);
-  if (!note || !(field instanceof HTMLElement)) return;
+/** Of several to choose one from, the first speaks for all. */
+const firstOf = (field: Control): Element =>
+  (field.type === 'radio' && field.form?.querySelector(`[type="radio"][name="${CSS.escape(field.name)}"]`)) || field;
+
+function clear(changed: EventTarget | null): void {
+  if (!(changed instanceof HTMLElement) || !changed.matches(CONTROLS)) return;
+  const field = firstOf(changed as Control);
+  const note = notes.get(field);
+  if (!note) return;
   notes.delete(field);
   endDescription(field, note.id);
   note.remove();

@@ -3242,7 +3242,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{count} row(s) failed: {reason}': '{count} قطاریں نہیں ہوئیں: {reason}',
   '{count} row(s) were not imported:': '{count} قطاریں امپورٹ نہیں ہوئیں:',
   'Row {row} · {name}:': 'قطار {row} · {name}:',
-  'The same in rows {places}.': 'یہی غلطی قطار {places} میں بھی ہے۔',
+  '(also in rows {places})': '(قطار {places} میں بھی)',
   Row: 'قطار',
   'Row {row}:': 'قطار {row}:',
   'Nothing was imported. Correct this in the file, then import it again:':
@@ -3271,8 +3271,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{date} could be two different days. Write the dates like 2026-08-01.':
     '{date} دو الگ دن ہو سکتے ہیں۔ تاریخیں یوں لکھیں: 2026-08-01۔',
   'row {number}: {text} is not a date such as 2026-08-01': 'قطار {number}: {text} تاریخ نہیں، یوں لکھیں: 2026-08-01',
-  'row {number}: the spreadsheet has shortened a number to {value}. Give its column the format "Text" there, and enter the number anew':
-    'قطار {number}: سپریڈ شیٹ نے نمبر کو چھوٹا کر کے {value} کر دیا ہے۔ وہاں اس خانے کا فارمیٹ "Text" کریں اور نمبر دوبارہ لکھیں',
+  'row {number}: the spreadsheet has shortened a number to {value}. Choose the workbook (.xlsx) itself, which has all its digits, or leave the column out':
+    'قطار {number}: سپریڈ شیٹ نے ایک نمبر چھوٹا کر کے {value} کر دیا ہے۔ خود ورک بک (.xlsx) چنیں، جس میں سارے ہندسے ہیں، یا یہ خانہ نکال دیں',
   'duplicate code {code}': 'کوڈ {code} دو بار ہے',
   'duplicate sku {code}': 'SKU {code} دو بار ہے',
   '{code} opening is not a number or valid amount': '{code}: ابتدائی بقایا کی رقم درست نہیں',
@@ -4918,7 +4918,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{name} has no selling price in this file.': '{name} کی فروخت کی قیمت اس فائل میں نہیں ہے۔',
   '{name} and {count} more have no selling price in this file.':
     '{name} اور مزید {count} کی فروخت کی قیمت اس فائل میں نہیں ہے۔',
-  'The same in lines {places}.': 'یہی غلطی سطر {places} میں بھی ہے۔',
+  '(also in lines {places})': '(سطر {places} میں بھی)',
   'This file is no list. Save it in the spreadsheet as a workbook (.xlsx) or as "CSV UTF-8".':
     'یہ فائل فہرست نہیں ہے۔ سپریڈ شیٹ میں اسے ورک بک (.xlsx) یا "CSV UTF-8" کے طور پر محفوظ کریں۔',
   'This workbook has more than 100,000 rows. Keep the list alone in a sheet of its own.':
@@ -4942,8 +4942,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Has {values} values but the header has {columns} columns. Check for an unquoted comma.':
     'اس میں {values} خانے ہیں مگر سرخیاں {columns} ہیں۔ دیکھیں کہیں کوئی کوما زیادہ تو نہیں۔',
   'A product name is required.': 'چیز کا نام ضروری ہے۔',
-  'The spreadsheet has shortened this number to {value}. Give the column the format "Text" there, and enter the number anew.':
-    'سپریڈ شیٹ نے یہ نمبر چھوٹا کر کے {value} کر دیا ہے۔ وہاں اس خانے کا فارمیٹ "Text" کریں اور نمبر دوبارہ لکھیں۔',
+  'The spreadsheet has shortened this number to {value}. Choose the workbook (.xlsx) itself, which has all its digits, or leave the column out.':
+    'سپریڈ شیٹ نے یہ نمبر چھوٹا کر کے {value} کر دیا ہے۔ خود ورک بک (.xlsx) چنیں، جس میں سارے ہندسے ہیں، یا یہ خانہ نکال دیں۔',
   'This column is not imported. If it is needed, give it the heading that the template has.':
     'یہ خانہ نہیں لیا جائے گا۔ ضرورت ہو تو اسے نمونے والی سرخی دیں۔',
   '"{value}" begins like a spreadsheet formula. It is stored as plain text and never run; exports neutralise it.':

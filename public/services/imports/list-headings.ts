@@ -94,7 +94,7 @@ export function findHeadings<Field extends string>(
 
 const TOTAL =
   /^(?:grand|sub|net)?totals?(?:items?|products?|qty|quantity|amount|value|stock|balance)*$|^(?:ٹوٹل|میزان|مجموعہ|کل|کلرقم)$/;
-const FIGURE = /^(?:rs\.?|pkr|₨)?\s*[-\d.,()/%\s]+$/i;
+const FIGURE = /^(?:rs\.?|pkr|[₨£$€])?\s*[-\d.,()/=%\s]+(?:rs\.?|pkr|روپے)?$/i;
 
 const isFigure = (cell: string): boolean => FIGURE.test(plainNumber(cell.trim()));
 

@@ -180,7 +180,7 @@ function leftOut(header: CsvRecord, records: readonly CsvRecord[], known: readon
 const COLUMN_LEFT_OUT = 'This column is not imported. If it is needed, give it the heading that the template has.';
 
 const SHORTENED =
-  'The spreadsheet has shortened this number to {value}. Give the column the format "Text" there, and enter the number anew.';
+  'The spreadsheet has shortened this number to {value}. Choose the workbook (.xlsx) itself, which has all its digits, or leave the column out.';
 
 const FORMULA_KEPT =
   '"{value}" begins like a spreadsheet formula. It is stored as plain text and never run; exports neutralise it.';

@@ -115,10 +115,18 @@ test('figures in Urdu digits count as they do anywhere else, and names stay as t
 test('amounts may stand there as a spreadsheet or a shopkeeper writes rupees', async () => {
   shell.S.cur = 'PKR';
   const people = answerImports('/import/customers');
-  const owed = ['"Rs. 1,250/-"', '"Rs1,25,000.50"', 'PKR 5', '"(500.00)"', ' -   ', '-Rs. 5'];
+  const owed = ['"1,250.00 Rs."', '"Rs. 1,250/-"', '"Rs1,25,000.50"', 'PKR 5', '"(500.00)"', ' -   ', '-Rs. 5'];
   const file = `name,opening_balance\n${owed.map((amount, at) => `Ali ${at},${amount}`).join('\n')}`;
   await shell.importCSV('customers', file);
-  expect(people.map((row) => row.opening_balance_minor)).toEqual([125_000, 12_500_050, 500, -50_000, null, -500]);
+  expect(people.map((row) => row.opening_balance_minor)).toEqual([
+    125_000,
+    125_000,
+    12_500_050,
+    500,
+    -50_000,
+    null,
+    -500,
+  ]);
   // Pounds aren't taken from a list in rupees.
   shell.S.cur = 'GBP';
   expect(await shell.importCSV('customers', 'name,opening_balance\nNoor,Rs. 5')).toMatchObject({ ok: false });

@@ -122,7 +122,8 @@ function itemFile(ground: ImportGround): ImportFile {
       const typed = row.cell('sku');
       const sku = typed || `SKU-${1001 + at}`;
       if (typed) codes.add(sku);
-      const item = { sku };
+      // Nobody has seen the code that stands for a missing one.
+      const item = { sku: typed || name };
       const quantityText = row.figure('opening_qty');
       if (quantityText && !QUANTITY.test(quantityText)) {
         refuseRow(['{sku} opening qty is not an exact non-negative quantity (maximum 4 decimals)', item]);
@@ -142,10 +143,10 @@ function itemFile(ground: ImportGround): ImportFile {
       if ([price, unitCost, total].some((amount) => Number(amount) < 0)) {
         refuseRow(['{sku} prices and stock value cannot be negative', item]);
       }
-      const cost = costOf(ground, sku, { quantity: quantity ?? 0n, unitCost, total });
+      const cost = costOf(ground, item.sku, { quantity: quantity ?? 0n, unitCost, total });
       const read: ItemRow = {
         ...{ sku, isCodeless: !typed, name, category: row.cell('category', 'category_name'), price, cost, quantity },
-        taxClass: taxClassOf(row.figure('tax_rate'), sku),
+        taxClass: taxClassOf(row.figure('tax_rate'), item.sku),
         ...{ item: undefined, id: '' },
       };
       rows.push(read);

@@ -34,7 +34,7 @@ export type ReadFile =
 /** The server takes no longer one. */
 const LONGEST_NAME = 200;
 const SHORTENED =
-  'row {number}: the spreadsheet has shortened a number to {value}. Give its column the format "Text" there, and enter the number anew';
+  'row {number}: the spreadsheet has shortened a number to {value}. Choose the workbook (.xlsx) itself, which has all its digits, or leave the column out';
 const NAMELESS = 'this file has no column "name". Its headings must be those of the template.';
 
 /** Reads all rows, also after one that is wrong, and finds the records for which they stand. */

@@ -72,7 +72,7 @@ const linesOf = (problems: readonly (FileProblem & { readonly name?: string })[]
     const places = more.flatMap((other) => other.at ?? other.row ?? []).join(', ');
     if (places) {
       const also = element('span', {});
-      tell(also, ['The same in rows {places}.', { places }]);
+      tell(also, ['(also in rows {places})', { places }]);
       line.append(' ', also);
     }
     return line;
