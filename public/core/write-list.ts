@@ -30,16 +30,16 @@ export function writeList(host: Element | null, entries: readonly string[]): voi
 }
 
 /**
- * Of a row of the same record, only the cells that differ: a press that has begun on another one still reaches its button. False for
- * everything else. The old markup tells what differs: what stands on the page may be translated.
+ * Of a row of the same record, only the cells that differ: a press that has begun on another one still reaches its button. So it is
+ * with the parts of what is marked as `data-parts`. False for everything else. The old markup tells what differs: what stands on the page may be translated.
  */
 function renewRow(row: Element, old: Node | undefined, next: Node | undefined): boolean {
-  if (!isTableRow(row) || !isTableRow(old) || !isTableRow(next)) return false;
-  const cells = [...row.cells];
+  if (!hasParts(row) || !hasParts(old) || !hasParts(next)) return false;
+  const cells = [...row.children];
   const isSameRecord = frameOf(old).isEqualNode(frameOf(next));
-  if (!isSameRecord || old.cells.length !== cells.length || next.cells.length !== cells.length) return false;
+  if (!isSameRecord || old.children.length !== cells.length || next.children.length !== cells.length) return false;
   row.className = next.className;
-  const [before, after] = [[...old.cells], [...next.cells]];
+  const [before, after] = [[...old.children], [...next.children]];
   cells.forEach((cell, at) => {
     if (after[at] && !before[at]?.isEqualNode(after[at])) cell.replaceWith(after[at]);
   });
@@ -53,7 +53,8 @@ function frameOf(row: Element): Node {
   return frame;
 }
 
-const isTableRow = (node: Node | undefined): node is HTMLTableRowElement => node instanceof HTMLTableRowElement;
+const hasParts = (node: Node | undefined): node is Element =>
+  node instanceof Element && node.matches('tr, [data-parts]');
 
 /** The same for what is one element, or nothing. */
 export const write = (host: Element | null, markup: string): void => writeList(host, markup ? [markup] : []);

@@ -29,6 +29,7 @@ import { installSaleReview } from './offline-app/counter/counter-sale-review.ts'
 import { installScanner } from './offline-app/counter/counter-scanner.ts';
 import { installCounterScreen } from './offline-app/counter/counter-screen.ts';
 import { installCounterStock } from './offline-app/counter/counter-stock.ts';
+import { installNewItem } from './offline-app/counter/new-item.ts';
 import { installServerSale } from './offline-app/counter/server-sale.ts';
 import { installStockValuation } from './offline-app/counter/stock-valuation.ts';
 import { installTillLocation } from './offline-app/counter/till-location.ts';
@@ -283,6 +284,7 @@ const SECTIONS: readonly Section[] = [
   installCounterBill,
   installCounterScreen,
   installHeldBills,
+  installNewItem,
   installScanner,
   installCounterStock,
   installStockValuation,

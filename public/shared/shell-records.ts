@@ -108,6 +108,8 @@ export interface StockItem extends SyncMarks {
   oq?: StoredDecimal;
   /** 0: zero-rated. */
   t?: 0 | 1;
+  /** It was sold before anybody had entered any stock of it, and may be sold on so. */
+  neg?: Mark;
   /** The opening stock is on the server: since when, or "server". */
   so?: string;
   /** Operation and document under which the opening stock is sent. */

@@ -22,9 +22,9 @@ import { deliveredGoods, hasMoved, mainPlace, type OnHand, stockOnHand } from '.
 
 /** Without a minimum, only what ran out is low: goods that were never here would bury it. */
 const LOW = `SELECT p.id FROM products p LEFT JOIN (
-    SELECT product_id, SUM(qty_delta_scaled) AS held FROM stock_movements WHERE sync_state <> 'deleted' GROUP BY product_id
+    SELECT product_id, SUM(qty_delta_scaled) AS held, MAX(qty_delta_scaled) AS came FROM stock_movements WHERE sync_state <> 'deleted' GROUP BY product_id
   ) m ON m.product_id = p.id WHERE COALESCE(m.held, 0) <= COALESCE(p.reorder_level_scaled, 0)
-  AND (m.held IS NOT NULL OR p.reorder_level_scaled > 0)`;
+  AND (m.came > 0 OR p.reorder_level_scaled > 0)`;
 
 export const PRODUCTS = listOf(
   'products',

@@ -328,7 +328,7 @@ test('the till sells without a connection, and sends the sales when it is back',
     await till.locator('#posComplete').click();
     await till.locator('#posSaleDone').getByText(number).waitFor();
   }
-  await till.getByText('This browser keeps the sale only while the page is open.').waitFor();
+  await till.getByText('Keep this page open until the sale is uploaded').waitFor();
   expect(await asksBeforeLeaving(till)).toBe(true);
   const [file] = await Promise.all([
     till.waitForEvent('download'),

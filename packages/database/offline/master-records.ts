@@ -1,3 +1,4 @@
+import { offlineSalesKeys } from '../../accounting-core/offline-sales-context.ts';
 import { decodeHlc } from '../../shared/hlc.ts';
 import { insert } from '../insert.ts';
 import type { LocalBook, OutboxOperation } from '../open-book.ts';
@@ -38,6 +39,8 @@ export interface OfflineProduct {
   trackStock?: boolean | null | undefined;
   /** "FIFO" when absent. */
   costingMethod?: string | null | undefined;
+  /** It may be sold before anybody has entered what there is of it. */
+  sellsUncounted?: boolean;
 }
 
 /** Adds a customer or supplier on this device, or edits one. */
@@ -91,6 +94,7 @@ export function offlineUpsertProduct(local: LocalBook, product: OfflineProduct):
   const reorderScaled =
     reorderLevel == null ? reorderLevel : exactToNumber(qtyToScaled(reorderLevel), "A product's reorder level");
   const { signed, stamps } = stampEdit(local, stored, { ...fields, reorder_level: reorderLevel });
+  const negative_stock = product.sellsUncounted ? 'allow' : 'deny';
   const record: SqlRow = { currency, ...stored, ...given(fields) };
   return local.mutate({
     entityType: 'product',
@@ -107,13 +111,20 @@ export function offlineUpsertProduct(local: LocalBook, product: OfflineProduct):
       currency: record.currency,
       field_hlc: stamps,
       base_version: stored?.base_version ?? undefined,
+      ...(!stored && product.sellsUncounted && { negative_stock }),
     },
     apply(db) {
       const edited = given({ ...fields, reorder_level_scaled: reorderScaled });
       const row = { sku, ...edited, ...signed, field_hlc: JSON.stringify(stamps) };
       if (stored) return update(db, 'products', id, row);
       const track_stock = product.trackStock === false ? 0 : 1;
-      insert(db, 'products', { id, currency, track_stock, costing_method: product.costingMethod || 'FIFO', ...row });
+      const costing_method = product.costingMethod || 'FIFO';
+      insert(db, 'products', { id, currency, track_stock, costing_method, negative_stock, ...row });
+      // The forms of a sale ask for it. New goods are taxed as all others are, until somebody says otherwise.
+      db.run('INSERT OR REPLACE INTO settings (key, value) VALUES (?, ?)', [
+        offlineSalesKeys.product(local.identity.tenantId, id),
+        JSON.stringify({ tax_class: 'standard', unit: '' }),
+      ]);
     },
   });
 }

@@ -28,7 +28,10 @@ export function readProducts(answer: unknown): TillProduct[] {
       const text = (...names: string[]) => String(names.map((name) => row[name]).find((value) => value != null) ?? '');
       // What lies in the godown can't be sold at the counter; a server without places only knows the whole stock.
       const stock = text('sellable_qty_exact', 'sellable_qty', 'stock_qty_exact', 'stock_qty');
-      const isCounted = row.track_stock !== false && row.track_stock !== 0;
+      const isThere = Number(stock) > 0;
+      // Some goods are sold before anybody has entered what there is of them.
+      const isCounted =
+        row.track_stock !== false && row.track_stock !== 0 && (isThere || row.negative_stock !== 'allow');
       return {
         id: text('id'),
         name: text('name'),
@@ -38,7 +41,7 @@ export function readProducts(answer: unknown): TillProduct[] {
         unit: text('unit'),
         price: text('selling_price_exact', 'selling_price'),
         stock: isCounted ? stock : undefined,
-        isInStock: !isCounted || Number(stock) > 0,
+        isInStock: !isCounted || isThere,
         isZeroRated: row.tax_class === 'zero',
       };
     });

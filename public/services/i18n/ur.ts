@@ -2865,8 +2865,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'the bill comes to 0, so there is nothing to post. Give it a price, or take the goods out of stock.':
     'بل کی رقم 0 ہے، اس لیے درج کرنے کو کچھ نہیں۔ قیمت لگائیں، یا مال سٹاک سے نکالیں۔',
   'waiting to upload: keep this page open': 'اپ لوڈ باقی ہے: یہ صفحہ کھلا رکھیں',
-  'This browser keeps the sale only while the page is open. Leave it open until the connection returns, or set a PIN under Sync & Backup, Book lock.':
-    'یہ براؤزر سیل کو تب تک رکھتا ہے جب تک صفحہ کھلا ہے۔ انٹرنیٹ آنے تک اسے کھلا رکھیں، یا سنک اور بیک اپ میں کھاتے کے لاک پر پن لگائیں۔',
   'Receipt unavailable: {reason}': 'رسید نہیں بن سکی: {reason}',
   'Invoice:': 'انوائس:',
   'Date:': 'تاریخ:',
@@ -3033,18 +3031,30 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'اسٹاک کا اندراج {number} واپس ہو گیا۔ اصل ریکارڈ نظر آتا رہے گا؛ اس کی جگہ کچھ درج نہیں ہوا۔',
   'The selected posted stock changed. Re-enter the instruction.': 'چنا ہوا ریکارڈ بدل چکا ہے۔ دوبارہ لکھیں۔',
   'Review the actual stock again in this business.': 'اس کاروبار میں یہ ریکارڈ دوبارہ دیکھیں۔',
-  'Also reverse receipts belonging wholly to this sale': 'صرف اسی فروخت کی وصولیاں بھی واپس لیں',
-  'Also reverse receipts belonging wholly to this sale.': 'صرف اسی فروخت کی وصولیاں بھی واپس ہوں گی۔',
-  'No receipt reversal was authorized.': 'وصولیاں واپس نہیں ہوں گی۔',
-  "Reverse this sale's revenue, tax and COGS and restore stock at its original consumed cost. The original stays visible. A replacement sale needs a separate review and confirmation.":
-    'اس فروخت کی آمدنی، ٹیکس اور لاگت واپس ہو جائے گی اور مال اپنی پرانی لاگت پر اسٹاک میں آ جائے گا۔ اصل فروخت نظر آتی رہے گی۔ اس کی جگہ نئی فروخت الگ سے بنانی ہوگی۔',
-  'Review the receipts separately or explicitly consent to reversing this sale with its eligible own receipts.':
-    'پہلے وصولیاں الگ سے دیکھیں، یا انہیں بھی واپس لینے پر نشان لگائیں۔',
-  'This sale has money recorded against it. Explicitly consent to reversing its eligible own receipts, or review them separately first.':
-    'اس فروخت پر رقم وصول ہو چکی ہے۔ اس کی وصولیاں بھی واپس لینے پر نشان لگائیں، یا پہلے انہیں الگ سے دیکھیں۔',
-  'No payment consent is selected automatically.': 'وصولیاں خود سے واپس نہیں ہوتیں۔',
-  'A receipt shared with other documents or an on-account amount cannot be reversed with this sale.':
-    'جو وصولی دوسرے بلوں کی بھی ہو یا کھاتے میں جمع ہو، وہ اس کے ساتھ واپس نہیں ہو سکتی۔',
+  'Also take back the money that was received for this sale alone':
+    'جو رقم صرف اسی فروخت کی وصول ہوئی، وہ بھی واپس کریں',
+  'Also take back the money that was received for this sale alone.':
+    'جو رقم صرف اسی فروخت کی وصول ہوئی، وہ بھی واپس ہو گی۔',
+  'The money received for it stays as it is.': 'اس کی وصول کی ہوئی رقم ویسی ہی رہے گی۔',
+  'The goods go back into stock, and the sale no longer counts. It stays in the list, marked as reversed.':
+    'مال واپس اسٹاک میں آ جائے گا اور یہ فروخت حساب میں نہیں رہے گی۔ فہرست میں یہ واپس لی ہوئی نظر آئے گی۔',
+  'This sale was paid. Tick the box to take that money back with it.':
+    'اس فروخت کی رقم وصول ہو چکی ہے۔ وہ رقم بھی ساتھ واپس کرنے کے لیے نشان لگائیں۔',
+  'Money that paid other sales too can’t be taken back here. Take back that payment first.':
+    'جو رقم دوسری فروختوں کی بھی تھی، وہ یہاں سے واپس نہیں ہو سکتی۔ پہلے وہ وصولی واپس لیں۔',
+  'Take this sale back?': 'یہ فروخت واپس لیں؟',
+  'Take it back': 'واپس لیں',
+  'Take the sale back and return {total} in cash': 'فروخت واپس لیں اور {total} نقد لوٹائیں',
+  '{total} goes back in cash.': '{total} نقد واپس جائیں گے۔',
+  'Entered by mistake': 'غلطی سے لکھی گئی',
+  'Not on the list yet?': 'ابھی فہرست میں نہیں؟',
+  'Type its name and price, and sell it right away.': 'نام اور قیمت لکھیں اور ابھی بیچیں۔',
+  'Add to bill': 'بل میں ڈالیں',
+  '{item} is on the list already, at its own price.': '{item} پہلے سے فہرست میں ہے، اپنی قیمت کے ساتھ۔',
+  'The item was not saved. Try again.': 'چیز محفوظ نہیں ہوئی۔ دوبارہ کوشش کریں۔',
+  'How much did the customer give?': 'گاہک نے کتنے پیسے دیے؟',
+  'Keep this page open until the sale is uploaded, or set a PIN under Sync & Backup.':
+    'فروخت اپ لوڈ ہونے تک یہ صفحہ کھلا رکھیں، یا سنک اور بیک اپ میں پن لگائیں۔',
   'Return eligible remaining goods and reverse their original purchase value, input tax and supplier payable.':
     'بچا ہوا مال واپس جائے گا، اور اس کی قیمت، ٹیکس اور سپلائر کا بقایا بھی واپس ہو جائے گا۔',
   'The original stays visible. A replacement purchase needs a separate review and confirmation.':

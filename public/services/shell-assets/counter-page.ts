@@ -21,6 +21,11 @@ export const counterPage = () =>
     </div>
     <div class="tabs" id="posCats"></div>
     <div class="pgrid" id="posGrid"></div>
+    <form class="card hide" id="posNew" data-no-draft novalidate>
+      <p><b>Not on the list yet?</b> <span>Type its name and price, and sell it right away.</span></p>
+      <div id="posNewFields"></div>
+      <button class="btn btn--primary">Add to bill</button>
+    </form>
     ${section('<span>Current Bill</span><span id="posLines"></span>', link('Clear bill', 'id="posClear"'))}
     <div class="card" id="posCart"></div>
     ${section('Customer')}
@@ -59,4 +64,4 @@ const payment = `
     <div class="totals__row"><span>Change due</span><b class="num" id="posChange">0</b></div>
     <div class="chips" id="posQuickCash"></div>
   </div>
-  <div class="err" id="posPayWarn" role="alert" tabindex="-1"></div>`;
+  <div id="posPayWarn" role="alert" tabindex="-1"></div>`;

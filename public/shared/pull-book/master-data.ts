@@ -178,8 +178,10 @@ const PRODUCT = recordsIn('items', 'c', readProduct, {
 
 /** A product of which this device has nothing yet. */
 export function newItem(product: Payload, book: PulledBook): StockItem {
-  const { c = '', n = '', g = UNSORTED, t = 1, p = 0, k = 0, arch = 0, bc = '' } = termsOf(product, book);
-  return { g, t, so: 'server', c, n, p, k, arch, bc, uid: String(product.id), sy: book.at };
+  const { c = '', n = '', g = UNSORTED, t = 1, p = 0, k = 0, arch = 0, bc = '', neg } = termsOf(product, book);
+  const item: StockItem = { g, t, so: 'server', c, n, p, k, arch, bc, uid: String(product.id), sy: book.at };
+  if (neg) item.neg = neg;
+  return item;
 }
 
 const ACCOUNT = recordsIn(
@@ -245,6 +247,7 @@ function termsOf(product: Payload, book: PulledBook, held?: StockItem): Incoming
     bc: Object.hasOwn(product, 'barcode') ? (text(product, 'barcode') ?? '') : undefined,
     g: book.rows('categories').find('c', product.category_id)[0]?.n || undefined,
     t: TAX_CLASSES.get(product.tax_class),
+    neg: product.negative_stock === 'allow' ? mark(true) : undefined,
   };
 }
 

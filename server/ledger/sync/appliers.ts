@@ -118,6 +118,7 @@ const product = record({
   cost_price_minor: optional(minor),
   reorder_level: optional(quantity),
   tax_class: optional(oneOf('standard', 'zero')),
+  negative_stock: optional(oneOf('deny', 'allow')),
   /** Devices know categories by their names. */
   category_name: note,
   active: optional(flag),

@@ -15,6 +15,7 @@ const FIELDS = {
   cost_price_minor: 'CAST(COALESCE(NULLIF(c.cached_unit_cost, 0), p.cost_price_minor) AS TEXT)',
   currency: 'p.currency',
   track_stock: "json(iif(p.track_stock, 'true', 'false'))",
+  negative_stock: 'p.negative_stock',
   // A deleted one may still stand on earlier documents.
   active: "json(iif(p.active AND p.sync_state <> 'deleted', 'true', 'false'))",
   tax_class: "COALESCE(s.tax_class, 'standard')",

@@ -10,8 +10,9 @@ import { isBookOpening } from '../../../shared/device-book.ts';
 import { pageMoney } from '../../../shared/money.ts';
 import { groupThousands } from '../../../shared/pay-block.ts';
 import { shellForwarder } from '../../../shared/shell-function-module.ts';
-import type { Party, ReadCache, StoredDecimal } from '../../../shared/shell-records.ts';
+import type { Party, ReadCache, StockItem, StoredDecimal } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
+import type { CounterUndoState } from './unposted-undo.ts';
 
 /** The bill of the counter: what is on it, what it comes to, and what may be put on it. It draws nothing. */
 export interface CounterBillFunctions {
@@ -28,8 +29,11 @@ export interface CounterBillFunctions {
   /** Puts one more unit on the bill. */
   addLine(code: string): void;
   chgLine(code: string, step: 1 | -1): void;
-  /** What is sold by weight: as much as was typed. Zero takes the item off the bill. */
-  typeLine(code: string, typed: string): void;
+  /**
+   * What is sold by weight: as much as was typed. Zero takes the item off the bill. While somebody `isTyping`, what can't be sold
+   * so leaves the bill as it was, and nothing is said.
+   */
+  typeLine(code: string, typed: string, options?: { readonly isTyping?: boolean }): void;
   /** What the next press of a quantity key changes. */
   lastChangedLine(): CounterLine | undefined;
   /** Why the bill can't get these lines; null when it can. */
@@ -47,6 +51,8 @@ interface Priced {
 }
 
 const UNIT = 10_000n;
+/** More than any bill holds. */
+const ENOUGH = BigInt(Number.MAX_SAFE_INTEGER);
 const NO_STOCK = 'Stock quantity is unavailable';
 const SET_UP_TAX =
   'No sales tax rate holds for this item today. The owner sets it up under Settings → Accounting & Taxes.';
@@ -74,6 +80,9 @@ export function installCounterBill(shell: Shell): CounterBillFunctions {
   const lines = shell.$('#posCart');
   const hear = lines && hearLines(lines);
   let lastChanged = '';
+  /** How it was before the quantity that is being typed, whose bill is this one. */
+  let typing: { readonly cart: CounterLine[]; readonly before: CounterUndoState } | undefined;
+  const beforeTyping = () => (typing?.cart === COUNTER_STATE.cart ? typing.before : shell.counterUndoState());
   /** What one change, or one drawing, has priced: the total, the lines and each warning ask for it. */
   const priced = new WeakMap<ReadCache, readonly Priced[]>();
 
@@ -89,7 +98,7 @@ export function installCounterBill(shell: Shell): CounterBillFunctions {
     shell.withReadCache(() => changeNow(code, label, quantityWanted));
 
   function changeNow(code: string, label: string, quantityWanted: () => bigint | undefined): void {
-    const before = shell.counterUndoState();
+    const before = beforeTyping();
     try {
       const wanted = quantityWanted();
       if (wanted === undefined) return;
@@ -117,6 +126,20 @@ export function installCounterBill(shell: Shell): CounterBillFunctions {
     shell.recordCounterUndo(label, before);
   }
 
+  function typeOn(code: string, read: () => bigint, item: StockItem): void {
+    const before = beforeTyping();
+    const lines = attempt(() => {
+      const wanted = read();
+      return wanted > 0n && wanted <= inStock(item) ? proposed(code, wanted) : undefined;
+    });
+    const cart = lines && !counterCartChangeRefusal(lines) ? lines : [...before.cart];
+    COUNTER_STATE.cart = cart;
+    typing = { cart, before };
+    lastChanged = code;
+    shell.posBill(code);
+  }
+
+  const inStock = ({ neg, s }: StockItem) => (neg ? ENOUGH : signedQuantity(s));
   const onlyInStock = (stock: bigint) => shell.toast(['Only {quantity} in stock', { quantity: quantityText(stock) }]);
 
   function counterCartChangeRefusal(cart: readonly CounterLine[]): string | null {
@@ -175,7 +198,7 @@ export function installCounterBill(shell: Shell): CounterBillFunctions {
       const item = shell.item(code);
       if (!item) return;
       change(code, say(['Add {item}', { item: item.n }]), () => {
-        const stock = signedQuantity(item.s);
+        const stock = inStock(item);
         if (stock <= 0n) return undefined;
         const line = inCart(code);
         const wanted = line ? quantity(line.q) + UNIT : stock < UNIT ? stock : UNIT;
@@ -192,7 +215,7 @@ export function installCounterBill(shell: Shell): CounterBillFunctions {
       change(code, label, () => {
         const wanted = quantity(line.q) + BigInt(step) * UNIT;
         if (step === -1) return wanted;
-        const stock = signedQuantity(item.s);
+        const stock = inStock(item);
         if (stock <= 0n) throw new Error(NO_STOCK);
         if (wanted <= stock) return wanted;
         onlyInStock(stock);
@@ -200,19 +223,21 @@ export function installCounterBill(shell: Shell): CounterBillFunctions {
       });
     },
 
-    typeLine(code, typed) {
+    typeLine(code, typed, { isTyping = false } = {}) {
       const [item, line] = [shell.item(code), inCart(code)];
       if (!item || !line) return;
+      const read = () => quantity(typedNumber(typed) || '0');
+      if (isTyping) return shell.withReadCache(() => typeOn(code, read, item));
       let wanted: bigint;
       try {
-        wanted = quantity(typedNumber(typed) || '0');
+        wanted = read();
       } catch {
         shell.toast('Use an exact quantity with at most four decimal places');
         return;
       }
       change(code, say(['Quantity of {item}', { item: item.n }]), () => {
         if (wanted <= quantity(line.q)) return wanted;
-        const stock = signedQuantity(item.s);
+        const stock = inStock(item);
         if (wanted <= stock) return wanted;
         onlyInStock(stock);
         return undefined;

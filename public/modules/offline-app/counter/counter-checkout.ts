@@ -1,4 +1,5 @@
 import { type Phrase, say } from '../../../core/phrases.ts';
+import { isNarrow } from '../../../core/widths.ts';
 import { awaitsBusiness } from '../../../local/goods-ahead.ts';
 import { holdUploads } from '../../../local/unconfirmed-saves.ts';
 import { type CounterReceipt, counterPostedAmounts } from '../../../services/papers/shell-counter-receipt.ts';
@@ -131,7 +132,9 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
     const handed = shell.posTenderMinor();
     if (bill.pay !== 'cash' || (handed !== null && handed >= totalMinor)) return true;
     shell.posPayWarnOnly();
-    $('#posPayWarn')?.focus();
+    // A finger taps what was given; on a phone the field would open the keyboard over it.
+    if (bill.tender) $('#posPayWarn')?.focus();
+    else $(isNarrow() ? '#posQuickCash > button' : '#posTender')?.focus();
     return false;
   }
 

@@ -11,6 +11,7 @@ import { showOnDashboard } from '../frame/dashboard-note.ts';
  * comes back to this business finds them as they were.
  */
 export interface HeldBillFunctions {
+  /** Puts the bill aside. With an empty one, it brings back what waits. */
   holdBill(): void;
   /** Brings back the bill that was held last. */
   recallBill(): void;
@@ -176,6 +177,11 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
   }
 
   function holdBill(): void {
+    // Nothing else could be meant: the next customer's bill isn't begun, and one waits.
+    if (bill.cart.length === 0 && bill.held.length > 0) {
+      recallBill();
+      return;
+    }
     const refusal = callIfThere('counterDiscountRefusal') || callIfThere('counterPaymentRefusal');
     if (refusal || bill.cart.length === 0) {
       shell.toast(refusal || 'Nothing to hold');

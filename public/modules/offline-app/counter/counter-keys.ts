@@ -114,4 +114,4 @@ export function installCounterKeys(shell: Shell): CounterKeyFunctions {
   return { addTyped };
 }
 
-const isInStock = ({ s }: StockItem) => (attempt(() => documentMoney.signedQuantity(s)) ?? 0n) > 0n;
+const isInStock = ({ neg, s }: StockItem) => neg || (attempt(() => documentMoney.signedQuantity(s)) ?? 0n) > 0n;

@@ -2,6 +2,7 @@ import { taxReviewProblem, taxRulesOn } from '../../../../packages/accounting-co
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup } from '../../../core/phrases.ts';
 import { problemPhrase } from '../../../services/tax-review-policy.ts';
+import { TOO_LITTLE_CASH } from '../../../services/till/shell-pos/payment.ts';
 import { attempt } from '../../../services/till/shell-pos/values.ts';
 import { mostDiscount } from '../../../services/values/shell-calc.ts';
 import type { BlockedSale } from '../../../shared/counter-state.ts';
@@ -196,7 +197,11 @@ export function installCounterRefusals(shell: Shell): CounterRefusalFunctions {
     posCartKey,
 
     posPayWarnOnly() {
-      const sentences = [counterDiscountRefusal(), counterPaymentRefusal(), isShortOfCash() ? SHORT : null];
+      const sentences = [
+        counterDiscountRefusal(),
+        counterPaymentRefusal(),
+        isShortOfCash() ? (bill.tender ? SHORT : TOO_LITTLE_CASH) : null,
+      ];
       const warnings = sentences.flatMap((sentence) => (sentence ? [inMarkup(sentence).markup] : []));
       shell.showCounterWarnings([counterTaxWarnHtml(), ...warnings]);
     },

@@ -12,7 +12,7 @@ import { customerChoices, TOO_LITTLE_CASH } from '../../../services/till/shell-p
 import { attempt, type CounterValues } from '../../../services/till/shell-pos/values.ts';
 import { posScreen } from '../../../services/till/shell-pos.ts';
 import { mostDiscount } from '../../../services/values/shell-calc.ts';
-import { nextBill } from '../../../shared/counter-state.ts';
+import { nextBill, sellTo } from '../../../shared/counter-state.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { openCashierSession, usesCashierSessions } from '../../pos/cashier-session.ts';
 import type { Shell } from '../context.ts';
@@ -86,6 +86,7 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
     bookExtent: shell.bookExtent,
     isCounterRole: () => callIfThere('isCounterRole') ?? false,
     mayReceive: () => (S.biz === 'retail' || S.grn === true) && callIfThere('dailyMayCreate', 'purchase') === true,
+    offerNewItem: (isWanted) => callIfThere('offerNewItem', isWanted),
   };
 
   // Drawing
@@ -171,13 +172,18 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
   }
 
   function showCounterWarnings(warnings: readonly string[]): void {
-    const lines = warnings.map((warning) => warning && html`<div>${safeHtml(warning)}</div>`).join('');
+    // Nobody hands over cash before the last item: until then that is no warning, and who only listens hears of the goods.
+    const isTooEarly = (warning: string) => !bill.tender && warning === inMarkup(TOO_LITTLE_CASH).markup;
+    const lines = warnings
+      .map((warning) => warning && !isTooEarly(warning) && html`<div>${safeHtml(warning)}</div>`)
+      .filter(Boolean)
+      .join('');
     const box = html`<div class="warnbox">${safeHtml(icons.alert)}<span>${safeHtml(lines)}</span></div>`;
+    const question = html`<p class="hint">${inMarkup('How much did the customer give?')}</p>`;
     const place = $('#posPayWarn');
-    // Nobody hands over cash before the last item: who only listens would hear of it in place of the goods.
-    const isTooEarly = !bill.tender && warnings.join('') === inMarkup(TOO_LITTLE_CASH).markup;
-    place?.setAttribute('aria-live', isTooEarly ? 'off' : 'assertive');
-    write(place, lines && box);
+    place?.setAttribute('aria-live', lines ? 'assertive' : 'off');
+    place?.classList.toggle('err', lines !== '');
+    write(place, lines ? box : warnings.some(isTooEarly) ? question : '');
     $('#posComplete')?.classList.toggle('dim', lines !== '');
   }
 
@@ -337,6 +343,10 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
   page?.addEventListener('input', ({ target }) => {
     if (target instanceof HTMLInputElement) TYPED[target.id]?.(target);
   });
+  page?.addEventListener('input', ({ target }) => {
+    const code = target instanceof HTMLInputElement && target.dataset.quantity;
+    if (code) act(() => shell.typeLine(code, target.value, { isTyping: true }));
+  });
   page?.addEventListener('change', ({ target }) => {
     const code = target instanceof HTMLInputElement && target.dataset.quantity;
     if (!code) return;
@@ -345,7 +355,7 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
     target.value = shell.inCart(code)?.q ?? '';
   });
   $('#posCust')?.addEventListener('change', ({ target }) => {
-    bill.cust = (target as HTMLSelectElement).value || null;
+    sellTo(bill, (target as HTMLSelectElement).value || null);
     posPay();
   });
 

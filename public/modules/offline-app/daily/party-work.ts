@@ -1,4 +1,5 @@
 import { fieldId } from '../../../services/forms/shell-form-runtime.ts';
+import { sellTo } from '../../../shared/counter-state.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import { plainDigits, searchDigits } from '../../../shared/search-text.ts';
 import type { Party } from '../../../shared/shell-records.ts';
@@ -44,7 +45,7 @@ export function installPartyWork(shell: Shell): PartyWorkFunctions {
   function ringUpFor(customer: string): void {
     const isAnothers = () => bill.cmode === 'credit' && bill.cust !== customer && bill.cart.length > 0;
     if (isAnothers()) shell.holdBill();
-    if (!isAnothers()) Object.assign(bill, { cmode: 'credit', cust: customer });
+    if (!isAnothers()) sellTo(bill, customer);
   }
 
   function openDailySupplierOrder(key: string) {

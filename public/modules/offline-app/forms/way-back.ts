@@ -1,4 +1,5 @@
 import { isOffered } from '../../../services/dialogs/narrow-choices.ts';
+import { sellTo } from '../../../shared/counter-state.ts';
 import type { Shell } from '../context.ts';
 import type { EntryDraft } from './entry-draft.ts';
 
@@ -63,7 +64,7 @@ export function installWayBack(shell: Shell): WayBackFunctions {
         choose(code);
         if (before) before.mark = mark();
       } else if (kind === 'customer') {
-        bill.cust = code;
+        sellTo(bill, code);
         callIfThere('posPay');
       }
       return true;

@@ -21,7 +21,7 @@ const lastCosts: Reading = (isPart) => `
   GROUP BY m.product_id`;
 
 export const PRODUCTS: Reading = (isPart) => `
-  SELECT id, tenant_id, category_id, sku, name, barcode, currency, track_stock, ${GONE} AS gone,
+  SELECT id, tenant_id, category_id, sku, name, barcode, currency, track_stock, negative_stock, ${GONE} AS gone,
     CAST(selling_price_minor AS TEXT) AS price, CAST(COALESCE(last_cost, cost_price_minor) AS TEXT) AS cost
   FROM products LEFT JOIN (${lastCosts(isPart)}) ON bought = id AND paid_in = currency
   WHERE (COALESCE(active, 1) = 1 OR ${GONE}) ${isPart ? `AND ${among('products.rowid')}` : ''}`;
@@ -58,7 +58,7 @@ export function itemMerger(db: Book, D: ShellBook, products?: string) {
     return sending;
   };
   return (items: HeldRows<StockItem>, product: SqlRow, sy: string) => {
-    const { id, sku, name, barcode, currency, track_stock, price, cost } = product;
+    const { id, sku, name, barcode, currency, track_stock, negative_stock, price, cost } = product;
     const { asOf } = items.find('uid', id)[0] ?? {};
     if (asOf !== undefined) {
       // During a first download the list has the latest prices before the device book has them.
@@ -73,6 +73,7 @@ export function itemMerger(db: Book, D: ShellBook, products?: string) {
       p: fromMinor(price, undefined, currency),
       k: fromMinor(cost, undefined, currency),
       sy,
+      ...(negative_stock === 'allow' && { neg: mark(true) }),
     };
     // The list may know the server's codes better than the device book does; only what is unsent moves.
     makeRoom(items, row.c, { id, name }, (held, other) => !isOnServer(held) && isOtherItem(held.c, held.n, other));

@@ -24,6 +24,10 @@ export function posCart(values: CounterValues): void {
     host,
     cart.map((line, at) => billLine(values, line, noteOf, lines[at])),
   );
+  host?.querySelectorAll<HTMLInputElement>('[data-quantity]').forEach((field, at) => {
+    // Nobody's typing is written over.
+    if (field !== document.activeElement) field.value = cart[at]?.q ?? '';
+  });
 }
 
 function countOf({ length }: readonly CounterLine[]): Phrase[] {
@@ -41,12 +45,12 @@ function billLine(
   const name = sold?.n ?? c;
   const price = attempt(() => posPrice(sold?.p)) ?? NO_FIGURE;
   const tax = sold ? noteOf(sold) : null;
-  return html`<div class="cart-row">
+  return html`<div class="cart-row" data-parts>
     <span class="cart-row__name"><b><bdi data-no-i18n>${name}</bdi></b><small><bdi class="num" dir="ltr">${price} × ${q}</bdi>${safeHtml(tax ? html` · ${inMarkup(tax)}` : '')}</small></span>
     <b class="num cart-row__total">${priced ? groupThousands(priced.subtotal) : NO_FIGURE}</b>
     <span class="stepper">
       <button type="button" data-dec="${c}" aria-label="${say(['Decrease quantity of {item}', { item: name }])}">${safeHtml(icons.minus)}</button>
-      <input data-quantity="${c}" inputmode="decimal" autocomplete="off" data-no-voice value="${q}" aria-label="${say(['Quantity of {item}', { item: name }])}">
+      <input data-quantity="${c}" inputmode="decimal" autocomplete="off" data-no-voice aria-label="${say(['Quantity of {item}', { item: name }])}">
       <button type="button" data-inc="${c}" aria-label="${say(['Increase quantity of {item}', { item: name }])}">${safeHtml(icons.plus)}</button>
     </span>
   </div>`;

@@ -1,12 +1,12 @@
 import { redrawRow, writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
-import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
+import { inMarkup, say } from '../../../core/phrases.ts';
 import { isNarrow } from '../../../core/widths.ts';
 import { writeList } from '../../../core/write-list.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import { categoryMarkup } from '../../stock/category-name.ts';
 import { documentMoney } from '../../values/shell-document-money.ts';
-import { attempt, type CounterValues, taxNotes } from './values.ts';
+import { attempt, type CounterValues } from './values.ts';
 
 /** Five units. */
 const LOW = 50_000n;
@@ -55,53 +55,70 @@ export function posGrid(values: CounterValues): void {
   const { $, COUNTER_STATE } = values;
   const grid = $('#posGrid');
   const goods = goodsOnShow(values);
+  values.offerNewItem(goods.length === 0);
   if (goods.length === 0) {
     const isEmptyShop = !COUNTER_STATE.q && COUNTER_STATE.cat === 'All';
     const nothing = isEmptyShop ? 'No stock items yet.' : 'No item matches that search.';
-    const add =
-      isEmptyShop && html`<button type="button" class="btn" data-sheet="item">${inMarkup('Add item')}</button>`;
-    writeRows(grid, [html`<p class="mt">${inMarkup(nothing)}</p>`, add].filter(Boolean), String);
+    writeRows(grid, [html`<p class="mt">${inMarkup(nothing)}</p>`], String);
     return;
   }
-  const noteOf = taxNotes(values);
-  const tileOf = (item: StockItem) => tile(values, item, item.t === 0 ? 'Zero-rated' : noteOf(item));
+  // Only what tells goods apart: the code where two have one name, the tax where others pay it.
+  const areTaxed = values.rateFor({ t: 1 }) > 0;
+  let twins: ReadonlySet<string> | undefined;
+  const tileOf = (item: StockItem) => {
+    twins ??= namedAlike(goods);
+    const code = twins.has(item.n) ? [html`<bdi>${item.c}</bdi>`] : [];
+    return tile(values, item, areTaxed && item.t === 0 ? [...code, inMarkup('Zero-rated').markup] : code);
+  };
   writeRows(grid, goods, tileOf, { isSearched: true, view: { drawn: isNarrow() ? ON_A_PHONE : undefined } });
+}
+
+/** Names that stand for two items. */
+function namedAlike(items: readonly StockItem[]): Set<string> {
+  const [names, twice] = [new Set<string>(), new Set<string>()];
+  items.forEach(({ n }) => {
+    if (names.size === names.add(n).size) twice.add(n);
+  });
+  return twice;
 }
 
 export const posTile = ({ $, item }: CounterValues, code: string): boolean => redrawRow($('#posGrid'), item(code));
 
-function tile({ inCart, posPrice, mayReceive }: CounterValues, item: StockItem, tax: Phrase | null): string {
-  const { c: code, n: name } = item;
+function tile({ inCart, posPrice, mayReceive }: CounterValues, item: StockItem, notes: readonly string[]): string {
+  const { c: code, n: name, neg } = item;
   const price = attempt(() => posPrice(item.p));
   const line = inCart(code);
   const stock = attempt(() => documentMoney.signedQuantity(item.s));
   const free = attempt(() => (stock ?? missing()) - (line ? documentMoney.quantity(line.q) : 0n));
-  const isOut = stock === undefined || free === undefined || stock <= 0n;
+  const isKnown = stock !== undefined && free !== undefined;
+  /** Nobody has counted it yet. */
+  const isUncounted = Boolean(neg) && isKnown && stock <= 0n;
+  const isOut = !isUncounted && (!isKnown || stock <= 0n);
 
   let badge: unknown = inMarkup('Unavailable');
-  if (stock !== undefined && free !== undefined)
-    badge = stock <= 0n ? inMarkup('Out') : documentMoney.quantityText(stock);
+  if (isKnown) badge = stock <= 0n ? inMarkup('Out') : documentMoney.quantityText(stock);
   const isLow = stock !== undefined && stock <= LOW;
   const state = isOut ? ' aria-disabled="true" tabindex="-1"' : '';
   const product = html`<button type="button" class="prod${isOut ? ' out' : ''}${line ? ' chosen' : ''}" data-add="${code}"${safeHtml(state)}>
     <span class="sr-only">${say(['Add {item} to bill', { item: name }])}</span>
-    <span class="bdg${isLow ? ' low' : ''}">${badge}</span>
+    <span class="bdg${isLow ? ' low' : ''}"${safeHtml(isUncounted ? ' hidden' : '')}>${badge}</span>
     <b aria-hidden="true"${safeHtml(name.length > MOST_IN_NAME ? ' class="long"' : '')}><bdi data-no-i18n>${name}</bdi></b>
     <span class="num${price && price.length > MOST_IN_TILE ? ' long' : ''}">${price ?? inMarkup('Unavailable')}</span>
-    <small><bdi>${code}</bdi>${safeHtml(tax ? html` · ${inMarkup(tax)}` : '')}</small>
-    ${safeHtml(line ? onBill(line.q, free) : '')}
+    ${safeHtml(notes.length > 0 ? html`<small>${safeHtml(notes.join(' · '))}</small>` : '')}
+    ${safeHtml(line ? onBill(line.q, free, neg) : '')}
   </button>`;
-  if (stock === undefined || stock > 0n || !mayReceive()) return product;
+  if (!isOut || stock === undefined || !mayReceive()) return product;
   return html`<div class="prod-out">${safeHtml(product)}
     <button type="button" class="link" data-sheet="grn" data-record="${code}">${inMarkup('Receive Stock')} <bdi class="sr-only" data-no-i18n>${name}</bdi></button>
   </div>`;
 }
 
 /** How much of it is on the bill, and how much more there is. */
-function onBill(quantity: string, free: bigint | undefined): string {
+function onBill(quantity: string, free: bigint | undefined, neg: StockItem['neg']): string {
   if (free === undefined) return html`<span class="incart"><b>${inMarkup('Unavailable')}</b></span>`;
   const left = free > 0n ? (['{quantity} left', { quantity: documentMoney.quantityText(free) }] as const) : 'max';
-  return html`<span class="incart"><b>${quantity}</b><small>${inMarkup(left)}</small></span>`;
+  const more = neg && free <= 0n ? '' : html`<small>${inMarkup(left)}</small>`;
+  return html`<span class="incart"><b>${quantity}</b>${safeHtml(more)}</span>`;
 }
 
 function missing(): never {

@@ -29,6 +29,8 @@ export interface CounterValues {
   isCounterRole(): boolean;
   /** The person may take goods in. */
   mayReceive(): boolean;
+  /** Whether what is looked for has to be entered first. */
+  offerNewItem(isWanted: boolean): void;
 }
 
 /**

@@ -286,5 +286,5 @@ test('a shop with a till sells there on account, everybody else on an invoice; a
   const cart = [{ c: 'TEA', q: '1' }];
   Object.assign(shell.COUNTER_STATE, { cart, pay: 'account', held: [] });
   act('sale-party', 'cu:A');
-  expect(shell.COUNTER_STATE).toMatchObject({ cart: [], cust: 'A', pay: 'cash', held: [{ cart, cust: 'D' }] });
+  expect(shell.COUNTER_STATE).toMatchObject({ cart: [], cust: 'A', pay: 'account', held: [{ cart, cust: 'D' }] });
 });

@@ -1,0 +1,122 @@
+import { offlineUpsertProduct } from '../../../../packages/database/offline/master-records.ts';
+import { newDocumentId } from '../../../services/document-identity.ts';
+import { fieldId, moneyField, readFields, refuseField, textField } from '../../../services/forms/shell-form-runtime.ts';
+import { deviceBookOpened } from '../../../shared/device-book.ts';
+import { nameKey } from '../../../shared/own-codes.ts';
+import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
+import type { StockItem } from '../../../shared/shell-records.ts';
+import type { Shell } from '../context.ts';
+
+/** Sells what nobody has entered yet: its name and its price are enough. What there is of it can be entered later. */
+export interface NewItemFunctions {
+  /** Belongs after the goods were drawn: nothing that was looked for is there. */
+  offerNewItem(isWanted: boolean): void;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends NewItemFunctions {}
+}
+
+const FIELDS = {
+  newName: textField('Item name', { needs: 'Enter an item name', max: 200 }),
+  newPrice: moneyField('Selling price', { required: true, positive: true }),
+};
+
+const A_CODE = /^\S*\d{4,}\S*$/;
+
+export function installNewItem(shell: Shell): NewItemFunctions {
+  const { $, D, COUNTER_STATE: bill } = shell;
+  const form = $<HTMLFormElement>('#posNew');
+  const host = $('#posNewFields');
+  if (host)
+    host.innerHTML = Object.entries(FIELDS)
+      .map(([name, field]) => field.draw(fieldId(name), shell))
+      .join('');
+  const name = $<HTMLInputElement>(`#${fieldId('newName')}`);
+  const price = $<HTMLInputElement>(`#${fieldId('newPrice')}`);
+  /** What stands in the field without anybody having typed it there. */
+  let proposed = '';
+  let isAdding = false;
+
+  form?.addEventListener('submit', (event) => {
+    event.preventDefault();
+    shell.tap();
+    // Enter leads on from the name to the price.
+    if (name?.value.trim() && !price?.value) price?.focus();
+    else if (!isAdding) void add();
+  });
+
+  async function add(): Promise<void> {
+    const typed = readFields(shell, FIELDS);
+    if (!typed) return;
+    const known = D.items.find(({ n, arch }) => !arch && nameKey(n) === nameKey(typed.newName));
+    if (known) {
+      show(known.n);
+      return shell.toast(['{item} is on the list already, at its own price.', { item: known.n }]);
+    }
+    isAdding = true;
+    const owner = businessOwner();
+    try {
+      await deviceBookOpened();
+      if (!owner.holds() || shell.bookLocked() || bill.saleReview) return;
+      const item = enter(typed.newName, typed.newPrice);
+      form?.reset();
+      proposed = '';
+      show('');
+      shell.addLine(item.c);
+      shell.queue();
+    } catch (error) {
+      refuseField(shell, 'newName', reasonOf(error, 'The item was not saved. Try again.'));
+    } finally {
+      isAdding = false;
+    }
+  }
+
+  /** It waits in the device book's queue, ahead of each sale that names it. */
+  function enter(n: string, { minor, major }: { readonly minor: bigint; readonly major: string }): StockItem {
+    const book = globalThis.__ZARLEN_V6_LOCAL__;
+    if (!book) throw new Error('The books are not open yet. Your draft is kept.');
+    const scanned = bill.q.trim();
+    const barcode = A_CODE.test(scanned) ? scanned : '';
+    const [uid, c] = [newDocumentId(), shell.nextCode(D.items, 'ITM-')];
+    const terms = { id: uid, sku: c, name: n, barcode: barcode || null, sellingPriceMinor: String(minor) };
+    offlineUpsertProduct(book, { ...terms, costPriceMinor: 0, sellsUncounted: true });
+    const sy = shell.platform.clock.iso();
+    const item: StockItem = {
+      uid,
+      c,
+      n,
+      bc: barcode,
+      g: 'General',
+      p: major,
+      k: '0',
+      s: '0',
+      t: 1,
+      neg: 1,
+      sy,
+      so: sy,
+    };
+    D.items.push(item);
+    return item;
+  }
+
+  /** The goods that this finds, among all. */
+  function show(text: string): void {
+    Object.assign(bill, { cat: 'All', q: text });
+    shell.posAll();
+    $('#posQ')?.focus({ preventScroll: true });
+  }
+
+  return {
+    offerNewItem(isWanted) {
+      // While goods are on their way here, the same thing may be among them.
+      const isOffered = isWanted && shell.dailyMayCreate('item') && shell.bookExtent() === 'whole';
+      form?.classList.toggle('hide', !isOffered);
+      if (!isOffered || !name || name.value !== proposed) return;
+      const text = bill.q.trim();
+      proposed = A_CODE.test(text) ? '' : text;
+      name.value = proposed;
+    },
+  };
+}

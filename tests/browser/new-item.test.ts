@@ -1,0 +1,74 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import type { Answer } from '../server/harness.ts';
+import { type Shop, test } from './harness.ts';
+
+const UPLOAD = { timeout: 20_000 };
+
+async function openTill(shop: Shop, view: Parameters<Shop['open']>[0] = {}): Promise<Page> {
+  const day = shop.server.now().toISOString().slice(0, 10);
+  await shop.owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '0', valid_from: day });
+  const page = await shop.open(view);
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('pos'));
+  await page.locator('#posNew:not(.hide), #posGrid [data-add]').first().waitFor();
+  return page;
+}
+
+async function enter(till: Page, name: string, price: string) {
+  await till.getByLabel('Item name').fill(name);
+  await till.locator('#posNew').getByLabel('Selling price').fill(price);
+  await till.getByRole('button', { name: 'Add to bill' }).click();
+}
+
+async function sell(till: Page) {
+  await till.locator('#posComplete').click();
+  await till.locator('#posQuickCash button').first().click();
+  await till.locator('#posComplete').click();
+  await till.getByText('Sale complete').waitFor();
+}
+
+const goods = async ({ owner }: Shop) =>
+  (await owner.get('/products')).map(({ name, stock_qty, selling_price }: Answer) => [name, stock_qty, selling_price]);
+const sales = async ({ owner }: Shop) => (await owner.get('/sales')).map((sale: Answer) => sale.total_exact);
+
+test('what nobody has entered is sold by its name and price, once, also offline and after a lost answer', async ({
+  shop,
+}) => {
+  shop.expectError(/ERR_FAILED|sync failed/i);
+  const till = await openTill(shop, { width: 360 });
+  // The server takes it, and nobody hears of it.
+  let lost = 0;
+  await till.route('**/api/sync/push', async (route) => {
+    lost += 1;
+    if (lost > 1) return route.continue();
+    await route.fetch();
+    return route.abort();
+  });
+  await enter(till, 'Chai', '50');
+  await sell(till);
+  await expect.poll(() => sales(shop), UPLOAD).toEqual(['50.00']);
+  expect(lost).toBeGreaterThan(1);
+
+  await till.context().setOffline(true);
+  await till.locator('#posQ').fill('samosa');
+  await expect.poll(() => till.getByLabel('Item name').inputValue()).toBe('samosa');
+  await enter(till, 'Samosa', '12.50');
+  await till.locator('#posGrid').getByRole('button', { name: 'Add Chai' }).click();
+  await till.getByLabel('Quantity of Samosa', { exact: true }).fill('2');
+  await till.getByText('Complete Sale · 75.00').waitFor();
+  await sell(till);
+  // Its tile is there for the next customer.
+  await till.locator('#posGrid').getByRole('button', { name: 'Add Samosa' }).click();
+  await sell(till);
+  await till.context().setOffline(false);
+  await expect.poll(async () => (await sales(shop)).sort(), UPLOAD).toEqual(['12.50', '50.00', '75.00']);
+  expect((await goods(shop)).sort()).toEqual([
+    ['Chai', '-2', '50.00'],
+    ['Samosa', '-3', '12.50'],
+  ]);
+  // Another device may sell it on, too.
+  const office = await openTill(shop);
+  await office.locator('#posGrid').getByRole('button', { name: 'Add Chai' }).click();
+  await sell(office);
+});
