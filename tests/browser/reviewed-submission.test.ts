@@ -203,17 +203,17 @@ test('a paid sale is taken back only with a word about its receipts', async ({ s
   const status = review.locator('[data-review-status]');
   expect((await review.locator('p').allInnerTexts()).slice(0, 2).map((text) => text.replace(/\s+/g, ' '))).toEqual([
     'INV-<7> · 2 Mar 2026 · PKR 1,180.00',
-    "Reversal date: 2 Mar 2026. Reverse this sale's revenue, tax and COGS and restore stock at its original consumed cost. The original stays visible. A replacement sale needs a separate review and confirmation.",
+    'Reversal date: 2 Mar 2026. The goods go back into stock, and the sale no longer counts. It stays in the list, marked as reversed.',
   ]);
   await review.getByLabel('Written reason').fill(' Wrong customer ');
   const submit = review.getByRole('button', { name: 'Review and confirm' });
   await submit.click();
-  expect(await status.textContent()).toMatch(/^Review the receipts separately or explicitly consent/);
-  await review.getByLabel('Also reverse receipts').check();
+  expect(await status.textContent()).toMatch(/^This sale was paid/);
+  await review.getByLabel('Also take back the money').check();
   await submit.click();
   await page
     .getByText(
-      'INV-<7> · PKR 1,180.00 · reversal date 2 Mar 2026. Wrong customer. Also reverse receipts belonging wholly to this sale. No replacement sale will be posted.',
+      'INV-<7> · PKR 1,180.00 · reversal date 2 Mar 2026. Wrong customer. Also take back the money that was received for this sale alone. No replacement sale will be posted.',
     )
     .waitFor();
   await page.getByRole('button', { name: 'Reverse sale' }).click();
@@ -231,7 +231,7 @@ test('a reversal that waits for a manager is no refusal and is not asked for aga
   await reviewSale(page);
   const review = page.getByRole('dialog', { name: 'Review sale reversal' });
   await review.getByLabel('Written reason').fill('Wrong customer');
-  await review.getByLabel('Also reverse receipts').check();
+  await review.getByLabel('Also take back the money').check();
   await review.getByRole('button', { name: 'Review and confirm' }).click();
   await page.getByRole('button', { name: 'Reverse sale' }).click();
   const status = review.getByRole('status');
@@ -248,7 +248,7 @@ test('a reversal that never reached the server goes out at the next press', asyn
   await reviewSale(page);
   const review = page.getByRole('dialog', { name: 'Review sale reversal' });
   await review.getByLabel('Written reason').fill('Wrong customer');
-  await review.getByLabel('Also reverse receipts').check();
+  await review.getByLabel('Also take back the money').check();
   await review.getByRole('button', { name: 'Review and confirm' }).click();
   await page.getByRole('button', { name: 'Reverse sale' }).click();
   await review.getByRole('button', { name: 'Retry same reversal' }).click();

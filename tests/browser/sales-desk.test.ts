@@ -177,7 +177,7 @@ test('an order is delivered and invoiced in parts, once each, however often the 
   await invoice.getByRole('button', { name: 'Reverse sale' }).click();
   const review = page.getByRole('dialog', { name: 'Review sale reversal' });
   await review.getByLabel('Written reason').fill('Wrong quantity');
-  await review.getByLabel('Also reverse receipts').check();
+  await review.getByLabel('Also take back the money').check();
   await review.getByRole('button', { name: 'Review and confirm' }).click();
   await page.getByRole('button', { name: 'Reverse sale' }).last().click();
   await review.getByText('is reversed').waitFor();

@@ -2,7 +2,7 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { fmt } from '../../core/fmt.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import type { Modal } from '../../core/modal.ts';
-import { say } from '../../core/phrases.ts';
+import { type Phrase, say } from '../../core/phrases.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { isDocumentId } from '../document-identity.ts';
 import { amountMinor, financialDate, summaryCurrency } from '../financial-summary.ts';
@@ -51,9 +51,11 @@ export interface ReversalForm extends Pick<ReviewForm, 'reason' | 'consents' | '
   /** Sentences below the fields. */
   note: readonly string[];
   /** Stands in the last question after the reason. */
-  warning: string | ((body: Fields) => string);
+  warning: Phrase | ((body: Fields) => Phrase);
   /** The page on which the document stands, if it has one. */
   href?: string;
+  /** The dialog's title, which the last question repeats, and the text of its buttons, where people have simpler ones for it. */
+  words?: { readonly title: string; readonly send: string };
 }
 
 /** Under which its request is held while the outcome is open. */
@@ -99,10 +101,10 @@ export async function openReversalReview<Draft extends ReversalDraft>(
 
       const own = financialDate(document[`${noun}_date`] ?? document.transfer_date ?? document.date);
       const date = await reversalDay({ get }, { day: own ?? draft.date, id });
-      const { figures, effect, note, warning, href, ...rest } = form(document, { ...draft, date });
+      const { figures, effect, note, warning, href, words, ...rest } = form(document, { ...draft, date });
       return {
         ...rest,
-        title: `Review ${noun} reversal`,
+        title: words?.title ?? `Review ${noun} reversal`,
         terms: html`<p data-no-i18n><bdi class="nowrap">${reference}</bdi> · <span class="num">${figures.join(' · ')}</span></p>
           <p>
             <span>Reversal date:</span> <time data-no-i18n>${fmt.date(date)}</time>.
@@ -112,12 +114,13 @@ export async function openReversalReview<Draft extends ReversalDraft>(
         danger: true,
         texts: {
           ...REVERSAL_TEXTS,
+          ...(words && { send: words.send }),
           ...(!draft.command_review_id && { refused: 'Close this and open it again.' }),
           unverified: `The saved ${noun} status is unconfirmed. Keep the original request and reconcile Pending submissions.`,
         },
         key: `${noun}-reversal-`,
         question: ({ body }) => ({
-          title: `Confirm ${noun} reversal`,
+          title: words?.title ?? `Confirm ${noun} reversal`,
           message: [
             say([
               '{document} · reversal date {date}. {reason}.',
@@ -127,10 +130,10 @@ export async function openReversalReview<Draft extends ReversalDraft>(
                 reason: String(body.reason ?? say(['Reverse {document}', { document: reference }])),
               },
             ]),
-            say(typeof warning === 'string' ? warning : warning(body)),
-            say(`No replacement ${noun} will be posted.`),
+            say(typeof warning === 'function' ? warning(body) : warning),
+            words ? '' : say(`No replacement ${noun} will be posted.`),
           ].join(' '),
-          confirmText: `Reverse ${noun}`,
+          confirmText: words?.send ?? `Reverse ${noun}`,
         }),
         verify: async () => (await find(['void'])) !== undefined,
         saved: () => ({

@@ -108,12 +108,16 @@ export interface WrittenReason {
   max?: number;
   /** One line instead of three. */
   short?: boolean;
+  /** What mostly is the reason. */
+  proposed?: string;
   refusal: string;
 }
 
 export interface Consent {
   name: string;
-  label: string;
+  label: Phrase;
+  /** Nobody who opens the dialog wants anything else. */
+  isGiven?: boolean;
   /** Said when the box is empty; without it the person may choose. */
   refusal?: string | undefined;
 }
@@ -463,15 +467,15 @@ const formMarkup = ({
     </div>
   </form>`;
 
-function reasonField({ label = 'Written reason', max = MAX_REASON, short = false }: WrittenReason): string {
+function reasonField({ label = 'Written reason', max = MAX_REASON, short = false, proposed }: WrittenReason): string {
   const field = short
-    ? html`<input name="reason" required maxlength="${max}" autocomplete="off" data-no-voice>`
-    : html`<textarea name="reason" rows="3" required maxlength="${max}" data-no-voice></textarea>`;
+    ? html`<input name="reason" required maxlength="${max}" autocomplete="off" data-no-voice value="${proposed ?? ''}">`
+    : html`<textarea name="reason" rows="3" required maxlength="${max}" data-no-voice>${proposed ?? ''}</textarea>`;
   return html`<label class="f"><span>${label}</span>${safeHtml(field)}</label>`;
 }
 
-const consentField = ({ name, label }: Consent) =>
-  html`<label class="check"><input type="checkbox" name="${name}"><span>${label}</span></label>`;
+const consentField = ({ name, label, isGiven }: Consent) =>
+  html`<label class="check"><input type="checkbox" name="${name}"${safeHtml(isGiven ? ' checked' : '')}>${inMarkup(label)}</label>`;
 
 /** The written reason, once everything that the form insists on is given. */
 function readReason({ reason, consents = [] }: Pick<HeldForm, 'reason' | 'consents'>, fields: FormData): string {

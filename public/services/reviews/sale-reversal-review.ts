@@ -1,4 +1,6 @@
 import type { Modal } from '../../core/modal.ts';
+import { say } from '../../core/phrases.ts';
+import { fiscalToday } from '../fiscal-date.ts';
 import {
   isVoided,
   moneyNow,
@@ -9,7 +11,7 @@ import {
   reversibleAmount,
 } from './document-reversal.ts';
 
-const OWN_RECEIPTS = 'Also reverse receipts belonging wholly to this sale';
+const OWN_RECEIPTS = 'Also take back the money that was received for this sale alone';
 
 /** Takes back one posted sale with its tax and cost, and on request the money received for it alone. */
 export const openSaleReversalReview = (given: ReversalDraft, ends?: ReversalEnds): Promise<Modal> =>
@@ -25,33 +27,42 @@ export const openSaleReversalReview = (given: ReversalDraft, ends?: ReversalEnds
       const paid = minor(sale.paid_exact ?? sale.paid);
       if (paid < 0n) throw new Error('The actual sale amounts are unavailable.');
       const isPaid = paid > 0n;
+      // The money of a walk-in sale is its own. What was taken on an earlier day may have left the drawer.
+      const isOwnCash =
+        !sale.customer_id &&
+        /^(cash)?$/i.test(String(sale.payment_method ?? '')) &&
+        paid === minor(sale.total_exact ?? sale.total) &&
+        day === fiscalToday();
       return {
         figures: [date, total],
         effect: [
-          "Reverse this sale's revenue, tax and COGS and restore stock at its original consumed cost. The original stays visible. A replacement sale needs a separate review and confirmation.",
+          'The goods go back into stock, and the sale no longer counts. It stays in the list, marked as reversed.',
         ],
-        reason: REVERSAL_REASON,
+        reason: isOwnCash ? { ...REVERSAL_REASON, proposed: say('Entered by mistake') } : REVERSAL_REASON,
+        ...(isOwnCash && { words: { title: 'Take this sale back?', send: 'Take it back' } }),
         consents: [
           {
             name: 'with_payments',
-            label: OWN_RECEIPTS,
-            refusal: isPaid
-              ? 'Review the receipts separately or explicitly consent to reversing this sale with its eligible own receipts.'
-              : undefined,
+            label: isOwnCash ? ['Take the sale back and return {total} in cash', { total }] : OWN_RECEIPTS,
+            isGiven: isOwnCash,
+            refusal: isPaid ? 'This sale was paid. Tick the box to take that money back with it.' : undefined,
           },
         ],
-        note: [
-          isPaid
-            ? 'This sale has money recorded against it. Explicitly consent to reversing its eligible own receipts, or review them separately first.'
-            : 'No payment consent is selected automatically.',
-          'A receipt shared with other documents or an on-account amount cannot be reversed with this sale.',
-          ...(isPaid ? moneyNow(day) : []),
-        ],
+        note: isOwnCash
+          ? []
+          : [
+              ...(isPaid ? ['This sale was paid. Tick the box to take that money back with it.'] : []),
+              'Money that paid other sales too can’t be taken back here. Take back that payment first.',
+              ...(isPaid ? moneyNow(day) : []),
+            ],
         request: (fields, reason) => ({
           path: `/sales/${id}/reverse`,
           body: { reason, with_payments: fields.has('with_payments'), expected_reversal_date: day },
         }),
-        warning: (body) => (body.with_payments ? `${OWN_RECEIPTS}.` : 'No receipt reversal was authorized.'),
+        warning({ with_payments }) {
+          if (!with_payments) return 'The money received for it stays as it is.';
+          return isOwnCash ? ['{total} goes back in cash.', { total }] : `${OWN_RECEIPTS}.`;
+        },
         accepts: (answer) => isVoided(answer, id),
         href: `#/sales?id=${encodeURIComponent(id)}&tab=invoices`,
       };

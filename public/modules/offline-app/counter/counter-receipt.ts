@@ -18,6 +18,8 @@ import type { Shell } from '../context.ts';
 /** The sale that was finished last, at the top of the counter, with its receipt. */
 export interface CounterReceiptFunctions {
   showCounterSaleDone(review: PostedSale): void;
+  /** That sale was taken back. */
+  forgetSaleDone(id: string): void;
   /** The last sale's receipt is no longer offered. */
   hideCounterSaleDone(): void;
   /** The number of a sale that was finished a moment ago, also when the counter has gone since. */
@@ -37,8 +39,7 @@ declare module '../context.ts' {
 const JUST_DONE_MS = 30_000;
 const PAUSE_MS = 2_000;
 const SAVED_OFFLINE = 'Saved on this device. It uploads by itself when the connection returns.';
-const HELD_BY_PAGE =
-  'This browser keeps the sale only while the page is open. Leave it open until the connection returns, or set a PIN under Sync & Backup, Book lock.';
+const HELD_BY_PAGE = 'Keep this page open until the sale is uploaded, or set a PIN under Sync & Backup.';
 const UNCONFIRMED = 'Saved, but its total could not be confirmed here. Check Sales before giving a receipt.';
 
 export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
@@ -46,7 +47,7 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
   const page = $('#p-pos');
   /** Only a sale whose posted total is the one that the customer was told. */
   let counterSaleDone: CounterReceipt | null = null;
-  let latest: { readonly no: string; readonly at: number } | undefined;
+  let latest: { readonly id: string; readonly no: string; readonly at: number } | undefined;
   let isLoaded = false;
 
   const box = () => $('#posSaleDone');
@@ -59,10 +60,10 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
     if (latest) shell.withdraw(`${latest.no} ·`);
   }
 
-  function showCounterSaleDone({ amounts, receipt }: PostedSale): void {
+  function showCounterSaleDone({ id, amounts, receipt }: PostedSale): void {
     if (!page) return;
     hideCounterSaleDone();
-    latest = { no: receipt.no, at: platform.clock.elapsed() };
+    latest = { id, no: receipt.no, at: platform.clock.elapsed() };
     const agrees = amounts?.total === receipt.totalMinor;
     if (agrees) counterSaleDone = receipt;
     const change = agrees ? changeOf(receipt, receipt.totalMinor) : 0n;
@@ -70,7 +71,8 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
       'afterend',
       html`<section class="card sale-end" id="posSaleDone">
         <div role="alert">
-          <p><b>${inMarkup('Sale complete')} · <bdi data-no-i18n>${receipt.no}</bdi></b></p>
+          <p><b>${inMarkup('Sale complete')} · <bdi data-no-i18n>${receipt.no}</bdi></b>
+            ${safeHtml(mayTakeBack() ? choice('undo', 'Take it back', 'link') : '')}</p>
           <p><bdi class="num">${receipt.currency} ${shell.posMoney(receipt.totalMinor)}</bdi> · ${inMarkup(receipt.payName)}</p>
           ${safeHtml(change > 0n ? changeLine(shell.posMoney(change)) : '')}
           ${safeHtml(S.online ? '' : html`<p data-waits>${inMarkup(shell.callIfThere('bookSessionOnly') ? HELD_BY_PAGE : SAVED_OFFLINE)}</p>`)}
@@ -84,6 +86,8 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
     // By then the page has been laid out for its own sake.
     platform.timers.nextFrame(() => box()?.scrollIntoView({ block: 'nearest' }));
   }
+
+  const mayTakeBack = () => globalThis.ZarlenBusinessAccess?.may('POST', '/sales/:id/reverse') !== false;
 
   function receiptButtons(): string {
     // A phone has no printer of its own: there the button would do nothing.
@@ -136,6 +140,7 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
     const button = target instanceof Element ? target.closest<HTMLElement>('[data-receipt]') : null;
     if (!button) return;
     shell.tap();
+    if (button.dataset.receipt === 'undo') return void shell.reverseDocument('sales', latest?.id ?? '', button);
     if (button.dataset.receipt !== 'new') return void counterReceipt(button.dataset.receipt as ReceiptAction);
     hideCounterSaleDone();
     $('#posQ')?.focus();
@@ -149,6 +154,7 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
 
   return {
     showCounterSaleDone,
+    forgetSaleDone: (id) => void (latest?.id === id && hideCounterSaleDone()),
     hideCounterSaleDone,
     saleJustDone: () => (latest && platform.clock.elapsed() - latest.at < JUST_DONE_MS ? latest.no : undefined),
     counterReceipt,

@@ -55,6 +55,7 @@ export function installReversals(shell: Shell): ReversalFunctions {
   function showReversed(type: ReversedType, id: string): void {
     for (const row of D[TYPES[type].list]) if (row.uid === id) row.st = 'void';
     shell.persist();
+    shell.callIfThere('forgetSaleDone', id);
     void shell.pullNow().then(() => shell.refreshCounterStock());
   }
 
@@ -69,6 +70,10 @@ export function installReversals(shell: Shell): ReversalFunctions {
     const { list, number, review } = TYPES[kind];
     const owner = businessOwner();
     try {
+      const row = D[list].find(({ uid }) => uid === id);
+      // The till offers it as soon as the sale is complete.
+      if (row && isUnsent(row)) await shell.uploadNow();
+      if (!owner.holds()) return;
       // Its number here may still be this device's own.
       const document = fieldsOf(await uploader.get(`/${kind}/${id}`));
       if (!owner.holds()) return;
