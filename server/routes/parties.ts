@@ -107,8 +107,14 @@ const familyOf = (kind: 'customers' | 'suppliers', type: PartyType) => [
       const changed = (['name', 'phone', 'email'] as const).filter((field) => call.body[field] !== before[field]);
       refuseDuplicate(call, type, Object.fromEntries(changed.map((field) => [field, call.body[field]])), partyId);
     }
-    const limit = credit_limit ? priceOf(call, credit_limit) : credit_limit;
-    if (opening_balance !== undefined) changeOpening(call, partyId, type, minorOf(call, opening_balance));
+    let limit = credit_limit ? priceOf(call, credit_limit) : credit_limit;
+    if (opening_balance !== undefined) {
+      const wanted = minorOf(call, opening_balance);
+      changeOpening(call, partyId, type, wanted);
+      // A limit that only held the old debt goes on holding it.
+      const isHolding = type === 'customer' && before.credit_limit === before.opening_balance;
+      if (isHolding && (limit === undefined || credit_limit === before.credit_limit)) limit = firstLimit(wanted);
+    }
     editMaster(call, 'party', partyId, stated({ ...fields, display_name: name.trim(), credit_limit_minor: limit }));
     return { ...tellProfile(call, readParty(call, partyId)), kind };
   }),

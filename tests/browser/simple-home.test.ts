@@ -30,7 +30,7 @@ test('the simple home says what was sold and who owes what, to the paisa as the 
   await owner.post('/payments', { party_id: karim, amount: '100', direction: 'disbursement' });
 
   const page = await openHome(shop);
-  await expect.poll(() => amounts(page)).toEqual(['840.00', '390.25', '1,600.25', '89,900.00']);
+  await expect.poll(() => amounts(page)).toEqual(['840.00', '390.25', '830.00', '390.25', '1,600.25', '89,900.00']);
   const { total_receivable } = await owner.get('/reports/collections');
   const { total_payable } = await owner.get('/reports/supplier-collections');
   expect([total_receivable, total_payable].map(Number)).toEqual([1600.25, 89900]);
@@ -43,7 +43,7 @@ test('the simple home says what was sold and who owes what, to the paisa as the 
     { account_id: idOf('4900'), debit: '0', credit: '500' },
   ];
   await owner.post('/journal', { lines });
-  await expect.poll(() => amounts(page)).toEqual(['840.00', '890.25', '1,600.25', '89,900.00']);
+  await expect.poll(() => amounts(page)).toEqual(['840.00', '890.25', '1,330.00', '890.25', '1,600.25', '89,900.00']);
 });
 
 test('as long as the book hasn’t come, the simple home says so and shows no zero', async ({ shop }) => {
@@ -64,7 +64,7 @@ test('as long as the book hasn’t come, the simple home says so and shows no ze
   expect(await setup.count()).toBe(0);
   await page.unroute(/\/api\/sync\/pull/);
   await page.evaluate(() => window.dispatchEvent(new Event('online')));
-  await expect.poll(() => amounts(page)).toEqual(['0.00', '0.00', '0.00', '0.00']);
+  await expect.poll(() => amounts(page)).toEqual(Array(6).fill('0.00'));
   await setup.waitFor();
 });
 
@@ -94,4 +94,44 @@ test('a tool that the owner switches off leaves the home, and a lost answer chan
   await expect.poll(() => pos.innerText()).toBe('Disable');
   await page.click('.botnav [data-go="dashboard"]');
   await home.locator('[data-value="pos"]').waitFor();
+});
+
+test('in the evening the home says what was earned, what lies in the drawer, who owes and what to order, each a tap away', async ({
+  shop,
+}) => {
+  const { owner } = shop;
+  const [{ id: till }, { id: bank }] = await owner.get('/payment-sources');
+  const accounts = [
+    { account_id: till, opening: '12000', seen: '0' },
+    { account_id: bank, opening: '800', seen: '0' },
+  ];
+  await owner.post('/opening-balances/money', { id: crypto.randomUUID(), accounts });
+  await owner.post('/customers', { name: 'Aslam', opening_balance: '5000' });
+  const rice = { name: 'Rice', opening_qty: '10', purchase_price: '80', selling_price: '120' };
+  const { id: product_id } = await owner.post('/products', rice);
+  const items = [{ product_id, qty: '3', unit_price: '120' }];
+  const { id: sale_id } = await owner.post('/sales', { amount_received: '360', items });
+  await owner.post('/returns', { sale_id, items: [{ product_id, qty: '1' }] });
+  await owner.post('/expenses', { amount: '50', account_code: '6000', payment_method: 'cash' });
+
+  const page = await openHome(shop);
+  // 2 bags at 120, which had cost 80, and 50 for the rent; 12,000 + 360 - 120 - 50 in the drawer.
+  const evening = ['240.00', '12,990.00', '30.00', '12,190.00', '5,000.00', '0.00'];
+  await expect.poll(() => amounts(page)).toEqual(evening);
+  if (process.env.ZARLEN_SHOTS)
+    await page.screenshot({ path: `${process.env.ZARLEN_SHOTS}/evening.png`, fullPage: true });
+
+  const home = page.locator('#simpleHome');
+  const ask = async (question: string) => {
+    await page.click('.botnav [data-go="dashboard"]');
+    await home.getByRole('button', { name: question }).click();
+  };
+  await ask('Earned today');
+  await page.locator('[data-report="Ledger summary"]').getByText('30.00').waitFor();
+  await ask('In the drawer');
+  await page.locator('#p-cashbook.on').getByText('12,190').first().waitFor();
+  await ask('Money to receive');
+  await page.locator('#dailyParties').getByText('Aslam').waitFor();
+  await ask('What to order');
+  await page.locator('#p-lowstock').waitFor();
 });

@@ -4,7 +4,7 @@ import type { Place } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
-import { fmt, html, safeHtml } from '../../core.ts';
+import { html, safeHtml } from '../../core.ts';
 import { commandReviewTransport } from '../../services/api.ts';
 import type { CommandDraft } from '../../services/command-draft-handoff.ts';
 import { amountMinor, financialDate, summaryCurrency } from '../../services/financial-summary.ts';
@@ -77,7 +77,7 @@ export async function formModal(
       });
     },
     async request(typed) {
-      const body = bodyOf(typed, currency);
+      const body = bodyOf(typed, currency, profile?.opening_balance);
       await refuseDuplicates(body);
       return profile
         ? {
@@ -136,12 +136,13 @@ function fieldsMarkup(kind: PartyKind, values: Values, currency: string, profile
       <label class="f">${inMarkup('Email')}<input name="email" type="email" maxlength="254" dir="ltr" value="${email}"></label>
     </div>
     <label class="f">${inMarkup('Address')}<textarea name="address" rows="2" maxlength="500" dir="auto">${address}</textarea></label>
-    ${safeHtml(profile ? termsField(kind, values, currency) : openingFields(currency))}
-    ${safeHtml(profile && html`<p class="muted">${inMarkup([FIXED, { amount: fmt.money(profile.opening_balance, currency) }])}</p>`)}`;
+    ${safeHtml(profile ? termsField(kind, values, currency) + mendField(profile, currency) : openingFields(currency))}`;
 }
 
-const FIXED =
-  'Opening balance: {amount}. Opening balances cannot be changed here. To put a wrong one right, post a journal entry against Opening Balance Equity (3900).';
+const mendField = ({ opening_balance }: PartyProfile, currency: string) =>
+  html`<label class="f">${inMarkup(['Opening balance ({currency})', { currency }])}
+    <input name="opening_balance" required inputmode="decimal" autocomplete="off" dir="ltr" value="${opening_balance}">
+    <small class="hint">${inMarkup('What was owed on the first day. A wrong amount can be put right here until it is settled.')}</small></label>`;
 
 const termsField = (kind: PartyKind, { credit_limit = '', payment_terms_days = '' }: Values, currency: string) =>
   kind === 'customers'
@@ -160,13 +161,17 @@ const openingFields = (currency: string) => html`<div class="grid2">
   </div>`;
 
 /** Every field of the form, without the blanks around what was typed. */
-function bodyOf(typed: FormData, currency: string): Fields {
+function bodyOf(typed: FormData, currency: string, opening?: string): Fields {
   const body = Object.fromEntries([...typed].map(([name, value]) => [name, String(value).trim()]));
   const { name, opening_balance, opening_balance_date: date, credit_limit, payment_terms_days: days } = body;
   if (!name) throw new WrongField('name', 'Write the name.');
   if (opening_balance !== undefined) {
-    checked('opening_balance_date', () => financialDate(date) ?? refuse('Choose a real opening date'));
-    checked('opening_balance', () => amountMinor(opening_balance, currency, date));
+    if (opening === undefined) {
+      checked('opening_balance_date', () => financialDate(date) ?? refuse('Choose a real opening date'));
+    }
+    const minor = checked('opening_balance', () => amountMinor(opening_balance, currency, date));
+    // What was left alone is none of the changes.
+    if (opening !== undefined && minor === amountMinor(opening, currency)) delete body.opening_balance;
   }
   if (credit_limit && checked('credit_limit', () => amountMinor(credit_limit, currency)) < 0n) {
     throw new WrongField('credit_limit', 'Credit limit cannot be negative.');
@@ -183,14 +188,18 @@ const openingOf = ({ opening_balance: amount, opening_balance_date: date }: Fiel
     { amount: `${currency} ${amount}`, date: String(date) },
   ]);
 
-function changesOf({ credit_limit: limit, payment_terms_days: days }: Fields, currency: string): string {
+function changesOf(
+  { credit_limit: limit, payment_terms_days: days, opening_balance: opening }: Fields,
+  currency: string,
+): string {
   return [
     say('Update these reviewed fields.'),
     limit === '' && say('Credit limit: removed.'),
     limit && say(['Credit limit: {amount}.', { amount: `${currency} ${limit}` }]),
     days === '' && say('Payment terms: cleared.'),
     days && say(['Payment terms: {days} days.', { days: String(days) }]),
-    say('Opening balances, existing due dates and posted records stay unchanged.'),
+    opening && say(['Opening balance: {amount}.', { amount: `${currency} ${opening}` }]),
+    say('Existing due dates and posted records stay unchanged.'),
   ]
     .filter(Boolean)
     .join(' ');

@@ -746,6 +746,13 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Sell something, and see on Home how the day goes.': 'کچھ بیچیں، اور ہوم پر دیکھیں کہ دن کیسا جا رہا ہے۔',
   'Not needed': 'ضرورت نہیں',
 
+  'Earned today': 'آج کی کمائی',
+  'After returns': 'واپسی نکال کر',
+  'In the drawer': 'گلّے میں',
+  'What to order': 'کیا منگوانا ہے',
+  'Offline · keep this page open': 'آف لائن · یہ صفحہ کھلا رکھیں',
+  'Today after returns, as on Home': 'آج واپسی نکال کر، جیسے ہوم پر ہے',
+
   // What lies in the drawer and at the bank
   'What do you have today?': 'آج آپ کے پاس کتنا ہے؟',
   'Count the drawer, and look up what lies at the bank. Leave empty what you don’t use.':
@@ -2944,8 +2951,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Supplier restored': 'سپلائر بحال ہو گیا',
   '{name} will be hidden from lists and pickers. Past documents and the statement keep it. Settle any balance first.':
     '{name} فہرستوں میں نظر نہیں آئے گا۔ پرانے کاغذ اور کھاتے کی تفصیل میں نام رہے گا۔ پہلے بقایا صاف کریں۔',
-  'Opening balance: {amount}. Opening balances cannot be changed here. To put a wrong one right, post a journal entry against Opening Balance Equity (3900).':
-    'پرانا بقایا: {amount}۔ پرانا بقایا یہاں نہیں بدلا جا سکتا۔ غلط ہو تو Opening Balance Equity (3900) کے سامنے جرنل اندراج کر کے درست کریں۔',
+  'What was owed on the first day. A wrong amount can be put right here until it is settled.':
+    'پہلے دن کا بقایا۔ رقم غلط ہو تو ادا ہونے تک یہیں درست ہو سکتی ہے۔',
+  'Opening balance: {amount}.': 'ابتدائی بقایا: {amount}۔',
   'Credit limit · {currency}': 'ادھار کی حد · {currency}',
   'Leave empty to remove the limit. Zero permits no additional credit.':
     'حد ہٹانے کے لیے خالی چھوڑیں۔ صفر کا مطلب ہے کہ مزید ادھار نہیں۔',
@@ -2962,8 +2970,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Credit limit: {amount}.': 'ادھار کی حد: {amount}۔',
   'Payment terms: cleared.': 'ادائیگی کی مہلت: ہٹا دی۔',
   'Payment terms: {days} days.': 'ادائیگی کی مہلت: {days} دن۔',
-  'Opening balances, existing due dates and posted records stay unchanged.':
-    'پرانا بقایا، پرانی تاریخیں اور درج اندراج وہی رہتے ہیں۔',
+  'Existing due dates and posted records stay unchanged.': 'ادائیگی کی تاریخیں اور درج اندراج وہی رہیں گے۔',
   'Duplicate review is unavailable.': 'ملتے جلتے نام نہیں دیکھے جا سکے۔',
   '{name} owes nothing now.': '{name} کے ذمے اب کچھ نہیں۔',
   'Nothing is unpaid on the documents of {name}.': '{name} کے کاغذوں پر کچھ باقی نہیں۔',

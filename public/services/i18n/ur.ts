@@ -2164,6 +2164,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Stock quantity is unavailable': 'مال کی مقدار معلوم نہیں',
   'Correct the bill discount before changing items.': 'آئٹم بدلنے سے پہلے بل کی رعایت درست کریں۔',
   'Reduce the bill discount before reducing item quantities.': 'مقدار گھٹانے سے پہلے بل کی رعایت کم کریں۔',
+  'This customer has no credit limit yet. Ask a manager to set one, or take payment.':
+    'اس گاہک کی ادھار کی حد ابھی مقرر نہیں۔ مینیجر سے مقرر کروائیں، یا رقم لے لیں۔',
+  'Change the credit limit': 'ادھار کی حد بدلیں',
   'This customer has no credit limit set. Set one on the customer to sell on account, or take payment.':
     'اس گاہک کی ادھار کی حد مقرر نہیں۔ کھاتے پر بیچنے کے لیے گاہک میں حد مقرر کریں، یا رقم لے لیں۔',
   'Set a credit limit': 'ادھار کی حد مقرر کریں',
@@ -4273,16 +4276,14 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'ڈیبٹ 1100 گاہکوں کا ادھار · گاہکوں کے کھاتے، پرانے بقایا کی رپورٹ اور کاؤنٹر پر ادھار والے گاہکوں میں نظر آئے گا۔',
   'Credit 2000 Accounts Payable · appears under Creditors and in the ageing report.':
     'کریڈٹ 2000 سپلائروں کا ادھار · سپلائروں کے کھاتے اور پرانے بقایا کی رپورٹ میں نظر آئے گا۔',
-  'Posts to control account 1100 and appears in the Debtors ledger.':
-    'کھاتہ 1100 میں جاتا ہے اور گاہکوں کے کھاتے میں نظر آتا ہے۔',
-  'Posts to control account 2000 and appears in the Creditors ledger.':
-    'کھاتہ 2000 میں جاتا ہے اور سپلائروں کے کھاتے میں نظر آتا ہے۔',
+  'Somebody who buys from you, with what they owe today.': 'جو آپ سے خریدتا ہے، اور آج اس پر کتنا باقی ہے۔',
+  'Somebody you buy from, with what you owe them today.': 'جس سے آپ خریدتے ہیں، اور آج اسے کتنا دینا ہے۔',
   'Edit Customer': 'گاہک بدلیں',
   'Edit Supplier': 'سپلائر بدلیں',
-  'Changes the name, phone and credit limit. The balance is not touched.':
-    'نام، فون اور ادھار کی حد بدلتی ہے۔ بقایا نہیں بدلتا۔',
-  'Changes the name and phone. The balance is not touched.': 'نام اور فون بدلتا ہے۔ بقایا نہیں بدلتا۔',
-  'Opening balance (0–30 days)': 'پرانا بقایا (0 تا 30 دن)',
+  'Name, phone, credit limit and old debt.': 'نام، فون، ادھار کی حد اور پرانا بقایا۔',
+  'Name, phone and old debt.': 'نام، فون اور پرانا بقایا۔',
+  'Owes you already': 'پہلے سے لینا ہے',
+  'You owe already': 'پہلے سے دینا ہے',
   'This old balance is settled. Correct it with a journal entry.':
     'یہ پرانا بقایا ادا ہو چکا ہے۔ اسے جرنل اندراج سے درست کریں۔',
   'This can be put right once all your books are on this device.':

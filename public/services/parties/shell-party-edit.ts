@@ -31,14 +31,14 @@ const mayBecome = (wanted: bigint, { obm }: Party, owed: bigint | undefined): bo
 
 /** What was typed wrongly is put right here, until it is settled: from then on the field only shows it. */
 export function openingField(
+  label: string,
   party: Party | undefined,
   value: string,
   owed: bigint | undefined,
 ): Field<ExactAmount | undefined> {
   const isOpen = !party || !isPosted(party) || mayBecome(BigInt(party.obm ?? 0), party, owed);
   const isShown = !isOpen;
-  const field = moneyField('Opening balance (0–30 days)', {
-    called: 'Opening balance',
+  const field = moneyField(label, {
     allowNegative: true,
     value,
     disabled: isShown,

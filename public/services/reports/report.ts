@@ -57,10 +57,12 @@ export const NONE = '—';
 export const allDates = ({ day }: Pick<ReportNeeds, 'day'>): string => say(['All dates · as at {day}', { day }]);
 
 /** The same for what was sold by its documents: whoever compares it with the ledger must know what makes the difference. */
-export function allSalesDates(needs: Pick<ReportNeeds, 'D' | 'day'>): string {
-  const hasReturns = needs.D.returns?.some(({ saleUid, st }) => saleUid && st !== 'void');
-  return hasReturns ? `${allDates(needs)} · ${say('before returns')}` : allDates(needs);
-}
+export const allSalesDates = (needs: Pick<ReportNeeds, 'D' | 'day'>): string =>
+  hasReturns(needs) ? `${allDates(needs)} · ${say('before returns')}` : allDates(needs);
+
+/** Something that was sold came back. */
+export const hasReturns = ({ D }: { readonly D: Pick<ShellBook, 'returns'> }): boolean =>
+  D.returns?.some(({ saleUid, st }) => saleUid && st !== 'void') ?? false;
 
 /** Columns by their headings; those of figures end in an asterisk. */
 export const columns = (...headings: readonly string[]): ReportColumn[] =>

@@ -14,6 +14,7 @@ import {
   allSalesDates,
   amountsIn,
   columns,
+  hasReturns,
   lateRow,
   NONE,
   type ReportMaker,
@@ -52,6 +53,18 @@ export const salesSummary: ReportMaker = (needs) => {
       ...names.map((day) => row(day, ...cells(sumsIn(days, day)))),
       ...(names.length === 0 ? [row(NONE, '0', NONE, NONE, NONE)] : []),
       total(say('Total'), ...cells(all)),
+      // Home takes off what came back: who compares the two sees both.
+      ...(hasReturns(needs)
+        ? [
+            row(
+              say('Today after returns, as on Home'),
+              NONE,
+              NONE,
+              NONE,
+              plain(BigInt(needs.read().salesOn(needs.day))),
+            ),
+          ]
+        : []),
     ],
   };
 };

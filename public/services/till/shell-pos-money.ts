@@ -47,6 +47,9 @@ const NOTES: Readonly<Record<string, readonly bigint[]>> = {
   OMR: [5n, 10n, 20n, 50n],
 };
 
+const NO_LIMIT = 'This customer has no credit limit set. Set one on the customer to sell on account, or take payment.';
+const NO_LIMIT_AT_COUNTER = 'This customer has no credit limit yet. Ask a manager to set one, or take payment.';
+
 export const posMoney: PosMoney = {
   minor(value) {
     try {
@@ -71,9 +74,7 @@ export const posMoney: PosMoney = {
 
   refusal({ over, limit }, isCounterRole) {
     if (!over) return null;
-    if (limit === 0n) {
-      return 'This customer has no credit limit set. Set one on the customer to sell on account, or take payment.';
-    }
+    if (limit === 0n) return isCounterRole ? NO_LIMIT_AT_COUNTER : NO_LIMIT;
     return isCounterRole ? 'Credit limit exceeded — take payment, or ask a manager' : null;
   },
 

@@ -81,7 +81,7 @@ export function checkCounterCredit(call: LedgerCall, customerId: string | null |
     409,
     'CREDIT_LIMIT',
     limit === 0n
-      ? 'This customer has no credit limit set. Set one on the customer to sell on account, or take payment.'
+      ? 'This customer has no credit limit yet. Ask a manager to set one, or take payment.'
       : 'Credit limit exceeded — take payment, or ask a manager',
   );
 }

@@ -1,6 +1,6 @@
 import { sum } from '../../../../packages/shared/decimal.ts';
 import { readyBook } from '../../../services/book/whole-book.ts';
-import { closedCashSources } from '../../../services/ledger/cash-sources.ts';
+import { cashSources, closedCashSources } from '../../../services/ledger/cash-sources.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { Shell } from '../context.ts';
 
@@ -8,6 +8,10 @@ import type { Shell } from '../context.ts';
 export interface HomeFigures {
   /** What was sold today. */
   readonly sales: bigint;
+  /** What is left of it after the goods' cost and the expenses of the day. */
+  readonly earned: bigint;
+  /** In the tills alone. */
+  readonly drawer: bigint;
   /** In every till and bank account together. */
   readonly money: bigint;
   /** What customers owe, less what they have paid ahead. */
@@ -33,6 +37,8 @@ export async function readHomeFigures(shell: Shell, signal: AbortSignal): Promis
   };
   return {
     sales: await read(() => salesToday(shell)),
+    earned: await read(() => earnedToday(shell)),
+    drawer: await read(() => balanceOn(shell, drawers())),
     money: await read(() => sum(cashHeld(shell).map(({ balance }) => balance))),
     toReceive: await read(() => balanceOn(shell, RECEIVABLES)),
     toPay: await read(() => -balanceOn(shell, PAYABLES)),
@@ -42,6 +48,15 @@ export async function readHomeFigures(shell: Shell, signal: AbortSignal): Promis
 
 export const salesToday = (shell: Shell): bigint =>
   documentMoney.whole(shell.canonicalRead().salesOn(shell.isoToday()));
+
+/** As Profit & Loss has it. */
+function earnedToday(shell: Shell): bigint {
+  const today = shell.isoToday();
+  return BigInt(shell.canonicalRead().financialReport({ from: today, to: today }).netMinor);
+}
+
+const drawers = () =>
+  [...cashSources(), ...closedCashSources()].filter(({ moneyKind }) => moneyKind === 'cash').map(({ code }) => code);
 
 export interface MoneyHeld {
   readonly code: string;

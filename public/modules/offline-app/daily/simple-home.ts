@@ -3,12 +3,15 @@ import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, ownText } from '../../../core/phrases.ts';
 import { write, writeList } from '../../../core/write-list.ts';
 import { moneyIcons } from '../../../services/frame/shell-build-actions.ts';
+import { hasReturns } from '../../../services/reports/report.ts';
 import { icons } from '../../../services/shell-assets/icons.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import { isKeptByPageOnly } from '../../../shared/device-book.ts';
 import { listen, type SyncPresentation } from '../../../shared/events.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { keepsBooks } from '../../../shared/roles.ts';
 import type { Shell } from '../context.ts';
+import type { DailyActions } from './daily-actions.ts';
 import type { Figure } from './daily-home.ts';
 import { type HomeFigures, readHomeFigures } from './home-figures.ts';
 import { tradeWays } from './simple-more.ts';
@@ -103,27 +106,33 @@ export function simpleHome(shell: Shell): SimpleHome {
   function moneyMarkup(figures: HomeFigures | undefined): string {
     const cash = html`<div class="kpi-d">${inMarkup('Cash & bank')} <b>${amountMarkup(figures?.money)}</b></div>`;
     // The customers paid more than that.
-    const taxNote = S.gst > 0 ? safeHtml(html` · ${inMarkup('Before tax')}`) : '';
+    const notes = [hasReturns(shell) && 'After returns', S.gst > 0 && 'Before tax'];
+    const note = notes.flatMap((words) => (words ? html` · ${inMarkup(words)}` : [])).join('');
     const sales = html`<div class="kpi home-sales">
-      <div class="kpi-l">${inMarkup("Today's sales")}${taxNote}</div>
+      <div class="kpi-l">${inMarkup("Today's sales")}${safeHtml(note)}</div>
       <div class="kpi-v">${amountMarkup(figures?.sales)}</div>
       ${safeHtml(keepsBooks(shell.dailyRole()) ? cash : '')}
     </div>`;
-    // Whoever wonders about the sum sees of whom it is.
-    const owed = (title: string, list: string, minor: bigint | undefined, isDue = false) =>
-      html`<button type="button" class="kpi${isDue ? ' home-due' : ''}" data-daily="kind" data-value="${list}">
+    // Whoever wonders about a sum sees what it is made of.
+    const card = (title: string, minor: bigint | undefined, action: string, value: string, detail = '') =>
+      html`<button type="button" class="kpi" data-daily="${action}" data-value="${value}">
         <span class="kpi-l">${inMarkup(title)}</span>
         <span class="kpi-v">${amountMarkup(minor)}</span>
-        ${safeHtml(list === 'customers' && (minor ?? 0n) < 0n ? html`<span class="kpi-d">${inMarkup('Customers have paid ahead')}</span>` : '')}
+        ${safeHtml(detail && html`<span class="kpi-d">${inMarkup(detail)}</span>`)}
       </button>`;
+    const evening =
+      card('Earned today', figures?.earned, 'earned-today', '') +
+      card('In the drawer', figures?.drawer, 'go', 'cashbook');
+    const ahead = (figures?.toReceive ?? 0n) < 0n ? 'Customers have paid ahead' : '';
     const { toReceive, toPay, isPartial } = figures ?? {};
     const source = isPartial
       ? 'Figures from this device — synchronization incomplete; these device totals may change'
       : 'Figures from this device';
     return html`<div class="kpis">
       ${safeHtml(may('kpiToday') ? sales : '')}
-      ${safeHtml(may('kpiDeb') ? owed('Money to receive', 'customers', toReceive) : '')}
-      ${safeHtml(may('kpiCred') ? owed('Money to pay', 'suppliers', toPay, (toPay ?? 0n) > 0n) : '')}
+      ${safeHtml(may('kpiToday') && keepsBooks(shell.dailyRole()) ? evening : '')}
+      ${safeHtml(may('kpiDeb') ? card('Money to receive', toReceive, 'kind', 'customers', ahead) : '')}
+      ${safeHtml(may('kpiCred') ? card('Money to pay', toPay, 'kind', 'suppliers') : '')}
       <small>${inMarkup(source)}</small>
     </div>`;
   }
@@ -132,9 +141,11 @@ export function simpleHome(shell: Shell): SimpleHome {
     const { pending = null, held = null, online = S.online } = standing ?? {};
     const waiting = pending === null || held === null ? null : pending + held;
     const word = standingOf(waiting, online);
+    // What is just being sent is no reason to worry.
+    const isQuiet = online && waiting !== null && held === 0;
     writeList(head, [
       html`<span class="daily-grow"><b>${ownText(S.tenant)}</b><small>${shell.spokenToday()}</small></span>`,
-      html`<button type="button" class="home-status" id="simpleStatus" data-warns="${word !== 'All saved'}" data-daily="go" data-value="sync">
+      html`<button type="button" class="home-status" id="simpleStatus" data-warns="${!isQuiet}" data-daily="go" data-value="sync">
         ${safeHtml(waiting ? html`<b>${waiting}</b>` : '')} ${inMarkup(word)}
       </button>`,
     ]);
@@ -151,10 +162,18 @@ export function simpleHome(shell: Shell): SimpleHome {
       may('rcpt') && tile('Money in', moneyIcons.in, 'money', 'in'),
       may('pay') && tile('Money out', moneyIcons.out, 'money', 'out'),
       buys && tile('Buy stock', icons.box, 'go', 'quickpurchase'),
+      may('purchase') && shell.merchantHasModule('inventory') && tile('What to order', icons.truck, 'go', 'lowstock'),
       may('expense') && tile('Shop expense', icons.wallet, 'go', 'quickexpense'),
       shell.isSetupOpen() && tile('Business setup', icons.store, 'go', 'setup'),
     ].filter((markup) => markup !== false);
   }
+
+  Object.assign(shell.DAILY_ACTIONS_STATE, {
+    'earned-today'() {
+      const today = shell.isoToday();
+      shell.go('detailedreports', true, `#/reports?from=${today}&to=${today}`);
+    },
+  } satisfies DailyActions);
 
   return {
     draw,
@@ -168,7 +187,8 @@ export function simpleHome(shell: Shell): SimpleHome {
 function standingOf(waiting: number | null, online: boolean): string {
   if (waiting === null) return 'Queue unavailable';
   if (waiting > 0) return waiting === 1 ? 'record waiting' : 'records waiting';
-  return online ? 'All saved' : 'Offline · saved on phone';
+  if (online) return 'All saved';
+  return isKeptByPageOnly() ? 'Offline · keep this page open' : 'Offline · saved on phone';
 }
 
 const tile = (label: string, icon: string, action: string, value: string): string =>

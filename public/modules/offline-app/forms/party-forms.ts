@@ -25,6 +25,7 @@ const PARTIES = {
     label: 'Customer name',
     examples: ['e.g. Bilal Traders', '03xx-xxxxxxx'],
     needs: 'Enter a customer name',
+    owes: 'Owes you already',
     added: '{name} added — now in Debtors',
     note: 'Debit 1100 Accounts Receivable · appears under Debtors, in the ageing report, and as a credit customer in POS.',
   },
@@ -35,6 +36,7 @@ const PARTIES = {
     label: 'Supplier name',
     examples: ['e.g. Lahore Packaging Co', '042-xxxxxxx'],
     needs: 'Enter a supplier name',
+    owes: 'You owe already',
     added: '{name} added — now in Creditors',
     note: 'Credit 2000 Accounts Payable · appears under Creditors and in the ageing report.',
   },
@@ -54,7 +56,7 @@ export function installPartyForms(shell: Shell): object {
   }
 
   const fieldsOf = (list: PartyList, party: Party | undefined) => {
-    const { label, examples, needs } = PARTIES[list];
+    const { label, examples, needs, owes } = PARTIES[list];
     const opening = party && (party.obm == null ? String(party.a?.[0] ?? 0) : shell.majorOf(party.obm));
     return {
       name: textField(label, { value: party?.n, example: examples[0], needs }),
@@ -64,9 +66,13 @@ export function installPartyForms(shell: Shell): object {
         type: 'tel',
         max: 40,
       }),
-      opening: openingField(party, opening ?? '', party && owed(party)),
+      opening: openingField(owes, party, opening ?? '', party && owed(party)),
     };
   };
+
+  /** Who keeps the books knows them by their accounts. */
+  const bookNote = (list: PartyList) =>
+    shell.callIfThere('phoneSimple') ? {} : { note: noteField(PARTIES[list].note) };
 
   function saveParty(list: PartyList, edit: PartyEdit, party: Party | undefined, more: Partial<Party> = {}): boolean {
     const { kind, prefix, page, added } = PARTIES[list];
@@ -98,15 +104,15 @@ export function installPartyForms(shell: Shell): object {
 
   FORMS.customer = fieldForm(shell, {
     t: 'Add Customer',
-    s: 'Posts to control account 1100 and appears in the Debtors ledger.',
+    s: 'Somebody who buys from you, with what they owe today.',
     te: 'Edit Customer',
-    se: 'Changes the name, phone and credit limit. The balance is not touched.',
+    se: 'Name, phone, credit limit and old debt.',
     edits: true,
     fields: (customer?: Party) => ({
       ...fieldsOf('customers', customer),
       limit: moneyField('Credit limit', { value: customer && limitOf(shell, customer) }),
       noLimit: noteField(customer ? NO_LIMIT : FIRST_LIMIT),
-      note: noteField(PARTIES.customers.note),
+      ...bookNote('customers'),
       ...archiveField('customers', customer),
     }),
     save: ({ limit, ...edit }, customer) =>
@@ -115,13 +121,13 @@ export function installPartyForms(shell: Shell): object {
 
   FORMS.supplier = fieldForm(shell, {
     t: 'Add Supplier',
-    s: 'Posts to control account 2000 and appears in the Creditors ledger.',
+    s: 'Somebody you buy from, with what you owe them today.',
     te: 'Edit Supplier',
-    se: 'Changes the name and phone. The balance is not touched.',
+    se: 'Name, phone and old debt.',
     edits: true,
     fields: (supplier?: Party) => ({
       ...fieldsOf('suppliers', supplier),
-      note: noteField(PARTIES.suppliers.note),
+      ...bookNote('suppliers'),
       ...archiveField('suppliers', supplier),
     }),
     save: (edit, supplier) => saveParty('suppliers', edit, supplier),
@@ -150,8 +156,12 @@ function limitTerms(
   customer: Party | undefined,
   opening: ExactAmount | undefined,
 ): Partial<Party> {
-  if (customer) return String(minor) === String(customer.clm ?? 0) ? {} : { lim: major, clm: String(minor) };
-  const limit = firstLimit(opening?.minor ?? 0n, minor);
+  const isLeft = customer && String(minor) === String(customer.clm ?? 0);
+  // One that only held the old debt goes on holding it.
+  const isOwn = !customer || (isLeft && customer.clm && customer.clm === customer.obm && opening);
+  if (!isOwn) return isLeft ? {} : { lim: major, clm: String(minor) };
+  const limit = firstLimit(opening?.minor ?? 0n, customer ? null : minor);
+  if (customer && String(limit) === customer.clm) return {};
   return { lim: shell.majorOf(limit ?? 0n), clm: limit === null ? null : String(limit) };
 }
 

@@ -7,7 +7,10 @@ import { leads } from '../../../shared/roles.ts';
 import type { AccountClass, AccountHead } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 
-/** The short way to five everyday movements of money. It posts nothing: the journal voucher opens with the entry. */
+/**
+ * The short way to five everyday movements of money. The journal voucher opens with the entry; in the simple layout it is saved at
+ * once, and nobody has to read debits and credits.
+ */
 export interface MoneyJournalFunctions {
   /** Opens the sheet for a movement; does nothing for an unknown one. */
   openMoneyJournal(kind: string): void;
@@ -29,11 +32,11 @@ interface Movement {
 }
 
 const MOVEMENTS: ReadonlyMap<string, Movement> = new Map<string, Movement>([
-  ['contribution', { title: 'Owner contribution', class: 'equity', isMoneyIn: true }],
+  ['contribution', { title: 'Owner contribution', class: 'equity', isMoneyIn: true, usual: '3000' }],
   ['income', { title: 'Other income', class: 'revenue', isMoneyIn: true, usual: '4900' }],
   ['asset', { title: 'Asset purchase', class: 'asset', subs: ['Fixed Asset'] }],
   // Heads that came from the server, as suggested ones do, stand under nothing.
-  ['withdrawal', { title: 'Owner withdrawal', class: 'equity', subs: ['Capital', 'Drawings', ''] }],
+  ['withdrawal', { title: 'Owner withdrawal', class: 'equity', subs: ['Capital', 'Drawings', ''], usual: '3000' }],
   ['other-payment', { title: 'Other payment', class: 'expense', usual: '6900' }],
 ]);
 
@@ -87,10 +90,15 @@ export function installMoneyJournal(shell: Shell): MoneyJournalFunctions {
     movement = wanted;
     tell($('#moneyJournalTitle'), wanted.title);
     if (cash) cash.innerHTML = options(sources);
+    const hasUsual = others.some(({ c }) => c === wanted.usual);
     if (other) {
       other.innerHTML = options(others);
-      if (others.some(({ c }) => c === wanted.usual)) other.value = String(wanted.usual);
+      if (hasUsual) other.value = String(wanted.usual);
     }
+    const isSimple = shell.callIfThere('phoneSimple') === true;
+    $('#moneyJournalSheet .sub')?.toggleAttribute('hidden', isSimple);
+    other?.closest('.fld')?.toggleAttribute('hidden', isSimple && hasUsual);
+    tell($('#moneyJournalContinue'), isSimple ? 'Save' : 'Review entry');
     for (const typed of [amount, note]) if (typed) typed.value = '';
     problem?.replaceChildren();
     shell.sheet('#moneyJournalSheet', true);
@@ -120,6 +128,7 @@ export function installMoneyJournal(shell: Shell): MoneyJournalFunctions {
       shell.openForm('jv');
       // The books are kept in English, whatever the screen speaks.
       shell.fillJournalVoucher(lines, note?.value.trim() || title);
+      if (shell.callIfThere('phoneSimple')) $('#formSave')?.click();
     }
   }
 

@@ -157,12 +157,20 @@ export function installUpload(shell: Shell): UploadFunctions {
     if (syncBegan > countedAt && !shell.$('#reconnectSheet.on')) tellUploaded(operationsPushed);
   });
   listen(platform.page, 'zarlen:sync-presented', ({ pending }) => {
-    const waits = pending === 0 && callIfThere('savedHere');
-    if (waits) shell.withdraw(waits);
+    if (pending === 0) withdrawWaiting();
   });
+
+  /** No notice says that something waits once it has gone up. */
+  function withdrawWaiting(): void {
+    for (const kept of [undefined, 'pending sync']) {
+      const waits = callIfThere('savedHere', kept);
+      if (waits) shell.withdraw(waits);
+    }
+  }
 
   function tellUploaded(count: number): void {
     if (count === 0) return;
+    if (shell.pendingCount() === 0) withdrawWaiting();
     shell.toast(count === 1 ? say('1 record uploaded') : say(['{count} records uploaded', { count }]));
   }
 

@@ -29,6 +29,7 @@ export function posPay(values: CounterValues): string[] {
   );
 
   const warnings: string[] = [];
+  let way = '';
   let total: bigint | undefined;
   try {
     total = calc().totalMinor;
@@ -57,12 +58,20 @@ export function posPay(values: CounterValues): string[] {
     const credit = creditOf(values, total);
     const refusal = credit instanceof Error ? credit.message : money.refusal(credit, isCounterRole());
     if (refusal) warnings.push(refusal);
+    if (refusal && !(credit instanceof Error)) way = limitWay(values, credit);
   }
   if (pay === 'cash' && total !== undefined && cart.length > 0 && (handed === null || handed < total)) {
     warnings.push(TOO_LITTLE_CASH);
   }
   posCredit(values);
-  return warnings.map((warning) => inMarkup(warning).markup);
+  return [...warnings.map((warning) => inMarkup(warning).markup), ...(way ? [way] : [])];
+}
+
+/** Who may sell no more on account is led to where it is changed, where they may change it. */
+function limitWay({ COUNTER_STATE, isCounterRole }: CounterValues, { limit, over }: Credit): string {
+  if (isCounterRole() || !over) return '';
+  const label = limit === 0n ? 'Set a credit limit' : 'Change the credit limit';
+  return html`<button type="button" class="link" data-edit="customer" data-code="${COUNTER_STATE.cust}">${inMarkup(label)}</button>`;
 }
 
 /** What goes back over the counter. */
@@ -97,8 +106,11 @@ function creditPanel(values: CounterValues, total: bigint): string {
   const { COUNTER_STATE, posCreditState, posMoney } = values;
   // The customer would be told a debt that was paid since.
   if (values.bookExtent() !== 'whole') return html`<p class="note">${inMarkup(NOT_KNOWN_YET)}</p>`;
-  const { limit, balance, available, after, over, meter } = posCreditState(total);
+  const credit = posCreditState(total);
+  const { limit, balance, available, after, over, meter } = credit;
   const isOver = over && COUNTER_STATE.pay === 'account';
+  // Then the way stands beside the refusal.
+  const isRefused = isOver && money.refusal(credit, values.isCounterRole()) !== null;
   const row = (name: string, figure: unknown, mark = '') =>
     html`<div class="totals__row"><span>${inMarkup(name)}</span><span class="num${mark}">${figure}</span></div>`;
   const usedUp: Phrase = [
@@ -114,7 +126,7 @@ function creditPanel(values: CounterValues, total: bigint): string {
     <span class="meter"><i style="width: ${meter}%"></i></span>
     ${safeHtml(row('After this bill', inMarkup(usedUp)))}
     ${safeHtml(isOver ? html`<p>${inMarkup(exceeded)} ${inMarkup(advice)}</p>` : '')}
-    ${safeHtml(limit === 0n ? html`<button type="button" class="link" data-edit="customer" data-code="${COUNTER_STATE.cust}">${inMarkup('Set a credit limit')}</button>` : '')}
+${safeHtml(isRefused ? '' : limitWay(values, credit))}
   </div>`;
 }
 
