@@ -82,3 +82,29 @@ test('a customer order is taken down with exact totals, and a lost answer never 
     { customer_name: 'Ali & Sons', total: '601.00' },
   ]);
 });
+
+test("the owner's till knows what has left with an order, also once its connection is gone", async ({ shop }) => {
+  const { owner } = shop;
+  const { id: customer_id } = await owner.post('/customers', { name: 'Ali & Sons' });
+  const stock = { opening_qty: '20', purchase_price: '60', selling_price: '100' };
+  const { id: product_id } = await owner.post('/products', { name: 'Rice', ...stock });
+  const items = [{ product_id, ordered_qty: '5', unit_price: '100' }];
+  const order = await owner.post('/customer-pos', { customer_id, items });
+  const page = await shop.open();
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.evaluate(() => {
+    location.hash = '#/workspace/pos';
+  });
+  const left = () => page.locator('#posGrid [data-add] .bdg').textContent();
+  await expect.poll(left).toBe('20');
+  await owner.post(`/customer-pos/${order.id}/deliver`, { items: [{ product_id, qty: '5' }] });
+  await expect.poll(left).toBe('15');
+  const sold = { customer_id, items: [{ product_id, qty: '5', unit_price: '100' }], amount_received: '0' };
+  const sale = await owner.post('/sales', sold);
+  await expect.poll(left).toBe('10');
+  await owner.post(`/customer-pos/${order.id}/billed`, { sale_id: sale.id });
+  await expect.poll(left).toBe('15');
+  await page.context().setOffline(true);
+  await expect.poll(() => page.evaluate(() => globalThis.networkManager?.isOnline)).toBe(false);
+  expect(await left()).toBe('15');
+});

@@ -5,7 +5,7 @@ import { reversalDay } from '../accounts/reversal-day.ts';
 import type { LedgerCall } from '../feed.ts';
 import { billingsOf } from './billing.ts';
 import type { CustomerOrder } from './customer-orders.ts';
-import { firstOf, gather, keepDelivered, openDeliveries } from './delivered-goods.ts';
+import { firstOf, freeDelivered, gather, openDeliveries } from './delivered-goods.ts';
 import { invoicedOf, keepBilled, priceOfPart, rulesOn, sourceOf, termsOn } from './order-invoices.ts';
 import { linesOfSale, returnedBefore } from './returnable.ts';
 
@@ -73,6 +73,6 @@ export function billedApart(call: LedgerCall, order: CustomerOrder, saleId: stri
   gather(call, goods.flat(), { date, placeId: sale.placeId, reason: order.number });
   keepBilled(call, saleId, lines, priceOfPart(call, lines, order, { rules, invoiced, further: 0n }), goods);
   insert(call.book, 'server_billings', { sale_id: saleId, kind: order.kind, source_id: order.id });
-  keepDelivered(call, order.id);
+  freeDelivered(call, order.id);
   return true;
 }

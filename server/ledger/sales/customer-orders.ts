@@ -21,7 +21,7 @@ import { readGoods } from '../stock/stock-moves.ts';
 import { agreedRules, checkRegistration } from '../tax/tax-rates.ts';
 import { needLatest } from '../versions.ts';
 import { billedApart, salesApart } from './billed-apart.ts';
-import { keepDelivered } from './delivered-goods.ts';
+import { freeDelivered } from './delivered-goods.ts';
 import { invoicedOf, invoicesOf, netOf } from './order-invoices.ts';
 
 /**
@@ -190,7 +190,7 @@ export function endOrder(call: Call, id: string, status: 'Closed' | 'Cancelled',
     before: { status: order.status },
     after: { status },
   });
-  keepDelivered(call, id);
+  freeDelivered(call, id);
 }
 
 /** Links a sale that was made without the order, but was the bill for what it had delivered. */

@@ -4,7 +4,8 @@ import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import type { Migration } from '../../store/migrations.ts';
 import { readDetails } from '../document-details.ts';
-import type { LedgerCall } from '../feed.ts';
+import { type LedgerCall, publishChange } from '../feed.ts';
+import { followersOf } from '../own-documents.ts';
 import { deliveriesOf } from '../stock/challans.ts';
 import { readGoods } from '../stock/stock-moves.ts';
 import { postStockTransfer } from '../stock/stock-transfers.ts';
@@ -160,6 +161,13 @@ export function keepDelivered({ book }: Pick<LedgerCall, 'book'>, orderId: strin
       [productId, placeId, orderId, exactToNumber(qty, 'A quantity')],
     );
   }
+}
+
+/** The same where nothing has moved: at any news of a delivery, the tills read anew what they can sell. */
+export function freeDelivered(call: LedgerCall, orderId: string): void {
+  keepDelivered(call, orderId);
+  const [latest] = followersOf(call, 'delivery_challan', orderId);
+  if (latest) publishChange(call, 'delivery_challan', 'UPDATE', latest.id);
 }
 
 interface Carried {

@@ -97,6 +97,7 @@ export function installPull(shell: Shell, Line = globalThis.EventSource): PullFu
   async function goRound(own: Task, onStatus?: (message: string) => void): Promise<number> {
     let total = 0;
     const stockChanges = countStockChanges(D);
+    const differed = D.items.some(differsFromServer);
     do {
       own.isAskedAgain = false;
       // A book that is still being read would replace what arrived. It pulls when it is open.
@@ -104,7 +105,8 @@ export function installPull(shell: Shell, Line = globalThis.EventSource): PullFu
       total += await pullOnce(onStatus);
     } while (own.isAskedAgain);
     // The counter may have read the server's stock in between: nobody can tell then which changes were in it already.
-    const isUnsure = countStockChanges(D) !== stockChanges || (total > 0 && D.items.some(differsFromServer));
+    const isUnsure =
+      countStockChanges(D) !== stockChanges || (total > 0 && (differed || D.items.some(differsFromServer)));
     // The stock may be that of another location: the till's was changed without a connection, perhaps on an earlier page.
     const hasMoved = (D.warehouses ?? []).length > 1 && COUNTER_STOCK_STATE.counterStockPlace !== shell.tillLocation();
     if (own.owner.holds() && (isUnsure || hasMoved)) callIfThere('refreshStockAfterPull');
@@ -245,8 +247,9 @@ export function installPull(shell: Shell, Line = globalThis.EventSource): PullFu
 
 const differsFromServer = ({ s, fed }: StockItem) => fed !== undefined && s !== fed && onHand(s) !== onHand(fed);
 
-const countStockChanges = ({ adjustments, openingStock, stockMoves }: ShellBook): number =>
-  [adjustments, openingStock, stockMoves].reduce((sum, list) => sum + (list?.length ?? 0), 0);
+/** What has left with an order moves nothing in this book until its invoice comes, but the server knows that it is gone. */
+const countStockChanges = ({ adjustments, openingStock, stockMoves, gdns }: ShellBook): number =>
+  [adjustments, openingStock, stockMoves, gdns].reduce((sum, list) => sum + (list?.length ?? 0), 0);
 
 /** True also when one of the places doesn't answer: books that nobody sees would be mixed with those of the server. */
 function holdsBook({ bookIsOpen, bookIsEmpty, platform }: Shell): boolean {
