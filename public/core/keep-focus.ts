@@ -59,12 +59,14 @@ const ownName = (control: Element) => {
   return names.length > 0 ? control.localName + names.join('') : '';
 };
 
+const WRAPS = '.voice-wrap, .date-field';
+
 /** By the names of the element and of all around it: the second button of a row has a row of its own name. */
 function wayTo(element: Element, host: Element): string {
   const own = element.localName + namesOf(element).join('');
-  const parent = element.parentElement;
-  // A field that has just been drawn has no microphone yet, and nothing around it.
-  if (parent?.matches('.voice-wrap'))
-    return parent.parentElement === host ? own : `${wayTo(parent.parentElement ?? host, host)} ${own}`;
-  return parent && parent !== host ? `${wayTo(parent, host)} > ${own}` : own;
+  let parent = element.parentElement;
+  // A field that has just been drawn has no microphone and no words over it yet, and nothing around it.
+  const isWrapped = parent?.matches(WRAPS);
+  while (parent?.matches(WRAPS)) parent = parent.parentElement;
+  return parent && parent !== host ? `${wayTo(parent, host)} ${isWrapped ? '' : '> '}${own}` : own;
 }
