@@ -457,9 +457,16 @@ test('who was at work is paid in spite of unpaid leave, and leave is taken back 
   const free = await leave('2026-03-05', '1');
   await worked(owner, employee_id, '2026-03-03');
   await worked(owner, employee_id, '2026-03-04');
-  const run = await calculate(owner);
+  let run = await calculate(owner);
   expect(run.gross_minor).toBe('2950000');
 
+  const soon = await leave('2026-03-06', '1');
+  const early = await calculate(owner);
+  await owner.post(`/payroll/runs/${early.id}/approve`, {});
+  await owner.post(`${soon}/cancel`, {});
+  const posted = owner.post(`/payroll/runs/${early.id}/post`, {});
+  await expect(posted, 'he would lose a day').rejects.toMatchObject({ code: 'WAGES_CHANGED' });
+  run = await calculate(owner);
   await owner.post(`/payroll/runs/${run.id}/approve`, {});
   await owner.post(`/payroll/runs/${run.id}/post`, {});
   await expect(owner.post(`${free}/cancel`, {})).rejects.toMatchObject({ code: 'PAYROLL_POSTED' });

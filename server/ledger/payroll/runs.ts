@@ -218,29 +218,34 @@ function recoveries(
   });
 }
 
+/** Refuses wages that come to something else by now: the day of a leave may have been put right since they were calculated. */
+function needPresentWages(call: Call, run: SqlRow, amounts: readonly string[]): void {
+  const [start, end, payday] = [run.period_start, run.period_end, run.payment_date].map(String) as [
+    string,
+    string,
+    string,
+  ];
+  const figures = (slip: object) => ['employee_id', ...amounts].map((name) => String(Reflect.get(slip, name)));
+  const now = paySlips(call, { start, end, payday }).map((slip) => figures({ ...slip, ...slip.amounts }));
+  const slips = call.book.all('SELECT * FROM server_payslips WHERE run_id = ? ORDER BY rowid', [run.id ?? null]);
+  if (String(now) === String(slips.map(figures))) return;
+  refuse(
+    409,
+    'WAGES_CHANGED',
+    'Pay, attendance, leave, advances or tax changed since these wages were calculated. Calculate them again.',
+  );
+}
+
 export function approveRun(call: Call, id: string): void {
-  const { status, run_no, ...run } = findRun(call, id);
+  const run = findRun(call, id);
+  const { status, run_no } = run;
   if (status === 'approved') return;
   if (status !== 'calculated')
     refuse(409, 'RUN_STATUS', [
       '{number} is {status}, so there is nothing to approve.',
       { number: String(run_no), status: [String(status)] },
     ]);
-  const [start, end, payday] = [run.period_start, run.period_end, run.payment_date].map(String) as [
-    string,
-    string,
-    string,
-  ];
-  const figures = (slip: object) => ['employee_id', ...SLIP_AMOUNTS].map((name) => String(Reflect.get(slip, name)));
-  const now = paySlips(call, { start, end, payday }).map((slip) => figures({ ...slip, ...slip.amounts }));
-  const then = call.book.all('SELECT * FROM server_payslips WHERE run_id = ? ORDER BY rowid', [id]).map(figures);
-  if (String(now) !== String(then)) {
-    refuse(
-      409,
-      'WAGES_CHANGED',
-      'Pay, attendance, leave, advances or tax changed since these wages were calculated. Calculate them again.',
-    );
-  }
+  needPresentWages(call, run, SLIP_AMOUNTS);
   setStatus(call, id, 'approved');
   trail(call, id, 'approve');
 }
@@ -262,6 +267,8 @@ export function postRun(call: Call, id: string): void {
       { date },
     ]);
   }
+  // Leave may have been taken back since the approval. Advances are looked at below, one by one.
+  needPresentWages(call, run, ['gross_minor']);
   for (const slip of book.all('SELECT * FROM server_payslips WHERE run_id = ?', [id])) {
     const recovered = BigInt(Number(slip.advances_recovered_minor));
     const pay = recovered + BigInt(Number(slip.net_pay_minor));
