@@ -17,6 +17,21 @@ export function fiscalTime(now: Date | number, timeZone: string = globalThis.__Z
   return new Intl.DateTimeFormat('en-GB', { hour: '2-digit', minute: '2-digit', timeZone }).format(now);
 }
 
+/** What the business's clock shows at a moment, as a field for day and time has it: "2027-01-04T10:00". */
+export const fiscalClock = (moment: Date | number): string => `${fiscalToday(moment)}T${fiscalTime(moment)}`;
+
+/** By how many minutes this clock is ahead of UTC then. */
+export const fiscalOffset = (moment = Date.now()): number =>
+  Date.parse(`${fiscalClock(moment)}Z`) / MINUTE_MS - Math.floor(moment / MINUTE_MS);
+
+/** The moment at which the business's clock shows this. Of an hour that comes twice in autumn, one of the two. */
+export function fiscalInstant(clock: string): Date {
+  const wanted = Date.parse(`${clock}Z`);
+  // The clock may be changed between the first guess and the moment itself.
+  const guess = wanted - fiscalOffset(wanted) * MINUTE_MS;
+  return new Date(wanted - fiscalOffset(guess) * MINUTE_MS);
+}
+
 /** A moment as people read it in the business's calendar and on its clock. */
 export const fiscalMoment = (now: Date | number = Date.now()): string =>
   `${fmt.date(fiscalToday(now))} ${fiscalTime(now)}`;

@@ -1,5 +1,5 @@
 import { expect } from 'vitest';
-import { test } from './harness.ts';
+import { businessDay, test } from './harness.ts';
 import { cutFirstAnswer } from './lost-answers.ts';
 
 test('a visit is booked, kept, and becomes a job that is invoiced once though answers are lost', async ({ shop }) => {
@@ -9,7 +9,8 @@ test('a visit is booked, kept, and becomes a job that is invoiced once though an
   await owner.post('/customers', { name: 'Ayesha' });
   await owner.post('/customers', { name: 'Bilal', phone: '0321-7654321' });
   await owner.post('/services', { name: 'Haircut', price: '1500', duration_minutes: 45, taxable: false });
-  const page = await shop.open({ timeZone: 'Asia/Karachi' });
+  // The owner is on a journey: the times are those of the shop all the same.
+  const page = await shop.open({ timeZone: 'Europe/London' });
   const screen = page.locator('.page.on');
   const dialog = page.getByRole('dialog').first();
   const press = (name: string) => dialog.getByRole('button', { name, exact: true }).click();
@@ -40,32 +41,28 @@ test('a visit is booked, kept, and becomes a job that is invoiced once though an
   await dialog.getByLabel('Staff member').selectOption({ label: 'Sana' });
   await dialog.getByLabel('Service').selectOption({ label: 'Haircut' });
   expect(await dialog.getByLabel('Duration in minutes').inputValue()).toBe('45');
-  const start = dialog.getByLabel('Start time with UTC offset', { exact: true });
-  const day = new Date().toISOString().slice(0, 10);
-  await start.fill(`${day}T15:00`);
+  const day = businessDay();
+  await dialog.getByLabel('Start time').fill(`${day}T15:00`);
   await press('Review action');
   await dialog.getByText('A customer of this name is there already.').waitFor();
   await dialog.getByLabel('Phone').fill('+92 321 7654321');
   await press('Review action');
   await dialog.getByText('Bilal has this telephone already.').waitFor();
   await dialog.getByLabel('Phone').fill('0300 1234567');
-  await press('Review action');
-  await dialog.getByText('Enter a date and time with Z or an explicit UTC offset.').waitFor();
-  await dialog.locator('[type="datetime-local"]').fill(`${day}T15:00`);
-  expect(await start.inputValue()).toBe(`${day}T15:00:00+05:00`);
   const bookings = await cutFirstAnswer(page, '**/api/appointments');
   await saveTwice();
   expect(new Set(bookings).size).toBe(1);
 
-  await screen.getByText('10:00 → 10:45 UTC').waitFor();
+  await screen.getByText('03:00 PM → 03:45 PM').waitFor();
+  expect(await owner.get('/appointments')).toMatchObject([{ starts_at: `${day}T10:00:00.000Z` }]);
   const added = { name: 'Ayesha', phone: '0300 1234567' };
   expect(await owner.get('/customers')).toMatchObject([{ phone: null }, added, { name: 'Bilal' }]);
   await screen.getByRole('button', { name: 'Open booking' }).click();
   await press('Reschedule booking');
-  await dialog.locator('[data-fills="starts_at"]').fill(`${day}T16:00`);
-  expect(await dialog.locator('[data-fills="ends_at"]').inputValue()).toBe(`${day}T16:45`);
+  await dialog.getByLabel('Start time').fill(`${day}T16:00`);
+  expect(await dialog.getByLabel('End time').inputValue()).toBe(`${day}T16:45`);
   await confirm();
-  await screen.getByText('11:00 → 11:45 UTC').waitFor();
+  await screen.getByText('04:00 PM → 04:45 PM').waitFor();
   // Two dialogs later the focus is where the person began.
   await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe('Open booking');
 

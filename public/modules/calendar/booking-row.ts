@@ -2,6 +2,7 @@ import { timestamp } from '../../components/operations/instant.ts';
 import type { TrustedMarkup } from '../../core/markup.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { isDocumentId } from '../../services/document-identity.ts';
+import { fiscalClock } from '../../services/fiscal-date.ts';
 import {
   type Fields,
   type FieldsRead,
@@ -40,16 +41,13 @@ export const readCalendar = (answer: unknown): readonly Booking[] =>
 export const readStaff = (answer: unknown): readonly StaffMember[] =>
   readRows(must(isList, NO_STAFF)(answer), recordOf(STAFF, NO_STAFF));
 
-/** From when to when, by the clock of whoever reads it and in UTC, by which the staff's hours go. */
-export function timesMarkup({ starts_at, ends_at }: Fields): TrustedMarkup {
-  const [start, end] = [String(starts_at), String(ends_at)];
-  return safeHtml(
-    html`<span data-no-i18n>${timesText(start, end)}</span> <small class="muted" dir="ltr" data-no-i18n>${start.slice(11, 16)} → ${end.slice(11, 16)} UTC</small>`,
-  );
-}
+/** From when to when. */
+export const timesMarkup = ({ starts_at, ends_at }: Fields): TrustedMarkup =>
+  safeHtml(html`<span data-no-i18n>${timesText(String(starts_at), String(ends_at))}</span>`);
 
-/** The times stay in their order behind an Urdu date, too: the end read as the beginning. */
-export function timesText(start: string, end: string): string {
+/** By the clock of the business. The times stay in their order behind an Urdu date, too: the end read as the beginning. */
+export function timesText(starts: string, ends: string): string {
+  const [start = '', end = ''] = [starts, ends].map((moment) => fiscalClock(Date.parse(moment)));
   const isOneDay = fmt.date(start) === fmt.date(end);
   return `${fmt.date(start)} \u2066${fmt.time(start)} → ${(isOneDay ? fmt.time : fmt.moment)(end)}\u2069`;
 }

@@ -1,11 +1,12 @@
 import { choicesOf, recordChoice } from '../../components/choices.ts';
 import { operationalPartyPicker } from '../../components/operations/customer-field.ts';
-import { instantField, START, serveInstants, timestamp } from '../../components/operations/instant.ts';
+import { momentField, momentOf } from '../../components/operations/instant.ts';
 import { namesIn, operationField, reviewedOperationForm } from '../../components/operations/operation-form.ts';
 import type { Page } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { checked } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
+import { fiscalClock } from '../../services/fiscal-date.ts';
 import { readServiceRecord } from '../../services/service-record-contract.ts';
 import { fieldsOf } from '../../services/values/answer-reading.ts';
 import type { StaffMember } from './booking-row.ts';
@@ -32,11 +33,10 @@ export async function newBooking(
         ${safeHtml(recordChoice('staff_id', 'Staff member', staff, { none: 'Choose staff', isRequired: true, ...onlyOne }))}
         ${safeHtml(recordChoice('service_id', 'Service', services, { none: 'Choose service', isRequired: true }))}
         ${safeHtml(operationField('Duration in minutes', html`<input type="number" name="duration_minutes" required min="1" max="1440" step="1">`))}
-        ${safeHtml(instantField('starts_at', START))}
+        ${safeHtml(momentField('starts_at', 'Start time'))}
       </div>
       ${safeHtml(operationField('Notes', html`<textarea name="notes" rows="2" maxlength="2000" dir="auto"></textarea>`))}`,
     ready(form) {
-      serveInstants(form);
       part<HTMLSelectElement>(form, '[name="service_id"]').addEventListener('change', ({ target }) => {
         const chosen = services.find(({ id }) => id === (target as HTMLSelectElement).value);
         part<HTMLInputElement>(form, '[name="duration_minutes"]').value = String(chosen?.duration_minutes ?? '');
@@ -46,7 +46,7 @@ export async function newBooking(
       ...customer.chosenIn(typed),
       staff_id: String(typed.get('staff_id')),
       service_id: String(typed.get('service_id')),
-      starts_at: checked('starts_at', () => timestamp(typed.get('starts_at'))),
+      starts_at: checked('starts_at', () => momentOf(typed.get('starts_at'))),
       duration_minutes: Number(typed.get('duration_minutes')),
       notes: String(typed.get('notes')).trim(),
     }),
@@ -54,7 +54,7 @@ export async function newBooking(
     knownBy: 2,
     describe: ({ staff_id, service_id, starts_at, duration_minutes: minutes, ...others }) => [
       [staffName(staff_id), customer.nameOf(others), serviceName(service_id)].join(' · '),
-      ['{start} · {minutes} minutes', { start: fmt.moment(starts_at), minutes }],
+      ['{start} · {minutes} minutes', { start: fmt.moment(fiscalClock(Date.parse(starts_at))), minutes }],
       'Save booking only; working hours and double-booking rules apply. No charge is posted.',
     ],
     async verify(answer, { body }) {

@@ -1,5 +1,5 @@
 import { actionButton } from '../../components/actions.ts';
-import { END, instantField, keepLength, START, serveInstants, timestamp } from '../../components/operations/instant.ts';
+import { keepLength, momentField, momentOf } from '../../components/operations/instant.ts';
 import { reviewedOperationForm } from '../../components/operations/operation-form.ts';
 import type { Page } from '../../components/page.ts';
 import type { Permits } from '../../components/permissions.ts';
@@ -120,20 +120,17 @@ function takeStep(
     });
   }
   if (path === 'reschedule') {
-    const momentIn = (typed: FormData, name: string) => checked(name, () => timestamp(typed.get(name)));
+    const momentIn = (typed: FormData, name: string) => checked(name, () => momentOf(typed.get(name)));
     return reviewedOperationForm(page.dialog(), {
       ...form,
       method: 'PATCH',
       title: 'Reschedule booking',
       knownBy: 2,
       fields: html`<div class="grid2">
-        ${safeHtml(instantField('starts_at', START, booking.starts_at))}
-        ${safeHtml(instantField('ends_at', END, booking.ends_at))}
+        ${safeHtml(momentField('starts_at', 'Start time', booking.starts_at))}
+        ${safeHtml(momentField('ends_at', 'End time', booking.ends_at))}
       </div>`,
-      ready(form) {
-        serveInstants(form);
-        keepLength(form, ['starts_at', 'ends_at']);
-      },
+      ready: (form) => keepLength(form, ['starts_at', 'ends_at']),
       body: (typed) => ({
         expected_revision,
         starts_at: momentIn(typed, 'starts_at'),

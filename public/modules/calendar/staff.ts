@@ -8,10 +8,11 @@ import {
 import type { Page } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
-import { fmt, html } from '../../core.ts';
+import { html } from '../../core.ts';
 import { isDocumentId } from '../../services/document-identity.ts';
 import { fieldsOf, isList, must } from '../../services/values/answer-reading.ts';
 import type { StaffMember } from './booking-row.ts';
+import { type Slot, toBusinessWeek, toServerWeek } from './working-week.ts';
 
 /** Adds somebody who takes bookings. They need no account here. */
 export function newStaffMember(page: Page, saved: () => unknown): Promise<void> {
@@ -40,7 +41,6 @@ export function newStaffMember(page: Page, saved: () => unknown): Promise<void> 
 const WEEKDAYS = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'];
 
 type Shift = { weekday: string; starts_time: string; ends_time: string };
-type Slot = { readonly weekday: number; readonly starts_time: string; readonly ends_time: string };
 
 const NEW_SHIFT: Shift = { weekday: '1', starts_time: '09:00', ends_time: '17:00' };
 
@@ -56,7 +56,8 @@ export async function openWorkingHours(
   const key = `availability:${id}`;
   const path = `/staff/${id}/availability`;
   const readSlots = must(isList, 'Working hours is unavailable. Reopen this screen.');
-  const slots = heldBody<{ readonly slots: readonly Slot[] }>(key)?.slots ?? readSlots(await dialog.get(path));
+  const slots =
+    heldBody<{ readonly slots: readonly Slot[] }>(key)?.slots ?? readSlots(await dialog.get(path)).map(readSlot);
   let shifts: ReturnType<typeof lineEditor<Shift>>;
   const draft = await keepOperation({ key, path }, () => shifts.all());
 
@@ -66,7 +67,7 @@ export async function openWorkingHours(
     method: 'PUT',
     path,
     draft,
-    terms: html`<p>${ownText(name)} · ${inMarkup('UTC. Empty hours mean unrestricted booking.')}</p>`,
+    terms: html`<p>${ownText(name)} · ${inMarkup('Empty hours mean unrestricted booking.')}</p>`,
     fields: html`<div data-shifts></div>
       <button type="button" class="btn" data-add>${inMarkup('Add shift')}</button>`,
     ready(form) {
@@ -79,27 +80,29 @@ export async function openWorkingHours(
             isBrief: true,
             choices: () => WEEKDAYS.map((day, at) => [String(at), say(day)] as const),
           },
-          { label: 'Start time (UTC)', field: 'starts_time', isTime: true },
-          { label: 'End time (UTC)', field: 'ends_time', isTime: true },
-          { label: 'By this device’s clock', show: hereOf },
+          { label: 'Start time', field: 'starts_time', isTime: true },
+          { label: 'End time', field: 'ends_time', isTime: true },
         ],
-        lines: draft.before?.lines ?? slots.map(shiftOf),
+        lines: draft.before?.lines ?? toBusinessWeek(slots).map(shiftOf),
         remove: 'Remove shift',
       });
       part(form, '[data-add]').addEventListener('click', () => shifts.add(NEW_SHIFT));
     },
-    body: () => ({
-      slots: shifts.all().map(({ weekday, starts_time, ends_time }) => ({
-        weekday: Number(weekday),
-        starts_time: `${starts_time}:00`,
-        ends_time: `${ends_time}:00`,
-      })),
-    }),
+    body() {
+      const week = shifts.all().map((shift) => ({ ...shift, weekday: Number(shift.weekday) }));
+      const isOver = ({ starts_time, ends_time }: Slot) => ends_time !== '00:00' && ends_time <= starts_time;
+      if (week.some(isOver)) throw new Error('A shift ends after it starts. One over midnight is two shifts.');
+      const inSeconds = (slot: Slot) => ({
+        weekday: slot.weekday,
+        starts_time: `${slot.starts_time}:00`,
+        ends_time: `${slot.ends_time}:00`,
+      });
+      return { slots: toServerWeek(week).map(inSeconds) };
+    },
     describe: ({ slots: week }) => [
-      `${name} · UTC`,
-      ...week.map(
-        ({ weekday, starts_time, ends_time }) =>
-          `${say(WEEKDAYS[weekday] ?? '')} ${starts_time.slice(0, 5)} → ${ends_time.slice(0, 5)}`,
+      name,
+      ...toBusinessWeek(week).map(
+        ({ weekday, starts_time, ends_time }) => `${say(WEEKDAYS[weekday] ?? '')} ${starts_time} → ${ends_time}`,
       ),
       ...(week.length === 0 ? ['No working-hour restriction. Existing bookings remain unchanged.'] : []),
     ],
@@ -109,15 +112,9 @@ export async function openWorkingHours(
   });
 }
 
-function shiftOf(slot: unknown): Shift {
-  const { weekday, starts_time, ends_time } = fieldsOf(slot);
-  return {
-    weekday: String(weekday),
-    starts_time: String(starts_time).slice(0, 5),
-    ends_time: String(ends_time).slice(0, 5),
-  };
+function readSlot(answer: unknown): Slot {
+  const { weekday, starts_time, ends_time } = fieldsOf(answer);
+  return { weekday: Number(weekday), starts_time: String(starts_time), ends_time: String(ends_time) };
 }
 
-/** Nobody has to work out by how much UTC differs. */
-const hereOf = ({ starts_time, ends_time }: Shift) =>
-  [starts_time, ends_time].map((time) => fmt.time(`${new Date().toISOString().slice(0, 10)}T${time}:00Z`)).join(' → ');
+const shiftOf = ({ weekday, ...times }: Slot): Shift => ({ weekday: String(weekday), ...times });
