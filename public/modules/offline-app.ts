@@ -131,6 +131,7 @@ import { installReversals } from './offline-app/registers/reversals.ts';
 import { installAssetPage } from './offline-app/reports/asset-page.ts';
 import { installBoardPackPage } from './offline-app/reports/board-pack-page.ts';
 import { installPayrollPage } from './offline-app/reports/payroll-page.ts';
+import { installProductionPage } from './offline-app/reports/production-page.ts';
 import { installReportHub } from './offline-app/reports/report-hub.ts';
 import { installReportNeeds } from './offline-app/reports/report-needs.ts';
 import { installReportScreen } from './offline-app/reports/report-screen.ts';
@@ -247,6 +248,7 @@ const SECTIONS: readonly Section[] = [
   installReportScreen,
   installBoardPackPage,
   installStockRegisters,
+  installProductionPage,
   installAssetPage,
   installPayrollPage,
   installEntryForms,

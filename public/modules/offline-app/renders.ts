@@ -59,7 +59,7 @@ export const SHELL_PAGES: Readonly<Record<string, ShellPage>> = {
   stock: { draws: [['renderStock']], asks: [['refreshCounterStock'], ['refreshServerStockValuation']] },
   grn: { draws: [['renderGRN']] },
   gdn: { draws: [['renderGDN']] },
-  wip: { draws: [['renderWIP']] },
+  wip: { draws: [['renderWIP']], redraw: 'server', asks: [['askForProduction']] },
   invoices: { draws: [['renderTxn', 'invoices']] },
   bills: { draws: [['renderTxn', 'bills']] },
   payments: { draws: [['renderTxn', 'payments']] },

@@ -186,7 +186,7 @@ export const registers = () =>
     page(
       'wip',
       { title: 'Production & WIP', subtitle: 'Raw Material → Work in Process → Finished Goods' },
-      table('wipTable', 'Order', 'Product', num('Planned'), num('Done'), 'Stage', num('WIP value')),
+      register('wipTable', 'Order', 'Product', 'Stage', num('Planned'), num('Done'), num('Cost so far')),
     ),
     page(
       'invoices',

@@ -1,7 +1,6 @@
 import { writeRows } from '../../../core/long-list.ts';
-import { html, safeHtml } from '../../../core/markup.ts';
+import { html } from '../../../core/markup.ts';
 import { inMarkup, ownText, say } from '../../../core/phrases.ts';
-import { write } from '../../../core/write-list.ts';
 import { isLive } from '../../../services/reports/device-documents.ts';
 import { amountsIn } from '../../../services/reports/report.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
@@ -10,11 +9,10 @@ import type { BookDocument } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 import { figureCells } from '../figure-cells.ts';
 
-/** The notes of goods that came in and went out, and where unfinished goods are found. */
+/** The notes of goods that came in and went out. */
 export interface StockRegisterFunctions {
   renderGRN(): void;
   renderGDN(): void;
-  renderWIP(): void;
 }
 
 declare module '../context.ts' {
@@ -81,20 +79,6 @@ export function installStockRegisters(shell: Shell): StockRegisterFunctions {
         }),
       );
       draw('gdnTable', notes, 'No goods dispatch notes yet.');
-    },
-
-    renderWIP() {
-      const isOn = shell.moduleIsEnabled('manufacturing');
-      const text = isOn
-        ? 'Work in progress is tracked on production orders in Manufacturing.'
-        : 'Work in progress is tracked in Manufacturing, which is not turned on for this business.';
-      const way = isOn
-        ? html`<button type="button" class="btn" data-go="mfg">${inMarkup('Open Manufacturing')}</button>`
-        : '';
-      write(
-        $('#wipTable tbody'),
-        html`<tr><td colspan="${COLUMNS}" class="mt">${inMarkup(text)} ${safeHtml(way)}</td></tr>`,
-      );
     },
   };
 }
