@@ -2,7 +2,7 @@ import { element } from '../../../core/element.ts';
 import { writeRows } from '../../../core/long-list.ts';
 import { html } from '../../../core/markup.ts';
 import { inMarkup, ownText, say, tell } from '../../../core/phrases.ts';
-import { assetSchedule, assetTotals, ownedAssets } from '../../../services/reports/registers.ts';
+import { type AssetTotal, assetSchedule, assetTotals, ownedAssets } from '../../../services/reports/registers.ts';
 import { amountsIn } from '../../../services/reports/report.ts';
 import type { ReportRow } from '../../../shared/drawn-report.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
@@ -10,7 +10,7 @@ import type { FixedAsset } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 import { figureCells } from '../figure-cells.ts';
 
-/** What the business owns: the register, and above it what the books say of all of it. */
+/** What the business owns, and what all of it comes to. */
 export interface AssetPageFunctions {
   renderAssets(): void;
 }
@@ -22,6 +22,8 @@ declare module '../context.ts' {
 const COST = '1500';
 const WRITTEN_OFF = '1590';
 const COLUMNS = 8;
+/** The register says what there is; what was paid for it is posted apart. */
+const UNPOSTED = 'What was paid for an asset is posted on its own, to Fixed Assets.';
 const AMOUNTS = ['Cost', 'Acc. Dep'];
 
 export function installAssetPage(shell: Shell): AssetPageFunctions {
@@ -52,13 +54,13 @@ export function installAssetPage(shell: Shell): AssetPageFunctions {
     return html`<tr class="total"><td colspan="4">${label}</td>${figureCells(others.slice(0, -1), AMOUNTS)}<td></td></tr>`;
   }
 
-  /** Gives what the register is worth after depreciation, or why that can't be compared with the ledger. */
-  function drawRegister(): bigint | string {
+  /** Gives what the register comes to, or why nobody can say. */
+  function drawRegister(): readonly AssetTotal[] | string {
     const body = $('#faTable tbody');
     const assets = ownedAssets(D.assets);
     if (assets.length === 0) {
       writeRows(body, [shell.noRows(COLUMNS, say('No fixed assets yet.'))], String);
-      return 0n;
+      return assetTotals([], S.cur);
     }
     try {
       const totals = assetTotals(assets, S.cur);
@@ -69,8 +71,7 @@ export function installAssetPage(shell: Shell): AssetPageFunctions {
         ({ row, asset }) => (asset ? assetMarkup(row, asset) : totalMarkup(row)),
         { textOf: ({ row }) => row.c.join(' ') },
       );
-      if (totals.some(({ currency }) => currency !== S.cur)) return 'Unavailable';
-      return totals.reduce((sum, { cost, written }) => sum + cost - written, 0n);
+      return totals;
     } catch (error) {
       const reason = reasonOf(error, 'Unavailable');
       writeRows(body, [shell.noRows(COLUMNS, say(reason))], String);
@@ -88,27 +89,34 @@ export function installAssetPage(shell: Shell): AssetPageFunctions {
 
   return {
     renderAssets() {
-      const worth = drawRegister();
-      const ledger = inLedger();
-      const { plain } = amountsIn(S.cur);
+      const totals = drawRegister();
+      const isKnown = typeof totals !== 'string';
+      const isHome = isKnown && totals.every(({ currency }) => currency === S.cur);
+      /** Nothing is converted: each currency has its own sum. */
+      const sumOf = (amount: (total: AssetTotal) => bigint) =>
+        isKnown
+          ? totals
+              .map((total) => (isHome ? '' : `${total.currency} `) + amountsIn(total.currency).plain(amount(total)))
+              .join(' · ')
+          : say('Unavailable');
       const figures = {
-        faCost: ledger && plain(ledger.cost),
-        faAcc: ledger && plain(ledger.written),
-        faNbv: ledger && plain(ledger.cost - ledger.written),
+        faCost: sumOf(({ cost }) => cost),
+        faAcc: sumOf(({ written }) => written),
+        faNbv: sumOf(({ cost, written }) => cost - written),
         faCount: String(ownedAssets(D.assets).length),
       };
       for (const [id, figure] of Object.entries(figures)) {
         const place = $(`#${id}`);
-        if (place) place.textContent = figure ?? say('Unavailable');
+        if (place) place.textContent = figure;
       }
 
       const note = noteBelow();
-      const gap = typeof worth === 'bigint' && ledger ? worth - (ledger.cost - ledger.written) : 0n;
-      if (typeof worth === 'string') tell(note, worth);
+      const ledger = inLedger();
+      const worth = isHome ? totals.reduce((sum, { cost, written }) => sum + cost - written, 0n) : undefined;
+      const gap = worth !== undefined && ledger ? worth - (ledger.cost - ledger.written) : 0n;
+      if (!isKnown) tell(note, totals);
       else if (gap === 0n) note?.replaceChildren();
-      else {
-        tell(note, 'The register differs from the ledger by', `${plain(gap)}.`, 'The cards show the ledger.');
-      }
+      else tell(note, 'The register differs from the ledger by', `${amountsIn(S.cur).plain(gap)}.`, UNPOSTED);
       if (note) note.hidden = !note.textContent;
     },
   };
