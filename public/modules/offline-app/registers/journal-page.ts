@@ -29,6 +29,24 @@ const MORE = 25;
 /** One question for each would take several times as long. */
 const READ_TOGETHER = 25;
 
+/** By what the server and this device call what posted an entry. */
+const SOURCES: Readonly<Record<string, string>> = {
+  sale: 'Sale',
+  purchase: 'Purchase',
+  expense: 'Expense',
+  payment: 'Payment',
+  return: 'Return',
+  refund: 'Refund',
+  reversal: 'Reversal',
+  opening_balance: 'Opening balance',
+  stock_adjustment: 'Stock adjustment',
+  stock_transfer: 'Stock transfer',
+};
+
+/** What somebody wrote about it, or else what it was. */
+const aboutMarkup = ({ memo, sourceType }: JournalEntry) =>
+  memo ? ownText(sayNote(memo)) : inMarkup(SOURCES[String(sourceType)] ?? 'Journal entry');
+
 export function installJournalPage(shell: Shell): JournalPageFunctions {
   const { $, S } = shell;
   let shown = MORE;
@@ -48,11 +66,12 @@ export function installJournalPage(shell: Shell): JournalPageFunctions {
   const textOf = ({ date, reference, memo }: JournalEntry) =>
     `${reference ?? ''} ${memo ?? ''} ${sayNote(memo)} ${date}`;
 
-  function rowMarkup({ entryId, date, reference, memo, debitMinor, creditMinor }: JournalEntry): string {
+  function rowMarkup(entry: JournalEntry): string {
+    const { entryId, date, reference, debitMinor, creditMinor } = entry;
     return html`<tr>
       <td><button type="button" class="link" data-entry="${entryId}"><b>${ownText(sayNote(reference) || NONE)}</b></button>
         <br><small>${shell.dailyDate(date)}</small></td>
-      <td>${ownText(sayNote(memo) || NONE)}</td>
+      <td>${aboutMarkup(entry)}</td>
       <td class="num" dir="ltr" data-no-i18n>${amount(debitMinor)}</td>
       <td class="num" dir="ltr" data-no-i18n>${amount(creditMinor)}</td>
     </tr>`;
@@ -64,14 +83,14 @@ export function installJournalPage(shell: Shell): JournalPageFunctions {
     sourceType && sourceId ? `${sourceType}:${sourceId}` : String(entryId);
 
   function itemMarkup(entry: JournalEntry): string {
-    const { date, reference, memo, debitMinor, creditMinor } = entry;
+    const { date, reference, debitMinor } = entry;
     const isOpen = opened.has(keyOf(entry));
-    const figures = { currency: S.cur, debit: amount(debitMinor), credit: amount(creditMinor) };
     return html`<div class="mobile-journal">
       <button type="button" data-journal="${keyOf(entry)}" aria-expanded="${isOpen}">
         <span><b>${reference ? ownText(sayNote(reference)) : inMarkup('Journal entry')}</b>
-          <small>${shell.dailyDate(date)} · ${inMarkup(['{currency} · Debit {debit} · Credit {credit}', figures])}</small>
-          <small>${memo ? ownText(sayNote(memo)) : inMarkup('View affected accounts')}</small></span>
+          <small>${aboutMarkup(entry)}</small>
+          <small>${shell.dailyDate(date)}</small></span>
+        <b class="num">${amount(debitMinor)}</b>
       </button>
       ${safeHtml(isOpen ? html`<div class="mobile-journal-lines">${safeHtml(linesMarkup(String(entry.entryId)))}</div>` : '')}
     </div>`;
@@ -150,10 +169,7 @@ export function installJournalPage(shell: Shell): JournalPageFunctions {
         return;
       }
       const ids = shell.canonicalRead().journalEntryIds();
-      tell($('#jvSub'), [
-        ids.length === 1 ? '{count} entry · append-only' : '{count} entries · append-only',
-        { count: ids.length },
-      ]);
+      tell($('#jvSub'), [ids.length === 1 ? '{count} entry' : '{count} entries', { count: ids.length }]);
       if (ids.length === 0) {
         drawNone(EMPTY);
         return;
