@@ -73,6 +73,15 @@ export const rowAction = (name: string, label: Phrase, look: Omit<ActionLook, 'i
 export const rowActions = (...buttons: readonly string[]): TrustedMarkup =>
   safeHtml(html`<div class="row-actions">${safeHtml(buttons.join(''))}</div>`);
 
+/** What is done more rarely than the buttons beside it. It opens below them, so that each keeps its words. */
+export const moreActions = (...buttons: readonly string[]): string => moreMarkup('btn', buttons);
+
+/** As `moreActions`, for a record's row. */
+export const moreRowActions = (...buttons: readonly string[]): string => moreMarkup('mini-btn', buttons);
+
+const moreMarkup = (kind: string, buttons: readonly string[]) =>
+  html`<details class="more-buttons"><summary class="${kind}">${inMarkup('More')}</summary>${safeHtml(buttons.join(''))}</details>`;
+
 function buttonMarkup(kind: string, name: string, label: Phrase, { icon, hint, isOff, id, posts }: ActionLook): string {
   const title = safeHtml(hint && html`title="${say(hint)}" aria-label="${say(hint)}"`);
   const off = safeHtml(

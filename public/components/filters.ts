@@ -18,6 +18,10 @@ export const filterBar = (...fields: readonly string[]): string =>
   // Nothing is lost when somebody leaves them.
   html`<form class="toolbar" role="search" data-no-draft>${safeHtml(fields.join(''))}</form>`;
 
+/** Those that few people need: they open below the others, and stand open while one of them is in use. */
+export const moreFilters = (...fields: readonly string[]): string =>
+  html`<details class="more-filters"><summary class="btn">${inMarkup('More filters')}</summary><div class="toolbar">${safeHtml(fields.join(''))}</div></details>`;
+
 /** Its name is `q`. */
 export const searchField = (label: string, hint: string, typed = ''): string =>
   html`<div class="search">${safeHtml(icons.search)}<input type="search" name="q" autocomplete="off" dir="auto"
@@ -56,6 +60,8 @@ export function watchFilters(toolbar: HTMLFormElement, changed: () => unknown): 
     field.value = left;
     // It is no longer offered.
     if (field.value !== left) field.value = value;
+    const fold = field.closest('details');
+    if (fold && field.value !== unusedValue(field)) fold.open = true;
   }
 
   const filters = () =>
@@ -81,3 +87,6 @@ export function watchFilters(toolbar: HTMLFormElement, changed: () => unknown): 
   });
   return filters;
 }
+
+const unusedValue = (field: HTMLInputElement | HTMLSelectElement) =>
+  field instanceof HTMLSelectElement ? field.options[0]?.value : '';

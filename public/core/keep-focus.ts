@@ -19,6 +19,8 @@ export function focusAgain(old: Element, before: Element, now: Element): void {
   if (at < 0) return;
   for (const control of [...controls.slice(at), ...controls.slice(0, at).reverse()]) {
     const same = finderOf(control, before)(now);
+    const fold = same?.closest('details');
+    if (fold && control.closest('details')?.open) fold.open = true;
     same?.focus({ preventScroll: true });
     if (same && same === document.activeElement) return;
   }

@@ -1,10 +1,9 @@
-import { actionButton, rowAction, rowActions, serveActions } from '../components/actions.ts';
+import { actionButton, moreRowActions, rowAction, rowActions, serveActions } from '../components/actions.ts';
 import { filterBar, filterChoice, watchFilters } from '../components/filters.ts';
 import { definePage, fromServer } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import { recordTable } from '../components/record-table.ts';
 import { type Listed, openRegister, type Register, unavailable } from '../components/register.ts';
-import { badge } from '../core/badge.ts';
 import { dateMarkup } from '../core/date-markup.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, ownText, say } from '../core/phrases.ts';
@@ -102,17 +101,18 @@ function totalsOf(assets: readonly FixedAssetRow[]): Readonly<Record<string, str
 }
 
 const TABLE = recordTable<FixedAssetRow>('Fixed Asset Register', [
-  { title: 'Code', cell: ({ asset_code }) => asset_code, isCode: true },
   {
     title: 'Asset',
-    cell: ({ name }) => name,
-    below: { title: 'Category', cell: ({ category }) => category || '—' },
+    cell: (asset) => safeHtml(html`${ownText(asset.name)} ${stateMarkup(asset)}`),
+    below: {
+      title: 'Code',
+      cell: ({ asset_code, category, purchase_date }) =>
+        safeHtml(html`${ownText([asset_code, category].filter(Boolean).join(' · '))} · ${dateMarkup(purchase_date)}`),
+    },
   },
-  { title: 'Purchased', cell: ({ purchase_date }) => dateMarkup(purchase_date) },
-  { title: 'Cost', cell: ({ cost, currency }) => fmt.money(cost, currency), isFigure: true },
   {
-    title: 'Accum. Dep.',
-    cell: ({ accumulated_depreciation, currency }) => fmt.money(accumulated_depreciation, currency),
+    title: 'Cost',
+    cell: ({ cost, currency }) => fmt.money(cost, currency),
     isFigure: true,
     below: {
       title: 'Monthly charge',
@@ -125,10 +125,15 @@ const TABLE = recordTable<FixedAssetRow>('Fixed Asset Register', [
     title: 'Book Value',
     cell: ({ book_value, currency }) => safeHtml(html`<b>${fmt.money(book_value, currency)}</b>`),
     isFigure: true,
+    below: {
+      title: 'Accum. Dep.',
+      cell: ({ accumulated_depreciation, currency }) => fmt.money(accumulated_depreciation, currency),
+      isFigure: true,
+    },
   },
-  { title: 'Status', cell: (asset) => stateMarkup(asset) },
   {
     title: 'Actions',
+    isCode: true,
     cell: ({ name, status, book_value, accumulated_depreciation }) =>
       status === 'active'
         ? rowActions(
@@ -137,24 +142,27 @@ const TABLE = recordTable<FixedAssetRow>('Fixed Asset Register', [
               isOff: !/^\d*\.?\d*[1-9]/.test(book_value),
               posts: '/fixed-assets/:id/depreciate',
             }),
-            rowAction('dispose', 'Dispose', {
-              hint: ['Dispose: {name}', { name }],
-              posts: '/fixed-assets/:id/dispose',
-            }),
-            // Once it was depreciated, that is taken back first.
-            /[1-9]/.test(accumulated_depreciation)
-              ? ''
-              : rowAction('remove', 'Remove', {
-                  hint: ['Remove: {name}', { name }],
-                  posts: '/fixed-assets/:id/dispose',
-                }),
+            moreRowActions(
+              rowAction('dispose', 'Dispose', {
+                hint: ['Dispose: {name}', { name }],
+                posts: '/fixed-assets/:id/dispose',
+              }),
+              // Once it was depreciated, that is taken back first.
+              /[1-9]/.test(accumulated_depreciation)
+                ? ''
+                : rowAction('remove', 'Remove', {
+                    hint: ['Remove: {name}', { name }],
+                    posts: '/fixed-assets/:id/dispose',
+                  }),
+            ),
           )
         : '',
   },
 ]);
 
+/** What is in use needs no word for it. */
 function stateMarkup({ status, disposal_date: date, disposal_entry_id: entry }: FixedAssetRow) {
-  if (status === 'active') return badge('Active', 'ok');
+  if (status === 'active') return '';
   const journal =
     entry && html`<a href="#/journal?id=${encodeURIComponent(entry)}">${inMarkup('Open disposal journal')}</a>`;
   return safeHtml(

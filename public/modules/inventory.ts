@@ -1,5 +1,12 @@
-import { actionButton, serveActions } from '../components/actions.ts';
-import { type Filters, filterBar, filterChoice, searchField, watchFilters } from '../components/filters.ts';
+import { actionButton, moreActions, serveActions } from '../components/actions.ts';
+import {
+  type Filters,
+  filterBar,
+  filterChoice,
+  moreFilters,
+  searchField,
+  watchFilters,
+} from '../components/filters.ts';
 import { definePage, fromServer, type Page } from '../components/page.ts';
 import { pageHead, pageName } from '../components/page-head.ts';
 import { type Listed, openRegister, type Register, unavailable } from '../components/register.ts';
@@ -128,18 +135,22 @@ function pageMarkup(params: Page['params'], categories: readonly Fields[], place
     title: pageName('inventoryregister'),
     about: 'Loading…',
     buttons:
+      actionButton('add', 'Add Product', { icon: 'plus', isMain: true, posts: '/products' }) +
       actionButton('import', 'Import CSV', { icon: 'upload', posts: '/products' }) +
-      actionButton('calculator', 'Profit Calculator', { icon: 'scale' }) +
-      actionButton('categories', 'Categories', { icon: 'tag', posts: '/categories' }) +
-      actionButton('add', 'Add Product', { icon: 'plus', isMain: true, posts: '/products' }),
+      moreActions(
+        actionButton('categories', 'Categories', { icon: 'tag', posts: '/categories' }),
+        actionButton('calculator', 'Profit Calculator', { icon: 'scale' }),
+      ),
   });
   const toolbar = filterBar(
     searchField('Search', 'Search name, SKU, barcode, brand…', asked('q')),
-    nameFilter('category', 'Category', 'All categories', categories, asked('category')),
-    nameFilter('warehouse', 'Location', 'All locations', places, asked('warehouse')),
     filterChoice('stock', 'Stock level', STOCK_LEVELS, asked('stock')),
-    filterChoice('status', 'Status', STATES),
-    filterChoice('sort', 'Sort', ORDERS),
+    moreFilters(
+      nameFilter('category', 'Category', 'All categories', categories, asked('category')),
+      nameFilter('warehouse', 'Location', 'All locations', places, asked('warehouse')),
+      filterChoice('status', 'Status', STATES),
+      filterChoice('sort', 'Sort', ORDERS),
+    ),
   );
   return html`${safeHtml(head + toolbar)}<section class="card goods-list" data-list></section>`;
 }

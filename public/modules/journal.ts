@@ -1,5 +1,5 @@
-import { actionButton, rowAction, rowActions, serveActions } from '../components/actions.ts';
-import { dateRange, filterBar, filterChoice, searchField, watchFilters } from '../components/filters.ts';
+import { actionButton, moreRowActions, rowAction, rowActions, serveActions } from '../components/actions.ts';
+import { dateRange, filterBar, filterChoice, moreFilters, searchField, watchFilters } from '../components/filters.ts';
 import { anyPlace, definePage, fromServer, type Page } from '../components/page.ts';
 import { pageHead, pageName } from '../components/page-head.ts';
 import { recordTable } from '../components/record-table.ts';
@@ -10,8 +10,7 @@ import { dateMarkup } from '../core/date-markup.ts';
 import { sayNote } from '../core/entry-note.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, ownText, say, tell } from '../core/phrases.ts';
-import { PHONE } from '../core/widths.ts';
-import { fmt, html, icons, safeHtml, ui } from '../core.ts';
+import { fmt, html, safeHtml, ui } from '../core.ts';
 import type { CommandDraft } from '../services/command-draft-handoff.ts';
 import { typedNumber } from '../services/exact-input.ts';
 import { type JournalRow, readJournalList } from '../services/journal-values.ts';
@@ -58,12 +57,11 @@ async function journalDetailPage(page: Page, id: string): Promise<void> {
 interface Anomaly {
   readonly id: unknown;
   readonly reason: string;
-  /** The hour alone says little: it is noted, and no more. */
-  readonly isError: boolean;
 }
 
 interface Entry extends JournalRow {
-  readonly suspicion?: Anomaly | undefined;
+  /** What it is suspected of. */
+  readonly suspicion?: string | undefined;
 }
 
 async function registerPage(page: Page): Promise<void> {
@@ -75,7 +73,7 @@ async function registerPage(page: Page): Promise<void> {
       const asked = new URLSearchParams({ ...wanted(), page: String(number), pageSize: '100' });
       const [anomalies, answer] = await Promise.all([checkAnomalies(page), page.get(`/journal?${asked}`)]);
       const { rows, ...list } = validators.paginated(answer, 'GET /journal');
-      const suspicions = new Map(anomalies.map((one) => [one.id, one]));
+      const suspicions = new Map(anomalies.map(({ id, reason }) => [id, reason]));
       return { ...list, rows: readJournalList(rows).map((row) => ({ ...row, suspicion: suspicions.get(row.id) })) };
     },
     draw: table.draw,
@@ -120,44 +118,39 @@ const table = recordTable<Entry>('General Journal', [
   {
     title: 'Reference',
     cell: ({ reference, suspicion, is_reversed: isReversed }) => {
-      const warning =
-        suspicion &&
-        (suspicion.isError
-          ? html`<span title="${say(['Suspicious pattern: {reason}', { reason: say(suspicion.reason) }])}">${badge('Suspicious Pattern', 'danger', 'alert')}</span>`
-          : badge(suspicion.reason).markup);
-      const reversed = isReversed === true ? badge('Reversed') : '';
-      return safeHtml(html`<b>${ownText(sayNote(reference) || '—')}</b> ${safeHtml(warning)} ${reversed}`);
+      const marks = [suspicion && badge(suspicion, 'warn'), isReversed === true && badge('Reversed')];
+      return safeHtml(html`<b>${ownText(sayNote(reference) || '—')}</b> ${marks[0] || ''} ${marks[1] || ''}`);
     },
     below: { title: 'Memo', cell: ({ memo }) => sayNote(memo) },
   },
-  { title: 'Date', cell: ({ date }) => dateMarkup(date) },
+  {
+    title: 'Date',
+    cell: ({ date }) => dateMarkup(date),
+    below: {
+      title: 'Source',
+      cell: (entry) =>
+        isManual(entry)
+          ? inMarkup('manual')
+          : inMarkup(['auto · {source}', { source: say(inWords(entry.source_type)) }]),
+    },
+  },
   { title: 'Amount', cell: ({ total, currency, date }) => fmt.money(total, currency, date), isFigure: true },
   {
-    title: 'Source',
-    cell: (entry) =>
-      isManual(entry)
-        ? badge('manual', 'info')
-        : badge(['auto · {source}', { source: say(inWords(entry.source_type)) }]),
-    isExtra: true,
-  },
-  {
     title: 'Actions',
+    isCode: true,
     cell: (entry) => {
       const number = entryName(entry);
-      const correct = rowAction('correct', '', {
-        icon: 'edit',
+      const correct = rowAction('correct', 'Correct', {
         hint: ['Correct journal entry {number}', { number }],
         posts: '/journal/:id/correct',
       });
-      const reverse = rowAction('reverse', '', {
-        icon: 'restore',
+      const reverse = rowAction('reverse', 'Reverse', {
         hint: ['Reverse journal entry {number}', { number }],
         posts: '/journal/:id/reverse',
       });
       return rowActions(
-        rowAction('view', '', { icon: 'file', hint: ['View journal entry {number}', { number }] }),
-        ...(mayCorrect(entry) ? [correct] : []),
-        ...(mayReverse(entry) ? [reverse] : []),
+        rowAction('view', 'View', { hint: ['View journal entry {number}', { number }] }),
+        mayCorrect(entry) ? moreRowActions(correct, reverse) : mayReverse(entry) ? moreRowActions(reverse) : '',
       );
     },
   },
@@ -172,12 +165,13 @@ async function checkAnomalies(page: Page): Promise<readonly Anomaly[]> {
       'count',
       'anomalies',
     ]);
-    const found = validators.requiredArray(anomalies, `${name}.anomalies`).map(fieldsOf);
+    const all = validators.requiredArray(anomalies, `${name}.anomalies`).map(fieldsOf);
+    // Whoever writes up the day late at night has done nothing wrong.
+    const found = all.filter(({ is_error }) => is_error !== false);
     const isClean = !(Number(count) > 0);
-    const errors = found.filter(({ is_error }) => is_error !== false);
-    banner.innerHTML = isClean ? '' : anomaliesMarkup(Number(count), errors);
+    banner.innerHTML = isClean ? '' : anomaliesMarkup(Number(count), found);
     setHidden(banner, isClean);
-    return found.map(({ id, reason, is_error }) => ({ id, reason: String(reason), isError: is_error !== false }));
+    return found.map(({ id, reason }) => ({ id, reason: String(reason) }));
   } catch (error) {
     if (!page.active()) return [];
     banner.innerHTML = ui.empty({
@@ -196,21 +190,15 @@ function anomaliesMarkup(count: number, found: readonly ReturnType<typeof fields
     return html`<div class="toolbar" data-record="${id}">
       ${safeHtml(rowAction('view', ['Entry #{number}', { number: String(reference || id) }]))}
       ${dateMarkup(date)} ${inMarkup(['Dr {debit} · Cr {credit}', { debit: amount(debit), credit: amount(credit) }])}
-      ${badge(String(reason), 'danger')}
+      <span class="muted">${inMarkup(String(reason))}</span>
     </div>`;
   });
-  const title =
-    count === 1 ? '{count} Suspicious Journal Pattern Detected' : '{count} Suspicious Journal Patterns Detected';
-  const isOpen = found.length <= MOST_OPEN && !matchMedia(PHONE).matches;
-  return html`<details ${safeHtml(isOpen ? 'open' : '')}>
-    <summary>${safeHtml(icons.alert)} <b>${inMarkup('Audit Alert:')}</b> ${inMarkup([title, { count }])} ${badge('Background Check Active')}</summary>
-    <p class="muted">${inMarkup('Automated journal analysis flagged the following entries for potential duplicate posting:')}</p>
+  return html`<details>
+    <summary>${inMarkup(count === 1 ? 'Worth a second look: 1 entry' : ['Worth a second look: {count} entries', { count }])}</summary>
+    <p class="muted">${inMarkup('Open them: if something was posted twice, reverse one of the two.')}</p>
     ${safeHtml(rows.join(''))}
   </details>`;
 }
-
-/** More would push the journal itself out of sight. */
-const MOST_OPEN = 3;
 
 function pageMarkup(): string {
   const head = pageHead({
@@ -223,15 +211,17 @@ function pageMarkup(): string {
   const filters = filterBar(
     searchField('Search Reference / Memo', 'Filter by keyword or #ID...'),
     dateRange(),
-    filterChoice('account_type', 'Account Type', [['', 'All Account Types'], ...TYPES]),
-    amount('min_amount', 'Min Amount', 'Min Amount'),
-    amount('max_amount', 'Max Amount', 'Max Amount'),
-    actionButton('clear', 'Clear'),
+    moreFilters(
+      filterChoice('account_type', 'Account Type', [['', 'All Account Types'], ...TYPES]),
+      amount('min_amount', 'Min Amount', 'Min Amount'),
+      amount('max_amount', 'Max Amount', 'Max Amount'),
+      actionButton('clear', 'Clear'),
+    ),
     html`<span class="muted" role="status" data-summary hidden></span>`,
   );
   return html`${safeHtml(head)}
-    <section class="card" data-anomalies hidden></section>
     ${safeHtml(filters)}
+    <section data-anomalies hidden></section>
     <section class="card" data-list></section>`;
 }
 

@@ -46,6 +46,7 @@ test('goods are found, changed and put right once, however often the answer is l
   await page.getByText('27 products').waitFor();
   await page.getByRole('button', { name: 'Next' }).click();
   await page.getByText('Page 2 of 2').waitFor();
+  await page.getByText('More filters').click();
   await page.getByLabel('Sort', { exact: true }).selectOption('Sort: Price');
   // Another order leaves the page as it is, another question begins anew.
   await expect.poll(() => page.locator('[data-record]').first().textContent()).toContain('Item 11');
@@ -90,6 +91,7 @@ test('goods are found, changed and put right once, however often the answer is l
   expect(JSON.parse(adjustments[0]?.body ?? '')).toMatchObject({ delta: '-1.5', note: 'Broken' });
   expect(await owner.get('/stock-adjustments')).toHaveLength(1);
 
+  await row.getByText('More', { exact: true }).click();
   await row.getByRole('button', { name: 'Delete' }).click();
   await page.getByRole('button', { name: 'Delete', exact: true }).last().click();
   await page.getByText('Archive it instead?').waitFor();

@@ -72,6 +72,7 @@ test('an entry names whose balance it moves, can be mended after a refusal, and 
   expect([entry.memo, others]).toEqual(['Old debt in cash', []]);
 
   // What was wrong is put right in one step.
+  await page.getByRole('row', { name: 'PKR 1,500.50' }).getByText('More', { exact: true }).click();
   await page.getByRole('button', { name: 'Correct journal entry' }).click();
   const correction = page.getByRole('dialog', { name: 'Correct Posted Entry' });
   await correction.getByRole('group', { name: 'Line 1' }).locator('[data-field="ac"]').selectOption(idOf('1010'));

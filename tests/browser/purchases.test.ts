@@ -78,6 +78,7 @@ test('what is ordered comes in two deliveries, each posted once and taxed as on 
 
   // The rate has changed by the time the rest comes.
   await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '10', valid_from: businessDay() });
+  await row.getByText('More', { exact: true }).click();
   await row.getByRole('button', { name: 'View Details' }).click();
   const order = page.getByRole('dialog', { name: 'Purchase Order PO-000001' });
   await order.getByText('Issued Delivery Notes (1)').waitFor();

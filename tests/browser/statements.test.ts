@@ -96,6 +96,7 @@ test('an asset is worn down month by month and disposed of, and customers age as
   await page.getByRole('button', { name: 'Run Depreciation: Van' }).click();
   await confirm();
   await row(page, 'Van').getByText('1,100.00').waitFor();
+  await row(page, 'Van').getByText('More', { exact: true }).click();
   await page.getByRole('button', { name: 'Dispose: Van' }).click();
   await dialog.getByLabel('Actual proceeds').fill('1000');
   await dialog.getByLabel('Proceeds account').selectOption({ index: 1 });

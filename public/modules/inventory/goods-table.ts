@@ -1,4 +1,4 @@
-import { rowAction, rowActions } from '../../components/actions.ts';
+import { moreRowActions, rowAction, rowActions } from '../../components/actions.ts';
 import { productCell } from '../../components/product-cell.ts';
 import { recordTable } from '../../components/record-table.ts';
 import { type BadgeTone, badge } from '../../core/badge.ts';
@@ -15,15 +15,12 @@ export const goodsTable = (currency: string, categories: readonly Fields[]) =>
   recordTable<ShownGoods>('Inventory', [
     {
       title: 'Product',
-      cell: ({ name, record }) => productCell({ name, image: textOf(record.image) }, aboutOf(record)),
-    },
-    {
-      title: 'Category',
-      isExtra: true,
-      cell: ({ record: { category_id } }) =>
-        textOf(categories.find(({ id }) => String(id) === String(category_id))?.name) || '—',
-      // Only named once somebody has chosen one, so it takes no room from the names of the goods.
-      below: { title: 'Location', cell: ({ place }) => (place ? placeMarkup(place) : '') },
+      cell({ name, record, isArchived, place }) {
+        const category = categories.find(({ id }) => String(id) === String(record.category_id));
+        const marks = [isArchived ? badge('Archived').markup : '', place ? placeMarkup(place).markup : ''];
+        const about = safeHtml(html`${aboutOf(record, textOf(category?.name))} ${safeHtml(marks.join(' '))}`);
+        return productCell({ name, image: textOf(record.image) }, about);
+      },
     },
     {
       title: 'Selling',
@@ -32,35 +29,30 @@ export const goodsTable = (currency: string, categories: readonly Fields[]) =>
     },
     { title: 'Stock', isFigure: true, cell: stockMarkup },
     {
-      title: 'Min',
-      isFigure: true,
-      isExtra: true,
-      cell: ({ record }) => movementQuantity(record.min_stock_exact ?? record.min_stock ?? '0'),
-    },
-    { title: 'Status', cell: ({ isArchived }) => (isArchived ? badge('Archived') : badge('Active', 'ok')) },
-    {
       title: 'Actions',
       isCode: true,
       cell: ({ isArchived }) =>
         rowActions(
-          rowAction('edit', 'Edit', { icon: 'edit', hint: 'Edit', posts: '/products' }),
-          rowAction('adjust', 'Adjust stock', { icon: 'adjust', hint: 'Adjust stock', posts: '/stock-adjustments' }),
-          rowAction('history', 'Stock history', { icon: 'history', hint: 'Stock history' }),
-          rowAction('duplicate', 'Duplicate', { icon: 'copy', hint: 'Duplicate', posts: '/products' }),
-          isArchived
-            ? rowAction('restore', 'Restore', { icon: 'restore', hint: 'Restore', posts: '/products' })
-            : rowAction('archive', 'Archive', { icon: 'archive', hint: 'Archive', posts: '/products' }),
-          rowAction('delete', 'Delete', { icon: 'trash', hint: 'Delete', posts: '/products' }),
+          rowAction('edit', 'Edit', { posts: '/products' }),
+          rowAction('adjust', 'Adjust stock', { posts: '/stock-adjustments' }),
+          moreRowActions(
+            rowAction('history', 'Stock history'),
+            rowAction('duplicate', 'Duplicate', { posts: '/products' }),
+            isArchived
+              ? rowAction('restore', 'Restore', { posts: '/products' })
+              : rowAction('archive', 'Archive', { posts: '/products' }),
+            rowAction('delete', 'Delete', { posts: '/products' }),
+          ),
         ),
     },
   ]);
 
 const textOf = (value: unknown) => (value === undefined || value === null ? '' : String(value));
 
-function aboutOf({ sku, barcode, brand }: Fields) {
+function aboutOf({ sku, barcode, brand }: Fields, category: string) {
   const code = textOf(sku) || textOf(barcode);
-  const maker = brand ? ` · ${brand}` : '';
-  return safeHtml(html`${code ? ownText(code) : inMarkup('no SKU')}${maker}`);
+  const others = [brand, category].flatMap((text) => (text ? [` · ${text}`] : []));
+  return safeHtml(html`${code ? ownText(code) : inMarkup('no SKU')}${others.join('')}`);
 }
 
 const placeMarkup = ({ name, code }: Fields) =>
@@ -69,7 +61,9 @@ const placeMarkup = ({ name, code }: Fields) =>
 function stockMarkup({ stock, minimum, place, record }: ShownGoods) {
   const [exact, plain] = place ? ['sellable_qty_exact', 'sellable_qty'] : ['stock_qty_exact', 'stock_qty'];
   const tone: BadgeTone = stock <= 0n ? 'danger' : stock <= minimum ? 'warn' : 'ok';
+  const least = minimum > 0n ? movementQuantity(record.min_stock_exact ?? record.min_stock) : '';
+  const below = least && html`<div class="cell-below">${inMarkup(['Min {quantity}', { quantity: least }])}</div>`;
   return safeHtml(
-    html`<span class="badge badge--${tone}" data-no-i18n>${movementQuantity(record[exact] ?? record[plain])}</span>`,
+    html`<span class="badge badge--${tone}" data-no-i18n>${movementQuantity(record[exact] ?? record[plain])}</span>${safeHtml(below)}`,
   );
 }

@@ -1,4 +1,4 @@
-import { rowAction, rowActions } from '../../components/actions.ts';
+import { moreRowActions, rowAction, rowActions } from '../../components/actions.ts';
 import type { Filters } from '../../components/filters.ts';
 import type { Page } from '../../components/page.ts';
 import { recordTable } from '../../components/record-table.ts';
@@ -60,10 +60,13 @@ export function orderList(page: Page, host: HTMLElement, filters: () => Filters)
 }
 
 const table = recordTable<Order>('Purchase Orders', [
-  { title: 'Order #', cell: ({ order_no: number }) => number, isCode: true },
-  { title: 'Supplier', cell: ({ supplier }) => supplier || '—' },
-  { title: 'Order Date', cell: ({ date }) => dateMarkup(date) },
-  { title: 'Items', cell: ({ lines }) => fmt.num(lines), isFigure: true, isExtra: true },
+  {
+    title: 'Order #',
+    cell: ({ order_no: number }) => number,
+    isCode: true,
+    below: { title: 'Order Date', cell: ({ date }) => dateMarkup(date) },
+  },
+  { title: 'Supplier', cell: ({ supplier }) => supplier },
   {
     title: 'Received Progress',
     cell({ ordered, received }) {
@@ -76,26 +79,22 @@ const table = recordTable<Order>('Purchase Orders', [
   },
   {
     title: 'Ordered Amount',
-    cell: ({ amount, currency, date }) =>
-      safeHtml(
-        html`${fmt.money(amount, currency, date)}<div class="cell-below">${inMarkup('Bill calculated on receipt')}</div>`,
-      ),
+    cell: ({ amount, currency, date }) => fmt.money(amount, currency, date),
     isFigure: true,
   },
   { title: 'Status', cell: stateBadge },
   {
     title: 'Actions',
+    isCode: true,
     cell(order) {
       const isHeld = heldIntent(window, receiptKind(order.id), signedIn()) !== null;
       const receive = rowAction('receive', isHeld ? 'Retry same receipt' : 'Receive', {
         posts: '/purchase-orders/:id/receive',
       });
       const cancel = rowAction('cancel', 'Cancel order', { posts: '/purchase-orders/:id/cancel' });
-      return rowActions(
-        isReceivable(order) || isHeld ? receive : '',
-        rowAction('view', 'View', { hint: 'View Details' }),
-        isReceivable(order) ? cancel : '',
-      );
+      const view = rowAction('view', 'View', { hint: 'View Details' });
+      if (!isReceivable(order)) return rowActions(isHeld ? receive : '', view);
+      return rowActions(receive, moreRowActions(view, cancel));
     },
   },
 ]);
@@ -109,7 +108,6 @@ function readRow(row: unknown) {
     ...readFields(order, { id: text, order_no: text, status: text, currency: must(isCurrencyCode, UNNAMED) }),
     date: dayOr(UNNAMED)(order.order_date),
     supplier: String(order.supplier_name ?? ''),
-    lines: Number(order.line_count),
     ordered: quantityTotal([order.total_ordered]),
     received: quantityTotal([order.total_received]),
     amount: String(order.committed_amount_exact),
