@@ -71,10 +71,11 @@ export const cashbookPage = definePage(async (page) => {
     empty: () => ({ icon: 'wallet', title: 'No linked accounts yet', hint: emptyText(list) }),
     failure: (host, error, retry) => {
       list = undefined;
+      tell(part(root, '[data-status]'), 'Balances unavailable');
       renderReportFailure(host, error, retry);
     },
     about(shown) {
-      tell(part(root, '[data-status]'), shown ? statusOf(shown) : 'Balances unavailable');
+      tell(part(root, '[data-status]'), shown ? statusOf(shown) : 'Loading current accounts…');
       const count = shown?.rows.length ?? 0;
       tell(part(root, '[data-count]'), count === 1 ? '1 account' : ['{count} accounts', { count }]);
       part(root, '[data-funds]').innerHTML = shown ? fundsMarkup(shown.rows) : '';
@@ -187,7 +188,7 @@ const isRead = <Value>(reading: PromiseSettledResult<Value>): reading is Promise
 const statusOf = ({ rows }: AccountList): Phrase =>
   rows.some(({ register }) => register.status === 'rejected')
     ? 'Some registers are unavailable. Loaded account balances remain visible.'
-    : 'Last loaded server data';
+    : '';
 
 function emptyText(list: AccountList | undefined): Phrase {
   if (globalThis.ZarlenBusinessAccess?.may('POST', '/bank-accounts') === false) {
@@ -269,8 +270,11 @@ function drawRegister(host: HTMLElement, account: Account | undefined, retry: ()
   const { opening, rows } = register.value;
   const lines = rows.map((row) => ({ ...row, id: row.line_id }));
   const today = fiscalToday();
-  host.innerHTML = html`<p class="muted">${inMarkup(isOffline() ? 'Offline · last loaded server data' : 'Last loaded server data')}
-    · <span data-no-i18n>${currency}</span> · ${inMarkup(rows.length < LATEST ? 'all recorded dates' : ['the latest {count} entries', { count: LATEST }])}</p>`;
+  const limits = [
+    isOffline() && inMarkup('Offline · last loaded server data').markup,
+    rows.length >= LATEST && inMarkup(['the latest {count} entries', { count: LATEST }]).markup,
+  ].filter(Boolean);
+  host.innerHTML = limits.length > 0 ? html`<p class="muted">${safeHtml(limits.join(' · '))}</p>` : '';
   registerTable(currency).draw(host, {
     rows: [
       { id: 'opening', label: 'Balance before listed entries', balance: opening },
@@ -290,12 +294,15 @@ type Line = { readonly id: string; readonly balance: string } & (RegisterRow | {
 const registerTable = (currency: string) => {
   const money = (amount: string, day?: string) => fmt.amount(amount, currency, day);
   const posted = (cell: (row: RegisterRow) => string | TrustedMarkup) => (line: Line) =>
-    'entry_date' in line ? cell(line) : '—';
+    'entry_date' in line ? cell(line) : '';
+  /** Each line has one side. */
+  const moved = (side: 'in' | 'out') =>
+    posted((row) => (/[1-9]/.test(row[side]) ? money(row[side], row.entry_date) : ''));
   return recordTable<Line>('Account register', [
-    { title: 'Date', cell: (line) => ('entry_date' in line ? dateMarkup(line.entry_date) : '—') },
+    { title: 'Date', cell: (line) => ('entry_date' in line ? dateMarkup(line.entry_date) : inMarkup(line.label)) },
     { title: 'Reference / memo', cell: textMarkup },
-    { title: 'Money in', cell: posted((row) => money(row.in, row.entry_date)), isFigure: true },
-    { title: 'Money out', cell: posted((row) => money(row.out, row.entry_date)), isFigure: true },
+    { title: 'Money in', cell: moved('in'), isFigure: true },
+    { title: 'Money out', cell: moved('out'), isFigure: true },
     {
       title: 'Balance',
       cell: (line) => money(line.balance, 'entry_date' in line ? line.entry_date : undefined),
@@ -305,8 +312,8 @@ const registerTable = (currency: string) => {
   ]);
 };
 
-function textMarkup(line: Line): TrustedMarkup {
-  if ('label' in line) return safeHtml(html`<b>${inMarkup(line.label)}</b>`);
+function textMarkup(line: Line): string | TrustedMarkup {
+  if ('label' in line) return '';
   const { entry_id: id, ref, memo } = line;
   const below = memo && memo !== ref ? safeHtml(html`<div class="cell-below">${ownText(sayNote(memo))}</div>`) : '';
   const name = safeHtml(html`<b>${ref ? ownText(sayNote(ref)) : inMarkup('Journal entry')}</b>`);
@@ -325,22 +332,20 @@ function pageMarkup(): string {
   return html`${safeHtml(head)}
     <p class="muted" role="status" data-status>${inMarkup('Loading current accounts…')}</p>
     <div class="tiles dashboard-figures" data-funds></div>
-    <div class="money-panels">
-      <section class="card">
-        <h2>${inMarkup('Accounts')} <small class="muted" data-count></small></h2>
-        <div data-accounts></div>
-        <div data-linkable></div>
-        <p>${safeHtml(actionButton('opening', 'What do you have today?', { posts: '/opening-balances/money' }))}</p>
-      </section>
-      <section class="card">
-        <div class="page-head">
-          <h2 data-register-title>${inMarkup('Account register')}</h2>
-          <div class="page-head__actions">${safeHtml(
-            actionButton('edit', 'Edit account', { isOff: true, posts: '/bank-accounts/:id' }) +
-              actionButton('transfer', 'Transfer', { isOff: true, posts: '/cashbook/move' }),
-          )}</div>
-        </div>
-        <div data-register></div>
-      </section>
-    </div>`;
+    <section class="card">
+      <h2>${inMarkup('Accounts')} <small class="muted" data-count></small></h2>
+      <div class="money-accounts" data-accounts></div>
+      <div data-linkable></div>
+      <p>${safeHtml(actionButton('opening', 'What do you have today?', { posts: '/opening-balances/money' }))}</p>
+    </section>
+    <section class="card">
+      <div class="page-head">
+        <h2 data-register-title>${inMarkup('Account register')}</h2>
+        <div class="page-head__actions">${safeHtml(
+          actionButton('edit', 'Edit account', { isOff: true, posts: '/bank-accounts/:id' }) +
+            actionButton('transfer', 'Transfer', { isOff: true, posts: '/cashbook/move' }),
+        )}</div>
+      </div>
+      <div data-register></div>
+    </section>`;
 }
