@@ -10,14 +10,18 @@ import { part } from '../core/part.ts';
 import { inMarkup, ownText, say } from '../core/phrases.ts';
 import { html, isOffline, safeHtml } from '../core.ts';
 import { readEntities, readGroup, readGroups, readPaper, readPapers } from './consolidation/group-rows.ts';
-import { chooseEntities } from './consolidation/new-group.ts';
+import { chooseEntities, LEAST } from './consolidation/new-group.ts';
 import { drawReport } from './consolidation/report-view.ts';
 import { reportEditor } from './consolidation/working-paper.ts';
 
 /** Businesses whose books are added up, and what was made of them. Nothing here posts to any of them. */
 export const consolidationPage = definePage(async (page) => {
   const { root } = page;
-  const held = await readPermissions(page);
+  const [held, entities] = await Promise.all([
+    readPermissions(page),
+    page.get('/consolidation/entities').then(readEntities, () => undefined),
+  ]);
+  const isAlone = entities !== undefined && entities.length < LEAST;
   // Without a connection everything can be read, and nothing written.
   const may: Permits = isOffline() ? () => false : held;
   root.innerHTML = pageHead({
@@ -27,7 +31,7 @@ export const consolidationPage = definePage(async (page) => {
       actionButton('new', 'New consolidation group', {
         icon: 'plus',
         isMain: true,
-        isOff: !may('settings.manage'),
+        isOff: isAlone || !may('settings.manage'),
       }) + actionButton('refresh', 'Refresh', { icon: 'refresh' }),
   });
   const host = element('section', {});
@@ -35,13 +39,20 @@ export const consolidationPage = definePage(async (page) => {
   const groups: Register = openRegister(page, host, {
     read: (number) => readListPage(page, '/consolidation/groups', number, readGroups),
     draw: groupCards.draw,
-    empty: () => ({ icon: 'receipt', title: 'No consolidation groups on this page.' }),
+    empty: () => ({
+      icon: 'receipt',
+      title: isAlone ? 'This needs a second business' : 'No consolidation groups on this page.',
+      hint: isAlone ? ALONE : '',
+    }),
     failure: unavailable('receipt', 'Consolidation groups are unavailable.'),
     actions: { open: ({ id }) => groupDetail(page, id, may, groups.reload) },
   });
   serveActions(page, root, { new: () => chooseEntities(page, groups.load), refresh: groups.reload });
   await groups.load();
 }, fromServer);
+
+const ALONE =
+  'The books of several businesses are added up here, and you may read the reports of only one. The owner of the other one adds you under Users & Roles there.';
 
 const POLICY_NAME = 'Wholly owned, same currency';
 

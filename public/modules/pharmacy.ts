@@ -45,15 +45,18 @@ function lotsPage(path: '/batches' | '/expiry', title: string): PageFunction {
       pageHead({
         title,
         about: 'Lots, expiry dates, manufacturer batches and full stock history.',
-        buttons: actionButton('refresh', 'Refresh', { icon: 'refresh' }),
+        buttons:
+          (path === '/batches' && may('purchase.create')
+            ? actionButton('receive', 'Receive lot', { icon: 'plus', isMain: true })
+            : '') + actionButton('refresh', 'Refresh', { icon: 'refresh' }),
       }),
     )}
-      <section class="card" data-controls hidden></section>
+      <section class="card" data-controls="first" hidden></section>
       ${safeHtml(filterBar(searchField('Search medicines and batches', 'Medicine or batch number…')))}
-      <p class="note" role="status" data-day hidden></p>
       <section data-list></section>
-      <p class="note">${inMarkup(SCOPE)}</p>
-      <p class="note">${inMarkup(EVIDENCE)}</p>`;
+      <section class="card" data-controls="last" hidden></section>
+      <p class="muted" role="status" data-day hidden></p>
+      <p class="muted">${inMarkup(SCOPE)} ${inMarkup(EVIDENCE)}</p>`;
     let shown: LotList | undefined;
 
     const lots: Register = openRegister<LotList>(page, part(root, '[data-list]'), {
@@ -88,14 +91,17 @@ function lotsPage(path: '/batches' | '/expiry', title: string): PageFunction {
         // What is above the search stays where it is while somebody types.
         if (!list) return;
         shown = list;
-        const [controls, day] = [part(root, '[data-controls]'), part(root, '[data-day]')];
+        const day = part(root, '[data-day]');
         const { pharmacy } = list;
-        controls.hidden = !pharmacy;
-        if (pharmacy) {
-          keepingFocus(controls, () => {
-            controls.innerHTML = controlsMarkup(pharmacy, may);
-          });
-        }
+        // What is missing comes before the lots, which can't be received without it.
+        const where = pharmacy && isComplete(pharmacy) ? 'last' : 'first';
+        keepingFocus(root, () => {
+          for (const controls of root.querySelectorAll<HTMLElement>('[data-controls]')) {
+            const isHere = pharmacy !== undefined && controls.dataset.controls === where;
+            controls.hidden = !isHere;
+            controls.innerHTML = isHere ? controlsMarkup(pharmacy, may) : '';
+          }
+        });
         day.hidden = false;
         tell(
           day,
@@ -118,6 +124,9 @@ function lotsPage(path: '/batches' | '/expiry', title: string): PageFunction {
   }, fromServer);
 }
 
+const isComplete = ({ country, validUntil, reviewState, medicines }: Pharmacy) =>
+  Boolean(country && validUntil && reviewState && reviewState !== 'revoked' && medicines.length > 0);
+
 /** Whether the business may sell medicines, which ones it has, and what is missing for it. */
 function controlsMarkup({ country, validUntil, reviewState, medicines }: Pharmacy, may: Permits): string {
   const missing = badge('Missing', 'warn');
@@ -127,19 +136,17 @@ function controlsMarkup({ country, validUntil, reviewState, medicines }: Pharmac
       : reviewState
         ? badge('Operator review recorded', 'ok')
         : missing;
-  const buttons = [
-    may('purchase.create') && actionButton('receive', 'Receive lot', { icon: 'plus', isMain: true }),
-    may('settings.manage') &&
-      actionButton('medicine', 'Register medicine') +
-        actionButton('country', 'Record country review') +
-        actionButton('dispenser', 'Record professional review'),
-  ].map((markup) => markup || '');
+  const buttons = may('settings.manage')
+    ? actionButton('country', 'Record country review') +
+      actionButton('dispenser', 'Record professional review') +
+      actionButton('medicine', 'Register medicine')
+    : '';
   const taxLink = taxSettingsLink('Review registration, location and dated tax rules');
   const facts = factList([
-    ['Effective tax country:', country ?? safeHtml(html`${inMarkup('Unavailable')} ${safeHtml(taxLink)}`)],
+    ...(country ? [] : [['Effective tax country:', safeHtml(html`${missing} ${safeHtml(taxLink)}`)] as const]),
     ['Country review:', validUntil ? dateMarkup(validUntil) : missing],
     ['Your professional review:', state],
-    ['Medicine page:', medicines.map(({ name }) => name).join('; ') || '—'],
+    ['Medicines:', medicines.map(({ name }) => name).join('; ') || missing],
   ]);
-  return html`${safeHtml(facts)}<div class="card__actions">${safeHtml(buttons.join(''))}</div>`;
+  return html`${safeHtml(facts)}<div class="card__actions">${safeHtml(buttons)}</div>`;
 }

@@ -15,7 +15,9 @@ import { reasonOf } from '../../shared/reason-of.ts';
 import { type Entity, type EntityChart, type GroupAccount, POLICY, readChart, readEntities } from './group-rows.ts';
 import { SAVING, written, writtenField } from './review-texts.ts';
 
-const [LEAST, MOST] = [2, 20];
+/** So many businesses make a group. */
+export const LEAST = 2;
+const MOST = 20;
 
 /** Begins a new group: which businesses belong to it. The one that is open always does, and coordinates it. */
 export async function chooseEntities(page: Page, saved: () => unknown): Promise<void> {

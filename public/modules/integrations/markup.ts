@@ -5,6 +5,7 @@ import { type BadgeTone, badge } from '../../core/badge.ts';
 import type { TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { fmt, html, safeHtml, ui } from '../../core.ts';
+import { fiscalMoment } from '../../services/fiscal-date.ts';
 import type {
   IntegrationHealth,
   ServiceCredential,
@@ -26,10 +27,10 @@ export function scopeMarkup(scope: string): TrustedMarkup {
 }
 
 const SECTIONS = {
-  health: 'Operational counts',
   credentials: 'API service credentials',
   endpoints: 'Webhook subscriptions',
   deliveries: 'Recent webhook deliveries',
+  health: 'Operational counts',
 } as const;
 export type SectionName = keyof typeof SECTIONS;
 
@@ -46,9 +47,10 @@ export const pageMarkup = (guide: string): string =>
         }) + actionButton('refresh', 'Refresh', { icon: 'refresh' }),
     }),
   )}
-    <div class="note"><p>${inMarkup('No provider connection is implied by a stored key or subscription. Secrets are never retrieved here. Manual WhatsApp, SMS and email remain composer actions with unconfirmed delivery.')}</p><p role="status" data-state></p></div>
     ${safeHtml(Object.entries(SECTIONS).map(sectionMarkup).join(''))}
-    ${safeHtml(guide)}`;
+    ${safeHtml(guide)}
+    <p class="muted" role="status" data-state></p>
+    <p class="muted">${inMarkup('No provider connection is implied by a stored key or subscription. Secrets are never retrieved here. Manual WhatsApp, SMS and email remain composer actions with unconfirmed delivery.')}</p>`;
 
 const sectionMarkup = ([name, title]: readonly [string, string]) =>
   html`<section class="card" data-section="${name}"><h2>${inMarkup(title)}</h2></section>`;
@@ -73,25 +75,30 @@ const COUNTERS: { readonly [Group in keyof IntegrationHealth]: readonly Counter<
 };
 type Counter<Name> = readonly [name: Name, label: string, warns?: 'warns'];
 
-export const healthMarkup = ({ webhooks, credentials }: IntegrationHealth): string =>
-  html`<div class="grid2">
-    ${groupMarkup('Webhooks', COUNTERS.webhooks, webhooks)}
-    ${groupMarkup('Credentials', COUNTERS.credentials, credentials)}
-  </div>`;
+/** Those that aren't zero: of the others there is nothing to know. */
+export function healthMarkup({ webhooks, credentials }: IntegrationHealth): string {
+  const groups = [
+    groupMarkup('Webhooks', COUNTERS.webhooks, webhooks),
+    groupMarkup('Credentials', COUNTERS.credentials, credentials),
+  ].join('');
+  return groups
+    ? html`<div class="grid2">${safeHtml(groups)}</div>`
+    : html`<p class="muted">${inMarkup('Nothing to report.')}</p>`;
+}
 
 function groupMarkup<Name extends string>(
   title: string,
   counters: readonly Counter<Name>[],
   counts: Readonly<Record<Name, number | null>>,
 ) {
-  const rows = counters.map(([name, label, warns]) => {
+  const rows = counters.flatMap(([name, label, warns]) => {
     const count = counts[name];
+    if (count === 0) return [];
     const figure = count === null ? inMarkup('Unavailable') : fmt.num(count);
     return html`<tr><th scope="row">${inMarkup(label)}</th><td class="num">${warns && count ? badge(String(count), 'warn') : figure}</td></tr>`;
   });
-  return safeHtml(
-    html`<div><h3>${inMarkup(title)}</h3><table class="table"><tbody>${safeHtml(rows.join(''))}</tbody></table></div>`,
-  );
+  if (rows.length === 0) return '';
+  return html`<div><h3>${inMarkup(title)}</h3><table class="table"><tbody>${safeHtml(rows.join(''))}</tbody></table></div>`;
 }
 
 const credentials = (now: number) =>
@@ -187,12 +194,12 @@ const told = (label: string, value: TrustedMarkup) => safeHtml(html`${inMarkup(l
 
 const codeMarkup = (text: string) => safeHtml(html`<bdi dir="ltr" data-no-i18n>${text}</bdi>`);
 
-/** In UTC, as the other software's own records have it. */
+/** By the clock of the business. The hint has it in UTC, as the other software's own records. */
 function instantMarkup(text: string): TrustedMarkup {
   const at = new Date(text);
   if (Number.isNaN(at.getTime())) return ownText(text);
   const iso = at.toISOString();
   return safeHtml(
-    html`<time datetime="${iso}" dir="ltr" data-no-i18n>${iso.slice(0, 10)} ${iso.slice(11, 16)} UTC</time>`,
+    html`<time datetime="${iso}" title="${iso.slice(0, 10)} ${iso.slice(11, 16)} UTC" data-no-i18n>${fiscalMoment(at.getTime())}</time>`,
   );
 }
