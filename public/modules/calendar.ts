@@ -1,4 +1,4 @@
-import { actionButton, rowAction, serveActions } from '../components/actions.ts';
+import { actionButton, moreActions, rowAction, serveActions } from '../components/actions.ts';
 import { filterBar, watchFilters } from '../components/filters.ts';
 import { showOfflineChanges } from '../components/offline-changes.ts';
 import { definePage } from '../components/page.ts';
@@ -26,6 +26,7 @@ export const calendarPage = definePage(async (page) => {
   const { root } = page;
   const may = await readPermissions(page);
   const staff = may('staff.manage') ? readStaff(await page.get('/staff')) : [];
+  const addStaff = actionButton('staff', 'Add staff member', { isOff: !may('staff.manage') });
   root.innerHTML = html`${safeHtml(
     pageHead({
       title: 'Appointments',
@@ -36,9 +37,13 @@ export const calendarPage = definePage(async (page) => {
           isMain: true,
           isOff: !may('appointment.manage', 'staff.manage', 'service.view', 'customer.view'),
         }),
-        actionButton('staff', 'Add staff member', { isOff: !may('staff.manage') }),
-        actionButton('hours', 'Working hours', { isOff: !may('staff.manage') }),
-        actionButton('refresh', 'Refresh', { icon: 'refresh' }),
+        // Nobody can be booked before.
+        staff.length === 0 ? addStaff : '',
+        moreActions(
+          staff.length === 0 ? '' : addStaff,
+          actionButton('hours', 'Working hours', { isOff: !may('staff.manage') }),
+          actionButton('refresh', 'Refresh', { icon: 'refresh' }),
+        ),
       ].join(''),
     }),
   )}<div data-offline></div>${safeHtml(toolbar(staff))}<section data-list></section>`;
@@ -99,21 +104,20 @@ export const calendarPage = definePage(async (page) => {
 function toolbar(staff: readonly StaffMember[]): string {
   const today = fiscalToday();
   const day = (name: string, label: string, value: string) =>
-    html`<label class="f">${inMarkup(label)}<input type="date" name="${name}" value="${value}"></label>`;
+    safeHtml(html`<input type="date" name="${name}" value="${value}" aria-label="${label}">`);
   const options = staff.map(({ id, name }) => html`<option value="${id}" dir="auto" data-no-i18n>${name}</option>`);
   return filterBar(
-    day('from', 'From day', today),
-    day('to', 'Through day', weekFrom(today).to),
-    html`<label class="f">${inMarkup('Staff filter')}<select name="staff_id">
-      <option value="" data-i18n="All staff">${say('All staff')}</option>${safeHtml(options.join(''))}</select></label>`,
+    html`<span class="date-range">${day('from', 'From day', today)} ${inMarkup('to')} ${day('to', 'Through day', weekFrom(today).to)}</span>`,
+    html`<select name="staff_id" aria-label="Staff filter">
+      <option value="" data-i18n="All staff">${say('All staff')}</option>${safeHtml(options.join(''))}</select>`,
   );
 }
 
 const cards = recordCards<Booking>((booking) => {
   const { staff_name, customer_name, service_name, reference, status } = booking;
   return {
-    title: [staff_name, customer_name].filter(Boolean).join(' · '),
-    lines: [[timesMarkup(booking)], [service_name, reference, statusBadge(status)]],
+    title: customer_name || staff_name,
+    lines: [[timesMarkup(booking)], [service_name, customer_name && staff_name, statusBadge(status)]],
     buttons: rowAction('open', 'Open booking', { hint: ['Open booking: {name}', { name: reference }] }),
   };
 });

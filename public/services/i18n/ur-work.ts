@@ -18,7 +18,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Your permissions are unavailable. Sign in again.': 'آپ کے اختیارات معلوم نہیں ہو سکے۔ دوبارہ سائن ان کریں۔',
   'Start time': 'شروع کا وقت',
   'End time': 'ختم کا وقت',
-  'By this device’s clock': 'اس موبائل کی گھڑی سے',
   'Enter a date and time with Z or an explicit UTC offset.':
     'تاریخ اور وقت UTC کے فرق کے ساتھ لکھیں، جیسے 2027-01-04T10:00:00+05:00۔',
   'Enter a valid calendar date.': 'درست تاریخ لکھیں۔',
@@ -74,8 +73,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Staff member': 'عملے کا رکن',
   'Choose staff': 'عملے سے چنیں',
   'Duration in minutes': 'کتنے منٹ',
-  'Start time with UTC offset': 'شروع کا وقت، UTC کے فرق کے ساتھ',
-  'End time with UTC offset': 'ختم کا وقت، UTC کے فرق کے ساتھ',
   '{start} · {minutes} minutes': '{start} · {minutes} منٹ',
   'Save booking only; working hours and double-booking rules apply. No charge is posted.':
     'صرف بکنگ محفوظ ہوگی، کام کے اوقات اور دوسری بکنگ دیکھ کر۔ کوئی رقم درج نہیں ہوگی۔',
@@ -99,13 +96,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'معلوم نہیں ہو سکا کہ نام محفوظ ہوا یا نہیں۔ وہی کام دوبارہ بھیجیں۔',
   'Choose the actual staff member first.': 'پہلے عملے سے کسی کو چنیں۔',
   'Staff working hours': 'عملے کے کام کے اوقات',
-  'UTC. Empty hours mean unrestricted booking.': 'UTC۔ اوقات خالی ہوں تو کسی بھی وقت بکنگ ہو سکتی ہے۔',
   'Shift {number}': 'شفٹ {number}',
   'Add shift': 'شفٹ شامل کریں',
   'Remove shift': 'شفٹ ہٹائیں',
   Weekday: 'دن',
-  'Start time (UTC)': 'شروع (UTC)',
-  'End time (UTC)': 'ختم (UTC)',
   'No working-hour restriction. Existing bookings remain unchanged.':
     'اوقات کی کوئی پابندی نہیں۔ پہلے کی بکنگ ویسی ہی رہیں گی۔',
   'Working hours is unavailable. Reopen this screen.': 'کام کے اوقات نہیں ملے۔ یہ صفحہ دوبارہ کھولیں۔',
@@ -1169,8 +1163,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Paperwork: 'صرف کاغذ',
   'Stock out': 'مال گیا',
   'No goods dispatch notes yet.': 'ابھی مال بھیجنے کی کوئی رسید نہیں۔',
-  'Work in progress is tracked on production orders in Manufacturing.':
-    'زیرِ تیاری مال مینوفیکچرنگ کے آرڈروں میں دیکھا جاتا ہے۔',
   'Work in progress is tracked in Manufacturing, which is not turned on for this business.':
     'زیرِ تیاری مال مینوفیکچرنگ میں دیکھا جاتا ہے، جو اس کاروبار میں بند ہے۔',
   'Open Manufacturing': 'مینوفیکچرنگ کھولیں',
@@ -1182,7 +1174,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Sign in and sync if needed, or retry initialization.': 'ضرورت ہو تو سائن اِن کر کے سنک کریں، یا دوبارہ کوشش کریں۔',
   'Retry initialization': 'دوبارہ کھولیں',
   'The register differs from the ledger by': 'رجسٹر اور لیجر میں فرق ہے:',
-  'The cards show the ledger.': 'اوپر کے خانے لیجر کی رقم دکھاتے ہیں۔',
   'Initialization failed': 'کتاب نہیں کھلی',
   'Initializing accounting book': 'حساب کی کتاب کھل رہی ہے',
   'No figures to show yet.': 'ابھی دکھانے کو اعداد نہیں۔',
@@ -1484,10 +1475,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Total debit': 'کل ڈیبٹ',
   'Total credit': 'کل کریڈٹ',
   'Unbalanced — review this entry': 'برابر نہیں — یہ اندراج دیکھیں',
-  'View affected accounts': 'متعلقہ کھاتے دیکھیں',
-  '{currency} · Debit {debit} · Credit {credit}': '{currency} · ڈیبٹ {debit} · کریڈٹ {credit}',
-  '{count} entry · append-only': '{count} اندراج · درج ہونے کے بعد بدلا نہیں جاتا',
-  '{count} entries · append-only': '{count} اندراج · درج ہونے کے بعد بدلے نہیں جاتے',
   Overdue: 'تاریخ گزر چکی',
   'Due soon': 'تاریخ قریب ہے',
   Reverse: 'منسوخ کریں',
@@ -1552,8 +1539,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'No matching journal entries': 'ایسا کوئی اندراج نہیں ملا',
   'Try clearing or adjusting your search filters': 'تلاش کی شرطیں ہٹا کر یا بدل کر دیکھیں',
   'Found {count} journal entry records matching active filters.': 'ان شرطوں کے مطابق {count} اندراج ملے۔',
-  'Suspicious pattern: {reason}': 'مشکوک: {reason}',
-  'Suspicious Pattern': 'مشکوک',
   'Possible duplicate': 'شاید دو بار درج ہوا',
   'Posted outside business hours': 'کاروباری اوقات کے باہر درج ہوا',
   Memo: 'تفصیل',
@@ -1580,12 +1565,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'جانچ نہیں ہو سکی۔ اس پر بھروسا کرنے سے پہلے دوبارہ کوشش کریں۔',
   'Entry #{number}': 'اندراج {number}',
   'Dr {debit} · Cr {credit}': 'ڈیبٹ {debit} · کریڈٹ {credit}',
-  '{count} Suspicious Journal Pattern Detected': '{count} مشکوک اندراج ملا',
-  '{count} Suspicious Journal Patterns Detected': '{count} مشکوک اندراج ملے',
-  'Audit Alert:': 'خبردار:',
-  'Background Check Active': 'جانچ جاری ہے',
-  'Automated journal analysis flagged the following entries for potential duplicate posting:':
-    'یہ اندراج شاید دو بار درج ہوئے ہیں:',
   'Hand‑post or search entries — filter by date range, account type, memo, or amount boundaries.':
     'ہاتھ سے اندراج کریں یا تلاش کریں — تاریخ، اکاؤنٹ کی قسم، تفصیل یا رقم سے۔',
   'New Entry': 'نیا اندراج',
@@ -5826,4 +5805,21 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Labour on {order}': 'مزدوری برائے {order}',
   'Overhead of {order}': 'دیگر خرچے برائے {order}',
   'Finished goods of {order}': 'تیار مال برائے {order}',
+  'More filters': 'مزید فلٹر',
+  'Min {quantity}': 'کم از کم {quantity}',
+  'Medicines:': 'ادویات:',
+  'Enter a date and time.': 'تاریخ اور وقت لکھیں۔',
+  'Empty hours mean unrestricted booking.': 'اوقات خالی ہوں تو کسی بھی وقت بکنگ ہو سکتی ہے۔',
+  'Nothing to report.': 'بتانے کو کچھ نہیں۔',
+  'Worth a second look: 1 entry': 'دوبارہ دیکھ لیں: 1 اندراج',
+  'Worth a second look: {count} entries': 'دوبارہ دیکھ لیں: {count} اندراجات',
+  'Open them: if something was posted twice, reverse one of the two.':
+    'انھیں کھول کر دیکھیں: کوئی چیز دو بار لکھی گئی ہو تو ایک کو واپس کریں۔',
+  'This needs a second business': 'اس کے لیے دوسرا کاروبار چاہیے',
+  'The books of several businesses are added up here, and you may read the reports of only one. The owner of the other one adds you under Users & Roles there.':
+    'یہاں کئی کاروباروں کے کھاتے جمع ہوتے ہیں، اور آپ صرف ایک کی رپورٹیں دیکھ سکتے ہیں۔ دوسرے کاروبار کا مالک وہاں صارفین اور کردار میں آپ کو شامل کرے۔',
+  'Reconnect to see what is in production.': 'کیا بن رہا ہے، یہ دیکھنے کے لیے انٹرنیٹ سے جڑیں۔',
+  'Nothing is in production.': 'ابھی کچھ نہیں بن رہا۔',
+  'What was paid for an asset is posted on its own, to Fixed Assets.':
+    'اثاثے کے لیے جو رقم دی گئی وہ الگ سے، کھاتہ Fixed Assets میں لکھی جاتی ہے۔',
 });
