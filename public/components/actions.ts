@@ -80,7 +80,7 @@ export const moreActions = (...buttons: readonly string[]): string => moreMarkup
 export const moreRowActions = (...buttons: readonly string[]): string => moreMarkup('mini-btn', buttons);
 
 const moreMarkup = (kind: string, buttons: readonly string[]) =>
-  html`<details class="more-buttons"><summary class="${kind}">${inMarkup('More')}</summary>${safeHtml(buttons.join(''))}</details>`;
+  html`<details class="more-buttons"><summary class="${kind}">${inMarkup('More')}</summary><div>${safeHtml(buttons.join(''))}</div></details>`;
 
 function buttonMarkup(kind: string, name: string, label: Phrase, { icon, hint, isOff, id, posts }: ActionLook): string {
   const title = safeHtml(hint && html`title="${say(hint)}" aria-label="${say(hint)}"`);
