@@ -54,7 +54,8 @@ test('a visit is booked, kept, and becomes a job that is invoiced once though an
   expect(new Set(bookings).size).toBe(1);
 
   await screen.getByText('03:00 PM → 03:45 PM').waitFor();
-  expect(await owner.get('/appointments')).toMatchObject([{ starts_at: `${day}T10:00:00.000Z` }]);
+  const booked = await owner.get(`/calendar?from=${day}T00:00:00Z&to=${day}T23:00:00Z`);
+  expect(booked).toMatchObject([{ starts_at: `${day}T10:00:00.000Z` }]);
   const added = { name: 'Ayesha', phone: '0300 1234567' };
   expect(await owner.get('/customers')).toMatchObject([{ phone: null }, added, { name: 'Bilal' }]);
   await screen.getByRole('button', { name: 'Open booking' }).click();
