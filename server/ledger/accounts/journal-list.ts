@@ -84,7 +84,7 @@ const MOST_CHECKED = 500;
 export function findAnomalies(call: LedgerCall) {
   const { book, tenant } = call;
   const entries = book.all(
-    `SELECT r.id, r.entry_date, r.reference, r.created_at, CAST(${TOTAL} AS TEXT) AS total,
+    `SELECT r.id, r.entry_date, r.reference, r.memo, r.created_at, CAST(${TOTAL} AS TEXT) AS total,
        (SELECT GROUP_CONCAT(account_id || COALESCE(party_id, '') || debit_minor || '/' || credit_minor) FROM
          (SELECT * FROM journal_lines WHERE journal_entry_id = r.id ORDER BY account_id, party_id, debit_minor)) AS content
      FROM journal_entries r
@@ -96,7 +96,8 @@ export function findAnomalies(call: LedgerCall) {
   );
   const hour = new Intl.DateTimeFormat('en', { hour: 'numeric', hourCycle: 'h23', timeZone: tenant.timezone });
   const counts = new Map<string, number>();
-  const contentOf = (entry: SqlRow) => `${entry.entry_date} ${entry.content}`;
+  // Two payments of one day that are told apart in words are two.
+  const contentOf = ({ entry_date, content, memo }: SqlRow) => `${entry_date} ${content} ${memo ?? ''}`;
   for (const entry of entries) counts.set(contentOf(entry), (counts.get(contentOf(entry)) ?? 0) + 1);
   const anomalies = entries.flatMap((entry) => {
     const postedAt = Number(hour.format(new Date(String(entry.created_at))));

@@ -287,6 +287,7 @@ test('a journal that can not be right is refused whole', async ({ server }) => {
 test('two journals alike are pointed out', async ({ server }) => {
   const owner = await server.signUp();
   for (const reference of ['A', 'B']) await owner.post('/journal', await capital(owner, { reference }));
+  await owner.post('/journal', await capital(owner, { reference: 'C', memo: 'From my brother' }));
   const { anomalies } = await owner.get('/journal/anomalies');
   expect(anomalies).toMatchObject([
     { reference: 'B', debit: '100.00', reason: 'Possible duplicate' },
