@@ -70,7 +70,7 @@ export function fieldsFor(start: PurchaseStart, lists: Lists): string {
     <div data-lines></div>
     <p class="muted" data-no-lines>${inMarkup('No items added yet. Select a product or service above.')}</p>
     ${safeHtml(isDirect ? html`<div class="fields">${safeHtml(text('discount', 'Purchase discount', instruction?.discount ?? '0'))}</div>` : '')}
-    <p class="totals__row totals__row--total" role="status">${inMarkup('Total to pay')} <b class="num" data-total></b></p>
+    <p class="totals__row totals__row--total" role="status">${inMarkup(isDirect ? 'Total to pay' : 'Total')} <b class="num" data-total></b></p>
     ${safeHtml(isDirect && instruction?.initial_payment ? paymentFields(fieldsOf(instruction.initial_payment), lists.sources) : '')}
     <label class="f">${inMarkup('Order Notes / Supplier Instructions')}<textarea name="notes" rows="2" maxlength="2000" dir="auto" placeholder="Optional notes...">${instruction?.memo ?? ''}</textarea></label>`;
 }

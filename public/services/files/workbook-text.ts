@@ -36,6 +36,8 @@ const FIRST_DAY_OF_OLD_MACS = Date.UTC(1904, 0, 1);
 /** What lists have. A file that says more is made to fill the memory. */
 const MOST_ROWS = 100_000;
 const MOST_COLUMNS = 200;
+/** Some programs leave a sum to whoever opens the file. It is refused where an amount is needed. */
+const UNRECKONED = '=?';
 /** So many digits a spreadsheet knows of a number; what follows is the noise of its arithmetic. */
 const DIGITS = 15;
 
@@ -104,8 +106,11 @@ function linesOf(tags: Iterable<Tag>, ground: Ground): string[] {
     } else if (name === 'c' && !isEnd) {
       cell = terms;
       column = terms.r ? columnOf(terms.r) : column + 1;
-    } else if ((name === 'v' || name === 't') && !isEnd && column < MOST_COLUMNS) {
-      cells[column] = (cells[column] ?? '') + shown(text, cell, ground);
+    } else if (isEnd || column >= MOST_COLUMNS) continue;
+    else if (name === 'f') cells[column] = UNRECKONED;
+    else if ((name === 'v' || name === 't') && (text || cell.t === 'str')) {
+      const before = cells[column] === UNRECKONED ? '' : (cells[column] ?? '');
+      cells[column] = before + shown(text, cell, ground);
     }
   }
   return Array.from(lines, (line) => line ?? '');

@@ -121,6 +121,8 @@ test('a workbook reads as it is shown, with all digits of its codes', async () =
     '\n\n"Item","Rate",,"Barcode","Opening date"\n\n"Tea & Salt","1250.01",,"8960000000001","2026-03-02"',
   );
   expect(await read(workbook(book(HEAD + row)))).toEqual(['Tea & Salt | 0.00 | 1250.01 | 0']);
+  const sum = '<row r="5"><c r="A5" t="s"><v>1</v></c><c r="B5"><f>C5*1.18</f></c></row>';
+  expect(await read(workbook(book(HEAD + sum)))).toEqual([expect.stringContaining('is a formula, not an amount')]);
 });
 
 test('a workbook that is made to fill the memory, or to keep the page busy, is refused at once', async () => {
