@@ -27,6 +27,7 @@ import { dropRepeatedGuards } from './migrations/one-guard.ts';
 import { outboxOperationFormat, SYNC_SCHEMA } from './migrations/outbox.ts';
 import { payrollPaymentTables, payrollTables, payrollTaxTables } from './migrations/payroll.ts';
 import { allowServiceSaleWarehouse } from './migrations/service-sale-warehouse.ts';
+import { settledByDocument } from './migrations/settled-documents.ts';
 import { dropSpareIndexes } from './migrations/spare-indexes.ts';
 import { completeTenantGuards, tenantRelationships } from './migrations/tenant-guards.ts';
 import newBook from './new-book.json';
@@ -44,7 +45,7 @@ export interface Migration {
 }
 
 /** The schema version that this release reads and writes. */
-export const LOCAL_SCHEMA_VERSION = 31;
+export const LOCAL_SCHEMA_VERSION = 32;
 
 /** Each step of the schema, for good: books in the field stand at every one of them, so a change is a new step. */
 export const LOCAL_MIGRATIONS: readonly Migration[] = [
@@ -84,6 +85,7 @@ export const LOCAL_MIGRATIONS: readonly Migration[] = [
   { version: 29, name: 'journal_by_day', sql: journalByDay },
   { version: 30, name: 'goods_sold_from_their_index', sql: goodsSoldByIndex },
   { version: 31, name: 'sums_by_account_and_day', sql: accountDays, fill: countAccountDays },
+  { version: 32, name: 'settled_documents_from_their_index', sql: settledByDocument },
 ];
 
 const VERSION_TABLE = `

@@ -78,10 +78,6 @@ export const migrations = [
     id: '2026-12-27 payments by day',
     sql: 'CREATE INDEX server_payments_by_day ON payments (tenant_id, payment_date)',
   },
-  {
-    id: '2026-12-29 payments by invoice',
-    sql: 'CREATE INDEX server_payments_by_invoice ON payment_document_allocations (document_id, document_kind)',
-  },
 ];
 
 export default defineRoutes(
