@@ -31,12 +31,11 @@ export interface OutstandingDocument {
  */
 export const OWED_EXPENSES = `
   SELECT x.id, x.tenant_id, x.expense_no AS number, NULL AS notes, x.expense_date AS date, l.party_id, x.currency, x.amount_minor AS total_minor,
-    x.created_at
+    x.created_at, iif(x.sync_state = 'deleted', 'void', 'posted') AS status
   FROM expenses x
   JOIN journal_entries e ON e.tenant_id = x.tenant_id AND e.source_type = 'expense' AND e.source_id = x.id
   JOIN journal_aging_context c ON c.entry_id = e.id AND c.context ->> 'target_id' = x.id
-  JOIN journal_lines l ON l.journal_entry_id = e.id AND +l.party_id IS NOT NULL
-  WHERE x.sync_state <> 'deleted'`;
+  JOIN journal_lines l ON l.journal_entry_id = e.id AND +l.party_id IS NOT NULL`;
 
 /** Void and deleted documents owe nothing. */
 const OF_SALES = `SELECT id, tenant_id, invoice_no AS number, notes, sale_date AS date, customer_id AS party_id, currency, total_minor,
@@ -47,7 +46,7 @@ const OF_PURCHASES = `SELECT id, tenant_id, bill_no AS number, NULL AS notes, pu
 const SOURCES: Readonly<Record<Column, string>> = {
   sale_id: OF_SALES,
   purchase_id: OF_PURCHASES,
-  bill_id: OWED_EXPENSES,
+  bill_id: `SELECT * FROM (${OWED_EXPENSES}) WHERE status <> 'void'`,
 };
 
 /** What is owed on a document: deleted payments settled nothing. */

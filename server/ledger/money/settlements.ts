@@ -41,9 +41,9 @@ const SOURCES: Readonly<Record<PayableKind, string>> = {
     "SELECT id, bill_no AS reference, NULL AS notes, purchase_date AS date, supplier_id AS party_id, status, total_minor, created_at FROM purchases WHERE sync_state <> 'deleted'",
   invoice: ownSource('invoice'),
   bill: `${ownSource('bill')}
-    UNION ALL SELECT id, number, notes, date, party_id, 'posted', total_minor, created_at FROM (${OWED_EXPENSES}
+    UNION ALL SELECT id, number, notes, date, party_id, status, total_minor, created_at FROM (${OWED_EXPENSES}
     -- Their entries have an index that begins with it.
-    AND e.tenant_id = (SELECT tenant_id FROM accounts LIMIT 1))`,
+    WHERE e.tenant_id = (SELECT tenant_id FROM accounts LIMIT 1))`,
 };
 
 function ownSource(kind: string): string {

@@ -67,6 +67,9 @@ test('an expense that is owed to a supplier is paid in its turn, or by its name,
   await pay(40, repair.id);
   await owner.post(`/expenses/${rent.id}/reverse`, {});
   expect(await due()).toEqual({ documents: [500], ages: [3500 - 1000 - 20 - 40, 0, 0, 0] });
+  // Both are gone, and what was paid can still be read.
+  expect(await owner.post(`/payments/${id}/reverse`, {})).toMatchObject({ already_reversed: true });
+  expect(await owner.get(`/payments/${id}`)).toMatchObject({ status: 'void' });
 });
 
 test('of the expenses that were owed before payments could name them, only those that are surely unpaid can be', async () => {
