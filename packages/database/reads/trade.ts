@@ -50,29 +50,35 @@ const sumsOf = (table: Lines, id: string, cost: string, which: string) => `
     FROM ${table} WHERE ${which} GROUP BY ${id})`;
 type Lines = 'sale_items' | 'sale_service_items';
 
+/** Of each item, where all prices hold their tax. */
+const taxesOf = (which: string) => `
+  SELECT json_group_object(id, tax) AS taxes, '[]' AS mixed FROM (
+    SELECT product_id AS id, SUM(tax_minor) AS tax FROM sale_items WHERE ${which} GROUP BY 1
+    UNION ALL SELECT service_id, SUM(tax_minor) FROM sale_service_items WHERE ${which} GROUP BY 1)`;
+
 /**
  * Where prices hold their tax, the lines of a sale come to its subtotal and that tax; elsewhere to the subtotal alone. One bill may
- * have both kinds.
+ * have both kinds: then all its lines are given.
  */
-const totalOf = (table: Lines) =>
-  `COALESCE((SELECT SUM(line_total_minor) FROM ${table} l WHERE l.tenant_id = s.tenant_id AND l.sale_id = s.id), 0)`;
-const withTaxInside = (some: string, condition: string) => `
-  SELECT id, tenant_id, inside, discount_minor AS discount FROM (
-    SELECT id, tenant_id, tax_minor, discount_minor, ${totalOf('sale_items')} + ${totalOf('sale_service_items')} - subtotal_minor AS inside
-    FROM sales s WHERE ${some} AND tax_minor > 0)
-  WHERE inside > 0 AND ${condition}`;
-const hasAllInside = (some: string) => `sale_id IN (SELECT id FROM (${withTaxInside(some, 'inside = tax_minor')}))`;
-const linesOfMixed = (some: string) => {
+const taxesInSome = (some: string) => {
+  const total = (table: Lines) =>
+    `COALESCE((SELECT SUM(line_total_minor) FROM ${table} l WHERE l.tenant_id = s.tenant_id AND l.sale_id = s.id), 0)`;
   const linesIn = (table: Lines, id: string) => `
-    SELECT m.id, inside, m.discount, ${id} AS item, line_total_minor AS amount, l.discount_minor AS off, l.tax_minor AS tax
-    FROM mixed m JOIN ${table} l ON l.tenant_id = m.tenant_id AND l.sale_id = m.id`;
-  return `WITH mixed AS MATERIALIZED (${withTaxInside(some, 'inside <> tax_minor')})
-    SELECT json_group_array(json_array(id, inside, discount, item, amount, off, tax)) AS lines
-    FROM (${linesIn('sale_items', 'product_id')} UNION ALL ${linesIn('sale_service_items', 'service_id')})`;
+    SELECT h.*, ${id} AS item, line_total_minor AS amount, l.discount_minor AS off, l.tax_minor AS tax
+    FROM holding h JOIN ${table} l ON l.tenant_id = h.tenant_id AND l.sale_id = h.id`;
+  return `
+    WITH holding AS MATERIALIZED (
+      SELECT * FROM (
+        SELECT id, tenant_id, tax_minor AS charged, discount_minor AS discount,
+          ${total('sale_items')} + ${total('sale_service_items')} - subtotal_minor AS inside
+        FROM sales s WHERE ${some} AND tax_minor > 0)
+      WHERE inside > 0
+    ), lines AS (${linesIn('sale_items', 'product_id')} UNION ALL ${linesIn('sale_service_items', 'service_id')})
+    SELECT (SELECT json_group_object(item, tax) FROM (
+        SELECT item, SUM(tax) AS tax FROM lines WHERE inside = charged GROUP BY item)) AS taxes,
+      (SELECT json_group_array(json_array(id, inside, discount, item, amount, off, tax)) FROM lines
+        WHERE inside <> charged) AS mixed`;
 };
-const taxesOf = (table: Lines, id: string, which: string) => `
-  SELECT json_group_object(id, tax) AS taxes FROM (
-    SELECT ${id} AS id, SUM(tax_minor) AS tax FROM ${table} WHERE ${which} GROUP BY ${id})`;
 
 /** A sum that a number can't hold exactly fails once it is read. */
 type Sums = [id: string, quantity: number, revenue: number, cost: number | null];
@@ -100,17 +106,16 @@ type MixedLine = [
 ];
 
 /**
- * The tax in the prices of each item, of bills on which only some prices hold it. How much it is in all was posted. Which lines it
- * is of show their rates: a tax of 5 is 5% of 100, or in 105.
+ * Adds the tax in the prices of each item, of bills on which only some prices hold it. How much it is in all was posted. Which lines
+ * it is of show their rates: a tax of 5 is 5% of 100, or in 105.
  */
-function taxInMixed(lines: readonly MixedLine[]): Map<string, number> {
+function addMixed(taxes: Map<string, number>, lines: readonly MixedLine[]): void {
   const bills = new Map<string, MixedLine[]>();
   for (const line of lines) {
     const bill = bills.get(line[0]);
     if (bill) bill.push(line);
     else bills.set(line[0], [line]);
   }
-  const taxes = new Map<string, number>();
   for (const bill of bills.values()) {
     const [[, inside, allDiscounts] = ['', 0, 0]] = bill;
     const before = bill.reduce((total, [, , , , amount, discount]) => total + amount - discount, 0);
@@ -131,7 +136,6 @@ function taxInMixed(lines: readonly MixedLine[]): Map<string, number> {
     const [first] = byRate;
     if (first) taxes.set(first.item, (taxes.get(first.item) ?? 0) + left);
   }
-  return taxes;
 }
 
 /** How far a tax is from what the nearest half of a percent would be. */
@@ -166,14 +170,10 @@ export function goodsSold(db: SqliteLike, tenantId: string, days?: { from: strin
   const taxInside = listed - minorColumn(all?.subtotal);
   if (taxInside !== 0n) {
     const isEverywhere = taxInside === minorColumn(all?.tax);
-    const taxed = isEverywhere ? which : `${which} AND ${hasAllInside(some)}`;
-    const mixed = isEverywhere ? undefined : taxInMixed(JSON.parse(String(db.get(linesOfMixed(some), given)?.lines)));
-    const leaveOutTax = (lines: readonly Sums[], question: string) => {
-      const taxes: Readonly<Record<string, number>> = JSON.parse(String(db.get(question, given)?.taxes));
-      for (const sums of lines) sums[REVENUE] -= (taxes[sums[0]] ?? 0) + (mixed?.get(sums[0]) ?? 0);
-    };
-    leaveOutTax(goods, taxesOf('sale_items', 'product_id', taxed));
-    leaveOutTax(services, taxesOf('sale_service_items', 'service_id', taxed));
+    const found = db.get(isEverywhere ? taxesOf(which) : taxesInSome(some), given);
+    const taxes = new Map<string, number>(Object.entries(JSON.parse(String(found?.taxes))));
+    addMixed(taxes, JSON.parse(String(found?.mixed)));
+    for (const sums of [...goods, ...services]) sums[REVENUE] -= taxes.get(sums[0]) ?? 0;
   }
   const productName = productNames(db);
   // As plain numbers they are put in order in a fraction of the time.
