@@ -444,6 +444,12 @@ const EXTRA_KEYS: ExtraKeys[] = [
   { method: 'GET', route: /^\/sales\/[^/]+\/export$/, keys: ['sales.printing.export'] },
   { route: DISCOUNTED, when: givesDiscount, keys: ['sales.discounts.create'] },
   { method: 'POST', route: /^\/stock-adjustments$/, when: countsStock, keys: ['inventory.counts.create'] },
+  // What a count finds is posted as an adjustment.
+  {
+    method: 'POST',
+    route: /^\/stock-counts$/,
+    keys: ['inventory.adjustments.create', 'inventory.adjustments.post'],
+  },
   { route: /^\/(sales|invoices|pos\/checkout|customer-pos\/[^/]+\/invoice)$/, when: takesMoney, keys: RECEIPT },
   {
     method: 'POST',

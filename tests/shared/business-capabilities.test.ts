@@ -87,6 +87,12 @@ test.each<[method: string, path: string, body: object | undefined, keys: string[
     { items: [{ counted_qty: '3' }] },
     ['inventory.adjustments.create', 'inventory.adjustments.post', 'inventory.counts.create'],
   ],
+  [
+    'POST',
+    '/stock-counts',
+    undefined,
+    ['inventory.counts.create', 'inventory.adjustments.create', 'inventory.adjustments.post'],
+  ],
   ['POST', '/quotations/5/convert', undefined, ['sales.quotations.create', 'sales.invoices.create']],
   [
     'POST',
