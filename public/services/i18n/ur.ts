@@ -3045,6 +3045,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Money that paid other sales too can’t be taken back here. Take back that payment first.':
     'جو رقم دوسری فروختوں کی بھی تھی، وہ یہاں سے واپس نہیں ہو سکتی۔ پہلے وہ وصولی واپس لیں۔',
   'Take this sale back?': 'یہ فروخت واپس لیں؟',
+  'Sale {number} is taken back.': 'فروخت {number} واپس ہو گئی۔',
   'Take it back': 'واپس لیں',
   'Take the sale back and return {total} in cash': 'فروخت واپس لیں اور {total} نقد لوٹائیں',
   '{total} goes back in cash.': '{total} نقد واپس جائیں گے۔',

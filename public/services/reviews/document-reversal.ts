@@ -55,7 +55,7 @@ export interface ReversalForm extends Pick<ReviewForm, 'reason' | 'consents' | '
   /** The page on which the document stands, if it has one. */
   href?: string;
   /** The dialog's title, which the last question repeats, and the text of its buttons, where people have simpler ones for it. */
-  words?: { readonly title: string; readonly send: string };
+  words?: { readonly title: string; readonly send: string; readonly done: string };
 }
 
 /** Under which its request is held while the outcome is open. */
@@ -138,7 +138,8 @@ export async function openReversalReview<Draft extends ReversalDraft>(
         verify: async () => (await find(['void'])) !== undefined,
         saved: () => ({
           text: [
-            `${name} {number} is reversed. Its original record remains visible; no replacement was posted.`,
+            words?.done ??
+              `${name} {number} is reversed. Its original record remains visible; no replacement was posted.`,
             { number: reference },
           ],
           ...(href && { link: { text: `Open original ${noun}`, href } }),

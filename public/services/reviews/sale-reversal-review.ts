@@ -39,7 +39,9 @@ export const openSaleReversalReview = (given: ReversalDraft, ends?: ReversalEnds
           'The goods go back into stock, and the sale no longer counts. It stays in the list, marked as reversed.',
         ],
         reason: isOwnCash ? { ...REVERSAL_REASON, proposed: say('Entered by mistake') } : REVERSAL_REASON,
-        ...(isOwnCash && { words: { title: 'Take this sale back?', send: 'Take it back' } }),
+        ...(isOwnCash && {
+          words: { title: 'Take this sale back?', send: 'Take it back', done: 'Sale {number} is taken back.' },
+        }),
         consents: [
           {
             name: 'with_payments',

@@ -1,4 +1,5 @@
 import { PHONE_ON_ITS_SIDE } from '../../../core/widths.ts';
+import { fieldId } from '../../../services/forms/shell-form-runtime.ts';
 import { topLayer } from '../../../services/shell-accessibility/layers.ts';
 import { attempt } from '../../../services/till/shell-pos/values.ts';
 import { barcodesAtEnd, bindTillKeys } from '../../../services/till/till-keys.ts';
@@ -40,7 +41,7 @@ export function installCounterKeys(shell: Shell): CounterKeyFunctions {
       },
       focusFirstTile: () => $('#posGrid [data-add]:not([aria-disabled])')?.focus(),
       enterIn(field) {
-        if (['posTender', 'posDisc'].includes(field.id)) takeBarcodeFrom(field);
+        if (['posTender', 'posDisc', fieldId('newPrice')].includes(field.id)) takeBarcodeFrom(field);
       },
       goOn: () => shell.withReadCache(goOn),
     });
@@ -60,6 +61,7 @@ export function installCounterKeys(shell: Shell): CounterKeyFunctions {
       }
     }
     if (search) enter(search, text);
+    if (!item && !isWhole && shell.callIfThere('priceNewItem', text)) return;
     search?.select();
     if (!item) shell.toast(String(exact));
     else if (!isInStock(item)) shell.toast(['{item} has no more stock available.', { item: item.n }]);

@@ -296,7 +296,7 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
 
   $('#posToBill')?.addEventListener('click', () => {
     shell.tap();
-    $('#posGrid + .sec')?.scrollIntoView({ block: 'start' });
+    $('#posNew + .sec')?.scrollIntoView({ block: 'start' });
   });
 
   $('#posClear')?.addEventListener('click', () => {

@@ -12,6 +12,8 @@ import type { Shell } from '../context.ts';
 export interface NewItemFunctions {
   /** Belongs after the goods were drawn: nothing that was looked for is there. */
   offerNewItem(isWanted: boolean): void;
+  /** Whoever types a name that nothing here has, and Enter, goes on with its price. False where something has it. */
+  priceNewItem(text: string): boolean;
 }
 
 declare module '../context.ts' {
@@ -108,10 +110,23 @@ export function installNewItem(shell: Shell): NewItemFunctions {
     $('#posQ')?.focus({ preventScroll: true });
   }
 
+  // While goods are on their way here, the same thing may be among them.
+  const mayEnter = () => shell.dailyMayCreate('item') && shell.bookExtent() === 'whole';
+
   return {
+    priceNewItem(text) {
+      const wanted = text.toLowerCase();
+      const isKnown = ({ n, c }: StockItem) => n.toLowerCase().includes(wanted) || c.toLowerCase().includes(wanted);
+      if (A_CODE.test(text) || !mayEnter() || shell.liveItems().some(isKnown) || !name) return false;
+      form?.classList.remove('hide');
+      proposed = text;
+      name.value = text;
+      price?.focus();
+      return true;
+    },
+
     offerNewItem(isWanted) {
-      // While goods are on their way here, the same thing may be among them.
-      const isOffered = isWanted && shell.dailyMayCreate('item') && shell.bookExtent() === 'whole';
+      const isOffered = isWanted && mayEnter();
       form?.classList.toggle('hide', !isOffered);
       if (!isOffered || !name || name.value !== proposed) return;
       const text = bill.q.trim();

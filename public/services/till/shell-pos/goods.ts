@@ -101,7 +101,7 @@ function tile({ inCart, posPrice, mayReceive }: CounterValues, item: StockItem, 
   const state = isOut ? ' aria-disabled="true" tabindex="-1"' : '';
   const product = html`<button type="button" class="prod${isOut ? ' out' : ''}${line ? ' chosen' : ''}" data-add="${code}"${safeHtml(state)}>
     <span class="sr-only">${say(['Add {item} to bill', { item: name }])}</span>
-    <span class="bdg${isLow ? ' low' : ''}"${safeHtml(isUncounted ? ' hidden' : '')}>${badge}</span>
+    <span class="bdg${isUncounted ? ' none' : isLow ? ' low' : ''}">${isUncounted ? '0' : badge}</span>
     <b aria-hidden="true"${safeHtml(name.length > MOST_IN_NAME ? ' class="long"' : '')}><bdi data-no-i18n>${name}</bdi></b>
     <span class="num${price && price.length > MOST_IN_TILE ? ' long' : ''}">${price ?? inMarkup('Unavailable')}</span>
     ${safeHtml(notes.length > 0 ? html`<small>${safeHtml(notes.join(' · '))}</small>` : '')}
