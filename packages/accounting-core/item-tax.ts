@@ -1,4 +1,4 @@
-import { type Rows, type TaxLocationRow, type TaxRateRow, taxLocationOn, taxRulesOn } from './tax-review.ts';
+import { isUntaxed, type Rows, type TaxLocationRow, type TaxRateRow, taxLocationOn, taxRulesOn } from './tax-review.ts';
 
 /** How an item is taxed on a day. */
 export type ItemTax =
@@ -21,7 +21,7 @@ export interface TaxRules {
 export function itemTax(isZeroRated: boolean, date: string, { locations, rates }: TaxRules): ItemTax {
   const location = taxLocationOn(locations, date);
   // Who isn't registered makes no zero-rated supplies.
-  const code = isZeroRated && location?.registration_status !== 'not_registered' ? 'ZERO' : 'STD';
+  const code = isZeroRated && !isUntaxed(location) ? 'ZERO' : 'STD';
   const [rule, ...others] = taxRulesOn(rates, code, date, location);
   const ppm = Number(rule?.rate_ppm);
   if (!rule || others.length > 0 || !Number.isInteger(ppm) || !['exclusive', 'inclusive'].includes(rule.mode)) {

@@ -56,7 +56,11 @@ export function taxReviewProblem(
     );
   }
   const location = taxLocationOn(locations, date);
-  if (location?.registration_status === 'unconfigured') {
+  // A rate at which it would charge customers, set by an earlier release, waits for it.
+  const isTaxedBy = (code: string) =>
+    ['STD', SERVICE_TAX_CODE].includes(code) &&
+    taxRulesOn(rates, code, date, location).some((rule) => ratePpm(rule) > 0n);
+  if (location?.registration_status === 'unconfigured' && (codes ?? ['STD']).some(isTaxedBy)) {
     return problem(
       'TAX_LOCATION_UNCONFIGURED',
       null,
@@ -64,7 +68,7 @@ export function taxReviewProblem(
     );
   }
   const isRegistered = location?.registration_status === 'registered';
-  if (!codes && (!location || location.registration_status === 'not_registered')) return null;
+  if (!codes && !isRegistered) return null;
 
   for (const code of codes ?? ['STD']) {
     const [rate, ...others] = taxRulesOn(rates, code, date, location);
@@ -92,6 +96,10 @@ export function taxReviewProblem(
 export function taxReviewRefusal(...document: Parameters<typeof taxReviewProblem>): string | null {
   return taxReviewProblem(...document)?.message ?? null;
 }
+
+/** Who isn't registered charges no tax and claims none back. Who isn't sure yet does the same until it is confirmed. */
+export const isUntaxed = (location: Pick<TaxLocationRow, 'registration_status'> | undefined): boolean =>
+  location !== undefined && location.registration_status !== 'registered';
 
 /** The location in force: the last one to begin by that day. */
 export function taxLocationOn<Row extends TaxLocationRow>(locations: Rows<Row>, date: string): Row | undefined {

@@ -1,4 +1,5 @@
 import {
+  isUntaxed,
   type Rows,
   type TaxLocationRow,
   type TaxRateRow,
@@ -12,6 +13,7 @@ import { isDigits } from '../../packages/shared/exact-text.ts';
 import type { Phrase } from '../shared/fill-message.ts';
 
 export {
+  isUntaxed,
   lineTaxCode,
   percentToPpm,
   SERVICE_TAX_CODE,
@@ -94,7 +96,7 @@ export function saleTaxTerms(
   if (!isDigits(String(ppm)) || BigInt(ppm) > MAX_PPM) throw new Error('Review the exact tax rate.');
   const rate = Number(ppm);
 
-  const isUnregistered = taxLocationOn(locations, date)?.registration_status === 'not_registered';
+  const isUnregistered = isUntaxed(taxLocationOn(locations, date));
   if (selection === 'not_registered' && !isUnregistered) {
     throw new Error('Confirm non-registration in Accounting & Taxes before using this classification.');
   }
@@ -134,10 +136,15 @@ type ProblemWords = Pick<TaxReviewProblem, 'message'> & Partial<Pick<TaxReviewPr
 export function savedTaxLabel(snapshot: TaxSnapshot | null | undefined): string {
   if (snapshot?.version !== 1) return 'Tax classification not recorded on this historical document';
   const labels = (snapshot.lines ?? []).map(({ classification, code }) => {
-    const treatment = classification === 'taxable' ? 'standard' : classification;
-    return isTreatment(treatment) ? TAX_TREATMENTS[treatment].label : `Tax code ${code}`;
+    return classificationLabel(classification === 'taxable' ? 'standard' : classification) ?? `Tax code ${code}`;
   });
   return [...new Set(labels)].join(' · ') || 'Tax classification unavailable';
+}
+
+/** How that reads on papers and returns. Whose registration isn't confirmed yet says nothing of it. */
+export function classificationLabel(classification: string | undefined): string | undefined {
+  if (classification === 'unconfigured') return 'No tax charged';
+  return classification && isTreatment(classification) ? TAX_TREATMENTS[classification].label : undefined;
 }
 
 /** The rule for a purchase: the supplier's own treatment, never the rate at which the buyer sells. */
@@ -162,7 +169,7 @@ export function purchaseTaxReview(
 
   const hasTax = !/^0+$/.test(String(rate.rate_ppm));
   const isCost = taxCode.tax_type === 'purchase' && taxCode.recoverable === false;
-  if (location?.registration_status === 'not_registered' && hasTax && !isCost) {
+  if (isUntaxed(location) && hasTax && !isCost) {
     return refuse(
       'Supplier-charged tax requires a reviewed nonrecoverable purchase rule; no input tax may be claimed.',
     );
@@ -177,7 +184,7 @@ function isTreatment(name: string): name is Treatment {
 function buyerRegistration(location: TaxLocationRow | undefined): string {
   if (location?.registration_status === 'not_registered') return 'Buyer is not registered.';
   if (location?.registration_status === 'registered') return 'Buyer is tax registered.';
-  return 'Buyer registration is unconfigured.';
+  return 'Buyer registration is not confirmed yet.';
 }
 
 function bookingOf(hasTax: boolean, isCost: boolean): string {

@@ -7,7 +7,7 @@ import { replacedTaxesMigration, replacedWhenMigration } from '../ledger/tax/hel
 import { MAX_PPM, percent, taxCodeName } from '../ledger/tax/read-tax.ts';
 import { addTaxRate, sameTaxRate, saveTaxCode, TAX_TYPES } from '../ledger/tax/set-tax-rates.ts';
 import { REGISTRATIONS, taxLocations } from '../ledger/tax/tax-locations.ts';
-import { moveTaxLocation } from '../ledger/tax/tax-moves.ts';
+import { moveTaxLocation, untaxedMigration } from '../ledger/tax/tax-moves.ts';
 import { listTaxCodes, taxRates } from '../ledger/tax/tax-rates.ts';
 import { listReviews, rateRules, recordReview } from '../ledger/tax/tax-reviews.ts';
 import {
@@ -48,7 +48,7 @@ const taxRate = record({
   valid_to: emptyOr(day),
 });
 
-export const migrations = [withholdingRulesMigration, replacedTaxesMigration, replacedWhenMigration];
+export const migrations = [withholdingRulesMigration, replacedTaxesMigration, replacedWhenMigration, untaxedMigration];
 
 const isTrue: Reader<true> = (value) => {
   if (value !== true) throw new Misfit('must be confirmed');

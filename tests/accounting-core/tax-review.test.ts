@@ -25,7 +25,8 @@ const { review_state: _, ...unreviewed } = std;
 test.each<[string, string | null, Parameters<typeof taxReviewProblem>]>([
   ['a reviewed rule', null, [[at('registered')], [std], DAY, ['STD'], { STD: 180_000 }]],
   ['missing lists', 'TAX_CONTROLS_UNAVAILABLE', [null, [std], DAY, ['STD']]],
-  ['no registration', 'TAX_LOCATION_UNCONFIGURED', [[at('unconfigured')], [std], DAY]],
+  ['tax before the registration is confirmed', 'TAX_LOCATION_UNCONFIGURED', [[at('unconfigured')], [std], DAY]],
+  ['no tax until it is confirmed', null, [[at('unconfigured')], [{ ...std, rate_ppm: '0' }], DAY, ['STD'], { STD: 0 }]],
   ['a move that is still to come', null, [[at('unconfigured', '2026-03-03'), at('registered')], [std], DAY, ['STD']]],
   ['a rule from before a move', 'TAX_RULE_REVIEW_REQUIRED', [[at('registered', '2026-02-01')], [std], DAY, ['STD']]],
   ['two rules', 'TAX_RULE_REVIEW_REQUIRED', [[at('registered')], [std, std], DAY, ['STD']]],

@@ -1,7 +1,10 @@
 import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
 import { expect } from 'vitest';
+import { savedTaxLabel } from '../../public/services/tax-review-policy.ts';
 import { readWithholdingReviews } from '../../public/services/values/tax-settings-contract.ts';
 import { blankCommand, blankCommandLine } from '../../public/shared/instructions/command.ts';
+import { openSqlite } from '../../server/sqlite.ts';
 import { type Answer, type Client, test } from './harness.ts';
 import { openShop, purchaseOf } from './ledger/device.ts';
 import { balances } from './proved.ts';
@@ -33,7 +36,7 @@ test('a business that is not registered sells at once, without tax', async ({ se
   const lines = [{ ...blankCommandLine(), item_name: 'rice', quantity: '1' }];
   const command = { ...blankCommand('sale.create'), payment_method: 'cash', tax_percent: '18', lines };
   const { requirements } = await owner.post('/ai-entry/commands/prepare', { command, selections: {} });
-  expect(String(requirements)).toContain('not registered for tax');
+  expect(String(requirements)).toContain('No tax registration is recorded');
   const untaxed = { calculation_version: 2, tax_code: 'STD', tax_rate_ppm: 0, price_mode: 'exclusive' };
   const sell = () => sale('1', { ...untaxed, tax_minor: undefined });
   await till.do(['sale', sell()]);
@@ -42,6 +45,29 @@ test('a business that is not registered sells at once, without tax', async ({ se
   const early = sell();
   await register(owner, { STD: '18' });
   await till.do(['sale', early]);
+});
+
+test('who isn’t sure of the registration sells at once without tax, offline too, and no paper says why', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ country_code: 'PK', registration_status: 'unconfigured' });
+  const { till, sale, rice: product_id } = await openShop(owner);
+  const untaxed = { calculation_version: 2, tax_code: 'STD', tax_rate_ppm: 0, price_mode: 'exclusive' };
+  await till.do(['sale', sale('1', { ...untaxed, tax_minor: undefined })]);
+  const items = [{ product_id, qty: '1', unit_price: '100' }];
+  await expect(owner.post('/sales', { items, tax_rate_ppm: 180_000 })).rejects.toMatchObject({ status: 422 });
+  const { id } = await owner.post('/sales', { items, tax_rate_ppm: 0, amount_received: '100' });
+  expect(savedTaxLabel((await owner.get(`/sales/${id}`)).tax_snapshot)).toBe('No tax charged');
+
+  // Books of earlier releases had no rate then, and sold nothing.
+  const { tenant_id } = await owner.get('/auth/me');
+  await server.restart(async () => {
+    const book = openSqlite(join(server.dataDir, 'businesses', `${tenant_id}.sqlite`));
+    book.exec(`DELETE FROM tax_rates; DELETE FROM tax_codes;
+      DELETE FROM server_migrations WHERE id LIKE '%untaxed until confirmed'`);
+    book.close();
+  });
+  await till.do(['sale', sale('1', { ...untaxed, tax_minor: undefined })]);
 });
 
 test('goods and services are sold under their own reviewed rules', async ({ server }) => {
@@ -79,7 +105,7 @@ test('goods and services are sold under their own reviewed rules', async ({ serv
 
   // Another rate, from tomorrow: what was reviewed still holds for a sale of today that comes in late.
   await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: 17.5, valid_from: '2026-03-11' });
-  expect(await ratesOf(owner)).toEqual([
+  expect((await ratesOf(owner)).slice(1)).toEqual([
     ['180000', '2026-03-10', '2026-03-10', 'recorded'],
     ['175000', '2026-03-11', null, 'unreviewed'],
   ]);
@@ -218,15 +244,16 @@ test('a rate that nobody has reviewed gives way to another, and to a change of t
     const [{ revision }] = (await owner.get('/tax/location')).history;
     await owner.post('/tax/location', { ...inPunjab, registration_status, effective_from, revision });
   };
+  await expect(setRate('17'), 'before it is confirmed').rejects.toMatchObject({ code: 'TAX_NOT_REGISTERED' });
+  await move('registered');
   await setRate('17');
   await setRate('18');
-  await move('registered');
-  expect(await ratesOf(owner)).toEqual([['180000', today, null, 'unreviewed']]);
+  expect((await ratesOf(owner)).slice(1)).toEqual([['180000', today, null, 'unreviewed']]);
   await move('not_registered');
-  expect(await ratesOf(owner)).toEqual([['0', today, null, 'unreviewed']]);
+  expect((await ratesOf(owner)).slice(1)).toEqual([['0', today, null, 'unreviewed']]);
   await expect(setRate('18')).rejects.toMatchObject({ code: 'TAX_NOT_REGISTERED' });
   expect(await setRate('0'), 'sent again, as when an answer got lost').toMatchObject({ replayed: true });
-  expect(await ratesOf(owner)).toHaveLength(1);
+  expect(await ratesOf(owner)).toHaveLength(2);
 });
 
 test('a wrong rate, a planned one and a wrong registration can be put right until something was taxed by them', async ({
@@ -292,7 +319,7 @@ test('a review holds for the terms that were checked', async ({ server }) => {
   expect(stale).toMatchObject({ tax_code: 'STD', review_state: 'recorded', review: { revision: 1 } });
   const payable = (await owner.get('/accounts')).find(({ code }: Answer) => code === '2100');
   await owner.post('/tax/codes', { code: 'std', name: 'GST', tax_type: 'sales', payable_account_id: payable.id });
-  expect(await ratesOf(owner)).toMatchObject([['180000', '2026-03-10', null, 'outdated']]);
+  expect((await ratesOf(owner)).slice(1)).toMatchObject([['180000', '2026-03-10', null, 'outdated']]);
   const body = { ...stale, expected_review_id: stale.review.id, source_type: 'internal', confirmed: true };
   await expect(
     owner.post('/tax/rate-reviews', { ...body, source_reference: 'x', review_note: 'x' }),

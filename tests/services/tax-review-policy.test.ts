@@ -107,7 +107,7 @@ test.each([
   ['registered', 'OLD', /This tax code is unavailable\./],
   ['registered', 'NEW', /Record the NEW tax rule review for 2026-03-02 .* Your draft is kept\.$/],
   ['not_registered', 'STDP', /^Buyer is not registered\. Supplier-charged tax requires a reviewed nonrecoverable/],
-  ['unconfigured', 'STDP', /^Buyer registration is unconfigured\. Confirm tax registration/],
+  ['unconfigured', 'STDP', /^Buyer registration is not confirmed yet\. Supplier-charged tax requires/],
 ])('a %s buyer can not buy under "%s"', (status, code, problem) => {
   const review = purchaseTaxReview(at(status), rates, codes, DAY, code);
   expect(review).toEqual({ rate: null, problem: expect.stringMatching(problem) });

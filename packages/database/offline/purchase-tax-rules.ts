@@ -1,6 +1,6 @@
 import type { PriceMode } from '../../accounting-core/calculators/purchase-line.ts';
 import { belongsTo, isTaxCode } from '../../accounting-core/offline-sales-context.ts';
-import { taxLocationOn } from '../../accounting-core/tax-review.ts';
+import { isUntaxed, taxLocationOn } from '../../accounting-core/tax-review.ts';
 import { isCalendarDay } from '../../shared/calendar-day.ts';
 import { isDigits } from '../../shared/exact-text.ts';
 import { isRecord } from '../../shared/record.ts';
@@ -63,7 +63,7 @@ export function cachedPurchaseTaxRule(local: Book, code: string, date: string): 
   }
   const rule = purchaseTaxRuleOn(local, code, date);
   const location = taxLocationOn(cachedReferences(local).taxContext()?.location?.history, date);
-  return rule && location?.registration_status === 'not_registered' ? unclaimed(rule) : rule;
+  return rule && isUntaxed(location) ? unclaimed(rule) : rule;
 }
 
 /** For whoever isn't registered: what suppliers charge is part of the cost, whatever the code says. */

@@ -10,12 +10,7 @@ const UNTAXED = ['ZERO', 'EXEMPT', 'OUTSIDE_SCOPE'];
 export function checkReviewedTax(sale: OfflineSale, date: string, tenantId: string, references: SaleReferences): void {
   const context = references.taxContext();
   const location = taxLocationOn(context?.location?.history, date);
-  if (
-    context?.tenantId !== tenantId ||
-    !Array.isArray(context.rates) ||
-    !Array.isArray(context.location?.history) ||
-    location?.registration_status === 'unconfigured'
-  ) {
+  if (context?.tenantId !== tenantId || !Array.isArray(context.rates) || !Array.isArray(context.location?.history)) {
     throw reviewRequired('Synchronize reviewed sales tax rules and location');
   }
 
@@ -34,6 +29,9 @@ export function checkReviewedTax(sale: OfflineSale, date: string, tenantId: stri
       throw reviewRequired(`Synchronize a unique reviewed ${code} tax rule for this date`);
     }
     const ratePpm = Number(rule.rate_ppm);
+    if (location?.registration_status === 'unconfigured' && ratePpm > 0) {
+      throw reviewRequired('Confirm the tax registration before this tax is charged');
+    }
     if (taxRatePpm !== ratePpm || priceMode !== rule.mode || (UNTAXED.includes(code) && ratePpm !== 0)) {
       throw new OutboxError('TAX_RULE_MISMATCH', 'Sale tax rate or price mode differs from its reviewed rule');
     }

@@ -53,7 +53,7 @@ export function productFields({ currency, categories, product = {}, opening = ''
         <option value="" data-i18n="Uncategorized">${say('Uncategorized')}</option>${safeHtml(options.join(''))}</select></label>`
     : html`<input type="hidden" name="category_id" value="${textOf('category_id')}">`;
   const isSupported = TAX_CLASSES.some(([name]) => name === tax_class);
-  const isUntaxed = globalThis.ZarlenOpeningBooks?.taxRegistration() === 'not_registered';
+  const isUntaxed = UNTAXED_SHOPS.includes(globalThis.ZarlenOpeningBooks?.taxRegistration());
   const isKnown = safeHtml(product.id ? 'readonly' : 'name="sku"');
   return html`<label class="f">${inMarkup('Product name *')}<input name="name" required maxlength="200" dir="auto"
       value="${textOf('name')}" placeholder="e.g. Basmati Rice 5kg"></label>
@@ -144,5 +144,7 @@ export function showMargin(form: HTMLFormElement, currency: string): void {
 
 const isGiven = (value: unknown) => value !== undefined && value !== null && value !== '';
 
+const UNTAXED_SHOPS: readonly unknown[] = ['not_registered', 'unconfigured'];
+
 const UNTAXED =
-  'This business is not tax registered, so no sales tax is charged. Standard is kept so the item is right if the business registers later.';
+  'No tax registration is recorded for this business, so no sales tax is charged. Standard is kept so the item is right if the business registers later.';

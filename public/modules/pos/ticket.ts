@@ -16,6 +16,7 @@ import {
 } from '../../services/pos-cart-values.ts';
 import type { ReviewedRequest, ReviewIntent } from '../../services/reviews/held-submission.ts';
 import {
+  isUntaxed,
   lineTaxCode,
   percentToPpm,
   problemPhrase,
@@ -134,7 +135,7 @@ export function posTax({ cart, date, discount, tax, treatment, percent: typed }:
   if (!tax) throw new Error('Reading the reviewed tax rate…');
 
   const { rates, locations, calculatesDocuments } = tax;
-  const isUnregistered = taxLocationOn(locations, date)?.registration_status === 'not_registered';
+  const isUnregistered = isUntaxed(taxLocationOn(locations, date));
   const selection = treatment ?? (isUnregistered ? 'not_registered' : 'auto');
   const serviceCode = selection === 'auto' || selection === 'standard' ? serviceTaxCode(rates, date) : null;
   const coded = cart.map((line) => ({

@@ -1,4 +1,5 @@
 import {
+  isUntaxed,
   type Rows,
   supplierTaxCode,
   type TaxLocationRow,
@@ -49,7 +50,7 @@ export async function readSupplierTaxes({ get }: Pick<Place, 'get'>): Promise<Su
   const withholds = policy.withholds === true;
   const places = validators.array(history, 'GET /tax/location.history') as Rows<TaxLocationRow>;
   if (known.length === 0) return { codes: known, first: '', usualOn: () => '', ruleOn: () => UNTAXED, withholds };
-  const isRegistered = taxLocationOn(places, fiscalToday())?.registration_status !== 'not_registered';
+  const isRegistered = !isUntaxed(taxLocationOn(places, fiscalToday()));
   const isCharged = dated?.some(({ rate_ppm }) => Number(rate_ppm) > 0);
   return {
     codes: known.filter(({ active }) => active !== false),

@@ -1,7 +1,7 @@
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { readTaxCashTax, type TaxRate, type TaxSide, type TaxSummary } from '../../services/tax-cash-contract.ts';
-import { TAX_TREATMENTS } from '../../services/tax-review-policy.ts';
+import { classificationLabel } from '../../services/tax-review-policy.ts';
 import { taxReturnTitle } from '../../services/taxes/tax-country-catalogue.ts';
 import { taxSettingsLink } from '../pos/page.ts';
 import { figures, headings, type PeriodReport, reportHead, tableMarkup } from './report-panel.ts';
@@ -66,8 +66,8 @@ function rateText(
   { rate, classification }: Pick<TaxRate, 'rate' | 'classification'>,
   inWords: (label: string) => string = String,
 ): string {
-  const treatment = classification && Object.entries(TAX_TREATMENTS).find(([name]) => name === classification)?.[1];
-  return treatment ? `${rate} · ${inWords(treatment.label)}` : rate;
+  const label = classificationLabel(classification);
+  return label ? `${rate} · ${inWords(label)}` : rate;
 }
 
 /** Nobody pays one authority less because another is owed, too. */

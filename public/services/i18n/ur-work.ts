@@ -562,7 +562,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Zero-rated — reviewed ZERO rule': 'زیرو ریٹڈ — ZERO کا قاعدہ',
   'Exempt — reviewed EXEMPT rule': 'ٹیکس سے مستثنیٰ — EXEMPT کا قاعدہ',
   'Outside scope — reviewed OUTSIDE_SCOPE rule': 'ٹیکس کے دائرے سے باہر — OUTSIDE_SCOPE کا قاعدہ',
-  'Business is not tax registered': 'کاروبار ٹیکس میں رجسٹرڈ نہیں',
+  'No tax: no registration recorded': 'ٹیکس نہیں: کوئی رجسٹریشن درج نہیں',
   'Connect to read tax registration before choosing a classification.':
     'ٹیکس کی قسم چننے سے پہلے انٹرنیٹ سے جڑیں تاکہ کاروبار کی رجسٹریشن دیکھی جا سکے۔',
   'Review the exact tax rate.': 'ٹیکس کی شرح دیکھ کر درست لکھیں۔',

@@ -360,7 +360,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'This change was dropped.': 'یہ تبدیلی چھوڑ دی گئی۔',
   'The server could not take this over. It will be tried again.': 'سرور اسے نہیں لے سکا۔ دوبارہ کوشش ہو گی۔',
   "A rate can't end before it starts.": 'ریٹ شروع ہونے سے پہلے ختم نہیں ہو سکتا۔',
-  'This business is not registered for tax, so it cannot charge any. If it has registered, change that under Tax location first.':
+  'No tax registration is recorded for this business, so it cannot charge tax. If it has registered, change that under Tax location first.':
     'یہ کاروبار ٹیکس میں رجسٹر نہیں، اس لیے ٹیکس نہیں لے سکتا۔ اگر رجسٹر ہو چکا ہے تو پہلے ”ٹیکس کی جگہ“ میں بدلیں۔',
   'There is no such tax rule.': 'ٹیکس کا ایسا کوئی قاعدہ نہیں۔',
   'The rule or its review changed meanwhile. Load the current rules and review again.':
@@ -4448,7 +4448,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{name} — {quantity} on hand': '{name} — {quantity} موجود',
   'Enter a tax rate from 0 to 100% (up to four decimal places)':
     'ٹیکس کی شرح 0 سے 100% تک لکھیں (اعشاریے کے بعد زیادہ سے زیادہ چار ہندسے)',
-  'This business is not registered for tax, so it claims none back. Enter the price with the supplier’s tax in it, and a tax rate of 0.':
+  'No tax registration is recorded for this business, so it claims no tax back. Enter the price with the supplier’s tax in it, and a tax rate of 0.':
     'یہ کاروبار ٹیکس کے لیے رجسٹرڈ نہیں، اس لیے ٹیکس واپس نہیں لیتا۔ سپلائر کے ٹیکس سمیت قیمت لکھیں، اور ٹیکس کی شرح 0 رکھیں۔',
   'Enter a valid tax rate from 0 to 100%': 'ٹیکس کی درست شرح لکھیں، 0 سے 100% تک',
   'Supplier tax differs from the calculated tax {currency} {tax}. Check the rate and amount before posting.':
@@ -5089,7 +5089,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'No movements yet': 'ابھی مال میں کوئی تبدیلی نہیں ہوئی',
   'Stock movements': 'مال کا آنا جانا',
   'Choose a supported tax class.': 'ٹیکس کی قسم چنیں۔',
-  'This business is not tax registered, so no sales tax is charged. Standard is kept so the item is right if the business registers later.':
+  'No tax registration is recorded for this business, so no sales tax is charged. Standard is kept so the item is right if the business registers later.':
     'یہ کاروبار ٹیکس میں رجسٹرڈ نہیں، اس لیے سیلز ٹیکس نہیں لگتا۔ عام شرح اس لیے رکھی ہے کہ بعد میں رجسٹر ہونے پر آئٹم درست رہے۔',
   'Loading selected stock ledger…': 'آئٹم کا مال دیکھا جا رہا ہے…',
   'Selected stock identity is unavailable.': 'چنے ہوئے آئٹم کی شناخت نہیں ملی۔',
@@ -5665,7 +5665,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'آپ کا کاروبار رجسٹرڈ نہیں، اس لیے سپلائر کا ٹیکس واپس نہیں ملتا؛ اس کے لیے خریداری کا الگ ٹیکس کوڈ چاہیے۔',
   'Buyer is not registered.': 'کاروبار ٹیکس میں رجسٹرڈ نہیں۔',
   'Buyer is tax registered.': 'کاروبار ٹیکس میں رجسٹرڈ ہے۔',
-  'Buyer registration is unconfigured.': 'کاروبار کی ٹیکس رجسٹریشن طے نہیں۔',
+  'Buyer registration is not confirmed yet.': 'کاروبار کی ٹیکس رجسٹریشن طے نہیں۔',
   'Selected supplier rule has no tax amount. Zero rate alone does not establish an exemption.':
     'اس کوڈ پر ٹیکس نہیں لگتا۔ صرف صفر شرح سے چھوٹ ثابت نہیں ہوتی۔',
   'Supplier tax is included in stock/service cost; no input tax is claimed.':
@@ -6401,6 +6401,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Balance due:': 'باقی:',
   'Tax status:': 'ٹیکس:',
   'Taxable / standard': 'عام ٹیکس',
+  'No tax charged': 'ٹیکس نہیں لیا گیا',
   'Not tax registered': 'ٹیکس میں رجسٹرڈ نہیں',
   'Name unavailable': 'نام معلوم نہیں',
   'Check the date': 'تاریخ دیکھ لیں',

@@ -71,7 +71,7 @@ export function saveTaxCode(call: LedgerCall, terms: NewTaxCode) {
  * These come with their first rate. Purchases that name no code are taxed under STD, so without a rate it would stop them
  * all.
  */
-const STANDARD_CODES: Readonly<Record<string, NewTaxCode['tax_type']>> = { STD: 'sales', STDP: 'purchase' };
+export const STANDARD_CODES: Readonly<Record<string, NewTaxCode['tax_type']>> = { STD: 'sales', STDP: 'purchase' };
 
 export interface NewTaxRate {
   readonly code: string;

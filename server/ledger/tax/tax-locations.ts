@@ -1,4 +1,4 @@
-import { taxLocationOn } from '../../../packages/accounting-core/tax-review.ts';
+import { isUntaxed, taxLocationOn } from '../../../packages/accounting-core/tax-review.ts';
 import type { LedgerCall } from '../feed.ts';
 
 export const REGISTRATIONS = ['unconfigured', 'registered', 'not_registered'] as const;
@@ -21,6 +21,6 @@ export const taxLocations = ({ book }: Pick<LedgerCall, 'book'>): (TaxLocation &
     effective_from: String(row.effective_from),
   }));
 
-/** Who isn't registered charges no tax and claims none back. Its own rates are nothing, whatever suppliers charge. */
+/** Its own rates are nothing, whatever suppliers charge. */
 export const isUnregistered = (call: Pick<LedgerCall, 'book'>, date: string): boolean =>
-  taxLocationOn(taxLocations(call), date)?.registration_status === 'not_registered';
+  isUntaxed(taxLocationOn(taxLocations(call), date));

@@ -1,16 +1,48 @@
-import { taxLocationOn } from '../../../packages/accounting-core/tax-review.ts';
+import { isUntaxed, taxLocationOn } from '../../../packages/accounting-core/tax-review.ts';
 import { insert } from '../../../packages/database/insert.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { recordChange } from '../../business/audit.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
+import type { Migration } from '../../store/migrations.ts';
 import { shift } from '../accounts/periods.ts';
 import type { LedgerCall } from '../feed.ts';
 import { needLatest } from '../versions.ts';
 import { keepReplacedTaxes } from './held-taxes.ts';
-import { addTaxRate, dropTaxRate, endTaxRates, taxedBy } from './set-tax-rates.ts';
+import { addTaxRate, dropTaxRate, endTaxRates, STANDARD_CODES, taxedBy } from './set-tax-rates.ts';
 import { REGISTRATIONS, type TaxLocation, taxLocations } from './tax-locations.ts';
-import { type TaxRate, taxRates } from './tax-rates.ts';
+import { FOREVER, type TaxRate, taxRates } from './tax-rates.ts';
 import { endWithholdingRules } from './withholding-rules.ts';
+
+/** Who hadn't confirmed the registration in an earlier release had no rate, and couldn't sell. */
+export const untaxedMigration: Migration = {
+  id: '2026-12-30 untaxed until confirmed',
+  run(file) {
+    const place = file.get('SELECT * FROM server_tax_locations ORDER BY revision DESC LIMIT 1');
+    const tenantId = file.get('SELECT tenant_id FROM accounts LIMIT 1')?.tenant_id;
+    if (!tenantId || place?.registration_status !== 'unconfigured') return;
+    for (const [code, type] of Object.entries(STANDARD_CODES)) {
+      const isCode = 'tenant_id = ? AND code = ?';
+      const known = file.get(`SELECT id FROM tax_codes WHERE ${isCode}`, [tenantId, code]);
+      const tax_code_id = known?.id ?? uuidv7();
+      if (!known) {
+        const row = {
+          id: tax_code_id,
+          code,
+          name: 'Standard rate',
+          tax_type: type,
+          recoverable: Number(type === 'purchase'),
+        };
+        insert(file, 'tax_codes', { ...row, tenant_id: tenantId });
+      }
+      const isRated = 'tax_code_id = ? AND COALESCE(valid_to, ?) >= ?';
+      const from = String(place.effective_from);
+      if (file.get(`SELECT 1 FROM tax_rates WHERE ${isRated}`, [tax_code_id, FOREVER, from])) continue;
+      const rate = { id: uuidv7(), tenant_id: tenantId, tax_code_id, rate_bps: 0, rate_ppm: 0, mode: 'exclusive' };
+      insert(file, 'tax_rates', { ...rate, valid_from: from, valid_to: null });
+    }
+  },
+};
 
 /** Keeps what a new business said of its taxes at sign-up. */
 export function startTaxes(call: LedgerCall): void {
@@ -71,7 +103,7 @@ export function moveTaxLocation(call: Call, { reason, revision, ...location }: T
   };
 }
 
-const mayCharge = ({ registration_status }: TaxLocation) => registration_status !== 'not_registered';
+const mayCharge = (location: TaxLocation) => !isUntaxed(location);
 
 /** What was sold since without tax by a business that wasn't registered then: the tax is owed all the same. */
 const countUntaxed = ({ book, tenant }: Call, from: string, history: readonly TaxLocation[]): number =>
@@ -84,7 +116,7 @@ const countUntaxed = ({ book, tenant }: Call, from: string, history: readonly Ta
        WHERE day >= ?2 GROUP BY day`,
       [tenant.id, from],
     )
-    .filter(({ day }) => taxLocationOn(history, String(day))?.registration_status === 'not_registered')
+    .filter(({ day }) => isUntaxed(taxLocationOn(history, String(day))))
     .reduce((sum, { count }) => sum + Number(count), 0);
 
 interface Revised {
@@ -94,9 +126,10 @@ interface Revised {
 }
 
 /** Who isn't registered charges nothing, and can sell at once. */
-function setUntaxed(call: LedgerCall, { registration_status, effective_from: from }: TaxLocation): void {
-  if (registration_status !== 'not_registered') return;
-  for (const code of ['STD', 'STDP']) addTaxRate(call, { code, ppm: 0, mode: 'exclusive', from });
+function setUntaxed(call: LedgerCall, location: TaxLocation): void {
+  if (mayCharge(location)) return;
+  for (const code of ['STD', 'STDP'])
+    addTaxRate(call, { code, ppm: 0, mode: 'exclusive', from: location.effective_from });
 }
 
 const told = ({ country_code, subdivision, registration_status, effective_from }: TaxLocation) => ({

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import {
   coversDay,
+  isUntaxed,
   SERVICE_TAX_CODE,
   type TaxRateRow,
   taxLocationOn,
@@ -81,7 +82,7 @@ export function reviewedRates(call: LedgerCall) {
       valid_from: String(row.valid_from),
       valid_to: row.valid_to === null ? null : String(row.valid_to),
       // Who isn't registered has nothing to check but what suppliers charge.
-      review_required: location !== undefined && (location.registration_status !== 'not_registered' || isTaxed),
+      review_required: location !== undefined && (!isUntaxed(location) || isTaxed),
       review_state: row.active !== 1 ? 'disabled' : stateOf(review, digest),
     };
     return { rate, snapshot, digest, review, accounts: tell(row, 'payable_account_id receivable_account_id') };
@@ -187,7 +188,7 @@ export function checkRegistration(call: LedgerCall, from: string): void {
 }
 
 export const NOT_REGISTERED =
-  'This business is not registered for tax, so it cannot charge any. If it has registered, change that under Tax location first.';
+  'No tax registration is recorded for this business, so it cannot charge tax. If it has registered, change that under Tax location first.';
 
 /** Rules belong to one location: none holds from before a change until after it. */
 export function checkLocation(call: LedgerCall, from: string, to: string | null): void {

@@ -1,4 +1,4 @@
-import { taxLocationOn } from '../../../packages/accounting-core/tax-review.ts';
+import { isUntaxed, taxLocationOn } from '../../../packages/accounting-core/tax-review.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { divRound, magnitude, sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { moneyWriter } from '../amounts.ts';
@@ -131,7 +131,7 @@ export function readTaxReport(call: LedgerCall, { from, to }: Required<Days> & {
 /** Who has registered states nothing of the time before, not even what comes back of it. Tax that was charged is owed. */
 function isReported(call: LedgerCall, from: string, to: string): (row: SqlRow) => boolean {
   const history = taxLocations(call);
-  const isOut = (day: string) => taxLocationOn(history, day)?.registration_status === 'not_registered';
+  const isOut = (day: string) => isUntaxed(taxLocationOn(history, day));
   const begins = history.flatMap(({ effective_from: day }) => (day > from && day <= to ? [day] : []));
   if ([from, ...begins].every(isOut)) return () => true;
   return ({ day, claimed, figures }) => !isOut(String(day)) || claimed !== 0 || readFigures(figures)[1] !== 0;
@@ -198,7 +198,7 @@ interface Side {
 }
 
 /** These are no taxable supplies; what is zero-rated is one. */
-const NOT_TAXABLE: readonly unknown[] = ['exempt', 'outside_scope', 'not_registered'];
+const NOT_TAXABLE: readonly unknown[] = ['exempt', 'outside_scope', 'not_registered', 'unconfigured'];
 
 function sideOf(documents: readonly TaxedDocument[], rates: Rates): Side {
   const groups = new Map<

@@ -1,4 +1,9 @@
-import { type Rows, type TaxLocationRow, taxLocationOn } from '../../../packages/accounting-core/tax-review.ts';
+import {
+  isUntaxed,
+  type Rows,
+  type TaxLocationRow,
+  taxLocationOn,
+} from '../../../packages/accounting-core/tax-review.ts';
 import { linesOf, type OfflineSale, taxCodeOf } from '../../../packages/database/offline/sale-terms.ts';
 import { keepDetails, readDetails } from '../document-details.ts';
 import type { LedgerCall } from '../feed.ts';
@@ -22,10 +27,11 @@ export function keepTaxSnapshot(
   locations: Rows<TaxLocationRow>,
 ): void {
   const location = taxLocationOn(locations, call.doneOn ?? (sale.saleDate || call.today));
-  const isUnregistered = location?.registration_status === 'not_registered';
+  // Nobody may read on a paper that the business isn't registered while it isn't sure.
+  const untaxed = location && isUntaxed(location) ? location.registration_status : undefined;
   const lines = linesOf(sale).map((line) => {
     const code = taxCodeOf(sale, line);
-    return { code, classification: isUnregistered && !UNTAXED[code] ? 'not_registered' : classOf(code) };
+    return { code, classification: UNTAXED[code] ?? untaxed ?? 'taxable' };
   });
   keepDetails(call, id, { tax_snapshot: { version: 1, lines } satisfies TaxSnapshot });
 }

@@ -1,3 +1,4 @@
+import { isUntaxed, taxLocationOn } from '../../../../packages/accounting-core/tax-review.ts';
 import { html } from '../../../core/markup.ts';
 import { inMarkup } from '../../../core/phrases.ts';
 import {
@@ -20,7 +21,7 @@ const TAX_CLASSES: readonly Choice[] = [
   ['0', 'Zero-rated'],
 ];
 const NOT_REGISTERED =
-  'This business is not tax registered, so no sales tax is charged. Standard is kept so the item is right if the business registers later.';
+  'No tax registration is recorded for this business, so no sales tax is charged. Standard is kept so the item is right if the business registers later.';
 const NO_COST = 'Unit cost: opening stock needs its cost, or it cannot be valued or sold at a cost';
 
 const NONE = markupField('');
@@ -36,14 +37,14 @@ export function installItemForm(shell: Shell): object {
     se: 'Changes the name, category and selling price. Stock and cost move through purchases.',
     edits: true,
     fields(item?: StockItem) {
-      const isRegistered = shell.taxRegistrationOn(shell.isoToday()) !== 'not_registered';
+      const isTaxed = !isUntaxed(taxLocationOn(shell.S.taxLocationPolicy, shell.isoToday()));
       return {
         name: textField('Item name', { value: item?.n, example: 'e.g. Sugar 50kg Bag', needs: 'Enter an item name' }),
         sku: item ? NONE : textField('SKU / barcode (optional)', { example: 'Left blank, one is assigned', max: 100 }),
         category: textField('Category', { value: item?.g, example: 'General', max: 120 }),
         price: moneyField('Selling price', { value: item?.p }),
         tax: choiceField('Tax', TAX_CLASSES, { value: item?.t === 0 ? '0' : '1' }),
-        registration: isRegistered ? NONE : noteField(NOT_REGISTERED),
+        registration: isTaxed ? NONE : noteField(NOT_REGISTERED),
         cost: item ? NONE : moneyField('Unit cost'),
         quantity: item
           ? NONE

@@ -1,5 +1,5 @@
 import type { PriceMode } from '../../../../packages/accounting-core/calculators/purchase-line.ts';
-import { supplierTaxCode, taxLocationOn } from '../../../../packages/accounting-core/tax-review.ts';
+import { isUntaxed, supplierTaxCode, taxLocationOn } from '../../../../packages/accounting-core/tax-review.ts';
 import { cachedPurchaseTaxRule } from '../../../../packages/database/offline/purchase-tax-rules.ts';
 import { percentUnits } from '../../../../packages/shared/exact-text.ts';
 import { isRecord } from '../../../../packages/shared/record.ts';
@@ -61,7 +61,7 @@ const PRICE_MODES: readonly Choice[] = [
   ['inclusive', 'Yes · tax included'],
 ];
 const TAX_IN_PRICE =
-  'This business is not registered for tax, so it claims none back. Enter the price with the supplier’s tax in it, and a tax rate of 0.';
+  'No tax registration is recorded for this business, so it claims no tax back. Enter the price with the supplier’s tax in it, and a tax rate of 0.';
 
 const BY_LOT = '{name} is a medicine: receive it as a lot, under Pharmacy lots.';
 
@@ -124,7 +124,7 @@ export function installReceiveStock(shell: Shell): object {
   function isTaxInPrice(item: StockItem | undefined, ratePpm: number): boolean {
     const location = taxLocationOn(S.taxLocationPolicy, shell.isoToday());
     const ruled = ruleFor(item)?.rate_ppm ?? shell.taxOf(item ?? { t: 1 }).ppm;
-    return location?.registration_status === 'not_registered' && ruled === 0 && ratePpm > 0;
+    return isUntaxed(location) && ruled === 0 && ratePpm > 0;
   }
 
   // The preview

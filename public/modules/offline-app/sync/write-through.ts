@@ -1,4 +1,4 @@
-import { taxLocationOn } from '../../../../packages/accounting-core/tax-review.ts';
+import { isUntaxed, taxLocationOn } from '../../../../packages/accounting-core/tax-review.ts';
 import type { LocalBook } from '../../../../packages/database/open-book.ts';
 import { say } from '../../../core/phrases.ts';
 import { type GoodsAhead, withGoodsAhead } from '../../../local/goods-ahead.ts';
@@ -76,7 +76,8 @@ export function installWriteThrough(shell: Shell): WriteThroughFunctions {
     ensureUid: shell.ensureUid,
     wireMethod: shell.wireMethod,
     S,
-    zeroTaxCode: globalThis.__zarlenZeroTaxCode === true && taxRegistrationOn(shell.isoToday()) !== 'not_registered',
+    zeroTaxCode:
+      globalThis.__zarlenZeroTaxCode === true && !isUntaxed(taxLocationOn(S.taxLocationPolicy, shell.isoToday())),
     tillLocation: shell.tillLocation,
     isoToday: shell.isoToday,
     closedPeriodFor: shell.closedPeriodFor,

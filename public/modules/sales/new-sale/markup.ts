@@ -22,7 +22,7 @@ const TREATMENTS = [
   ['zero', 'Zero-rated — reviewed ZERO rule'],
   ['exempt', 'Exempt — reviewed EXEMPT rule'],
   ['outside_scope', 'Outside scope — reviewed OUTSIDE_SCOPE rule'],
-  ['not_registered', 'Business is not tax registered'],
+  ['not_registered', 'No tax: no registration recorded'],
 ] as const;
 
 interface Surroundings {

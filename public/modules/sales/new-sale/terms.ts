@@ -2,7 +2,7 @@ import { part as partOf } from '../../../core/part.ts';
 import type { Phrase } from '../../../core/phrases.ts';
 import { fiscalToday } from '../../../services/fiscal-date.ts';
 import { saleTaxPercent } from '../../../services/pos-cart-values.ts';
-import { taxLocationOn } from '../../../services/tax-review-policy.ts';
+import { isUntaxed, taxLocationOn } from '../../../services/tax-review-policy.ts';
 import type { OpenTicket, TaxRules } from '../../pos/ticket.ts';
 
 /** How the sale is taxed, and its notes: what an invoice has beyond a sale at the till. */
@@ -29,7 +29,7 @@ const SHORT: Readonly<Partial<Record<string, string>>> = {
   zero: 'Zero-rated',
   exempt: 'Exempt',
   outside_scope: 'Outside scope',
-  not_registered: 'Not tax registered',
+  not_registered: 'No tax charged',
 };
 
 export function bindTerms(root: HTMLElement): SaleTerms {
@@ -85,7 +85,7 @@ export function bindTerms(root: HTMLElement): SaleTerms {
 }
 
 function usualTreatment({ locations }: TaxRules, day: string): string {
-  return taxLocationOn(locations, day)?.registration_status === 'not_registered' ? 'not_registered' : 'auto';
+  return isUntaxed(taxLocationOn(locations, day)) ? 'not_registered' : 'auto';
 }
 
 /** Empty where the day has no rate of its own: the refusal tells what is missing. */

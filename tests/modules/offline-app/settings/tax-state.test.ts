@@ -167,7 +167,7 @@ test('who isn’t registered can’t charge tax by a tap on a rate', async ({ se
   await shell.learnServerTaxRate();
   shell.S.gst = 18;
   shell.syncTaxRateToServer(18);
-  await vi.waitFor(() => expect(said()).toContain('This business is not registered for tax'));
+  await vi.waitFor(() => expect(said()).toContain('No tax registration is recorded'));
   expect([shell.S.gst, shell.rateFor(item), shell.rateFor(milk)]).toEqual([0, 0, 0]);
   expect((await owner.get('/tax/rates')).map(({ rate_ppm }: Answer) => rate_ppm)).toEqual(['0', '0']);
 });
