@@ -15,6 +15,7 @@ import { installRecovery } from './offline-app/book/recovery.ts';
 import { installReportFiles } from './offline-app/book/report-files.ts';
 import { installRestore } from './offline-app/book/restore.ts';
 import { installStorage } from './offline-app/book/storage.ts';
+import { installUnsentRecords } from './offline-app/book/unsent-records.ts';
 import { installUnsettledDocuments } from './offline-app/book/unsettled-documents.ts';
 import { finishStart, openSignIn } from './offline-app/boot.ts';
 import { createShell, type Section, type Shell } from './offline-app/context.ts';
@@ -271,6 +272,7 @@ const SECTIONS: readonly Section[] = [
   installAssetForms,
   installReceiveStock,
   installUnsettledDocuments,
+  installUnsentRecords,
   installDispatchForm,
   installReturnForm,
   installDirectorForms,

@@ -218,3 +218,30 @@ test('a sale that an owner left on a shared device goes up with the next person,
   const { logs } = await owner.get('/audit-logs?entity_type=sale');
   expect(logs).toMatchObject([{ user_email: colleague.email, after: { entered_by: owner.email } }]);
 });
+
+test('a sale without a connection and a PIN outlives its page, and its number is given once', async ({ shop }) => {
+  shop.expectError(/net::ERR_FAILED/);
+  await stock(shop, shop.owner);
+  const till = await shop.open();
+  till.on('dialog', (question) => question.accept());
+  await openCounter(till);
+  await till.route('**/api/sync/push', (route) => route.abort());
+  const sell = async () => {
+    await till.locator('#posGrid [data-add]').first().click();
+    await till.locator('#posTender').fill('100');
+    await till.locator('#posComplete').click();
+  };
+  await till.context().setOffline(true);
+  await sell();
+  await till.getByRole('dialog', { name: 'Set a PIN for this device' }).getByText('Not now').click();
+  await till.locator('#posSaleDone').waitFor();
+
+  await till.context().setOffline(false);
+  await till.reload();
+  await openCounter(till);
+  await sell();
+  await till.locator('#posSaleDone').waitFor();
+  await till.unroute('**/api/sync/push');
+  const receipts = async () => (await shop.owner.get('/sales')).map(({ notes }: { notes: string }) => notes).sort();
+  await expect.poll(receipts, { timeout: 60_000 }).toEqual(['Receipt INV-1043', 'Receipt INV-1044']);
+});

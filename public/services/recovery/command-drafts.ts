@@ -13,6 +13,7 @@ const RETAINED = [
   'till-open-bill',
   'entry-form',
   'unsettled-documents',
+  'unsent-records',
   'stock-count',
   'stock-change-form',
   'stock-transfer-form',

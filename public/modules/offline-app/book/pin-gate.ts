@@ -15,13 +15,20 @@ import { replaceDeviceBook } from './book-trouble.ts';
 /** The PIN in front of the book, and the lock after idle time. Its rules stand in `services/book/book-lock.ts`. */
 export interface PinGateFunctions extends BookLockFunctions {
   showPinGate(form: GateForm, detail?: string): void;
+  /**
+   * Offers a PIN where this browser would lose what is entered now; once for each page. Ends as soon as there is one, or
+   * the person goes on without.
+   */
+  offerPin(): Promise<void>;
+  /** Nobody has been asked yet. */
+  mayOfferPin(): boolean;
 }
 
 declare module '../context.ts' {
   interface ShellFunctions extends PinGateFunctions {}
 }
 
-export type GateForm = 'unlock' | 'set' | 'error' | 'unreadable';
+export type GateForm = 'unlock' | 'set' | 'offer' | 'error' | 'unreadable';
 
 /** What the main button does. It acts on its own mode, which may have moved on since the form was shown. */
 type MainMode = 'unlock' | 'set' | 'retry' | 'discard' | 'discard-now';
@@ -37,6 +44,7 @@ interface Gate {
 const GATES: Readonly<Record<GateForm, Gate>> = {
   unlock: { title: 'Enter your PIN', fields: 1, main: ['unlock', 'Unlock'], second: ['out', 'Sign out'] },
   set: { title: 'Set a PIN for this device', fields: 2, main: ['set', 'Set PIN'], second: ['cancel', 'Cancel'] },
+  offer: { title: 'Set a PIN for this device', fields: 2, main: ['set', 'Set PIN'], second: ['cancel', 'Not now'] },
   error: { title: 'The books cannot be opened', fields: 0, main: ['retry', 'Retry'], second: ['out', 'Sign out'] },
   unreadable: {
     title: 'This copy of the books cannot be opened',
@@ -66,6 +74,11 @@ export function installPinGate(shell: Shell): PinGateFunctions {
   let timesShown = 0;
 
   function leadOf(form: GateForm, detail: string): Phrase {
+    if (form === 'offer') {
+      const message =
+        'Then your sales are safe on this phone, even without a connection. Choose {count} digits or more. Without a PIN, keep this page open until your sales are sent.';
+      return [message, { count: shortest() }];
+    }
     if (form === 'set') {
       const message =
         'Anyone opening the books on this device will need it. Use at least {count} characters; a longer PIN is much harder to guess.';
@@ -293,7 +306,25 @@ export function installPinGate(shell: Shell): PinGateFunctions {
     if (!isShown() || go?.dataset.mode === 'set') showPinGate('unlock');
   });
 
-  return { showPinGate, ...installBookLocking(shell) };
+  let wasOffered = false;
+  const mayOfferPin = () => !wasOffered && shell.bookSessionOnly() && !isShown();
+
+  async function offerPin(): Promise<void> {
+    if (!sheet || !mayOfferPin()) return;
+    wasOffered = true;
+    showPinGate('offer');
+    // However it closes.
+    await new Promise<void>((resolve) => {
+      const watching = new MutationObserver(() => {
+        if (isShown()) return;
+        watching.disconnect();
+        resolve();
+      });
+      watching.observe(sheet, { attributeFilter: ['class'] });
+    });
+  }
+
+  return { showPinGate, offerPin, mayOfferPin, ...installBookLocking(shell) };
 }
 
 function refusalOf(error: unknown, otherwise: string): string {

@@ -2,6 +2,7 @@ import { type Phrase, say } from '../../../core/phrases.ts';
 import { isNarrow } from '../../../core/widths.ts';
 import { awaitsBusiness } from '../../../local/goods-ahead.ts';
 import { holdUploads } from '../../../local/unconfirmed-saves.ts';
+import { reachesServer } from '../../../services/api/network-manager.ts';
 import { type CounterReceipt, counterPostedAmounts } from '../../../services/papers/shell-counter-receipt.ts';
 import type { PostedSale } from '../../../services/shell-confirm-counter-sale-storage.ts';
 import { problemPhrase } from '../../../services/tax-review-policy.ts';
@@ -87,9 +88,18 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
     // What follows is read from the device book.
     if (mayWait && isBookOpening()) return void completeLater(quote);
     if (!mayBeOwed(quote) || !mayBeSold(quote) || !mayBePostedToday()) return;
+    if (shell.callIfThere('mayOfferPin') && !(S.online && reachesServer(shell.platform))) return void offerPinFirst();
     if (shell.billNeedsServer()) shell.sellByServer(quote, bill.draft?.id);
     else if (mayWait && lacksBusiness()) void completeLater(quote);
     else void post(quote);
+  }
+
+  /** A browser without one keeps the sale only while its page is open. */
+  async function offerPinFirst(): Promise<void> {
+    const owner = ownerSnapshot(personAndBusiness);
+    const cart = shell.posCartKey();
+    await shell.offerPin();
+    if (owner.holds() && !shell.bookLocked() && shell.posCartKey() === cart) shell.withReadCache(() => complete());
   }
 
   /** What stands beside the button already is pointed at: said once more, it would cover itself. */

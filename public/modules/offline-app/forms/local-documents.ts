@@ -1,6 +1,8 @@
+import { isRecord } from '../../../../packages/shared/record.ts';
 import { say } from '../../../core/phrases.ts';
 import { isKeptByPageOnly } from '../../../shared/device-book.ts';
 import type { DocumentCounters } from '../../../shared/shell-records.ts';
+import { ownedKeys } from '../../../shared/storage-keys.ts';
 import { newDocumentCounters } from '../book/records.ts';
 import type { Shell } from '../context.ts';
 
@@ -55,6 +57,7 @@ const KEEP_OPEN = 'waiting to upload: keep this page open';
 
 export function installLocalDocuments(shell: Shell): LocalDocumentFunctions {
   const { D, S, SEQ } = shell;
+  const { local } = shell.platform.storage;
   function lastReceipt(prefix: string): number {
     const start = `${prefix}-`;
     let last = 0;
@@ -77,11 +80,21 @@ export function installLocalDocuments(shell: Shell): LocalDocumentFunctions {
     return first + D.payments.filter(({ dir }) => dir >= 0 === (kind === 'rcpt')).length;
   }
 
+  /** A receipt may be in a customer's hands whose sale this browser kept only while its page was open. */
+  function givenNumbers(): Record<string, unknown> {
+    const tenantId = globalThis.ZarlenTenantSession?.context()?.tenantId;
+    const given = tenantId && local.readJson(ownedKeys.documentNumbers(tenantId));
+    return isRecord(given) ? given : {};
+  }
+
   const textOf = (meaning: string | undefined, reason = '') => meaning && `${say(meaning)} (${reason})`;
 
   return {
     nextNo(kind, prefix) {
-      SEQ[kind] = Math.max(SEQ[kind] || 0, lastNumber(kind, prefix)) + 1;
+      const given = givenNumbers();
+      SEQ[kind] = Math.max(SEQ[kind] || 0, Number(given[kind]) || 0, lastNumber(kind, prefix)) + 1;
+      const tenantId = globalThis.ZarlenTenantSession?.context()?.tenantId;
+      if (tenantId) local.write(ownedKeys.documentNumbers(tenantId), JSON.stringify({ ...given, [kind]: SEQ[kind] }));
       return `${prefix}-${SEQ[kind]}`;
     },
     savedHere(kept = 'saved on this phone, waiting to upload') {

@@ -78,6 +78,7 @@ export function installLeaving(shell: Shell): LeavingFunctions {
 
   function leaveUnasked(): void {
     hasAgreed = true;
+    callIfThere('forgetUnsent');
   }
   if (globalThis.DodevaVhell) {
     Object.assign(globalThis.DodevaVhell, {

@@ -353,6 +353,7 @@ export function installUpload(shell: Shell): UploadFunctions {
 
     queue(isSaved) {
       shell.persist(isSaved ? [] : undefined);
+      void callIfThere('keepUnsent');
       if (mayUpload()) autoUpload();
     },
   };
