@@ -46,13 +46,17 @@ test('a first visit prepares the offline copy when the dashboard is done, or aft
 
 test('a person hears when the files could not be kept', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const { happen, installing, notes, ui } = openPage();
+  const { happen, installing, notes, register, ui } = openPage();
   happen('load');
   happen('zarlen:workspace-ready');
   await Promise.resolve();
   installing.state = 'redundant';
   installing.dispatchEvent(new Event('statechange'));
   expect([ui.status, notes.at(-1)]).toEqual(['blocked', expect.stringContaining('Offline UI preparation failed.')]);
+  // The line had only broken.
+  happen('zarlen:server-reached');
+  happen('zarlen:server-reached');
+  expect(register).toHaveBeenCalledTimes(2);
 });
 
 test('a page with a worker says its release, and asks for news at most once a minute', async () => {

@@ -46,6 +46,8 @@ export function createUiRelease(
   let status: UiRelease['status'] = 'preparing';
   let checkedAt = Number.NEGATIVE_INFINITY;
   let registered = false;
+  let stopUpdates: (() => void) | undefined;
+  let stopRetry: (() => void) | undefined;
 
   function enter(next: UiRelease['status'], message: string) {
     status = next;
@@ -61,11 +63,13 @@ export function createUiRelease(
   async function register() {
     if (registered) return;
     registered = true;
+    stopRetry?.();
     try {
       const registration = await workers.register(WORKER, { scope: '/' });
       console.info('[bootstrap] ServiceWorker registered');
       workers.ready.then(hello);
-      timers.every(WORKER_CHECK_MS, () => registration.update().catch(() => {}));
+      stopUpdates?.();
+      stopUpdates = timers.every(WORKER_CHECK_MS, () => registration.update().catch(() => {}));
       const { installing } = registration;
       installing?.addEventListener('statechange', () => {
         // The connection broke, or the device is full. Where an older worker goes on, nothing is lost.
@@ -79,9 +83,15 @@ export function createUiRelease(
   function fail(reason: unknown) {
     enter('blocked', 'Offline UI preparation failed. Keep current drafts open and reconnect before reloading.');
     console.warn('[bootstrap] ServiceWorker registration failed:', reason);
+    // A line that broke comes back, and nobody thinks of a reload then.
+    registered = false;
+    stopRetry = timers.after(CHECK_PAUSE_MS, register);
   }
 
   hello();
+  listen(page, 'zarlen:server-reached', () => {
+    if (status === 'blocked') void register();
+  });
   workers.addEventListener('controllerchange', hello);
   workers.addEventListener('message', ({ source, data }) => {
     if (!source || source !== workers.controller || data?.type !== 'ZARLEN_UI_RELEASE_STATUS') return;
@@ -123,8 +133,15 @@ export async function retireWebsiteWorker(workers: ServiceWorkerContainer, origi
   }
 }
 
+/** What asks nothing of anybody has one line of a phone, above the shop's name. */
+const IN_SHORT: Readonly<Partial<Record<UiRelease['status'], string>>> = {
+  preparing: 'Getting ready for work without internet',
+  retained: 'You have the version from your last visit',
+};
+
 /** The note is seen for some seconds over whatever the page shows, so a new sentence needs a new note. */
-function showNote(message: string | null, status: UiRelease['status']) {
+function showNote(said: string | null, status: UiRelease['status']) {
+  const message = said && (IN_SHORT[status] ?? said);
   const id = 'zarlenUiReleaseStatus';
   const shown = document.getElementById(id);
   if (shown?.textContent === message) return;

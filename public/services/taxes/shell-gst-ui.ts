@@ -75,7 +75,10 @@ async function loadCatalogue(drawAgain: () => void): Promise<void> {
   try {
     // Whoever has just entered the PIN waits for the till.
     await idleTurn(browserPlatform().timers);
-    globalThis.__ZarlenTaxCatalogue = await import('./tax-country-catalogue.ts');
+    const catalogue = await import('./tax-country-catalogue.ts');
+    // WebKit may hand over a module that it hasn't run yet. It runs it when it is asked again.
+    if (!catalogue.TAX_COUNTRY_CATALOGUE) return;
+    globalThis.__ZarlenTaxCatalogue = catalogue;
     drawAgain();
   } catch {
     // The usual choices stand there meanwhile, and the next drawing tries again.
