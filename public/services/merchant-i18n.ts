@@ -5,6 +5,7 @@ import { send } from '../shared/events.ts';
 import { fillMessage, type MessageValues } from '../shared/fill-message.ts';
 import { publish } from '../shared/publish.ts';
 import { localKeys } from '../shared/storage-keys.ts';
+import { browserLanguage } from './i18n/language-choices.ts';
 import { createDictionaries, type Entries } from './i18n/merchant-i18n-dictionaries.ts';
 import { createPageTranslator } from './i18n/merchant-i18n-page.ts';
 
@@ -43,7 +44,8 @@ declare global {
 
 export function createMerchantI18n(platform: Platform): MerchantI18n {
   const { storage, page } = platform;
-  let current = languages.find(({ code }) => code === storage.local.read(localKeys.language)) ?? languages[0];
+  const known = (wanted: string | null | undefined) => languages.find(({ code }) => code === wanted);
+  let current = known(storage.local.read(localKeys.language)) ?? known(browserLanguage()) ?? languages[0];
 
   const dictionaries = createDictionaries(platform, (code) => {
     if (code === current.code) translator.refresh();

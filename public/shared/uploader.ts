@@ -60,6 +60,8 @@ export interface SignUpTaxLocation {
   country_code?: string;
   subdivision?: string;
   registration_status?: string;
+  /** What a registered business charges. */
+  sales_tax_percent?: string;
 }
 
 /** Members of an answer as the server sent them. */

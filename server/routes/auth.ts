@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { businessDay } from '../../packages/shared/business-day.ts';
 import { recordAccess } from '../business/audit.ts';
 import { enabledModules } from '../business/modules.ts';
 import { storedSetting } from '../business/settings.ts';
@@ -11,6 +12,8 @@ import { country, currency, timeZone } from '../http/read-place.ts';
 import { refuse } from '../http/refusal.ts';
 import { defineRoutes, get, type OpenCall, post, Reply } from '../http/route.ts';
 import { sessionAnswer, signIn } from '../http/signed-in.ts';
+import { percent } from '../ledger/tax/read-tax.ts';
+import { startCharging } from '../ledger/tax/tax-moves.ts';
 import type { Businesses } from '../store/businesses.ts';
 import { normalEmail, type People, type Person } from '../store/people.ts';
 import type { Session } from '../store/sessions.ts';
@@ -33,6 +36,7 @@ const newBusiness = record({
   country_code: blank(country),
   subdivision: blank(text(100)),
   registration_status: blank(oneOf('unconfigured', 'not_registered', 'registered')),
+  sales_tax_percent: optional(percent),
   currency: blank(currency),
   timezone: blank(timeZone),
 });
@@ -145,7 +149,7 @@ async function signUp(call: OpenCall & { readonly body: ReturnType<typeof newBus
   const hash = await people.passwords.hash(body.password);
   if (people.find(body)) refuse(409, 'ACCOUNT_EXISTS', 'An account already exists for that email. Sign in instead.');
   const tenantId = randomUUID();
-  businesses.createBusiness(tenantId, {
+  const tenant = businesses.createBusiness(tenantId, {
     name: body.shop_name.trim(),
     currency: body.currency ?? 'PKR',
     timezone: body.timezone ?? ((body.country_code ?? 'PK') === 'PK' ? 'Asia/Karachi' : 'UTC'),
@@ -153,6 +157,10 @@ async function signUp(call: OpenCall & { readonly body: ReturnType<typeof newBus
     subdivision: body.subdivision ?? null,
     registrationStatus: body.registration_status ?? null,
   });
+  if (body.registration_status === 'registered' && body.sales_tax_percent) {
+    const ledger = { book: tenant.book, tenant, now, today: businessDay(now, tenant.timezone) };
+    tenant.book.transaction(() => startCharging(ledger, body.sales_tax_percent ?? 0));
+  }
   return people.transaction(() => {
     const person = people.add(body.email, hash);
     people.join(person.id, tenantId, 'owner');

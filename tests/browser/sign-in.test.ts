@@ -35,6 +35,9 @@ test('a new owner signs up by keyboard, keeps the codes, and comes back with one
   await page.fill('#uBiz', 'Khan & <b>Sons</b>');
   await page.selectOption('#uCountry', 'AE');
   await page.press('#uBiz', 'Enter');
+  await page.getByRole('alert').getByText('Choose one of the three.').waitFor();
+  await page.getByText('You charge no tax.').click();
+  await page.press('#uBiz', 'Enter');
   expect(await page.locator('#upReview').innerText()).toMatch(
     /Khan & <b>Sons<\/b>.*Service.*United Arab Emirates.*AED — UAE Dirham/s,
   );
@@ -58,7 +61,6 @@ test('a new owner signs up by keyboard, keeps the codes, and comes back with one
   const [download] = await Promise.all([page.waitForEvent('download'), page.click('#codesSave')]);
   const sheet = await text(await download.createReadStream());
   expect(sheet).toContain('Business: Khan & <b>Sons</b>\nAccount: ayesha@shop.example\n');
-  await page.getByRole('checkbox', { name: 'I have saved these codes' }).click();
   await page.click('#codesDone');
   await opened(page);
   const settings = await page.evaluate(() => ZarlenUploader?.fetchSettings());
@@ -159,8 +161,10 @@ test('a new business keeps its details when the answer to the sign-up is lost', 
   const person = { email: 'Bilal@shop.example', password: 'four goats cross the bridge' };
   await introduce(page, 'Bilal', person);
   await page.fill('#uBiz', 'Bilal Repairs');
+  await page.click('#uMore summary');
   await page.fill('#uNtn', '7654321-0');
   await page.selectOption('#uCountry', 'PK');
+  await page.getByText('You charge no tax.').click();
   await page.press('#uBiz', 'Enter');
   await page.click('#terms');
   await page.route('**/api/auth/signup', async (route) => {

@@ -2,37 +2,17 @@ import { expect } from 'vitest';
 import { reviewAll } from '../server/register.ts';
 import { type Shop, test } from './harness.ts';
 
-const ACCOUNT = { email: 'ayesha@shop.example', password: 'a long password for the test' };
-
-/** Signs up and has a bag of rice on the bill, which can't be sold before the taxes are settled. */
-async function openNewShop(shop: Shop, registration?: string) {
-  const page = await shop.open({ signedIn: false, width: 360 });
+/** A new business with a bag of rice on the bill, whose taxes aren't settled. */
+async function openNewShop(shop: Shop, registration_status: string) {
+  const owner = await shop.server.signUp({ country_code: 'PK', registration_status });
+  const page = await shop.open({ as: owner, width: 360 });
   const press = (name: string | RegExp) => page.getByRole('button', { name }).filter({ visible: true }).first().click();
-  await press('Create account');
-  await page.fill('#uName', 'Ayesha Khan');
-  await page.fill('#uEmail', ACCOUNT.email);
-  await page.fill('#uPhone', '+92 300 1234567');
-  await page.fill('#uPass', ACCOUNT.password);
-  await page.fill('#uPass2', ACCOUNT.password);
-  await press('Continue');
-  await page.fill('#uBiz', 'Ayesha Traders');
-  await page.selectOption('#uCountry', 'PK');
-  if (registration) await page.selectOption('#uTaxStatus', registration);
-  await press('Continue');
-  await page.locator('#terms').click();
-  await page.click('#btnCreate');
-  await page.getByRole('checkbox', { name: 'I have saved these codes' }).click();
-  await press('Continue');
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
-
-  const owner = shop.server.visitor();
-  await owner.post('/auth/login', ACCOUNT);
   const rice = { sku: 'RICE5', name: 'Basmati rice 5 kg', selling_price: '1500', purchase_price: '1200' };
   await owner.post('/products', { ...rice, opening_qty: '40', opening_date: '2026-01-01' });
   await expect.poll(() => page.evaluate(() => globalThis.D?.items.length)).toBe(1);
   await page.evaluate(() => ZarlenOpeningBooks?.go?.('pos'));
   await page.locator('#posGrid [data-add]').click();
-  await press('Open tax reviews');
   return {
     ...{ page, press, owner },
     isInSight: (id: string) => expect.poll(() => page.evaluate(() => document.activeElement?.id)).toBe(id),
@@ -51,6 +31,7 @@ test('a new shop that is registered sells after one form, though an answer was l
   const { page, press, owner, isInSight, sell } = await openNewShop(shop, 'registered');
   // No rule says how the rice is taxed, so neither does the till.
   expect(await page.locator('#posGrid small').first().textContent()).toBe('RICE5');
+  await press('Open tax reviews');
   await isInSight('taxCountryHost');
   await press('Set up Sales tax');
   const province = page.getByLabel('Province for sales tax on services');
@@ -79,9 +60,14 @@ test('a new shop that is registered sells after one form, though an answer was l
   ]);
 });
 
-test('a new shopkeeper whose sale is refused is led to the tax cards, and back to the bill', async ({ shop }) => {
-  // What is chosen already at sign-up stays: "Not confirmed".
-  const { page, press, isInSight, sell } = await openNewShop(shop);
+test('a shopkeeper who wasn’t sure is reminded on Home, led to the tax cards, and back to the bill', async ({
+  shop,
+}) => {
+  const { page, press, isInSight, sell } = await openNewShop(shop, 'unconfigured');
+  await page.getByText('Complete Sale · 1,500.00').waitFor();
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('dashboard'));
+  await press('Leave and keep draft');
+  await press('Answer now');
   await isInSight('taxLocationHost');
   await page.getByLabel('Tax registration', { exact: true }).filter({ visible: true }).selectOption('Registered');
   await page.getByLabel('Reason for change').fill('Registered with the FBR');

@@ -17,7 +17,8 @@ async function signUp(page: Page): Promise<void> {
   await page.locator('#uBiz').fill('Anwar & Daughters');
   await page.locator('#uCountry').selectOption('GB');
   expect(await page.locator('#uCur').inputValue()).toContain('GBP');
-  await page.locator('#uTaxStatus').selectOption('registered');
+  await page.locator('[name="uTaxStatus"][value="registered"] + label').click();
+  await page.locator('#uGst').fill('20');
   await page.locator('[data-step="3"]:visible').click();
   await page.locator('#terms').click();
   await page.locator('#btnCreate').click();

@@ -1319,8 +1319,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'I agree to the terms and privacy policy': 'مجھے شرائط اور پرائیویسی پالیسی منظور ہیں',
   OR: 'یا',
   '· Offline-first': '· آف لائن بھی چلتا ہے',
-  'Your business is created on the Dodevav server: it holds your login, your chart of accounts and your ledger, and every record you upload is filed under this business and no other. The books start at zero. Base currency cannot be changed later — it decides how every posting is read.':
-    'آپ کا کاروبار Dodevav سرور پر بنتا ہے: وہیں آپ کا لاگ اِن، اکاؤنٹس کی فہرست اور کھاتہ رہتا ہے، اور آپ کا اپ لوڈ کیا ہوا ہر ریکارڈ صرف اسی کاروبار میں درج ہوتا ہے۔ کھاتے صفر سے شروع ہوتے ہیں۔ کھاتے کی کرنسی بعد میں نہیں بدل سکتی — ہر اندراج اسی میں پڑھا جاتا ہے۔',
 
   // The account and the lock of the book
   'Save your recovery codes': 'اپنے ریکوری کوڈ محفوظ کریں',
@@ -4232,8 +4230,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'AED — UAE Dirham': 'AED — اماراتی درہم',
   'GBP — Pound Sterling': 'GBP — برطانوی پاؤنڈ',
   'EUR — Euro': 'EUR — یورو',
-  'While this is not confirmed, the till can’t complete a sale. You can answer it later, under Settings.':
-    'جب تک یہ طے نہیں، کاؤنٹر سے فروخت مکمل نہیں ہوگی۔ اس کا جواب بعد میں سیٹنگز میں بھی دے سکتے ہیں۔',
   'Durable storage granted': 'پکی اسٹوریج کی اجازت مل گئی',
   'Not granted': 'اجازت نہیں ملی',
   'Storage module did not load': 'اسٹوریج کا حصہ نہیں کھلا',
@@ -6402,6 +6398,28 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Tax status:': 'ٹیکس:',
   'Taxable / standard': 'عام ٹیکس',
   'No tax charged': 'ٹیکس نہیں لیا گیا',
+  'You charge no tax.': 'آپ کوئی ٹیکس نہیں لیتے۔',
+  'You charge your customers sales tax.': 'آپ گاہکوں سے سیلز ٹیکس لیتے ہیں۔',
+  'I’m not sure': 'مجھے یقین نہیں',
+  'You sell without tax for now. Home reminds you to find out.':
+    'فی الحال آپ بغیر ٹیکس کے بیچیں گے۔ ہوم پیج آپ کو معلوم کرنے کی یاد دلائے گا۔',
+  'Sales tax that you charge, in %': 'آپ کتنے فیصد سیلز ٹیکس لیتے ہیں',
+  'The usual rate, on top of your prices. Other rates are set under Settings.':
+    'عام شرح، جو آپ کی قیمتوں کے اوپر لگتی ہے۔ باقی شرحیں سیٹنگز میں رکھیں۔',
+  'Tax number, province, currency and year end': 'ٹیکس نمبر، صوبہ، کرنسی اور سال کا اختتام',
+  'Your books start empty and are kept safely on the server, apart from every other business. Base currency cannot be changed later.':
+    'آپ کا کھاتہ خالی شروع ہوتا ہے اور سرور پر ہر دوسرے کاروبار سے الگ محفوظ رہتا ہے۔ بنیادی کرنسی بعد میں نہیں بدل سکتی۔',
+  'Choose one of the three. “I’m not sure” is fine.': 'تینوں میں سے ایک چنیں۔ ”مجھے یقین نہیں“ بھی ٹھیک ہے۔',
+  'Enter the rate, such as 18.': 'شرح لکھیں، جیسے 18۔',
+  'Then your sales are safe on this phone, even without a connection. Choose {count} digits or more. Without a PIN, keep this page open until your sales are sent.':
+    'پھر آپ کی فروخت اس فون پر محفوظ رہتی ہے، انٹرنیٹ نہ ہو تب بھی۔ {count} یا زیادہ ہندسے چنیں۔ پن کے بغیر یہ صفحہ تب تک کھلا رکھیں جب تک فروخت بھیج نہ دی جائے۔',
+  'Not now': 'ابھی نہیں',
+  'Is your shop registered for sales tax? Until you say so, you sell without tax.':
+    'کیا آپ کی دکان سیلز ٹیکس میں رجسٹرڈ ہے؟ جب تک آپ نہیں بتاتے، آپ بغیر ٹیکس کے بیچتے ہیں۔',
+  'Answer now': 'ابھی بتائیں',
+  'Getting ready for work without internet': 'بغیر انٹرنیٹ کام کی تیاری ہو رہی ہے',
+  'You have the version from your last visit': 'آپ کے پاس پچھلی بار والا ورژن ہے',
+  'Zarlen — recovery codes': 'Zarlen — ریکوری کوڈ',
   'Not tax registered': 'ٹیکس میں رجسٹرڈ نہیں',
   'Name unavailable': 'نام معلوم نہیں',
   'Check the date': 'تاریخ دیکھ لیں',

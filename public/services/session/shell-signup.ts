@@ -2,6 +2,7 @@ import { describe, endDescription } from '../../core/described-by.ts';
 import { element } from '../../core/element.ts';
 import { icons } from '../../core/icons.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
+import { inMarkup } from '../../core/phrases.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
 import { isLongPassphrase, PASSPHRASE_TOO_SHORT } from '../../shared/passphrase.ts';
@@ -94,6 +95,7 @@ export function createSignUpForm({ page, timers }: Pick<Platform, 'page' | 'time
 
   const form: SignUpForm = {
     stepProblem({ $ }, step) {
+      const registration = $<HTMLInputElement>('[name="uTaxStatus"]:checked')?.value;
       const typed = (id: string) => $<HTMLInputElement>(`#${id}`)?.value ?? '';
       const rules: Readonly<Record<number, readonly (readonly [isMet: boolean, message: string, focus: string])[]>> = {
         2: [
@@ -105,6 +107,8 @@ export function createSignUpForm({ page, timers }: Pick<Platform, 'page' | 'time
         3: [
           [typed('uBiz').trim() !== '', 'Enter your business name.', 'uBiz'],
           [typed('uCountry') !== '', 'Select the business tax country.', 'uCountry'],
+          [registration !== undefined, 'Choose one of the three. “I’m not sure” is fine.', 'uTaxStatus'],
+          [registration !== 'registered' || isTaxRate(typed('uGst')), 'Enter the rate, such as 18.', 'uGst'],
         ],
       };
       const [, message, focus] = rules[step]?.find(([isMet]) => !isMet) ?? [];
@@ -120,6 +124,7 @@ export function createSignUpForm({ page, timers }: Pick<Platform, 'page' | 'time
 
     renderReview({ $ }) {
       const rows = REVIEW.map(([label, selector]) => {
+        if (selector === '#uTaxStatus') return reviewRow(label, chosenTax({ $ }));
         const field = $<HTMLInputElement | HTMLSelectElement>(selector);
         if (field instanceof HTMLSelectElement) return reviewRow(label, field.selectedOptions[0]?.text ?? '—');
         const none = label === 'Tax jurisdiction' ? 'Not specified' : '—';
@@ -191,6 +196,15 @@ export function createSignUpForm({ page, timers }: Pick<Platform, 'page' | 'time
 }
 
 export const installSignUpForm = (platform: Platform) => publish('DodevaVhellSignup', createSignUpForm(platform));
+
+/** Above 0, with two decimals at most. */
+const isTaxRate = (text: string): boolean => /^\d{1,2}([.,]\d{1,2})?$/.test(text.trim()) && /[1-9]/.test(text);
+
+function chosenTax({ $ }: Pick<ShellFinder, '$'>): string | TrustedMarkup {
+  const chosen = $('[name="uTaxStatus"]:checked + label b')?.textContent ?? '—';
+  const rate = $('#uGstRow.hide') ? '' : ($<HTMLInputElement>('#uGst')?.value.trim() ?? '');
+  return rate ? safeHtml(html`${inMarkup(chosen)} <bdi data-no-i18n>· ${rate}%</bdi>`) : chosen;
+}
 
 const reviewRow = (label: string, value: string | TrustedMarkup) =>
   html`<div><span data-i18n-auto>${label}</span><b>${value}</b></div>`;

@@ -156,12 +156,12 @@ export function option(title: string, line: string, { toggle, icon = '', off = f
 /** Id, value, title, line. */
 type Alternative = readonly [id: string, value: string, title: string, line: string];
 
-/** One of a few. The first is chosen at the start. */
-export const alternatives = (name: string, label: string, tiles: readonly Alternative[]) =>
+/** One of a few. The first is chosen at the start, unless the question is open. */
+export const alternatives = (name: string, label: string, tiles: readonly Alternative[], { isOpen = false } = {}) =>
   `<div class="seg" role="radiogroup" aria-label="${label}">${tiles
     .map(
       ([id, value, title, line], at) =>
-        `<input type="radio" name="${name}" id="${id}" value="${value}"${at === 0 ? ' checked' : ''}>
+        `<input type="radio" name="${name}" id="${id}" value="${value}"${at === 0 && !isOpen ? ' checked' : ''}>
         <label for="${id}">${lines(title, line)}</label>`,
     )
     .join('')}</div>`;

@@ -10,6 +10,7 @@ export const signInScreen = (release: string) => `
       <header class="auth-head">
         <span class="logo" aria-hidden="true">ZL</span>
         ${lines('Zarlen', 'Offline-first accounting')}
+        <select id="authLanguage" aria-label="Language" data-no-i18n><option>English</option></select>
         <button type="button" class="netpill" id="netPill"><i></i><span id="netLbl">Online</span></button>
       </header>
       <main class="auth-card" id="authCard">

@@ -1,8 +1,8 @@
-import { answers, button, choice, field, mainButton, note, sentence, sub, tick } from './parts.ts';
+import { alternatives, answers, button, choice, field, mainButton, note, sentence, sub, tick } from './parts.ts';
 import { emailField, passwordField, publicPages } from './sign-in-fields.ts';
 
-/** Text, value where it is another one, and the currency of a country. */
-type Option = readonly [text: string, value?: string, currency?: string];
+/** Text, value where it is another one, and of a country the currency and the time zone by which it is found. */
+type Option = readonly [text: string, value?: string, currency?: string, zone?: string];
 
 const businessTypes: readonly Option[] = [
   ['Retail / Trading', 'retail'],
@@ -11,20 +11,21 @@ const businessTypes: readonly Option[] = [
 ];
 const countries: readonly Option[] = [
   ['Select country', ''],
-  ['Pakistan', 'PK', 'PKR'],
-  ['United Arab Emirates', 'AE', 'AED'],
-  ['Saudi Arabia', 'SA', 'SAR'],
-  ['Bahrain', 'BH', 'BHD'],
-  ['Kuwait', 'KW', 'KWD'],
-  ['Oman', 'OM', 'OMR'],
-  ['Qatar', 'QA', 'QAR'],
-  ['United Kingdom', 'GB', 'GBP'],
+  ['Pakistan', 'PK', 'PKR', 'Asia/Karachi'],
+  ['United Arab Emirates', 'AE', 'AED', 'Asia/Dubai'],
+  ['Saudi Arabia', 'SA', 'SAR', 'Asia/Riyadh'],
+  ['Bahrain', 'BH', 'BHD', 'Asia/Bahrain'],
+  ['Kuwait', 'KW', 'KWD', 'Asia/Kuwait'],
+  ['Oman', 'OM', 'OMR', 'Asia/Muscat'],
+  ['Qatar', 'QA', 'QAR', 'Asia/Qatar'],
+  ['United Kingdom', 'GB', 'GBP', 'Europe/London'],
 ];
-const taxRegistrations: readonly Option[] = [
-  ['Not confirmed — configure before taxable trading', 'unconfigured'],
-  ['Not registered — do not charge tax', 'not_registered'],
-  ['Registered — configure reviewed rates in Settings', 'registered'],
-];
+/** Nobody's answer is guessed: it decides what customers are charged. */
+const taxRegistrations = [
+  ['uTaxNone', 'not_registered', 'Not registered', 'You charge no tax.'],
+  ['uTaxCharged', 'registered', 'Registered', 'You charge your customers sales tax.'],
+  ['uTaxUnsure', 'unconfigured', 'I’m not sure', 'You sell without tax for now. Home reminds you to find out.'],
+] as const;
 /** The first three letters are the code. */
 const currencies: readonly Option[] = [
   ['PKR — Pakistani Rupee'],
@@ -42,8 +43,8 @@ const fiscalYearEnds: readonly Option[] = [['30 June'], ['31 December'], ['31 Ma
 
 const options = (list: readonly Option[]) =>
   list
-    .map(([text, value = text, currency]) => {
-      const attributes = currency ? ` data-currency="${currency}"` : '';
+    .map(([text, value = text, currency, zone]) => {
+      const attributes = currency ? ` data-currency="${currency}" data-zone="${zone}"` : '';
       return `<option value="${value}"${attributes} data-i18n="${text}">${text}</option>`;
     })
     .join('');
@@ -83,22 +84,31 @@ export const createAccountPane = `
     'Your business',
     'This is your business account. Every record you create belongs to it.',
     `${field('uBiz', 'Business name', 'type="text" maxlength="200" autocomplete="organization" placeholder="Korvel Traders"')}
-    ${field('uLegal', optional('Legal name'), 'type="text" maxlength="200" placeholder="Korvel Traders (Pvt) Ltd"')}
-    ${field('uNtn', 'Tax / NTN number', 'type="text" maxlength="40" placeholder="1234567-8"')}
     ${choice('uType', 'Business type', options(businessTypes), 'aria-describedby="uTypeHint"')}
     <p class="hint" id="uTypeHint">A restaurant, pharmacy, workshop or rental finds its own tools afterwards, under Capabilities.</p>
     ${choice('uCountry', 'Tax country', options(countries), 'required')}
-    ${field(
-      'uSubdivision',
-      optional('Province / emirate / tax jurisdiction'),
-      'type="text" maxlength="100" autocomplete="address-level1"',
-    )}
-    ${choice('uTaxStatus', 'Tax registration', options(taxRegistrations), 'aria-describedby="uTaxHint"')}
-    <p class="hint" id="uTaxHint">While this is not confirmed, the till can’t complete a sale. You can answer it later, under Settings.</p>
-    <p class="hint">Country selects the tax location. Rates depend on registration, supply and date; no legal rate is assumed.</p>
-    ${choice('uCur', 'Base currency (fixed after creation)', options(currencies))}
-    <input type="hidden" id="uGst" value="0%">
-    ${choice('uFy', 'Fiscal year end', options(fiscalYearEnds))}
+    <div class="fld" id="uTaxStatus">
+      <span class="fld-name">Tax registration</span>
+      ${alternatives('uTaxStatus', 'Tax registration', taxRegistrations, { isOpen: true })}
+    </div>
+    <div class="hide" id="uGstRow">
+      ${field('uGst', 'Sales tax that you charge, in %', 'type="text" inputmode="decimal" maxlength="5" aria-describedby="uGstHint"')}
+      <p class="hint" id="uGstHint">The usual rate, on top of your prices. Other rates are set under Settings.</p>
+    </div>
+    <details id="uMore">
+      <summary>Tax number, province, currency and year end</summary>
+      <div class="pane">
+        ${field('uLegal', optional('Legal name'), 'type="text" maxlength="200" placeholder="Korvel Traders (Pvt) Ltd"')}
+        ${field('uNtn', optional('Tax / NTN number'), 'type="text" maxlength="40" placeholder="1234567-8"')}
+        ${field(
+          'uSubdivision',
+          optional('Province / emirate / tax jurisdiction'),
+          'type="text" maxlength="100" autocomplete="address-level1"',
+        )}
+        ${choice('uCur', 'Base currency (fixed after creation)', options(currencies))}
+        ${choice('uFy', 'Fiscal year end', options(fiscalYearEnds))}
+      </div>
+    </details>
     ${answers(button('Back', 'data-step="1"'), mainButton('Continue', 'data-step="3"'))}`,
   )}
   ${step(
@@ -108,7 +118,7 @@ export const createAccountPane = `
     `<div class="review" id="upReview"></div>
     ${note(
       sentence(
-        'Your business is created on the <b>Dodevav server</b>: it holds your login, your chart of accounts and your ledger, and every record you upload is filed under this business and no other. The books start at zero. <b>Base currency cannot be changed later</b> — it decides how every posting is read.',
+        'Your books start empty and are kept safely on the server, apart from every other business. <b>Base currency cannot be changed later.</b>',
       ),
     )}
     ${publicPages}

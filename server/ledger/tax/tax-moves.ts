@@ -11,7 +11,7 @@ import { needLatest } from '../versions.ts';
 import { keepReplacedTaxes } from './held-taxes.ts';
 import { addTaxRate, dropTaxRate, endTaxRates, STANDARD_CODES, taxedBy } from './set-tax-rates.ts';
 import { REGISTRATIONS, type TaxLocation, taxLocations } from './tax-locations.ts';
-import { FOREVER, type TaxRate, taxRates } from './tax-rates.ts';
+import { FOREVER, reviewedRates, type TaxRate, taxRates } from './tax-rates.ts';
 import { endWithholdingRules } from './withholding-rules.ts';
 
 /** Who hadn't confirmed the registration in an earlier release had no rate, and couldn't sell. */
@@ -57,6 +57,18 @@ export function startTaxes(call: LedgerCall): void {
   };
   insert(call.book, 'server_tax_locations', { ...location, reason: null });
   setUntaxed(call, location);
+}
+
+/** The rate that a registered owner named at sign-up, who answers for it: without one the first sale would be refused. */
+export function startCharging(call: LedgerCall, ppm: number): void {
+  const from = taxLocations(call)[0]?.effective_from;
+  if (!from) return;
+  const id = addTaxRate(call, { code: 'STD', ppm, mode: 'exclusive', from });
+  const digest = reviewedRates(call).find(({ rate }) => rate.id === id)?.digest ?? '';
+  insert(call.book, 'server_tax_reviews', {
+    ...{ id: uuidv7(), rate_id: id, revision: 1, digest, reviewed_at: call.now.toISOString() },
+    ...{ source_type: 'internal', source_reference: 'Sign-up', review_note: 'The owner named this rate at sign-up.' },
+  });
 }
 
 /**

@@ -145,7 +145,8 @@ export function installCounterRefusals(shell: Shell): CounterRefusalFunctions {
     const cards = ['#taxCountryHost', '#taxLocationHost'];
     const { taxCode, date = shell.isoToday() } = problem ?? {};
     if (taxCode && taxRulesOn(shell.taxRules().rates, taxCode, date).length === 1) cards.unshift('#taxRuleReviewHost');
-    showCard(problem?.code === 'TAX_LOCATION_UNCONFIGURED' ? cards.reverse() : cards);
+    const isUnconfirmed = shell.taxRegistrationOn(shell.isoToday()) === 'unconfigured';
+    showCard(isUnconfirmed ? cards.reverse() : cards);
   }
 
   function goOnWithBill(): void {

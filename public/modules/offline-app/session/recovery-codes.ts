@@ -1,7 +1,7 @@
 import { busy } from '../../../core/busy-button.ts';
 import { element } from '../../../core/element.ts';
 import { html } from '../../../core/markup.ts';
-import { tell } from '../../../core/phrases.ts';
+import { say as speak, tell } from '../../../core/phrases.ts';
 import { saveFile } from '../../../core/save-file.ts';
 import { definiteRefusal } from '../../../shared/api-error.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
@@ -96,6 +96,7 @@ export function installRecoveryCodes(shell: Shell): RecoveryCodeFunctions {
   onTap('#codesSave', async () => {
     try {
       await saveFile(new Blob([codesText()], { type: 'text/plain' }), 'dodevav-recovery-codes.txt', platform);
+      tick('#codesAck', true);
     } catch (error) {
       say(reasonOf(error, 'The file could not be saved. Copy the codes instead.'));
     }
@@ -111,12 +112,12 @@ export function installRecoveryCodes(shell: Shell): RecoveryCodeFunctions {
 
   function codesText(): string {
     return [
-      'Zarlen — recovery codes',
-      `Business: ${S.tenant}`,
-      `Account: ${S.user?.email ?? ''}`,
-      `Issued: ${new Date(platform.clock.now()).toLocaleString()}`,
+      speak('Zarlen — recovery codes'),
+      `${speak('Business')}: ${S.tenant}`,
+      `${speak('Account')}: ${S.user?.email ?? ''}`,
+      `${speak('Issued')}: ${new Date(platform.clock.now()).toLocaleString()}`,
       '',
-      'Each code works ONCE. Keep this with your shop papers.',
+      speak('Each code works ONCE. Keep this with your shop papers.'),
       '',
       ...codes.map((code, at) => `${at + 1}. ${code}`),
       '',

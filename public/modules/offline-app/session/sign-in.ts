@@ -3,7 +3,9 @@ import { element } from '../../../core/element.ts';
 import { say } from '../../../core/phrases.ts';
 import { prepareBook } from '../../../local/prepared-book.ts';
 import { startSqlEngine } from '../../../local/sql-engine.ts';
+import { languageChoices } from '../../../services/i18n/language-choices.ts';
 import { gotNoAnswer } from '../../../shared/api-error.ts';
+import { listen } from '../../../shared/events.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
 import { isLongPassphrase } from '../../../shared/passphrase.ts';
 import { codeOf, messageOf, reasonOf } from '../../../shared/reason-of.ts';
@@ -46,6 +48,15 @@ export function installSignIn(shell: Shell): SignInFunctions {
   const fetchEngine = () => (isNewDevice ? prepareBook(platform) : void startSqlEngine().catch(() => {}));
   if (card?.contains(document.activeElement)) fetchEngine();
   else card?.addEventListener('focusin', fetchEngine, { once: true });
+
+  const spoken = $<HTMLSelectElement>('#authLanguage');
+  const offerLanguages = () => {
+    const i18n = globalThis.ZarlenI18n;
+    if (i18n) spoken?.replaceChildren(...languageChoices(i18n));
+  };
+  offerLanguages();
+  listen(platform.page, 'zarlen:language-change', offerLanguages);
+  spoken?.addEventListener('change', () => globalThis.ZarlenI18n?.setLanguage(spoken.value));
 
   for (const tab of $$('.authtab')) {
     tab.addEventListener('click', () => {

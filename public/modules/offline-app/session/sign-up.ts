@@ -1,5 +1,6 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { busy } from '../../../core/busy-button.ts';
+import { phoneTimeZone } from '../../../services/session/uploader/account.ts';
 import { ApiError, gotNoAnswer } from '../../../shared/api-error.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { isLongPassphrase, PASSPHRASE_TOO_SHORT } from '../../../shared/passphrase.ts';
@@ -35,6 +36,7 @@ export function installSignUp(shell: Shell): SignUpFunctions {
   const { onTap, typed, fill, choose, isTicked, tick } = formControls(shell);
   const show = (message: string) => shell.err('upErr', message);
   const form = () => globalThis.DodevaVhellSignup;
+  const registration = () => $<HTMLInputElement>('[name="uTaxStatus"]:checked')?.value ?? '';
   const upStep = (step: number) => form()?.showStep(shell, step);
 
   onTap('[data-step]', ({ dataset }) => {
@@ -51,14 +53,28 @@ export function installSignUp(shell: Shell): SignUpFunctions {
   });
   onTap('#terms', () => tick('#terms', !isTicked('#terms')));
   onTap('#btnCreate', create);
-  $<HTMLSelectElement>('#uCountry')?.addEventListener('change', ({ target }) => {
-    const currency = target instanceof HTMLSelectElement && target.selectedOptions[0]?.dataset.currency;
+  const country = $<HTMLSelectElement>('#uCountry');
+  country?.addEventListener('change', followCountry);
+  // Most people sign up where their shop is.
+  const zone = phoneTimeZone();
+  const here = $<HTMLOptionElement>(`#uCountry [data-zone="${CSS.escape(zone)}"]`);
+  if (here) here.selected = true;
+  followCountry();
+  for (const radio of shell.$$('[name="uTaxStatus"]')) {
+    radio.addEventListener('change', () => {
+      form()?.fieldError(shell, '#uTaxStatus', '');
+      $('#uGstRow')?.classList.toggle('hide', registration() !== 'registered');
+    });
+  }
+
+  function followCountry(): void {
+    const currency = country?.selectedOptions[0]?.dataset.currency;
     const currencies = $<HTMLSelectElement>('#uCur');
     const fitting = currency && [...(currencies?.options ?? [])].find(({ text }) => text.startsWith(currency));
     if (fitting) fitting.selected = true;
     const year = $<HTMLSelectElement>('#uFy');
     if (year && typed('#uCountry')) year.value = YEAR_ENDS[typed('#uCountry')] ?? '31 December';
-  });
+  }
 
   /** What keeps the business from being created. */
   function problemOf(passphrase: string): string {
@@ -84,12 +100,13 @@ export function installSignUp(shell: Shell): SignUpFunctions {
     const email = typed('#uEmail').trim();
     const name = typed('#uBiz').trim() || 'My Business';
     const currency = typed('#uCur').slice(0, 3).toUpperCase() || 'PKR';
-    const rate = Number.parseFloat(typed('#uGst')) || 0;
+    const rate = registration() === 'registered' ? Number(typed('#uGst').trim().replace(',', '.')) : 0;
     const biz = typed('#uType') as BusinessSettings['biz'];
     const place = {
       country_code: typed('#uCountry'),
       subdivision: typed('#uSubdivision').trim(),
-      registration_status: typed('#uTaxStatus'),
+      registration_status: registration(),
+      ...(rate > 0 && { sales_tax_percent: String(rate) }),
     };
     const fullName = typed('#uName').trim() || 'Owner';
     const profile = {
@@ -158,6 +175,7 @@ export function installSignUp(shell: Shell): SignUpFunctions {
 
   function enterNewBusiness(): void {
     shell.enterShell();
+    if (globalThis.ZarlenInterfaceMode?.isPhone()) void shell.offerPin();
     shell.toast(['Business "{name}" created · books start at zero', { name: S.tenant }]);
   }
 

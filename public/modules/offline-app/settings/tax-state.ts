@@ -8,10 +8,13 @@ import {
 import { percentOf, stdRateInForce, usualRates } from '../../../services/taxes/shell-tax-state.ts';
 import type { TaxCountryEntry } from '../../../services/taxes/tax-country-catalogue.ts';
 import { listen } from '../../../shared/events.ts';
+import { onRelease } from '../../../shared/release-events.ts';
+import { administers } from '../../../shared/roles.ts';
 import { shellForwarder } from '../../../shared/shell-function-module.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import { keepSwitches } from '../book/kept-switches.ts';
 import type { Shell } from '../context.ts';
+import { showOnDashboard } from '../frame/dashboard-note.ts';
 
 /** How this business taxes what it sells, as the server said it last. */
 export interface TaxStateFunctions {
@@ -57,6 +60,7 @@ declare global {
   var __ZarlenTaxCatalogue: { TAX_COUNTRY_CATALOGUE: Readonly<Record<string, TaxCountryEntry>> } | undefined;
 }
 
+const UNCONFIRMED = 'taxUnconfirmed';
 const LONGEST_TAX_LEARN_DELAY = 60_000;
 
 export function installTaxState(shell: Shell): TaxStateFunctions {
@@ -124,10 +128,25 @@ export function installTaxState(shell: Shell): TaxStateFunctions {
         keepSwitches(shell);
         shell.sendWaitingRate();
         callIfThere('goOnWithBill');
+        remindOfRegistration();
       }
       return hasZeroCode;
     });
   }
+
+  /** Who wasn't sure at sign-up sells without tax, and may owe it. */
+  function remindOfRegistration(): void {
+    const isOpen = shell.taxRegistrationOn(shell.isoToday()) === 'unconfigured';
+    if (!isOpen) shell.$(`#${UNCONFIRMED}`)?.remove();
+    else if (administers(globalThis.ZarlenTenantSession?.context()?.role)) {
+      showOnDashboard(shell, {
+        id: UNCONFIRMED,
+        text: 'Is your shop registered for sales tax? Until you say so, you sell without tax.',
+        action: { label: 'Answer now', run: () => shell.openTaxReviews() },
+      });
+    }
+  }
+  onRelease(page, 'session', () => shell.$(`#${UNCONFIRMED}`)?.remove());
 
   function learnTaxAfresh(): void {
     RATE_SEQ_STATE.rateSeq += 1;

@@ -183,6 +183,7 @@ export function createSignIn(
           country_code: taxLocation.country_code,
           subdivision: taxLocation.subdivision,
           registration_status: taxLocation.registration_status,
+          ...(taxLocation.sales_tax_percent && { sales_tax_percent: taxLocation.sales_tax_percent }),
         }),
         ...(/^[a-z]{3}$/i.test(currency) && { currency: currency.toUpperCase() }),
         ...(timezone && { timezone }),
