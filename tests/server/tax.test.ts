@@ -70,6 +70,15 @@ test('who isn’t sure of the registration sells at once without tax, offline to
   await till.do(['sale', sale('1', { ...untaxed, tax_minor: undefined })]);
 });
 
+test('a registered owner who names the rate at sign-up sells at it at once', async ({ server }) => {
+  const registered = { country_code: 'PK', registration_status: 'registered', sales_tax_percent: '18' };
+  const owner = await server.signUp(registered);
+  expect(await ratesOf(owner)).toEqual([['180000', '2025-01-01', null, 'recorded']]);
+  const { till, sale } = await openShop(owner);
+  const taxed = { calculation_version: 2, tax_code: 'STD', tax_rate_ppm: 180_000, price_mode: 'exclusive' };
+  await till.do(['sale', sale('1', { ...taxed, tax_minor: undefined })]);
+});
+
 test('goods and services are sold under their own reviewed rules', async ({ server }) => {
   const owner = await server.signUp({ country_code: 'PK' });
   const { till, sale, rice } = await openShop(owner);
