@@ -34,9 +34,11 @@ export function installUnsentRecords(shell: Shell): UnsentRecordFunctions {
   const keeper = createDraftKeeper('unsent-records', waiting);
 
   async function bringBack(): Promise<void> {
-    const kept = await keeper.load();
     const db = outbox();
-    if (!Array.isArray(kept) || !db || !shell.bookSessionOnly()) return;
+    // What lies there stays until it can be taken over.
+    if (!db) return;
+    const kept = await keeper.load();
+    if (!Array.isArray(kept) || !shell.bookSessionOnly()) return;
     const isNew = ({ op_id }: SqlRow) => !db.get('SELECT 1 FROM sync_outbox WHERE op_id = ?', [op_id ?? null]);
     const rows = kept.filter((row): row is SqlRow => isRecord(row) && typeof row.op_id === 'string').filter(isNew);
     if (rows.length === 0) return;

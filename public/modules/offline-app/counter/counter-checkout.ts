@@ -245,6 +245,8 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
     const review: PostedSale = { ...prepared, id, amounts };
     bill.saleReview = review;
     holdUploads('sale', id);
+    // A phone may drop the page as soon as the customer has gone.
+    await shell.callIfThere('keepUnsent');
     await shell.confirmCounterSaleStorage(review);
   }
 
