@@ -159,7 +159,7 @@ export function rateSince(
   if (isUnregistered(call, date)) return ppm > 0n ? 0n : undefined;
   if (ppm > 0n) return newRateOn(call, code, date, (one) => one === ppm);
   const location = taxLocationOn(taxesAt(call, written.createdAt).locations, written.date);
-  const isOwed = location?.registration_status === 'not_registered';
+  const isOwed = isUntaxed(location);
   const rate = isOwed && taxRateOn(call, code, date);
   return rate ? BigInt(rate) : undefined;
 }

@@ -136,7 +136,7 @@ export function installTaxState(shell: Shell): TaxStateFunctions {
 
   /** Who wasn't sure at sign-up sells without tax, and may owe it. */
   function remindOfRegistration(): void {
-    const isOpen = shell.taxRegistrationOn(shell.isoToday()) === 'unconfigured';
+    const isOpen = taxLocationOn(S.taxLocationPolicy, shell.isoToday())?.registration_status === 'unconfigured';
     if (!isOpen) shell.$(`#${UNCONFIRMED}`)?.remove();
     else if (administers(globalThis.ZarlenTenantSession?.context()?.role)) {
       showOnDashboard(shell, {
