@@ -40,7 +40,7 @@ test('what needs a decision stands on the dashboard, under the bell and in the a
 
   await page.locator('#bellBtn > .dot').waitFor();
   await page.click('#bellBtn');
-  await page.locator('#rside').getByText('items below reorder level').waitFor();
+  await page.locator('#rside').getByText('item below reorder level').waitFor();
   await page.keyboard.press('Escape');
   await page.locator('#side [data-go="actions"]').click();
   const actions = page.locator('#dailyServerActions .daily-row');
