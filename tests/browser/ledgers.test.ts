@@ -124,7 +124,7 @@ test('what is left in a till that was made inactive is still money, and its ledg
   const page = await shop.open();
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
   await go(page, 'cashbook');
-  await expect.poll(() => page.locator('#cashSub').innerText()).toBe('70 liquid funds');
+  await expect.poll(() => page.locator('#cashSub').innerText()).toBe('70.00 liquid funds');
   // The dashboard says the same, twice.
   await go(page, 'dashboard');
   await expect

@@ -5333,7 +5333,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'from the ledger': 'کھاتے سے',
   'from the books on this device': 'اس موبائل کے کھاتے سے',
   'Review pending sync before sharing.': 'کسی کو دینے سے پہلے دیکھ لیں کہ سب کچھ سنک ہو گیا ہے۔',
-  'Choose a date': 'تاریخ چنیں',
   Export: 'ایکسپورٹ',
 
   // The financial statements and their notes
