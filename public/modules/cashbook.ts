@@ -1,6 +1,7 @@
 import { actionButton, rowAction, serveActions } from '../components/actions.ts';
 import { drawRows } from '../components/draw-rows.ts';
 import { keptChoices } from '../components/kept-choices.ts';
+import { keyFigure } from '../components/key-figures.ts';
 import { anyPlace, definePage, fromServer, type Page } from '../components/page.ts';
 import { pageHead, pageName } from '../components/page-head.ts';
 import { mayReadJournal, readPermissions } from '../components/permissions.ts';
@@ -33,7 +34,6 @@ import { renderReportFailure } from '../services/report-state.ts';
 import { fieldsOf } from '../services/values/answer-reading.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import look from '../styles/money-pages.css';
-import figures from '../styles/staff-dashboard.css';
 import { bankModal } from './cashbook/bank-account-form.ts';
 import { openMoneyOpenings } from './cashbook/money-openings-form.ts';
 import { bankingTxModal, moveModal } from './cashbook/movement-forms.ts';
@@ -53,7 +53,6 @@ interface AccountList extends Listed<Account> {
 
 /** The cash and bank accounts, what lies in each, and all that went through the one that is chosen. */
 export const cashbookPage = definePage(async (page) => {
-  addStyle(figures);
   addStyle(look);
   const { root } = page;
   root.innerHTML = pageMarkup();
@@ -217,7 +216,7 @@ function fundsMarkup(rows: readonly Account[]): string {
   const isWhole = balances.length === rows.length;
   const total = isWhole && rows.length > 0 && safeHtml(html`<span data-no-i18n>${figures.join(' · ')}</span>`);
   const none = inMarkup(isWhole ? 'No linked accounts yet' : 'Total unavailable');
-  return html`<div class="tile"><small>${inMarkup('Funds across listed accounts')}</small><b class="num">${total || none}</b></div>`;
+  return keyFigure('Funds across listed accounts', total || none);
 }
 
 function accountMarkup(
@@ -331,7 +330,7 @@ function pageMarkup(): string {
   });
   return html`${safeHtml(head)}
     <p class="muted" role="status" data-status>${inMarkup('Loading current accounts…')}</p>
-    <div class="tiles dashboard-figures" data-funds></div>
+    <div class="kpis" data-funds></div>
     <section class="card">
       <h2>${inMarkup('Accounts')} <small class="muted" data-count></small></h2>
       <div class="money-accounts" data-accounts></div>

@@ -1,5 +1,6 @@
 import { actionButton, moreRowActions, rowAction, rowActions, serveActions } from '../components/actions.ts';
 import { filterBar, filterChoice, watchFilters } from '../components/filters.ts';
+import { keyFigure } from '../components/key-figures.ts';
 import { definePage, fromServer } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import { recordTable } from '../components/record-table.ts';
@@ -181,14 +182,11 @@ function pageMarkup(isOneAsset: boolean): string {
     ['disposed', 'Disposed'],
     ['all', 'All'],
   ] as const;
-  const totals = TOTALS.map(
-    ([name, label]) =>
-      html`<div><dt>${inMarkup(label)}</dt><dd class="num" data-total="${name}" data-no-i18n>—</dd></div>`,
-  );
+  const totals = TOTALS.map(([name, label]) => keyFigure(label, '—', { found: safeHtml(html`data-total="${name}"`) }));
   // The state of one asset is said beside it.
   const toolbar = filterBar(filterChoice('status', 'Status', states));
   return html`${safeHtml(head)}
     ${safeHtml(isOneAsset ? '' : toolbar)}
-    <section class="card"><dl class="record-fields">${safeHtml(totals.join(''))}</dl></section>
+    <div class="kpis">${safeHtml(totals.join(''))}</div>
     <section class="card" data-assets></section>`;
 }

@@ -5,7 +5,7 @@ import { say } from '../../core/phrases.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
 
-const DAYS = 'input[type="date"]';
+const DAYS = 'input:is([type="date"], [type="datetime-local"])';
 const written = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value');
 
 /**
@@ -36,7 +36,7 @@ export function installDateFields({ page, timers }: Platform): void {
 }
 
 const fieldOf = (target: EventTarget | null) =>
-  target instanceof HTMLInputElement && target.type === 'date' ? target.closest<HTMLElement>('.date-field') : null;
+  target instanceof HTMLInputElement && target.matches(DAYS) ? target.closest<HTMLElement>('.date-field') : null;
 
 function dressIn(root: Element): void {
   if (root.matches(DAYS)) dress(root as HTMLInputElement);
@@ -68,7 +68,7 @@ function paint(target: EventTarget | null): void {
   const field = fieldOf(target);
   if (!field) return;
   const { value } = target as HTMLInputElement;
-  const shown = value ? fmt.date(value) : say('Choose…');
+  const shown = value ? fmt.moment(value) : say('Choose…');
   if (field.dataset.shown !== shown) field.dataset.shown = shown;
   field.classList.toggle('is-empty', value === '');
 }
