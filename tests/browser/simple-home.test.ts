@@ -1,6 +1,8 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
+import { balances } from '../server/proved.ts';
 import { type Shop, test } from './harness.ts';
+import { cutFirstAnswer } from './lost-answers.ts';
 
 async function openHome(shop: Shop): Promise<Page> {
   const page = await shop.open({ width: 360 });
@@ -134,4 +136,42 @@ test('in the evening the home says what was earned, what lies in the drawer, who
   await page.locator('#dailyParties').getByText('Aslam').waitFor();
   await ask('What to order');
   await page.locator('#p-lowstock').waitFor();
+});
+
+test('what lies in the drawer is counted once, also after the first sales, and setup leaves the home once all is done or put aside', async ({
+  shop,
+}) => {
+  shop.expectError(/net::ERR_FAILED/);
+  const { owner } = shop;
+  const { id: product_id } = await owner.post('/products', { name: 'Rice', opening_qty: '9', purchase_price: '5' });
+  await owner.post('/sales', { amount_received: '360', items: [{ product_id, qty: '1', unit_price: '360' }] });
+  const page = await openHome(shop);
+  await page.locator('#simpleHome [data-value="setup"]').click();
+  const step = (key: string) => page.locator(`#dailySetup [data-step="${key}"]`);
+  const standing = () =>
+    page
+      .locator('#dailySetup [data-step]')
+      .evaluateAll((steps) => steps.map((one) => one.querySelector('.pill')?.textContent?.trim() ?? ''));
+  await expect.poll(standing).toEqual(['✓\u00a0Done', '', '✓\u00a0Done', '', '✓\u00a0Done']);
+
+  await step('money').getByRole('button', { name: 'What do you have today?' }).click();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByLabel(/Cash in Hand/).fill('12,360');
+  await dialog.getByText(/12,000\.00.* was there before/).waitFor();
+  if (process.env.ZARLEN_SHOTS) await page.screenshot({ path: `${process.env.ZARLEN_SHOTS}/counted.png` });
+  const sent = await cutFirstAnswer(page, '**/api/opening-balances/money');
+  await dialog.getByRole('button', { name: 'Save', exact: true }).click();
+  await dialog.getByRole('button', { name: 'Save again' }).click();
+  await expect.poll(standing).toEqual(['✓\u00a0Done', '✓\u00a0Done', '✓\u00a0Done', '', '✓\u00a0Done']);
+  expect(new Set(sent).size).toBe(1);
+  expect(await balances(owner, '1000')).toEqual(['12360.00']);
+
+  await step('people').getByRole('button', { name: 'Not needed' }).click();
+  await page.getByRole('button', { name: 'Continue to Home' }).click();
+  const setup = (device: Page) => device.locator('#simpleHome [data-value="setup"]').count();
+  await expect.poll(() => amounts(page)).toContain('12,360.00');
+  expect(await setup(page)).toBe(0);
+  const other = await openHome(shop);
+  await expect.poll(() => amounts(other)).toContain('12,360.00');
+  await expect.poll(() => setup(other)).toBe(0);
 });

@@ -43,7 +43,7 @@ async function openForm(page: Page, name: string): Promise<void> {
 test('a field takes what was said once it has been read, and only what it understands', async ({ shop }) => {
   const page = await openWith(shop, 'Bilal Traders', '1,25,000', '+۱۲۵۰.50');
   await openForm(page, 'Add customer');
-  const [name, owed] = [page.getByLabel('Customer name', { exact: true }), page.getByLabel(/^Opening balance/)];
+  const [name, owed] = [page.getByLabel('Customer name', { exact: true }), page.getByLabel(/^Owes you already/)];
   const speakInto = (field: string) => page.getByRole('button', { name: new RegExp(`^Voice input: ${field}`) }).click();
   const dialog = page.getByRole('dialog', { name: 'Voice input' });
   const press = (button: string) => dialog.getByRole('button', { name: button }).click();
@@ -59,7 +59,7 @@ test('a field takes what was said once it has been read, and only what it unders
   expect(await name.inputValue()).toBe('Bilal Traders');
   await expect.poll(() => name.evaluate((field) => field === document.activeElement)).toBe(true);
 
-  await speakInto('Opening balance');
+  await speakInto('Owes you already');
   for (const isTaken of [false, true]) {
     await press('Start listening');
     await dialog.getByText('Review the text before applying it.', { exact: true }).waitFor();

@@ -4,7 +4,7 @@ import { inMarkup, tell } from '../../core/phrases.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { newDocumentId } from '../../services/document-identity.ts';
-import { typedNumber } from '../../services/exact-input.ts';
+import { typedNumber, ungrouped } from '../../services/exact-input.ts';
 import { amountMinor, summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { accountName } from '../../services/ledger/account-name.ts';
@@ -132,7 +132,7 @@ function readMoney(answer: unknown, currency: string) {
 /** Nothing where the field is empty, or says what it said before. */
 function typedIn(typed: FormData, { id, opening }: Money, currency: string): bigint | undefined {
   const text = String(typed.get(id) ?? '').trim();
-  const amount = text ? amountMinor(typedNumber(text), currency) : undefined;
+  const amount = text ? amountMinor(ungrouped(typedNumber(text)), currency) : undefined;
   return amount === opening ? undefined : amount;
 }
 

@@ -741,6 +741,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Not needed': 'ضرورت نہیں',
 
   'Earned today': 'آج کی کمائی',
+  'Earned today, after all costs: {amount}': 'آج کی کمائی، سب خرچے نکال کر: {amount}',
   'After returns': 'واپسی نکال کر',
   'In the drawer': 'گلّے میں',
   'What to order': 'کیا منگوانا ہے',

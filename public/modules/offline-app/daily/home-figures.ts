@@ -50,7 +50,7 @@ export const salesToday = (shell: Shell): bigint =>
   documentMoney.whole(shell.canonicalRead().salesOn(shell.isoToday()));
 
 /** As Profit & Loss has it. */
-function earnedToday(shell: Shell): bigint {
+export function earnedToday(shell: Shell): bigint {
   const today = shell.isoToday();
   return BigInt(shell.canonicalRead().financialReport({ from: today, to: today }).netMinor);
 }

@@ -142,6 +142,9 @@ export function installSetupGuide(shell: Shell): SetupGuideFunctions {
     </div>`;
   }
 
+  /** Asked after every sale, and adds up much of the book: one answer is enough for each page that somebody opens. */
+  let told: { readonly visit: string; readonly isOpen: boolean } | undefined;
+
   const renderDailySetup = () => write($('#dailySetup'), guideMarkup());
 
   Object.assign(ACTIONS, {
@@ -161,10 +164,13 @@ export function installSetupGuide(shell: Shell): SetupGuideFunctions {
     renderDailySetup,
     isSetupOpen() {
       if (!owns(shell.dailyRole())) return false;
+      const visit = [business(), shell.callIfThere('routeRevision'), ...aside()].join(' ');
+      if (told?.visit === visit) return told.isOpen;
       try {
         // On a new device of a running business, the lists are only on their way.
         if (readyBook(shell.canonicalRead()).isPartial) return false;
-        return steps().some((step) => !isAside(step) && !step.isDone());
+        told = { visit, isOpen: steps().some((step) => !isAside(step) && !step.isDone()) };
+        return told.isOpen;
       } catch {
         return false;
       }

@@ -159,12 +159,12 @@ export function simpleHome(shell: Shell): SimpleHome {
     return [
       ...trade.map(({ label, icon, page }) => tile(label, icon, 'go', page)),
       may('sale') && tile('New sale', icons.receipt, 'go', sale),
+      shell.isSetupOpen() && tile('Business setup', icons.store, 'go', 'setup'),
       may('rcpt') && tile('Money in', moneyIcons.in, 'money', 'in'),
       may('pay') && tile('Money out', moneyIcons.out, 'money', 'out'),
       buys && tile('Buy stock', icons.box, 'go', 'quickpurchase'),
       may('purchase') && shell.merchantHasModule('inventory') && tile('What to order', icons.truck, 'go', 'lowstock'),
       may('expense') && tile('Shop expense', icons.wallet, 'go', 'quickexpense'),
-      shell.isSetupOpen() && tile('Business setup', icons.store, 'go', 'setup'),
     ].filter((markup) => markup !== false);
   }
 

@@ -16,7 +16,7 @@ import { reasonOf } from '../../../shared/reason-of.ts';
 import { onRelease } from '../../../shared/release-events.ts';
 import { bookRead } from '../book/book-read.ts';
 import type { Shell } from '../context.ts';
-import { cashHeld, type MoneyHeld, owed, salesToday } from '../daily/home-figures.ts';
+import { cashHeld, earnedToday, type MoneyHeld, owed, salesToday } from '../daily/home-figures.ts';
 import type { DeviceFigures } from './ledger-warnings.ts';
 
 /** The home of owners and accountants: how the business stands, by the book on this device and at once. */
@@ -39,6 +39,7 @@ type Read<Value> = { readonly value: Value } | { readonly failure: string };
 
 interface Figures {
   today?: Read<bigint>;
+  earned?: Read<bigint>;
   expenses?: Read<ExpenseBreakdown>;
   cash?: Read<readonly MoneyHeld[]>;
   owed?: Read<{ readonly toReceive: bigint; readonly toPay: bigint }>;
@@ -141,6 +142,9 @@ export function installDashboard(shell: Shell): DashboardFunctions {
       fresh.today = asked(() => salesToday(shell));
     },
     (fresh) => {
+      fresh.earned = asked(() => earnedToday(shell));
+    },
+    (fresh) => {
       fresh.expenses = asked(() => dashboardExpenses.local(shell.canonicalRead(), S.cur, shell.isoToday(), groupOf));
     },
     (fresh) => {
@@ -207,13 +211,15 @@ export function installDashboard(shell: Shell): DashboardFunctions {
   }
 
   function drawCards(): void {
-    const today = known(read.today);
+    const [today, earned] = [known(read.today), known(read.earned)];
     card(
       'kpiToday',
       today,
       today === undefined
         ? 'Today’s posted sales are unavailable on this device'
-        : ['Posted for {day} · device book', { day: shell.isoToday() }],
+        : earned === undefined
+          ? ['Posted for {day} · device book', { day: shell.isoToday() }]
+          : ['Earned today, after all costs: {amount}', { amount: money(earned) }],
     );
     drawOwed();
     writeList($('#dashBank tbody'), cashRows());

@@ -65,6 +65,8 @@ export function installOwnChoices(shell: Shell): OwnChoiceFunctions {
     const isOther = mode !== undefined && mode !== globalThis.ZarlenInterfaceMode?.get();
     if (isOther) globalThis.ZarlenInterfaceMode?.set(mode as InterfaceModeName);
     shell.composeDashboard();
+    // Home may lead to steps that were put aside on another device.
+    if (own.setup_aside !== sent.setup_aside) shell.redrawPage('dashboard');
   }
 
   return {
