@@ -35,7 +35,8 @@ export function openDocumentNumbered(
   const book = offlineSalesBook();
   const same = book.raw().all(
     `SELECT id FROM ${table} WHERE tenant_id = ?1 AND ${partyColumn} = ?2 AND currency = ?3 AND status = 'posted'
-       AND sync_state <> 'deleted' AND (LOWER(${numberColumn}) = ?4 OR LOWER(${notesColumn}) = 'receipt ' || ?4) LIMIT 2`,
+       AND sync_state <> 'deleted' AND (LOWER(${numberColumn}) = ?4 OR LOWER(${notesColumn}) = 'receipt ' || ?4)
+     UNION ALL SELECT id FROM expenses WHERE tenant_id = ?1 AND sync_state <> 'deleted' AND LOWER(expense_no) = ?4 LIMIT 2`,
     [book.identity.tenantId, partyId, book.identity.functionalCurrency, number.toLowerCase()],
   );
   const document = same.length === 1 && allOpen(partyId, kind).find(({ id }) => id === same[0]?.id);
