@@ -61,7 +61,7 @@ export async function openCustomerPODetail(page: Place, id: string, changed: () 
         addHeading(body, 'Linked Sales Invoices ({count})', order.invoices.length);
         invoicesOf(order).draw(body, { rows: order.invoices });
       }
-      if (order.apart.length > 0 && mayAdjustStock()) {
+      if (order.apart.length > 0 && !isEnded(order.status) && mayAdjustStock()) {
         addHeading(body, 'Was the delivery billed by another sale? ({count})', order.apart.length);
         body.insertAdjacentHTML('beforeend', html`<p class="muted">${inMarkup(ABOUT_APART)}</p>`);
         salesApart(order).draw(body, { rows: order.apart });
