@@ -2163,6 +2163,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Reduce the bill discount before reducing item quantities.': 'مقدار گھٹانے سے پہلے بل کی رعایت کم کریں۔',
   'This customer has no credit limit yet. Ask a manager to set one, or take payment.':
     'اس گاہک کی ادھار کی حد ابھی مقرر نہیں۔ مینیجر سے مقرر کروائیں، یا رقم لے لیں۔',
+  'Credit limit': 'ادھار کی حد',
   'Change the credit limit': 'ادھار کی حد بدلیں',
   'This customer has no credit limit set. Set one on the customer to sell on account, or take payment.':
     'اس گاہک کی ادھار کی حد مقرر نہیں۔ کھاتے پر بیچنے کے لیے گاہک میں حد مقرر کریں، یا رقم لے لیں۔',
