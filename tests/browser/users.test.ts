@@ -39,7 +39,7 @@ test('an owner takes on a cashier, who sells on another device until the owner s
   await type('short');
   await office.keyboard.press('Enter');
   await dialog.locator('.report-error').getByText('at least 15 characters').waitFor();
-  expect(await dialog.getByLabel('Username').inputValue()).toBe(email);
+  expect(await dialog.getByLabel('Email address').inputValue()).toBe(email);
   await type(password);
   await office.keyboard.press('Enter');
   const row = office.getByRole('row', { name: email });

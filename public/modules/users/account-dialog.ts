@@ -52,7 +52,7 @@ const roleHint = () =>
 
 /** People sign in with an email address. */
 const usernameField = (attributes: string) =>
-  html`<label class="f"><span>Username *</span><input name="username" inputmode="email" autocapitalize="none" spellcheck="false" autocomplete="off" dir="ltr" data-no-voice ${safeHtml(attributes)}></label>`;
+  html`<label class="f"><span>Email address *</span><input name="username" inputmode="email" autocapitalize="none" spellcheck="false" autocomplete="off" dir="ltr" data-no-voice ${safeHtml(attributes)}></label>`;
 
 const passwordField = (label: string, attributes: string) =>
   html`<label class="f"><span>${label}</span><input type="password" name="password" autocomplete="new-password" placeholder="••••••••" ${safeHtml(attributes)}>

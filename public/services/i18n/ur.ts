@@ -5259,7 +5259,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Owner (everything; owner grants)': 'مالک (سب کچھ؛ مالک دیتا ہے)',
   'Create Staff Account': 'عملے کا نیا اکاؤنٹ',
   'Edit Staff Account': 'عملے کا اکاؤنٹ بدلیں',
-  'Username *': 'صارف کا نام *',
+  'Email address *': 'ای میل *',
   'Password *': 'پاس ورڈ *',
   'New Password (leave blank to keep existing)': 'نیا پاس ورڈ (پرانا رکھنا ہو تو خالی چھوڑیں)',
   'Role & Permissions': 'کردار اور اجازتیں',

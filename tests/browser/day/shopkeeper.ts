@@ -259,7 +259,7 @@ export async function hire(page: Page, { email, password }: typeof CASHIER): Pro
   await goTo(page, 'Users & Roles');
   await press(page, 'Add Staff Account');
   const form = page.getByRole('dialog', { name: 'Create Staff Account' });
-  await form.getByLabel('Username').fill(email);
+  await form.getByLabel('Email address').fill(email);
   await form.getByLabel('Password').fill(password);
   await form.getByRole('button', { name: 'Create Account' }).click();
   await page.getByRole('row', { name: email }).waitFor();
