@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto';
 import type { Migration } from '../../store/migrations.ts';
 
 /**
- * Expenses that were owed to a supplier before payments could name them. Only where the supplier has had nothing since, and no money
- * of theirs is on account, is it sure that they are unpaid. All others stay as they were aged and reported.
+ * Expenses that were owed to a supplier before payments could name them. Only where the supplier has had nothing since but what
+ * was taken back, and no money of theirs is on account, is it sure that they are unpaid. All others stay as they were aged and reported.
  */
 const UNPAID = `
   SELECT e.id, x.id AS expense_id FROM expenses x
@@ -12,7 +12,9 @@ const UNPAID = `
     JOIN journal_lines l ON l.journal_entry_id = e.id AND l.party_id IS NOT NULL
   WHERE x.sync_state <> 'deleted'
     AND NOT EXISTS (SELECT 1 FROM journal_lines d JOIN journal_entries later ON later.id = d.journal_entry_id
-      WHERE d.party_id = l.party_id AND d.debit_minor > 0 AND later.entry_date >= x.expense_date)
+      WHERE d.party_id = l.party_id AND d.debit_minor > 0 AND later.entry_date >= x.expense_date AND later.source_type <> 'reversal'
+        AND NOT EXISTS (SELECT 1 FROM journal_entries
+          WHERE tenant_id = later.tenant_id AND source_type = 'reversal' AND source_id = later.id))
     AND NOT EXISTS (SELECT 1 FROM payments p WHERE p.party_id = l.party_id AND p.sync_state <> 'deleted' AND p.amount_minor >
       (SELECT COALESCE(SUM(amount_minor), 0) FROM payment_allocations WHERE payment_id = p.id)
       + (SELECT COALESCE(SUM(amount_minor), 0) FROM payment_document_allocations WHERE payment_id = p.id))`;
