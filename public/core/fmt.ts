@@ -13,7 +13,6 @@ const UNKNOWN = '—';
 const AMOUNT = /^(-?)(\d+)(?:\.(\d+))?$/;
 const CODE = /^[A-Z]{3}$/;
 const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
-const ISO_DAY = { year: 'numeric', month: '2-digit', day: '2-digit' } as const;
 const MOMENT = /^(\d{4}-\d\d-\d\d)(?:(T\d\d:\d\d(?::\d\d(?:\.\d+)?)?)(Z|[+-]\d\d:\d\d)?)?$/;
 
 /**
@@ -60,7 +59,7 @@ function date(value: unknown): string {
   if (!value) return UNKNOWN;
   const moment = readMoment(value);
   if (!moment) return String(value);
-  const day = days(moment.zone).format(moment.at);
+  const day = dayOf(moment);
   const language = globalThis.ZarlenI18n?.language() ?? 'en';
   return language === 'en' ? englishDay(day) : dayIn(language, day);
 }
@@ -156,13 +155,15 @@ function readMoment(value: unknown): Moment | null {
   return Number.isNaN(at.getTime()) ? null : { at, zone: offset ? undefined : 'UTC', hasTime: clock !== '' };
 }
 
+/** "2026-03-10". No language writes it so in every browser: Safari has 10/03/2026 where Chrome has 2026-03-10. */
+const dayOf = ({ at, zone }: Moment): string =>
+  new Date(zone ? at : at.getTime() - at.getTimezoneOffset() * 60_000).toISOString().slice(0, 10);
+
 // Making a formatter costs far more than using it, and tables use them by the thousand.
 const numbers = kept(
   (minimumFractionDigits: number, maximumFractionDigits: number) =>
     new Intl.NumberFormat(undefined, { minimumFractionDigits, maximumFractionDigits }),
 );
-/** As a calendar day, "2026-03-10". */
-const days = kept((timeZone: string | undefined) => new Intl.DateTimeFormat('en-CA', { ...ISO_DAY, timeZone }));
 const times = kept(
   (timeZone: string | undefined) =>
     new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit', timeZone }),
