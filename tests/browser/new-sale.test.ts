@@ -299,7 +299,12 @@ test('the date and the tax of an invoice stay for the next one, and say so, unti
   await tap(page, 'Rice');
   await page.locator('.new-sale__tax summary').click();
   await page.selectOption('#saleTreatment', 'zero');
-  await page.fill('#saleDate', calendarShift(businessDay(), -3));
+  // Whoever knows the day clicks on it and types: an open calendar would swallow the digits.
+  const earlier = calendarShift(businessDay(), -3);
+  const [year, ...monthAndDay] = earlier.split('-');
+  await page.locator('#saleDate').click({ position: { x: 16, y: 20 } });
+  await page.keyboard.type([...monthAndDay, year].join(''));
+  expect(await page.inputValue('#saleDate')).toBe(earlier);
   await page.getByRole('button', { name: 'EXACT' }).click();
   await save(page).click();
   await page.getByRole('button', { name: 'New Invoice' }).click();

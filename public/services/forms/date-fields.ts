@@ -21,15 +21,18 @@ export function installDateFields({ page, timers }: Platform): void {
     }
   }).observe(document.body, { subtree: true, childList: true, attributeFilter: ['value'] });
 
-  for (const event of ['input', 'change']) document.addEventListener(event, ({ target }) => paint(target));
+  for (const event of ['input', 'change', 'focusout']) document.addEventListener(event, ({ target }) => paint(target));
   document.addEventListener('keydown', ({ target, key }) => {
-    if (key !== 'Tab' && key !== 'Escape') fieldOf(target)?.classList.add('is-typing');
+    if (key !== 'Shift' && key !== 'Escape') fieldOf(target)?.classList.add('is-typing');
   });
-  document.addEventListener('focusout', ({ target }) => {
-    fieldOf(target)?.classList.remove('is-typing');
-    paint(target);
+  // A mouse goes to the day, the month or the year, and digits to where it went: an open calendar would swallow them.
+  document.addEventListener('pointerdown', ({ target, pointerType, clientX }) => {
+    const field = fieldOf(target);
+    if (field) field.classList.toggle('is-typing', pointerType !== 'touch' && clientX < signOf(target as Element));
   });
-  document.addEventListener('click', ({ target }) => fieldOf(target) && openPicker(target as HTMLInputElement));
+  document.addEventListener('click', ({ target, pointerType }) => {
+    if (pointerType === 'touch' && fieldOf(target)) openPicker(target as HTMLInputElement);
+  });
   const paintAll = () => document.querySelectorAll(DAYS).forEach(paint);
   document.addEventListener('reset', () => timers.nextFrame(paintAll));
   listen(page, 'zarlen:language-change', paintAll);
@@ -67,11 +70,17 @@ function dress(input: HTMLInputElement): void {
 function paint(target: EventTarget | null): void {
   const field = fieldOf(target);
   if (!field) return;
-  const { value } = target as HTMLInputElement;
+  const { value, validity } = target as HTMLInputElement;
   const shown = value ? fmt.moment(value) : say('Choose…');
   if (field.dataset.shown !== shown) field.dataset.shown = shown;
   field.classList.toggle('is-empty', value === '');
+  // Half a day, or the 31st of February, is left as it was typed: whoever reads it sees what lacks.
+  if (target !== document.activeElement) field.classList.toggle('is-typing', validity.badInput);
 }
+
+/** Where the browser's sign for its calendar begins. */
+const signOf = (input: Element) =>
+  input.getBoundingClientRect().right - Number.parseFloat(getComputedStyle(input).paddingRight) - 24;
 
 function openPicker(input: HTMLInputElement): void {
   try {
