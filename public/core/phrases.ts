@@ -1,4 +1,4 @@
-import { fillMessage, type Phrase } from '../shared/fill-message.ts';
+import { fillMessage, formsOf, type Phrase } from '../shared/fill-message.ts';
 import { element } from './element.ts';
 import { languages } from './languages.ts';
 import { html, safeHtml, type TrustedMarkup } from './markup.ts';
@@ -26,11 +26,14 @@ export function sayFilled(sentence: string): string {
   const whole = say(sentence);
   if (!language || language.language() === 'en') return whole.replace(DAYS, (day) => dayIn('en', day));
   if (whole !== sentence) return whole;
-  const fitting = [...language.termsFor(language.language()).keys()].flatMap((message) => {
-    const [head = '', ...rest] = message.split(SLOT);
+  const forms = [...language.termsFor(language.language()).keys()]
+    .filter((message) => sentence.startsWith(message.split('{', 1).join('')))
+    .flatMap((message) => [...formsOf(message)].map((form) => [message, form] as const));
+  const fitting = forms.flatMap(([message, form]) => {
+    const [head = '', ...rest] = form.split(SLOT);
     const own = [head, ...rest.filter((_, at) => at % 2 === 1)];
     const letters = own.join('').length;
-    if (rest.length === 0 || letters < FEWEST_LETTERS || !sentence.startsWith(head)) return [];
+    if (rest.length === 0 || letters < FEWEST_LETTERS) return [];
     const pattern = own.map((text) => text.replace(/[$()*+.?[\\\]^{|}]/g, '\\$&')).join('(.+?)');
     const values = new RegExp(`^${pattern}$`, 's').exec(sentence)?.slice(1);
     const names = rest.filter((_, at) => at % 2 === 0);

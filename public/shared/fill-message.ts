@@ -39,7 +39,7 @@ export function fillMessage(english: string, translation: string, values: Messag
 const THINGS =
   'accounts|characters|changes|codes|customers|days|decimals|devices|documents|drafts|employees|entries|expenses|invoices|items|journals|lines|lots|minutes|months|occurrences|operations|orders|parties|payments|payroll runs|products|purchases|records|rows|stores|suppliers|units';
 const COUNTED = new RegExp(
-  `(\\{([a-z_]+)\\} (?:(?!ha[sd]|have|with)[a-z-]+ ){0,3}?)(${THINGS}|[a-z]+\\(s\\))(?: (were|are|have|need|require|look|wait|stay))?(?![a-z]| that)`,
+  `(\\{([a-z_]+)\\} (?:(?!ha[sd]|have|with|are|to)[a-z-]+ ){0,3}?)(${THINGS}|[a-z]+\\(s\\))(?: (were|are|have|need|require|look|wait|stay))?(?![a-z]| that)`,
   'g',
 );
 const VERBS: Readonly<Record<string, string>> = { were: 'was', are: 'is', have: 'has' };
@@ -51,6 +51,12 @@ function forOne(message: string, values: MessageValues = {}): string {
     if (String(values[name]) !== '1') return before + thing + (verb ? ` ${verb}` : '');
     return before + thing.replace(/ies$/, 'y').replace(/s$/, '') + (verb ? ` ${VERBS[verb] ?? `${verb}s`}` : '');
   });
+}
+
+/** How a message may stand there once its slots are filled. */
+export function formsOf(message: string): ReadonlySet<string> {
+  const ones = Object.fromEntries([...message.matchAll(SLOT)].map(([, name = '']) => [name, '1']));
+  return new Set([message, forOne(message), forOne(message, ones)]);
 }
 
 const slotsOf = (message: string) => (message.match(SLOT) ?? []).sort().join();

@@ -7,6 +7,7 @@ const TERMS = new Map([
   ['There is not enough of {name} here. Left: {left}.', 'یہاں {name} کافی نہیں ہے۔ باقی: {left}۔'],
   ['{name}: {left}', '{name}: {left}'],
   ['Ask a manager.', 'مینیجر سے کہیں۔'],
+  ['{count} rows need a price', '{count} قطاروں کی قیمت لکھیں'],
 ]);
 
 afterEach(() => void vi.unstubAllGlobals());
@@ -16,6 +17,7 @@ test.each([
   ['There is not enough of Tea in Main store.', 'Main store میں Tea کافی نہیں ہے۔'],
   ['Ask a manager.', 'مینیجر سے کہیں۔'],
   ['Rice: 5', 'Rice: 5'],
+  ['1 row needs a price', '1 قطاروں کی قیمت لکھیں'],
 ])('%s', (kept, said) => {
   const of = (text: string) => TERMS.get(text) ?? text;
   vi.stubGlobal('ZarlenI18n', {

@@ -182,7 +182,7 @@ test('what was delivered from several locations is invoiced from them, and comes
     ['15', '3'],
   ]);
   const sell = { items: [{ product_id: rice, qty: '12', unit_price: '100' }], amount_received: '1200' };
-  await expect(owner.post('/sales', sell)).rejects.toThrow('4 are delivered to customers and wait for their invoice');
+  await expect(owner.post('/sales', sell)).rejects.toThrow('Delivered to customers and not invoiced yet: 4.');
   const count = { product_id: rice, counted_qty: '11', expected_qty: '11' };
   const counted = await owner.post('/stock-adjustments', { reason: 'Count', items: [count] }).catch((error) => error);
   expect(counted.net_qty ?? counted.message).toBe('0');

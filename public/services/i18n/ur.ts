@@ -144,7 +144,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     '{number} کی تاریخ {date} ہے۔ اس کا بل اسی دن سے بن سکتا ہے۔',
   '{number} is of {date}. It can be delivered from that day on.':
     '{number} کی تاریخ {date} ہے۔ اس کا مال اسی دن سے بھیجا جا سکتا ہے۔',
-  'There is not enough of {name} in {place}: {count} are delivered to customers and wait for their invoice.':
+  'There is not enough of {name} in {place}. Delivered to customers and not invoiced yet: {count}.':
     '{place} میں {name} کافی نہیں: {count} گاہکوں کو بھیجے جا چکے ہیں اور بل کے منتظر ہیں۔',
   'There is not enough of {name} in {place}: {count} were delivered from there for {number}. Count what is there now under Stock Adjustments, then invoice.':
     '{place} میں {name} کافی نہیں: {number} کے لیے وہاں سے {count} بھیجے گئے تھے۔ «مال کی درستیاں» میں موجودہ مال گنیں، پھر بل بنائیں۔',
@@ -3286,6 +3286,14 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'row {number}: the spreadsheet has shortened a number to {value}. Choose the workbook (.xlsx) itself, which has all its digits, or leave the column out':
     'قطار {number}: سپریڈ شیٹ نے ایک نمبر چھوٹا کر کے {value} کر دیا ہے۔ خود ورک بک (.xlsx) چنیں، جس میں سارے ہندسے ہیں، یا یہ خانہ نکال دیں',
   'duplicate code {code}': 'کوڈ {code} دو بار ہے',
+  '{amount} could be {large} or {small}. Write it as one of these':
+    '{amount} کا مطلب {large} بھی ہو سکتا ہے اور {small} بھی۔ ان میں سے ایک لکھیں',
+  'row {number}: it has more values than there are headings. Check for an unquoted comma':
+    'قطار {number}: اس میں سرخیوں سے زیادہ خانے ہیں۔ دیکھیں کہیں کوئی کوما زیادہ تو نہیں',
+  'Not imported: {columns}. What you need of that, give the heading that the template has.':
+    'یہ خانے نہیں لیے جائیں گے: {columns}۔ ان میں سے جو چاہیے اسے نمونے والی سرخی دیں۔',
+  '"{value}" is below zero. Write how many are really there, or 0.':
+    '"{value}" صفر سے کم ہے۔ جتنا مال واقعی موجود ہے وہ لکھیں، یا 0۔',
   'duplicate sku {code}': 'SKU {code} دو بار ہے',
   '{code} opening is not a number or valid amount': '{code}: ابتدائی بقایا کی رقم درست نہیں',
   '{code} credit limit is not a valid amount': '{code}: ادھار کی حد درست نہیں',

@@ -104,7 +104,7 @@ export function needStock(
   const goods = { name: String(product.name), place: String(place?.name) };
   if (delivered > 0n && onHand >= qty) {
     refuse(409, 'INSUFFICIENT_STOCK', [
-      'There is not enough of {name} in {place}: {count} are delivered to customers and wait for their invoice.',
+      'There is not enough of {name} in {place}. Delivered to customers and not invoiced yet: {count}.',
       { ...goods, count: writeShortDecimal(delivered, QTY_DECIMALS) },
     ]);
   }
