@@ -8,8 +8,8 @@ interface MoneyFieldRules {
   positive?: boolean;
 }
 
-/** By thousands, or by lakhs as in Pakistan: 125,000 or 1,25,000. */
-const GROUPED = /^-?(?:\d{1,3}(?:,\d{3})+|\d{1,2}(?:,\d{2})+,\d{3})(?:\.\d*)?$/;
+/** By thousands, or by lakhs as in Pakistan: 125,000 or 1,25,000. Nothing begins with a zero: 0,125 is meant as 0.125. */
+const GROUPED = /^-?(?!0)(?:\d{1,3}(?:,\d{3})+|\d{1,2}(?:,\d{2})+,\d{3})(?:\.\d*)?$/;
 const POSITIVE_DECIMAL = /^(?=.*[1-9])\d+(?:\.\d+)?$/;
 
 /** The text of a decimal field as the person typed it, for the request that carries it on. */

@@ -5,6 +5,8 @@ import { plainNumber } from '../../shared/search-text.ts';
 export interface CsvRow {
   /** Its number as the person counts it: the header is row 1. */
   readonly number: number;
+  /** It has more values than there are headings: a comma that wasn't quoted may have cut one in two. */
+  readonly isCut: boolean;
   /** The trimmed text, of the first of these columns that isn't blank; empty when all are, or the file has none of them. */
   cell(...columns: string[]): string;
   /** The same for an amount, a date, a telephone number: Urdu digits come as 0 to 9, and a dash stands for nothing. */
@@ -20,8 +22,11 @@ export interface CsvTable {
 /** Our own files guard what a spreadsheet would run as a formula. Read back, the text is what it was. */
 const GUARD = /(^|;)'(?=[=+\-@\t\r])/g;
 
+/** So other programs keep a spreadsheet from taking a code for a number: `="0042"`. */
+const KEPT_TEXT = /^\s*="([^"]*)"\s*$/;
+
 /** What a cell says. */
-export const cellText = (cell = ''): string => cell.replace(GUARD, '$1').trim();
+export const cellText = (cell = ''): string => cell.replace(KEPT_TEXT, '$1').replace(GUARD, '$1').trim();
 
 /** What a cell says that holds a figure. Where there is none, people and spreadsheets write a dash. */
 export const figureText = (cell: string): string => plainNumber(cell).replace(/^[-–—]$/, '');
@@ -39,11 +44,14 @@ export function parseCSV(text: string): string[][] {
   let row: string[] = [];
   let cell = '';
   let isQuoted = false;
+  /** Looking through a long cell at each of its quotation marks would take minutes. */
+  let isBlank = true;
   let place = 0;
 
   const endCell = () => {
     row.push(cell);
     cell = '';
+    isBlank = true;
   };
   const endRow = () => {
     endCell();
@@ -63,12 +71,16 @@ export function parseCSV(text: string): string[][] {
         cell += '"';
         at += 1;
       } else isQuoted = false;
-    } else if (character === '"' && cell.trim() === '') {
+    } else if (character === '"' && isBlank) {
       isQuoted = true;
+      isBlank = false;
       cell = '';
     } else if (character === separator) endCell();
     else if (character === '\n') endRow();
-    else if (character !== '\r') cell += character;
+    else if (character !== '\r') {
+      cell += character;
+      isBlank &&= character.trim() === '';
+    }
   }
   if (isQuoted) {
     throw new CodedError(
@@ -115,7 +127,8 @@ export function csvTable([first = [], ...rest]: readonly (readonly string[])[]):
       }
       return '';
     };
-    return { number: places.get(cells) ?? at + 2, cell, figure: (...columns) => figureText(cell(...columns)) };
+    const isCut = cells.slice(head.length).some((text) => text.trim());
+    return { number: places.get(cells) ?? at + 2, isCut, cell, figure: (...columns) => figureText(cell(...columns)) };
   });
   return { head, rows };
 }

@@ -4,7 +4,7 @@ import { unzipper } from './unzip.ts';
 import { type Tag, tagsOf } from './xml-tags.ts';
 
 /**
- * The first sheet of a workbook that has rows, as the text of a CSV file, each row in its own line: what reads lists then needs
+ * The first sheet of a workbook that has a table, as the text of a CSV file, each row in its own line: what reads lists then needs
  * to know nothing of workbooks. Figures stand there as the spreadsheet shows them.
  */
 export async function workbookText(bytes: ArrayBuffer): Promise<string> {
@@ -18,14 +18,16 @@ export async function workbookText(bytes: ArrayBuffer): Promise<string> {
   const strings = stringsOf(await tags('xl/sharedStrings.xml'));
   const formats = formatsOf(await tags('xl/styles.xml'));
   let firstDay = FIRST_DAY;
+  let notes = '';
   for (const { name, terms } of await tags('xl/workbook.xml')) {
     if (name === 'workbookPr' && /^(?:1|true)$/.test(terms.date1904 ?? '')) firstDay = FIRST_DAY_OF_OLD_MACS;
     if (name !== 'sheet' || /hidden/i.test(terms.state ?? '')) continue;
     const sheet = await tags(parts.get(terms['r:id'] ?? '') ?? '');
     const lines = linesOf(sheet, { strings, formats, firstDay });
-    if (lines.some(Boolean)) return lines.join('\n');
+    if (lines.filter((line) => SEVERAL.test(line)).length > 1) return lines.join('\n');
+    notes ||= lines.join('\n');
   }
-  return '';
+  return notes;
 }
 
 const NO_WORKBOOK = 'This file is no list. Save it in the spreadsheet as a workbook (.xlsx) or as "CSV UTF-8".';
@@ -40,6 +42,9 @@ const MOST_COLUMNS = 200;
 const UNRECKONED = '=?';
 /** So many digits a spreadsheet knows of a number; what follows is the noise of its arithmetic. */
 const DIGITS = 15;
+
+/** A line with more than one cell that says something. */
+const SEVERAL = /".*",+"/;
 
 interface Ground {
   readonly strings: readonly string[];
@@ -87,8 +92,9 @@ const plainFormat = (code = ''): string =>
     .trim();
 
 function linesOf(tags: Iterable<Tag>, ground: Ground): string[] {
-  const lines: string[] = [];
+  const rows: string[][] = [];
   let cells: string[] = [];
+  let width = 0;
   let row = 0;
   let column = -1;
   let cell: Tag['terms'] = {};
@@ -101,7 +107,8 @@ function linesOf(tags: Iterable<Tag>, ground: Ground): string[] {
       } else if (cells.some((text) => text?.trim())) {
         // Rows that only have a colour may follow to the end of the sheet.
         if (row > MOST_ROWS) throw new CodedError('WORKBOOK_TOO_LONG', TOO_LONG);
-        lines[row - 1] = Array.from(cells, quoted).join(',');
+        rows[row - 1] = cells;
+        width = Math.max(width, cells.length);
       }
     } else if (name === 'c' && !isEnd) {
       cell = terms;
@@ -113,12 +120,21 @@ function linesOf(tags: Iterable<Tag>, ground: Ground): string[] {
       cells[column] = before + shown(text, cell, ground);
     }
   }
-  return Array.from(lines, (line) => line ?? '');
+  // As spreadsheets save them, all as long as the longest: what stands beside the list has no heading.
+  return Array.from(rows, (row) => (row ? Array.from({ length: width }, (_, at) => quoted(row[at])).join(',') : ''));
 }
 
 const TOO_LONG = 'This workbook has more than 100,000 rows. Keep the list alone in a sheet of its own.';
 
-const quoted = (cell = ''): string => cell && `"${cell.replace(/\s*[\r\n]+\s*/g, ' ').replaceAll('"', '""')}"`;
+const quoted = (cell = ''): string => cell && `"${inOneLine(cell).replaceAll('"', '""')}"`;
+
+const inOneLine = (text: string): string =>
+  /[\r\n]/.test(text)
+    ? text
+        .split(/[\r\n]+/)
+        .map((line) => line.trim())
+        .join(' ')
+    : text;
 
 /** "C7" stands in the third column. */
 function columnOf(place: string): number {
@@ -147,5 +163,7 @@ function written(value: number, format: string, firstDay: number): string {
   const places = isRounded ? (decimals?.length ?? 0) : DIGITS;
   const units = scaleDecimal(exact, powerOfTen(places + (isShare ? 2 : 0)));
   const figure = writeShortDecimal(units, places);
-  return isShare ? `${figure}%` : figure.padStart(zeros.length, '0');
+  if (isShare) return `${figure}%`;
+  // Behind three decimals, its point could be taken for one between thousands.
+  return figure.padStart(zeros.length, '0').replace(/\.\d{3}$/, '$&0');
 }

@@ -60,7 +60,7 @@ export const OPENINGS = headings({ ...PARTY, name: `${PERSON}, ${ANY_PARTY}`, ty
 
 /** "Sale Rate (Rs.)" and "sale_rate" are one heading. */
 export function folded(heading: string): string {
-  const named = normalizeSearch(heading).replace(/(?<=.)\(.*?\)|(?<=.)\b(?:rs|pkr)\b/g, '');
+  const named = normalizeSearch(heading).replace(/(?<=.)\([^()]*\)|(?<=.)\b(?:rs|pkr)\b/g, '');
   return named.replace(/[^\p{L}\p{N}]/gu, '');
 }
 
@@ -94,7 +94,7 @@ export function findHeadings<Field extends string>(
 
 const TOTAL =
   /^(?:grand|sub|net)?totals?(?:items?|products?|qty|quantity|amount|value|stock|balance)*$|^(?:ٹوٹل|میزان|مجموعہ|کل|کلرقم)$/;
-const FIGURE = /^(?:rs\.?|pkr|[₨£$€])?\s*[-\d.,()/=%\s]+(?:rs\.?|pkr|روپے)?$/i;
+const FIGURE = /^(?:rs\.?|pkr|[₨£$€])?[-\d.,()/=%\s]+(?:rs\.?|pkr|روپے)?$/i;
 
 const isFigure = (cell: string): boolean => FIGURE.test(plainNumber(cell.trim()));
 
@@ -124,7 +124,7 @@ export function unknownPrice(rows: readonly (readonly string[])[]): Phrase | und
   const [head = [], ...list] = rows.slice(at);
   const column = head.findIndex((_, place) => {
     const cells = list.map((row) => plainNumber(row[place]?.trim() ?? '')).filter(Boolean);
-    const isNumbering = cells.every((cell, row) => Number(cell) === Number(cells[0]) + row);
+    const isNumbering = cells.every((cell, row) => Number(cell) === (cells.length > 1 ? Number(cells[0]) : 1) + row);
     return !known.includes(place) && cells.length > 0 && cells.every(isFigure) && !isNumbering;
   });
   return column < 0 ? undefined : [PRICE_UNKNOWN, { column: head[column]?.trim() || String(column + 1) }];

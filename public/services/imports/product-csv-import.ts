@@ -211,11 +211,14 @@ function checkFigures(row: ProductCsvRow, { amount, quantity, isDate }: ProductC
     else fail(field, ['"{value}" is a formula, not an amount. Enter the amount itself.', { value }]);
   }
   for (const field of ['opening_qty', 'min_stock'] as const) {
-    normalise(field, quantity, '"{value}" is not a valid quantity: {reason}');
+    if (/^-\d/.test(row[field])) fail(field, [BELOW_ZERO, { value: row[field] }]);
+    else normalise(field, quantity, '"{value}" is not a valid quantity: {reason}');
   }
   if (!isTrue(() => isDate(row.opening_date)))
     fail('opening_date', ['"{value}" is not a date. Use YYYY-MM-DD.', { value: row.opening_date }]);
 }
+
+const BELOW_ZERO = '"{value}" is below zero. Write how many are really there, or 0.';
 
 function isTrue(test: () => boolean): boolean {
   try {

@@ -4,7 +4,7 @@ import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shel
 import type { AccountHead, Party, ShellBook } from '../../shared/shell-records.ts';
 import type { CsvRow } from '../files/shell-csv.ts';
 import { partiesByName } from './shell-import/find-parties.ts';
-import { type ImportGround, readAmount, refuseRow } from './shell-import/kind.ts';
+import { type ImportGround, readAmount, refuseCut, refuseRow } from './shell-import/kind.ts';
 
 /** One line of the entry that brings opening balances into the book. */
 export interface OpeningLine {
@@ -49,6 +49,7 @@ const lineModule = shellFunctionModule(
         const type = row.cell('type').toLowerCase();
         const [code, name, figure] = [row.figure('code'), row.cell('name'), row.figure('opening_balance')];
         if (!type && !code && !name && !figure) return null;
+        refuseCut(row);
         const amount = readAmount(needs, figure, ['row {number}: opening_balance is not a valid amount', { number }]);
         if (amount === 0) return null;
         if (type === 'customer' || type === 'supplier') {

@@ -23,6 +23,7 @@ const item = record({
   id: optional(id),
   sku: text(100, { min: 1 }),
   name: text(200, { min: 1 }),
+  barcode: emptyOr(text(100)),
   selling_price: optional(amount),
   purchase_price: optional(amount),
   opening_qty: optional(exactQuantity),
@@ -35,6 +36,7 @@ export const importItems = rowImport(item, (call) => (row) => {
   const price = (given: string | undefined) => (given === undefined ? undefined : priceOf(call, given));
   const fields = stated({
     name: row.name.trim(),
+    barcode: row.barcode?.trim() || undefined,
     tax_class,
     selling_price_minor: price(selling_price),
     cost_price_minor: price(purchase_price),

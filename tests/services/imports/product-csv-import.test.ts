@@ -97,7 +97,7 @@ test('every problem is told by its line and column, and only sound rows come thr
   expect(errors.map(({ line, column, message }) => `${line} ${column ?? '-'}: ${message}`)).toEqual([
     '2 selling price: "=SUM(A1)" is a formula, not an amount. Enter the amount itself.',
     '3 selling price: "1.005" is not a valid amount: Financial amount exceeds its currency precision',
-    expect.stringMatching(/^3 opening quantity: "-1" is not a valid quantity: \w/),
+    '3 opening quantity: "-1" is below zero. Write how many are really there, or 0.',
     '3 opening date: "31/02/2026" is not a date. Use YYYY-MM-DD.',
     '3 SKU: Duplicate SKU "A-1" — already on line 2.',
     '3 name: Duplicate name "mouse" — already on line 2.',

@@ -66,6 +66,7 @@ test.each<[list: string, file: string | Uint8Array, goods: string[]]>([
     Array(2).fill(expect.stringMatching(/^The spreadsheet has shortened this number/)),
   ],
   ['doubled names', 'Name,Price\nTea,5\nSalt,6\nTEA,7', ['Duplicate name "TEA" — already on line 2.']],
+  ['codes kept as text', 'Name,Barcode,Price\nTea,="0042",1250', ['Tea | 0.00 | 1250.00 | 0']],
   [
     'a heading that nobody knows',
     'No,Item,Wholesale\n1,Tea,1250\n2,Salt,40',
@@ -99,7 +100,7 @@ function workbook(files: Readonly<Record<string, string>>): Buffer {
   return Buffer.concat([start, entries, ...end, number(4, start.length), number(2, 0)]);
 }
 
-const book = (rows: string, sheets = '<sheet name="Empty" r:id="a"/><sheet name="List" r:id="b"/>') => ({
+const book = (rows: string, sheets = '<sheet name="About" r:id="a"/><sheet name="List" r:id="b"/>') => ({
   'xl/workbook.xml': `<workbook><workbookPr/><sheets>${sheets}</sheets></workbook>`,
   'xl/_rels/workbook.xml.rels':
     '<Relationships><Relationship Id="a" Target="worksheets/sheet1.xml"/><Relationship Id="b" Target="/xl/worksheets/sheet2.xml"/></Relationships>',
@@ -107,7 +108,8 @@ const book = (rows: string, sheets = '<sheet name="Empty" r:id="a"/><sheet name=
     '<sst><si><t>Item</t></si><si><r><t>Tea &amp; </t></r><r><t>Salt</t></r><rPh><t>x</t></rPh></si></sst>',
   'xl/styles.xml':
     '<styleSheet><numFmts><numFmt numFmtId="164" formatCode="&quot;Rs.&quot; #,##0.00;[Red]-0"/><numFmt numFmtId="165" formatCode="dd\\-mmm\\-yy"/></numFmts><cellStyleXfs><xf numFmtId="9"/></cellStyleXfs><cellXfs><xf numFmtId="0"/><xf numFmtId="164"/><xf numFmtId="165"/></cellXfs></styleSheet>',
-  'xl/worksheets/sheet1.xml': '<worksheet><sheetData><row r="1"><c r="A1" s="1"/></row></sheetData></worksheet>',
+  'xl/worksheets/sheet1.xml':
+    '<worksheet><sheetData><row r="1"><c r="A1" t="str"><v>Prices of March</v></c></row></sheetData></worksheet>',
   'xl/worksheets/sheet2.xml': `<x:worksheet><x:sheetData>${rows}</x:sheetData></x:worksheet>`,
 });
 const HEAD =
@@ -121,6 +123,8 @@ test('a workbook reads as it is shown, with all digits of its codes', async () =
     '\n\n"Item","Rate",,"Barcode","Opening date"\n\n"Tea & Salt","1250.01",,"8960000000001","2026-03-02"',
   );
   expect(await read(workbook(book(HEAD + row)))).toEqual(['Tea & Salt | 0.00 | 1250.01 | 0']);
+  const reckoned = '<row r="5"><c r="A5" t="s"><v>1</v></c><c r="B5"><f>C5*1.15</f><v>475.118</v></c></row>';
+  expect(await read(workbook(book(HEAD + reckoned)))).toEqual(['Tea & Salt | 0.00 | 475.12 | 0']);
   const sum = '<row r="5"><c r="A5" t="s"><v>1</v></c><c r="B5"><f>C5*1.18</f></c></row>';
   expect(await read(workbook(book(HEAD + sum)))).toEqual([expect.stringContaining('is a formula, not an amount')]);
 });
@@ -134,8 +138,12 @@ test('a workbook that is made to fill the memory, or to keep the page busy, is r
   const entity = '<!DOCTYPE x [<!ENTITY a "aaaa"><!ENTITY b "&a;&a;">]>';
   // Read more than once, it would take longer than a test may.
   expect(
-    await refused(book(`${entity}<row><c t="str"><v>&b;</v></c></row>${'<a '.repeat(500_000)}${'a'.repeat(500_000)}`)),
-  ).toBe('"&b;"');
+    await refused(
+      book(
+        `${entity}<row><c t="str"><v>&b;</v></c><c t="str"><v>5</v></c></row><row><c t="str"><v>a</v></c><c t="str"><v>b</v></c></row>${'<a '.repeat(500_000)}${'a'.repeat(500_000)}`,
+      ),
+    ),
+  ).toBe('"&b;","5"\n"a","b"');
   await expect(refused({ 'word/document.xml': 'x' })).rejects.toThrow('no list');
   const whole = workbook(book(HEAD));
   await expect(listText(bytesOf(whole.subarray(0, whole.length - 40)))).rejects.toThrow('damaged');

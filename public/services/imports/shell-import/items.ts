@@ -28,6 +28,7 @@ export const items: ImportKind = {
   path: '/products/bulk-import',
   bodyKey: 'products',
   headings: GOODS,
+  unread: ['brand', 'opening_date', 'min_stock', 'unit'],
   refusal: unknownPrice,
   open: itemFile,
 };
@@ -39,6 +40,7 @@ interface ItemRow {
   readonly isCodeless: boolean;
   name: string;
   readonly category: string;
+  readonly barcode: string;
   readonly price: number | undefined;
   readonly cost: number | undefined;
   /** In ten-thousandths. */
@@ -62,7 +64,18 @@ function itemFile(ground: ImportGround): ImportFile {
   /** The names of items that people have put away: a list doesn't bring them back. */
   const archived: string[] = [];
 
-  function toRequest({ id, sku, name, category, price, cost, quantity = 0n, taxClass, item }: ItemRow): object {
+  function toRequest({
+    id,
+    sku,
+    name,
+    category,
+    barcode,
+    price,
+    cost,
+    quantity = 0n,
+    taxClass,
+    item,
+  }: ItemRow): object {
     const amount = (minor: number | undefined) => (minor === undefined ? null : importMoneyText(minor));
     // A new item has a price and a cost, if only of zero; one that is there keeps its own.
     const given = (minor: number | undefined) => amount(item ? minor : (minor ?? 0));
@@ -73,17 +86,19 @@ function itemFile(ground: ImportGround): ImportFile {
       purchase_price: given(cost),
       opening_qty: documentMoney.quantityText(quantity),
       category_name: category && category !== 'General' ? category : null,
+      ...(barcode && { barcode }),
       id: (isOnServer(item) ? item.uid : !item && id) || null,
       tax_class: taxClass === undefined && item ? null : taxClass ? 'standard' : 'zero',
     };
   }
 
-  function add({ id, sku, name, category, price = 0, cost = 0, quantity = 0n, taxClass = 0 }: ItemRow): Kept {
+  function add({ id, sku, name, category, barcode, price = 0, cost = 0, quantity = 0n, taxClass = 0 }: ItemRow): Kept {
     const stock = documentMoney.quantityText(quantity);
     D.items.push({
       ...{ c: sku, n: name, g: category || 'General', t: taxClass },
       ...{ p: importMoneyText(price), k: importMoneyText(cost), s: stock, oq: stock },
       ...(id && { uid: id }),
+      ...(barcode && { bc: barcode }),
     });
     return 'created';
   }
@@ -95,13 +110,14 @@ function itemFile(ground: ImportGround): ImportFile {
     return opened.get(uid);
   }
 
-  function change(item: StockItem, { name, category, price, cost, quantity, taxClass }: ItemRow): Kept {
+  function change(item: StockItem, { name, category, barcode, price, cost, quantity, taxClass }: ItemRow): Kept {
     if (item.arch) {
       archived.push(item.n);
       return 'skipped';
     }
     const terms: Partial<StockItem> = { n: name };
     if (category) terms.g = category;
+    if (barcode) terms.bc = barcode;
     if (taxClass !== undefined) terms.t = taxClass;
     if (price !== undefined) terms.p = importMoneyText(price);
     // What the server knows of an item's cost and stock comes from its documents.
@@ -146,6 +162,7 @@ function itemFile(ground: ImportGround): ImportFile {
       const cost = costOf(ground, item.sku, { quantity: quantity ?? 0n, unitCost, total });
       const read: ItemRow = {
         ...{ sku, isCodeless: !typed, name, category: row.cell('category', 'category_name'), price, cost, quantity },
+        barcode: row.figure('barcode'),
         taxClass: taxClassOf(row.figure('tax_rate'), item.sku),
         ...{ item: undefined, id: '' },
       };

@@ -1,6 +1,7 @@
 import type { Phrase } from '../../../core/phrases.ts';
 import type { AccountHead, Party, ShellBook, ShellSettings, SyncMarks } from '../../../shared/shell-records.ts';
 import type { CsvRow } from '../../files/shell-csv.ts';
+import { knownExponent } from '../../values/shell-to-minor.ts';
 import type { Headings } from '../list-headings.ts';
 import { writtenAmount } from '../written-amount.ts';
 import type { DayReader } from './days.ts';
@@ -16,6 +17,8 @@ export interface ImportKind {
   readonly bodyKey: 'rows' | 'products';
   /** What else its columns may be called. */
   readonly headings?: Headings<string>;
+  /** Those of them that lists may have, and that aren't read here. */
+  readonly unread?: readonly string[];
   /** Why such a list isn't taken at all. */
   refusal?(rows: readonly (readonly string[])[]): Phrase | undefined;
   /** The column that holds dates. */
@@ -98,6 +101,13 @@ export function refuseRow(phrase: Phrase): never {
   throw new RowProblem(phrase);
 }
 
+/** An amount such as 1,250 without quotation marks would come in as 1. */
+export function refuseCut({ isCut, number }: CsvRow): void {
+  if (isCut) {
+    refuseRow(['row {number}: it has more values than there are headings. Check for an unquoted comma', { number }]);
+  }
+}
+
 /** Said of records on the server whose file came without a connection: only the server posts their openings. */
 export const leftOut = (count: number): Phrase | undefined =>
   count > 0
@@ -116,9 +126,18 @@ export const archivedLeft = ([name, ...more]: readonly string[]): Phrase | undef
 /** Lakhs and crores: "1,25,000". In thousands, the shell reads grouped amounts by itself. */
 const LAKHS = /^-?\d{1,2}(?:,\d{2})*,\d{3}(?:\.\d+)?$/;
 
+/** In some countries the point stands between thousands. */
+const MAYBE_THOUSANDS = /^-?([1-9]\d{0,2})\.(\d{3})$/;
+
 /** The minor units of an amount as people write it; a blank one is 0. */
 export function readAmount({ S, toMinor }: Pick<ImportGround, 'S' | 'toMinor'>, text: string, problem: Phrase): number {
   const written = writtenAmount(text, S.cur);
+  const [, whole = '', rest = ''] = MAYBE_THOUSANDS.exec(written) ?? [];
+  if (rest && knownExponent(S.cur) !== 3) {
+    const values = { amount: text, large: whole + rest, small: `${whole}.${rest.slice(0, 2)}` };
+    refuseRow(['{amount} could be {large} or {small}. Write it as one of these', values]);
+  }
+  if (written.startsWith('0,')) refuseRow(problem);
   return toMinor(LAKHS.test(written) ? written.replaceAll(',', '') : written) ?? refuseRow(problem);
 }
 

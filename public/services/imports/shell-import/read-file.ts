@@ -8,6 +8,7 @@ import {
   type ImportRow,
   type Rename,
   RowProblem,
+  refuseCut,
   refuseRow,
 } from './kind.ts';
 
@@ -59,6 +60,7 @@ export async function readFile(
   const typed = rows.filter((row) => importer.isNameless || row.cell('name', 'narration'));
   const read = typed.flatMap((row, at) => {
     try {
+      refuseCut(row);
       const isTooLong = !importer.isNameless && row.cell('name', 'narration').length > LONGEST_NAME;
       if (isTooLong) refuseRow(['row {number}: the name has more than 200 letters', { number: row.number }]);
       const shortened = head.map((column) => row.cell(column)).find(isShortened);

@@ -54,6 +54,7 @@ function markupOf(kind: string, fileName: string, rows: readonly (readonly strin
     <h3 id="importReviewTitle">${inMarkup('Review import')}</h3>
     <p><b data-no-i18n>${fileName || 'File'}</b>: ${inMarkup(summary)}</p>
     <p>${inMarkup('Columns:')} <bdi data-no-i18n>${head.map((name) => name.trim()).join(', ')}</bdi></p>
+    ${safeHtml(leftOut(kind, head, data))}
     ${safeHtml(count > 0 ? previewOf(head, data) : '')}
     ${safeHtml(isTooLong ? '' : dayQuestion(kind, rows))}
     ${safeHtml(
@@ -67,6 +68,21 @@ function markupOf(kind: string, fileName: string, rows: readonly (readonly strin
     </div>
   </form>`;
 }
+
+/** A debt or a price under a heading that nobody knows would stay behind unseen. */
+function leftOut(kind: string, head: readonly string[], data: readonly (readonly string[])[]): string {
+  const { headings, columns = [], unread = [] } = importKind(kind) ?? {};
+  if (!headings) return '';
+  const known = [...Object.keys(headings), ...columns, ...SENT_BACK].filter((name) => !unread.includes(name));
+  const left = head.filter((name, at) => !known.includes(name.trim()) && data.some((row) => row[at]?.trim()));
+  if (left.length === 0) return '';
+  const names = left.map((name) => name.trim() || '—').join(', ');
+  return html`<p>${inMarkup([LEFT_OUT, { columns: names }])}</p>`;
+}
+
+const LEFT_OUT = 'Not imported: {columns}. What you need of that, give the heading that the template has.';
+/** What a file of refused rows, or our own list of people, has besides. */
+const SENT_BACK = ['row', 'error', 'external_id'];
 
 function previewOf(head: readonly string[], data: readonly (readonly string[])[]): string {
   const shown = data.slice(0, PREVIEW);
