@@ -4370,6 +4370,11 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{count} archived record(s) left unchanged, such as {name}': '{count} غیر فعال اندراج ویسے ہی رہے، جیسے {name}',
   '{count} new item(s) have no tax_rate: sold without tax':
     '{count} نئی اشیا میں tax_rate نہیں لکھا، یہ بغیر ٹیکس کے بکیں گی',
+  'purchase price': 'قیمتِ خرید',
+  'selling price': 'قیمتِ فروخت',
+  'opening quantity': 'شروع کا مال',
+  'opening date': 'شروع کی تاریخ',
+  'minimum stock': 'کم سے کم مال',
   '{count} new item(s) have no selling price': '{count} نئی اشیا کی قیمتِ فروخت نہیں ہے',
   '{count} opening balance(s) or stock left out: they need a connection. Go online, then import the file again':
     '{count} ابتدائی بقایا یا اسٹاک شامل نہیں ہوا: اس کے لیے انٹرنیٹ چاہیے۔ آن لائن ہوں، پھر فائل دوبارہ امپورٹ کریں',
@@ -4959,6 +4964,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'A product name is required.': 'چیز کا نام ضروری ہے۔',
   'The spreadsheet has shortened this number to {value}. Choose the workbook (.xlsx) itself, which has all its digits, or leave the column out.':
     'سپریڈ شیٹ نے یہ نمبر چھوٹا کر کے {value} کر دیا ہے۔ خود ورک بک (.xlsx) چنیں، جس میں سارے ہندسے ہیں، یا یہ خانہ نکال دیں۔',
+  '"{text}" stands alone in its line, so it isn\'t taken for an item.':
+    'سطر میں صرف «{text}» لکھا ہے، اس لیے اسے آئٹم نہیں مانا گیا۔',
   'This column is not imported. If it is needed, give it the heading that the template has.':
     'یہ خانہ نہیں لیا جائے گا۔ ضرورت ہو تو اسے نمونے والی سرخی دیں۔',
   '"{value}" begins like a spreadsheet formula. It is stored as plain text and never run; exports neutralise it.':

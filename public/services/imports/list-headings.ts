@@ -17,7 +17,7 @@ export const GOODS = headings({
   category_name: 'category, category name, item category, group, item group, کیٹیگری, قسم, زمرہ',
   brand: 'brand, manufacturer, company, company name, برانڈ, کمپنی',
   purchase_price:
-    'purchase price, cost, buy price, unit cost, cost price, purchase rate, purchase, cost rate, buying price, buying rate, trade price, tp, قیمت خرید, خرید قیمت, خرید ریٹ, خریداری ریٹ, خرید, لاگت',
+    'purchase price, cost, buy price, unit cost, cost price, purchase rate, purchase, cost rate, buying price, buying rate, trade price, tp, قیمت خرید, خرید قیمت, خرید ریٹ, خریداری ریٹ, خرید, لاگت, rate, ریٹ, نرخ',
   selling_price:
     'selling price, price, sell price, sale price, sale rate, sales price, sales rate, selling rate, retail price, retail rate, retail, mrp, rp, rate, unit price, قیمت فروخت, فروخت قیمت, فروخت ریٹ, سیل ریٹ, فروخت, قیمت, ریٹ, نرخ',
   total_value: 'total value, stock value, total cost',
@@ -64,6 +64,10 @@ export function folded(heading: string): string {
   return named.replace(/[^\p{L}\p{N}]/gu, '');
 }
 
+/** "Item / آئٹم" says one thing in two languages. */
+const inEachScript = (heading: string): readonly string[] =>
+  [heading, heading.replace(/\p{Script=Arabic}+/gu, ' '), heading.replace(/\p{Script=Latin}+/gu, ' ')].map(folded);
+
 /** Titles and addresses may stand above the headings. */
 const DEEPEST = 20;
 
@@ -80,11 +84,16 @@ export function findHeadings<Field extends string>(
   known: Headings<Field>,
 ): FoundHeadings<Field> {
   const found = rows.slice(0, DEEPEST).map((row, at) => {
-    const cells = row.map(folded);
+    const cells = row.map(inEachScript);
     const place = (names: readonly string[]) =>
-      names.map((name) => cells.indexOf(name)).find((column) => column >= 0) ?? -1;
+      names.map((name) => cells.findIndex((cell) => cell.includes(name))).find((column) => column >= 0) ?? -1;
+    const places = Object.values<readonly string[]>(known).map(place);
+    // Beside a sale rate, "Rate" is what the goods cost; alone it is what they are sold for.
     const columns = Object.fromEntries(
-      Object.entries<readonly string[]>(known).map(([field, names]) => [field, place(names)]),
+      Object.keys(known).map((field, one) => [
+        field,
+        places.indexOf(places[one] ?? -1, one + 1) < 0 ? places[one] : -1,
+      ]),
     ) as Record<Field, number>;
     return { at, columns, count: Object.values<number>(columns).filter((column) => column >= 0).length };
   });

@@ -65,7 +65,7 @@ const FIGURES: ReadonlySet<Field> = new Set([
   'min_stock',
 ]);
 
-const labelOf = (field: Field) => LABELS[field] ?? field;
+const labelOf = (field: Field) => say(LABELS[field] ?? field);
 
 /** Reads a file of products, with every problem in it by its line and column. */
 export function parseProductCsv(text: string, checks: ProductCsvChecks): ProductCsv {
@@ -73,7 +73,14 @@ export function parseProductCsv(text: string, checks: ProductCsvChecks): Product
   const list = lines.map(({ values }) => values);
   const { at, columns } = findHeadings(list, GOODS);
   const header = lines[at];
-  const records = lines.slice(at + 1).filter(({ values }) => !isTotal(values));
+  const listed = lines.slice(at + 1).filter(({ values }) => !isTotal(values));
+  const isPriced = listed.some(({ values }) => values[columns.selling_price]?.trim());
+  const isRemark = ({ values }: CsvRecord) => {
+    const [at, ...more] = [...values.keys()].filter((place) => values[place]?.trim());
+    const isItsOwn = at === columns.name || !Object.values(columns).includes(at ?? -1);
+    return isPriced && more.length === 0 && isItsOwn;
+  };
+  const records = listed.filter((record) => !isRemark(record));
   const file: ProductCsv = { rows: [], errors: [], warnings: [], records: records.length, isUnvalued: false };
   const fail = (line: number, message: Phrase, field?: Field) => {
     if (file.errors.length >= (checks.maxErrors ?? MOST_ERRORS)) return;
@@ -105,6 +112,10 @@ export function parseProductCsv(text: string, checks: ProductCsvChecks): Product
       FIELDS.map((field) => columns[field]),
     ),
   );
+
+  for (const { line, values } of listed.filter(isRemark)) {
+    file.warnings.push({ line, message: say([REMARK_LEFT_OUT, { text: values.join('').trim() }]) });
+  }
 
   const checkDuplicates = duplicateFinder();
   for (const record of records) {
@@ -177,6 +188,9 @@ function leftOut(header: CsvRecord, records: readonly CsvRecord[], known: readon
   );
 }
 
+/** Prices may change without notice, says the last line; "Biscuits", says the one above them. */
+const REMARK_LEFT_OUT = '"{text}" stands alone in its line, so it isn\'t taken for an item.';
+
 const COLUMN_LEFT_OUT = 'This column is not imported. If it is needed, give it the heading that the template has.';
 
 const SHORTENED =
@@ -239,7 +253,7 @@ function duplicateFinder(): (row: ProductCsvRow, fail: FailRow) => void {
       const line = seen.get(key);
       if (line === undefined) seen.set(key, row.line);
       else {
-        const found = { column: say(labelOf(field)), value, line };
+        const found = { column: labelOf(field), value, line };
         fail(field, ['Duplicate {column} "{value}" — already on line {line}.', found]);
       }
     }

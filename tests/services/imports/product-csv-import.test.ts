@@ -41,7 +41,7 @@ test('figures may have commas between thousands or lakhs, and Urdu digits', () =
 
 test('a spreadsheet of products is read by its headings, with what it leaves open filled in', () => {
   const { rows, errors, warnings } = read(
-    'Min. Stock,Product,Cost,sale_price,Opening_Stock,Shelf,Empty\n5,Mouse,12,19.5,40.50,x,\n,Ghee گھی,,,,,',
+    'Min. Stock,Product,Cost,sale_price,Opening_Stock,Shelf,Empty\n5,Mouse,12,19.5,40.50,x,\n2,Ghee گھی,,,,,',
   );
   const open = { sku: '', barcode: '', category_name: '', brand: '', opening_date: '2026-03-02', unit: 'pcs' };
   expect(errors).toEqual([]);
@@ -63,7 +63,7 @@ test('a spreadsheet of products is read by its headings, with what it leaves ope
       purchase_price: '0.00',
       selling_price: '0.00',
       opening_qty: '0',
-      min_stock: '0',
+      min_stock: '2',
     },
   ]);
 });

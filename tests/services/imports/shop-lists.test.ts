@@ -53,6 +53,11 @@ test.each<[list: string, file: string | Uint8Array, goods: string[]]>([
     ),
     STOCKED,
   ],
+  [
+    'headings in two languages, a group of goods and a remark',
+    'ریٹ لسٹ\nNo,آئٹم / Item,ریٹ / Rate,سیل ریٹ / Sale Rate,بیلنس / Qty\n,Tea,,,\n1,Tea 950g,1100,1250,4\nPrices subject to change,,,,',
+    ['Tea 950g | 1100.00 | 1250.00 | 4'],
+  ],
   ['the same without a mark', Buffer.from('Item\tRate\r\nTea 950g\t1250', 'utf16le'), [TEA]],
   [
     'Urdu headings and digits',
