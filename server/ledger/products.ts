@@ -4,7 +4,7 @@ import { localStockOnHandScaled } from '../../packages/database/offline/frame-st
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { writeShortDecimal } from '../../packages/shared/decimal.ts';
 import { isRecord } from '../../packages/shared/record.ts';
-import { isOtherItem, itemWithZeros, nextOwnCode } from '../../public/shared/own-codes.ts';
+import { isOtherItem, itemWithZeros, nameKey, nextOwnCode } from '../../public/shared/own-codes.ts';
 import { checkPolicy } from '../business/access.ts';
 import { anyNameOf } from '../business/audit.ts';
 import { toldTo } from '../business/roles.ts';
@@ -151,6 +151,20 @@ export function meantBySku(call: LedgerCall, sku: string, name: string): { known
   if (!known) return { sku };
   if (!isOtherItem(sku, known.name, name)) return { known, sku };
   return { sku: nextOwnCode(sku, (next) => productBySku(call, next) !== undefined) ?? freeSku(call) };
+}
+
+/** What somebody means who only has the name or the barcode: two tills may enter the same thing while neither hears of the other. */
+export function meantByName({ book, tenant }: LedgerCall, name: string, barcode?: string | null): SqlRow | undefined {
+  const products = book.all(
+    "SELECT id, name, barcode FROM products WHERE tenant_id = ? AND active = 1 AND sync_state <> 'deleted' ORDER BY rowid",
+    [tenant.id],
+  );
+  const isNamed = (product: SqlRow) => nameKey(product.name) === nameKey(name);
+  return (
+    products.find((product) => barcode && product.barcode === barcode) ??
+    // Two barcodes are two things.
+    products.find((product) => isNamed(product) && !(barcode && product.barcode))
+  );
 }
 
 /** The same for a code of a list, which a spreadsheet may have shortened. */

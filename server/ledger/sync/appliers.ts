@@ -29,7 +29,7 @@ import { createMaster, editMaster, type FieldStamps, type Fields, findMaster, ty
 import { needCurrency } from '../money/money-source.ts';
 import { postPayment } from '../money/post-payment.ts';
 import { freeCode } from '../next-code.ts';
-import { createProduct, meantBySku } from '../products.ts';
+import { createProduct, meantByName, meantBySku } from '../products.ts';
 import { pushedPurchaseRules } from '../purchases/pushed-purchase-rules.ts';
 import { minor, quantity } from '../read-amounts.ts';
 import { postReturn } from '../sales/returns.ts';
@@ -287,6 +287,13 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
       const isWhole = Boolean(terms.sku && terms.name);
       if (own && (own.sync_state !== 'deleted' || !isWhole)) return merge(call, 'product', id, change, fields);
       if (!terms.sku || !terms.name) refuse(422, 'PRODUCT_INCOMPLETE', 'A new product needs a code (SKU) and a name.');
+      // A till that had only a name and a price for it changes nothing of what is known, but that it sells uncounted.
+      const same = terms.negative_stock === 'allow' && !own && meantByName(call, terms.name, terms.barcode);
+      if (same) {
+        keepAlias(call, id, String(same.id));
+        editMaster(call, 'product', String(same.id), { negative_stock: 'allow' });
+        return { entityId: String(same.id) };
+      }
       const { known: twin, sku } = meantBySku(call, terms.sku, terms.name);
       // Another device made the same product.
       if (twin) {
