@@ -8,6 +8,7 @@ export const ENTRY_NOTES = [
   'Cost of goods sold',
   'Provisional cost of goods sold — recomputed on sync',
   'Cost of goods that were sold before their document was taken back',
+  'Cost of goods that were sold before they came',
   'Reversal of {reference}',
   'Opening balance',
   'Opening balance of {name}',

@@ -3,7 +3,7 @@ import { businessDay } from '../../packages/shared/business-day.ts';
 import { isRecord } from '../../packages/shared/record.ts';
 import { definiteRefusal } from '../../public/shared/api-error.ts';
 import { checkAccess } from '../business/access.ts';
-import { assignLots } from '../ledger/pharmacy/lot-moves.ts';
+import { settleMoves } from '../ledger/stock/late-costs.ts';
 import type { Copies } from '../ledger/sync/keep-copies.ts';
 import type { Businesses } from '../store/businesses.ts';
 import type { People } from '../store/people.ts';
@@ -74,7 +74,7 @@ export async function perform(route: Route, request: FastifyRequest, services: S
       const { commandReviewId } = open.headers;
       if (commandReviewId) passReviewed(tenant.book, commandReviewId, submission, open.now);
       const value = work();
-      assignLots({ book: tenant.book, tenant, now: open.now, today, session });
+      settleMoves({ book: tenant.book, tenant, now: open.now, today, session });
       answer = replyOf(withWarnings(value, warnings));
       const { status, body } = answer;
       if (submission) bindAnswer(tenant.book, submission, { status, answer: String(body) }, open.now);

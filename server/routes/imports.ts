@@ -18,7 +18,7 @@ import { importCustomers, importSuppliers } from '../ledger/imports/parties.ts';
 import type { RowImport, Taken } from '../ledger/imports/row-import.ts';
 import { importStockList } from '../ledger/imports/stock-list.ts';
 import { importTaxCodes, importTaxRates } from '../ledger/imports/taxes.ts';
-import { assignLots } from '../ledger/pharmacy/lot-moves.ts';
+import { settleMoves } from '../ledger/stock/late-costs.ts';
 
 /** Whole lists at once, as a business brings them along from a spreadsheet. */
 
@@ -102,7 +102,7 @@ function takeRows(call: Call, kind: RowImport, rows: readonly unknown[]) {
     try {
       const taken = call.book.transaction((): Taken => {
         const done = take(content);
-        assignLots(call);
+        settleMoves(call);
         return done;
       });
       counts[taken] += 1;

@@ -11,7 +11,7 @@ import { documentsMigration, wholeSigns } from '../ledger/documents-migration.ts
 import { accountGroups, mastersMigration } from '../ledger/masters-migration.ts';
 import { ledgerMigration } from '../ledger/migration.ts';
 import { hasLedger, startLedger } from '../ledger/new-ledger.ts';
-import { movedCostsMigration, stockLayersMigration } from '../ledger/stock/stock-layers.ts';
+import { lateCostsMigration, movedCostsMigration, stockLayersMigration } from '../ledger/stock/stock-layers.ts';
 import { openSqlite } from '../sqlite.ts';
 import { openLastBook } from './last-book.ts';
 import { type Migration, migrate } from './migrations.ts';
@@ -263,6 +263,7 @@ const OWN_MIGRATIONS: readonly Migration[] = [
   wholeSigns,
   stockLayersMigration,
   movedCostsMigration,
+  lateCostsMigration,
   entryAuthors,
   {
     id: '0000 business',

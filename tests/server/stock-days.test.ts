@@ -15,6 +15,7 @@ import { reverseTrade } from '../../server/ledger/reversals.ts';
 import { billingsMigration } from '../../server/ledger/sales/billing.ts';
 import { deliveredGoodsMigration } from '../../server/ledger/sales/delivered-goods.ts';
 import { postReturn, reverseReturn } from '../../server/ledger/sales/returns.ts';
+import { postLateCosts } from '../../server/ledger/stock/late-costs.ts';
 import { mainPlace } from '../../server/ledger/stock/stock.ts';
 import { postStockAdjustment, reverseStockAdjustment } from '../../server/ledger/stock/stock-adjustments.ts';
 import { isStillThere, layStock } from '../../server/ledger/stock/stock-layers.ts';
@@ -238,11 +239,12 @@ test('goods that were sold before they came never cost less than nothing', async
   const sell = () =>
     postSale(call, { ...common(), saleDate: TODAY, items: [{ productId: rice, qty: 2, unitPriceMinor: 2000 }] });
   sell();
-  // They had been charged with far more: one is left, and worth less than nothing.
+  // They had been charged with far more than they came for.
   const items = [{ productId: rice, qty: 3, unitCostMinor: 100 }];
   postPurchase(call, { ...common(), purchaseDate: TODAY, items }, UNTAXED);
+  postLateCosts(call);
   sell();
-  expect(call.book.all('SELECT cogs_minor AS cost FROM sales ORDER BY rowid')).toEqual([{ cost: 1000 }, { cost: 100 }]);
+  expect(call.book.all('SELECT cogs_minor AS cost FROM sales ORDER BY rowid')).toEqual([{ cost: 200 }, { cost: 200 }]);
 });
 
 const stockAccount = (book: SqliteLike): unknown =>

@@ -5794,6 +5794,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Provisional cost of goods sold — recomputed on sync': 'بکے ہوئے مال کی اندازاً لاگت — سرور سے ملنے پر دوبارہ نکلے گی',
   'Cost of goods that were sold before their document was taken back':
     'اس مال کی لاگت جو اپنا کاغذ واپس ہونے سے پہلے بک چکا تھا',
+  'Cost of goods that were sold before they came': 'اس مال کی لاگت جو آنے سے پہلے بک چکا تھا',
   'Reversal of {reference}': '{reference} کی واپسی',
   'Opening balance of {name}': '{name} کا ابتدائی بقایا',
   'Advance to {name}': '{name} کو ایڈوانس',

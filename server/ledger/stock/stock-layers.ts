@@ -52,6 +52,14 @@ export const movedCostsMigration: Migration = {
   sql: 'CREATE TABLE server_moved_costs (product_id TEXT NOT NULL, day TEXT NOT NULL, cost_minor INTEGER NOT NULL)',
 };
 
+/** What a sale's goods cost that came only after it, until it is posted at the end of the same transaction. */
+export const lateCostsMigration: Migration = {
+  id: '2026-12-30 late costs',
+  sql: `
+    CREATE TABLE server_late_costs (sale_id TEXT NOT NULL, product_id TEXT NOT NULL, day TEXT NOT NULL, cost_minor INTEGER NOT NULL);
+    CREATE INDEX server_draws_of_layer ON server_stock_draws (layer_id);`,
+};
+
 export function moveCost(
   book: SqliteLike,
   productId: string,
@@ -71,7 +79,7 @@ export function layStock(book: SqliteLike): void {
   book.run(
     'INSERT INTO server_uncounted_movements (movement_id) SELECT id FROM stock_movements NOT INDEXED ORDER BY rowid',
   );
-  countMovements(book);
+  countMovements(book, { isAnew: true });
 }
 
 /** A product in one place. */
@@ -165,12 +173,13 @@ interface Movement extends Shelf {
   readonly undoing?: Undoing;
 }
 
-/** Brings the layers up to the last movement. */
-export function countMovements(book: SqliteLike): void {
+/** Brings the layers up to the last movement. Made anew, they charge nothing that the movements don't say already. */
+export function countMovements(book: SqliteLike, { isAnew = false } = {}): void {
   for (const { id = null, movement_id = null } of book.all('SELECT * FROM server_uncounted_movements ORDER BY id')) {
     const row = book.get("SELECT * FROM stock_movements WHERE id = ? AND sync_state <> 'deleted'", [movement_id]);
     const movement = row && movementOf(book, row);
-    if (movement) (movement.qty > 0n ? bringIn : takeOut)(book, movement);
+    if (movement && movement.qty > 0n) bringIn(book, movement, isAnew);
+    else if (movement) takeOut(book, movement);
     book.run('DELETE FROM server_uncounted_movements WHERE id = ?', [id]);
   }
 }
@@ -223,7 +232,7 @@ function takeOut(book: SqliteLike, movement: Movement): void {
 }
 
 /** Goods that were here before go back into the layers from which they came. */
-function bringIn(book: SqliteLike, movement: Movement): void {
+function bringIn(book: SqliteLike, movement: Movement, isAnew: boolean): void {
   const { undoing, productId, placeId } = movement;
   const parts = undoing ? take(drawsOf(book, undoing.undone, productId), movement.qty) : [];
   const { missing, rest } = leftOf(parts, movement.qty, movement.valueMinor);
@@ -245,7 +254,43 @@ function bringIn(book: SqliteLike, movement: Movement): void {
       });
     }
   }
-  if (missing > 0n) change(book, 'server_stock_layers', layerFor(book, movement), missing, rest);
+  if (missing === 0n) return;
+  const layerId = layerFor(book, movement);
+  const late = isAnew ? 0n : chargeSoldAhead(book, layerId, { ...movement, qty: missing, valueMinor: rest });
+  change(book, 'server_stock_layers', layerId, missing, rest - late);
+}
+
+/** What was sold before it came costs what it comes for now. Gives what these sales lacked. */
+function chargeSoldAhead(book: SqliteLike, layerId: number, { qty, valueMinor, ...shelf }: Movement): bigint {
+  const layer = book.get('SELECT -qty AS ahead, -cost_minor AS charged FROM server_stock_layers WHERE id = ?', [
+    layerId,
+  ]);
+  const [ahead, charged] = [BigInt(Number(layer?.ahead)), BigInt(Number(layer?.charged))];
+  if (ahead <= 0n) return 0n;
+  const draws = book.all(
+    'SELECT id, layer_id, qty, cost_minor FROM server_stock_draws WHERE layer_id = ? AND qty > 0 ORDER BY id DESC',
+    [layerId],
+  );
+  let late = 0n;
+  for (const { id, qty: sold } of take(take(draws.map(partOf), ahead).reverse(), qty)) {
+    const more = divRound(valueMinor * sold, qty) - divRound(charged * sold, ahead);
+    const movement = book.get(
+      `SELECT m.id, m.source_id, m.movement_date FROM server_stock_draws d
+       JOIN stock_movements m ON m.source_id = d.source_id AND m.source_type = 'sale' AND m.movement_type = 'sale'
+       WHERE d.id = ? AND m.product_id = ? AND m.warehouse_id = ? AND m.qty_delta_scaled < 0 LIMIT 1`,
+      [id, shelf.productId, shelf.placeId],
+    );
+    if (!movement || more === 0n) continue;
+    const { id: movementId = null, source_id: sale_id = null, movement_date: day = null } = movement;
+    book.run('UPDATE stock_movements SET total_cost_minor = COALESCE(total_cost_minor, 0) - ? WHERE id = ?', [
+      more,
+      movementId,
+    ]);
+    change(book, 'server_stock_draws', id, 0n, more);
+    insert(book, 'server_late_costs', { sale_id, product_id: shelf.productId, day, cost_minor: more });
+    late += more;
+  }
+  return late;
 }
 
 const leftOf = (parts: readonly LayerPart[], qty: bigint, costMinor: bigint) => ({

@@ -6,8 +6,8 @@ import { refusalOf } from '../../http/errors.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { repeatMaster } from '../masters.ts';
-import { assignLots } from '../pharmacy/lot-moves.ts';
 import { bringBackProducts } from '../products.ts';
+import { settleMoves } from '../stock/late-costs.ts';
 import { withAliases } from './aliases.ts';
 import { APPLIERS } from './appliers.ts';
 import { closeConflict, isDropped, openConflict } from './conflicts.ts';
@@ -60,7 +60,7 @@ export function applyOperation(call: Call, operation: Operation): SyncResult {
     const outcome = book.transaction(() => {
       const pushed: Call = { ...call, isPushed: true, doneOn: operation.doneOn };
       const done = apply(pushed, operation);
-      assignLots(pushed);
+      settleMoves(pushed);
       if (!done.duplicate) noteAuthor(pushed, operation, done);
       book.run('INSERT INTO server_operations VALUES (?, ?, ?)', [
         op_id,

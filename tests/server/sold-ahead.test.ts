@@ -1,0 +1,85 @@
+import { randomUUID } from 'node:crypto';
+import { expect } from 'vitest';
+import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { type Answer, type Client, test } from './harness.ts';
+import { device } from './ledger/device.ts';
+import { balances, expectAgreement } from './proved.ts';
+
+/** What a till sends of a thing that nobody had entered, and its sale for cash. */
+function soldAtOnce(
+  till: ReturnType<typeof device>,
+  name: string,
+  terms: { qty?: string; day?: string; sku?: string },
+) {
+  const { qty = '2', day = '2026-03-10', sku = 'ITM-001' } = terms;
+  const [id, price] = [uuidv7(), 5000];
+  const edited = ['name', 'barcode', 'selling_price_minor', 'cost_price_minor', 'reorder_level'];
+  const field_hlc = Object.fromEntries(edited.map((field) => [field, till.stamp()]));
+  const item = { sku, name, selling_price_minor: price, cost_price_minor: 0, negative_stock: 'allow', field_hlc };
+  const sale = {
+    ...{ id: uuidv7(), customer_id: null, sale_date: day, currency: 'PKR', discount_minor: 0, tax_minor: 0 },
+    items: [{ id: uuidv7(), product_id: id, qty, unit_price_minor: price }],
+  };
+  return { id, sale: sale.id, done: till.do(['product', { id, ...item }], ['sale', sale]) };
+}
+
+const buy = (owner: Client, product_id: string, qty: string, unit_cost: string) =>
+  owner.post('/purchases', { paid: '0', items: [{ product_id, qty, unit_cost }] });
+
+test('one thing that two tills entered without a connection stays one, at the terms of the first', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const { id } = await owner.post('/products', { name: 'Chai', selling_price: '45', purchase_price: '30' });
+  for (const [name, sku] of [
+    ['chai ', 'ITM-001'],
+    ['CHAI', 'ITM-007'],
+  ] as const) {
+    await soldAtOnce(device(owner), name, { sku }).done;
+  }
+  const [chai, ...others] = await owner.get('/products');
+  expect(others).toEqual([]);
+  expect(chai).toMatchObject({ id, name: 'Chai', selling_price: '45.00', purchase_price: '30.00', stock_qty: '-4' });
+});
+
+test('what was sold before it came gets its cost once it is bought, on the day of its sale', async ({ server }) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const till = device(owner);
+  const early = soldAtOnce(till, 'Chai', { day: '2026-02-10' });
+  await early.done;
+  const earned = () =>
+    Promise.all(
+      ['from=2026-02-01&to=2026-02-28', 'from=2026-03-01&to=2026-03-31'].map(
+        async (month) => (await owner.get(`/ledger/pl?${month}`)).net,
+      ),
+    );
+  const books = () => balances(owner, '1200', '5000');
+
+  await buy(owner, early.id, '1', '30');
+  expect(await books()).toEqual(['0', '30.00']);
+  await buy(owner, early.id, '9', '40');
+  expect(await books()).toEqual(['320.00', '70.00']);
+  await expectAgreement(owner);
+  expect(await earned()).toEqual(['30.00', '0.00']);
+
+  // The sale is taken back with all that it cost.
+  await owner.post(`/sales/${early.sale}/reverse`, { id: randomUUID(), reason: 'Mistake', with_payments: true });
+  expect(await books()).toEqual(['390.00', '0']);
+  await expectAgreement(owner);
+
+  // A closed month stays as it was.
+  const late = soldAtOnce(till, 'Samosa', { day: '2026-02-11', sku: 'ITM-002' });
+  await late.done;
+  const [year] = await owner.get('/fiscal-periods');
+  await owner.post(`/fiscal-periods/${year.id}/months`);
+  const month = (await owner.get('/fiscal-periods')).find(
+    ({ kind, start_date }: Answer) => kind === 'month' && start_date === '2026-02-01',
+  );
+  await owner.post(`/fiscal-periods/${month.id}/close`);
+  await buy(owner, late.id, '5', '10');
+  expect(await earned()).toEqual(['100.00', '-20.00']);
+  for (const day of ['2026-02-28', '2026-03-10']) {
+    expect(await owner.get(`/reports/stock-history?as_of=${day}`)).toMatchObject({ reconciliation_status: 'agrees' });
+  }
+  await expectAgreement(owner);
+});
