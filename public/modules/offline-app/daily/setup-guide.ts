@@ -61,7 +61,8 @@ export function installSetupGuide(shell: Shell): SetupGuideFunctions {
         ['Add an item', 'item', 'form'],
         ['Bring in a list', 'inventoryregister'],
       ],
-      isDone: () => D.items.some(({ so, s }) => so || Number(s)),
+      // What the till sold by its name alone lies on no shelf yet.
+      isDone: () => D.items.some(({ so, s, neg }) => (neg ? Number(s) > 0 : so || Number(s))),
     },
     !merchantHasModule('inventory') &&
       merchantHasModule('services') && {
