@@ -21,7 +21,10 @@ const BOM = ['Review in Manufacturing'] as const;
 const CASES: readonly Case[] = [
   {
     words: 'book Sana for a facial with Hina tomorrow at 4',
-    edit: (page) => page.getByLabel('Absolute start time with UTC offset').fill('tomorrow 5 pm'),
+    async edit(page) {
+      const start = page.getByLabel('Starts at');
+      await start.fill((await start.inputValue()).replace('T16:00', 'T17:00'));
+    },
     presses: SERVICE,
   },
   { words: "move Sana's appointment to 6 pm", presses: SERVICE },

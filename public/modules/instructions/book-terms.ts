@@ -96,7 +96,7 @@ const SERVICE: DraftTerms = {
     ['Quoted net rate {number}', 'lines.*.unit_price', { when: isNewJob }],
     ['Draft job title', 'service.title', { when: isNewJob }],
     ['Actual practitioner name', 'service.staff_name', { when: books }],
-    ['Absolute start time with UTC offset', 'service.starts_at', { when: isTimed }],
+    ['Starts at', 'service.starts_at', { when: isTimed }],
     ['Duration in whole minutes', 'service.duration_minutes', { when: isTimed }],
     ['Invoice date', 'date', { when: only('service.jobinvoice') }],
     [

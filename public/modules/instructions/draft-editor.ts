@@ -1,7 +1,9 @@
+import { momentOf } from '../../components/operations/instant.ts';
 import { element } from '../../core/element.ts';
 import { icons } from '../../core/icons.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
+import { fiscalClock } from '../../services/fiscal-date.ts';
 import { blankCommandLine, type Command } from '../../shared/instructions/command.ts';
 import type { CommandReview } from '../../shared/instructions/review.ts';
 import type { DraftEditor, ReviewDesk } from './review-desk.ts';
@@ -78,7 +80,9 @@ export function draftEditor(editor: DraftTerms): DraftEditor {
       if (!(target instanceof HTMLInputElement || target instanceof HTMLSelectElement)) return;
       const { term: place = '' } = target.dataset;
       const rules = shown.find(([, path]) => path === place.replace(/\.\d+\./, '.*.') || path === place)?.[2];
-      const value = target.value.trim() || (rules?.keepsEmpty ? '' : null);
+      const entered = target.value.trim();
+      const value =
+        (target.type === MOMENT && entered ? momentOf(entered) : entered) || (rules?.keepsEmpty ? '' : null);
       if (rules?.set) rules.set(edited, value, review.command);
       else write(edited, place, value);
       if (editor.answers) edited.question = null;
@@ -155,10 +159,23 @@ function field(label: Phrase, place: string, value: string, rules: FieldRules): 
     );
     return html`<label class="f">${inMarkup(label)}<select data-term="${place}">${safeHtml(offered.join(''))}</select></label>`;
   }
+  const clock = place.endsWith('starts_at') ? clockOf(value) : undefined;
+  if (clock !== undefined) {
+    return html`<label class="f">${inMarkup(label)}<input type="${MOMENT}" data-term="${place}" value="${clock}"></label>`;
+  }
   const kind = safeHtml(KINDS.find(([names]) => names.test(place))?.[1] ?? 'dir="auto"');
   const voice = safeHtml(isTyped ? 'data-no-voice' : '');
   return html`<label class="f">${inMarkup(label)}
     <input data-term="${place}" value="${value}" maxlength="${most}" autocomplete="off" ${kind} ${voice}></label>`;
+}
+
+const MOMENT = 'datetime-local';
+
+/** A moment by the clock of the business; undefined where none was understood, so that it stays as it was said. */
+function clockOf(value: string): string | undefined {
+  const at = Date.parse(value);
+  if (!value) return '';
+  return Number.isNaN(at) ? undefined : fiscalClock(at);
 }
 
 /** By the last name of its place. */

@@ -5192,7 +5192,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Quoted net rate {number}': 'سروس {number}: ٹیکس کے بغیر ریٹ',
   'Draft job title': 'کام کا عنوان',
   'Actual practitioner name': 'کام کرنے والے کا اصل نام',
-  'Absolute start time with UTC offset': 'شروع کا پورا وقت، UTC سے فرق کے ساتھ',
+  'Starts at': 'شروع ہونے کا وقت',
   'Duration in whole minutes': 'دورانیہ، پورے منٹوں میں',
   'Target job status': 'کام کی نئی حالت',
   Scheduled: 'طے شدہ',
