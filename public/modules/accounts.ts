@@ -25,7 +25,7 @@ export const accountsPage = definePage(async (page) => {
   const { root } = page;
   root.innerHTML = pageHead({
     title: pageName('accountsregister'),
-    about: 'The vocabulary of your books — every figure on every report rolls up to one of these',
+    about: 'The accounts of your books. Every amount stands on one of these',
     buttons: actionButton('new', 'New Account', { icon: 'plus', isMain: true, posts: '/accounts' }),
   });
   const host = element('section', { class: 'card' });
@@ -57,7 +57,7 @@ export const accountsPage = definePage(async (page) => {
   await accounts.load();
 });
 
-const OFFLINE = 'Chart of accounts details are unavailable offline. Open the chart in the books on this device.';
+const OFFLINE = 'This page needs a connection. Chart of Accounts shows what is on this device.';
 
 const hintFor = (act: string, account: AccountRow): Phrase => `${say(act)}: ${account.code} ${headName(account)}`;
 

@@ -37,7 +37,7 @@ export const agingReportsPage = definePage(async function readOnlyAging(page) {
   const { load } = ownStatement(page, host, async ({ get }) => {
     host.innerHTML = html`<p role="status">${inMarkup('Loading actual aging…')}</p>`;
     const [kind, day] = [kindField.value, dayField.value];
-    if (!isAgingKind(kind) || financialDate(day) !== day) refuse('Choose a supported report and valid closing date.');
+    if (!isAgingKind(kind) || financialDate(day) !== day) refuse('Choose a report and a day.');
     const answer = await get(`/reports/${kind}-aging?as_of_date=${encodeURIComponent(day)}`);
     const parties = readAging(answer, { kind, day, currency });
     host.innerHTML = statementHeader({ title: inMarkup(AGING[kind].title), currency: currency ?? '', asOf: day });
@@ -54,7 +54,7 @@ function drawParties(
   rows: readonly AgingRow[],
   { day, currency }: { readonly day: string; readonly currency: string },
 ): void {
-  const table = recordTable<AgingRow>('Actual aging', [
+  const table = recordTable<AgingRow>('How old the debts are', [
     { title: 'Party', cell: ({ party }) => party },
     ...COLUMNS.map((title, at) => ({
       title,
@@ -85,7 +85,7 @@ function drawParties(
 function pageMarkup(kind: string, day: string): string {
   const head = pageHead({
     title: pageName('agingreports'),
-    about: 'Actual ledger charges and applied credits at the selected closing date.',
+    about: 'Who owed how much on this day, and for how long.',
   });
   const kinds = Object.entries(AGING).map(([name, { label }]) => [name, label] as const);
   return html`${safeHtml(head)}

@@ -78,7 +78,7 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
   /** Rises with everything that changes what would be read; an older answer is dropped. */
   let revision = 0;
 
-  function discard(why: Phrase = 'The file or settings changed. Preview again before importing.'): void {
+  function discard(why: Phrase = 'Something has changed since the preview. Preview again.'): void {
     revision += 1;
     if (previewed) tell(preview, why);
     previewed = undefined;
@@ -236,8 +236,7 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
   });
 }
 
-const UNCONFIRMED =
-  'The server answer does not confirm the previewed lines were stored. Check the statement list before importing again.';
+const UNCONFIRMED = 'It isn’t known whether the statement was imported. Look at the list before you import it again.';
 
 /** Browsers refuse to read a file that was saved anew since it was chosen. */
 const isUnchanged = (picked: File) =>
@@ -346,7 +345,7 @@ function previewMarkup(
     <div data-rows></div>
     <div class="grid2">
       <label class="f">${inMarkup('Rows on the paper statement (optional)')}<input name="expected_rows" inputmode="numeric" dir="ltr" data-no-voice></label>
-      <label class="f">${inMarkup('Net movement in minor units (optional)')}<input name="expected_net" inputmode="numeric" dir="ltr" data-no-voice placeholder="${read.source_net_minor}"></label>
+      <label class="f">${inMarkup('Money in less money out, in paisas or cents (optional)')}<input name="expected_net" inputmode="numeric" dir="ltr" data-no-voice placeholder="${read.source_net_minor}"></label>
     </div>
     <p>${safeHtml(
       actionButton('import', ['Import {count} row(s)', { count: Number(valid_row_count) }], {
@@ -437,9 +436,9 @@ const formMarkup = () => html`<h2>${inMarkup('Import a bank statement')}</h2>
     <label class="f">${inMarkup('File encoding')}<select name="encoding">${wordOptions(ENCODINGS)}</select></label>
     <label class="f">${inMarkup('Date format')}<select name="date_format">${wordOptions(DATE_FORMATS)}</select></label>
     <label class="f">${inMarkup('Decimal separator')}<select name="decimal_separator">${wordOptions(SEPARATORS)}</select></label>
-    <label class="f">${inMarkup('Opening balance (minor units)')}<input name="opening" inputmode="numeric" dir="ltr" value="0" data-no-voice>
+    <label class="f">${inMarkup('Balance before the first row, in paisas or cents')}<input name="opening" inputmode="numeric" dir="ltr" value="0" data-no-voice>
       <small class="muted" data-amount="opening" data-no-i18n></small></label>
-    <label class="f">${inMarkup('Closing balance on the statement (minor units)')}<input name="closing" inputmode="numeric" dir="ltr" required data-no-voice>
+    <label class="f">${inMarkup('Balance after the last row, in paisas or cents')}<input name="closing" inputmode="numeric" dir="ltr" required data-no-voice>
       <small class="muted" data-amount="closing" data-no-i18n></small></label>
   </div>
   <label class="f">${inMarkup('Or paste the statement')}<textarea name="paste" rows="5" class="bank-paste" dir="ltr" spellcheck="false" placeholder="${EXAMPLE}"></textarea></label>

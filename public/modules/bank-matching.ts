@@ -69,7 +69,7 @@ export async function mountBankMatching(host: HTMLElement, bank: BankAccount, op
     postings = postingsOf(register.rows);
     statements = readStatements(await page.get(`/bank/statements?bank_account_id=${encodeURIComponent(bank.id)}`));
   } catch (error) {
-    if (isCurrent()) unavailable('scale', 'Bank evidence unavailable')(panel, error, retry);
+    if (isCurrent()) unavailable('scale', 'The bank lines can’t be shown')(panel, error, retry);
     return;
   }
   if (!isCurrent()) return;
@@ -104,7 +104,7 @@ export async function mountBankMatching(host: HTMLElement, bank: BankAccount, op
     },
     draw: lineTable(money).draw,
     empty: () => ({ icon: 'scale', title: 'No statement lines found.' }),
-    failure: unavailable('scale', 'Bank evidence unavailable'),
+    failure: unavailable('scale', 'The bank lines can’t be shown'),
     about(list) {
       loaded = list?.rows ?? [];
       part(panel, '[data-removal]').hidden = !statement.value;
@@ -123,12 +123,15 @@ export async function mountBankMatching(host: HTMLElement, bank: BankAccount, op
     field<HTMLInputElement>('amount').value = '';
   }
 
-  function drawPostingChoice(none = 'Select a posting'): void {
+  function drawPostingChoice(none = 'Choose an entry of your books'): void {
     const choices = postings.map(({ id, entry_date, text, remaining }) => ({
       id,
       name: [fmt.date(entry_date), text || say('JE Entry'), money(remaining)].join(' · '),
     }));
-    part(form, '[data-entry]').innerHTML = recordChoice('entry', 'Book posting', choices, { none, isRequired: true });
+    part(form, '[data-entry]').innerHTML = recordChoice('entry', 'Entry of your books', choices, {
+      none,
+      isRequired: true,
+    });
   }
 
   function fillAmount(): void {
@@ -152,7 +155,7 @@ export async function mountBankMatching(host: HTMLElement, bank: BankAccount, op
     } catch (error) {
       if (isCurrent()) {
         postings = [];
-        drawPostingChoice('Register unavailable — refresh evidence');
+        drawPostingChoice('Can’t be shown. Refresh');
       }
       throw error;
     }
@@ -198,7 +201,7 @@ export async function mountBankMatching(host: HTMLElement, bank: BankAccount, op
     else {
       const label = WINDOWS.find(([days]) => days === searched)?.[1] ?? '';
       tell(suggestionsPlace, [
-        'No suggestions: no unmatched posting has the exact amount within {window}.',
+        'Nothing in your books has this very amount within {window}.',
         { window: say(label).toLowerCase() },
       ]);
     }
@@ -222,7 +225,7 @@ export async function mountBankMatching(host: HTMLElement, bank: BankAccount, op
     } catch (error) {
       if (!isCurrent()) return;
       const reason = say(reasonOf(error));
-      tell(status, isSaved ? ['Saved, but bank evidence could not refresh: {reason}', { reason }] : reason);
+      tell(status, isSaved ? ['Saved, but the list can’t be shown anew: {reason}', { reason }] : reason);
     } finally {
       controls.disabled = false;
       // The button lost the focus while it was switched off.
@@ -233,7 +236,7 @@ export async function mountBankMatching(host: HTMLElement, bank: BankAccount, op
   const match = async () => {
     const line = loaded.find(({ id }) => id === field('line').value);
     const posting = postings.find(({ id }) => id === field('entry').value);
-    if (!line || !posting) throw new Error('Select a statement line and book posting');
+    if (!line || !posting) throw new Error('Choose a line of the statement and an entry of your books');
     const size = typedMinor(field<HTMLInputElement>('amount').value, bank.currency);
     const allocation = {
       bank_account_id: bank.id,
@@ -309,9 +312,9 @@ export async function mountBankMatching(host: HTMLElement, bank: BankAccount, op
     async refresh() {
       try {
         await refreshEvidence();
-        if (isCurrent()) tell(status, 'Bank evidence refreshed');
+        if (isCurrent()) tell(status, 'The list is up to date');
       } catch (error) {
-        if (isCurrent()) tell(status, ['Bank evidence unavailable: {reason}', { reason: say(reasonOf(error)) }]);
+        if (isCurrent()) tell(status, ['The bank lines can’t be shown: {reason}', { reason: say(reasonOf(error)) }]);
       }
     },
   });
@@ -328,7 +331,7 @@ function typedMinor(typed: string, currency: string): bigint {
   const amount = decimalString(typed);
   const money = pageMoney();
   const decimals = amount.split('.')[1]?.length ?? 0;
-  if (decimals > money.currencyExponent(currency)) throw new Error('Amount has more decimals than the bank currency');
+  if (decimals > money.currencyExponent(currency)) throw new Error('The amount has too many decimals');
   const minor = money.toMinorExact(amount, currency);
   if (minor <= 0n) throw new Error('Enter a positive amount');
   return minor;
@@ -366,7 +369,7 @@ const suggestionTable = (money: (minor: bigint) => string) =>
       below: { title: 'Date', cell: ({ line }) => dateMarkup(line.line_date) },
     },
     {
-      title: 'Book posting',
+      title: 'Entry of your books',
       cell: ({ posting }) => posting.text || inMarkup('JE Entry'),
       below: { title: 'Date', cell: ({ posting }) => dateMarkup(posting.entry_date) },
     },
@@ -391,7 +394,7 @@ const panelMarkup = (statements: ReturnType<typeof readStatements>, window: stri
   );
   return html`<fieldset class="bank-stack">
     <h2>${inMarkup('Statement Matcher')}</h2>
-    <p class="muted">${inMarkup('Link statement amounts to existing book postings. Repeat for grouped payments or partial matches.')}</p>
+    <p class="muted">${inMarkup('Say which line of the statement is which entry of your books. A line can be several entries.')}</p>
     <label class="f">${inMarkup('Import Bank Statement')}
       <select data-statement><option value="" data-i18n="Select a statement">${say('Select a statement')}</option>${safeHtml(options.join(''))}</select></label>
     <div data-lines></div>

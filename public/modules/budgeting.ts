@@ -77,7 +77,7 @@ export const budgetingPage = definePage(async (page) => {
     empty: () => ({
       icon: 'chart',
       title: ['No budgets set for {month}', { month }],
-      hint: 'Click "Set Account Budget" to assign monthly spending caps to Expense or Operating accounts.',
+      hint: 'Press "Set Account Budget" to say how much may be spent on something in a month.',
     }),
     failure(host, error, retry) {
       versionField.replaceChildren(new Option('—', ''));
@@ -97,14 +97,14 @@ export const budgetingPage = definePage(async (page) => {
         if (!plan) return;
         const isMeant = await confirmReviewedAction(page.active, {
           title: 'Remove Budget Limit?',
-          message: ['This will remove the spending cap for this account in {month}', { month }],
+          message: ['Then nothing limits what is spent on it in {month}.', { month }],
           confirmText: 'Delete',
           danger: true,
         });
         if (!isMeant) return;
         try {
           await page.del(`/budgets/${encodeURIComponent(id)}`);
-          page.toast('Budget rule deleted');
+          page.toast('Limit removed');
         } finally {
           // Without an answer it may be gone all the same.
           await budgets.reload();
@@ -243,7 +243,7 @@ const tableOf = (currency: string, isDraft: boolean) =>
       isFigure: true,
     },
     {
-      title: 'Remaining Variance',
+      title: 'Left',
       cell({ remaining }) {
         const isOver = remaining.startsWith('-');
         return toned(`${isOver ? '' : '+'}${fmt.money(remaining, currency)}`, isOver ? 'loss' : 'gain');
@@ -315,8 +315,7 @@ const CONTROLS = [
 function pageMarkup(month: string): string {
   const head = pageHead({
     title: 'Budgeting & Expense Control',
-    about:
-      'Establish monthly budget caps for general ledger accounts and track real-time variance with visual indicators.',
+    about: 'How much may be spent on what each month, and how much is left',
     buttons:
       actionButton('set', 'Set Account Budget', { icon: 'plus', isMain: true, isOff: true, posts: '/budgets' }) +
       actionButton('copy', 'Copy prior period', { posts: '/budget-plans/copy' }),

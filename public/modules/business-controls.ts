@@ -14,27 +14,27 @@ const SECTIONS = [
   {
     title: 'Costing method',
     about:
-      'How the cost of goods sold is worked out. Choose it before any stock is received or sold; after that it is fixed, because changing it would restate cost of sales already reported.',
+      'You buy the same thing at different prices: which one counts as the cost when it is sold? Choose before you first buy or sell; then it stays.',
     loading: 'Loading costing method…',
     open: openCostingMethod,
   },
   {
-    title: 'Counter controls',
-    about: 'What a cashier may do on price. A manager or the owner is not bound by these.',
-    loading: 'Loading counter controls…',
+    title: 'What a cashier may do',
+    about: 'How far a cashier may go down with a price. Managers and the owner may always.',
+    loading: 'Loading…',
     open: openCounterControls,
   },
   {
     title: 'Financial year and months',
     about:
-      'Close each month when its books are done; the year closes after its last month. A closed month takes no new entries; a correction to it is posted in the current month.',
+      'Close a month when its books are done: nothing new can be entered in it then. A mistake in it is put right in this month.',
     loading: 'Loading periods…',
     open: openFiscalPeriods,
   },
   {
     title: 'Opening balances',
     about:
-      'Every opening balance — stock, customers, suppliers, cash — is balanced by Opening Balance Equity. Once your openings are complete, move it to Owner Capital. This posts one journal entry, which the Journal screen can reverse.',
+      'What you had when you began (stock, cash, debts) is added up here. Once all of it is entered, move it to Owner Capital. It can be taken back under Journal.',
     loading: 'Loading opening balances…',
     open: openOpeningEquity,
   },
@@ -50,7 +50,7 @@ export const businessControlsPage = definePage(async (page) => {
       <div data-section="${at}"><p role="status">${inMarkup(loading)}</p></div>
     </section>`,
   );
-  const head = pageHead({ title: 'Business Controls', about: 'Period, stock and counter controls' });
+  const head = pageHead({ title: 'Business Controls', about: 'Costs, cashiers, and months that are done' });
   page.root.innerHTML = html`${safeHtml(head + cards.join(''))}`;
   await Promise.all(SECTIONS.map(({ open }, at) => open(page, part(page.root, `[data-section="${at}"]`))));
 }, fromServer);

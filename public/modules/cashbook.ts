@@ -67,14 +67,14 @@ export const cashbookPage = definePage(async (page) => {
       return list;
     },
     draw: (host, { rows }) => drawRows(host, rows, (row) => accountMarkup(row, row.id === selected()?.id)),
-    empty: () => ({ icon: 'wallet', title: 'No linked accounts yet', hint: emptyText(list) }),
+    empty: () => ({ icon: 'wallet', title: 'No accounts yet', hint: emptyText(list) }),
     failure: (host, error, retry) => {
       list = undefined;
-      tell(part(root, '[data-status]'), 'Balances unavailable');
+      tell(part(root, '[data-status]'), 'The balances can’t be shown');
       renderReportFailure(host, error, retry);
     },
     about(shown) {
-      tell(part(root, '[data-status]'), shown ? statusOf(shown) : 'Loading current accounts…');
+      tell(part(root, '[data-status]'), shown ? statusOf(shown) : 'Loading your accounts…');
       const count = shown?.rows.length ?? 0;
       tell(part(root, '[data-count]'), count === 1 ? '1 account' : ['{count} accounts', { count }]);
       part(root, '[data-funds]').innerHTML = shown ? fundsMarkup(shown.rows) : '';
@@ -97,7 +97,8 @@ export const cashbookPage = definePage(async (page) => {
       },
       async main({ id }) {
         const answer = fieldsOf(await page.post(`/bank-accounts/${encodeURIComponent(id)}/set-main`, {}));
-        if (answer.id !== id || answer.is_main !== true) throw new Error('Primary account was not confirmed');
+        if (answer.id !== id || answer.is_main !== true)
+          throw new Error('It isn’t known whether this is the main account now');
         await accounts.reload();
       },
     },
@@ -114,7 +115,7 @@ export const cashbookPage = definePage(async (page) => {
     allow('record', home > 0);
     const title = part(root, '[data-register-title]');
     if (account) title.innerHTML = html`${ownText(`${nameOf(account)} · ${account.currency}`)}`;
-    else tell(title, 'Account register');
+    else tell(title, 'In and out');
     drawRegister(part(root, '[data-register]'), account, accounts.load);
   }
 
@@ -125,13 +126,13 @@ export const cashbookPage = definePage(async (page) => {
     record: () => bankingTxModal(page, { banks: list?.rows ?? [] }, accounts.reload),
     transfer: () => moveModal(page, { banks: list?.rows ?? [] }, accounts.reload),
     async link(id) {
-      if (isOffline()) throw new Error('Reconnect before linking an account.');
+      if (isOffline()) throw new Error('Connect first, then add the account.');
       const head = list && isRead(list.linkable) && list.linkable.value.find((one) => one.id === id);
       if (!head) return;
       const body = { account_id: id, name: head.name, institution: '' };
       const answer = fieldsOf(await page.post('/bank-accounts', body));
       if (answer.account_id !== id) {
-        throw new Error('The link was not confirmed. Reload the accounts before trying again.');
+        throw new Error('It isn’t known whether the account was added. Open this page again.');
       }
       chosen = String(answer.id);
       keep('account', chosen);
@@ -153,7 +154,7 @@ export async function openBankMovementCommandDraft(instruction: CommandDraft): P
   const { currency, type, from, to, bank_account_id } = instruction;
   const named = [from, to, bank_account_id].filter(Boolean);
   const isCurrent = named.every((id) => banks.some((bank) => bank.id === id && bank.currency === currency));
-  if (currency !== summaryCurrency() || !isCurrent) throw new Error('Reviewed bank records are no longer available.');
+  if (currency !== summaryCurrency() || !isCurrent) throw new Error('That account isn’t there any more.');
   const open = type ? bankingTxModal : moveModal;
   open(place, { banks, instruction }, () => location.assign('#/cashbook'));
 }
@@ -179,15 +180,13 @@ async function readAccounts(page: Page): Promise<AccountList> {
 /** Of a till that is used every day, more would only be waited for. The ledger has them all. */
 const LATEST = 1000;
 
-const OFFLINE = 'Current bank registers are unavailable offline. Open Cash & bank for the books on this device.';
+const OFFLINE = 'This page needs a connection. Cash & Bank shows what is on this device.';
 
 const isRead = <Value>(reading: PromiseSettledResult<Value>): reading is PromiseFulfilledResult<Value> =>
   reading.status === 'fulfilled';
 
 const statusOf = ({ rows }: AccountList): Phrase =>
-  rows.some(({ register }) => register.status === 'rejected')
-    ? 'Some registers are unavailable. Loaded account balances remain visible.'
-    : '';
+  rows.some(({ register }) => register.status === 'rejected') ? 'Some accounts can’t be shown now.' : '';
 
 function emptyText(list: AccountList | undefined): Phrase {
   if (globalThis.ZarlenBusinessAccess?.may('POST', '/bank-accounts') === false) {
@@ -195,12 +194,12 @@ function emptyText(list: AccountList | undefined): Phrase {
   }
   if (list?.linkable.status === 'rejected') {
     const reason = say(reasonOf(list.linkable.reason));
-    return ['No accounts are linked here yet, and the ledger accounts could not be checked: {reason}', { reason }];
+    return ['Your cash and bank accounts can’t be shown: {reason}', { reason }];
   }
   if (list?.linkable.value.length) {
-    return 'Your ledger has cash or bank accounts that are not linked here yet. Link one to see its register and reconcile it; its balance comes from the ledger and nothing is posted.';
+    return 'Your books have cash and bank accounts that aren’t in this list yet. Add them to see what went in and out. No amount changes by that.';
   }
-  return 'No cash or bank accounts yet. Add an account with its genuine opening balance.';
+  return 'No cash or bank account yet. Add one, with what is in it.';
 }
 
 /** A post-dated cheque is in no drawer yet. */
@@ -215,8 +214,8 @@ function fundsMarkup(rows: readonly Account[]): string {
   const figures = balancesByCurrency(balances).map(({ amount, currency }) => fmt.money(amount, currency));
   const isWhole = balances.length === rows.length;
   const total = isWhole && rows.length > 0 && safeHtml(html`<span data-no-i18n>${figures.join(' · ')}</span>`);
-  const none = inMarkup(isWhole ? 'No linked accounts yet' : 'Total unavailable');
-  return keyFigure('Funds across listed accounts', total || none);
+  const none = inMarkup(isWhole ? 'No accounts yet' : 'No total');
+  return keyFigure('In cash and bank', total || none);
 }
 
 function accountMarkup(
@@ -234,7 +233,7 @@ function accountMarkup(
       <b class="num">${balance ? safeHtml(html`<span data-no-i18n>${balance}</span>`) : inMarkup('Balance unavailable')}</b>
       ${amount ? safeHtml(html`<small class="muted">${inMarkup(['Dated later: {amount}', { amount }])}</small>`) : ''}
     </button>
-    ${safeHtml(is_main ? '' : rowAction('main', 'Set primary', { posts: '/bank-accounts/:id/set-main' }))}
+    ${safeHtml(is_main ? '' : rowAction('main', 'Make it the main one', { posts: '/bank-accounts/:id/set-main' }))}
   </div>`;
 }
 
@@ -244,10 +243,10 @@ function linkableMarkup({ rows, linkable }: AccountList): string {
   const links = heads.map(
     ({ id, code, name, currency }) => html`<div class="totals__row" data-record="${id}">
       <span>${ownText(accountTitle({ code, name }))} <small class="muted" data-no-i18n>${currency}</small></span>
-      ${safeHtml(rowAction('link', 'Link this account', { posts: '/bank-accounts' }))}
+      ${safeHtml(rowAction('link', 'Add to this list', { posts: '/bank-accounts' }))}
     </div>`,
   );
-  const title = rows.length > 0 ? 'Ledger accounts not listed here yet:' : 'Ledger accounts you can link:';
+  const title = rows.length > 0 ? 'Not in this list yet:' : 'Accounts of your books:';
   return html`<p>${inMarkup(title)}</p>${safeHtml(links.join(''))}`;
 }
 
@@ -270,15 +269,15 @@ function drawRegister(host: HTMLElement, account: Account | undefined, retry: ()
   const lines = rows.map((row) => ({ ...row, id: row.line_id }));
   const today = fiscalToday();
   const limits = [
-    isOffline() && inMarkup('Offline · last loaded server data').markup,
+    isOffline() && inMarkup('Offline · as last loaded').markup,
     rows.length >= LATEST && inMarkup(['the latest {count} entries', { count: LATEST }]).markup,
   ].filter(Boolean);
   host.innerHTML = limits.length > 0 ? html`<p class="muted">${safeHtml(limits.join(' · '))}</p>` : '';
   registerTable(currency).draw(host, {
     rows: [
-      { id: 'opening', label: 'Balance before listed entries', balance: opening },
+      { id: 'opening', label: 'Before these entries', balance: opening },
       ...lines.filter(({ entry_date }) => entry_date <= today),
-      { id: 'closing', label: 'Current book balance', balance: heldNow(register.value) },
+      { id: 'closing', label: 'Balance now', balance: heldNow(register.value) },
       ...lines.filter(({ entry_date }) => entry_date > today),
     ],
   });
@@ -297,7 +296,7 @@ const registerTable = (currency: string) => {
   /** Each line has one side. */
   const moved = (side: 'in' | 'out') =>
     posted((row) => (/[1-9]/.test(row[side]) ? money(row[side], row.entry_date) : ''));
-  return recordTable<Line>('Account register', [
+  return recordTable<Line>('In and out', [
     { title: 'Date', cell: (line) => ('entry_date' in line ? dateMarkup(line.entry_date) : inMarkup(line.label)) },
     { title: 'Reference / memo', cell: textMarkup },
     { title: 'Money in', cell: moved('in'), isFigure: true },
@@ -307,7 +306,7 @@ const registerTable = (currency: string) => {
       cell: (line) => money(line.balance, 'entry_date' in line ? line.entry_date : undefined),
       isFigure: true,
     },
-    { title: 'Statement match', cell: posted(({ cleared }) => inMarkup(cleared ? 'Matched' : 'Not matched')) },
+    { title: 'On the statement', cell: posted(({ cleared }) => inMarkup(cleared ? 'Matched' : 'Not matched')) },
   ]);
 };
 
@@ -323,13 +322,13 @@ function textMarkup(line: Line): string | TrustedMarkup {
 function pageMarkup(): string {
   const head = pageHead({
     title: pageName('cashregisters'),
-    about: 'Current ledger balances and recorded bank movements.',
+    about: 'What is in the drawer and at the bank, and what went in and out',
     buttons:
-      actionButton('record', 'Record movement', { isOff: true, posts: '/cashbook/transaction' }) +
+      actionButton('record', 'Enter movement', { isOff: true, posts: '/cashbook/transaction' }) +
       actionButton('add', 'Add account', { icon: 'plus', isMain: true, posts: '/bank-accounts' }),
   });
   return html`${safeHtml(head)}
-    <p class="muted" role="status" data-status>${inMarkup('Loading current accounts…')}</p>
+    <p class="muted" role="status" data-status>${inMarkup('Loading your accounts…')}</p>
     <div class="kpis" data-funds></div>
     <section class="card">
       <h2>${inMarkup('Accounts')} <small class="muted" data-count></small></h2>
@@ -339,7 +338,7 @@ function pageMarkup(): string {
     </section>
     <section class="card">
       <div class="page-head">
-        <h2 data-register-title>${inMarkup('Account register')}</h2>
+        <h2 data-register-title>${inMarkup('In and out')}</h2>
         <div class="page-head__actions">${safeHtml(
           actionButton('edit', 'Edit account', { isOff: true, posts: '/bank-accounts/:id' }) +
             actionButton('transfer', 'Transfer', { isOff: true, posts: '/cashbook/move' }),

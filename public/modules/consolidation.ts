@@ -26,7 +26,7 @@ export const consolidationPage = definePage(async (page) => {
   const may: Permits = isOffline() ? () => false : held;
   root.innerHTML = pageHead({
     title: 'Entity consolidation',
-    about: 'Separate entity books, reviewed group mappings and explicit elimination working papers.',
+    about: 'The books of several businesses, added up',
     buttons:
       actionButton('new', 'New consolidation group', {
         icon: 'plus',

@@ -57,7 +57,7 @@ export function renderCanonicalDashboard(root: HTMLElement, answer: Fields, bank
 
   const head = pageHead({
     title: 'Dashboard',
-    about: ['Canonical ledger · {currency} · {from} → {to}', { currency, ...range }],
+    about: ['From your books · {currency} · {from} → {to}', { currency, ...range }],
     buttons: html`<a class="btn" href="#/reports">${inMarkup('Detailed Reports')}</a>`,
   });
   root.innerHTML = html`${safeHtml(head)}

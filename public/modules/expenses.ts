@@ -43,7 +43,7 @@ export const expensesPage = definePage(async (page) => {
     empty: () => ({ icon: 'file', title: 'No expenses yet', hint: 'Record rent, bills, salaries…' }),
     failure(host, error, retry) {
       if (codeOf(error) !== 'OFFLINE_COPY_MISSING' && !isOffline()) return renderReportFailure(host, error, retry);
-      host.innerHTML = ui.empty({ icon: 'file', title: 'Expenses are not available offline', hint: NO_COPY });
+      host.innerHTML = ui.empty({ icon: 'file', title: 'This list needs a connection', hint: NO_COPY });
     },
     about(list) {
       part(root, '[data-figures]').innerHTML = list ? figuresMarkup(list) : '';
@@ -65,7 +65,7 @@ export const expensesPage = definePage(async (page) => {
 export async function openExpenseCommandDraft(instruction: CommandDraft): Promise<void> {
   const { currency, account_id } = instruction;
   if (currency !== summaryCurrency() || !isDocumentId(account_id)) {
-    throw new Error('Review this expense in the current business.');
+    throw new Error('Look at this expense again.');
   }
   await expModal(anyPlace(fromServer()), () => location.assign('#/expenses'), instruction);
 }
@@ -81,7 +81,7 @@ function listAfterUpload({ signal }: Page, reload: () => unknown): void {
 }
 
 const NO_COPY =
-  'No figures are shown. Open this screen once while online to keep a copy on this device; expenses recorded on this phone are in its own book.';
+  'Open this page once while you are connected: from then on you can read it offline, too. What you enter offline is kept.';
 
 const currencyOf = () => summaryCurrency() ?? '';
 
@@ -93,14 +93,14 @@ function reverse(place: Place, { id, date, text, amount }: Expense, changed: () 
     ['Amount', fmt.money(amount)],
   ] as const;
   openHeldForm(place.dialog(), heldRecord(`expense-reversal:${id}`), {
-    title: 'Correct posted (reversal)',
+    title: 'Take back',
     terms: html`<p>${inMarkup(REVERSAL)}</p><div class="facts">${safeHtml(factList(facts))}</div>`,
     danger: true,
     takesBack: { day: date, id },
     texts: {
       send: 'Reverse',
       retry: 'Retry same reversal',
-      offline: 'Cannot save this document offline. The id is kept — connect and save again.',
+      offline: 'This needs a connection. What you entered is kept: connect, then save again.',
       unconfirmed: 'The reversal outcome is unconfirmed. Keep the original request and reconcile Pending submissions.',
     },
     request: () => ({ path: `/expenses/${encodeURIComponent(id)}/reverse`, body: { id: newDocumentId() } }),
@@ -111,7 +111,7 @@ function reverse(place: Place, { id, date, text, amount }: Expense, changed: () 
     saved: (answer) => ({
       notice: fieldsOf(answer).already_reversed
         ? 'This was already reversed. Nothing more was changed.'
-        : 'Expense reversed. Enter the replacement.',
+        : 'The expense is taken back. Now enter it as it should be.',
       async after() {
         await changed();
         await expModal(place, changed);
@@ -120,8 +120,7 @@ function reverse(place: Place, { id, date, text, amount }: Expense, changed: () 
   });
 }
 
-const REVERSAL =
-  'Posted expenses cannot be edited in place. Post a reversing journal and void this expense, then enter the replacement?';
+const REVERSAL = 'An expense that is saved can’t be changed. Take it back now, then enter it anew?';
 
 const table = recordTable<Expense>('Transactions', [
   { title: 'Date', cell: ({ date }) => dateMarkup(date) },
@@ -138,7 +137,7 @@ const table = recordTable<Expense>('Transactions', [
   {
     title: 'Actions',
     cell({ isVoid }) {
-      const look = { icon: 'edit', hint: 'Correct posted (reversal)', posts: '/expenses/:id/reverse' } as const;
+      const look = { icon: 'edit', hint: 'Take back', posts: '/expenses/:id/reverse' } as const;
       return isVoid ? '' : rowActions(rowAction('correct', '', look));
     },
   },
@@ -156,11 +155,11 @@ function figuresMarkup({ spent, count }: ExpenseList): string {
 function pageMarkup(): string {
   const head = pageHead({
     title: 'Expenses',
-    about: 'Every cost that leaves the business, tracked and categorised',
+    about: 'What the business spends, and on what',
     buttons: actionButton('add', 'Add Expense', { icon: 'plus', isMain: true, posts: '/expenses' }),
   });
   const filters = filterBar(
-    searchField('Search expenses', 'Search description or vendor…'),
+    searchField('Search expenses', 'Search by description or supplier…'),
     dateRange(),
     filterChoice('category', 'Filter by expense category', [['', 'All categories'], ...CATEGORY_NAMES]),
   );

@@ -174,7 +174,7 @@ function stateMarkup({ status, disposal_date: date, disposal_entry_id: entry }: 
 function pageMarkup(isOneAsset: boolean): string {
   const head = pageHead({
     title: 'Fixed Asset Register',
-    about: 'Track fixed assets, run monthly straight-line depreciation, and post it straight to the ledger.',
+    about: 'What the business uses for years, such as a freezer, and what it is still worth',
     buttons: actionButton('add', 'Add Asset', { icon: 'plus', isMain: true, posts: '/fixed-assets' }),
   });
   const states = [

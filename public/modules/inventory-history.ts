@@ -15,8 +15,7 @@ import { refuse } from '../services/values/answer-reading.ts';
 import { dateField } from './ledger/statement-table.ts';
 import { readStockHistory, type StockHistory, type StockHistoryRow } from './reports/stock-history-answer.ts';
 
-const RECONNECT =
-  'Reconnect to read this dated server book. Current or cached layers cannot prove its historical cutoff.';
+const RECONNECT = 'The stock of an earlier day needs a connection.';
 
 /**
  * What the stock was at the end of a day, by the ledger and by its own movements. Only the server's book can say it, and all
@@ -68,14 +67,14 @@ export const inventoryHistoryPage = definePage(async (page) => {
     try {
       if (isOffline()) refuse(RECONNECT);
       const as_of = before?.as_of ?? day.value;
-      if (financialDate(as_of) !== as_of) refuse('Choose a real inclusive inventory date.');
+      if (financialDate(as_of) !== as_of) refuse('Choose the day.');
       const next = before?.next_cursor && { cursor: before.next_cursor, expected_revision: before.snapshot_revision };
       const answer = await page.get(`/reports/stock-history?${new URLSearchParams({ as_of, ...(next || {}) })}`);
       if (!isCurrent()) return;
       if (referenceReadSource(answer) === 'offline-copy') refuse(RECONNECT);
       const report = readStockHistory(answer, { as_of, currency });
       if (before && report.snapshot_revision !== before.snapshot_revision) {
-        refuse('The book changed between pages. Reload the cutoff.');
+        refuse('Something was entered meanwhile. Load this day again.');
       }
       const ids = new Set(rows.map(({ id }) => id));
       for (const { id } of report.items) {
@@ -93,7 +92,7 @@ export const inventoryHistoryPage = definePage(async (page) => {
   day.addEventListener('input', () => {
     newest = {};
     keep();
-    body.innerHTML = html`<p class="muted" role="status">${inMarkup('Load the new cutoff to review its actual evidence.')}</p>`;
+    body.innerHTML = html`<p class="muted" role="status">${inMarkup('Press Show This Day to see it.')}</p>`;
   });
   serveActions(page, root, {
     // Another day may be asked for before the answer of the last one is here.
@@ -116,23 +115,22 @@ export const inventoryHistoryPage = definePage(async (page) => {
 function pageMarkup(day: string): string {
   const head = pageHead({
     title: 'Reports',
-    about: 'Historical inventory evidence',
-    buttons: actionButton('print', 'Print displayed report', { icon: 'printer', isOff: true }),
+    about: 'Stock on an earlier day',
+    buttons: actionButton('print', 'Print this report', { icon: 'printer', isOff: true }),
   });
-  const name = 'Inclusive inventory cutoff';
+  const name = 'Stock at the end of';
   return html`${safeHtml(head)}
     <div class="card toolbar">
-      ${safeHtml(dateField('stockHistoryDay', name, name, day) + actionButton('load', 'Load cutoff', { isMain: true }))}
+      ${safeHtml(dateField('stockHistoryDay', name, name, day) + actionButton('load', 'Show This Day', { isMain: true }))}
     </div>
     <div data-stock-history-body></div>
     <p>${safeHtml(actionButton('more', 'Load more products'))}</p>`;
 }
 
 const STATUS = {
-  agrees: 'Ledger and dated movement cost evidence agree.',
-  difference: 'A reconciliation difference remains visible. Review its actual journal and stock history.',
-  currency_basis_unavailable:
-    'Movement currency or historical precision cannot be combined safely. The ledger total remains separate.',
+  agrees: 'Stock and books agree.',
+  difference: 'Stock and books don’t agree. Ask your accountant to look at the journal and the history of the stock.',
+  currency_basis_unavailable: 'The goods were bought in several currencies, so their costs aren’t added up.',
 } as const;
 
 function drawReport(host: HTMLElement, report: StockHistory, rows: readonly StockHistoryRow[]): void {
@@ -140,26 +138,26 @@ function drawReport(host: HTMLElement, report: StockHistory, rows: readonly Stoc
   const cost = (value: string | null) =>
     value === null ? inMarkup('Unavailable') : ownText(fmt.money(value, currency, as_of));
   const figures = [
-    ['Ledger inventory control', report.ledger_cost_value],
-    ['Dated movement cost evidence', report.movement_cost_value],
-    ['Ledger less movement evidence', report.difference],
+    ['Value in the books', report.ledger_cost_value],
+    ['Value by what came and went', report.movement_cost_value],
+    ['Difference', report.difference],
   ] as const;
   const title = inMarkup(['Inventory through {day}', { day: fmt.date(as_of) }]);
   host.innerHTML = html`<section class="card" data-stock-history-report>
     ${safeHtml(statementHeader({ title, currency, asOf: as_of }))}
-    <p class="muted">${inMarkup('Current recorded book by economic date, including backdated corrections. Names and active flags are current labels. This does not reconstruct historical selling prices or remaining cost layers.')}</p>
+    <p class="muted">${inMarkup('As the books have it today: what was corrected later is in it. Names are those of today.')}</p>
     <div class="kpis">${safeHtml(figures.map(([label, value]) => keyFigure(label, cost(value))).join(''))}</div>
     <p role="status">${inMarkup(STATUS[report.reconciliation_status])}</p>
-    <p class="muted">${inMarkup('Global totals cover all recorded products and stay independent of the displayed page.')}</p>
+    <p class="muted">${inMarkup('The totals are of all products, not of this page alone.')}</p>
   </section>`;
-  const table = recordTable<StockHistoryRow>('Dated inventory rows', [
-    { title: 'Current product label', cell: productLabel },
-    { title: 'Quantity through cutoff', cell: ({ quantity_exact }) => quantity_exact, isFigure: true },
-    { title: 'Movement cost evidence', cell: ({ movement_cost_value }) => cost(movement_cost_value), isFigure: true },
+  const table = recordTable<StockHistoryRow>('Stock on this day', [
+    { title: 'Product', cell: productLabel },
+    { title: 'Quantity', cell: ({ quantity_exact }) => quantity_exact, isFigure: true },
+    { title: 'Value', cell: ({ movement_cost_value }) => cost(movement_cost_value), isFigure: true },
   ]);
   const card = part(host, '[data-stock-history-report]');
   if (rows.length > 0) table.draw(card, { rows });
-  else table.drawMessage(card, html`<p class="muted">${inMarkup('No stock movements through this cutoff.')}</p>`);
+  else table.drawMessage(card, html`<p class="muted">${inMarkup('Nothing had come in by this day.')}</p>`);
 }
 
 function productLabel({ sku, name, active }: StockHistoryRow) {

@@ -54,7 +54,7 @@ export const inventoryPage = definePage(async (page) => {
     async read(number) {
       const { q = '', warehouse = '', ...choice } = filters();
       const isLocal = isOffline();
-      if (isLocal && warehouse) throw new Error('Location stock is unavailable offline; clear the location filter');
+      if (isLocal && warehouse) throw new Error('Stock by location needs a connection. Choose all locations instead');
       const place = places.find((one) => String(one.id) === warehouse);
       const show = (goods: readonly Goods[], total: number) => {
         return { rows: goods.map((item) => ({ ...item, place })), total, pageSize: PAGE_SIZE, isLocal };
@@ -76,8 +76,8 @@ export const inventoryPage = definePage(async (page) => {
       return { icon: 'box', title: 'No products found', hint };
     },
     failure(place, error, retry) {
-      tell(count, 'Inventory unavailable');
-      unavailable('box', 'Inventory unavailable')(place, error, retry);
+      tell(count, 'Your stock can’t be shown');
+      unavailable('box', 'Your stock can’t be shown')(place, error, retry);
     },
     about(found) {
       if (!found) return;
@@ -143,7 +143,7 @@ function pageMarkup(params: Page['params'], categories: readonly Fields[], place
       ),
   });
   const toolbar = filterBar(
-    searchField('Search', 'Search name, SKU, barcode, brand…', asked('q')),
+    searchField('Search', 'Search by name, item code, barcode, brand…', asked('q')),
     filterChoice('stock', 'Stock level', STOCK_LEVELS, asked('stock')),
     moreFilters(
       nameFilter('category', 'Category', 'All categories', categories, asked('category')),

@@ -86,7 +86,7 @@ async function registerPage(page: Page): Promise<void> {
     about(list) {
       setHidden(summary, !list || !isFiltered());
       const count = list?.total ?? 0;
-      tell(summary, ['Found {count} journal entry records matching active filters.', { count: fmt.num(count) }]);
+      tell(summary, ['{count} entries found.', { count: fmt.num(count) }]);
     },
     actions: {
       view: ({ id }) => viewJE(page, id, { changed: entries.reload }),
@@ -176,8 +176,8 @@ async function checkAnomalies(page: Page): Promise<readonly Anomaly[]> {
     if (!page.active()) return [];
     banner.innerHTML = ui.empty({
       icon: 'alert',
-      title: say('Journal anomaly check unavailable'),
-      hint: say(reasonOf(error, 'The audit check could not be loaded. Retry before relying on anomaly status.')),
+      title: say('Not checked for mistakes'),
+      hint: say(reasonOf(error, 'It can’t be told now whether something was entered twice. Try again.')),
     });
     setHidden(banner, false);
     return [];
@@ -203,7 +203,7 @@ function anomaliesMarkup(count: number, found: readonly ReturnType<typeof fields
 function pageMarkup(): string {
   const head = pageHead({
     title: pageName('journalvoucher'),
-    about: 'Hand‑post or search entries — filter by date range, account type, memo, or amount boundaries.',
+    about: 'Everything that is in your books. Find an entry by its date, account, words or amount',
     buttons: actionButton('new', 'New Entry', { icon: 'plus', isMain: true, posts: '/journal' }),
   });
   const amount = (name: string, label: string, hint: string) =>

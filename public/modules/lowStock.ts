@@ -58,8 +58,8 @@ export const lowStockPage = definePage(async (page) => {
         ? { icon: 'box', title: 'No matching low stock items', hint: 'Try adjusting your search filter' }
         : {
             icon: 'check',
-            title: 'All stock levels healthy!',
-            hint: 'No products are currently below minimum stock thresholds.',
+            title: 'You have enough of everything',
+            hint: 'No product is below its minimum.',
           };
     },
     failure: unavailable('alert', 'Error loading low stock items'),
@@ -78,14 +78,14 @@ export const lowStockPage = definePage(async (page) => {
   await list.load();
 });
 
-const SUMMARY = '{total} items require replenishment ({out} out of stock, {low} low threshold)';
+const SUMMARY = '{total} items to buy again ({out} sold out, {low} running low)';
 
 function pageMarkup(categories: readonly Fields[]): string {
   const link = (path: string, label: string, kind: string) =>
     html`<a class="${kind}" href="#${path}">${inMarkup(label)}</a>`;
   const head = pageHead({
     title: 'Low Stock Inventory',
-    about: 'Checking stock thresholds…',
+    about: 'Looking what runs low…',
     buttons: link('/inventory', 'Full Inventory', 'btn') + link('/reorder', 'Go to Reorder Desk', 'btn btn--primary'),
   });
   const options = categories.map(({ id, name }) => html`<option value="${id}" data-no-i18n>${name}</option>`);
@@ -94,7 +94,7 @@ function pageMarkup(categories: readonly Fields[]): string {
   const figure = (name: string, label: Phrase) =>
     keyFigure(label, '—', { found: safeHtml(html`data-figure="${name}"`) });
   return html`${safeHtml(head)}
-    ${safeHtml(filterBar(searchField('Search low stock', 'Filter low stock items by name, SKU, or barcode…'), choice))}
+    ${safeHtml(filterBar(searchField('Search low stock', 'Search by name, item code or barcode…'), choice))}
     <div class="kpis">${safeHtml(
       figure('out', 'Out of stock') + figure('low', 'Low Stock Warning') + figure('all', 'Total Critical Items'),
     )}</div>
@@ -102,10 +102,10 @@ function pageMarkup(categories: readonly Fields[]): string {
 }
 
 const table = recordTable<LowItem>('Low Stock Inventory', [
-  { title: 'Product', cell: ({ name, image, code }) => productCell({ name, image }, code || inMarkup('No SKU')) },
+  { title: 'Product', cell: ({ name, image, code }) => productCell({ name, image }, code || inMarkup('No item code')) },
   { title: 'Category', cell: ({ category }) => category || inMarkup('General'), isExtra: true },
   { title: 'Current Stock', cell: ({ stock, unit }) => `${stock} ${unit}`, isFigure: true },
-  { title: 'Min Threshold', cell: ({ least, unit }) => `${least} ${unit}`, isFigure: true },
+  { title: 'Minimum', cell: ({ least, unit }) => `${least} ${unit}`, isFigure: true },
   { title: 'Unit Price', cell: ({ price }) => fmt.money(price), isFigure: true, isExtra: true },
   { title: 'Status', cell: ({ isOut }) => (isOut ? badge('Out of Stock', 'danger') : badge('Low Stock', 'warn')) },
   {

@@ -147,7 +147,7 @@ function paperOf([summary, trend, products, expenses, settings]: readonly unknow
   else {
     recordTable<(typeof days)[number]>('Daily Revenue Log', [
       { title: 'Date', cell: ({ period }) => fmt.date(period), isCode: true },
-      { title: 'Revenue entries', cell: (day) => ownText(String(day.count)), isFigure: true },
+      { title: 'Sales', cell: (day) => ownText(String(day.count)), isFigure: true },
       { title: 'Daily Revenue', cell: ({ revenue }) => money(revenue), isFigure: true },
       {
         title: 'Avg. revenue entry',

@@ -95,7 +95,7 @@ async function openAsked(page: Page, shows: (tab: keyof typeof LISTS) => () => v
   const [orderId, supplierId, mode, action] = ['orderId', 'supplierId', 'mode', 'action'].map(take);
   const given = take('sessionGeneration');
   if (orderId) {
-    if (!isDocumentId(orderId)) throw new Error('Selected purchase order identifier is invalid.');
+    if (!isDocumentId(orderId)) throw new Error('There is no such purchase order.');
     viewPOModal(page, await fetchOrder(page, orderId), shows('pos'));
   }
   const generation = globalThis.ZarlenTenantSession?.generation();
@@ -112,14 +112,14 @@ async function openAsked(page: Page, shows: (tab: keyof typeof LISTS) => () => v
 /** The form that an instruction was made for, and nothing else. */
 async function finishInstruction(page: Page, instruction: PurchaseInstruction): Promise<void> {
   page.root.innerHTML = html`<h1 class="page-title">${inMarkup('Review purchase draft')}</h1>
-    <p class="muted">${inMarkup('Nothing records until you confirm the existing purchase form.')}</p>`;
+    <p class="muted">${inMarkup('Nothing is saved until you save the form.')}</p>`;
   const { operation, order_id } = instruction;
   const tab: keyof typeof LISTS = /order|receive/.test(operation) ? 'pos' : 'bought';
   const done = () => location.assign(`#/purchases?tab=${tab}`);
   if (operation === 'purchase.receive') {
     const order = await fetchOrder(page, String(order_id));
     const isSame = order.order_no === instruction.source_reference && order.currency === instruction.currency;
-    if (!isSame || !isReceivable(order)) throw new Error('The reviewed purchase order changed. Interpret it again.');
+    if (!isSame || !isReceivable(order)) throw new Error('This order has changed meanwhile. Say it again.');
     return receivePOModal(page, order, done, instruction);
   }
   await createPOModal(page, { isDirect: operation !== 'purchase.order', instruction }, done);

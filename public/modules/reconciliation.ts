@@ -38,7 +38,7 @@ import { renderClearedVsOutstandingReport } from './reconciliation/cleared-repor
 const TABS = [
   ['matching', 'Statement Matcher'],
   ['import', 'Import Bank Statement'],
-  ['report', 'Cleared vs. Outstanding Report'],
+  ['report', 'Not at the Bank Yet'],
 ] as const;
 /** Links to what is pending lead to the one report. */
 const REPORTS: ReadonlySet<unknown> = new Set(['pending_cheques', 'outstanding_deposits']);
@@ -67,7 +67,7 @@ export const reconciliationPage = definePage(async (page) => {
     select.value = '';
     select.disabled = true;
     part<HTMLButtonElement>(root, '#startRecBtn').disabled = true;
-    page.toast('Selected bank account is unavailable in this business.', 'error');
+    page.toast('This bank account isn’t there any more.', 'error');
     return;
   }
   if (named) select.value = named;
@@ -126,7 +126,8 @@ export const reconciliationPage = definePage(async (page) => {
       const refetch = () => fetchRegister(bank, statementBalance() ?? statement);
       await mountBankMatching(part(root, '#recEvidence'), bank, { page, notice, register, refetch });
     } catch (error) {
-      if (own === newest) page.toast(['Failed to fetch register: {reason}', { reason: say(reasonOf(error)) }], 'error');
+      if (own === newest)
+        page.toast(['The entries can’t be shown: {reason}', { reason: say(reasonOf(error)) }], 'error');
     }
   }
 
@@ -137,7 +138,7 @@ export const reconciliationPage = definePage(async (page) => {
     const cleared = clearedIn(fetched);
     const summary = summaryOf(fetched, statement);
     if (!summary.balanced) {
-      throw new Error('The statement and cleared register differ. Review the unmatched items.');
+      throw new Error('Bank and books don’t agree yet. Look at what isn’t ticked.');
     }
     const presumed = register.rows.filter((row) => row.is_presumed && !row.cleared);
     if (presumed.length > 0 && !(await confirmReviewedAction(page.active, wasOnItsWay(presumed, bank)))) return;
@@ -155,11 +156,11 @@ export const reconciliationPage = definePage(async (page) => {
     if (pending?.terms !== terms) pending = { terms, id: newDocumentId() };
     const answer = fieldsOf(await page.post('/reconciliation', { id: pending.id, ...record }));
     if (answer.id !== pending.id || answer.status !== 'completed') {
-      throw new Error('The lock was not confirmed. Look at the audit reports before trying again.');
+      throw new Error('It isn’t known whether this was saved. Look at the earlier ones before you try again.');
     }
     pending = undefined;
     fetched = undefined;
-    page.toast('Bank Reconciliation statement locked successfully!');
+    page.toast('Done: bank and books agree.');
     // What was typed for it is no draft any more.
     markSaved(root);
     part(root, '#recSummaryBar').hidden = true;
@@ -179,7 +180,7 @@ export const reconciliationPage = definePage(async (page) => {
       try {
         await finish();
       } catch (error) {
-        page.toast(['Failed to record reconciliation: {reason}', { reason: say(reasonOf(error)) }], 'error');
+        page.toast(['Not saved: {reason}', { reason: say(reasonOf(error)) }], 'error');
       }
     },
     next: page.redraw,
@@ -224,16 +225,16 @@ export const reconciliationPage = definePage(async (page) => {
 // What is shown
 
 function drawRegister(area: HTMLElement, { bank, register }: Fetched, cleared: ReadonlySet<number>): void {
-  area.innerHTML = html`<section class="card"><h2>${inMarkup('Match Bank Statement vs. Book Postings')}</h2><div></div></section>`;
+  area.innerHTML = html`<section class="card"><h2>${inMarkup('What the bank says, and what your books say')}</h2><div></div></section>`;
   const place = part(area, 'section > div');
   const rows = register.rows.map((row, index) => ({ ...row, id: row.line_id, cleared: cleared.has(index) }));
   if (rows.length > 0) registerTable(bank.currency).draw(place, { rows });
-  else tell(place, 'No ledger postings found for this bank account.');
+  else tell(place, 'Your books have nothing on this account yet.');
 }
 
 const registerTable = (currency: string) => {
   const side = (amount: string) => (/[1-9]/.test(amount) ? fmt.money(amount, currency) : '');
-  return recordTable<RegisterRow & { readonly id: string }>('Book postings', [
+  return recordTable<RegisterRow & { readonly id: string }>('Entries of your books', [
     { title: 'Date', cell: ({ entry_date }) => dateMarkup(entry_date) },
     {
       title: 'Reference / Memo',
@@ -284,9 +285,9 @@ const wasOnItsWay = (rows: readonly RegisterRow[], { currency }: BankAccount) =>
 const lockedMarkup = ({ name, currency }: BankAccount, balance: string, day: string) =>
   html`<section class="card empty" role="status">
     ${safeHtml(icons.check)}
-    <h2>${inMarkup('Reconciliation Complete & Locked')}</h2>
+    <h2>${inMarkup('Bank and Books Agree')}</h2>
     <p>${inMarkup([
-      'Account {account} matched statement balance of {balance} on {date}.',
+      '{account} had {balance} on {date}, as the bank says.',
       { account: name, balance: fmt.money(balance, currency), date: fmt.date(day) },
     ])}</p>
     ${safeHtml(actionButton('next', 'Done / Next Account', { isMain: true }))}
@@ -298,19 +299,19 @@ async function showAudit(page: Page): Promise<void> {
   try {
     const rows = readReconciliations(await dialog.get('/reconciliations'));
     openRecordView(dialog, {
-      title: 'Locked Reconciliation Audit Reports',
+      title: 'Earlier Comparisons',
       draw(body) {
         if (rows.length > 0) auditTable.draw(body, { rows });
         else
           body.innerHTML = ui.empty({
             icon: 'history',
-            title: say('No reconciliation reports'),
-            hint: say('Completed reconciliation reports will be audited here.'),
+            title: say('None yet'),
+            hint: say('Each time bank and books agree, it is kept here.'),
           });
       },
     });
   } catch (error) {
-    page.toast(['Failed to load history: {reason}', { reason: say(reasonOf(error)) }], 'error');
+    page.toast(['The earlier ones can’t be shown: {reason}', { reason: say(reasonOf(error)) }], 'error');
   }
 }
 
@@ -334,7 +335,7 @@ export const readReconciliations = (answer: unknown) =>
     ...readFields(fieldsOf(row), RECONCILIATION),
   }));
 
-const auditTable = recordTable<ReturnType<typeof readReconciliations>[number]>('Locked reconciliations', [
+const auditTable = recordTable<ReturnType<typeof readReconciliations>[number]>('Earlier comparisons', [
   { title: 'Date', cell: ({ statement_date }) => dateMarkup(statement_date) },
   { title: 'Account', cell: ({ bank_name }) => bank_name },
   { title: 'Statement Bal', cell: (row) => fmt.money(row.statement_balance, row.currency), isFigure: true },
@@ -357,29 +358,28 @@ function pageMarkup(banks: readonly BankAccount[], day: string, tab: string | nu
   );
   const none = html`<option value="" data-i18n="No Accounts Found">${say('No Accounts Found')}</option>`;
   const begin = safeHtml(
-    html`<p>${inMarkup('Select a bank account and click Fetch Register to load postings and match statement evidence.')}</p>`,
+    html`<p>${inMarkup('Choose the account, write what the statement says at its end, and press Show Entries.')}</p>`,
   );
   // An account of the ledger can be reconciled once it is linked there.
   const linkFirst = safeHtml(
-    html`<p>${inMarkup('No linked accounts yet')}</p><a class="btn" href="#/cashbook">${inMarkup(pageName('cashregisters'))}</a>`,
+    html`<p>${inMarkup('No accounts yet')}</p><a class="btn" href="#/cashbook">${inMarkup(pageName('cashregisters'))}</a>`,
   );
   const figure = (title: string, id: string) => keyFigure(title, '', { found: safeHtml(html`id="${id}"`) });
   const head = pageHead({
     title: pageName('recon'),
-    about:
-      'Import bank statements, match ledger transactions, handle bank charges & interest, and audit cleared vs. outstanding items.',
-    buttons: actionButton('audit', 'Audit Reports', { icon: 'history', id: 'recHistoryBtn' }),
+    about: 'Compare what the bank says with what your books say',
+    buttons: actionButton('audit', 'Earlier Ones', { icon: 'history', id: 'recHistoryBtn' }),
   });
   return html`${safeHtml(head)}
    <div class="bank-stack">
-    <div id="recTabSeg">${safeHtml(tabBar('Bank Reconciliation Engine', TABS, tab))}</div>
+    <div id="recTabSeg">${safeHtml(tabBar('Bank reconciliation', TABS, tab))}</div>
     <form class="card" id="recControls" data-no-draft>
       <div class="grid2">
         <label class="f">${inMarkup('Bank Account *')}<select id="recBankSelect">${safeHtml(options.join('') || none)}</select></label>
         <label class="f">${inMarkup('Statement Ending Date *')}<input type="date" id="recStmtDate" required value="${day}"></label>
         <label class="f">${inMarkup('Statement Ending Balance *')}<input id="recStmtBalance" inputmode="decimal" autocomplete="off" dir="ltr" value="0.00" data-no-voice></label>
       </div>
-      <p>${safeHtml(actionButton('fetch', 'Fetch Register', { icon: 'refresh', isMain: true, id: 'startRecBtn' }))}</p>
+      <p>${safeHtml(actionButton('fetch', 'Show Entries', { icon: 'refresh', isMain: true, id: 'startRecBtn' }))}</p>
     </form>
     <div class="bank-stack" id="tabMatching">
       <section class="card" id="recSummaryBar" hidden>
@@ -406,8 +406,8 @@ function pageMarkup(banks: readonly BankAccount[], day: string, tab: string | nu
     <div id="tabImport" hidden></div>
     <div id="tabReport" hidden>
       <div class="page-head">
-        <div><h2 class="stmt-head">${inMarkup('Bank Cleared vs. Outstanding Items Status Report')}</h2>
-          <p class="page-sub">${inMarkup('Real-time ledger audit breakdown of cleared postings, pending cheques, and deposits in transit.')}</p></div>
+        <div><h2 class="stmt-head">${inMarkup('What Has Reached the Bank, and What Hasn’t')}</h2>
+          <p class="page-sub">${inMarkup('Cheques that nobody has cashed yet, and money on its way to the bank.')}</p></div>
         <div class="page-head__actions">
           ${safeHtml(actionButton('report-refresh', 'Refresh Report', { icon: 'refresh', id: 'refreshReportBtn' }))}
           <button type="button" class="btn" data-act="report-print" id="printReportBtn" data-report-source="bankStatus" data-report-actions="print,export">${safeHtml(icons.printer)}${inMarkup('Print Status Report')}</button>

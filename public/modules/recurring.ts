@@ -94,7 +94,7 @@ const RUN_NOW = 'It is the one that is due on {date}. It is not posted again the
 
 const DELETION = {
   title: 'Delete this recurring schedule?',
-  message: 'This will stop future auto-posts for this template.',
+  message: 'It isn’t written down by itself any more.',
   confirmText: 'Delete',
   danger: true,
 };
@@ -108,7 +108,7 @@ async function readList(page: Page): Promise<Listed<Schedule>> {
     const { rows, executed } = readSchedules(await page.get('/recurring'));
     // An old answer tells of what was posted long ago.
     if (executed > 0 && !isCopy) {
-      page.toast(['Processed {count} due recurring journal entry schedule(s)', { count: executed }]);
+      page.toast(['{count} entries that were due are written down', { count: executed }]);
     }
     // One that can't be added up would make the total wrong.
     commitmentOf(rows);
@@ -123,7 +123,7 @@ function commitmentOf(rows: readonly Schedule[]): string {
   const totals = [...recurringCommitments(rows, money)].map(([code, minor]) =>
     fmt.money(money.format(minor, code), code),
   );
-  return totals.join(' · ') || 'No active commitments';
+  return totals.join(' · ') || 'Nothing comes again yet';
 }
 
 const isCompleted = ({ max_runs, run_count }: Schedule) => typeof max_runs === 'number' && run_count >= max_runs;
@@ -200,7 +200,7 @@ const table = recordTable<Schedule>('Recurring journal entries', [
 function pageMarkup(): string {
   const head = pageHead({
     title: 'Recurring journal entries',
-    about: 'Schedule repeat business expenses, rent, utilities, and subscriptions for automated journal entry posting.',
+    about: 'Entries that come again, such as rent. Each is written down by itself on its day.',
     buttons: actionButton('new', 'New Recurring Schedule', { icon: 'plus', isMain: true, posts: '/recurring' }),
   });
   return html`${safeHtml(head)}

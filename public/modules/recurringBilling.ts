@@ -66,8 +66,8 @@ export const recurringBillingPage = definePage(async (page) => {
   await schedules.load();
 }, fromServer);
 
-const DRAFTS_ONLY = 'Saved schedules create drafts only. Review each draft before posting it.';
-const NO_SETUP = 'Schedule setup requires access to accounts and permission to create the document.';
+const DRAFTS_ONLY = 'Each time you get a draft. Look at it, then save it.';
+const NO_SETUP = 'Your role can’t plan these.';
 
 const cardsFor = (template: KindNames['template']) =>
   recordCards<RecurringSchedule>((schedule) => ({
@@ -94,7 +94,7 @@ const cardsOf: Readonly<Record<RecurringKind, ReturnType<typeof cardsFor>>> = {
 function pageMarkup(kinds: readonly KindNames[]): string {
   const head = pageHead({
     title: 'Recurring billing',
-    about: 'Create invoice and supplier-bill drafts from saved schedules. Posting and payment are separate.',
+    about: 'Invoices and bills that come again. Each time you get a draft to look at.',
     buttons: actionButton('new', 'New schedule', { icon: 'plus', isMain: true }),
   });
   const filters = filterBar(

@@ -20,7 +20,7 @@ export const recurringExpensesPage = definePage(async (page) => {
   const may = await readPermissions(page);
   const head = pageHead({
     title: 'Recurring expenses',
-    about: 'Saved expense terms. Review each due occurrence before posting it.',
+    about: 'Expenses that come again, such as rent. Each is saved when you confirm it',
     buttons:
       actionButton('new', 'New recurring expense', {
         icon: 'plus',
@@ -34,7 +34,7 @@ export const recurringExpensesPage = definePage(async (page) => {
     read: (number) => readListPage(page, '/expense-schedules', number, readExpenseSchedules),
     draw: CARDS.draw,
     empty: () => ({ icon: 'receipt', title: 'No expense schedules on this page.' }),
-    failure: unavailable('receipt', 'Expense schedules are unavailable. Reopen before continuing.'),
+    failure: unavailable('receipt', 'The schedules can’t be shown. Open this page again.'),
     actions: { open: ({ id }) => openSchedule(page, id, may, schedules.reload) },
   });
   serveActions(page, root, { new: () => newSchedule(page, may, schedules.reload), refresh: schedules.reload });

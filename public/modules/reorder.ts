@@ -38,7 +38,7 @@ export const reorderPage = definePage(async (page) => {
       return { rows: validators.array(goods, 'GET /reorder').map((row) => readRow(row, suppliers, currency)) };
     },
     draw: reorderTable(suppliers, currency).draw,
-    empty: () => ({ icon: 'check', title: 'Stock is healthy', hint: 'Nothing is below its reorder point right now' }),
+    empty: () => ({ icon: 'check', title: 'You have enough of everything', hint: 'Nothing needs to be ordered now' }),
     failure: unavailable('refresh', 'Reorder list unavailable'),
     about(found) {
       if (!found) return;
@@ -82,7 +82,7 @@ export const reorderPage = definePage(async (page) => {
   serveActions(page, root, {
     async order() {
       const orders = ordersOf(rows);
-      if (orders.size === 0) return page.toast('Tick items with a quantity and a supplier', 'warn');
+      if (orders.size === 0) return page.toast('Tick what you want to order, with its quantity and supplier', 'warn');
       const made = await sendOrders(page, orders, suppliers);
       if (made > 0) page.toast([made === 1 ? MADE_ONE : MADE, { count: made }]);
       // What was only refused is corrected as it stands there.
@@ -98,8 +98,7 @@ const MADE_ONE = '{count} purchase order created — receive them in Purchases t
 function pageMarkup(): string {
   const head = pageHead({
     title: 'Reorder Desk',
-    about:
-      'Everything at or below its minimum, with a suggested order and the supplier you last bought it from — turn the list into purchase orders in one tap',
+    about: 'What runs low, how much to order, and from whom you bought it last. One tap orders it all',
     buttons: actionButton('order', 'Order selected', { isMain: true, isOff: true, posts: '/purchase-orders' }),
   });
   const figure = (name: string, label: string) =>

@@ -153,7 +153,7 @@ function pageMarkup({ preset, range }: ChosenRange): string {
     about: 'Sales, customers and stock for the days you choose',
     buttons:
       actionButton('pdf', 'Export 30-Day PDF', { icon: 'download', id: 'export30DayPdfBtn', isOff: true }) +
-      actionButton('print', 'Print displayed report', { icon: 'printer', id: 'printReport', isOff: true }),
+      actionButton('print', 'Print this report', { icon: 'printer', id: 'printReport', isOff: true }),
   });
   const chips = Object.keys(RANGE_PRESETS).map(
     (name) =>
@@ -178,5 +178,5 @@ function deviceMarkup(scope: ReportScope): string {
         (otherIncomeMinor === '0' ? '' : tile('Other income', otherIncomeMinor)) +
         tile('Net income', netMinor),
     )}</div>
-    <p class="muted">${inMarkup('Operational product and customer rankings require the server report.')}</p>`;
+    <p class="muted">${inMarkup('What sells best, and to whom, needs a connection.')}</p>`;
 }

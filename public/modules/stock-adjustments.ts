@@ -56,7 +56,7 @@ export const stockAdjustmentsPage = definePage(async (page) => {
         : {
             icon: 'adjust',
             title: 'No adjustments yet',
-            hint: 'Record a stock take, a write-off, or stock that turned up here',
+            hint: 'Count your stock, or write off what is spoilt or lost',
           },
     failure: unavailable('adjust', 'Stock adjustments unavailable'),
     about(found) {
@@ -85,7 +85,7 @@ export function openStockAdjustmentCommandDraft(draft: CommandDraft): Promise<vo
 function pageMarkup(): string {
   const head = pageHead({
     title: 'Stock Adjustments',
-    about: 'Stock takes, write-offs and found stock — reason required, fully reversible',
+    about: 'Count your stock, or write off what is spoilt or lost. Each can be taken back',
     buttons:
       actionButton('count', 'Count stock', { icon: 'check', posts: '/stock-counts' }) +
       actionButton('new', 'New Adjustment', { icon: 'plus', isMain: true, posts: '/stock-adjustments' }),
@@ -119,7 +119,7 @@ const table = recordTable<Adjustment>('Adjustments', [
   {
     title: 'Actions',
     cell: ({ status }) => {
-      const hint = 'Correct posted (reversal)';
+      const hint = 'Take back';
       const posts = '/stock-adjustments/:id/reverse';
       return status === 'void' ? '' : rowActions(rowAction('reverse', '', { icon: 'restore', hint, posts }));
     },
@@ -130,7 +130,7 @@ function statusBadge(status: unknown) {
   if (status === 'void') return badge('void');
   if (status === 'posted') return badge('posted', 'ok');
   if (status !== 'committed') return badge('draft', 'warn');
-  return safeHtml(html`<span title="Quantity changed; no value to post">${badge('committed', 'info')}</span>`);
+  return safeHtml(html`<span title="The quantity changed, not the value">${badge('committed', 'info')}</span>`);
 }
 
 const text = must(isIdentityText, 'Stock adjustment identity is unavailable');

@@ -54,7 +54,7 @@ function pageMarkup(hasSeveral: boolean, isOne: boolean): string {
   const transfer = actionButton('transfer', 'New transfer', { icon: 'truck', isMain: true, posts: '/stock-transfers' });
   const head = pageHead({
     title: 'Locations & Transfers',
-    about: 'Move stock between your shop and godown at cost. The counter sells from the main location.',
+    about: 'Move goods between shop and godown. The counter sells from the main location.',
     buttons: actionButton('add', 'Add location', { icon: 'plus', posts: '/locations' }) + (hasSeveral ? transfer : ''),
   });
   const all = html`<p><a href="#/stock-transfers">${inMarkup('Show all')}</a></p>`;
@@ -63,5 +63,5 @@ function pageMarkup(hasSeveral: boolean, isOne: boolean): string {
     <section class="card"><h2>${inMarkup('Locations')}</h2><div data-locations></div>${safeHtml(hasSeveral ? '' : single)}</section>
     <section class="card"><h2>${inMarkup('Transfers')}</h2>${safeHtml(isOne ? all : '')}<div data-transfers></div></section>
     <section class="card"><h2>${inMarkup('Stock by location')}</h2>
-      ${safeHtml(filterBar(searchField('Search stock', 'Search name or SKU…')))}<div data-stock></div></section>`;
+      ${safeHtml(filterBar(searchField('Search stock', 'Search by name or item code…')))}<div data-stock></div></section>`;
 }

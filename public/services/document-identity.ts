@@ -150,7 +150,7 @@ export function getV6OfflineCreate(): OfflineCreate | undefined {
 }
 
 export function offlineIdentityBlockedError(): ApiError {
-  return new ApiError('Cannot save this document offline. The id is kept — connect and save again.', {
+  return new ApiError('This needs a connection. What you entered is kept: connect, then save again.', {
     status: 503,
     code: OFFLINE_IDENTITY_BLOCKED,
   });

@@ -244,7 +244,7 @@ export function mountHeaderSearch(field: HTMLInputElement, options: HeaderSearch
     } catch (error) {
       const { status: code, name, code: reason } = (error instanceof Object ? error : {}) as Record<string, unknown>;
       if (ACCESS_CHANGED.includes(code)) {
-        const message = 'Search access changed. Reconnect or sign in with the current business permissions.';
+        const message = 'Sign in again to search.';
         return { rows: [], message, isFailure: true };
       }
       if (name === 'AbortError' || reason === 'REQUEST_CANCELLED') {
@@ -258,19 +258,19 @@ export function mountHeaderSearch(field: HTMLInputElement, options: HeaderSearch
   async function findInstead(query: string): Promise<Finding> {
     const found = await findLocal(query);
     if (!found) {
-      return { rows: [], message: 'Online and local search are unavailable. Reconnect and retry.', isFailure: true };
+      return { rows: [], message: 'Nothing can be searched now. Connect and try again.', isFailure: true };
     }
-    const what = found.length > 0 ? 'Showing local records; may be outdated.' : 'No local results available.';
+    const what = found.length > 0 ? 'From this device; there may be newer ones.' : 'No local results available.';
     return { rows: found, message: `Online search failed. ${what} Retry by editing the search.`, isFailure: true };
   }
 
   async function findOffline(query: string): Promise<Finding> {
     const found = await findLocal(query);
     if (!found) {
-      return { rows: [], message: 'Offline · local search is unavailable. Reconnect to retry.', isFailure: true };
+      return { rows: [], message: 'Nothing can be searched offline now. Connect and try again.', isFailure: true };
     }
-    if (found.length > 0) return { rows: found, message: 'Offline · local records on this device; may be outdated.' };
-    return { rows: [], message: 'Offline · no matching local records. Reconnect for online search.' };
+    if (found.length > 0) return { rows: found, message: 'Offline: from this device. There may be newer ones.' };
+    return { rows: [], message: 'Offline: nothing found on this device.' };
   }
 
   /** Nothing when this device can't be searched. */

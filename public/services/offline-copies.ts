@@ -67,10 +67,10 @@ export function createOfflineCopies(platform: Platform): OfflineCopies {
     },
     forgetCopies: () => copies.clear().catch(() => {}),
     missingCopy: () =>
-      new ApiError(
-        'No offline copy of this view yet. Open it once while online, with the same dates, to keep a copy on this device.',
-        { status: 0, code: 'OFFLINE_COPY_MISSING' },
-      ),
+      new ApiError('Open this page once while you are connected: from then on you can read it offline, too.', {
+        status: 0,
+        code: 'OFFLINE_COPY_MISSING',
+      }),
     downloadingFor(next) {
       downloaded = next !== null && OFFLINE_COPY_PAGES.has(next) ? next : null;
       if (downloaded) kept.set(downloaded, 0);

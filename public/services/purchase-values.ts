@@ -84,10 +84,11 @@ const METADATA = { supplier_name: metadata, carrier_name: metadata, tracking_no:
 /** The bill number of a saved purchase or receipt. Throws unless the answer proves that this very one was saved. */
 export function purchaseConfirmation(answer: unknown, id: string, currency: string, date: unknown): string {
   const asOf = purchaseDay(date);
-  if (!isRecord(answer)) return refuse('Purchase confirmation is unavailable; keep this form and retry');
+  if (!isRecord(answer))
+    return refuse('It isn’t known whether this purchase was saved. Keep this form open and tap Retry');
   const number = answer.bill_no ?? answer.billNo;
   if (answer.id !== id || !isIdentityText(number) || answer.currency !== currency) {
-    return refuse('Purchase confirmation is incomplete; keep this form and retry');
+    return refuse('It isn’t known whether this purchase was saved. Keep this form open and tap Retry');
   }
   if ('total' in answer) {
     if (amountMinor(answer.total, currency, asOf) < 0n) refuse('Purchase total cannot be negative');

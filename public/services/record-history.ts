@@ -40,7 +40,7 @@ const LABELS: Readonly<Record<string, string>> = {
   control_account_id: 'Control account',
   archived_at: 'Archived',
   name: 'Name',
-  sku: 'SKU',
+  sku: 'Item code',
   barcode: 'Barcode',
   selling_price_minor: 'Selling price',
   price_minor: 'Price',

@@ -58,7 +58,7 @@ export interface RecurringBody {
   bill_number_template?: string;
 }
 
-const UNAVAILABLE = 'Recurring schedule data is unavailable. Reload before continuing.';
+const UNAVAILABLE = 'This schedule can’t be shown. Open it again.';
 const DAY = /^(\d{4}-\d{2}-\d{2})(?:T|$)/;
 const MAX_DUE_DAYS = 365;
 const QUANTITY_DECIMALS = 4;

@@ -3,17 +3,11 @@ import { element } from '../core/element.ts';
 import { codeOf } from '../shared/reason-of.ts';
 
 const FAILURES = {
-  unauthorized: ['Session expired', 'Sign in again before loading financial figures.'],
-  restricted: [
-    'Report access restricted',
-    'Your role cannot open these financial figures. Ask a business owner for access.',
-  ],
-  invalid: ['Invalid report response', 'The server returned data that cannot be treated as accounting figures.'],
-  offline: ['Report unavailable offline', 'Reconnect, or open a report that works from the books on this device.'],
-  unavailable: [
-    'Financial figures unavailable',
-    'The report could not be loaded. No zero balances have been substituted.',
-  ],
+  unauthorized: ['Please sign in again', 'Then the figures are shown.'],
+  restricted: ['Not for your role', 'Ask the owner if you need this.'],
+  invalid: ['This report can’t be shown', 'The server’s answer was incomplete. Try again.'],
+  offline: ['This report needs a connection', 'Connect, or choose a report that works offline.'],
+  unavailable: ['This report can’t be shown', 'Try again in a moment.'],
 } as const;
 
 export type ReportFailureKind = keyof typeof FAILURES;

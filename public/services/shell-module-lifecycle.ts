@@ -96,10 +96,7 @@ export function createModuleLifecycle(): ModuleLifecycle {
       return drawOfflineSale();
     }
     if (!before.online && !isCopy) {
-      const detail: Phrase = [
-        '{screen} is kept on the accounts server, not in your offline book. Reconnect and open it again.',
-        { screen: say(page.label) },
-      ];
+      const detail: Phrase = ['{screen} needs a connection.', { screen: say(page.label) }];
       refuse('offline', 'This screen needs a connection', detail, ...(page.offline ? [page.offline.instead] : []));
       return;
     }

@@ -223,7 +223,7 @@ const unverified = (item: StockItem, quantity: bigint | undefined, value?: bigin
   quantity,
   value,
   unitCost,
-  method: 'Unverified',
+  method: 'Not known yet',
   layers: NO_FIGURE,
 });
 
@@ -283,12 +283,12 @@ function summary(
   } else {
     phrases.push(count === 1 ? '1 item' : ['{count} items', { count }], '·');
     phrases.push(
-      total === undefined ? 'Quantity unavailable for some items' : unitsOf(units(total), valuation !== null),
+      total === undefined ? 'Some items have no known quantity' : unitsOf(units(total), valuation !== null),
       '·',
     );
     phrases.push(
       worth === undefined
-        ? 'Value unavailable for some items'
+        ? 'Some items have no known value'
         : [
             valuation ? '{amount} at cost' : '{amount} estimated value',
             { amount: groupThousands(money.format(worth, currency)) },
@@ -297,14 +297,17 @@ function summary(
   }
   phrases.push('·');
   if (valuation) {
-    phrases.push("Valued from the server's cost records. Average unit cost is rounded, for display only.");
+    phrases.push('What your stock has cost you. The average cost of one is rounded.');
     const difference = readAmount(page, valuation.reconciliation?.difference ?? '0');
     if (difference === undefined) phrases.push('Ledger reconciliation is unavailable.');
-    else if (difference !== 0n) phrases.push('Inventory layers differ from the ledger; review Inventory Valuation.');
+    else if (difference !== 0n)
+      phrases.push(
+        'Stock and books don’t agree on its value. Ask your accountant to look at the Stock Valuation report.',
+      );
   } else if (isEstimate) {
-    phrases.push('Last-cost estimate; valuation method and layers are unverified.');
+    phrases.push('An estimate, from what each item cost last.');
   } else {
-    phrases.push(read?.message || 'Current valuation is unavailable. Reopen Stock to retry.');
+    phrases.push(read?.message || 'The value of your stock can’t be shown now. Open Stock again.');
   }
   return phrases;
 }
@@ -326,6 +329,6 @@ function totalsOf(items: readonly StockItem[], rowOf: (item: StockItem) => Row, 
 const units = (scaled: bigint): string => groupThousands(documentMoney.quantityText(scaled));
 
 function unitsOf(quantity: string, isCurrent: boolean): Phrase {
-  if (quantity === '1') return isCurrent ? '1 unit' : '1 last known unit';
-  return [isCurrent ? '{quantity} units' : '{quantity} last known units', { quantity }];
+  if (quantity === '1') return isCurrent ? '1 unit' : '1 unit, as last known';
+  return [isCurrent ? '{quantity} units' : '{quantity} units, as last known', { quantity }];
 }

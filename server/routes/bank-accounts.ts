@@ -71,7 +71,11 @@ export default defineRoutes(
       accountId = opened.id;
       const opening = priceOf(call, opening_balance);
       if (opening !== 0 && liveAccount(call, accountId).currency !== call.tenant.currency) {
-        refuse(422, 'FX_JOURNAL_REQUIRED', 'A nonzero foreign-currency opening needs an explicit FX journal.');
+        refuse(
+          422,
+          'FX_JOURNAL_REQUIRED',
+          'Write 0 here. What is in an account in another currency is entered by your accountant, under Journal.',
+        );
       }
       postAccountOpening(call, { id: accountId, code, type: 'Asset', name }, opening, opening_balance_date);
     }

@@ -109,7 +109,7 @@ export default defineRoutes(
     if (qtyToScaled(qty) !== 0n) {
       const unitCostMinor = priceOf(call, purchase_price);
       if (unitCostMinor === 0) {
-        refuse(422, 'COST_REQUIRED', "Opening stock needs its cost, or it can't be valued or sold at a cost.");
+        refuse(422, 'COST_REQUIRED', 'Write what one of them cost you: the books need it for the stock you have now.');
       }
       needOpeningRight(call);
       postOpeningStock(call, uuidv7(), { date: opening_date, items: [{ productId, qty, unitCostMinor }] });

@@ -15,10 +15,10 @@ test('an account is opened, cash goes in, and money moves on with its fee, each 
   const page = await shop.open({ path: '/app.html#/cashbook' });
   const shot = (name: string) => SHOTS && page.screenshot({ path: `${SHOTS}/cash-${name}.png`, fullPage: true });
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
-  await page.getByText('Ledger accounts you can link:').waitFor();
+  await page.getByText('Accounts of your books:').waitFor();
   await shot('empty');
-  await page.getByRole('button', { name: 'Link this account' }).first().click();
-  await page.getByText('Ledger accounts not listed here yet:').waitFor();
+  await page.getByRole('button', { name: 'Add to this list' }).first().click();
+  await page.getByText('Not in this list yet:').waitFor();
   // What lay there before the first entry is asked for at once.
   const cash = await cutFirstAnswer(page, '**/api/opening-balances/money');
   const opening = page.getByRole('dialog', { name: 'What do you have today?' });
@@ -33,26 +33,26 @@ test('an account is opened, cash goes in, and money moves on with its fee, each 
   await press('Add account');
   const add = page.getByRole('dialog', { name: 'Add cash or bank account' });
   await add.getByLabel('Account name').fill('Meezan');
-  await expect.poll(() => add.getByLabel('Ledger code').inputValue()).toBe('1020');
+  await expect.poll(() => add.getByLabel('Number in your books').inputValue()).toBe('1020');
   await add.getByLabel('Opening balance').fill('1250.505');
   await add.getByRole('button', { name: 'Create account' }).click();
   await add.getByText('Financial amount exceeds its currency precision').waitFor();
   await add.getByLabel('Opening balance').fill('1250.5');
   await add.getByRole('button', { name: 'Create account' }).click();
-  await add.getByText('Save not confirmed.').waitFor();
+  await add.getByText('It isn’t known whether this was saved.').waitFor();
   await shot('held');
   await add.getByRole('button', { name: 'Retry same account' }).click();
   await page.locator('[data-funds]').getByText('1,750.50').waitFor();
   expect(new Set(openings).size).toBe(1);
 
   const movements = await cutFirstAnswer(page, '**/api/cashbook/transaction');
-  await press('Record movement');
-  const move = page.getByRole('dialog', { name: 'Record bank movement' });
+  await press('Enter movement');
+  const move = page.getByRole('dialog', { name: 'Cash to or from the bank' });
   await move.getByLabel('Amount').fill('100');
-  await move.getByRole('button', { name: 'Record movement' }).click();
-  await move.getByText('the cash ledger is the other side already').waitFor();
+  await move.getByRole('button', { name: 'Enter movement' }).click();
+  await move.getByText('the cash comes from the drawer, or goes there').waitFor();
   await move.locator('[name="bank_account_id"]').selectOption({ label: 'Meezan · PKR' });
-  await move.getByRole('button', { name: 'Record movement' }).click();
+  await move.getByRole('button', { name: 'Enter movement' }).click();
   await move.getByRole('button', { name: 'Retry same movement' }).click();
   await page.locator('.money-account').getByText('1,350.50').waitFor();
   expect(new Set(movements).size).toBe(1);
@@ -72,8 +72,8 @@ test('an account is opened, cash goes in, and money moves on with its fee, each 
   expect(await balances(owner, '1000', '1020', '6350')).toEqual(['750.00', '990.50', '10.00']);
 
   await page.locator('.money-account').filter({ hasText: 'Meezan' }).getByText('Meezan').click();
-  const register = page.getByRole('region', { name: 'Account register' });
-  await register.getByText('Current book balance').waitFor();
+  const register = page.getByRole('region', { name: 'In and out' });
+  await register.getByText('Balance now').waitFor();
   await shot('register');
   // A wrong transfer is taken back from there, with its fee.
   await register.getByRole('row').filter({ hasText: '350.00' }).getByRole('link').click();
@@ -82,7 +82,7 @@ test('an account is opened, cash goes in, and money moves on with its fee, each 
   await page.getByText('Reversal posted').waitFor();
   expect(await balances(owner, '1000', '1020', '6350')).toEqual(['400.00', '1350.50', '0']);
   await page.evaluate(() => location.assign('#/cashbook'));
-  await press('Set primary');
+  await press('Make it the main one');
   await press('Edit account');
   await page.getByRole('dialog', { name: 'Edit account' }).getByLabel('Account name').fill('Meezan Gulberg');
   await press('Save details');
@@ -90,8 +90,8 @@ test('an account is opened, cash goes in, and money moves on with its fee, each 
 
   const refused = { status: 403, json: { error: 'Not allowed', code: 'FORBIDDEN' } };
   await page.route('**/api/bank-accounts/*/register?*', (route) => route.fulfill(refused));
-  await press('Set primary');
-  await page.locator('[data-funds]').getByText('Total unavailable').waitFor();
+  await press('Make it the main one');
+  await page.locator('[data-funds]').getByText('No total').waitFor();
   await page.setViewportSize({ width: 360, height: 740 });
   await shot('phone');
 });
@@ -118,12 +118,12 @@ test('an instruction about a transfer or an expense is posted once, after the pe
   };
   const move = (more: object = {}) =>
     page.evaluate((given) => kit.openBankMovementCommandDraft(given), { ...transfer, ...more });
-  await expect(move({ to: till.id })).rejects.toThrow('Reviewed bank records are no longer available.');
+  await expect(move({ to: till.id })).rejects.toThrow('That account isn’t there any more.');
   await move();
   const moves = await cutFirstAnswer(page, '**/api/cashbook/move');
   await press('Record transfer');
   await page.getByText(/^Record PKR 700.00 on .* and fee 0.00\?/).waitFor();
-  await press('Confirm movement');
+  await press('Save');
   await press('Retry same movement');
   await page.getByText('Transfer recorded').waitFor();
   expect(new Set(moves).size).toBe(1);
@@ -135,10 +135,10 @@ test('an instruction about a transfer or an expense is posted once, after the pe
   await page.evaluate((given) => kit.openExpenseCommandDraft(given), expense);
   const expenses = await cutFirstAnswer(page, '**/api/expenses');
   await press('Add Expense');
-  await page.getByText(/Debit expense PKR 50.00 and input tax PKR 0.00/).waitFor();
-  await press('Post expense');
+  await page.getByText(/PKR 50.00 and PKR 0.00 tax/).waitFor();
+  await press('Save expense');
   await press('Retry same expense');
-  await page.getByText('Expense posted').waitFor();
+  await page.getByText('Expense saved').waitFor();
   expect(new Set(expenses).size).toBe(1);
   expect(await balances(owner, '1000', '1010', '6000')).toEqual(['-700.00', '650.00', '50.00']);
 });
@@ -157,6 +157,6 @@ test('a cheque that is dated ahead is in no drawer yet', async ({ shop }) => {
   await till.getByText('Dated later: PKR 600.00').waitFor();
   expect(await till.locator('b.num').textContent()).toContain('50.00');
   expect(await page.locator('[data-funds]').textContent()).toContain('PKR 50.00');
-  await page.getByRole('row', { name: /Current book balance.*50\.00/ }).waitFor();
+  await page.getByRole('row', { name: /Balance now.*50\.00/ }).waitFor();
   SHOTS && (await page.screenshot({ path: `${SHOTS}/cash-later.png`, fullPage: true }));
 });

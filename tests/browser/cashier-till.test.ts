@@ -127,7 +127,7 @@ test('after a lost answer and a reload, the till sells again once the sale is cl
   await till.reload();
   await ring();
   await till.getByRole('button', { name: 'Complete Sale' }).click();
-  await till.locator('#till-problem').getByText('Open Pending submissions').waitFor();
+  await till.locator('#till-problem').getByText('Look under Pending submissions').waitFor();
 
   await till.getByRole('button', { name: 'Pending (1)' }).click();
   await till.getByRole('button', { name: 'Check status and recover original' }).click();
@@ -472,7 +472,7 @@ test('the list of pending submissions opens in the tab that is sent there, too',
   }
   await loseAnswer(till);
   await second.locator('[data-complete]').click();
-  await second.locator('#till-problem').getByText('Open Pending submissions').waitFor();
+  await second.locator('#till-problem').getByText('Look under Pending submissions').waitFor();
   await second.getByRole('button', { name: 'Pending (1)' }).click();
 });
 

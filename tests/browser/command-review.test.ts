@@ -65,7 +65,7 @@ const cases = async (owner: Client, full: FullShop): Promise<readonly [Operation
       { ...reverse, source_id: purchase.id, source_reference: purchase.bill_no },
       'Review purchase reversal',
     ],
-    ['bank.reverse', { ...terms, source_id: moved.id, source_reference: '' }, 'Review bank movement reversal'],
+    ['bank.reverse', { ...terms, source_id: moved.id, source_reference: '' }, 'Take this movement back'],
     [
       'inventory.reverse',
       {
@@ -129,7 +129,7 @@ const cases = async (owner: Client, full: FullShop): Promise<readonly [Operation
     [
       'bank.deposit',
       { ...terms, amount: '50', type: 'deposit', bank_account_id: banks[0]?.id },
-      'Record bank movement',
+      'Cash to or from the bank',
     ],
     [
       'inventory.adjust',

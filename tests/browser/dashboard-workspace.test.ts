@@ -16,10 +16,10 @@ test('the dashboard says what was earned and spent, and what the server knows, a
 
   const office = await shop.open({ width: 1280 });
   const picture = office.locator('#dashboardFinancialViz');
-  await picture.getByText('posted server ledger').waitFor();
-  await picture.getByText('Expenses use approximately 25% of net revenue.').waitFor();
+  await picture.getByText('Since you began').waitFor();
+  await picture.getByText('Of what you sold, about 25% went out again.').waitFor();
   expect(await office.locator('#finvizTrack').getAttribute('aria-label')).toBe(
-    'Total expenses are approximately 25 percent of net revenue',
+    'Of what you sold, about 25 percent went out again',
   );
   expect((await office.locator('#finvizBars li').innerText()).replace(/\s+/g, ' ')).toBe(
     'Cost of Goods Sold 10.00 · 100%',

@@ -147,7 +147,7 @@ test('a day at the shop', { timeout: 600_000 }, async ({ shop }) => {
   day.push(BY_THE_CASHIER);
   expect(await cashier.getByRole('link', { name: 'Settings' }).count()).toBe(0);
   await cashier.goto('/app.html#/settings');
-  await cashier.getByRole('heading', { name: 'Access Restricted' }).waitFor();
+  await cashier.getByRole('heading', { name: 'Not for your role' }).waitFor();
 
   // Evening
 

@@ -118,7 +118,7 @@ test('an offline entry for a closed month is refused at once, and posted with an
   await fill(page, '90', '1000', '6000');
   await page.fill('#form-date', month.start_date);
   await page.click('#formSave');
-  await toast(page, 'The fiscal period of this date is closed.');
+  await toast(page, 'The books of that month are closed.');
   expect(await balance(page, '6000')).toBe('0');
   await page.fill('#form-date', today);
   await page.click('#formSave');

@@ -56,7 +56,7 @@ test('an expense is entered with the tax of its day, and taken back for the righ
   expect(await field('tax_amount').inputValue()).toBe('212.59');
 
   await form.getByRole('button', { name: 'Add Expense' }).click();
-  await form.getByText('Choose the actual supplier for an accrued expense.').waitFor();
+  await form.getByText('Choose to whom you owe it.').waitFor();
   await field('party_id').selectOption({ label: 'Lahore Estates' });
   await shot('form');
   await form.getByRole('button', { name: 'Add Expense' }).click();
@@ -70,8 +70,8 @@ test('an expense is entered with the tax of its day, and taken back for the righ
   await shot('list');
 
   const reversals = await cutFirstAnswer(page, '**/api/expenses/*/reverse');
-  await row.getByRole('button', { name: 'Correct posted (reversal)' }).click();
-  const correction = page.getByRole('dialog', { name: 'Correct posted (reversal)' });
+  await row.getByRole('button', { name: 'Take back' }).click();
+  const correction = page.getByRole('dialog', { name: 'Take back' });
   await shot('reverse');
   await correction.getByRole('button', { name: 'Reverse', exact: true }).click();
   await correction.getByRole('button', { name: 'Retry same reversal' }).click();

@@ -59,15 +59,15 @@ test('the first stock is posted once, at what the person saw, though the answer 
   const review = page.getByRole('dialog', { name: 'Review opening stock' });
   const sugar = review.getByRole('group').last();
   await sugar.getByLabel('Opening quantity').fill('0');
-  await review.getByText('Opening value unavailable').waitFor();
-  expect(await review.getByRole('button', { name: 'Review posting' }).isDisabled()).toBe(true);
+  await review.getByText('The value can’t be worked out').waitFor();
+  expect(await review.getByRole('button', { name: 'Next' }).isDisabled()).toBe(true);
   await sugar.getByLabel('Opening quantity').fill('1.5');
-  await sugar.getByLabel('Quoted unit cost').fill('0.10');
+  await sugar.getByLabel('Cost of one').fill('0.10');
   await review.getByText('PKR 2.65').waitFor();
-  await press(review, 'Review posting');
-  await page.getByText('PKR 2.65 · 2 products. Receive these quantities').waitFor();
+  await press(review, 'Next');
+  await page.getByText('PKR 2.65 · 2 products, in').waitFor();
   await loseAnswer(page, path);
-  await press(page, 'Post opening');
+  await press(page, 'Save stock');
   await press(review, 'Retry same opening');
   await review.waitFor({ state: 'detached' });
   expect(page.url()).toMatch(/#\/inventory$/);
@@ -122,7 +122,7 @@ test('a bill of materials is revised as a draft and then put in force', async ({
   await press(page, 'Save draft');
   await revise.getByRole('button', { name: 'Retry same BOM action' }).waitFor();
   await page.keyboard.press('Escape');
-  await press(page, 'Leave and keep recovery');
+  await press(page, 'Leave anyway');
 
   // Whoever opens it again sees what was sent.
   await reviewBom(page, draft);

@@ -103,9 +103,9 @@ test('the device answers for a server that fails, and says so', async ({ shop })
   await page.fill('input', 'ali');
   messages.push(await painted(page));
   expect(messages).toEqual([
-    'Online search failed. Showing local records; may be outdated. Retry by editing the search.',
-    'Search access changed. Reconnect or sign in with the current business permissions.',
-    'Offline · local records on this device; may be outdated.',
+    'Online search failed. From this device; there may be newer ones. Retry by editing the search.',
+    'Sign in again to search.',
+    'Offline: from this device. There may be newer ones.',
   ]);
   // Two of the same name are told apart by their ids.
   expect(await page.locator('[data-search-identity]').count()).toBe(2);

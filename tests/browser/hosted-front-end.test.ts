@@ -59,7 +59,7 @@ test('a cashier gets the menu of the role, is kept from the closed pages, and ca
     expect(new URL(page.url()).hash).toBe('#/pos');
 
     await go(page, '#/settings');
-    await headed(page, 'Access Restricted');
+    await headed(page, 'Not for your role');
     await page.getByRole('link', { name: 'Return to POS Terminal' }).click();
     await go(page, '#/payroll');
     await headed(page, 'This module is off for this business');
@@ -148,7 +148,7 @@ test('staff are asked before they leave what they typed on a page, and not once 
   }
   expect(await discount.inputValue()).toBe('7');
   await page.getByRole('button', { name: 'Save counter controls' }).click();
-  await page.getByText('Counter controls saved').waitFor();
+  await page.getByText('Saved').waitFor();
   await page.locator('#sideNav a[href="#/expenses"]').click();
   await headed(page, 'Expenses');
 });
@@ -179,7 +179,7 @@ test('a till that nobody touches for 15 minutes is signed out, and says so to wh
   await page.locator('#authCard:not(.restoring) #inEmail').waitFor();
   await page.clock.runFor(2000);
   await page.mouse.move(200, 200);
-  await page.getByText('Session expired due to 15 minutes of inactivity.').waitFor();
+  await page.getByText('You were signed out, because nobody did anything here for 15 minutes.').waitFor();
 });
 
 test('what staff entered without a connection outlives the end of their session and a new role', async ({ shop }) => {

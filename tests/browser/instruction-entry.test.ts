@@ -33,7 +33,7 @@ test('an instruction that is taken up in a second tab is posted there alone', as
   await first.fill('#aiMessage', 'received 5000 from Bilal and paid 2000 to Akram');
   await first.click('#aiInterpret');
   await button(first, 'Keep instructions for reload').click();
-  await first.getByText('Instructions encrypted on this device').waitFor();
+  await first.getByText('Kept on this device for a day').waitFor();
   await button(first, 'Review on-account payment').click();
   await button(first, 'Review payment').waitFor();
 

@@ -54,7 +54,7 @@ test('what was recorded of several instructions is known after a reload, also wi
   const { page, button, goOn, pay, payments } = await begin(shop);
   await say(page, WORDS);
   await button('Keep instructions for reload').click();
-  await page.getByText('Instructions encrypted on this device').waitFor();
+  await page.getByText('Kept on this device for a day').waitFor();
   await pay();
   await button('Close').click();
 
@@ -72,8 +72,8 @@ test('what was recorded of several instructions is known after a reload, also wi
   await button('Restore saved instructions').click();
   await page.getByText('Instructions restored.').waitFor();
   expect(await page.locator('[data-instruction] option').allTextContents()).toEqual([
-    'Instruction 1 · Saved response verified',
-    'Instruction 2 · Saved response verified',
+    'Instruction 1 · Saved',
+    'Instruction 2 · Saved',
     'Instruction 3 · Restored; review again',
   ]);
   await page.locator('[data-instruction]').selectOption('1');

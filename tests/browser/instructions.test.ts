@@ -25,11 +25,11 @@ const CASES: readonly Case[] = [
   },
   {
     words: 'بجلی کا بل 8500 ادا کیا',
-    presses: ['Review expense and tax', 'Add Expense', 'Post expense'],
+    presses: ['Review expense and tax', 'Add Expense', 'Save expense'],
   },
   {
     words: 'deposited 700 cash in bank',
-    presses: ['Review bank movement', 'Record movement', 'Confirm movement'],
+    presses: ['Review bank movement', 'Enter movement', 'Save'],
   },
   {
     words: 'debit rent 900 credit cash 900',
@@ -52,12 +52,12 @@ const CASES: readonly Case[] = [
   {
     words: '2 bags rice damaged',
     fill: (page) => page.getByLabel('Reason *').fill('Damaged'),
-    presses: ['Review stock change', 'Post Adjustment', 'Confirm stock change'],
+    presses: ['Review stock change', 'Save Adjustment', 'Yes, change the stock'],
   },
   {
     words: 'move 3 bags rice from shop to godown',
     fill: (page) => page.getByLabel('Reason').fill('Restock'),
-    presses: ['Review stock change', 'Post transfer', 'Confirm transfer'],
+    presses: ['Review stock change', 'Move goods', 'Yes, move them'],
   },
   {
     words: 'ordered 2 bags rice from Al Noor at 50 each',
@@ -67,7 +67,7 @@ const CASES: readonly Case[] = [
   {
     words: 'bought 2 bags rice from Al Noor at 50 each cash',
     fill: (page) => page.getByLabel('Tax code').selectOption('ZERO'),
-    presses: ['Edit purchase and review posting', 'Post Purchase', 'Post purchase and payment'],
+    presses: ['Edit purchase and review posting', 'Save Purchase', 'Save purchase and payment'],
   },
   {
     words: 'sold 1 bag rice cash',

@@ -63,7 +63,9 @@ test('goods are found, changed and put right once, however often the answer is l
   await editor.getByLabel('Selling price (PKR)').fill('50');
   await editor.getByText('Loss Warning (-20.0%)').waitFor();
   await editor.getByRole('button', { name: 'Save Changes' }).click();
-  await editor.getByText('Item update is not confirmed. Check Inventory before editing again.').waitFor();
+  await editor
+    .getByText('It isn’t known whether this was saved. Look at the item before you change it again.')
+    .waitFor();
   await editor.getByRole('button', { name: 'Retry same changes' }).click();
   await row.getByText('PKR 50.00').waitFor();
   expect(edits).toEqual([edits[0], edits[0]]);
@@ -83,7 +85,7 @@ test('goods are found, changed and put right once, however often the answer is l
   await again.waitFor();
   // Whoever comes back to the item finds the very same one.
   await page.keyboard.press('Escape');
-  await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
+  await page.getByRole('button', { name: 'Leave anyway' }).click();
   await adjust();
   await again.click();
   await row.getByText('2.5', { exact: true }).waitFor();
@@ -132,7 +134,7 @@ test('a spreadsheet is imported whole or not at all, and once', async ({ shop })
   const page = await openInventory(shop);
   await page.getByText('No products found').waitFor();
   await page.getByRole('button', { name: 'Import CSV' }).click();
-  const dialog = page.getByRole('dialog', { name: 'Import Products & Opening Stock via CSV' });
+  const dialog = page.getByRole('dialog', { name: 'Bring in your price list' });
   const choose = (rows: readonly string[]) =>
     dialog.locator('[type=file]').setInputFiles({
       name: 'goods.csv',
@@ -141,7 +143,7 @@ test('a spreadsheet is imported whole or not at all, and once', async ({ shop })
     });
   const button = dialog.locator('[data-import]');
   await choose(['Ghee,G-1,500,550,2', 'Salt,S-1,ten,20,1']);
-  await dialog.getByText('1 problem in this file. Nothing will be imported until it is fixed.').waitFor();
+  await dialog.getByText('1 mistake in this file. Correct it and choose the file again.').waitFor();
   expect(await button.isDisabled()).toBe(true);
 
   const rows = ['Ghee,G-1,500,550,2', 'Salt,S-1,10,20,1', 'Tea,T-1,0,20,1'];
@@ -156,7 +158,7 @@ test('a spreadsheet is imported whole or not at all, and once', async ({ shop })
   await button.click();
   await dialog.getByText('2 saved; 1 rejected').waitFor();
   expect(sent).toEqual([sent[0], sent[0]]);
-  await dialog.getByRole('row', { name: '4 Tea Opening stock needs its cost' }).waitFor();
+  await dialog.getByRole('row', { name: '4 Tea Write what one of them cost you' }).waitFor();
   const goods: Answer[] = await shop.owner.get('/products');
   expect(goods.map(({ name, stock_qty }) => [name, stock_qty])).toEqual([
     ['Ghee', '2'],

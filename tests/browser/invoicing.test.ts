@@ -87,7 +87,7 @@ test('an accepted offer becomes an invoice that is changed, posted, paid in part
   await row.getByRole('button', { name: 'Open invoice' }).click();
   const view = page.getByRole('dialog', { name: /View Invoice/ });
   await shot('view');
-  await view.getByRole('button', { name: 'Correct posted (reversal)' }).click();
+  await view.getByRole('button', { name: 'Take back' }).click();
   await press('Reverse');
   await row.getByText('Void').waitFor();
   expect(await balances(owner, '1100', '1000', '2100')).toEqual(['0', '0', '0']);
@@ -156,7 +156,7 @@ test('an instruction becomes one draft, under the rate of the day for services, 
   await page.getByRole('button', { name: 'Save draft' }).click();
   await form.getByRole('button', { name: 'Retry same invoice' }).waitFor();
   await page.keyboard.press('Escape');
-  await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
+  await page.getByRole('button', { name: 'Leave anyway' }).click();
   await open();
   await form.getByRole('button', { name: 'Review saved invoice' }).click();
   await page.getByText('Invoice draft saved').waitFor();

@@ -150,7 +150,7 @@ test('an account is opened once with what it holds, changed, and deleted while n
   };
   shop.expectError(/status of 409|ERR_FAILED/);
   const form = await openNew('1000', 'Safe', '-5');
-  await form.getByText('Enter a nonnegative opening balance').waitFor();
+  await form.getByText('Write an amount of 0 or more').waitFor();
   await form.getByLabel('Opening balance', { exact: true }).fill('250.50');
   await form.getByRole('button', { name: 'Save' }).click();
   await form.getByText('There is an account with the code 1000 already.').waitFor();

@@ -116,15 +116,15 @@ test('a cash book movement and an advance are each taken back once, though the a
     source_id: movement.id,
     source_reference: 'the withdrawal',
   });
-  const bankReview = page.getByRole('dialog', { name: 'Review bank movement reversal' });
+  const bankReview = page.getByRole('dialog', { name: 'Take this movement back' });
   await bankReview.getByText(reference).waitFor();
   await bankReview.getByLabel('Written reason').fill('Entered twice');
   await bankReview.getByRole('button', { name: 'Review and confirm' }).click();
   await loseAnswer();
-  await page.getByRole('button', { name: 'Reverse recorded movement' }).click();
-  await bankReview.getByText('Retry the same reversal; do not create another.').waitFor();
+  await page.getByRole('button', { name: 'Take it back' }).click();
+  await bankReview.getByText('It isn’t known whether it was taken back. Tap Retry.').waitFor();
   await bankReview.getByRole('button', { name: 'Retry same reversal' }).click();
-  await bankReview.getByRole('link', { name: 'Open reversal journal' }).waitFor();
+  await bankReview.getByRole('link', { name: 'Open entry' }).waitFor();
   await page.keyboard.press('Escape');
 
   await page.evaluate(
@@ -214,7 +214,7 @@ test('an invoice is paid into a named account, which a retry shows again', async
   await form.getByRole('button', { name: 'Apply' }).click();
   await form.getByRole('button', { name: 'Retry same payment' }).waitFor();
   await page.keyboard.press('Escape');
-  await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
+  await page.getByRole('button', { name: 'Leave anyway' }).click();
   await form.waitFor({ state: 'detached' });
 
   await open();

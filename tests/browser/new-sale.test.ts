@@ -249,7 +249,7 @@ test('a reviewed instruction opens as an invoice of its own, and goes only after
     await ZarlenCommandDrafts?.saveCommandState(`handoff:${given.command_review_id}`, handoff);
     location.hash = `#/sales/new?command=${given.command_review_id}`;
   }, draft);
-  await page.getByText('Instruction stated PKR 236.').waitFor();
+  await page.getByText('You said PKR 236.').waitFor();
   // A slip of the tongue is put right here.
   await page.locator('#saleTotalsProblem').getByText('Quantity exceeds available stock').waitFor();
   await page.locator('.new-sale .stepper input').fill('2');

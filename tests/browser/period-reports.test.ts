@@ -33,14 +33,14 @@ test('the reports of a period are shown, remembered and printed whole, or say wh
   await openTrade(shop);
   const page = await shop.open();
   await openByMenu(page, 'detailedreports');
-  await card(page, 'Ledger summary').getByText('PKR 240.00').first().waitFor();
+  await card(page, 'Summary').getByText('PKR 240.00').first().waitFor();
   await prints(page);
   expect(await page.locator('[data-report-body]').innerText()).toMatch(/Ayesha\s+1\s+PKR 240.00\s+PKR 240.00/);
   await page.getByRole('button', { name: 'Today' }).click();
-  const print = page.getByRole('button', { name: 'Print displayed report' });
+  const print = page.getByRole('button', { name: 'Print this report' });
   await expect.poll(() => print.isEnabled()).toBe(true);
   await print.click();
-  await expect.poll(async () => (await printed(page)).at(-1)).toMatch(/Ledger summary/i);
+  await expect.poll(async () => (await printed(page)).at(-1)).toMatch(/Summary/i);
 
   // While it is read anew after each sale, what is on the screen can be printed.
   let isSlow = true;
@@ -61,10 +61,7 @@ test('the reports of a period are shown, remembered and printed whole, or say wh
   await page.route('**/api/reports/customers?*', (route) => route.fulfill({ status: 500, json: {} }));
   await page.reload();
   await openByMenu(page, 'detailedreports');
-  await card(page, 'Customer ledger activity').getByRole('alert').waitFor();
+  await card(page, 'Customers').getByRole('alert').waitFor();
   expect(await page.getByRole('button', { name: 'Today' }).getAttribute('aria-pressed')).toBe('true');
-  expect([await card(page, 'Ledger summary').getByText('PKR 240.00').count(), await print.isEnabled()]).toEqual([
-    4,
-    false,
-  ]);
+  expect([await card(page, 'Summary').getByText('PKR 240.00').count(), await print.isEnabled()]).toEqual([4, false]);
 });

@@ -191,7 +191,7 @@ test.for(Object.entries(WORK))('%s once, though the answer was lost', async ([, 
   const retry = dialog.getByRole('button', { name: work.retry });
   await retry.waitFor();
   await page.keyboard.press('Escape');
-  await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
+  await page.getByRole('button', { name: 'Leave anyway' }).click();
   await dialog.waitFor({ state: 'detached' });
 
   // What it did may stand in the records by now, and it is still the same request.
@@ -277,7 +277,7 @@ test('what is wrong is said before anything is sent', async ({ shop }) => {
     { ...plans, currency, month, plan_id, van, today, year },
   );
   expect(refusals).toEqual([
-    'Select an actual open period. Closed or locked periods are not reopened by this review.',
+    'Choose a period that is still open.',
     'Use the actual business currency for this budget.',
     'Choose a nonempty actual draft; approved allocations are frozen.',
     'This actual budget version or approved control set changed. Reload before confirming.',

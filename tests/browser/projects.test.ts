@@ -113,12 +113,12 @@ test('rent is saved as a schedule, and what is due of it is posted once', async 
   await screen.getByRole('button', { name: 'New recurring expense' }).click();
   await dialog.getByLabel('Title').fill('Rent');
   await dialog.getByLabel('Expense account').selectOption({ index: 1 });
-  await dialog.getByLabel('Net expense amount').fill('45000');
+  await dialog.getByLabel('Amount without tax').fill('45000');
   expect(await dialog.getByLabel('Tax amount').inputValue(), 'most landlords charge none').toBe('0.00');
   await dialog.getByLabel('Tax code').selectOption('STDP');
   expect(await dialog.getByLabel('Tax amount').inputValue()).toBe('9000.00');
   await dialog.getByLabel('Settlement').selectOption({ label: 'Accounts Payable' });
-  expect(await dialog.getByLabel('Ledger source').isVisible()).toBe(false);
+  expect(await dialog.getByLabel('Paid from').isVisible()).toBe(false);
   await dialog.getByLabel('Settlement').selectOption({ label: 'Cash' });
   await dialog.getByLabel('Description').fill('Shop 4');
   await shot('schedule-form');

@@ -58,16 +58,16 @@ test('what is ordered comes in two deliveries, each posted once and taxed as on 
 
   const receipts = await cutFirstAnswer(page, '**/api/purchase-orders/*/receive');
   await row.getByRole('button', { name: 'Receive' }).click();
-  const receipt = page.getByRole('dialog', { name: 'Receive Purchase Order / Post Bill' });
-  const now = receipt.getByLabel('Receiving Now');
+  const receipt = page.getByRole('dialog', { name: 'What has come of this order?' });
+  const now = receipt.getByLabel('Comes now');
   await now.fill('10.5');
   await receipt.getByText('Quantity exceeds the unfulfilled remainder').waitFor();
   await now.fill('4');
-  await receipt.getByRole('button', { name: 'Confirm Receipt & Post Bill' }).click();
+  await receipt.getByRole('button', { name: 'Save What Has Come' }).click();
   await receipt.getByRole('button', { name: 'Retry same receipt' }).waitFor();
   // Whoever comes back finds the very same receipt.
   await page.keyboard.press('Escape');
-  await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
+  await page.getByRole('button', { name: 'Leave anyway' }).click();
   await row.getByRole('button', { name: 'Retry same receipt' }).click();
   expect(await now.inputValue()).toBe('4');
   await receipt.getByRole('button', { name: 'Retry same receipt' }).click();
@@ -86,15 +86,15 @@ test('what is ordered comes in two deliveries, each posted once and taxed as on 
   const note = page.getByRole('dialog', { name: 'Goods received note GRN-000001' });
   await note.getByText('4 units').waitFor();
   await note.getByRole('button', { name: 'Close' }).click();
-  await order.getByRole('button', { name: 'Receive Goods / Partial Shipment' }).click();
+  await order.getByRole('button', { name: 'Enter What Has Come' }).click();
   expect(await now.inputValue()).toBe('6');
   // Whoever can't wait for the answer is asked about that until it is there.
   await page.route('**/api/purchase-orders/*/receive', async (route) => {
     await page.keyboard.press('Escape');
-    await page.getByRole('button', { name: 'Leave and keep recovery' }).waitFor();
+    await page.getByRole('button', { name: 'Leave anyway' }).waitFor();
     await route.fallback();
   });
-  await receipt.getByRole('button', { name: 'Confirm Receipt & Post Bill' }).click();
+  await receipt.getByRole('button', { name: 'Save What Has Come' }).click();
   await receipt.getByText('BILL-000002 · PKR 432.30').waitFor();
   await receipt.getByRole('button', { name: 'Done' }).click();
   await row.getByText('Fully Received').waitFor();
@@ -144,18 +144,18 @@ test('a half-entered order outlives session and page, but neither its posting no
   expect(await page.locator('[data-record]').count()).toBe(1);
 
   // What somebody counts of a delivery is there again as well.
-  const receipt = page.getByRole('dialog', { name: 'Receive Purchase Order / Post Bill' });
+  const receipt = page.getByRole('dialog', { name: 'What has come of this order?' });
   const receive = () => page.getByRole('button', { name: 'Receive', exact: true }).click();
   await receive();
-  await receipt.getByLabel('Receiving Now').fill('0.25');
+  await receipt.getByLabel('Comes now').fill('0.25');
   const counted = () => page.evaluate(() => globalThis.ZarlenCommandDrafts?.loadCommandState('purchase-receipt-form'));
   await expect.poll(async () => JSON.stringify(await counted())).toContain('0.25');
   await page.evaluate(() => ZarlenTenantSession?.release());
   await receipt.waitFor({ state: 'detached' });
   await page.reload();
   await receive();
-  expect(await receipt.getByLabel('Receiving Now').inputValue()).toBe('0.25');
-  expect(await receipt.getByLabel('Receipt / Bill Date').inputValue()).toBe(businessDay());
+  expect(await receipt.getByLabel('Comes now').inputValue()).toBe('0.25');
+  expect(await receipt.getByLabel('Came on').inputValue()).toBe(businessDay());
 });
 
 test('a purchase that is written down without a connection is posted once it is back, and only once', async ({
@@ -177,7 +177,7 @@ test('a purchase that is written down without a connection is posted once it is 
   await form.getByLabel('Add product').selectOption(rice);
   await page.context().setOffline(true);
   await expect.poll(() => page.evaluate(() => globalThis.networkManager?.isOnline)).toBe(false);
-  await form.getByRole('button', { name: 'Post Purchase' }).click();
+  await form.getByRole('button', { name: 'Save Purchase' }).click();
   await form.getByText('kept only by this page').waitFor();
   await form.getByRole('button', { name: 'Close' }).click();
   const waits = page.locator('.page.on').getByText('Waiting to upload', { exact: true });
@@ -201,7 +201,7 @@ test('what the server refuses of a purchase that was written down offline is cor
   await form.getByLabel('Qty').fill('3');
   await page.context().setOffline(true);
   await expect.poll(() => page.evaluate(() => globalThis.networkManager?.isOnline)).toBe(false);
-  await form.getByRole('button', { name: 'Post Purchase' }).click();
+  await form.getByRole('button', { name: 'Save Purchase' }).click();
   await form.getByText('kept only by this page').waitFor();
   await shop.owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '10', valid_from: businessDay() });
   await page.context().setOffline(false);
@@ -216,7 +216,7 @@ test('what the server refuses of a purchase that was written down offline is cor
   await correct.click();
   expect(await form.getByLabel('Qty').inputValue()).toBe('3');
   await form.getByLabel('Tax rate (%)').fill('10');
-  await form.getByRole('button', { name: 'Post Purchase' }).click();
+  await form.getByRole('button', { name: 'Save Purchase' }).click();
   await correct.waitFor({ state: 'detached' });
   expect((await shop.owner.get('/purchases')).map(({ total }: Answer) => total)).toEqual(['198.00']);
 });
@@ -286,10 +286,10 @@ test('a reviewed instruction buys with its payment, and another receives what wa
   });
   const form = page.getByRole('dialog', { name: 'New Purchase' });
   await form.getByLabel('Tax code').selectOption('STD');
-  await form.getByRole('button', { name: 'Post Purchase' }).click();
-  await page.getByRole('button', { name: 'Post purchase and payment' }).click();
+  await form.getByRole('button', { name: 'Save Purchase' }).click();
+  await page.getByRole('button', { name: 'Save purchase and payment' }).click();
   await form.getByText('BILL-000001 · PKR 118.00').waitFor();
-  await form.getByText('Supplier payment posted; remainder PKR 100.00').waitFor();
+  await form.getByText('Payment saved, still owed PKR 100.00').waitFor();
   expect(await form.locator('[data-total]').textContent()).toBe('PKR 118.00');
   await form.getByRole('button', { name: 'Done' }).click();
   await page
@@ -305,10 +305,10 @@ test('a reviewed instruction buys with its payment, and another receives what wa
     source_reference: order.order_no,
     items: [{ product_id: rice, qty: '3' }],
   });
-  const receipt = page.getByRole('dialog', { name: 'Receive Purchase Order / Post Bill' });
-  expect(await receipt.getByLabel('Receiving Now').inputValue()).toBe('3');
-  await receipt.getByRole('button', { name: 'Confirm Receipt & Post Bill' }).click();
-  await page.getByRole('button', { name: 'Confirm receipt', exact: true }).click();
+  const receipt = page.getByRole('dialog', { name: 'What has come of this order?' });
+  expect(await receipt.getByLabel('Comes now').inputValue()).toBe('3');
+  await receipt.getByRole('button', { name: 'Save What Has Come' }).click();
+  await page.getByRole('button', { name: 'Save', exact: true }).click();
   await receipt.getByText('BILL-000002 · PKR 177.00').waitFor();
   await receipt.getByRole('button', { name: 'Done' }).click();
   await page.locator('.page.on').getByText('Partial (3/5)').waitFor();

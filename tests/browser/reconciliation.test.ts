@@ -93,7 +93,7 @@ test('a bank statement comes in, is matched, and locks the account once though a
   await page.locator('[data-match] [type="submit"]').click();
   await page.locator('#finishRecBtn:enabled').waitFor();
   await press('finish');
-  await page.getByText('Failed to record reconciliation').waitFor();
+  await page.getByText('Not saved').waitFor();
   await press('finish');
   await page.locator('#recMainArea [data-act="next"]').waitFor();
 

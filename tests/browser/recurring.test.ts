@@ -41,7 +41,7 @@ test('rent is entered once, posted on its day, paused and stopped', async ({ sho
   expect((await listed())[0].run_count).toBe(2);
   await press('Pause');
   await row.getByText('Paused').waitFor();
-  expect(await page.locator('[data-commitment]').innerText()).toBe('No active commitments');
+  expect(await page.locator('[data-commitment]').innerText()).toBe('Nothing comes again yet');
   await press('Activate');
   await row.getByText('Active', { exact: true }).waitFor();
   await press('Delete Schedule');

@@ -61,7 +61,7 @@ test('a return whose answer was lost is sent again as it was, and can be reverse
   const retry = form.getByRole('button', { name: 'Retry same return' });
   await retry.waitFor();
   await page.keyboard.press('Escape');
-  await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
+  await page.getByRole('button', { name: 'Leave anyway' }).click();
   await form.waitFor({ state: 'detached' });
 
   await page.getByRole('button', { name: 'Process Return' }).click();
@@ -73,12 +73,12 @@ test('a return whose answer was lost is sent again as it was, and can be reverse
   await view.getByRole('button', { name: 'Close' }).click();
   expect([(await shop.owner.get('/returns')).total, await stock(shop, tea)]).toEqual([1, '18']);
 
-  const reverse = page.getByRole('button', { name: 'Correct posted (reversal)' });
+  const reverse = page.getByRole('button', { name: 'Take back' });
   await reverse.click();
   const reason = page.getByRole('dialog', { name: 'Reason for reversing this return' });
   await reason.getByLabel('Written reason').fill('Wrong sale');
   await loseAnswer(page, '**/api/returns/*/reverse');
-  await reason.getByRole('button', { name: 'Confirm correction' }).click();
+  await reason.getByRole('button', { name: 'Take it back' }).click();
   await reason.getByRole('button', { name: 'Retry same correction' }).click();
   await page.getByText('Return reversed').waitFor();
   await reverse.waitFor({ state: 'detached' });
@@ -193,10 +193,10 @@ test('a void whose answer was lost is not sent a second time', async ({ shop }) 
   const dialog = page.getByRole('dialog', { name: 'Void this credit note?' });
   await dialog.getByLabel('Written reason').fill('Agreed with her');
   await loseAnswer(page, '**/api/credit-notes/*/void');
-  await dialog.getByRole('button', { name: 'Confirm correction' }).click();
+  await dialog.getByRole('button', { name: 'Take it back' }).click();
   await dialog.getByRole('button', { name: 'Retry same correction' }).waitFor();
   await page.keyboard.press('Escape');
-  await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
+  await page.getByRole('button', { name: 'Leave anyway' }).click();
   await dialog.waitFor({ state: 'detached' });
   await page.getByRole('button', { name: 'Void' }).click();
   await page.getByText('Credit note is already voided. Nothing more was changed.').waitFor();

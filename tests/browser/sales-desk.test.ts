@@ -77,7 +77,7 @@ test('what is recovered under Pending submissions shows on the page behind', asy
   await delivery.getByRole('button', { name: 'Confirm Partial Delivery' }).click();
   await delivery.getByRole('button', { name: 'Retry same delivery' }).waitFor();
   await delivery.getByRole('button', { name: 'Cancel' }).click();
-  await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
+  await page.getByRole('button', { name: 'Leave anyway' }).click();
   expect(await row.getByText('Partially Delivered').count()).toBe(0);
   await page.getByText('Pending (1)').click();
   await page.getByRole('button', { name: 'Check status and recover original' }).click();
@@ -114,7 +114,7 @@ test('an order is delivered and invoiced in parts, once each, however often the 
   });
   await row.getByRole('button', { name: 'Issue Partial Delivery Challan' }).click();
   await confirm.click();
-  await delivery.getByText('Open Pending submissions and reconcile it').waitFor();
+  await delivery.getByText('Look under Pending submissions').waitFor();
   await delivery.getByRole('button', { name: 'Cancel' }).click();
   await page.getByText('Pending (1)').click();
   await page.getByRole('button', { name: 'Check status and recover original' }).click();
@@ -149,7 +149,7 @@ test('an order is delivered and invoiced in parts, once each, however often the 
   await retry.waitFor();
   // Whoever comes back finds the very same request.
   await page.keyboard.press('Escape');
-  await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
+  await page.getByRole('button', { name: 'Leave anyway' }).click();
   await bill.waitFor({ state: 'detached' });
   await row.getByRole('button', { name: 'Generate Sales Invoice' }).click();
   await retry.click();
@@ -269,7 +269,7 @@ test('goods leave with a note for a sales order, for an invoice and by themselve
   await page.locator('[data-record]', { hasText: 'DC-000003' }).getByRole('button', { name: 'Reverse' }).click();
   const reversal = page.getByRole('dialog', { name: 'Reason for reversing this delivery challan' });
   await reversal.getByRole('textbox').fill('They were not wanted');
-  await reversal.getByRole('button', { name: 'Confirm correction' }).click();
+  await reversal.getByRole('button', { name: 'Take it back' }).click();
   await page.getByText('Delivery challan reversed').waitFor();
   expect(await stock()).toBe('47');
 });

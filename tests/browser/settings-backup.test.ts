@@ -64,43 +64,43 @@ test('books leave under a password and come back with every figure as it was', a
   const { page, till, sale, press, openCard, save, choose, toast } = await openSettings(shop);
   await openCard();
   await press('Encrypted Backup (JSON)');
-  await page.getByLabel('Encryption Passphrase').fill(PASSPHRASE);
-  await page.getByLabel('Confirm Passphrase').fill('another one');
-  await press('Download Encrypted Backup');
+  await page.getByLabel('Password for the backup').fill(PASSPHRASE);
+  await page.getByLabel('Password again').fill('another one');
+  await press('Download Backup');
   await page.getByRole('alert').getByText('Passwords do not match').waitFor();
-  await page.getByLabel('Confirm Passphrase').fill(PASSPHRASE);
-  const sealed = await save('Download Encrypted Backup');
+  await page.getByLabel('Password again').fill(PASSPHRASE);
+  const sealed = await save('Download Backup');
   expect(sealed.toString()).not.toContain('Ayesha');
   const then = await figuresOf(shop.owner);
 
   await till.do(['sale', sale('4')]);
   await shop.owner.post('/customers', { name: 'Bilal' });
   await choose(sealed);
-  await page.getByLabel('Decryption Passphrase').fill('a wrong one');
-  await press('Decrypt & Restore');
-  await page.getByRole('alert').getByText('Incorrect password or tampered backup file').waitFor();
-  await page.getByLabel('Decryption Passphrase').fill(PASSPHRASE);
-  await press('Decrypt & Restore');
+  await page.getByLabel('Password of the backup').fill('a wrong one');
+  await press('Bring Back');
+  await page.getByRole('alert').getByText('That isn’t the password of this backup').waitFor();
+  await page.getByLabel('Password of the backup').fill(PASSPHRASE);
+  await press('Bring Back');
   await page.getByText('posted journal entries of now will be gone').waitFor();
   await page.getByLabel('Type the business name to confirm').fill('corner shop');
   await press('Restore');
-  await toast('Type this business name exactly to confirm');
+  await toast('Write the name of the business just as it stands there');
   expect(await shop.owner.get('/customers')).toHaveLength(2);
   await page.getByLabel('Type the business name to confirm').fill('Corner shop');
   const reloaded = page.waitForEvent('load');
   await press('Restore');
   await reloaded;
   expect(await figuresOf(shop.owner)).toEqual(then);
-  const recovery = page.getByRole('alertdialog', { name: 'Device recovery required' });
-  await recovery.getByRole('button', { name: 'Rebuild this device from the server' }).click();
+  const recovery = page.getByRole('alertdialog', { name: 'This device needs the new books' });
+  await recovery.getByRole('button', { name: 'Get the new books' }).click();
   await recovery.waitFor({ state: 'hidden' });
   expect(await page.evaluate(() => globalThis.D?.customers.map(({ n }) => n))).toEqual(['Ayesha Traders']);
 
   // The page where devices sync takes the same file.
   await page.evaluate(() => ZarlenOpeningBooks?.go?.('sync'));
   await page.setInputFiles('#impFile', { name: 'backup.json', mimeType: 'application/json', buffer: sealed });
-  await page.getByLabel('Decryption Passphrase').fill(PASSPHRASE);
-  await press('Decrypt & Restore');
+  await page.getByLabel('Password of the backup').fill(PASSPHRASE);
+  await press('Bring Back');
   await page.getByText('Verified backup for').waitFor();
 });
 
@@ -111,8 +111,8 @@ test('a restore that can not be right, or would lose unsent work, changes nothin
   const other = await shop.server.signUp();
   const before = await figuresOf(shop.owner);
   for (const [content, problem] of [
-    ['no file of ours', 'Restore failed: File is not a valid JSON document'],
-    [JSON.stringify(await other.get('/backup')), 'Backup belongs to another business'],
+    ['no file of ours', 'Restore failed: This file is no backup of Zarlen, or it is damaged.'],
+    [JSON.stringify(await other.get('/backup')), 'This backup belongs to another business'],
     [plain.toString().replace('"row_count":', '"row_count":1'), 'changed or damaged'],
   ] as const) {
     await choose(content);
@@ -126,7 +126,7 @@ test('a restore that can not be right, or would lose unsent work, changes nothin
     if (book) Object.assign(book, { pendingCount: () => 1 });
   });
   await press('Restore');
-  await page.getByRole('alert').getByText('Resolve or export pending device accounting changes').waitFor();
+  await page.getByRole('alert').getByText('Something on this device isn’t uploaded yet').waitFor();
   expect(await figuresOf(shop.owner)).toEqual(before);
 });
 
@@ -146,7 +146,7 @@ test('a restore whose answer is lost is found out from the server', async ({ sho
   });
   await press('Restore');
   await toast('Backup restored');
-  await page.getByRole('alertdialog', { name: 'Device recovery required' }).waitFor();
+  await page.getByRole('alertdialog', { name: 'This device needs the new books' }).waitFor();
   expect(await figuresOf(shop.owner)).toEqual(then);
 });
 

@@ -110,7 +110,7 @@ test('with two-step sign-in the password alone opens nothing, and other devices 
   await press(office, '#sessEnd');
   await office.getByText('Signed out everywhere else').waitFor();
   await till.evaluate(() => ZarlenOpeningBooks?.go?.('sync'));
-  await till.getByText('Your online session ended. Sign in again; saved drafts and queued work are kept.').waitFor();
+  await till.getByText('Please sign in again. What you entered is kept.').waitFor();
   await form(till);
 });
 

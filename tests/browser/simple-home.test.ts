@@ -129,7 +129,7 @@ test('in the evening the home says what was earned, what lies in the drawer, who
     await home.getByRole('button', { name: question }).click();
   };
   await ask('Earned today');
-  await page.locator('[data-report="Ledger summary"]').getByText('30.00').waitFor();
+  await page.locator('[data-report="Summary"]').getByText('30.00').waitFor();
   await ask('In the drawer');
   await page.locator('#p-cashbook.on').getByText('12,190').first().waitFor();
   await ask('Money to receive');

@@ -46,7 +46,7 @@ test('staff begin with the month as the ledger has it, and see no figure that it
 
   await page.getByRole('button', { name: 'Add Bank Account' }).click();
   await page.getByLabel('Account name').fill('Meezan');
-  await page.getByLabel('Ledger code').fill('1015');
+  await page.getByLabel('Number in your books').fill('1015');
   await page.getByRole('button', { name: 'Create account' }).click();
   await page.getByText('GL: 1015').waitFor();
 

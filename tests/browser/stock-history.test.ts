@@ -22,7 +22,7 @@ test('the stock of a day is shown from one state of the book only, and printed a
   const report = page.locator('.page.on [data-stock-history-report]');
   const rows = report.locator('tbody tr');
   const button = (name: string) => page.locator('.page.on').getByRole('button', { name });
-  await report.getByText('Ledger and dated movement cost evidence agree.').waitFor();
+  await report.getByText('Stock and books agree.').waitFor();
   expect(await report.locator('.kpi').allInnerTexts()).toEqual([
     expect.stringContaining('303.00'),
     expect.stringContaining('303.00'),
@@ -36,34 +36,34 @@ test('the stock of a day is shown from one state of the book only, and printed a
   await page.evaluate(() => {
     window.print = () => {};
   });
-  await button('Print displayed report').click();
+  await button('Print this report').click();
   await expect.poll(() => page.locator('body').getAttribute('data-print-statement')).toBe('');
   await page.evaluate(() => dispatchEvent(new Event('afterprint')));
 
   // Another sale between two pages: neither of them stays.
-  await button('Load cutoff').click();
+  await button('Show This Day').click();
   await expect.poll(() => rows.count()).toBe(100);
   const [product] = await owner.get('/products');
   await owner.post('/sales', { items: [{ product_id: product.id, qty: '1', unit_price: '9' }] });
-  shop.expectError(/status of 409|The book changed between pages/);
+  shop.expectError(/status of 409|Something was entered meanwhile/);
   await button('Load more products').click();
-  await page.getByText('The book changed between pages. Reload the cutoff.').waitFor();
+  await page.getByText('Something was entered meanwhile. Load this day again.').waitFor();
   expect(await rows.count()).toBe(0);
   await button('Retry').click();
   await expect.poll(() => rows.count()).toBe(100);
 
   // What the device kept of this very question proves nothing.
-  shop.expectError(/ERR_FAILED|Reconnect to read/);
+  shop.expectError(/ERR_FAILED|needs a connection/);
   await page.route('**/reports/stock-history?*', (route) => route.abort());
-  await button('Load cutoff').click();
-  await page.getByText('Reconnect to read this dated server book.').waitFor();
+  await button('Show This Day').click();
+  await page.getByText('The stock of an earlier day needs a connection.').waitFor();
   await page.unroute('**/reports/stock-history?*');
 
   await page.locator('.page.on [data-stock-history-date]').fill('2020-01-01');
-  await page.getByText('Load the new cutoff to review its actual evidence.').waitFor();
-  expect(await button('Print displayed report').isDisabled()).toBe(true);
-  await button('Load cutoff').click();
-  await report.getByText('No stock movements through this cutoff.').waitFor();
+  await page.getByText('Press Show This Day to see it.').waitFor();
+  expect(await button('Print this report').isDisabled()).toBe(true);
+  await button('Show This Day').click();
+  await report.getByText('Nothing had come in by this day.').waitFor();
   await goTo('');
   await page.getByText('Sales, customers and stock for the days you choose').waitFor();
 });

@@ -83,15 +83,15 @@ test('a count by scanning goes on after a break and a reload, and every differen
   };
   await breakOne('S-1');
   await dialog.getByLabel('Reason *').fill('Annual stock take');
-  const post = dialog.getByRole('button', { name: 'Post count' });
+  const post = dialog.getByRole('button', { name: 'Save count' });
   await post.click();
-  await dialog.getByText('Stock has moved since the count began: Item 1 (S-1).').waitFor();
+  await dialog.getByText('Something was sold or bought since you began to count: Item 1 (S-1).').waitFor();
   await post.click();
-  const confirm = page.getByRole('button', { name: 'Confirm stock change' });
+  const confirm = page.getByRole('button', { name: 'Yes, change the stock' });
   await confirm.waitFor();
   await breakOne('S-2');
   await confirm.click();
-  await dialog.getByText('Stock has moved since the count began: Item 2.').waitFor();
+  await dialog.getByText('Something was sold or bought since you began to count: Item 2.').waitFor();
   expect(await lines.nth(2).getByLabel('Counted quantity').inputValue()).toBe('0');
 
   const sent = await cutFirstAnswer(page, '**/api/stock-adjustments');
@@ -107,7 +107,7 @@ test('a count by scanning goes on after a break and a reload, and every differen
   expect(counted).toMatchObject({ net_qty: String(net), value: `${net * 10}.00`, line_count: ITEMS });
   await page.getByText('Annual stock take').waitFor();
   await page.getByRole('button', { name: 'Count stock' }).click();
-  await dialog.getByText('No lines yet').waitFor();
+  await dialog.getByText('Nothing here yet').waitFor();
 });
 
 test('what runs out is ordered once, though the answer was lost, and then it is on order', async ({ shop }) => {
@@ -128,7 +128,7 @@ test('what runs out is ordered once, though the answer was lost, and then it is 
     await owner.post('/purchases', { supplier_id: supplier.id, items });
   }
   const page = await openPage(shop, '/low-stock', { width: 360 });
-  await page.getByText('3 items require replenishment (0 out of stock, 3 low threshold)').waitFor();
+  await page.getByText('3 items to buy again (0 sold out, 3 running low)').waitFor();
   await page.getByRole('searchbox').fill('ghe');
   await expect.poll(() => page.locator('[data-record]').count()).toBe(1);
   await page.getByRole('link', { name: 'Go to Reorder Desk' }).click();
@@ -176,12 +176,12 @@ test('goods go to the godown and back, and their value stays', async ({ shop }) 
   await dialog.getByLabel('Reason').fill('Store');
   await dialog.getByLabel('Add product').selectOption({ index: 1 });
   await dialog.getByLabel('Quantity').fill('2.750');
-  await dialog.getByRole('button', { name: 'Post transfer' }).click();
+  await dialog.getByRole('button', { name: 'Move goods' }).click();
   await dialog.getByText('Choose two different locations').waitFor();
   await to.selectOption('Godown');
   const sent = await cutFirstAnswer(page, '**/api/stock-transfers');
-  await dialog.getByRole('button', { name: 'Post transfer' }).click();
-  await page.getByRole('button', { name: 'Confirm transfer' }).click();
+  await dialog.getByRole('button', { name: 'Move goods' }).click();
+  await page.getByRole('button', { name: 'Yes, move them' }).click();
   await dialog.getByRole('button', { name: 'Retry same transfer' }).click();
   await page.getByText('posted: PKR 275.00 moved').waitFor();
   expect(new Set(sent).size).toBe(1);
@@ -226,8 +226,8 @@ test('a half-entered transfer or correction outlives the page, and is gone once 
   await expect.poll(() => stored('stock-change-form')).toContain('"change":"2"');
   await page.reload();
   await open('New Adjustment');
-  await change.getByRole('button', { name: 'Post Adjustment' }).click();
-  await page.getByRole('button', { name: 'Confirm stock change' }).click();
+  await change.getByRole('button', { name: 'Save Adjustment' }).click();
+  await page.getByRole('button', { name: 'Yes, change the stock' }).click();
   await page.getByText('ADJ-000001').waitFor();
   expect(await owner.get('/stock-adjustments')).toMatchObject([
     { reason: 'Found', warehouse_id: godown, net_qty: '2' },
@@ -255,13 +255,13 @@ test('an owner corrects stock without a connection, and it is posted once', asyn
   await expect.poll(() => page.evaluate(() => globalThis.networkManager?.isOnline)).toBe(false);
   const post = form.getByRole('button', { name: /^Post / });
   await post.click();
-  await form.getByText('A physical count needs a connection').waitFor();
+  await form.getByText('A count needs a connection').waitFor();
   await page.keyboard.press('Escape');
   await form.waitFor({ state: 'detached' });
   await open('New Adjustment');
   await form.getByLabel('Change').fill('-1');
   await post.click();
-  await page.getByRole('button', { name: 'Confirm stock change' }).click();
+  await page.getByRole('button', { name: 'Yes, change the stock' }).click();
   await form.getByText('kept only by this page').waitFor();
   await form.getByRole('button', { name: 'Close' }).click();
   await shown.getByText('Waiting to upload', { exact: true }).waitFor();
@@ -297,8 +297,8 @@ test('an instruction moves goods under its own review, once', async ({ shop }) =
   expect(await dialog.getByLabel('Quantity').inputValue()).toBe('4');
   await dialog.getByLabel('Reason').fill('Told so');
   const sent = await cutFirstAnswer(page, '**/api/stock-transfers');
-  await dialog.getByRole('button', { name: 'Post transfer' }).click();
-  await page.getByRole('button', { name: 'Confirm transfer' }).click();
+  await dialog.getByRole('button', { name: 'Move goods' }).click();
+  await page.getByRole('button', { name: 'Yes, move them' }).click();
   await dialog.getByRole('button', { name: 'Retry same transfer' }).click();
   await dialog.waitFor({ state: 'detached' });
   expect(new Set(sent).size).toBe(1);

@@ -69,7 +69,7 @@ test('an owner takes on a cashier, who sells on another device until the owner s
   await till.evaluate(() => {
     location.hash = '#/users';
   });
-  await till.locator('#inErr').getByText('Your online session ended.').waitFor();
+  await till.locator('#inErr').getByText('Please sign in again.').waitFor();
   await signIn(till);
   await till.locator('#inErr').getByText('You no longer belong to a business').waitFor();
 });

@@ -66,7 +66,7 @@ test('work that is said in a sentence is reviewed, and saved once', async ({ sho
     await page.locator('#qvGo').click();
     if (edit) {
       await edit(page);
-      await button('Validate selected records').click();
+      await button('Check').click();
     }
     await button(open).click();
     await button(send).waitFor();

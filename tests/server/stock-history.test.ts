@@ -44,5 +44,5 @@ test('the stock of any day is what the ledger and the valuation said then, page 
   expect(second).toMatchObject({ snapshot_revision: first.snapshot_revision, next_cursor: null });
   expect(new Set([...first.items, ...second.items].map(({ id }) => id)).size).toBe(121);
   await sell('1');
-  await expect(read('2026-03-11', next)).rejects.toThrow('The book changed between pages. Reload the cutoff.');
+  await expect(read('2026-03-11', next)).rejects.toThrow('Something was entered meanwhile. Load this day again.');
 });

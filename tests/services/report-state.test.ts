@@ -22,8 +22,8 @@ test('the panel takes the place of the report and retries once', () => {
   expect(target.children).toHaveLength(1);
   const panel = target.querySelector('[role=alert][data-report-state=unavailable]');
   expect([...(panel?.children ?? [])].map((part) => part.textContent)).toEqual([
-    'Financial figures unavailable',
-    'The report could not be loaded. No zero balances have been substituted.',
+    'This report can’t be shown',
+    'Try again in a moment.',
     'Book <b>7</b> is damaged',
     'Retry',
   ]);
@@ -33,5 +33,5 @@ test('the panel takes the place of the report and retries once', () => {
   expect(retry).toHaveBeenCalledOnce();
 
   renderReportFailure(target, { status: 401 });
-  expect(target.textContent).toBe('Session expiredSign in again before loading financial figures.');
+  expect(target.textContent).toBe('Please sign in againThen the figures are shown.');
 });

@@ -25,13 +25,16 @@ interface Around {
   changed(): unknown;
 }
 
-const RECONNECT = 'Reconnect before saving the chart.';
-const UNCONFIRMED = 'Account identity was not confirmed';
+const RECONNECT = 'This needs a connection. Connect, then save again.';
+const UNCONFIRMED = 'It isn’t known whether this was saved. Look at the list';
 
 /** Shows a head and lets the person change it; without one, a new head is opened with what it holds already. */
 export async function accModal(page: Page, existing: AccountRow | null, around: Around): Promise<void> {
   if (isOffline()) {
-    page.toast(existing ? 'Reconnect to edit the current chart.' : 'Cannot create accounts in offline mode', 'error');
+    page.toast(
+      existing ? 'This needs a connection. Connect, then try again.' : 'A new account needs a connection',
+      'error',
+    );
   } else if (existing) await openExisting(page, existing.id, around);
   else openNew(page, around);
 }
@@ -45,12 +48,12 @@ function openNew(page: Page, { rows, changed }: Around): void {
       send: 'Save',
       retry: 'Retry same account',
       offline: RECONNECT,
-      held: 'Save not confirmed. Check the chart and opening ledger before creating another account.',
+      held: 'It isn’t known whether this was saved. Tap Retry; don’t enter it again.',
       unconfirmed: UNCONFIRMED,
     },
     request(typed) {
       const date = String(typed.get('opening_balance_date'));
-      if (financialDate(date) !== date) throw new WrongField('opening_balance_date', 'Choose a real opening date');
+      if (financialDate(date) !== date) throw new WrongField('opening_balance_date', 'Choose the date');
       const balance = String(typed.get('opening_balance')).trim();
       checkOpening(balance, date);
       return {
@@ -69,7 +72,7 @@ function checkOpening(balance: string, date: string): void {
   } catch (error) {
     throw new WrongField('opening_balance', reasonOf(error));
   }
-  throw new WrongField('opening_balance', 'Enter a nonnegative opening balance');
+  throw new WrongField('opening_balance', 'Write an amount of 0 or more');
 }
 
 async function openExisting(page: Page, id: string, { rows, changed }: Around): Promise<void> {
@@ -105,12 +108,12 @@ async function openExisting(page: Page, id: string, { rows, changed }: Around): 
 export async function deleteAccountHead(page: Page, account: AccountRow, changed: () => unknown): Promise<void> {
   const { id, code } = account;
   if (isOffline()) {
-    page.toast('Cannot delete accounts in offline mode', 'error');
+    page.toast('This needs a connection', 'error');
     return;
   }
   const isMeant = await confirmReviewedAction(page.active, {
     title: say(['Delete {account}?', { account: `${code} ${headName(account)}` }]),
-    message: 'Only unused heads can be deleted. System accounts and heads with journal activity are kept.',
+    message: 'Only an account that nobody has used can be deleted.',
     confirmText: 'Delete',
     danger: true,
   });
@@ -164,7 +167,7 @@ const openingFields = () =>
   </div>`;
 
 function existingFields({ active, can_delete: canDelete }: AccountRow): string {
-  const hint = canDelete ? 'Delete this head' : 'Cannot delete a system account or a head with activity';
+  const hint = canDelete ? 'Delete this account' : 'An account that is in use can’t be deleted';
   return html`<label class="check"><input type="checkbox" role="switch" name="active" ${safeHtml(active ? 'checked' : '')}>${inMarkup('Active')}</label>
     <p><button type="button" class="btn btn--danger" data-act="delete-head" data-close title="${say(hint)}" ${safeHtml(canDelete ? '' : 'disabled')}>${inMarkup('Delete')}</button></p>`;
 }

@@ -8,9 +8,9 @@ import { fieldsOf, refuse } from '../../services/values/answer-reading.ts';
 import { openSection } from './section.ts';
 
 const COSTING_LABEL: Readonly<Record<string, string>> = {
-  FIFO: 'FIFO (first in, first out)',
-  WAC: 'Weighted average cost',
-  LIFO: 'LIFO (last in, first out)',
+  FIFO: 'What came first is sold first (FIFO)',
+  WAC: 'The average of all (weighted average)',
+  LIFO: 'What came last is sold first (LIFO)',
 };
 
 const labelOf = (method: string) => COSTING_LABEL[method] ?? method;
@@ -24,7 +24,7 @@ export async function openCostingMethod(page: Page, host: HTMLElement): Promise<
     if (!method) refuse('the server returned an unexpected reply');
     const present = String(method);
     if (isFree !== true) {
-      return html`<p><b>${inMarkup(labelOf(present))}</b> <span class="muted">${inMarkup('Fixed: stock has already moved under it.')}</span></p>`;
+      return html`<p><b>${inMarkup(labelOf(present))}</b> <span class="muted">${inMarkup('It stays as it is: goods were bought or sold already.')}</span></p>`;
     }
     const offered = Array.isArray(methods) ? methods.map(String) : Object.keys(COSTING_LABEL);
     const options = wordOptions(

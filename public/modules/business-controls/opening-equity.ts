@@ -45,8 +45,7 @@ export async function openOpeningEquity(page: Page, host: HTMLElement): Promise<
       confirm: () =>
         confirmReviewedAction(page.active, {
           title: say('Move Opening Balance Equity to Owner Capital?'),
-          message:
-            'One journal entry clears 3900 into 3000 for the exact balance, dated today. Total equity does not change.',
+          message: 'What the business is worth stays the same. It only stands on another account.',
           confirmText: say('Move'),
           danger: true,
         }),

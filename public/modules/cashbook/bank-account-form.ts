@@ -33,7 +33,7 @@ function openNew(place: Place, changed: () => unknown): void {
     texts: {
       send: 'Create account',
       retry: 'Retry same account',
-      saving: 'Saving reviewed details…',
+      saving: 'Saving…',
       offline: RECONNECT,
       held: NOT_CONFIRMED,
       unconfirmed: UNCONFIRMED,
@@ -46,7 +46,10 @@ function openNew(place: Place, changed: () => unknown): void {
         bankAmount(typedNumber(text('opening_balance')), currency, opening_balance_date),
       );
       if (currency !== summaryCurrency() && /[1-9]/.test(opening_balance)) {
-        throw new WrongField('opening_balance', 'A nonzero foreign-currency opening needs an explicit FX journal.');
+        throw new WrongField(
+          'opening_balance',
+          'Write 0 here. What is in an account in another currency is entered by your accountant, under Journal.',
+        );
       }
       const opening = { code: text('code'), currency, opening_balance_date, opening_balance };
       return { path: '/bank-accounts', body: { ...detailsIn(typed), ...opening } };
@@ -73,8 +76,8 @@ function openExisting(place: Place, existing: BankAccount, changed: () => unknow
     isNew: false,
     title: 'Edit account',
     fields: html`${nameFields(existing)}
-      <p><span data-no-i18n>${code} · ${currency}</span>. ${inMarkup('Posted opening balances and currency cannot be edited here.')}</p>
-      ${isMain ? safeHtml(html`<p>${inMarkup('This is the primary account.')}</p>`) : mainBox()}`,
+      <p><span data-no-i18n>${code} · ${currency}</span>. ${inMarkup('Its currency and the balance with which it began stay as they are.')}</p>
+      ${isMain ? safeHtml(html`<p>${inMarkup('This is your main account.')}</p>`) : mainBox()}`,
     submit: 'Save details',
     bodyOf(typed) {
       if (isOffline()) throw new Error(RECONNECT);
@@ -91,10 +94,9 @@ function openExisting(place: Place, existing: BankAccount, changed: () => unknow
 }
 
 const RECONNECT = 'Reconnect before saving to the book.';
-const NOT_CONFIRMED =
-  'Save not confirmed. Check the account list and register before creating another opening or movement.';
-const UNCONFIRMED = 'Account save was not confirmed';
-const OTHER_DETAILS = 'Saved account details were not confirmed';
+const NOT_CONFIRMED = 'It isn’t known whether this was saved. Tap Retry; don’t enter it again.';
+const UNCONFIRMED = 'It isn’t known whether the account was saved';
+const OTHER_DETAILS = 'The server saved something else. Open the account again';
 
 /** The main account stays the main one until another is chosen, so nothing that is sent takes it away. */
 function detailsIn(typed: FormData) {
@@ -123,13 +125,13 @@ const FOREIGN =
 
 const openingFields = () =>
   safeHtml(html`<div class="grid2">
-      <label class="f">${inMarkup('Ledger code *')}
+      <label class="f">${inMarkup('Number in your books *')}
         <input name="code" required maxlength="20" pattern="[A-Za-z0-9.\\-]+" autocomplete="off" dir="ltr" data-no-voice></label>
       <label class="f">${inMarkup('Currency *')}
         <input name="currency" required maxlength="3" pattern="[A-Za-z]{3}" autocomplete="off" dir="ltr" data-no-voice value="${summaryCurrency() ?? ''}"></label>
       ${balanceFields()}
     </div>
-    <p class="hint">${inMarkup('Use the genuine balance on this date. A nonzero foreign-currency opening requires an explicit FX journal.')}</p>
+    <p class="hint">${inMarkup('Write what is in this account on that day.')}</p>
     <p class="note" role="status" data-foreign hidden>${inMarkup([FOREIGN, { currency: summaryCurrency() ?? '' }])}</p>`);
 
 const balanceFields = () =>
@@ -140,5 +142,5 @@ const balanceFields = () =>
 
 const mainBox = () =>
   safeHtml(
-    html`<label class="check"><input type="checkbox" name="is_main">${inMarkup('Set as primary account')}</label>`,
+    html`<label class="check"><input type="checkbox" name="is_main">${inMarkup('This is my main account')}</label>`,
   );

@@ -29,27 +29,30 @@ export interface MovementStart {
 export function bankingTxModal(place: Place, { banks, instruction }: MovementStart, saved: () => unknown): void {
   const accounts = inBusinessCurrency(banks);
   if (accounts.length === 0) {
-    place.toast('No account in the business currency is available.', 'warn');
+    place.toast('Add a bank account first.', 'warn');
     return;
   }
   const begun = beginning(instruction, { type: 'deposit', bank_account_id: accounts[0]?.id ?? '' });
   openMovement(place, { banks, instruction }, saved, {
     kind: 'transaction',
-    title: 'Record bank movement',
+    title: 'Cash to or from the bank',
     about: MOVEMENT_NOTE,
     fields: html`<label class="f">${inMarkup('Movement')}<select name="type">${wordOptions(TYPES, begun('type'))}</select></label>
       ${accountField('bank_account_id', 'Account', accounts, begun('bank_account_id'))}
       <div class="grid2">${amountField('amount', 'Amount *', begun('amount'))}${dayField(begun('date'))}</div>
       ${memoField(begun('memo'))}`,
-    send: 'Record movement',
-    unconfirmed: 'Posted movement was not confirmed',
+    send: 'Enter movement',
+    unconfirmed: 'It isn’t known whether this was saved',
     terms(text, amount) {
       const [type, bank_account_id] = [text('type'), text('bank_account_id')];
       const account = accounts.find(({ id }) => id === bank_account_id);
-      if (!account) throw new WrongField('bank_account_id', 'Choose a current account');
+      if (!account) throw new WrongField('bank_account_id', 'Choose the account');
       const isCash = type === 'deposit' || type === 'withdrawal';
       if (isCash && account.account_code === CASH_LEDGER) {
-        throw new WrongField('bank_account_id', 'Choose a bank account: the cash ledger is the other side already.');
+        throw new WrongField(
+          'bank_account_id',
+          'Choose a bank account: the cash comes from the drawer, or goes there.',
+        );
       }
       return { type, bank_account_id, amount: amount('amount', true) };
     },
@@ -62,23 +65,23 @@ export function moveModal(place: Place, { banks, instruction }: MovementStart, s
   const accounts = inBusinessCurrency(banks);
   const [first, second] = accounts;
   if (!first || !second) {
-    place.toast('Add two accounts in the business currency before transferring.', 'warn');
+    place.toast('Add a second account first.', 'warn');
     return;
   }
   const begun = beginning(instruction, { from: first.id, to: second.id, transfer_fee: '0' });
   openMovement(place, { banks, instruction }, saved, {
     kind: 'move',
     title: 'Transfer between accounts',
-    about: '{currency}. The amount moved is separate from any bank fee.',
+    about: '{currency}. Write the fee of the bank apart from the amount.',
     fields: html`<div class="grid2">${accountField('from', 'From', accounts, begun('from'))}${accountField('to', 'To', accounts, begun('to'))}
         ${amountField('amount', 'Amount *', begun('amount'))}${amountField('transfer_fee', 'Transfer fee', begun('transfer_fee') || '0')}</div>
       ${dayField(begun('date'))}${memoField(begun('memo'))}`,
     send: 'Record transfer',
-    unconfirmed: 'Posted transfer was not confirmed',
+    unconfirmed: 'It isn’t known whether this was saved',
     terms(text, amount) {
       const [from, to] = [text('from'), text('to')];
       const isListed = [from, to].every((id) => accounts.some((account) => account.id === id));
-      if (from === to || !isListed) throw new WrongField('to', 'Choose two different current accounts');
+      if (from === to || !isListed) throw new WrongField('to', 'Choose two different accounts');
       return { from, to, amount: amount('amount', true), transfer_fee: amount('transfer_fee') };
     },
     proves: (answer, { amount, transfer_fee: fee }) => answer.moved === amount && answer.fee === fee,
@@ -127,9 +130,9 @@ function openMovement(
     texts: {
       send,
       retry: 'Retry same movement',
-      saving: 'Saving reviewed details…',
+      saving: 'Saving…',
       offline: 'Reconnect before saving to the book.',
-      held: 'Save not confirmed. Check the account list and register before creating another opening or movement.',
+      held: 'It isn’t known whether this was saved. Tap Retry; don’t enter it again.',
       unconfirmed,
     },
     request(typed) {
@@ -150,20 +153,19 @@ function openMovement(
 }
 
 const questionFor = ({ amount, date, transfer_fee: fee }: Terms, currency: string): Question => ({
-  title: 'Confirm bank movement',
+  title: 'Save this movement?',
   message: [
     fee ? TRANSFER_QUESTION : MOVEMENT_QUESTION,
     { amount: `${currency} ${amount}`, date: fmt.date(date), fee: String(fee) },
   ],
-  confirmText: 'Confirm movement',
+  confirmText: 'Save',
 });
 
-const MOVEMENT_QUESTION =
-  'Record {amount} on {date} with the selected accounts? This records a journal; it does not initiate a provider transfer.';
+const MOVEMENT_QUESTION = '{amount} on {date}. This only writes it down. Zarlen sends no money itself.';
 const TRANSFER_QUESTION =
-  'Record {amount} on {date} with the selected accounts and fee {fee}? This records a journal; it does not initiate a provider transfer.';
+  '{amount} on {date}, and a fee of {fee}. This only writes it down. Zarlen sends no money itself.';
 const MOVEMENT_NOTE =
-  '{currency}. Deposits and withdrawals move funds to or from the existing cash ledger; they are not owner capital or expenses. Use Transfer for two listed accounts.';
+  '{currency}. Cash that you took to the bank or from there, a charge of the bank, or its interest. To move money between two of your accounts, use Transfer.';
 
 const TYPES = [
   ['deposit', 'Cash deposited to bank'],

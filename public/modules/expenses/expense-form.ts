@@ -68,8 +68,8 @@ export async function expModal(place: Place, saved: () => unknown, instruction?:
     texts: {
       send: 'Add Expense',
       retry: 'Retry same expense',
-      held: 'Original details are kept. Retry this same expense; do not create another.',
-      unconfirmed: 'Expense confirmation is incomplete. Keep the original intent and reconcile it.',
+      held: 'It isn’t known whether this expense was saved. Tap Retry; don’t enter it again.',
+      unconfirmed: 'It isn’t known whether this expense was saved. Tap Retry; don’t enter it again.',
       /** The book on this device takes a new one, but not what may have reached the server. */
       get offline() {
         return held.intent || instruction || !getV6OfflineCreate() ? OFFLINE : undefined;
@@ -104,25 +104,25 @@ export async function expModal(place: Place, saved: () => unknown, instruction?:
       const description = text('description');
       if (!description) throw new WrongField('description', 'Enter an expense description.');
       const account = accounts.find(({ id }) => id === text('account_id'));
-      if (!account) throw new WrongField('account_id', 'Choose the actual expense account.');
+      if (!account) throw new WrongField('account_id', 'Choose what the money was for.');
       const exact = (name: string) => {
         const amount = decimalString(typedNumber(text(name)));
         return [amount, amountMinor(amount, currency, day)] as const;
       };
       const [amount, net] = checked('amount', () => exact('amount'));
-      if (net <= 0n) throw new WrongField('amount', 'Enter a positive expense amount.');
+      if (net <= 0n) throw new WrongField('amount', 'Write the amount, more than 0.');
       const [tax_amount, tax] = checked('tax_amount', () => exact('tax_amount'));
       if (tax < 0n || net + tax > MOST_MINOR) {
-        throw new WrongField('tax_amount', 'Review the exact tax and total expense.');
+        throw new WrongField('tax_amount', 'Check the tax and the total.');
       }
       const payment_method = text('payment_method');
       const party_id = text('party_id') || null;
       if (payment_method === 'ap' && !party_id) {
-        throw new WrongField('party_id', 'Choose the actual supplier for an accrued expense.');
+        throw new WrongField('party_id', 'Choose to whom you owe it.');
       }
       const source = chosenSource(payment_method, text('cash_account_id'));
       if (instruction && payment_method !== 'ap' && source?.method !== payment_method) {
-        throw new WrongField('cash_account_id', 'Choose the named ledger matching the cash/bank method.');
+        throw new WrongField('cash_account_id', 'Choose the cash or bank account from which it was paid.');
       }
       const credited = source ?? settled(payment_method);
       if (!credited) throw new WrongField('payment_method', NO_SETTLEMENT);
@@ -161,23 +161,23 @@ export async function expModal(place: Place, saved: () => unknown, instruction?:
       return id === body.id && (!instruction || status === 'posted');
     },
     saved: () => ({
-      notice: instruction ? 'Expense posted' : isOffline() || worksSignedOut() ? ON_DEVICE : 'Expense added',
+      notice: instruction ? 'Expense saved' : isOffline() || worksSignedOut() ? ON_DEVICE : 'Expense saved',
       after: saved,
     }),
   });
 }
 
-const REOPEN = 'Reopen this form after synchronizing its accounts and suppliers. Your entered details are kept.';
-const NO_SETTLEMENT = 'Settlement account unavailable. Synchronize the chart of accounts before saving.';
+const REOPEN = 'Sync first, then open this form again. What you entered is kept.';
+const NO_SETTLEMENT = 'Your accounts aren’t on this device yet. Sync first, then save.';
 const ON_DEVICE = 'Expense saved on this device. It is listed here once the connection is back.';
-const OFFLINE = 'Cannot save this expense offline. The id is kept — connect and add again.';
+const OFFLINE = 'This expense needs a connection. What you entered is kept: connect, then save again.';
 
 function questionFor({ body, total, credited }: Expense, currency: string): Question {
   const money = (amount: unknown) => fmt.money(String(amount), currency, String(body.expense_date));
   return {
-    title: 'Confirm expense',
+    title: 'Save this expense?',
     message: [
-      '{date} · Debit expense {net} and input tax {tax}. Credit {account} {total}.',
+      '{date} · {net} and {tax} tax. {total} from {account}.',
       {
         date: String(body.expense_date),
         net: money(body.amount),
@@ -186,7 +186,7 @@ function questionFor({ body, total, credited }: Expense, currency: string): Ques
         total: money(total),
       },
     ],
-    confirmText: 'Post expense',
+    confirmText: 'Save expense',
   };
 }
 
@@ -206,7 +206,7 @@ async function readLists(dialog: Dialog, instruction?: CommandDraft) {
     const { account_id, account_code, party_id } = instruction;
     const isThere = heads.some(({ id, code }) => id === account_id && String(code) === account_code);
     if (!isThere || (party_id && !suppliers.some(({ id }) => id === party_id))) {
-      throw new Error('The reviewed expense account or supplier is unavailable.');
+      throw new Error('That account or supplier isn’t there any more.');
     }
   }
   return { accounts, heads, suppliers, sources, rates: (isList(rates) ? rates : []) as Rows<TaxRateRow> };
@@ -230,12 +230,12 @@ function fieldsFor({ heads, suppliers, sources, rates }: Lists, instruction?: Co
   const day = given('date', fiscalToday());
   const category = instruction ? categoryAt(heads.find(({ id }) => id === given('account_id'))) : 'rent';
   const account = recordChoice('account_id', 'Expense account', heads, {
-    none: 'Choose the actual expense account…',
+    none: 'Choose what it was for…',
     isRequired: true,
     saved: { id: given('account_id') },
     textOf: accountTitle,
   });
-  const supplier = recordChoice('party_id', 'Supplier / vendor', suppliers, {
+  const supplier = recordChoice('party_id', 'Supplier', suppliers, {
     none: 'No supplier',
     saved: { id: given('party_id') },
   });
@@ -304,8 +304,7 @@ function totalOf(form: HTMLFormElement, currency: string): Phrase {
   }
 }
 
-const NET_NOTE =
-  'Amount is the net expense. Check its tax separately against the configured dated rule. Advances or prepaid assets use their own journal workflow. No provider transfer is initiated.';
+const NET_NOTE = 'Write the amount without tax, and the tax beside it. Zarlen sends no money itself.';
 
 /** What is owed is paid from no account yet. */
 function showSource(form: HTMLFormElement): void {

@@ -63,23 +63,23 @@ const MANUFACTURING: DraftTerms = {
     ['Planning horizon (whole days)', 'manufacturing.basis', { when: only('manufacturing.mrp') }],
     ['Effective date', 'date', { when: except('manufacturing.mrp', ...BOM) }],
     // Whoever named the order chooses among what came of it.
-    ['Actual completion:', 'reference', { when: (command) => reverses(command) && !!command.reference, isFixed: true }],
-    ['Actual BOM name/code', 'manufacturing.bom_name', { when: only('manufacturing.produce', ...BOM) }],
-    ['Production location name', 'manufacturing.location_name', { when: produces }],
-    ['Planned quantity', 'manufacturing.quantity', { when: produces }],
-    ['Planned finish', 'manufacturing.planned_end', { when: produces }],
+    ['Finished goods:', 'reference', { when: (command) => reverses(command) && !!command.reference, isFixed: true }],
+    ['What is made', 'manufacturing.bom_name', { when: only('manufacturing.produce', ...BOM) }],
+    ['Made at', 'manufacturing.location_name', { when: produces }],
+    ['How many are planned', 'manufacturing.quantity', { when: produces }],
+    ['Ready on', 'manufacturing.planned_end', { when: produces }],
     [
-      'Actual order number',
+      'Number of the order',
       'manufacturing.order_name',
       { when: except('manufacturing.mrp', 'manufacturing.completionreverse', 'manufacturing.produce', ...BOM) },
     ],
-    ['Actual component name', 'manufacturing.product_name', { when: only('manufacturing.issue') }],
-    ['Quantity issued', 'manufacturing.quantity', { when: only('manufacturing.issue') }],
-    ['Finished quantity', 'manufacturing.quantity', { when: only('manufacturing.complete') }],
-    ['Actual minutes', 'manufacturing.minutes', { when: only('manufacturing.labor') }],
-    ['Quoted rate per hour', 'manufacturing.rate', { when: only('manufacturing.labor') }],
-    ['Actual basis quantity', 'manufacturing.basis', { when: only('manufacturing.overhead') }],
-    ['Quoted rate per basis unit', 'manufacturing.rate', { when: only('manufacturing.overhead') }],
+    ['Material', 'manufacturing.product_name', { when: only('manufacturing.issue') }],
+    ['How much of it was taken', 'manufacturing.quantity', { when: only('manufacturing.issue') }],
+    ['How many are finished', 'manufacturing.quantity', { when: only('manufacturing.complete') }],
+    ['How many minutes', 'manufacturing.minutes', { when: only('manufacturing.labor') }],
+    ['Pay for an hour', 'manufacturing.rate', { when: only('manufacturing.labor') }],
+    ['How many', 'manufacturing.basis', { when: only('manufacturing.overhead') }],
+    ['Cost of each', 'manufacturing.rate', { when: only('manufacturing.overhead') }],
   ],
 };
 
@@ -90,17 +90,17 @@ const isTimed = only('service.booking', 'service.reschedule');
 const SERVICE: DraftTerms = {
   keepsDay: true,
   terms: [
-    ['Actual customer name', 'party_name', { when: isNewWork }],
-    ['Actual service {number}', 'lines.*.item_name', { when: isNewWork }],
-    ['Service quantity {number}', 'lines.*.quantity', { when: isNewJob }],
-    ['Quoted net rate {number}', 'lines.*.unit_price', { when: isNewJob }],
-    ['Draft job title', 'service.title', { when: isNewJob }],
-    ['Actual practitioner name', 'service.staff_name', { when: books }],
+    ['Customer', 'party_name', { when: isNewWork }],
+    ['Service {number}', 'lines.*.item_name', { when: isNewWork }],
+    ['How many of service {number}', 'lines.*.quantity', { when: isNewJob }],
+    ['Price of one of service {number}, without tax', 'lines.*.unit_price', { when: isNewJob }],
+    ['What is to be done', 'service.title', { when: isNewJob }],
+    ['Who does it', 'service.staff_name', { when: books }],
     ['Starts at', 'service.starts_at', { when: isTimed }],
-    ['Duration in whole minutes', 'service.duration_minutes', { when: isTimed }],
+    ['How many minutes', 'service.duration_minutes', { when: isTimed }],
     ['Invoice date', 'date', { when: only('service.jobinvoice') }],
     [
-      'Target job status',
+      'New status',
       'service.status',
       {
         when: only('service.jobstatus'),
@@ -139,21 +139,21 @@ const PAYROLL: DraftTerms = {
     ['Effective date', 'date', { when: except('payroll.run') }],
     ['Period start', 'payroll.period_start', { when: only('payroll.run') }],
     ['Period end', 'payroll.period_end', { when: only('payroll.run') }],
-    ['Actual advance number or ID', 'reference', { when: only('payroll.advancereverse') }],
-    ['Actual posted run number', 'payroll.run_name', { when: only('payroll.batch') }],
-    ['Exact amount', 'total', { when: pays }],
+    ['Number of the advance', 'reference', { when: only('payroll.advancereverse') }],
+    ['Number of the payroll run', 'payroll.run_name', { when: only('payroll.batch') }],
+    ['Amount', 'total', { when: pays }],
     [
       'Employee name',
       'payroll.employee_name',
       { when: only('payroll.compensation', 'payroll.deductions', 'payroll.advance') },
     ],
     [
-      'Run number',
+      'Number of the payroll run',
       'payroll.run_name',
       { when: (command) => pays(command) && except('payroll.remit', 'payroll.advance')(command) },
     ],
-    ['Recovery per run', 'payroll.installment', { when: only('payroll.advance') }],
-    ['Payroll payment source', 'payroll.source', { when: pays, choices: WAYS }],
+    ['Kept back each time', 'payroll.installment', { when: only('payroll.advance') }],
+    ['Paid from', 'payroll.source', { when: pays, choices: WAYS }],
   ],
 };
 
@@ -170,13 +170,13 @@ const isOtherThan =
 const LIABILITY: DraftTerms = {
   needs: 'liability',
   terms: [
-    ['Actual liability account name', 'liability.account_name'],
+    ['Account of the loan', 'liability.account_name'],
     ['Effective date', 'date'],
     ['Accrued interest', 'total', { when: ofKind('interest') }],
     ['Principal amount', 'total', { when: isOtherThan('interest') }],
-    ['Cash/bank source name', 'liability.source_name', { when: isOtherThan('interest') }],
-    ['Explicit interest (zero if none)', 'liability.interest', { when: ofKind('repay') }],
-    ['Actual interest expense account name', 'liability.interest_account_name', { when: isOtherThan('borrow') }],
+    ['Cash or bank account', 'liability.source_name', { when: isOtherThan('interest') }],
+    ['Interest in it (0 if none)', 'liability.interest', { when: ofKind('repay') }],
+    ['Account for interest', 'liability.interest_account_name', { when: isOtherThan('borrow') }],
   ],
 };
 
@@ -184,20 +184,20 @@ const registers = only('asset.create');
 const ASSET: DraftTerms = {
   terms: [
     ['Asset name', 'asset.name'],
-    ['Date in depreciation month', 'date', { when: only('asset.depreciate') }],
+    ['A day in that month', 'date', { when: only('asset.depreciate') }],
     ['Effective date', 'date', { when: except('asset.depreciate') }],
     ['Original cost', 'total', { when: registers }],
     ['Residual value', 'asset.residual', { when: registers }],
     ['Useful life in whole months', 'asset.useful_life_months', { when: registers }],
     ['Category', 'asset.category', { when: registers }],
-    ['Exact NET acquisition cost', 'total', { when: only('asset.credit') }],
-    ['Actual supplier name', 'party_name', { when: only('asset.credit') }],
-    ['Quoted tax percentage (if stated)', 'tax_percent', { when: only('asset.credit') }],
-    ['Posted acquisition journal reference (optional)', 'asset.source_name', { when: registers }],
-    ['Acquisition amount', 'total', { when: only('asset.acquire') }],
-    ['Actual payment source name', 'asset.source_name', { when: only('asset.acquire') }],
-    ['Explicit proceeds (zero for write-off)', 'total', { when: only('asset.dispose') }],
-    ['Proceeds account name', 'asset.source_name', { when: only('asset.dispose') }],
+    ['Cost without tax', 'total', { when: only('asset.credit') }],
+    ['Supplier', 'party_name', { when: only('asset.credit') }],
+    ['Tax in % (if you know it)', 'tax_percent', { when: only('asset.credit') }],
+    ['Entry with which it was bought (optional)', 'asset.source_name', { when: registers }],
+    ['What it cost', 'total', { when: only('asset.acquire') }],
+    ['Paid from', 'asset.source_name', { when: only('asset.acquire') }],
+    ['What it brought (0 if nothing)', 'total', { when: only('asset.dispose') }],
+    ['Paid into', 'asset.source_name', { when: only('asset.dispose') }],
   ],
 };
 
@@ -206,16 +206,16 @@ const banking = (date: string, ...amount: readonly Term[]): DraftTerms => ({
     [date, 'date'],
     ...amount,
     ['Account {number} name', 'lines.*.account_name'],
-    ['Quoted transfer fee', 'bank.transfer_fee', { when: only('bank.transfer') }],
+    ['Fee of the bank', 'bank.transfer_fee', { when: only('bank.transfer') }],
   ],
 });
 
 const recognition = (...others: readonly Term[]): DraftTerms => ({
   terms: [
     ['Effective date', 'date'],
-    ['Exact amount', 'total'],
-    ['Actual first account name', 'lines.0.account_name'],
-    ['Actual second account name', 'lines.1.account_name'],
+    ['Amount', 'total'],
+    ['First account', 'lines.0.account_name'],
+    ['Second account', 'lines.1.account_name'],
     ...others,
   ],
 });
@@ -225,25 +225,25 @@ const ADMINISTRATION = { answers: true, isTyped: true, keepsDay: true } as const
 
 /** Of the bookkeeper's work, of reports and of the trades. */
 export const BOOK_TERMS = {
-  period: { ...ADMINISTRATION, terms: [['Actual open period name', 'administration.period_name']] },
+  period: { ...ADMINISTRATION, terms: [['Which period', 'administration.period_name']] },
   budget: {
     ...ADMINISTRATION,
     terms: [
-      ['Actual account name', 'administration.account_name'],
-      ['Exact monthly cap', 'total'],
+      ['Account', 'administration.account_name'],
+      ['Most in a month', 'total'],
       ['Budget month', 'administration.month'],
     ],
   },
   opening: {
     ...ADMINISTRATION,
     terms: [
-      ['Actual account name', 'administration.account_name'],
-      ['Exact opening amount', 'total'],
+      ['Account', 'administration.account_name'],
+      ['Amount at the beginning', 'total'],
       ['Opening date', 'date'],
-      ['Opening side (debit / credit)', 'administration.side'],
+      ['Side (debit / credit)', 'administration.side'],
     ],
   },
-  journalreview: { terms: [['Actual manual journal reference', 'reference']] },
+  journalreview: { terms: [['Number of the entry', 'reference']] },
   report: REPORT,
   manufacturing: MANUFACTURING,
   serviceworkflow: SERVICE,
@@ -258,7 +258,7 @@ export const BOOK_TERMS = {
   recognition: recognition(),
   recognitionschedule: recognition(
     ['Frequency (Weekly / Monthly / Quarterly / Yearly)', 'recurrence.frequency', { when: recurs, keepsEmpty: true }],
-    ['Number of occurrences', 'recurrence.occurrences', { when: recurs, keepsEmpty: true }],
+    ['How many times', 'recurrence.occurrences', { when: recurs, keepsEmpty: true }],
   ),
   staffexpense: recognition(['Staff member name', 'party_name']),
 } satisfies Partial<Record<Adapter, DraftTerms>>;

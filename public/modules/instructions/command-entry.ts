@@ -44,7 +44,7 @@ export async function openAccountingCommandEntry(): Promise<Modal> {
   return { el, close };
 }
 
-const NO_BOOK = 'Open the synchronized offline business book to review this instruction. Your words are kept.';
+const NO_BOOK = 'Unlock your books first. What you said is kept.';
 
 const markup = () => html`<div class="dialog">
   <div class="dialog__head">

@@ -91,13 +91,13 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
 
   function fail(error: unknown): void {
     if (!dialog.active()) return;
-    const reason = reasonOf(error, 'Review failed. Your instruction is kept; retry.');
+    const reason = reasonOf(error, 'That didn’t work. What you said is kept: try again.');
     if (isInterpreted && !view.querySelector('[data-suggested-entry]')) {
       const warnings = [`Account preparation failed: ${reason}`];
       renderSuggestedEntry(view, { entry: { warnings }, currency: '' });
     }
     tell(failure, reason);
-    tell(status, plan.hasSeveral() ? OTHERS_KEPT : 'Nothing recorded by this review.');
+    tell(status, plan.hasSeveral() ? OTHERS_KEPT : 'Nothing is saved yet.');
   }
 
   function clear(): void {
@@ -105,7 +105,7 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
     isInterpreted = false;
     empty();
     tell(failure);
-    tell(status, 'Edit and interpret again. Nothing records from this dialog.');
+    tell(status, 'Change the words and try again. Nothing is saved yet.');
   }
 
   function empty(): void {
@@ -116,7 +116,7 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
 
   async function interpret(): Promise<void> {
     if (!words.value.trim()) return;
-    await work('Interpreting locally…', async () => {
+    await work('Reading…', async () => {
       revision += 1;
       const ticket = revision;
       empty();
@@ -131,7 +131,8 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
       };
       const answer = await dialog.post('/ai-entry/commands', request);
       if (ticket !== revision) return;
-      if (!isNonPosting(answer) || !isRecord(answer.command)) throw new Error('Invalid interpretation response.');
+      if (!isNonPosting(answer) || !isRecord(answer.command))
+        throw new Error('That wasn’t understood. Say it in other words.');
       isInterpreted = true;
       const given: unknown = answer.command;
       await prepare(given as Command, {}, ticket);
@@ -142,7 +143,7 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
     const request: PrepareRequest = { command, selections };
     const review = await dialog.post('/ai-entry/commands/prepare', request);
     if (ticket !== revision) return;
-    if (!isReview(review)) throw new Error('Invalid command review response.');
+    if (!isReview(review)) throw new Error('The server’s answer was incomplete. Try again.');
     plan.prepared(review);
     empty();
     const frame = {
@@ -201,7 +202,7 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
     .get()
     .then(({ provider_available: isThere }) => {
       if (isThere === true && dialog.active()) {
-        mode.insertAdjacentHTML('beforeend', option('provider', 'Optional server interpretation'));
+        mode.insertAdjacentHTML('beforeend', option('provider', 'Let the server read it'));
         // Until then there is nothing to choose.
         part(el, 'label[hidden]').hidden = false;
       }
@@ -230,10 +231,9 @@ function beginDialog(): Dialog {
 const isReview = (answer: unknown): answer is CommandReview & Record<string, unknown> =>
   isNonPosting(answer) && Array.isArray(answer.entities) && Array.isArray(answer.requirements);
 
-const OTHERS_KEPT = 'No new posting from this instruction review. Earlier saved instructions keep their results.';
-const LOCAL = 'Local interpretation sends no text to an AI provider.';
-const PROVIDER =
-  'Optional interpretation sends your instruction text to the configured provider; availability, quotas and costs depend on that provider. No account directory or balances are sent.';
+const OTHERS_KEPT = 'Nothing more is saved now. What you saved before stays.';
+const LOCAL = 'What you write is read here, and goes to nobody else.';
+const PROVIDER = 'Your words, and nothing else, go to the service that your server uses for this.';
 
 const option = (value: string, label: string) => html`<option value="${value}" data-i18n="${label}">${label}</option>`;
 

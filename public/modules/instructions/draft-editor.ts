@@ -14,7 +14,7 @@ import type { DraftEditor, ReviewDesk } from './review-desk.ts';
  *   const PAYMENT: DraftTerms = {
  *     terms: [
  *       ['Party name', 'party_name'],
- *       ['Document reference {number}', 'payment.documents.*.document_reference'],
+ *       ['Number of bill {number}', 'payment.documents.*.document_reference'],
  *     ],
  *   };
  */
@@ -66,7 +66,7 @@ type PathOf<Part> = {
 }[keyof Part & string];
 
 export function draftEditor(editor: DraftTerms): DraftEditor {
-  const { terms, needs, changed = 'Draft changed. Validate again.' } = editor;
+  const { terms, needs, changed = 'You changed something. Press Check to see whether it fits.' } = editor;
   return (host, desk) => {
     const { edited, review } = desk;
     if (needs && !edited[needs]) return;

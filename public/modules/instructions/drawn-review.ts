@@ -69,16 +69,16 @@ export function drawReview(frame: ReviewFrame, review: CommandReview, chosen: Se
   };
 
   const isNewParty = adapter === 'party' && !review.command.operation.endsWith('.update');
-  const validate = button('Validate selected records', () => {
+  const validate = button('Check', () => {
     if (!isCurrent()) return;
     desk.changed();
-    void anew('Validating the selected records…', edited, isNewParty ? {} : chosenIn(view));
+    void anew('Checking…', edited, isNewParty ? {} : chosenIn(view));
   });
   const understood = element('div', { class: 'dialog' });
   understood.innerHTML = reviewMarkup(review, chosen);
   understood.addEventListener('change', ({ target }) => {
     if (target instanceof HTMLSelectElement) {
-      desk.changed('Selection changed. Validate the selected records again.');
+      desk.changed('You changed something. Press Check to see whether it fits.');
     }
   });
   view.append(understood);
@@ -110,11 +110,7 @@ export function drawReview(frame: ReviewFrame, review: CommandReview, chosen: Se
   // Once something has changed, it is the way on.
   if (review.entities.length > 0 || DRAFT_EDITORS[adapter]) footer.prepend(validate);
   if (!ready) validate.className = 'btn btn--primary';
-  say(
-    review.status === 'ready'
-      ? 'Validated for further review. No posting from this review.'
-      : 'Clarification required. Your original instruction is kept.',
-  );
+  say(review.status === 'ready' ? 'This fits. Nothing is saved yet.' : 'Something is missing. What you said is kept.');
 
   /** Puts the draft right in the person's own words. It is prepared again before it can go on. */
   function correctionBox(): HTMLElement {
@@ -128,7 +124,7 @@ export function drawReview(frame: ReviewFrame, review: CommandReview, chosen: Se
       const result = applyCommandCorrection(input.value, { command: edited, selections, review, today: fiscalToday() });
       if ('error' in result) return say(result.error);
       const changes = result.applied.map(inWords).join(', ');
-      const done = ['Corrected: {changes}. Review the updated draft; nothing is recorded.', { changes }] as const;
+      const done = ['Corrected: {changes}. Nothing is saved yet.', { changes }] as const;
       return anew('Applying the correction…', result.command, result.selections, done);
     };
     input?.addEventListener('keydown', (event) => {

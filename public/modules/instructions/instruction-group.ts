@@ -98,7 +98,7 @@ export function rememberInstructionReview(
   review: CommandReview,
 ): Promise<void> {
   return remember(group, index, {
-    state: review.status === 'ready' ? 'Ready for native review' : 'Clarification needed',
+    state: review.status === 'ready' ? 'Ready' : 'Something is missing',
     reviewId: review.command_review_id ?? null,
     progress: 'open',
   });
@@ -157,10 +157,10 @@ function standingOf(outcome: Outcome, reviewId: string): Partial<InstructionStep
   }
   if (isSaved(outcome)) {
     if (status === 'pending_approval') return { state: 'Saved; approval pending', progress: 'approval' };
-    return { state: status === 'draft' ? 'Draft saved' : 'Saved response verified', progress: 'saved' };
+    return { state: status === 'draft' ? 'Draft saved' : 'Saved', progress: 'saved' };
   }
   if (state === 'saved') return blocked(UNPROVEN);
-  return state === 'prepared' ? {} : blocked('Confirmed request: reconcile Pending submissions');
+  return state === 'prepared' ? {} : blocked('Not known whether it is saved. See Pending submissions');
 }
 
 const UNPROVEN = 'Check the actual saved record and Pending submissions before continuing.';
@@ -180,7 +180,7 @@ function bind(): void {
     const index = group?.steps.findIndex((step) => step.reviewId !== null && reviews.includes(step.reviewId)) ?? -1;
     if (!group || index < 0) return;
     const keep = (change: Partial<InstructionStep>) => remember(group, index, change).catch(() => {});
-    void keep({ state: 'Saved response needs server verification', progress: 'blocked', reviewId });
+    void keep({ state: 'Not known yet whether it is saved', progress: 'blocked', reviewId });
     const standing = await readOutcome(reviewId).then(
       (outcome) => standingOf(outcome, reviewId),
       (error: unknown) => ({ state: reasonOf(error), progress: 'blocked' as const }),
@@ -229,7 +229,7 @@ const INVALID = 'The saved instruction plan is invalid. Re-enter the original in
 function restoredStep({ reviewId: kept, saved, navigated }: Record<string, unknown>): InstructionStep {
   const reviewId = isDocumentId(kept) ? kept : null;
   // It counts as saved once the server has said so.
-  if (saved) return { reviewId, state: 'Saved result needs server verification', progress: 'blocked' };
+  if (saved) return { reviewId, state: 'Not known yet whether it is saved', progress: 'blocked' };
   return { reviewId, state: 'Restored; review again', progress: navigated ? 'shown' : 'open' };
 }
 

@@ -145,10 +145,8 @@ function refusalOf(step: InstructionStep | undefined): string | undefined {
     : 'This instruction has an earlier response that needs verification. Check actual records and Pending submissions before re-entering it.';
 }
 
-const SEPARATE =
-  'These instructions are separate reviews. Each saved action keeps its own result; the group is not one atomic transaction. Recheck the saved outcome before a dependent action.';
-const KEPT =
-  'Instructions encrypted on this device for this user and business for up to 24 hours. Recovery will not submit an action.';
+const SEPARATE = 'Each of these is saved by itself. Look at the first before you go on with what depends on it.';
+const KEPT = 'Kept on this device for a day, for you alone. Nothing is saved in the books by that.';
 const RESTORED =
   'Instructions restored. Saved responses were checked with the server; each remaining action still needs a fresh review and confirmation.';
 const DISCARDED = 'Saved instructions discarded. Posted records and pending submissions are unchanged.';

@@ -30,8 +30,8 @@ export function chosenIn(view: HTMLElement): Selections {
   );
 }
 
-const STATED = 'Stated total: {amount} — verify tax and line prices in the existing form.';
-const TOTAL = 'Stated total: {amount}';
+const STATED = 'You said {amount} in all. Check prices and tax in the form.';
+const TOTAL = 'You said {amount} in all';
 /** Their lines have prices and tax. */
 const PRICED: ReadonlySet<Adapter> = new Set(['sale', 'purchase', 'purchasereceipt', 'invoice', 'bill', 'assetbill']);
 const IMPACT = 'Debit {debit} · Credit {credit}';
@@ -39,13 +39,13 @@ const ENTITY = 'entity:';
 
 function notesOf({ workflow, command, date, date_suggested, currency }: CommandReview): readonly Phrase[] {
   if (workflow.adapter === 'report') {
-    return ['Read-only report. Review the date filters below; figures come from the saved book.'];
+    return ['This only shows a report. Check the days below.'];
   }
   if (workflow.adapter === 'serviceworkflow' && command.operation !== 'service.jobinvoice') {
-    return ['Review the actual service details and absolute booking time. This action posts no money.'];
+    return ['Check who, what and when. No money moves.'];
   }
-  const day = date_suggested ? 'Suggested business date: {date} · {currency}' : 'Date: {date} · {currency}';
-  return ['Nothing recorded by this review.', [day, { date: fmt.date(date), currency }]];
+  const day = date_suggested ? 'Dated today: {date} · {currency}' : 'Date: {date} · {currency}';
+  return ['Nothing is saved yet.', [day, { date: fmt.date(date), currency }]];
 }
 
 function picker({ key, name, default: proposed, candidates }: ReviewEntity, chosen: Selections): string {
@@ -62,7 +62,7 @@ function picker({ key, name, default: proposed, candidates }: ReviewEntity, chos
       .filter(Boolean)
       .join(' · '),
   }));
-  return recordChoice(ENTITY + key, ['{kind} · choose actual record', { kind: say(name) }], choices, {
+  return recordChoice(ENTITY + key, ['Which {kind}?', { kind: say(name) }], choices, {
     none: 'Select…',
     ...(saved && { saved: { id: saved.id } }),
   });

@@ -40,19 +40,18 @@ export function renderSuggestedEntry(host: HTMLElement, { entry = {}, currency }
   return section;
 }
 
-const TITLE = 'Suggested Debit/Credit Entry';
-const PROVISIONAL =
-  'Provisional review only. Suggested accounts need validation; final amounts, tax, cost and permissions are rechecked in the existing posting form.';
+const TITLE = 'How it would stand in your books';
+const PROVISIONAL = 'Only a proposal. You see the whole entry before it is saved.';
 const UNKNOWN: readonly SuggestedLine[] = [
-  { account: 'Debit account — unresolved', debit: null, credit: '0' },
-  { account: 'Credit account — unresolved', debit: '0', credit: null },
+  { account: 'To which account?', debit: null, credit: '0' },
+  { account: 'From which account?', debit: '0', credit: null },
 ];
 
 const PENDING = () => inMarkup('Pending');
 
 function rowOf({ code, name, party, account, debit, credit, state }: SuggestedLine): string {
-  const called = name ? [name, party].filter(Boolean).join(' — ') : account || 'Account unresolved';
-  const label = state === 'suggested' ? 'Suggested — validate' : 'Unresolved — choose or configure an account';
+  const called = name ? [name, party].filter(Boolean).join(' — ') : account || 'Which account?';
+  const label = state === 'suggested' ? 'Proposed' : 'Choose an account';
   const about = state && state !== 'verified' ? html`<br><small>${inMarkup(label)}</small>` : '';
   return html`<tr data-account-state="${state ?? 'unresolved'}">
     <td>${ownText(code || '—')}</td><td>${name ? ownText(called) : inMarkup(called)}${safeHtml(about)}</td>

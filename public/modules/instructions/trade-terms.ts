@@ -31,26 +31,22 @@ const isPartPaidPurchase = (command: Command) =>
 const sells = only('sale.create', 'service.create');
 
 const TRADE: DraftTerms = {
-  changed: 'Draft changed. Validate the selected records and amounts again.',
+  changed: 'You changed something. Press Check to see whether it fits.',
   hasOwnLines: true,
   terms: [
-    ['Transaction date', 'date'],
+    ['Date', 'date'],
     ['Party name', 'party_name'],
     ['Line {number} item name', 'lines.*.item_name'],
     ['Line {number} quantity', 'lines.*.quantity'],
-    ['Line {number} quoted unit price', 'lines.*.unit_price'],
-    ['Quoted discount (leave blank if unstated)', 'discount'],
-    ['Quoted tax % (leave blank if unstated)', 'tax_percent'],
-    [
-      'Settlement',
-      'payment_method',
-      { choices: { ...WAYS, credit: 'Credit', split: 'Partial / split settlement' }, set: payBy },
-    ],
-    ['Upfront payment method', 'settlement.method', { when: isPartPaidPurchase, choices: WAYS, set: settleBy }],
+    ['Price of one in line {number}', 'lines.*.unit_price'],
+    ['Discount (empty if none)', 'discount'],
+    ['Tax in % (empty if you don’t know)', 'tax_percent'],
+    ['Settlement', 'payment_method', { choices: { ...WAYS, credit: 'Credit', split: 'A part now' }, set: payBy }],
+    ['Paid now by', 'settlement.method', { when: isPartPaidPurchase, choices: WAYS, set: settleBy }],
     ['Amount already paid / received', 'paid'],
-    ['Receipt {number} amount', 'payments.*.amount', { when: sells }],
-    ['Receipt {number} source name', 'payments.*.source_name', { when: sells }],
-    ['Receipt {number} method', 'payments.*.method', { when: sells, choices: WAYS, isGiven: true }],
+    ['Amount of payment {number}', 'payments.*.amount', { when: sells }],
+    ['Account of payment {number}', 'payments.*.source_name', { when: sells }],
+    ['Way of payment {number}', 'payments.*.method', { when: sells, choices: WAYS, isGiven: true }],
   ],
 };
 
@@ -66,24 +62,20 @@ const PARTY: DraftTerms = {
 /** What has been paid ahead is no expense yet, and has an entry of its own. */
 const KINDS_OF_EXPENSE: Readonly<Record<string, Operation>> = { expense: 'expense.create', journal: 'expense.prepaid' };
 const EXPENSE = (account: Term): DraftTerms => ({
-  changed: 'Expense changed. Validate the selected records and amount again.',
+  changed: 'You changed something. Press Check to see whether it fits.',
   isTyped: true,
   terms: [
     ['Expense date', 'date'],
     account,
-    ['Stated expense amount', 'total'],
-    ['Supplier name (if applicable)', 'party_name', { when: only('expense.create') }],
+    ['Amount', 'total'],
+    ['Supplier (if any)', 'party_name', { when: only('expense.create') }],
+    ['How it was paid', 'payment_method', { choices: { ...WAYS, credit: 'On credit' }, set: payBy }],
     [
-      'Expense settlement',
-      'payment_method',
-      { choices: { ...WAYS, credit: 'Accrued / supplier payable' }, set: payBy },
-    ],
-    [
-      'Clarify classification',
+      'What was it?',
       'question',
       {
         when: ({ question }) => Boolean(question),
-        choices: { expense: 'This is a direct expense', journal: 'Advance / prepaid asset — separate journal review' },
+        choices: { expense: 'An expense of now', journal: 'Paid ahead, for later months' },
         set(command, kind, given) {
           command.question = kind === 'expense' ? null : given.question;
           command.operation = (kind && KINDS_OF_EXPENSE[kind]) || given.operation;
@@ -97,22 +89,22 @@ const moves = only('inventory.transfer');
 const opens = only('inventory.opening');
 const STOCK: DraftTerms = {
   terms: [
-    ['Stock action', 'stock.mode', { when: moves, choices: { transfer: 'Transfer' } }],
-    ['Stock action', 'stock.mode', { when: opens, choices: { opening: 'Opening' } }],
+    ['What has happened', 'stock.mode', { when: moves, choices: { transfer: 'Transfer' } }],
+    ['What has happened', 'stock.mode', { when: opens, choices: { opening: 'Opening' } }],
     [
-      'Stock action',
+      'What has happened',
       'stock.mode',
       {
         when: except('inventory.transfer', 'inventory.opening'),
-        choices: { increase: 'Increase', decrease: 'Decrease', count: 'Absolute physical count' },
+        choices: { increase: 'Increase', decrease: 'Decrease', count: 'Counted' },
       },
     ],
     ['Stock date', 'date'],
-    ['Source location name', 'stock.from_location_name'],
-    ['Destination location name', 'stock.to_location_name', { when: moves }],
+    ['From which place', 'stock.from_location_name'],
+    ['To which place', 'stock.to_location_name', { when: moves }],
     ['Product {number} name', 'lines.*.item_name'],
     ['Line {number} quantity / count', 'lines.*.quantity'],
-    ['Quoted unit cost {number}', 'lines.*.unit_price', { when: opens }],
+    ['What one of product {number} cost', 'lines.*.unit_price', { when: opens }],
   ],
 };
 
@@ -127,11 +119,11 @@ export const TRADE_TERMS = {
     isTyped: true,
     terms: [
       ['Party name', 'party_name'],
-      ['Actual document reference', 'payment.document_reference', { when: ({ payment }) => Boolean(payment) }],
+      ['Number of the bill', 'payment.document_reference', { when: ({ payment }) => Boolean(payment) }],
       ['Payment date', 'date'],
-      ['Amount actually paid / received', 'total'],
-      ['Document reference {number}', 'payment.documents.*.document_reference'],
-      ['Allocated amount {number}', 'payment.documents.*.amount'],
+      ['Amount', 'total'],
+      ['Number of bill {number}', 'payment.documents.*.document_reference'],
+      ['Amount for bill {number}', 'payment.documents.*.amount'],
     ],
   },
 
@@ -166,7 +158,7 @@ export const TRADE_TERMS = {
 
   partyopening: {
     terms: [
-      ['Actual party name', 'party_name'],
+      ['Customer or supplier', 'party_name'],
       ['Opening amount', 'total'],
       ['Opening date', 'date'],
       ['Opening side', 'administration.side', { choices: SIDES }],
@@ -174,7 +166,7 @@ export const TRADE_TERMS = {
   },
 
   expense: EXPENSE(['Expense account name', 'lines.0.account_name']),
-  prepaid: EXPENSE(['Prepaid asset account name', 'lines.0.account_name']),
+  prepaid: EXPENSE(['Account for what is paid ahead', 'lines.0.account_name']),
 
   stock: STOCK,
   stockopening: STOCK,

@@ -135,8 +135,7 @@ function moneyReview(draft: DictatedMoney & { readonly transcript: string }) {
   };
 }
 
-const NO_FORM =
-  'Open the merchant entry form to review the original message and actual accounts. Nothing has been recorded.';
+const NO_FORM = 'Nothing is saved yet. Open the form to go on.';
 
 /** A place to try what can be said or typed. It records nothing. */
 export function showVoiceCommandsModal(): void {
@@ -154,7 +153,7 @@ export function showVoiceCommandsModal(): void {
     if (!dialog.active()) return;
     const speech = globalThis.ZarlenVoiceInput;
     if (!speech) return warn('Device speech is unavailable. Type the command instead.');
-    speech.open(words, say('Command'), { title: 'Review recognised command', apply: 'Use reviewed text' });
+    speech.open(words, say('Command'), { title: 'Check what was heard', apply: 'Go on with this text' });
   });
   part(el, '#legacyVoiceReview').addEventListener('click', async () => {
     if (!dialog.active()) return;
@@ -170,11 +169,9 @@ export function showVoiceCommandsModal(): void {
   words.focus();
 }
 
-const ABOUT =
-  'Recognition fills text for review. It never records a transaction. Device speech and languages depend on this browser or phone; typing is always available.';
+const ABOUT = 'What you say becomes text, and nothing is saved by it. You can always type instead.';
 const EXAMPLES = ['Record cash expense 50 for stationery', 'Record bank expense 500 for rent', 'Open sales'];
-const NOT_YOURS =
-  'Examples are not your input. Choose actual accounts and review all transaction details in the merchant form.';
+const NOT_YOURS = 'These are examples. Say it in your own words.';
 
 const sheetMarkup = () => html`<div class="dialog">
   <div class="dialog__head">

@@ -31,8 +31,8 @@ export function adjustModal(page: Page, { id, name, place }: AdjustedProduct, ch
     texts: {
       send: 'Apply',
       retry: 'Retry same adjustment',
-      held: 'This adjustment is not confirmed. Retry it as it is; do not enter it again.',
-      unconfirmed: 'Stock adjustment confirmation is incomplete; retry this correction',
+      held: 'It isn’t known whether this was saved. Tap Retry; don’t enter it again.',
+      unconfirmed: 'It isn’t known whether this was saved. Tap Retry; don’t enter it again.',
     },
     request(fields) {
       const typed = (field: string) => String(fields.get(field) ?? '').trim();

@@ -69,7 +69,7 @@ export async function categoriesModal(page: Page, changed: () => unknown): Promi
     async delete(id) {
       const isWanted = await confirmReviewedAction(dialog.active, {
         title: 'Delete category?',
-        message: 'Move products to another category first; categories in use cannot be deleted.',
+        message: 'Some products are in this category. Move them to another one first.',
         confirmText: 'Delete',
         danger: true,
       });

@@ -186,7 +186,7 @@ async function downloadTemplate(dialog: Dialog): Promise<void> {
   }
 }
 
-const RESULT = 'Import result: {created} created, {updated} updated, {skipped} skipped, {rejected} rejected';
+const RESULT = '{created} added, {updated} changed, {skipped} left as they were, {rejected} refused';
 const PRICES_KEPT = 'What was here before keeps its price: change it with "Edit"';
 const UNVALUED =
   'This list has stock, but no column with what the goods cost. Write "Purchase price" above that column, or take the stock out, and choose the file again.';
@@ -235,8 +235,8 @@ function showProblems(place: HTMLElement, { errors, warnings, rows, records }: O
 /** What is wrong in many rows in the same way is told once. */
 const kindOf = ({ column, message }: CsvProblem) => `${column} ${message.replace(/".*?"|\d+/g, '')}`;
 
-const ONE_PROBLEM = '{count} problem in this file. Nothing will be imported until it is fixed.';
-const MORE_PROBLEMS = '{count} problems in this file. Nothing will be imported until they are fixed.';
+const ONE_PROBLEM = '{count} mistake in this file. Correct it and choose the file again.';
+const MORE_PROBLEMS = '{count} mistakes in this file. Correct them and choose the file again.';
 
 const previewed = (row: ImportedRow, at: number) => ({ ...row, id: String(at + 1) });
 
@@ -244,7 +244,7 @@ const previewTable = (currency: string) =>
   recordTable<ReturnType<typeof previewed>>('Products to import', [
     { title: '#', cell: ({ id }) => id, isFigure: true },
     { title: 'Name', cell: ({ name }) => safeHtml(html`<b data-no-i18n><bdi>${name}</bdi></b>`) },
-    { title: 'SKU / Barcode', cell: ({ sku, barcode }) => sku || barcode || '—' },
+    { title: 'Item code / barcode', cell: ({ sku, barcode }) => sku || barcode || '—' },
     { title: 'Category', cell: ({ category_name: category }) => category || inMarkup('General') },
     { title: 'Cost', cell: ({ purchase_price }) => fmt.money(purchase_price, currency), isFigure: true },
     { title: 'Price', cell: ({ selling_price }) => fmt.money(selling_price, currency), isFigure: true },
@@ -259,11 +259,11 @@ const refusedTable = recordTable<RefusedGoods & { readonly id: string }>('Reject
 
 const dialogMarkup = () => html`<div class="dialog">
   <div class="dialog__head">
-    <h2>${safeHtml(icons.upload)} ${inMarkup('Import Products & Opening Stock via CSV')}</h2>
+    <h2>${safeHtml(icons.upload)} ${inMarkup('Bring in your price list')}</h2>
     <button type="button" class="btn btn--ghost" data-close>${inMarkup('Cancel')}</button>
   </div>
   <p>${inMarkup('Choose your price list as it is: a workbook (.xlsx) or a CSV file. New goods are added with their prices and stock; goods that are here already get what they lack.')}</p>
-  <p>${inMarkup('Need a sample CSV template?')}
+  <p>${inMarkup('Don’t have a list yet?')}
     <button type="button" class="btn" data-template>${safeHtml(icons.download)}${inMarkup('Download Template')}</button></p>
   <label class="f">${inMarkup('Select or Drop Your List')}<input type="file" accept="${LIST_FILES}"></label>
   <div role="alert" data-problems hidden></div>
@@ -271,7 +271,7 @@ const dialogMarkup = () => html`<div class="dialog">
     <p class="totals__row"><span data-summary></span><span data-state></span></p>
     <div data-rows></div>
   </section>
-  <p role="alert" data-held hidden>${inMarkup('This import is not confirmed. Retry it as it is: what is there already is not added twice.')}</p>
+  <p role="alert" data-held hidden>${inMarkup('It isn’t known whether this list was saved. Tap Retry: nothing is added twice.')}</p>
   <div class="dialog__actions">
     <button type="button" class="btn btn--primary" data-import></button>
   </div>

@@ -31,8 +31,8 @@ export async function openProduct(
       send: 'Save Changes',
       retry: 'Retry same changes',
       offline: 'Connect to save these item details.',
-      held: 'Item update is not confirmed. Check Inventory before editing again.',
-      unconfirmed: 'Product confirmation is incomplete; keep this form',
+      held: 'It isn’t known whether this was saved. Look at the item before you change it again.',
+      unconfirmed: 'It isn’t known whether this was saved. Keep this form open and tap Retry.',
     },
     preview(form) {
       showMargin(form, currency);

@@ -76,7 +76,7 @@ function resultOf(answer: unknown, sent: readonly ImportedRow[]): ImportResult {
     Array.isArray(products) &&
     products.length === sent.length - rejected;
   if (!isWhole) {
-    return refuse('Import confirmation does not account for every row; check inventory before retrying');
+    return refuse('It isn’t known whether every row was saved. Look at your stock before you import again');
   }
   const refused = errors.map((told) => {
     const { line = 0, name = '' } = sent[Number(fieldsOf(told).row) - 1] ?? {};
@@ -88,4 +88,4 @@ function resultOf(answer: unknown, sent: readonly ImportedRow[]): ImportResult {
 const countOf = (value: unknown): number =>
   Number.isSafeInteger(value) && Number(value) >= 0
     ? Number(value)
-    : refuse('Import confirmation is incomplete; check inventory before retrying');
+    : refuse('It isn’t known whether this list was saved. Look at your stock before you import again');

@@ -52,7 +52,7 @@ const textOf = (value: unknown) => (value === undefined || value === null ? '' :
 function aboutOf({ sku, barcode, brand }: Fields, category: string) {
   const code = textOf(sku) || textOf(barcode);
   const others = [brand, category].flatMap((text) => (text ? [` · ${text}`] : []));
-  return safeHtml(html`${code ? ownText(code) : inMarkup('no SKU')}${others.join('')}`);
+  return safeHtml(html`${code ? ownText(code) : inMarkup('no item code')}${others.join('')}`);
 }
 
 const placeMarkup = ({ name, code }: Fields) =>

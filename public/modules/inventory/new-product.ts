@@ -16,7 +16,7 @@ import { barcodeQuestion, type ProductRequest, productFields, productTerms, show
 export async function openNewProduct(place: Place, saved: (product: Fields) => unknown): Promise<void> {
   const record = heldRecord<ProductRequest>('product-create');
   if (record.busy) {
-    place.toast('An item submission is already pending.', 'warn');
+    place.toast('An item is just being saved.', 'warn');
     return;
   }
   const dialog = place.dialog();
@@ -32,8 +32,8 @@ export async function openNewProduct(place: Place, saved: (product: Fields) => u
       send: 'Add Product',
       retry: 'Retry same item',
       offline: 'Connect to save these item details.',
-      held: 'Item save is not confirmed. Retry these same details; do not create the item again.',
-      unconfirmed: 'Product confirmation is incomplete; keep this form',
+      held: 'It isn’t known whether this item was saved. Tap Retry; don’t enter it again.',
+      unconfirmed: 'It isn’t known whether this was saved. Keep this form open and tap Retry.',
     },
     preview(form) {
       showMargin(form, currency);
@@ -53,13 +53,10 @@ function bodyOf(typed: (name: string) => string, currency: string): Fields {
   const terms = productTerms(typed, currency);
   const opening_qty = checked('opening_qty', () => quantityTotal([typed('opening_qty').trim()]));
   if (opening_qty !== '0' && !/[1-9]/.test(String(terms.purchase_price))) {
-    throw new WrongField(
-      'purchase_price',
-      'Unit cost: opening stock needs its cost, or it cannot be valued or sold at a cost',
-    );
+    throw new WrongField('purchase_price', 'Write what one of them cost you');
   }
   const opening_date = checked('opening_date', () => financialDate(typed('opening_date') || undefined));
-  if (!opening_date) throw new WrongField('opening_date', 'Choose an opening stock date');
+  if (!opening_date) throw new WrongField('opening_date', 'Choose the day on which you had this stock');
   return { ...terms, sku: typed('sku'), opening_qty, opening_date };
 }
 

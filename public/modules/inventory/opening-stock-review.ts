@@ -53,7 +53,7 @@ export const openOpeningStockReview = (given: OpeningStockDraft): Promise<Modal>
         !hasRole(draft.inventory_account_id, 'inventory') ||
         !hasRole(draft.equity_account_id, 'opening_balance_equity')
       ) {
-        throw new Error('The actual opening location or control accounts changed. Review again.');
+        throw new Error('Something has changed meanwhile. Look at it again.');
       }
       const lines = draft.items.map((item, at) => ({ ...item, name: nameOf(products[at], item, currency) }));
       if (new Set(lines.map(({ product_id: id }) => id)).size < lines.length) throw new Error(NOT_STOCK);
@@ -83,11 +83,11 @@ export const openOpeningStockReview = (given: OpeningStockDraft): Promise<Modal>
           <p role="status"><span data-value-label></span> <b class="num" data-value data-no-i18n></b></p>
           <p class="report-error" role="alert" data-value-problem></p>
           <label class="f">${inMarkup('Reference')}<input name="reference" maxlength="120" value="${draft.reference ?? ''}"></label>`,
-        note: html`<p class="muted">Opening stock posts Inventory against Opening Balance Equity and receives stock at the quoted costs. Check existing openings to avoid duplicates. Later purchases and stock counts use their own workflows.</p>`,
+        note: html`<p class="muted">This is what you had when you began, at what it cost you. Enter it once. What you buy later is a purchase.</p>`,
         texts: {
-          send: 'Review posting',
+          send: 'Next',
           retry: 'Retry same opening',
-          unconfirmed: 'Opening result is unconfirmed. Retry the same opening.',
+          unconfirmed: 'It isn’t known whether this was saved. Tap Retry; don’t enter it again.',
         },
         endsWithRefusal: false,
         ready(form) {
@@ -95,7 +95,7 @@ export const openOpeningStockReview = (given: OpeningStockDraft): Promise<Modal>
             columns: [
               { label: 'Product', isText: true, show: ({ name }) => name },
               { label: 'Opening quantity', field: 'qty', check: ({ qty }) => saleQuantity(qty) },
-              { label: 'Quoted unit cost', field: 'unit_cost' },
+              { label: 'Cost of one', field: 'unit_cost' },
             ],
             lines: lines.map((line) => ({ ...line, ...sentLine(sent, line.product_id) })),
           });
@@ -111,7 +111,7 @@ export const openOpeningStockReview = (given: OpeningStockDraft): Promise<Modal>
           }
           tell(
             form.querySelector('[data-value-label]'),
-            value ? 'Inventory debit and Opening Balance Equity credit:' : 'Opening value unavailable',
+            value ? 'Value in your books:' : 'The value can’t be worked out',
           );
           part(form, '[data-value]').textContent = value;
           const remark = part(form, '[data-value-problem]');
@@ -123,7 +123,7 @@ export const openOpeningStockReview = (given: OpeningStockDraft): Promise<Modal>
           const [day, place, reference] = ['date', 'place', 'reference'].map((name) =>
             String(fields.get(name) ?? '').trim(),
           );
-          if (!placeOf(place)) throw new Error('Select an actual stock location.');
+          if (!placeOf(place)) throw new Error('Choose where the goods are.');
           const value = valueOn(day ?? '');
           return {
             path: '/opening-balances',
@@ -150,11 +150,11 @@ export const openOpeningStockReview = (given: OpeningStockDraft): Promise<Modal>
           };
         },
         question: ({ body }) => ({
-          title: 'Confirm opening stock',
+          title: 'Save this stock?',
           message: [
             lines.length === 1
-              ? '{date} · {value} · {count} product. Receive this quantity and cost into {place} and post Inventory against Opening Balance Equity?'
-              : '{date} · {value} · {count} products. Receive these quantities and costs into {place} and post Inventory against Opening Balance Equity?',
+              ? '{date} · {value} · {count} product, in {place}.'
+              : '{date} · {value} · {count} products, in {place}.',
             {
               date: String(body.entry_date),
               value: `${currency} ${valueOn(String(body.entry_date))}`,
@@ -162,12 +162,12 @@ export const openOpeningStockReview = (given: OpeningStockDraft): Promise<Modal>
               place: placeOf(body.warehouse_id),
             },
           ],
-          confirmText: 'Post opening',
+          confirmText: 'Save stock',
         }),
         accepts: (answer, { body }) =>
           isRecord(answer) && answer.id === body.id && typeof answer.replayed === 'boolean',
         saved: () => ({
-          notice: 'Opening stock posted',
+          notice: 'Stock saved',
           after() {
             location.hash = '#/inventory';
           },
@@ -184,9 +184,9 @@ export function openingStockValue(items: readonly OpeningItem[], currency: strin
     items.map(({ qty, unit_cost }) => {
       const quantity = saleQuantity(qty);
       const cost = amountMinor(unit_cost, currency, day);
-      if (cost <= 0n) throw new Error('Enter a positive quoted unit cost.');
+      if (cost <= 0n) throw new Error('Write what one cost, more than 0.');
       const value = pageMoney().timesQtyExact(cost, quantity);
-      if (value <= 0n) throw new Error('Review a stock value above the smallest currency unit.');
+      if (value <= 0n) throw new Error('The value is too small to count.');
       return value;
     }),
   );
@@ -194,7 +194,7 @@ export function openingStockValue(items: readonly OpeningItem[], currency: strin
 
 const isActive = ({ active }: Fields) => active === true || active === 1;
 
-const NOT_STOCK = 'Choose unique active stock products in the current currency.';
+const NOT_STOCK = 'Choose each product once.';
 
 function nameOf(product: unknown, { product_id: id }: OpeningItem, currency: string): string {
   const isStock =

@@ -29,11 +29,11 @@ export const openProductEditorByIdentity: ProductEditor['openProductEditorByIden
   const answer = await place.get(`/products?all=1&pageSize=50&q=${encodeURIComponent(sku)}`);
   const found = validators.array(answer, 'GET /products').map(fieldsOf);
   const [product, ...others] = found.filter((row) => row.id === id);
-  if (!product || others.length > 0) return refuse('Selected item is unavailable. Refresh Stock before editing.');
+  if (!product || others.length > 0) return refuse('This item can’t be opened now. Open Stock again.');
   await productModal(place, identified(product), saved);
 };
 
-const UNKNOWN = 'Selected item identity is unavailable.';
+const UNKNOWN = 'This item can’t be opened now. Open Stock again.';
 
 function identified(product: Fields): ProductRecord {
   const { id } = product;

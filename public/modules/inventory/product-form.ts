@@ -19,7 +19,7 @@ const TAX_CLASSES = [
   ['standard', 'Standard rate'],
   ['zero', 'Zero-rated'],
 ] as const;
-const OTHER_TAX = 'Choose a supported tax class.';
+const OTHER_TAX = 'Choose how this item is taxed.';
 
 /** An item on its way to the server. */
 export interface ProductRequest extends ReviewedRequest {
@@ -58,7 +58,7 @@ export function productFields({ currency, categories, product = {}, opening = ''
   return html`<label class="f">${inMarkup('Product name *')}<input name="name" required maxlength="200" dir="auto"
       value="${textOf('name')}" placeholder="e.g. Basmati Rice 5kg"></label>
     <div class="fields">
-      <label class="f">${inMarkup('SKU')}<input ${isKnown} maxlength="100" value="${textOf('sku')}" placeholder="RICE-005" data-no-voice></label>
+      <label class="f">${inMarkup('Item code')}<input ${isKnown} maxlength="100" value="${textOf('sku')}" placeholder="RICE-005" data-no-voice></label>
       <label class="f">${inMarkup('Barcode')}<input name="barcode" maxlength="100" value="${textOf('barcode')}" data-no-voice></label>
       ${safeHtml(category)}
       <label class="f">${inMarkup('Tax')}<select name="tax_class">
@@ -110,7 +110,7 @@ export async function barcodeQuestion(
     other && {
       title: 'Use this barcode twice?',
       message: [
-        'The barcode {code} belongs to {name}. The till asks for the SKU when two items have one barcode.',
+        '{name} has the barcode {code} already. If two items have one barcode, the till asks which one you mean.',
         { code, name: String(other.name) },
       ],
       confirmText: 'Use it twice',
@@ -147,4 +147,4 @@ const isGiven = (value: unknown) => value !== undefined && value !== null && val
 const UNTAXED_SHOPS: readonly unknown[] = ['not_registered', 'unconfigured'];
 
 const UNTAXED =
-  'No tax registration is recorded for this business, so no sales tax is charged. Standard is kept so the item is right if the business registers later.';
+  'Your shop isn’t registered for sales tax, so none is charged. If it registers later, this choice counts.';

@@ -21,7 +21,7 @@ export async function stockLedgerPage(page: Page, id: string): Promise<void> {
   });
 
   async function load(): Promise<void> {
-    root.innerHTML = html`<p role="status">${inMarkup('Loading selected stock ledger…')}</p>${safeHtml(ui.skeleton())}`;
+    root.innerHTML = html`<p role="status">${inMarkup('Loading the history of this item…')}</p>${safeHtml(ui.skeleton())}`;
     try {
       const { product, movements } = await readLedger(page, id);
       root.innerHTML = ledgerMarkup(product);
@@ -35,7 +35,7 @@ export async function stockLedgerPage(page: Page, id: string): Promise<void> {
 }
 
 async function readLedger(page: Page, id: string) {
-  if (!isDocumentId(id)) refuse('Selected stock identity is unavailable.');
+  if (!isDocumentId(id)) refuse('This item can’t be opened now. Open Stock again.');
   if (isOffline()) refuse(OFFLINE);
   const {
     id: found,
@@ -46,24 +46,23 @@ async function readLedger(page: Page, id: string) {
   } = fieldsOf(await page.get(`/products/${encodeURIComponent(id)}`));
   const isNamed = typeof name === 'string' && name.trim() !== '' && typeof sku === 'string';
   if (found !== id || !isNamed || active === false || active === 0) {
-    return refuse('Selected item is missing, archived or unconfirmed.');
+    return refuse('This item isn’t there any more, or it is archived.');
   }
   const product = { name, sku, stock: movementQuantity(stock_qty_exact) };
   return { product, movements: readMovements(await page.get(movementsPath(id))) };
 }
 
-const OFFLINE =
-  'Current stock ledger is unavailable offline. Reconnect to confirm the selected item; local metadata is not a current valuation.';
+const OFFLINE = 'The history of this item needs a connection.';
 
 const ledgerMarkup = ({ name, sku, stock }: Readonly<Record<'name' | 'sku' | 'stock', string>>) => html`
   <header class="page-head">
     <div><h1 class="page-title">${ownText(name)}</h1><p class="page-sub">${ownText(sku)}</p></div>
     <div class="page-head__actions">${safeHtml(actionButton('back', 'Back', { icon: 'arrowLeft' }))}</div>
   </header>
-  <p class="muted" role="status">${inMarkup('Current server stock · last loaded')} <time>${fmt.moment(browserPlatform().clock.iso())}</time></p>
+  <p class="muted" role="status">${inMarkup('In stock now · as of')} <time>${fmt.moment(browserPlatform().clock.iso())}</time></p>
   <section class="card">
     <p>${inMarkup('Stock quantity:')} <b class="num" data-no-i18n>${stock}</b></p>
-    <p class="muted">${inMarkup('These movements come from the existing inventory ledger. Commercial purchase price is not a current stock valuation.')}</p>
+    <p class="muted">${inMarkup('Everything that came in and went out of this item.')}</p>
   </section>
   <section class="card" data-movements><h2>${inMarkup('Stock movements')}</h2></section>`;
 

@@ -202,7 +202,7 @@ export async function jeFormModal(
       retry: 'Retry same entry',
       // A new entry is posted on the device.
       ...(originalId && { offline: 'Reconnect before saving to the book.' }),
-      unconfirmed: 'Posting result is unverified. Retry this same entry; do not enter it again.',
+      unconfirmed: 'It isn’t known whether this was saved. Tap Retry; don’t enter it again.',
     },
     ready(form) {
       const amount = (text: string) => text && moneyString(text, { currency });
@@ -266,8 +266,7 @@ export async function jeFormModal(
   });
 }
 
-const CORRECTION =
-  'Posts a reversal of the original entry and this corrected entry together, as one linked correction. The original stays on the record.';
+const CORRECTION = 'Takes the old entry back and saves this one in its place. Both stay in the list.';
 const SAVED_HERE = 'Saved on this device. It uploads by itself when the connection returns.';
 const NO_PARTY: Readonly<Record<PartyKind, string>> = { customer: 'Customer…', supplier: 'Supplier…' };
 

@@ -86,9 +86,9 @@ export const correctionButtons = (entry: Posted): string =>
   (mayReverse(entry) ? actionButton('reverse', 'Reverse only', { posts: '/journal/:id/reverse' }) : '') +
   (mayCorrect(entry) ? actionButton('correct', 'Correct entry', { isMain: true, posts: '/journal/:id/correct' }) : '');
 
-const APPEND_ONLY = html`<p class="muted">${inMarkup('Posted journals are append-only.')}
-  “${inMarkup('Correct entry')}” ${inMarkup('posts the reversal and the replacement together, atomically;')}
-  “${inMarkup('Reverse only')}” ${inMarkup('posts just the reversal and leaves the replacement for you to enter separately.')}</p>`;
+const APPEND_ONLY = html`<p class="muted">${inMarkup('What is entered stays.')}
+  “${inMarkup('Correct entry')}” ${inMarkup('takes the entry back and enters the right one at once;')}
+  “${inMarkup('Reverse only')}” ${inMarkup('only takes it back.')}</p>`;
 
 /** Markup of what an entry says, and of the accounts that it moved. */
 export function entryMarkup(entry: JournalEntry): string {
@@ -142,7 +142,7 @@ export function reverseEntry(place: Place, entry: Posted, { changed, instruction
       send: 'Post reversal',
       retry: 'Retry same reversal',
       offline: 'Reconnect before saving to the book.',
-      unconfirmed: 'Reversal result is unverified. Keep this UUID and retry the same reversal.',
+      unconfirmed: 'It isn’t known whether it was taken back. Tap Retry.',
     },
     request: () => ({ path: `/journal/${encodeURIComponent(id)}/reverse`, body: { id: newRequestId() }, calls }),
     accepts: (answer) =>

@@ -69,9 +69,8 @@ export async function drawAudit({ host, open, report }: StatementTab): Promise<v
 }
 
 const HEAD = {
-  title: 'Financial Audit Trail & System Log',
-  about:
-    'Immutable audit trail of database operations, financial postings, and system changes for management accountability',
+  title: 'Who Changed What',
+  about: 'Who changed what, and when. Nobody can change this list',
 };
 
 /** The header of what has no days and no currency. By its class a print knows that it is a statement. */
@@ -125,19 +124,19 @@ const text = (value: Phrase) => inMarkup(value);
 const TABLE = recordTable<Row>('Financial statement rows', [
   { title: 'ID', cell: ({ id }) => `#${id}`, isCode: true },
   { title: 'Timestamp', cell: ({ created_at }) => (created_at ? fmt.moment(created_at) : ''), isCode: true },
-  { title: 'User / Actor', cell: actorOf },
+  { title: 'Who', cell: actorOf },
   {
     title: 'Action',
     cell: (log) =>
       safeHtml(html`<span class="chip ${TONES[String(log.action).toUpperCase()]}">${inMarkup(actionOf(log))}</span>`),
   },
   {
-    title: 'Entity / Table',
+    title: 'What',
     cell: (log) => inMarkup(entityOf(log)),
   },
   { title: 'Record ID', cell: ({ reference, entity_id }) => String(reference || entity_id || '—') },
   {
-    title: 'Payload & Details',
+    title: 'Details',
     cell: (log) =>
       isPresent(log.before) || isPresent(log.after)
         ? safeHtml(html`<ul class="cell-below">${changesMarkup(log)}</ul>`)

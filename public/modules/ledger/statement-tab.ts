@@ -143,7 +143,7 @@ function noteLoading(host: HTMLElement): void {
   if (!host.querySelector('.stmt-head')) return;
   host.querySelector('[data-statement-loading]')?.remove();
   const text = host.querySelector('.num')
-    ? 'Loading the selected report; displayed figures belong to the last loaded scope.'
+    ? 'Loading. The figures below are the ones from before.'
     : 'Loading the selected report.';
   const marks = {
     class: 'note',
@@ -173,11 +173,7 @@ function showScopeError(host: HTMLElement, panel: HTMLElement, { message, fieldI
   panel.id = SCOPE_ERROR;
   panel.role = 'alert';
   panel.dataset.reportState = 'invalid-scope';
-  panel.append(
-    text('h2', 'Check report dates'),
-    text('p', message),
-    text('p', 'No report figures are shown until the dates are corrected.'),
-  );
+  panel.append(text('h2', 'Check report dates'), text('p', message), text('p', 'Correct the dates first.'));
   for (const id of fieldIds) {
     const field = host.querySelector(`#${id}`);
     if (!field) continue;

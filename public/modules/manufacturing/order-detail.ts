@@ -62,7 +62,7 @@ const MATERIALS = recordTable<Material>('Material requirements', [
     title: 'Component',
     cell: ({ id, name }) => safeHtml(html`<a href="#/inventory?id=${encodeURIComponent(id)}">${ownText(name)}</a>`),
   },
-  { title: 'SKU', cell: ({ sku }) => sku, isCode: true },
+  { title: 'Item code', cell: ({ sku }) => sku, isCode: true },
   { title: 'Required', cell: ({ required }) => required, isFigure: true },
   { title: 'Issued', cell: ({ issued }) => issued, isFigure: true },
   { title: 'Status', cell: stateOf },

@@ -273,7 +273,7 @@ export function installDelegation(shell: Shell): DelegationFunctions {
     const subtitle = $('#stockSub');
     const classes = isFactory
       ? 'Raw Material · Work in Process · Finished Goods'
-      : 'Finished goods · FIFO / LIFO / WAC';
+      : 'What you sell, how much of it is there, and what it cost you';
     if (subtitle) subtitle.textContent = classes;
     callIfThere('dressBottomBar');
     // They write over that line, and offer what the business needs.

@@ -167,7 +167,7 @@ function bodyOf(typed: FormData, currency: string, opening?: string): Fields {
   if (!name) throw new WrongField('name', 'Write the name.');
   if (opening_balance !== undefined) {
     if (opening === undefined) {
-      checked('opening_balance_date', () => financialDate(date) ?? refuse('Choose a real opening date'));
+      checked('opening_balance_date', () => financialDate(date) ?? refuse('Choose the date'));
     }
     const minor = checked('opening_balance', () => amountMinor(opening_balance, currency, date));
     // What was left alone is none of the changes.

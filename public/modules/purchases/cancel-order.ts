@@ -13,19 +13,19 @@ export function cancelPOModal(page: Page, id: string, cancelled: () => unknown):
   openRecordDialog(dialog, {
     isNew: false,
     title: 'Cancel purchase order',
-    fields: html`<p>${inMarkup('Cancellation stops further receipts against this order. Existing bills remain posted.')}</p>
+    fields: html`<p>${inMarkup('Nothing more can come on this order. What has come stays in your books.')}</p>
       <label class="f">${inMarkup('Reason for cancellation')}<textarea name="reason" rows="3" required minlength="${MIN_REASON}" maxlength="2000" dir="auto"></textarea></label>`,
     submit: 'Cancel order',
     ends: { leave: 'Keep order' },
     bodyOf(typed) {
       const reason = String(typed.get('reason')).trim();
       if (reason.length >= MIN_REASON) return { reason };
-      throw new WrongField('reason', 'Give a cancellation reason of at least eight characters');
+      throw new WrongField('reason', 'Write why, in at least eight letters');
     },
     async save(body) {
       const answer = fieldsOf(await dialog.post(`/purchase-orders/${encodeURIComponent(id)}/cancel`, body));
       if (answer.id === id && answer.status === 'cancelled') return;
-      throw new Error('Cancellation confirmation is unavailable; reload the order');
+      throw new Error('It isn’t known whether the order was cancelled. Open it again');
     },
     saved: 'Purchase order cancelled',
     changed: cancelled,

@@ -28,7 +28,7 @@ export const deliveryList = (page: Page, host: HTMLElement, filters: () => Filte
     empty: () => ({
       icon: 'file',
       title: 'No delivery notes',
-      hint: 'Physical delivery notes record arrival against an already-posted purchase',
+      hint: 'They say what of a purchase has come, and when',
     }),
     failure: failureOf('file', 'Delivery notes unavailable'),
     actions: { 'view-dn': ({ id }) => viewDNModal(page, id) },

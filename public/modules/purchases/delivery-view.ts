@@ -29,9 +29,7 @@ export async function viewDNModal(page: Place, id: string): Promise<void> {
       ...(tracking ? [['Tracking #:', tracking] as const] : []),
       ...(notes ? [['Receiving Notes / Remarks:', notes] as const] : []),
     ],
-    about: [
-      'This note records arrival against an existing purchase. It does not post another bill, stock receipt or payment.',
-    ],
+    about: ['This note says what has come of a purchase. It changes neither stock nor money.'],
     label: 'Received goods',
     columns: [
       { title: 'Product', cell: (line) => line.product_name },

@@ -20,7 +20,7 @@ interface Known {
   readonly sources: readonly MoneySource[];
 }
 
-const CHANGED = 'Review this purchase and settlement again in the current business.';
+const CHANGED = 'Look at this purchase again.';
 
 /** Its lines, once the business still has all that it names. */
 export function instructedLines(draft: PurchaseInstruction, known: Known): PurchaseLine[] {
@@ -33,7 +33,7 @@ export function instructedLines(draft: PurchaseInstruction, known: Known): Purch
   }
   const { cash_account_id, payment_method: method } = fieldsOf(payment);
   if (payment && !known.sources.some((source) => source.id === cash_account_id && source.method === method)) {
-    throw new Error('The reviewed payment source is no longer available.');
+    throw new Error('That cash or bank account isn’t there any more.');
   }
   const lines = Array.isArray(draft.lines) ? draft.lines.map(fieldsOf) : [];
   return lines.map(({ service_id, product_id, quantity, unit_price }) => {
@@ -59,7 +59,7 @@ export function paymentTerms(
   const source = sources.find(({ id }) => id === typed('payment_source'));
   const amount = purchaseAmount(typed('payment_amount'), currency, day);
   if (!source || amountMinor(amount, currency, day) <= 0n) {
-    throw new WrongField('payment_amount', 'Choose the actual source and a positive payment amount.');
+    throw new WrongField('payment_amount', 'Choose from which account it is paid, and write the amount.');
   }
   return {
     id: newRequestId(),
@@ -85,7 +85,7 @@ export function isPaymentPosted(answer: Fields, sent: Fields, currency: string, 
   const isTold = status === 'posted' ? isDocumentId(entry) : status === 'pending_approval' && entry === null;
   const minor = (value: unknown) => amountMinor(value, currency, day);
   if (!isSame || !isTold || minor(amount) !== minor(sent.amount)) {
-    throw new Error('Purchase/payment confirmation is incomplete. Keep the original intent and reconcile it.');
+    throw new Error('It isn’t known whether this was saved. Tap Retry; don’t enter it again.');
   }
   for (const told of [answer.paid, answer.outstanding]) minor(told);
   return status === 'posted';

@@ -40,7 +40,7 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
   const isKept = held.intent !== null;
   const instructed = instruction && !isKept ? instructedLines(instruction, { ...lists, currency }) : [];
   if (supplierId && !isKept && !suppliers.some(({ id }) => id === supplierId)) {
-    throw new Error('Supplier is unavailable in this business. Sync and try again.');
+    throw new Error('This supplier isn’t on this device yet. Sync and try again.');
   }
 
   let form: HTMLFormElement;
@@ -82,10 +82,10 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
     draft,
     ...(instruction && { note: toldOf(instruction, isDirect) }),
     texts: {
-      send: isDirect ? 'Post Purchase' : 'Create Purchase Order',
+      send: isDirect ? 'Save Purchase' : 'Create Purchase Order',
       retry: isDirect ? 'Retry same purchase' : 'Retry same purchase order',
-      held: 'Retry keeps the original purchase terms. Review the supplier documents before adding another.',
-      unconfirmed: 'Purchase confirmation is incomplete; keep this form and retry',
+      held: 'It isn’t known whether this was saved. Tap Retry; don’t enter it again.',
+      unconfirmed: 'It isn’t known whether this purchase was saved. Keep this form open and tap Retry',
       ...(instruction && {
         offline: 'Reconnect before confirming this instruction. Your draft is kept; nothing was queued.',
       }),

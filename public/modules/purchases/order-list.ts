@@ -68,7 +68,7 @@ const table = recordTable<Order>('Purchase Orders', [
   },
   { title: 'Supplier', cell: ({ supplier }) => supplier },
   {
-    title: 'Received Progress',
+    title: 'Come so far',
     cell({ ordered, received }) {
       const percent = quantityProgress(ordered, received);
       return safeHtml(

@@ -74,6 +74,6 @@ function readLine(row: unknown) {
     received,
     remaining: quantityRemaining(ordered, received),
     price: String(line.unit_price ?? line.unit_cost),
-    kind: say(isWork ? 'Service acceptance · no stock' : 'Product receipt'),
+    kind: say(isWork ? 'Service' : 'Goods'),
   };
 }

@@ -81,16 +81,16 @@ function paymentFields({ amount, settlement_mode, cash_account_id }: Fields, sou
     return html`<option value="${source.id}" data-no-i18n ${chosen}>${moneySourceName(source)}</option>`;
   });
   const modes = [
-    ['partial', 'Partial; remainder on credit'],
-    ['full', 'Full; must equal final total'],
+    ['partial', 'A part; the rest stays owed'],
+    ['full', 'All of it'],
   ] as const;
   return html`<div class="fields">
       <label class="f">${inMarkup('Amount paid now')}<input name="payment_amount" inputmode="decimal" autocomplete="off" required value="${amount}" data-no-voice></label>
       <label class="f">${inMarkup('Settlement')}<select name="payment_mode">${wordOptions(modes, String(settlement_mode))}</select></label>
-      <label class="f">${inMarkup('Actual cash / bank account')}<select name="payment_source" required>${safeHtml(options.join(''))}</select></label>
+      <label class="f">${inMarkup('Paid from')}<select name="payment_source" required>${safeHtml(options.join(''))}</select></label>
     </div>
     <p class="muted">${inMarkup(
-      'The purchase and this payment intent save together. If approval is required, stock and the full supplier payable are recorded, but cash is not paid until an authorized reviewer approves. No provider transfer is initiated.',
+      'Purchase and payment are saved together. If a manager has to approve the payment, the money stays with you until then. Zarlen sends no money itself.',
     )}</p>`;
 }
 
@@ -100,5 +100,5 @@ export const priceOf = (currency: string) => (record: Choice) => {
     return `${record.name} · ${isQuoted(record) ? say('Quote required') : fmt.money(String(record.price_exact), currency)}`;
   }
   const { name, sku, purchase_price_exact: cost } = record;
-  return `${name} (${sku || say('No SKU')}) · ${fmt.money(String(cost), currency)}`;
+  return `${name} (${sku || say('No item code')}) · ${fmt.money(String(cost), currency)}`;
 };

@@ -17,7 +17,7 @@ import { fieldsOf } from '../../services/values/answer-reading.ts';
 /** One posted purchase, as its paper has it. */
 export async function purchaseDetailPage(page: Page, id: string): Promise<void> {
   const { root } = page;
-  if (!isDocumentId(id)) throw new Error('Selected purchase identifier is invalid.');
+  if (!isDocumentId(id)) throw new Error('There is no such purchase.');
   const read = () => page.get(`/purchases/${encodeURIComponent(id)}`);
   const purchase = await read();
   const { supplier_id: supplier, supplier_bill_no, status } = fieldsOf(purchase);

@@ -27,7 +27,7 @@ const PPM_OF_ORDER = 100n;
 
 /** The request that the filled form comes to: a bill that is posted at once, or an order. Refuses what can't be posted. */
 export function purchaseTerms({ isDirect, currency, lines, taxes, typed }: Entered): Fields & { readonly id: string } {
-  if (lines.length === 0) throw new WrongField('add_product', 'Please add at least one product or service line');
+  if (lines.length === 0) throw new WrongField('add_product', 'Add at least one product or service');
   if (lines.some((line) => isWork(line) && !line.expense_account_id)) {
     throw new Error('Choose an expense account for every service line');
   }
@@ -38,7 +38,7 @@ export function purchaseTerms({ isDirect, currency, lines, taxes, typed }: Enter
     qty: saleQuantity(line.qty),
     unit_price: purchaseAmount(line.unit_price, currency, day),
   }));
-  if (due && due < day) throw new WrongField('due_date', 'Due date cannot precede the purchase date');
+  if (due && due < day) throw new WrongField('due_date', 'It can’t be due before it was bought');
   const code = typed('tax_code');
   const { rate: rule, problem } = taxes.ruleOn(code, day);
   if (problem) throw new WrongField('tax_code', reviewPhrases(problem, code, day).map(say).join(' '));
@@ -114,7 +114,7 @@ function rateOf(typed: string, isDirect: boolean): bigint {
   const ppm = percentUnits(typed, 4);
   if (ppm === undefined) throw new Error('Tax cannot exceed 100 percent');
   if (!isDirect && ppm % PPM_OF_ORDER !== 0n) {
-    throw new Error('Purchase order rates support two decimal places; use a direct purchase for finer rates');
+    throw new Error('Write the tax with at most two decimals');
   }
   return ppm;
 }

@@ -16,12 +16,12 @@ export interface PurchaseRequest extends ReviewedRequest {
 /** Below a form that an instruction has filled. */
 export function toldOf({ currency, stated_total, initial_payment }: PurchaseInstruction, isDirect: boolean): string {
   const total = stated_total ? `${currency} ${stated_total}` : undefined;
-  const stated: Phrase = total ? ['Instruction stated {total}.', { total }] : 'Instruction stated no total.';
+  const stated: Phrase = total ? ['You said {total}.', { total }] : 'Instruction stated no total.';
   const effect = initial_payment
-    ? 'Review the linked supplier payment and any remainder on credit.'
-    : 'This draft is a supplier credit purchase; no payment is recorded.';
-  const order = 'This is a commitment; no stock, purchase or payment is recorded.';
-  return html`<p class="muted">${inMarkup(stated)} ${inMarkup(isDirect ? effect : order)} ${inMarkup('Review tax, date and quoted prices before confirming.')}</p>`;
+    ? 'Check what is paid now and what stays owed.'
+    : 'You owe this to the supplier: nothing is paid now.';
+  const order = 'This is only an order: your stock and your money stay as they are.';
+  return html`<p class="muted">${inMarkup(stated)} ${inMarkup(isDirect ? effect : order)} ${inMarkup('Check the prices, the tax and the date.')}</p>`;
 }
 
 /** Asked before money goes out with a purchase. */
@@ -37,18 +37,16 @@ export function questionOf(
     amount: fmt.money(String(amount), undefined, date),
     source: sources.find(({ id }) => id === cash_account_id)?.name ?? '',
   };
-  const terms = 'Supplier: {supplier}. Date: {date}. Record {count} reviewed lines and {amount} from {source}.';
+  const terms = 'Bought from {supplier} on {date}, {count} lines. {amount} is paid from {source}.';
   const rest =
-    settlement_mode === 'full'
-      ? 'Payment must equal the final server-calculated total.'
-      : 'The rest of the amount owed stays on credit.';
-  const approval = 'Approval policy may hold the payment without moving cash.';
+    settlement_mode === 'full' ? 'The payment has to be the whole amount.' : 'The rest stays owed to the supplier.';
+  const approval = 'A manager may have to approve the payment first.';
   return {
-    title: 'Confirm purchase and payment',
+    title: 'Save this purchase and its payment?',
     message: [[terms, values] as const, rest, approval, ...(withholds ? [UNWITHHELD] : [])]
       .map((one) => say(one))
       .join(' '),
-    confirmText: 'Post purchase and payment',
+    confirmText: 'Save purchase and payment',
   };
 }
 
@@ -61,7 +59,7 @@ export function waitingOf({ body, supplier }: PurchaseRequest, isDirect: boolean
   return {
     label: [kind, supplier, day].join(' · '),
     notice: isDirect
-      ? 'Purchase saved on this device. It is posted when the connection returns.'
+      ? 'Purchase saved on this device. It is in your books once the connection is back.'
       : 'Purchase order saved on this device. It is sent when the connection returns.',
   };
 }
@@ -75,19 +73,19 @@ export function posted(
   const money = (amount: unknown) => fmt.money(String(amount), currency, date);
   const number = purchaseConfirmation(answer, String(id), currency, date);
   const values = { number, total: money(answer.total), date: fmt.date(date) };
-  const link = { text: 'View posted purchase', href: `#/purchases?id=${id}` };
+  const link = { text: 'Open purchase', href: `#/purchases?id=${id}` };
   if (!initial_payment) {
-    const text: Phrase = ['Purchase posted: {number} · {total} · {date}', values];
-    return { text, link, notice: ['Bill {number} posted. Return to the supplier to view it.', { number }] as const };
+    const text: Phrase = ['Purchase saved: {number} · {total} · {date}', values];
+    return { text, link, notice: ['Purchase {number} is saved.', { number }] as const };
   }
   const isPosted = isPaymentPosted(answer, fieldsOf(initial_payment), currency, date);
   const notice: Phrase = isPosted
-    ? ['Payment posted. Supplier remainder: {amount}', { amount: money(answer.outstanding) }]
-    : 'Purchase posted; payment is pending approval and cash has not moved.';
+    ? ['Payment saved. Still owed to the supplier: {amount}', { amount: money(answer.outstanding) }]
+    : 'Purchase saved. The payment waits until a manager approves it.';
   const text: Phrase = isPosted
     ? [PAID, { ...values, remainder: money(answer.outstanding) }]
-    : ['Purchase posted: {number} · {total} · {date} · Supplier payment pending approval; cash has not moved.', values];
+    : ['Purchase saved: {number} · {total} · {date} · The payment waits until a manager approves it.', values];
   return { text, link, notice };
 }
 
-const PAID = 'Purchase posted: {number} · {total} · {date} · Supplier payment posted; remainder {remainder}';
+const PAID = 'Purchase saved: {number} · {total} · {date} · Payment saved, still owed {remainder}';

@@ -54,21 +54,21 @@ export async function receivePOModal(
   const first = held.intent?.lines ?? countedLines(openLines(order, instruction), draft.before?.lines);
 
   openHeldForm<ReceiptRequest>(dialog, held, {
-    title: 'Receive Purchase Order / Post Bill',
-    terms: html`<p>${inMarkup(['PO Reference: {number} | Supplier: {supplier}', { number: order_no, supplier: supplier || '—' }])}</p>`,
+    title: 'What has come of this order?',
+    terms: html`<p>${inMarkup(['Order {number} · {supplier}', { number: order_no, supplier: supplier || '—' }])}</p>`,
     fields: html`<div class="fields">
-        <label class="f">${inMarkup('Receipt / Bill Date')}<input type="date" name="purchase_date" required value="${instruction?.date ?? fiscalToday()}"></label>
+        <label class="f">${inMarkup('Came on')}<input type="date" name="purchase_date" required value="${instruction?.date ?? fiscalToday()}"></label>
         ${safeHtml(locationFieldRows('dnLocation', 'Receive into', locations, { name: 'warehouse_id' }))}
       </div>
-      <h3>${inMarkup('Items to Receive (Partial Delivery Supported)')}</h3>
+      <h3>${inMarkup('What has come')}</h3>
       <div data-lines></div>
       <label class="f">${inMarkup('Receipt / Bill Notes')}<textarea name="notes" rows="2" maxlength="2000" dir="auto" placeholder="Inspection notes, box damage, partial delivery reason..."></textarea></label>`,
     draft,
     texts: {
-      send: 'Confirm Receipt & Post Bill',
+      send: 'Save What Has Come',
       retry: 'Retry same receipt',
-      held: 'These are the original reviewed receipt terms. Check current orders before another receipt.',
-      unconfirmed: 'Purchase confirmation is incomplete; keep this form and retry',
+      held: 'It isn’t known whether this was saved. Tap Retry; don’t enter it again.',
+      unconfirmed: 'It isn’t known whether this purchase was saved. Keep this form open and tap Retry',
     },
     ready(form) {
       lines = lineEditor<Line>(part(form, '[data-lines]'), {
@@ -82,9 +82,9 @@ export async function receivePOModal(
             },
           },
           { label: 'Ordered', show: ({ ordered }) => ordered },
-          { label: 'Prev. Received', show: (line) => line.received },
+          { label: 'Came before', show: (line) => line.received },
           { label: 'Remaining', show: ({ remaining }) => remaining },
-          { label: 'Receiving Now', field: 'qty', check: ({ qty, remaining }) => fulfilmentQuantity(qty, remaining) },
+          { label: 'Comes now', field: 'qty', check: ({ qty, remaining }) => fulfilmentQuantity(qty, remaining) },
         ],
         lines: first,
       });
@@ -94,7 +94,7 @@ export async function receivePOModal(
         const qty_receiving = fulfilmentQuantity(qty, remaining);
         return qty_receiving ? [{ product_id, service_id, order_line_id, qty_receiving }] : [];
       });
-      if (items.length === 0) throw new Error('Enter a receiving quantity above zero for at least one item');
+      if (items.length === 0) throw new Error('Write how many have come, for at least one item');
       const typed = (name: string) => String(fields.get(name) ?? '').trim();
       const place = typed('warehouse_id');
       return {
@@ -112,9 +112,9 @@ export async function receivePOModal(
     },
     ...(instruction && {
       question: () => ({
-        title: 'Confirm purchase order receipt',
+        title: 'Save what has come?',
         message: say([RECEIVE, { number: order_no }]),
-        confirmText: 'Confirm receipt',
+        confirmText: 'Save',
       }),
     }),
     accepts: (answer, { body }) => purchaseConfirmation(answer, String(body.id), currency, body.purchase_date) !== '',
@@ -124,17 +124,13 @@ export async function receivePOModal(
       const { total, totalMinor } = fieldsOf(answer);
       const amount = String(total ?? pageMoney().format(String(totalMinor), currency, day));
       const values = { number, total: fmt.money(amount, currency, day), date: fmt.date(day) };
-      const notice: Phrase = [
-        'Bill {number} posted. Products updated in stock; services posted to expense.',
-        { number },
-      ];
-      return { text: ['Purchase posted: {number} · {total} · {date}', values], notice, after: received };
+      const notice: Phrase = ['Saved as purchase {number}. The goods are in your stock.', { number }];
+      return { text: ['Purchase saved: {number} · {total} · {date}', values], notice, after: received };
     },
   });
 }
 
-const RECEIVE =
-  'Receive these quantities against {number}? The linked supplier purchase will post using actual order prices and dated tax. No payment is recorded.';
+const RECEIVE = 'The goods of {number} go into your stock, at the prices of the order. You owe them to the supplier.';
 
 /** What somebody had counted before an interruption, on the order as it is now. */
 const countedLines = (lines: Line[], counted: readonly Line[] | undefined): Line[] =>
@@ -144,7 +140,7 @@ const countedLines = (lines: Line[], counted: readonly Line[] | undefined): Line
 function openLines(order: OrderRecord, instruction?: PurchaseInstruction): Line[] {
   if (!instruction) return order.items.map((line) => ({ ...line, qty: line.remaining }));
   const { currency, items } = instruction;
-  if (currency !== summaryCurrency()) throw new Error('Review the actual receivable order again.');
+  if (currency !== summaryCurrency()) throw new Error('Something has changed on this order. Look at it again.');
   const lines = order.items.map((line) => ({ ...line, qty: '0' }));
   for (const quote of Array.isArray(items) ? items.map(fieldsOf) : []) {
     const { product_id, service_id, order_line_id, qty } = quote;
@@ -155,10 +151,10 @@ function openLines(order: OrderRecord, instruction?: PurchaseInstruction): Line[
     );
     const [line, ...others] = meant;
     if (!line || others.length > 0 || line.qty !== '0') {
-      throw new Error('Choose unique items on the actual purchase order.');
+      throw new Error('Choose each item of the order once.');
     }
     const now = fulfilmentQuantity(qty, line.remaining);
-    if (!now) throw new Error('Enter the actual delivered quantity.');
+    if (!now) throw new Error('Write how many have come.');
     line.qty = now;
   }
   return lines;

@@ -55,7 +55,7 @@ export function openBankEntry(
       send,
       retry: 'Retry same movement',
       offline: 'Reconnect before saving to the book.',
-      unconfirmed: 'Posted movement was not confirmed',
+      unconfirmed: 'It isn’t known whether this was saved',
     },
     request(typed) {
       const text = (name: string) => String(typed.get(name) ?? '').trim();

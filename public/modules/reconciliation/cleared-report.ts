@@ -44,7 +44,7 @@ export function renderClearedVsOutstandingReport(page: Place, host: HTMLElement)
     const [own, asked] = [newest, scope];
     const isWanted = () => own === newest && host.isConnected && page.active();
     shown = undefined;
-    if (!host.hasChildNodes()) tell(host, 'Loading Bank Status Report...');
+    if (!host.hasChildNodes()) tell(host, 'Loading…');
     try {
       const banks = readBanks(await page.get('/bank-accounts')).filter((bank) => !bank.is_cash);
       const lines: BankLine[] = [];
@@ -67,8 +67,8 @@ export function renderClearedVsOutstandingReport(page: Place, host: HTMLElement)
       if (!isWanted()) return;
       host.innerHTML = ui.empty({
         icon: 'alert',
-        title: say('Failed to generate report'),
-        hint: say(reasonOf(error) || 'Unable to generate report'),
+        title: say('The report can’t be shown'),
+        hint: say(reasonOf(error) || 'The report can’t be shown'),
       });
     }
   }

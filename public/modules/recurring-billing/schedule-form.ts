@@ -56,7 +56,7 @@ export async function openScheduleForm(place: Place, names: KindNames, saved: ()
   let tax = taxOn(fiscalToday());
   const newLine = () => blankLine(tax);
   const accounts = all.filter(({ type, active }) => type === names.accounts && active !== false && active !== 0);
-  if (accounts.length === 0) throw new Error('Configure an account for this schedule first.');
+  if (accounts.length === 0) throw new Error('Add an account for this first.');
   const currency = summaryCurrency() ?? '';
   const heads = offered(accounts, { textOf: accountTitle });
   const held = heldRecord<ScheduleRequest>(`recurring:create:${names.kind}`);
@@ -88,8 +88,8 @@ export async function openScheduleForm(place: Place, names: KindNames, saved: ()
       retry: 'Retry same schedule',
       saving: 'Saving schedule…',
       offline: 'Reconnect before saving this schedule.',
-      unconfirmed: 'The schedule result is incomplete. Retry the same request.',
-      unverified: 'Recurring schedule data is unavailable. Reload before continuing.',
+      unconfirmed: 'It isn’t known whether this was saved. Tap Retry; don’t enter it again.',
+      unverified: 'This schedule can’t be shown. Open it again.',
     },
     ready(form) {
       const host = element('div', {});
@@ -146,7 +146,7 @@ export async function openScheduleForm(place: Place, names: KindNames, saved: ()
       const kept = await dialog.get(`${names.path}/${encodeURIComponent(id)}/review`);
       return Boolean(confirmRecurringTerms(recurringDetail(kept, names.kind, id), terms, names.kind));
     },
-    saved: () => ({ notice: 'Schedule saved. No draft was generated.', after: saved }),
+    saved: () => ({ notice: 'Schedule saved.', after: saved }),
   });
 }
 

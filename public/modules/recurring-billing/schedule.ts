@@ -123,9 +123,7 @@ function act(place: Place, names: KindNames, begun: Begun, changed: () => unknow
     title: makes ? 'Generate this draft?' : 'Change this schedule?',
     terms: html`<p><b>${ownText(number)}</b> · ${inMarkup(LABELS[action])}${safeHtml(next)}</p>
       <p>${inMarkup(
-        makes
-          ? 'Only this saved schedule will generate one draft. No journal or payment is posted.'
-          : 'Existing documents and posted balances are kept.',
+        makes ? 'This makes one draft. Nothing is in the books until you save it.' : 'What was made before stays.',
       )}</p>
       ${safeHtml(leavesOut ? html`<p>${inMarkup('Drafts that came due during the pause are left out.')}</p>` : '')}`,
     texts: {
@@ -133,9 +131,9 @@ function act(place: Place, names: KindNames, begun: Begun, changed: () => unknow
       retry: 'Retry same action',
       offline: 'Reconnect before changing this schedule.',
       unconfirmed: makes
-        ? 'The draft result is incomplete. Retry the same request.'
-        : 'The schedule result is incomplete. Retry the same request.',
-      unverified: 'Reopen the generated document to verify its state.',
+        ? 'It isn’t known whether this was saved. Tap Retry; don’t enter it again.'
+        : 'It isn’t known whether this was saved. Tap Retry; don’t enter it again.',
+      unverified: 'Open the draft to see it.',
     },
     endsWithRefusal: true,
     request: () => ({

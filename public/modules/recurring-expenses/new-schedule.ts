@@ -49,9 +49,9 @@ export async function newSchedule(page: Page, may: Permits, saved: () => unknown
     dialog.get('/tax/rates').catch(() => []),
   ]);
   const heads = accounts.filter(({ type, active }) => type === 'Expense' && active !== false && active !== 0);
-  if (heads.length === 0) throw new Error('Configure an expense account first.');
+  if (heads.length === 0) throw new Error('Add an expense account first.');
   if (sources.length === 0 && !suppliers) {
-    throw new Error('Schedule setup needs access to a cash source or supplier.');
+    throw new Error('You need a cash account or a supplier for this.');
   }
   const currency = summaryCurrency() ?? '';
   const rates = (isList(taxes) ? taxes : []) as Rows<TaxRateRow>;
@@ -61,7 +61,7 @@ export async function newSchedule(page: Page, may: Permits, saved: () => unknown
     key: 'expense-schedule:new',
     path: '/expense-schedules',
     fields: fieldsFor(heads, sources, rates, suppliers),
-    note: html`<p class="note">${inMarkup('Save a schedule only. Each due occurrence requires its own review before posting. Tax rules and period locks are checked on that occurrence’s date. No provider transfer is initiated.')}</p>`,
+    note: html`<p class="note">${inMarkup('This only plans the expense. Each time it is due, you look at it and save it. Zarlen sends no money itself.')}</p>`,
     ready(form) {
       part(form, '[name="payment_method"]').addEventListener('change', () => followSettlement(form, sources));
       followSettlement(form, sources);
@@ -100,11 +100,11 @@ export async function newSchedule(page: Page, may: Permits, saved: () => unknown
         },
       ],
       terms.notes,
-      'Save a nonposting schedule. Each occurrence is confirmed separately.',
+      'This only plans it. Each time it is due, you confirm it.',
     ],
     verify: (answer, { body }) => isSavedAs(dialog, String(fieldsOf(answer).id), body),
-    unconfirmed: 'The schedule result is unconfirmed. Retry the same action.',
-    unverified: 'Saved expense terms differ. Keep this request and reopen the schedule.',
+    unconfirmed: 'It isn’t known whether this was saved. Tap Retry; don’t enter it again.',
+    unverified: 'The server saved something else. Open the schedule again.',
     saved,
   });
 }
@@ -128,14 +128,14 @@ function fieldsFor(
     operationField('End date', html`<input type="date" name="end_date">`),
     recordChoice('account_id', 'Expense account', heads, { none: 'Choose an account', isRequired: true, ...withCode }),
     operationField('Category', html`<select name="category">${wordOptions(CATEGORY_NAMES, 'rent')}</select>`),
-    operationField('Net expense amount', html`<input name="amount" required inputmode="decimal" autocomplete="off">`),
+    operationField('Amount without tax', html`<input name="amount" required inputmode="decimal" autocomplete="off">`),
     operationField(
       'Tax amount',
       html`<input name="tax_amount" required inputmode="decimal" value="0" autocomplete="off">`,
     ),
     operationField('Tax code', html`<select name="tax_code">${safeHtml(rateOptions(rates, fiscalToday()))}</select>`),
     operationField('Settlement', html`<select name="payment_method">${wordOptions(methods)}</select>`),
-    html`<div data-source>${safeHtml(recordChoice('cash_account_id', 'Ledger source', sources, { none: 'Choose a ledger source', ...withCode }))}</div>`,
+    html`<div data-source>${safeHtml(recordChoice('cash_account_id', 'Paid from', sources, { none: 'Choose the account', ...withCode }))}</div>`,
     suppliers ? recordChoice('party_id', 'Supplier', suppliers, { none: 'Choose supplier' }) : '',
   ].join('');
   const notes = html`<textarea name="notes" rows="2" required maxlength="2000" dir="auto"></textarea>`;
@@ -151,7 +151,7 @@ function followSettlement(form: HTMLFormElement, sources: readonly Choice[]): vo
   const offered = sources.filter((one) => one.method === method);
   const kept = offered.find(({ id }) => id === source.value) ?? (offered.length === 1 ? offered[0] : undefined);
   const options = offered.map((account) => new Option(accountTitle(account), account.id));
-  source.replaceChildren(new Option(say('Choose a ledger source'), ''), ...options);
+  source.replaceChildren(new Option(say('Choose the account'), ''), ...options);
   source.value = kept?.id ?? '';
   host.hidden = isOwed;
   source.disabled = isOwed;

@@ -21,7 +21,7 @@ import {
   type ScheduleStatus,
 } from './schedule-row.ts';
 
-const UNCONFIRMED = 'The expense result is unconfirmed. Retry the same action.';
+const UNCONFIRMED = 'It isn’t known whether this was saved. Tap Retry; don’t enter it again.';
 
 /** Where a schedule can go from its status, and what the button says. */
 const STEPS: Readonly<Partial<Record<ScheduleStatus, readonly (readonly [ScheduleStatus, string])[]>>> = {
@@ -47,7 +47,7 @@ export async function openSchedule(page: Page, id: string, may: Permits, changed
     title: ['{name}', { name: title }],
     state: scheduleBadge(status),
     draw(body) {
-      body.innerHTML = factsMarkup(schedule) + html`<h3>${inMarkup('Latest 20 posted occurrences')}</h3>`;
+      body.innerHTML = factsMarkup(schedule) + html`<h3>${inMarkup('The last 20 times')}</h3>`;
       if (runs.length > 0) RUNS.draw(body, { rows: runs.map((run) => ({ ...run, id: run.expense_id })) });
       else body.insertAdjacentHTML('beforeend', html`<p>${inMarkup('No occurrences posted.')}</p>`);
       body.insertAdjacentHTML(
@@ -83,11 +83,11 @@ const factsMarkup = ({ currency, terms, ...schedule }: ScheduleDetail): string =
     ['Frequency', inMarkup(schedule.frequency)],
     ['Next date', dateMarkup(schedule.next_run_date)],
     ['End date', schedule.end_date ? dateMarkup(schedule.end_date) : inMarkup('No end date')],
-    ['Net expense amount', fmt.money(terms.amount, currency)],
+    ['Amount without tax', fmt.money(terms.amount, currency)],
     ['Tax amount', `${fmt.money(terms.tax_amount, currency)} (${terms.tax_code})`],
     ['Expense account', accountMarkup(terms.account_code, account)],
     ['Settlement', inMarkup(settlementOf(terms.payment_method))],
-    ...(source ? [['Ledger source', source] as const] : []),
+    ...(source ? [['Paid from', source] as const] : []),
     ...(party ? [['Supplier', party] as const] : []),
     ['Description', terms.notes],
   ]);
@@ -97,7 +97,7 @@ const factsMarkup = ({ currency, terms, ...schedule }: ScheduleDetail): string =
 const accountMarkup = (code: string, name: string | null | undefined) =>
   safeHtml(html`${ownText(code)} ${safeHtml(name && html`· ${accountNameMarkup(code, name)}`)}`);
 
-const RUNS = recordTable<ScheduleRun & { readonly id: string }>('Latest 20 posted occurrences', [
+const RUNS = recordTable<ScheduleRun & { readonly id: string }>('The last 20 times', [
   { title: 'Date', cell: ({ scheduled_for: day }) => dateMarkup(day) },
   { title: 'Expense', cell: ({ expense_no, expense_id }) => expense_no ?? expense_id, isCode: true },
   { title: 'Status', cell: ({ status }) => inMarkup(status === 'void' ? 'Reversed' : 'Posted') },
@@ -123,7 +123,7 @@ function postDue(page: Page, schedule: ExpenseSchedule, changed: () => unknown):
   const { id, title, revision, next_run_date: day } = schedule;
   const key = `expense-schedule:${id}:run:`;
   return reviewedOperationForm(page.dialog(), {
-    title: 'Post scheduled expense',
+    title: 'Save this expense',
     key,
     path: `/expense-schedules/${id}/run`,
     // What was sent before may be posted by now, and then another day is next.
@@ -132,7 +132,7 @@ function postDue(page: Page, schedule: ExpenseSchedule, changed: () => unknown):
     describe: ({ scheduled_for: due }) => [
       `${title} · ${fmt.date(due)}`,
       termsPhrase(schedule),
-      'Post one expense using these saved terms. Tax, account ownership and fiscal-period rules must still permit it. No provider transfer is initiated.',
+      'This saves the expense that is due now. Zarlen sends no money itself.',
     ],
     accepts(answer) {
       const { expense_id, schedule_id } = fieldsOf(answer);
@@ -141,7 +141,7 @@ function postDue(page: Page, schedule: ExpenseSchedule, changed: () => unknown):
     unconfirmed: UNCONFIRMED,
     saved(answer) {
       const { expense_no: number } = fieldsOf(answer);
-      if (isText(number)) page.toast(['Expense posted: {number}', { number }]);
+      if (isText(number)) page.toast(['Expense saved: {number}', { number }]);
       return changed();
     },
   });
@@ -163,7 +163,7 @@ function changeStatus(
     body: () => ({ expected_revision: revision, status }),
     describe: () => [
       `${title} · ${say(scheduleWord(status))}`,
-      'Posted expenses remain unchanged.',
+      'What was saved before stays.',
       ...(status === 'active' ? ['Dates during the pause, and those in closed periods, are left out.'] : []),
     ],
     accepts: (answer) => fieldsOf(answer).id === id,

@@ -17,8 +17,8 @@ import {
 
 /** How the page of recurring expenses reads the server's answers. */
 
-const UNAVAILABLE = 'Saved expense schedule data is unavailable.';
-const NO_LIST = 'Expense schedules are unavailable. Reopen before continuing.';
+const UNAVAILABLE = 'This schedule can’t be shown.';
+const NO_LIST = 'The schedules can’t be shown. Open this page again.';
 
 const text = must(isText, UNAVAILABLE);
 const day = dayOr(UNAVAILABLE);

@@ -57,7 +57,7 @@ export async function newSchedule(place: Place, saved: () => unknown): Promise<v
       retry: 'Retry same schedule',
       offline: 'Reconnect before saving this schedule.',
       failed: 'Failed to save recurring schedule:',
-      unconfirmed: 'The saved schedule is unconfirmed. Keep its original request.',
+      unconfirmed: 'It isn’t known whether this was saved. Tap Retry; don’t enter it again.',
     },
     request(fields) {
       const text = (name: string) => String(fields.get(name) ?? '');
@@ -81,6 +81,6 @@ export async function newSchedule(place: Place, saved: () => unknown): Promise<v
       };
     },
     accepts: (answer, { body }) => sameId(fieldsOf(answer).id, body.id),
-    saved: () => ({ notice: 'Recurring schedule created successfully!', after: saved }),
+    saved: () => ({ notice: 'Recurring schedule saved', after: saved }),
   });
 }

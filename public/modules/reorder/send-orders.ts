@@ -59,7 +59,7 @@ export async function sendOrders(
       build: () => requestOf(supplierId, rows),
       send: (intent) => sendThrough(page, intent),
       accepts: (answer, { body }) => orderConfirmation(answer, String(body.id)) !== '',
-      unconfirmed: 'Order confirmation is incomplete.',
+      unconfirmed: 'The server’s answer was incomplete.',
     });
     if (review.intent) unconfirmed().add(supplierId);
     else unconfirmed().delete(supplierId);
@@ -71,7 +71,8 @@ export async function sendOrders(
   return made;
 }
 
-const HELD = 'The order to {supplier} is not confirmed: {reason} Order again to send the very same one.';
+const HELD =
+  'It isn’t known whether the order to {supplier} was saved: {reason} Tap Order again: it is never sent twice.';
 
 /** Forgets those that arrived after all: what they order is on order already. Belongs before the list is read. */
 export async function settleArrived(page: Page): Promise<void> {

@@ -22,59 +22,50 @@ export interface ReportSection {
   readonly draw: (host: HTMLElement, answer: unknown, scope: ReportScope) => void;
 }
 
-export const VALUATION = 'Current inventory valuation';
+export const VALUATION = 'Value of your stock';
 
 export const SECTIONS: readonly ReportSection[] = [
-  { title: 'Ledger summary', path: ofDays('/reports/summary'), draw: drawSummary },
+  { title: 'Summary', path: ofDays('/reports/summary'), draw: drawSummary },
   {
-    title: 'Ledger revenue trend',
+    title: 'Sales day by day',
     path: (range) => `/reports/trend?${new URLSearchParams({ ...range })}`,
     draw: drawTrend,
   },
   {
-    title: 'Document product rankings',
+    title: 'What sells best',
     path: ofDays('/reports/products'),
     draw(host, answer, scope) {
-      note(
-        host,
-        'Operational document ranking before partial return credits. Net return effects are included in the ledger summary. Monetary columns use exact backend amounts.',
-      );
-      drawTable(host, 'Document product rankings', readProducts(answer, scope), 'No product sales in this range.', [
+      note(host, 'By what was billed. Returns are taken off in the summary above, not here.');
+      drawTable(host, 'What sells best', readProducts(answer, scope), 'No product sales in this range.', [
         { title: 'Product', cell: ({ product_name }) => product_name },
         { title: 'Quantity', cell: ({ qty }) => ownText(qty), isFigure: true },
-        { title: 'Document revenue', cell: ({ revenue }) => money(revenue, scope), isFigure: true },
+        { title: 'Sold for', cell: ({ revenue }) => money(revenue, scope), isFigure: true },
       ]);
     },
   },
   {
-    title: 'Customer ledger activity',
+    title: 'Customers',
     path: ofDays('/reports/customers'),
     draw(host, answer, scope) {
-      note(host, 'Income entries attributable to one customer; receivables are ledger balances at period end.');
-      drawTable(host, 'Customer ledger activity', readCustomers(answer, scope), 'No customer sales in this range.', [
+      note(host, 'What each customer bought, and owed on the last day.');
+      drawTable(host, 'Customers', readCustomers(answer, scope), 'No customer sales in this range.', [
         { title: 'Customer', cell: ({ customer_name }) => customer_name },
-        { title: 'Revenue entries', cell: ({ sales }) => ownText(String(sales)), isFigure: true },
-        { title: 'Ledger revenue', cell: ({ revenue }) => money(revenue, scope), isFigure: true },
+        { title: 'Sales', cell: ({ sales }) => ownText(String(sales)), isFigure: true },
+        { title: 'Sold for', cell: ({ revenue }) => money(revenue, scope), isFigure: true },
         { title: 'Receivable balance', cell: ({ due }) => money(due, scope), isFigure: true },
       ]);
     },
   },
   {
-    title: 'Current stock thresholds',
+    title: 'What runs low now',
     path: () => '/reports/lowstock',
     draw(host, answer, scope) {
-      note(host, 'Current stock, independent of the selected financial period. No replenishment quantity is guessed.');
-      drawTable(
-        host,
-        'Current stock thresholds',
-        readLowStock(answer, scope),
-        'No items below configured stock thresholds.',
-        [
-          { title: 'Product', cell: ({ name }) => name },
-          { title: 'Current stock', cell: ({ stock_qty }) => ownText(stock_qty), isFigure: true },
-          { title: 'Minimum threshold', cell: ({ min_stock }) => ownText(min_stock), isFigure: true },
-        ],
-      );
+      note(host, 'As of now, whichever days you chose.');
+      drawTable(host, 'What runs low now', readLowStock(answer, scope), 'Nothing runs low.', [
+        { title: 'Product', cell: ({ name }) => name },
+        { title: 'Current stock', cell: ({ stock_qty }) => ownText(stock_qty), isFigure: true },
+        { title: 'Minimum', cell: ({ min_stock }) => ownText(min_stock), isFigure: true },
+      ]);
     },
   },
   { title: VALUATION, path: () => '/reports/inventory?items=none', draw: drawValuation },
@@ -107,19 +98,16 @@ function drawSummary(host: HTMLElement, answer: unknown, scope: ReportScope): vo
     tile('Revenue', amounts.revenue),
     tile('Cost of sales', amounts.cogs),
     tile('Gross profit', amounts.profit),
-    tile('Operating expenses excluding cost of sales', amounts.expenses),
+    tile('Expenses, without the cost of goods', amounts.expenses),
     ...(/[1-9]/.test(amounts.other_income) ? [tile('Other income', amounts.other_income)] : []),
     tile('Net income', amounts.net),
-    tile('Tax payable movement', amounts.tax),
-    tile('Average ledger revenue per revenue entry', amounts.avg),
-    tile('Receivable balance at period end', amounts.due),
-    keyFigure('Operational sale count', String(count)),
+    tile('Tax owed for these days', amounts.tax),
+    tile('Average sale', amounts.avg),
+    tile('Customers owe on the last day', amounts.due),
+    keyFigure('How many sales', String(count)),
   ];
   host.insertAdjacentHTML('beforeend', html`<div class="kpis">${safeHtml(tiles.join(''))}</div>`);
-  note(
-    host,
-    'Accrual ledger figures. Sale count comes from documents; it is not the journal count. Receivables are the balance at the end of the selected period.',
-  );
+  note(host, 'A sale counts on its day, paid or not.');
 }
 
 function drawTrend(host: HTMLElement, answer: unknown, scope: ReportScope): void {
@@ -132,7 +120,7 @@ function drawTrend(host: HTMLElement, answer: unknown, scope: ReportScope): void
     safeHtml(
       html`<progress value="${chartFraction(magnitude(minor), most)}" max="1" data-use="${minor < 0n ? 'over' : ''}" aria-hidden="true"></progress>`,
     );
-  drawTable(host, 'Ledger revenue trend', rows, 'No revenue entries in this range.', [
+  drawTable(host, 'Sales day by day', rows, 'No revenue entries in this range.', [
     {
       title: 'Period',
       cell: ({ period, minor }) => safeHtml(html`${ownText(fmt.date(period))}<div>${bar(minor)}</div>`),
@@ -146,12 +134,12 @@ function drawValuation(host: HTMLElement, answer: unknown, scope: ReportScope): 
   const tiles = [
     keyFigure('Active products', String(skus)),
     keyFigure('Units in stock', units),
-    keyFigure('Ledger stock value (cost)', fmt.money(cost_value, scope.currency)),
-    keyFigure('Retail value (operational)', fmt.money(retail_value, scope.currency)),
+    keyFigure('Stock, at what it cost', fmt.money(cost_value, scope.currency)),
+    keyFigure('Stock, at what it sells for', fmt.money(retail_value, scope.currency)),
   ];
   host.insertAdjacentHTML(
     'beforeend',
-    html`<p class="muted">${inMarkup('Current valuation, independent of the selected period')} · ${ownText(scope.currency)}</p>
+    html`<p class="muted">${inMarkup('As of now, whichever days you chose')} · ${ownText(scope.currency)}</p>
       <div class="kpis">${safeHtml(tiles.join(''))}</div>
       <p><a class="btn" href="#/reports?section=inventory-history&as_of=${scope.to}"
         data-report-source="stk-move" data-report-actions="view">${inMarkup('Stock on an earlier day')}</a></p>`,

@@ -14,7 +14,7 @@ import { type FormTexts, heldRecord, newRequestId, openHeldForm } from '../../se
 import { sendThrough } from '../../services/reviews/held-submission.ts';
 
 const TEXTS: FormTexts = {
-  send: 'Confirm correction',
+  send: 'Take it back',
   retry: 'Retry same correction',
   offline: 'Reconnect before saving to the book.',
   unconfirmed: 'The correction is unconfirmed. Review the actual record before retrying.',

@@ -68,7 +68,7 @@ export const backupCard: SettingsCard = {
             const answer = await server().post('/backup/snapshot', {});
             page.assertActive();
             const { filename } = readSnapshot(answer);
-            page.toast(['Database snapshot saved: {name}', { name: filename }]);
+            page.toast(['Backup saved: {name}', { name: filename }]);
             history = await readHistory();
             drawHistory(list, history);
           },
@@ -105,7 +105,7 @@ const filesMarkup = () => html`<div class="toolbar">
     ${safeHtml(rowAction('', 'Export SQLite File (.db)', { isOff: true }))}
     ${safeHtml(rowAction('', 'Restore SQLite File (.db)', { isOff: true }))}
   </div>
-  <p class="muted">${inMarkup('SQLite file transfer is not offered on this server. Use JSON backup.')}</p>`;
+  <p class="muted">${inMarkup('This server doesn’t offer that file. Use the other backup.')}</p>`;
 
 /** The page's own calls are given up after some seconds. The books of years take longer. */
 function server(): Uploader {
@@ -116,7 +116,7 @@ function server(): Uploader {
 
 const today = () => fiscalToday(browserPlatform().clock.now());
 
-const NOT_SAVED = 'Encrypted backup prepared; nothing was saved.';
+const NOT_SAVED = 'The backup was not saved.';
 
 async function saveBackup(page: Page, address: string, day: string): Promise<void> {
   const { status } = await downloadFile(`riridarez-backup-${day}.json`, address);
@@ -133,7 +133,7 @@ const exportSealedBackup = (page: Page) =>
     async deliver(file) {
       page.assertActive();
       const { status } = await saveFile(file, `riridarez-encrypted-backup-${today()}.enc.json`);
-      tellDelivery(page, status, 'Encrypted backup generated and downloaded!', NOT_SAVED);
+      tellDelivery(page, status, 'Backup saved', NOT_SAVED);
     },
   });
 

@@ -60,7 +60,7 @@ async function showDevices(place: HTMLElement): Promise<void> {
 
 function markupOf(): string {
   const { deviceId = '—', platform = '—' } = globalThis.syncStatusManager ?? {};
-  return html`<p class="muted">${inMarkup('Manage devices registered for offline synchronization and monitor sync status.')}</p>
+  return html`<p class="muted">${inMarkup('Your phones and computers, and when each was last in touch.')}</p>
     <dl class="record-fields">
       <div><dt>${inMarkup('Device ID')}</dt><dd data-no-i18n><code>${deviceId}</code></dd></div>
       <div><dt>${inMarkup('Platform')}</dt><dd data-no-i18n>${platform}</dd></div>

@@ -56,7 +56,7 @@ const FIGURES = [
 
 /** How long pages and requests took lately, in this tab alone. */
 export const diagnosticsCard: SettingsCard = {
-  title: 'Developer Diagnostic Settings & Performance Profiler',
+  title: 'For whoever helps you: how fast Zarlen is here',
   isForAll: true,
   open: ({ page }) => ({
     markup: markupOf(),
@@ -131,7 +131,7 @@ function markupOf(): string {
   const lists = Object.values(LISTS).map(
     ({ place, title }) => html`<section><h4>${inMarkup(title)}</h4><div data-timings="${place}"></div></section>`,
   );
-  return html`<p class="muted">${inMarkup('Recent request and page-render timings from this tab and business session. These include client and network time, not individual database query timings.')}</p>
+  return html`<p class="muted">${inMarkup('How long pages and answers took on this device. For whoever helps you when it is slow.')}</p>
     <div>${safeHtml(actionButton('show', 'Show Developer Settings', { icon: 'cog' }))}</div>
     <div data-panel hidden>
       <dl class="record-fields">${safeHtml(figures.join(''))}</dl>

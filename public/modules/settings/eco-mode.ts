@@ -38,7 +38,7 @@ async function syncNow({ page }: SettingsDesk, button: HTMLButtonElement): Promi
   const sync = globalThis.ZarlenDB?.sync;
   if (!sync) return page.toast('Sync not initialized', 'error');
   if (sync.pullManager.status === 'pulling') return page.toast('Sync already in progress', 'info');
-  const release = busy(button, say('Syncing with cloud...'));
+  const release = busy(button, say('Syncing…'));
   const stop = listen(window, 'zarlen:sync:progress', ({ cursor, head, percent }) => {
     if (head > 0) button.textContent = `${say('Syncing...')} ${cursor}/${head} (${percent}%)`;
   });
@@ -48,7 +48,7 @@ async function syncNow({ page }: SettingsDesk, button: HTMLButtonElement): Promi
     const sent = await globalThis.ZarlenOpeningBooks?.uploadNow?.();
     if (sent?.unanswered) throw new Error(sent.reasons[0]);
     if (isAnythingLeft()) page.toast(NOT_ALL, 'warn');
-    else page.toast('Sync complete! Database up to date.');
+    else page.toast('Everything is up to date.');
   } catch (error) {
     page.toast(['Sync failed: {reason}', { reason: say(reasonOf(error)) }], 'error');
   } finally {
@@ -77,6 +77,6 @@ const markupOf = (desk: SettingsDesk) => html`${safeHtml(
   ${safeHtml(isHostedAccess() ? '' : BY_HAND())}`;
 
 /** Who works against the server has nothing to sync. */
-const BY_HAND = () => html`<h4>${inMarkup('Manual Cloud Sync Override')}</h4>
-  <p class="muted">${inMarkup('Trigger an immediate one-time cloud synchronization to sync offline entries, overriding Eco-Mode.')}</p>
-  <div><button type="button" class="btn" data-sync>${inMarkup('Trigger Manual Cloud Sync Now')}</button></div>`;
+const BY_HAND = () => html`<h4>${inMarkup('Sync once')}</h4>
+  <p class="muted">${inMarkup('Sends and fetches everything now, also while Eco-Mode is on.')}</p>
+  <div><button type="button" class="btn" data-sync>${inMarkup('Sync Everything Now')}</button></div>`;

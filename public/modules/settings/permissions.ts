@@ -11,7 +11,7 @@ export const permissionsCard: SettingsCard = {
     markup: html`<p class="muted">${inMarkup('Each is asked for only when you use the feature that needs it.')}</p>
       <div data-permissions></div>
       <p>${inMarkup('Storage Persistence')}
-        <small class="hint">${inMarkup('Asks the browser not to clear the books of this device when it runs short of space.')}</small></p>
+        <small class="hint">${inMarkup('Asks the browser to keep your books even when it runs out of space.')}</small></p>
       <div><button type="button" class="btn" data-persist>${inMarkup('Request / Check')}</button></div>
       <p class="note" role="status" data-outcome hidden></p>`,
     serve(card) {
@@ -30,12 +30,13 @@ export const permissionsCard: SettingsCard = {
 
 async function askToPersist(): Promise<readonly [message: string, kind: 'success' | 'error' | 'warn']> {
   const { storage } = navigator;
-  if (!storage?.persist) return ['Persistent storage API not supported in this browser', 'error'];
+  if (!storage?.persist)
+    return ['This browser can’t promise to keep your books. Sync often, and keep a backup.', 'error'];
   const isGranted = await storage.persist().catch(() => false);
   return isGranted
-    ? ['Storage persistence granted & verified!', 'success']
+    ? ['This device keeps your books.', 'success']
     : [
-        'Storage persistence was not granted: the browser may clear this device’s books when space runs short. Upload often, and keep a backup.',
+        'The browser may delete the books of this device when it runs out of space. Sync often, and keep a backup.',
         'warn',
       ];
 }

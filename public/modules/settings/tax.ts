@@ -33,7 +33,7 @@ export const taxCard: SettingsCard = {
   title: 'Sales Tax Rules & Automation',
   open: ({ page, mayChange }) => ({
     markup: html`${safeHtml(mayChange ? buttonsMarkup() : '')}
-      <p class="muted">${inMarkup('A tax code is a tax you charge; a rate is what it was on a given date. Rates are effective-dated, so a rate change never alters an invoice you already issued. Tax posts to Tax Payable (2100) as a liability, never to revenue.')}</p>
+      <p class="muted">${inMarkup('A tax code is a tax that you charge, such as sales tax. Its rate can change from a day on; invoices from before keep theirs.')}</p>
       ${safeHtml(SET_UP.map((card) => (loadSettingsCard[card] ? html`<div class="card" data-mount="${card}"></div>` : '')).join(''))}
       <div data-rules>${inMarkup('Loading tax rules...')}</div>`,
 
@@ -148,8 +148,8 @@ function periodOf({ rate, isCurrent }: Rule): TrustedMarkup {
 
 function drawRules(host: HTMLElement, codes: readonly TaxCodeRecord[], rates: readonly TaxRateRow[]): void {
   if (codes.length === 0) {
-    host.innerHTML = html`<p>${inMarkup('No tax codes yet. Configure the applicable code and effective-dated rule before charging tax.')}</p>
-      <p class="muted">${inMarkup('Add a tax code and a rate to have the server check every invoice against it.')}</p>`;
+    host.innerHTML = html`<p>${inMarkup('No taxes yet. Add the tax that you charge, then its rate.')}</p>
+      <p class="muted">${inMarkup('Add a tax and its rate, and no invoice goes out with a wrong one.')}</p>`;
     return;
   }
   const today = fiscalToday();
@@ -172,6 +172,6 @@ function drawRules(host: HTMLElement, codes: readonly TaxCodeRecord[], rates: re
   rulesTable.draw(host, { rows });
   host.insertAdjacentHTML(
     'beforeend',
-    html`<p class="muted">${inMarkup('Rates cannot overlap. To change a rate, add its replacement from the day on which it holds: the current one ends the day before.')}</p>`,
+    html`<p class="muted">${inMarkup('To change a rate, add the new one with its first day. The old one ends the day before.')}</p>`,
   );
 }

@@ -3,8 +3,7 @@ import { inMarkup } from '../../core/phrases.ts';
 import { html } from '../../core.ts';
 import type { SettingsCard } from './card.ts';
 
-const ABOUT =
-  'Type an instruction or use speech where this browser supports it. Financial instructions open a draft for review; choose actual accounts before recording.';
+const ABOUT = 'Say or type what has happened. You see what it becomes before anything is saved.';
 
 /** A place to try the microphone, and what can be said. */
 export const voiceCommandsCard: SettingsCard = {
@@ -14,7 +13,7 @@ export const voiceCommandsCard: SettingsCard = {
   open: ({ page }) => ({
     markup: html`<p class="note">${inMarkup(ABOUT)}</p>
       <h4>${inMarkup('Voice Commands Overlay')}</h4>
-      <p class="muted">${inMarkup('View supported voice commands & test microphone dictation live.')}</p>
+      <p class="muted">${inMarkup('See what you can say, and try the microphone.')}</p>
       <div><button type="button" class="btn" data-voice-commands>${inMarkup('🎤 Voice Commands Help')}</button></div>`,
     serve: (card) =>
       part(card, '[data-voice-commands]').addEventListener('click', async () => {

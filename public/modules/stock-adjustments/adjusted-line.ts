@@ -60,7 +60,7 @@ export function followStock(line: AdjustedLine, onHand: string): void {
 function countedOf({ counted }: AdjustedLine): string {
   const text = counted.trim();
   if (!isDecimal(text) || decimalUnits(text, QTY_DECIMALS) === undefined) {
-    throw new Error('Enter exact nonnegative counted quantities.');
+    throw new Error('Write each count as a number, 0 or more.');
   }
   return text;
 }
@@ -68,7 +68,7 @@ function countedOf({ counted }: AdjustedLine): string {
 function changeOf({ change }: AdjustedLine): string {
   const text = change.trim();
   const units = isSignedDecimal(text) ? decimalUnits(text.replace('-', ''), QTY_DECIMALS) : undefined;
-  if (!units) throw new Error('Every line needs a non-zero exact change.');
+  if (!units) throw new Error('Write for each product how many are gone or were found.');
   return text;
 }
 

@@ -122,7 +122,7 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
   /** Whoever counted for days must hear of it before the last line, not after. */
   function hasRoom(): boolean {
     if (lines.all().length < MOST_LINES) return true;
-    dialog.toast('These are as many products as can be posted at once. Post them, then go on with the others.', 'warn');
+    dialog.toast('That is as many as can be saved at once. Save them, then go on with the others.', 'warn');
     return false;
   }
 
@@ -134,7 +134,7 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
       lines.add(adjustedLine(product), options);
       return;
     }
-    dialog.toast('That product is already on this adjustment', 'warn');
+    dialog.toast('That product is in the list already', 'warn');
     // Nobody finds it among hundreds.
     if (!options?.keepsFocus)
       form?.querySelectorAll<HTMLElement>(`[data-field="${isCount ? 'counted' : 'change'}"]`)[at]?.focus();
@@ -235,9 +235,9 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
     fields: adjustmentFields({ isCount, placeField, goods, reason: before?.reason, date: instruction?.date }),
     note: html`<p class="muted">${inMarkup(isCount ? ABOUT_COUNT : ABOUT_CHANGE)}</p>`,
     texts: {
-      send: isOwnCount ? 'Post count' : 'Post Adjustment',
+      send: isOwnCount ? 'Save count' : 'Save Adjustment',
       retry: 'Retry same stock change',
-      unconfirmed: 'Stock change is unconfirmed. Retry the original intent.',
+      unconfirmed: 'It isn’t known whether this was saved. Tap Retry; don’t enter it again.',
       ...(isCount && { offline: NEEDS_CONNECTION }),
       ...(instruction && {
         offline: 'Reconnect before confirming this instruction. Your draft is kept; nothing was queued.',
@@ -270,7 +270,7 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
     async request(fields) {
       const text = (name: string) => String(fields.get(name) ?? '').trim();
       const all = lines.all();
-      if (all.length === 0) throw new WrongField('add_product', 'Add at least one product line');
+      if (all.length === 0) throw new WrongField('add_product', 'Add at least one product');
       const items = all.map((line) => itemOf(line, isCount));
       const adjustment_date = checked('date', () => financialDate(text('date') || undefined));
       if (!text('reason')) throw new WrongField('reason', 'Enter the reason for this stock change');
@@ -284,18 +284,15 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
       return { path: '/stock-adjustments', body: { ...terms, items }, lines: all.map((line) => ({ ...line })), calls };
     },
     question: ({ lines: { length: reviewed } }) => ({
-      title: isCount ? 'Confirm physical count' : 'Confirm stock adjustment',
-      message: say([
-        'Record {count} reviewed product quantities at this location? The server determines cost and records any inventory/variance journal. This changes stock.',
-        { count: reviewed },
-      ]),
-      confirmText: 'Confirm stock change',
+      title: isCount ? 'Save this count?' : 'Save this change?',
+      message: say(['This changes how much you have of {count} products here.', { count: reviewed }]),
+      confirmText: 'Yes, change the stock',
     }),
     ...(!isCount &&
       !instruction && {
         waits: ({ body, lines: { length } }) => ({
           label: ['Stock adjustment', linesText(length), body.adjustment_date, body.reason].filter(Boolean).join(' · '),
-          notice: 'Stock change saved on this device. It is recorded when the connection returns.',
+          notice: 'Saved on this device. Your stock changes once the connection is back.',
         }),
       }),
     accepts(answer, { body, lines: { length } }) {
@@ -305,7 +302,7 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
     },
     saved(answer) {
       const { entry_id, line_count, replayed } = fieldsOf(answer);
-      const what = say(entry_id ? 'Adjustment posted' : 'Stock quantity recorded; no financial journal');
+      const what = say(entry_id ? 'Stock changed' : 'The quantity is saved. It had no value to count in the books');
       const again = replayed ? ` (${say('already recorded')})` : '';
       if (isCount) drawLines([]);
       return { notice: `${what} · ${linesText(Number(line_count))}${again}`, after: done };
@@ -333,15 +330,13 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
 }
 
 const WAITING =
-  '{goods} left with {order} and are not invoiced yet, so they are not expected here. If they were billed by another sale, say so in the order.';
-const ABOUT_COUNT =
-  'Enter the absolute physical count. The server calculates the difference against locked current stock when confirmed.';
+  '{goods} left with {order} and aren’t invoiced yet, so they need not be here. If another sale has billed them, say so in the order.';
+const ABOUT_COUNT = 'Write how many you have counted. Zarlen works out the difference.';
 const ABOUT_CHANGE =
-  'Enter each change as a signed quantity: negative removes stock; positive records found stock. Added units take the average cost of the product; if it has no cost on record, enter the unit cost. Cost comes from the canonical stock service.';
+  'Write how many are gone, with a minus, such as -3, or how many you have found, such as 3. If a product has no cost yet, write what one cost.';
 const MOVED =
-  'Stock has moved since the count began: {names}. The counts have followed it: check them, then post again.';
-const NEEDS_CONNECTION =
-  'A physical count needs a connection: stock may move before it would arrive. Record a quantity change instead, or count again online.';
+  'Something was sold or bought since you began to count: {names}. The counts have followed it: check them, then save again.';
+const NEEDS_CONNECTION = 'A count needs a connection. Offline, write how many are gone or were found instead.';
 
 const linesText = (count: number) => say([count === 1 ? '{count} line' : '{count} lines', { count }]);
 

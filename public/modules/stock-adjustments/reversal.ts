@@ -42,7 +42,7 @@ export function reverseGoods(
     danger: true,
     takesBack: { day: date },
     texts: {
-      send: 'Confirm correction',
+      send: 'Take it back',
       retry: 'Retry same correction',
       unconfirmed: 'The correction is unconfirmed. Review the actual record before retrying.',
     },

@@ -72,11 +72,11 @@ export async function openNewTransfer(
     title: 'New transfer',
     fields: fieldsFor(locations, goods, instruction),
     draft,
-    note: html`<p class="muted">${inMarkup('Moved at what the goods cost at the source location; no total changes.')}</p>`,
+    note: html`<p class="muted">${inMarkup('You have as much as before, only in another place.')}</p>`,
     texts: {
-      send: 'Post transfer',
+      send: 'Move goods',
       retry: 'Retry same transfer',
-      unconfirmed: 'Transfer is unconfirmed. Retry the original intent.',
+      unconfirmed: 'It isn’t known whether this was saved. Tap Retry; don’t enter it again.',
     },
     ready(form) {
       lines = lineEditor<MovedLine>(part(form, '[data-lines]'), {
@@ -91,7 +91,7 @@ export async function openNewTransfer(
         const product = goods.find((one) => one.id === chosen);
         if (!product || held.intent || held.busy) return;
         const isThere = lines.all().some(({ product_id }) => product_id === chosen);
-        if (isThere) dialog.toast('That product is already on this transfer', 'warn');
+        if (isThere) dialog.toast('That product is in the list already', 'warn');
         else lines.add({ product_id: chosen, name: nameOf(product), qty: '' });
       };
       const textOf = { textOf: nameOf };
@@ -124,16 +124,15 @@ export async function openNewTransfer(
       return { path: '/stock-transfers', body: { ...terms, items }, lines: all.map((line) => ({ ...line })), calls };
     },
     question: () => ({
-      title: 'Confirm stock transfer',
-      message:
-        'Move the reviewed goods between these locations at their recorded cost? Total stock and inventory value are conserved.',
-      confirmText: 'Confirm transfer',
+      title: 'Move these goods?',
+      message: 'They leave the one location and are there in the other at once. You have as much as before.',
+      confirmText: 'Yes, move them',
     }),
     accepts: (sent, { body }) => isRecord(sent) && sent.id === body.id && isIdentityText(sent.transfer_no),
     saved(sent) {
       const { transfer_no: number, value } = fieldsOf(sent);
       const values = { number: String(number), amount: fmt.money(String(value)) };
-      return { notice: ['{number} posted: {amount} moved', values], after: done };
+      return { notice: ['{number}: goods for {amount} were moved', values], after: done };
     },
   });
 }
@@ -183,5 +182,5 @@ function fieldsFor(locations: readonly Location[], goods: readonly Choice[], dra
     </div>
     ${safeHtml(picker)}
     <div data-lines></div>
-    <p class="muted" data-no-lines>${inMarkup('No lines yet — add a product above.')}</p>`;
+    <p class="muted" data-no-lines>${inMarkup('Nothing here yet. Add a product above.')}</p>`;
 }

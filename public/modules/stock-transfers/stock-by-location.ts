@@ -27,7 +27,7 @@ export const stockByLocation = (page: Page, host: HTMLElement, filters: () => Fi
   });
 
 const table = recordTable<Holding>('Stock by location', [
-  { title: 'Product', cell: ({ name }) => name, below: { title: 'SKU', cell: ({ sku }) => sku } },
+  { title: 'Product', cell: ({ name }) => name, below: { title: 'Item code', cell: ({ sku }) => sku } },
   { title: 'Location', cell: ({ location }) => location },
   { title: 'On hand', cell: ({ quantity }) => quantity, isFigure: true },
   { title: 'Value', cell: ({ value }) => fmt.money(value), isFigure: true },

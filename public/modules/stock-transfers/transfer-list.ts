@@ -61,13 +61,13 @@ function reverseTransfer(page: Page, transfer: Transfer, changed: () => unknown)
   openHeldForm(page.dialog(), heldRecord(`transfer-reversal:${id}`), {
     title: ['Reverse transfer {number}?', { number }],
     terms: html`<p>${wayOf(transfer)}</p>
-      <p>${inMarkup('The goods go back to where they came from, at their recorded cost. Both transfers stay visible.')}</p>`,
+      <p>${inMarkup('The goods go back to where they came from. Both transfers stay in the list.')}</p>`,
     danger: true,
     takesBack: { day: date },
     texts: {
       send: 'Reverse transfer',
       retry: 'Retry same reversal',
-      unconfirmed: 'The reversal is unconfirmed. Review the transfers before retrying.',
+      unconfirmed: 'It isn’t known whether it was taken back. Look at the list before you try again.',
     },
     request: () => ({ path: `/stock-transfers/${encodeURIComponent(id)}/reverse`, body: { id: newRequestId() } }),
     accepts: (answer, { body }) => isRecord(answer) && answer.id === body.id && isIdentityText(answer.transfer_no),

@@ -39,7 +39,7 @@ function markupOf(report: CashFlowStatement): string {
     ? html`<p>${inMarkup('Opening plus the activities agrees with closing cash and bank.')}</p>`
     : html`<p class="report-error" role="alert" data-finding>${inMarkup('Opening plus the three activities does not equal the closing cash in the ledger.')}</p>`;
   return (
-    reportHead(cashFlow.heading, 'Canonical cash and bank journals, classified by the direct method.', report) +
+    reportHead(cashFlow.heading, 'Where money came from and where it went.', report) +
     tableMarkup(say(cashFlow.heading), table) +
     state
   );

@@ -49,7 +49,7 @@ function markupOf(report: TaxSummary): string {
     : html`<p class="report-error" role="alert" data-finding><b>${inMarkup('Tax report differences need review')}</b>.
         ${difference('Output difference', report.output_difference)} · ${difference('Input difference', report.input_difference)}</p>`;
   return (
-    reportHead(title, 'Posted documents and tax-account movements for the selected period.', report) +
+    reportHead(title, 'The tax on what you sold and bought on these days.', report) +
     tableMarkup(say(title), table) +
     state +
     apartMarkup(report, money) +

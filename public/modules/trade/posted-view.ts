@@ -109,7 +109,7 @@ export function openPostedDocument<Document extends TradeDocument & { readonly l
     danger: true,
     takesBack: { day: date, id },
     texts: {
-      send: 'Correct posted (reversal)',
+      send: 'Take back',
       retry: 'Retry same reversal',
       offline: texts.offline,
       held: texts.heldReversal,

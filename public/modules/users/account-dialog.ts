@@ -20,7 +20,7 @@ export function openAccountDialog(page: Page, account?: StaffAccount): void {
     bodyOf: (typed) => bodyOf(typed, account),
     save: (body) =>
       account ? dialog.put(`/users/${encodeURIComponent(account.id)}`, body) : dialog.post('/users', body),
-    saved: account ? 'User updated successfully' : 'Staff account created successfully',
+    saved: account ? 'Saved' : 'Added',
     changed: page.redraw,
   });
 }
@@ -62,7 +62,8 @@ const newPerson =
   usernameField('required placeholder="e.g. cashier1@example.com"') + passwordField('Password *', 'required');
 
 const knownPerson = ({ username }: StaffAccount) =>
-  usernameField(html`readonly value="${username}"`) + passwordField('New Password (leave blank to keep existing)', '');
+  usernameField(html`readonly value="${username}"`) +
+  passwordField('New password (leave empty to keep the old one)', '');
 
 const choicesFor = (account: StaffAccount | undefined) =>
   [...STAFF_ROLES]

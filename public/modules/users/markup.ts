@@ -17,43 +17,34 @@ export interface ShownAccounts {
 }
 
 const REFERENCE: readonly (readonly [role: string, text: string])[] = [
-  [
-    'Owner (Full Admin)',
-    'Complete control over business profile, accounting ledger, profit reports, backups, user accounts, and financial settings.',
-  ],
-  [
-    'Manager',
-    'Manages sales, purchases, stock reordering and expenses. Cannot change staff accounts, modify system backups or wipe business records.',
-  ],
-  [
-    'Cashier (POS & Checkout)',
-    'Fast checkout access (POS, New Invoices, Inventory lookup, Customer lookup). Financial reports, journal entries, and system settings are hidden.',
-  ],
+  ['Owner', 'Sees and does everything: books, profit, staff, backups and settings.'],
+  ['Manager', 'Sells, buys, orders and enters expenses. Can’t change staff, backups or settings.'],
+  ['Cashier', 'Sells and takes payments. Doesn’t see profit, books or settings.'],
 ];
 
 export const restrictedMarkup = () =>
   ui.empty({
     icon: 'shield',
-    title: 'Access Restricted',
-    hint: 'Your role needs user management permission.',
+    title: 'Not for your role',
+    hint: 'Only the owner or an administrator can see this.',
   });
 
 export function usersMarkup({ accounts, mayManage }: ShownAccounts): string {
   const count = accounts instanceof Error ? '—' : accounts.length;
   const head = pageHead({
     title: pageName('users'),
-    about: 'Manage staff accounts, assign roles (Owner, Manager, Cashier) and permissions',
+    about: 'Who works with you, and what each may do',
     buttons: mayManage ? actionButton('add', 'Add Staff Account', { icon: 'plus', isMain: true }) : '',
   });
   return html`${safeHtml(head)}
     <section class="card" data-accounts>
       <div class="card__head">
         <h2>${inMarkup(['Active Staff Accounts ({count})', { count }])}</h2>
-        <small class="muted">Multi-user RBAC enabled</small>
+        <small class="muted">Each with a name and password of their own</small>
       </div>
     </section>
     <section class="card">
-      <h2>Role Permissions Reference</h2>
+      <h2>What each role may do</h2>
       <div class="grid2">${safeHtml(REFERENCE.map(referenceMarkup).join(''))}</div>
     </section>`;
 }
@@ -81,7 +72,7 @@ export function drawAccounts(card: HTMLElement, shown: ShownAccounts): void {
       html`<div class="report-error" role="alert" data-reading-failed>
         <b>Could not load staff accounts</b>
         <p>${accounts.message}</p>
-        <p> Nothing is listed rather than an empty list. Reconnect and open this screen again.</p>
+        <p> Connect, then open this page again.</p>
       </div>`,
     );
   } else if (accounts.length === 0) {
@@ -99,7 +90,7 @@ function roleBadge(account: StaffAccount) {
 function statusBadge(account: StaffAccount, now: number) {
   if (!account.isActive) return badge('Disabled');
   if (!isLocked(account, now)) return badge('Active', 'ok');
-  return badge(['🔒 Locked ({count} fails)', { count: account.failedAttempts }], 'danger');
+  return badge(['🔒 Locked (wrong password {count} times)', { count: account.failedAttempts }], 'danger');
 }
 
 function actionsFor(account: StaffAccount, now: number) {

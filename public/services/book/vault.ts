@@ -411,7 +411,7 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
       }
       try {
         if (await browser.persisted?.()) return answer(true, 'Already granted.');
-        if (await browser.persist()) return answer(true, 'Granted — the system will not evict your books.');
+        if (await browser.persist()) return answer(true, 'This device keeps your books.');
         return answer(false, NOT_GRANTED);
       } catch (error) {
         return answer(false, `Could not ask for durable storage: ${messageOf(error)}`);
@@ -423,8 +423,8 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
 
 export const installVault = (platform: Platform) => publish('ZarlenVault', createVault(platform));
 
-const APP_FILES = 'This device stores the books in app-private files, which are not evicted.';
-const NO_PROMISE = 'This browser cannot guarantee storage; export backups regularly.';
+const APP_FILES = 'This phone keeps your books.';
+const NO_PROMISE = 'This browser may delete your books when it runs out of space. Save a backup now and then.';
 const NOT_GRANTED =
   'Not granted — this browser only grants it to installed sites. Add Zarlen to your home screen (browser menu → Add to Home screen) and ask again, or use the Android app, which stores the books in app-private files that are never reclaimed. Until then the books are still saved; export a backup regularly.';
 

@@ -18,7 +18,7 @@ const STAGES = {
   recording: 'Recording',
   speech: 'Processing speech',
   transcript: 'Transcript ready',
-  review: 'Reviewing transaction',
+  review: 'Reading',
   confirm: 'Ready to confirm',
 } as const;
 
@@ -299,7 +299,7 @@ function drawBox({ page, random }: Platform, host: HTMLElement, options: AiEntry
           error,
           manual
             ? 'Review the transaction and actual accounts.'
-            : 'Could not understand the entry. Add details and retry.',
+            : 'That wasn’t understood. Say who, how much and what for.',
         ),
       );
     }

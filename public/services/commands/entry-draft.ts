@@ -71,7 +71,7 @@ const directionMarkup = ({ debit, credit }: Kind, amount: string) =>
 /** The choice of the party, where the draft needs one. */
 export function partyMarkup({ kind, party_candidates: candidates }: AiEntryDraft): string {
   if (!KINDS.get(kind)?.hasParty) return '';
-  if (!candidates) throw new Error('Could not understand the entry. Add details and retry.');
+  if (!candidates) throw new Error('That wasn’t understood. Say who, how much and what for.');
   const options = candidates.map(
     ({ id, name }) => html`<option value="${id}" dir="auto" data-no-i18n>${name} · ${id.slice(-8)}</option>`,
   );

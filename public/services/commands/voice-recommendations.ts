@@ -174,7 +174,7 @@ function render(area: HTMLElement, words: string): VoiceRecommendation | null {
   area.replaceChildren();
   delete area.dataset.kind;
   if (!words.trim()) return null;
-  const heading = html`<h3>${inMarkup('Suggested Debit/Credit Entry')}</h3>`;
+  const heading = html`<h3>${inMarkup('How it would stand in your books')}</h3>`;
   try {
     const entry = read(words);
     area.dataset.kind = entry.kind;

@@ -25,10 +25,9 @@ interface Asked {
   onClose(): void;
 }
 
-const OPEN_RESULT =
-  'This does not cancel a transaction. Wait for its result or use its existing recovery check. Do not submit a replacement.';
-const DRAFT = 'Your changes have not been submitted. Keep editing or discard this unposted draft.';
-const KEPT_DRAFT = 'Your unsubmitted draft stays on this screen for this session. Closing the app may lose it.';
+const OPEN_RESULT = 'What you sent may be saved all the same. Don’t enter it again before you know.';
+const DRAFT = 'What you entered isn’t saved yet.';
+const KEPT_DRAFT = 'What you entered stays on this page until you close the app.';
 
 export function askBeforeLeaving({ about, atStake, owner, leave, onClose }: Asked): LeaveQuestion {
   let isWorking = false;
@@ -51,7 +50,7 @@ export function askBeforeLeaving({ about, atStake, owner, leave, onClose }: Aske
       'aria-labelledby': 'dismiss-title',
       'aria-describedby': 'dismiss-message',
     },
-    element('h2', { id: 'dismiss-title' }, isDraft ? 'Leave this draft?' : 'Submission still needs a result'),
+    element('h2', { id: 'dismiss-title' }, isDraft ? 'Leave this draft?' : 'Not known yet whether it is saved'),
     message,
     buttons,
   );
@@ -101,7 +100,7 @@ export function askBeforeLeaving({ about, atStake, owner, leave, onClose }: Aske
     for (const one of buttons.querySelectorAll('button')) one.disabled = isOn;
   }
 
-  if (atStake === 'open') buttons.append(wayOut('Leave and keep recovery'));
+  if (atStake === 'open') buttons.append(wayOut('Leave anyway'));
   if (isDraft) {
     if (owner?.retainDraft) buttons.append(wayOut('Leave and keep draft', () => owner.retainDraft?.(), true));
     if (owner?.saveDraft) buttons.append(wayOut('Save draft', () => owner.saveDraft?.()));

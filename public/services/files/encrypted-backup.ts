@@ -9,7 +9,7 @@ export const ENCRYPTED_BACKUP = 'riridarez-encrypted-v1';
 
 const ITERATIONS = 100_000;
 const SHORTEST_PASSWORD = 4;
-const DAMAGED = 'Unrecognized or corrupted encrypted backup format.';
+const DAMAGED = 'This file is no backup of Zarlen, or it is damaged.';
 
 /** Seals a backup under a password, as the text of a file. Nobody can open it without that password, we neither. */
 export async function encryptBackupData(
@@ -18,7 +18,7 @@ export async function encryptBackupData(
   { clock, random } = browserPlatform(),
 ): Promise<string> {
   if (!isFilledText(password) || password.length < SHORTEST_PASSWORD) {
-    refuse('Encryption password must be at least 4 characters long.');
+    refuse('The password needs at least 4 characters.');
   }
   const plain = new TextEncoder().encode(JSON.stringify(backup));
   const salt = random.bytes(16);
@@ -39,14 +39,14 @@ export async function encryptBackupData(
 
 /** Opens the text of such a file, or what it says. */
 export async function decryptBackupData(encrypted: unknown, password: string): Promise<unknown> {
-  if (!isFilledText(password)) refuse('Decryption password is required.');
+  if (!isFilledText(password)) refuse('Enter the password of the backup.');
   const { salt, iv, ciphertext } = readEnvelope(encrypted);
   try {
     const key = await passwordKey(password, salt, ITERATIONS);
     const plain = await crypto.subtle.decrypt({ name: 'AES-GCM', iv }, key, ciphertext);
     return JSON.parse(new TextDecoder().decode(plain));
   } catch {
-    return refuse('Decryption failed: Incorrect password or tampered backup file.');
+    return refuse('That isn’t the password of this backup, or the file is damaged.');
   }
 }
 
@@ -61,7 +61,7 @@ function readJson(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch {
-    return refuse('Invalid backup file structure: File is not valid JSON.');
+    return refuse('This file is no backup of Zarlen, or it is damaged.');
   }
 }
 

@@ -39,7 +39,7 @@ const MORE_ACTIONS: readonly (Tile & {
   readonly noAccountant?: true;
 })[] = [
   { label: 'POS Sale', icon: icons.store, go: 'pos', need: 'pos', noAccountant: true },
-  { label: 'Receive Stock', icon: icons.inn, form: 'grn', need: 'grn', noAccountant: true },
+  { label: 'New Purchase', icon: icons.inn, form: 'grn', need: 'grn', noAccountant: true },
   { label: 'Goods Dispatch', icon: icons.truck, form: 'gdn', need: 'gdn', noAccountant: true },
   { label: 'New Account', icon: icons.book, form: 'account' },
   { label: 'Stock item', icon: icons.box, form: 'item', need: 'stock', noAccountant: true },
@@ -66,13 +66,13 @@ const buildActionsModule = shellFunctionModule(
       const isSimple = needs.phoneSimple();
       entries.innerHTML = isSimple ? '' : entryTilesHtml(needs);
       grid.innerHTML = isSimple ? simpleActionsHtml(needs) : tilesMarkup(dailyActions(needs)) + bookkeeping(needs);
-      if (!grid.firstChild) tell(grid, 'Your role has no create actions here.');
+      if (!grid.firstChild) tell(grid, 'Your role can’t enter anything here.');
       tell($('#createSheet h4'), isSimple || entries.firstChild ? 'What happened?' : 'Quick add');
       tell(
         $('#createSub'),
         S.online
-          ? 'Connected — new records post to the server straight away.'
-          : 'Offline — records save locally and upload automatically when you reconnect.',
+          ? 'Connected: what you enter is saved at once.'
+          : 'Offline: what you enter is kept here and uploaded later.',
       );
     },
 );

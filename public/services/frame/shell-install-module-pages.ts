@@ -20,7 +20,7 @@ declare global {
 const LIST_ICON =
   '<svg width="15" height="15" viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="1.8" stroke-linecap="round" aria-hidden="true"><path d="M4 6.5h16M4 12h16M4 17.5h16"/></svg>';
 
-const OPENS_COPY = 'Opens offline from the copy saved the last time it was opened online. Changes need a connection.';
+const OPENS_COPY = 'Offline you see this as it was when you last opened it. Changes need a connection.';
 const NEEDS_INTERNET = 'Requires internet connection';
 
 /** Gives every screen of the book server its page in the shell and its entry in the menu. Adds nothing twice. */

@@ -12,7 +12,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Trial Balance rows': 'ٹرائل بیلنس کی سطریں',
   'Balance Sheet rows': 'بیلنس شیٹ کی سطریں',
   'General ledger rows': 'جنرل لیجر کی سطریں',
-  'Actual aging': 'ادھار کتنا پرانا ہے',
+  'How old the debts are': 'ادھار کتنا پرانا ہے',
   'This sale is below what the goods cost. A cashier cannot sell below cost; ask a manager':
     'یہ فروخت مال کی لاگت سے کم پر ہے۔ کیشیئر لاگت سے کم پر نہیں بیچ سکتا؛ مینیجر سے پوچھیں',
   'This receipt is no longer available. Open the sale from Sales to print it.':
@@ -135,7 +135,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'اس فروخت میں ایسا کوئی مال نہیں جو بھیجا گیا ہو اور جس کا بل باقی ہو۔',
   '{goods} were delivered to this customer with {order} and are not invoiced yet. Is this sale for them? Then invoice the order instead.':
     '{goods} اس گاہک کو {order} پر جا چکے ہیں اور ان کا بل ابھی نہیں بنا۔ کیا یہ فروخت انہی کی ہے؟ تو اس کی جگہ آرڈر کا بل بنائیں۔',
-  '{goods} left with {order} and are not invoiced yet, so they are not expected here. If they were billed by another sale, say so in the order.':
+  '{goods} left with {order} and aren’t invoiced yet, so they need not be here. If another sale has billed them, say so in the order.':
     '{goods} {order} پر جا چکے ہیں اور ان کا بل ابھی نہیں بنا، اس لیے یہاں نہیں گنے جاتے۔ اگر ان کا بل کسی اور فروخت میں بن چکا ہے تو آرڈر میں بتائیں۔',
   'Open the order': 'آرڈر کھولیں',
   'Some of {number} is delivered already. Close it instead.':
@@ -293,8 +293,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'One of these products is not on this invoice.': 'ان میں سے ایک چیز اس انوائس میں نہیں۔',
   'Only a known customer can pay in parts or into an account of its own. Choose the customer.':
     'قسطوں میں یا کسی خاص اکاؤنٹ میں رقم صرف معلوم گاہک دے سکتا ہے۔ گاہک چنیں۔',
-  'Stock has moved under the present costing method, so it stays as it is.':
-    'لاگت کے موجودہ طریقے سے مال آ جا چکا ہے، اس لیے یہ طریقہ نہیں بدل سکتا۔',
+  'Goods were bought or sold already, so this stays as it is.': 'مال خریدا یا بیچا جا چکا ہے، اس لیے یہ نہیں بدلتا۔',
   'Give either the counted quantity or the change of each product.':
     'ہر چیز کی یا تو گنی ہوئی مقدار لکھیں یا کمی بیشی۔',
   'A change of zero changes nothing.': 'صفر کی کمی بیشی سے کچھ نہیں بدلتا۔',
@@ -1000,7 +999,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Suppliers unavailable': 'سپلائر نہیں ملے',
   'the server returned an unexpected reply': 'سرور کا جواب سمجھ نہیں آیا',
   'Original accounting instruction': 'حساب کی اصل ہدایت',
-  'SKU / Barcode': 'کوڈ / بارکوڈ',
+  'Item code / barcode': 'کوڈ / بارکوڈ',
   'Aging rows': 'پرانے بقایا کی سطریں',
   Detail: 'تفصیل',
   'Assembly line': 'اسمبلی لائن',
@@ -1033,12 +1032,11 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The shop changed while setting the PIN': 'پن رکھتے وقت دکان بدل گئی',
   'The session ended before the books were unlocked': 'کھاتے کھلنے سے پہلے سائن ان ختم ہو گیا',
   'Unlock before changing the PIN': 'پن بدلنے سے پہلے کھاتے کھولیں',
-  'This device stores the books in app-private files, which are not evicted.':
-    'یہ ڈیوائس کھاتے ایپ کی اپنی فائلوں میں رکھتی ہے، جو خود سے نہیں مٹتیں۔',
-  'This browser cannot guarantee storage; export backups regularly.':
-    'یہ براؤزر کھاتے ہمیشہ رکھنے کا وعدہ نہیں کرتا؛ باقاعدگی سے بیک اپ لیں۔',
+  'This phone keeps your books.': 'یہ موبائل آپ کا کھاتہ سنبھال کر رکھتا ہے۔',
+  'This browser may delete your books when it runs out of space. Save a backup now and then.':
+    'جگہ کم ہونے پر یہ براؤزر آپ کا کھاتہ مٹا سکتا ہے۔ کبھی کبھی بیک اپ محفوظ کر لیا کریں۔',
   'Already granted.': 'اجازت پہلے سے ہے۔',
-  'Granted — the system will not evict your books.': 'اجازت مل گئی — آپ کے کھاتے خود سے نہیں مٹیں گے۔',
+  'This device keeps your books.': 'یہ ڈیوائس آپ کا کھاتہ سنبھال کر رکھتی ہے۔',
   'Connect and sign in to authorize this document action.': 'اس کام کے لیے انٹرنیٹ جوڑ کر سائن ان کریں۔',
   'New POS sale session focused': 'کاؤنٹر پر نئی فروخت کھل گئی',
   'Failed to load unpaid invoices:': 'ادھار بل نہیں کھلے:',
@@ -1070,7 +1068,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Stock drafts ({count})': 'مال کے مسودے ({count})',
   'Stock drafts and retained requests': 'مال کے مسودے اور رکی ہوئی درخواستیں',
   'Retry original purchase': 'وہی خریداری دوبارہ بھیجیں',
-  'These are as many products as can be posted at once. Post them, then go on with the others.':
+  'That is as many as can be saved at once. Save them, then go on with the others.':
     'ایک بار میں اتنی ہی چیزیں درج ہو سکتی ہیں۔ پہلے انہیں درج کریں، پھر باقی گنیں۔',
   'Discard this draft?': 'یہ مسودہ ہٹا دیں؟',
   'It was never posted. Discard it once you have entered it in another way, or no longer need it.':
@@ -1248,7 +1246,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Create account': 'اکاؤنٹ بنائیں',
   'Welcome back': 'خوش آمدید',
   'Sign in to sync with your business on the server.': 'اپنے کاروبار سے سنک کرنے کے لیے سائن اِن کریں۔',
-  'No connection. You can still work offline and sync later.':
+  'No connection. You can work all the same; it is uploaded later.':
     'انٹرنیٹ نہیں ہے۔ آپ آف لائن کام کر سکتے ہیں، سنک بعد میں ہو جائے گا۔',
   'Email address': 'ای میل',
   Password: 'پاس ورڈ',
@@ -1258,12 +1256,12 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Signing in…': 'سائن اِن ہو رہا ہے…',
   'Verify code': 'کوڈ کی تصدیق کریں',
   'Work offline': 'آف لائن کام کریں',
-  "Full accounting on this device. Records queue locally and upload once you sign in — you'll confirm the business first.":
-    'پورا حساب کتاب اسی موبائل پر۔ ریکارڈ یہیں جمع رہتے ہیں اور سائن اِن کرنے پر اپ لوڈ ہوتے ہیں — پہلے آپ کاروبار کی تصدیق کریں گے۔',
+  'Sell and write down as always. It is kept on this device, and uploaded once you sign in.':
+    'ہمیشہ کی طرح بیچیں اور لکھیں۔ سب کچھ اس ڈیوائس پر محفوظ رہتا ہے اور سائن اِن کرنے پر اپ لوڈ ہو جاتا ہے۔',
   'Read the terms': 'شرائط پڑھیں',
   'Read the privacy policy': 'پرائیویسی پالیسی پڑھیں',
-  "This device's copy is encrypted once a book PIN is set · Every business is kept separate":
-    'کھاتے کا پن لگانے پر اس موبائل کی کاپی محفوظ ہو جاتی ہے · ہر کاروبار الگ رکھا جاتا ہے',
+  'A PIN keeps your books on this device from other eyes · Every business is kept apart':
+    'پن سے اس ڈیوائس کا کھاتہ کوئی اور نہیں دیکھ سکتا · ہر کاروبار الگ رکھا جاتا ہے',
 
   // Create an account
   'Step 1 of 3': 'مرحلہ 1 از 3',
@@ -1281,7 +1279,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'کھلا بل اس ڈیوائس پر محفوظ ہے جب تک آپ دوبارہ سائن اِن نہ کریں۔',
   'The books saved on this device are damaged. Press Retry to try once more.':
     'اس ڈیوائس پر محفوظ کھاتے خراب ہو گئے ہیں۔ ایک بار پھر “دوبارہ کوشش کریں” دبائیں۔',
-  'The books saved on this device are damaged, and a second try has failed too. Anything already uploaded is safe on the server. Discarding this copy downloads the books again; records that never uploaded from this device are lost.':
+  'The books on this device are damaged. What was uploaded is safe on the server. Delete this copy, and the books are downloaded again; what was never uploaded from this device is lost.':
     'اس ڈیوائس پر محفوظ کھاتے خراب ہیں، اور دوسری کوشش بھی ناکام رہی۔ جو اپ لوڈ ہو چکا ہے وہ سرور پر محفوظ ہے۔ یہ کاپی چھوڑنے سے کھاتے دوبارہ ڈاؤن لوڈ ہوں گے؛ جو ریکارڈ اس ڈیوائس سے کبھی اپ لوڈ نہیں ہوئے وہ ضائع ہو جائیں گے۔',
   'The books saved on this phone could not be read. Nothing was changed. Try again.':
     'اس فون پر محفوظ کھاتے پڑھے نہیں جا سکے۔ کچھ نہیں بدلا۔ دوبارہ کوشش کریں۔',
@@ -1296,7 +1294,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Review payment': 'ادائیگی دیکھیں',
   'An entry was made, and nobody knows whether this device has saved it. Review it before you enter it again.':
     'ایک اندراج ہوا تھا، مگر معلوم نہیں کہ وہ اس ڈیوائس پر محفوظ ہوا یا نہیں۔ دوبارہ درج کرنے سے پہلے اسے دیکھ لیں۔',
-  'The books saved on this device could not be read, and a second try has failed too. Reload the page to try once more. Discarding this copy downloads the books again; records that never uploaded from this device are lost.':
+  'The books on this device can’t be read. Reload the page to try once more. If that doesn’t help, delete this copy, and the books are downloaded again; what was never uploaded from this device is lost.':
     'اس ڈیوائس پر محفوظ کھاتے پڑھے نہیں جا سکے، دوسری کوشش بھی ناکام رہی۔ ایک بار اور کوشش کے لیے صفحہ دوبارہ کھولیں۔ یہ کاپی چھوڑنے سے کھاتے دوبارہ ڈاؤن لوڈ ہوں گے؛ جو ریکارڈ اس ڈیوائس سے کبھی اپ لوڈ نہیں ہوئے وہ ضائع ہو جائیں گے۔',
   'You have not finished this entry: {form}': 'یہ اندراج ابھی ادھورا ہے: {form}',
   '{form}: nothing was saved. {reason}': '{form}: کچھ محفوظ نہیں ہوا۔ {reason}',
@@ -1311,7 +1309,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '(optional)': '(ضروری نہیں)',
   'Tax / NTN number': 'ٹیکس / این ٹی این نمبر',
   'Business type': 'کاروبار کی قسم',
-  'Base currency (fixed after creation)': 'کھاتے کی کرنسی (بعد میں نہیں بدلتی)',
+  'Currency of your books (can’t be changed later)': 'کھاتے کی کرنسی (بعد میں نہیں بدلتی)',
   'Fiscal year end': 'مالی سال کا آخری دن',
   'Confirm & create': 'دیکھ کر بنائیں',
   'Check the details — the business name and tax number appear on every invoice.':
@@ -1351,14 +1349,14 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'That PIN is not correct': 'یہ پن درست نہیں ہے',
   'Too many wrong PINs. Try again later.': 'کئی بار غلط پن لکھا گیا۔ کچھ دیر بعد کوشش کریں۔',
   'You can try again at {time}.': 'آپ {time} پر دوبارہ کوشش کر سکتے ہیں۔',
-  'PIN set. The books on this device are sealed.': 'پن لگ گیا۔ اس موبائل کا کھاتہ اب مہر بند ہے۔',
+  'Your PIN is set. The books on this device are locked with it.': 'پن لگ گیا۔ اس ڈیوائس کا کھاتہ اب اسی سے کھلتا ہے۔',
   'PIN set. Your books are being saved on this device. Keep this page open until it says so.':
     'پن لگ گیا۔ آپ کا کھاتہ اس موبائل پر محفوظ ہو رہا ہے۔ مکمل ہونے کا پیغام آنے تک یہ صفحہ کھلا رکھیں۔',
   'The books cannot be opened': 'کھاتہ نہیں کھل سکا',
   'The books saved on this device could not be read. Nothing was changed. Try again.':
     'اس موبائل کا محفوظ کھاتہ پڑھا نہیں جا سکا۔ کچھ نہیں بدلا گیا۔ دوبارہ کوشش کریں۔',
   Retry: 'دوبارہ کوشش کریں',
-  'The books saved on this device were written by another version of the app, so they cannot be opened. Reload the page first. Discarding this copy downloads the books again; records that never uploaded from this device are lost.':
+  'Another version of the app has written these books. Reload the page first. If that doesn’t help, delete this copy, and the books are downloaded again; what was never uploaded from this device is lost.':
     'اس موبائل کا کھاتہ ایپ کے کسی دوسرے ورژن نے لکھا تھا، اس لیے یہ نہیں کھل سکتا۔ پہلے صفحہ دوبارہ کھولیں۔ یہ کاپی ہٹانے سے کھاتہ دوبارہ ڈاؤن لوڈ ہوگا؛ جو ریکارڈ اس موبائل سے کبھی اپ لوڈ نہیں ہوئے وہ ضائع ہو جائیں گے۔',
   'Your books are still downloading. Until then items, stock and figures are not complete.':
     'آپ کا کھاتہ ابھی ڈاؤن لوڈ ہو رہا ہے۔ تب تک سامان، اسٹاک اور رقمیں مکمل نہیں۔',
@@ -1368,12 +1366,12 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'کھاتہ ڈاؤن لوڈ نہیں ہو سکا۔ پرانی کاپی ابھی موجود ہے۔ دوبارہ کوشش کریں۔',
   'The books could not be saved, so they were left open. Try again.':
     'کھاتہ محفوظ نہیں ہو سکا، اس لیے کھلا چھوڑ دیا گیا۔ دوبارہ کوشش کریں۔',
-  'Offline without a book PIN: work made now is kept only while this page stays open. Set a PIN under Sync & Backup, Book lock, to keep it on this device.':
-    'آف لائن ہیں اور کھاتے کا پن نہیں: اب کیا ہوا کام صرف تب تک رہے گا جب تک یہ صفحہ کھلا ہے۔ اسے اس موبائل میں رکھنے کے لیے سنک اور بیک اپ میں کھاتے کے لاک پر پن لگائیں۔',
+  'You are offline and have no PIN: keep this page open until what you enter is uploaded. With a PIN it stays on this device; set one under Sync & Backup, Book lock.':
+    'آپ آف لائن ہیں اور پن نہیں لگا: جب تک کام اپ لوڈ نہ ہو، یہ صفحہ کھلا رکھیں۔ پن ہو تو کام اس ڈیوائس پر رہتا ہے؛ سنک اور بیک اپ میں کھاتے کے لاک پر پن لگائیں۔',
   'This copy of the books cannot be opened': 'کھاتے کی یہ کاپی نہیں کھل سکتی',
-  'The books saved on this device were sealed with a key this device no longer has, so they cannot be opened. Anything already uploaded is safe on the server. Discarding this copy downloads the books again; records that never uploaded from this device are lost.':
+  'This device has lost the key of its books, so they can’t be opened. What was uploaded is safe on the server. Delete this copy, and the books are downloaded again; what was never uploaded from this device is lost.':
     'اس موبائل کا کھاتہ جس چابی سے بند ہوا تھا وہ اب اس موبائل میں نہیں، اس لیے یہ نہیں کھل سکتا۔ جو کچھ اپ لوڈ ہو چکا ہے وہ سرور پر محفوظ ہے۔ یہ کاپی ہٹانے سے کھاتہ دوبارہ ڈاؤن لوڈ ہوگا؛ جو ریکارڈ اس موبائل سے کبھی اپ لوڈ نہیں ہوئے وہ ضائع ہو جائیں گے۔',
-  'Discard this copy and download again': 'یہ کاپی ہٹا کر دوبارہ ڈاؤن لوڈ کریں',
+  'Delete this copy and download again': 'یہ کاپی ہٹا کر دوبارہ ڈاؤن لوڈ کریں',
   'Forgot the PIN?': 'پن بھول گئے؟',
   'Without the PIN the books can only come from the server. Connect and sign in with your password first.':
     'پن کے بغیر کھاتہ صرف سرور سے آ سکتا ہے۔ پہلے انٹرنیٹ چلائیں اور اپنے پاس ورڈ سے سائن اِن کریں۔',
@@ -1389,9 +1387,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The books can only be downloaded again while you are signed in and online.':
     'کھاتہ دوبارہ ڈاؤن لوڈ کرنے کے لیے انٹرنیٹ اور سائن اِن ہونا ضروری ہے۔',
   'A PIN is needed to open the books on this device.': 'اس موبائل پر کھاتہ کھولنے کے لیے پن چاہیے۔',
-  'Not saved on this browser: the books are kept only while it is open. Set a PIN to keep them here, sealed, for offline use.':
-    'اس براؤزر میں محفوظ نہیں: کھاتہ صرف تب تک ہے جب تک یہ کھلا ہے۔ آف لائن کام کے لیے اسے یہاں مہر بند رکھنا ہو تو پن لگائیں۔',
-  'This browser keeps the books only while it is open. Set a PIN under Sync & Backup, Book lock, to use them offline.':
+  'Your books are here only while this browser is open. Set a PIN, and they stay here, locked, also without a connection.':
+    'آپ کا کھاتہ یہاں تب تک ہے جب تک براؤزر کھلا ہے۔ پن لگائیں تو یہ لاک ہو کر یہیں رہے گا، انٹرنیٹ کے بغیر بھی۔',
+  'Your books are here only while this browser is open. To use them without a connection, set a PIN under Sync & Backup, Book lock.':
     'یہ براؤزر کھاتہ صرف تب تک رکھتا ہے جب تک کھلا ہے۔ آف لائن استعمال کے لیے سنک اور بیک اپ میں کھاتے کے لاک پر پن لگائیں۔',
   'Sign out': 'سائن آؤٹ کریں',
   'Use a recovery code': 'ریکوری کوڈ استعمال کریں',
@@ -1400,16 +1398,15 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Recovery code': 'ریکوری کوڈ',
   'New password': 'نیا پاس ورڈ',
   'Set new password': 'نیا پاس ورڈ لگائیں',
-  'Confirm your business before uploading': 'اپ لوڈ سے پہلے کاروبار کی تصدیق کریں',
-  'You created records while offline. Sign in so they upload to the right business — records cannot be moved between businesses afterwards.':
-    'آپ نے آف لائن ریکارڈ بنائے ہیں۔ سائن اِن کریں تاکہ یہ صحیح کاروبار میں اپ لوڈ ہوں — بعد میں ریکارڈ ایک کاروبار سے دوسرے میں نہیں جا سکتے۔',
+  'To which business does this belong?': 'یہ کس کاروبار کا ہے؟',
+  'What you entered offline is uploaded to the business in which you sign in now. It can’t be moved to another one afterwards.':
+    'آپ نے جو آف لائن لکھا وہ اسی کاروبار میں جائے گا جس میں آپ ابھی سائن اِن کریں گے۔ بعد میں یہ کسی دوسرے کاروبار میں نہیں جا سکتا۔',
   'records created offline': 'ریکارڈ آف لائن بنائے گئے',
   'These records were made under': 'یہ ریکارڈ اس کاروبار میں بنے تھے:',
   '. Sign in as a member of that business to upload them.':
     '۔ اپ لوڈ کے لیے اسی کاروبار کے رکن کے طور پر سائن اِن کریں۔',
   'Upload into business': 'اس کاروبار میں اپ لوڈ',
-  'Confirmed when you sign in — the server files these records under the business your account belongs to.':
-    'سائن اِن کرنے پر تصدیق ہوتی ہے — سرور یہ ریکارڈ اسی کاروبار میں رکھتا ہے جس میں آپ کا اکاؤنٹ ہے۔',
+  'They go to the business to which you belong.': 'یہ اسی کاروبار میں جائیں گے جس میں آپ ہیں۔',
   'Stay offline': 'آف لائن رہیں',
   'Confirm & upload': 'تصدیق کر کے اپ لوڈ کریں',
 
@@ -1512,8 +1509,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'آپ آف لائن ہیں۔ سائن اِن کے لیے انٹرنیٹ سے جڑیں، یا نیچے سے آف لائن کام چنیں۔',
   'That email and password were not accepted. Records stay on this device.':
     'یہ ای میل یا پاس ورڈ درست نہیں۔ ریکارڈ اسی موبائل پر محفوظ ہیں۔',
-  'Could not reach the server, though this device has a connection. It may be starting up — try again in a moment, or choose Work offline below and sign in later to upload.':
-    'انٹرنیٹ چل رہا ہے مگر سرور سے رابطہ نہیں ہوا۔ تھوڑی دیر بعد پھر کوشش کریں، یا نیچے سے آف لائن کام چنیں اور بعد میں سائن اِن کر کے اپ لوڈ کریں۔',
+  'The server doesn’t answer. Try again in a moment, or choose Work offline below and sign in later.':
+    'سرور جواب نہیں دے رہا۔ تھوڑی دیر بعد کوشش کریں، یا نیچے سے آف لائن کام چنیں اور بعد میں سائن اِن کریں۔',
   'Sign in failed. Check your email and password.': 'سائن اِن نہیں ہوا۔ ای میل اور پاس ورڈ دیکھ لیں۔',
   'Sign in to this business before opening its offline book.':
     'آف لائن کھاتا کھولنے سے پہلے اس کاروبار میں سائن اِن کریں۔',
@@ -1521,7 +1518,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Signed in as {email}': '{email} سے سائن اِن ہو گیا',
   'Signed in with a recovery code. Make a new sheet of codes under Sync & Backup.':
     'ریکوری کوڈ سے سائن اِن ہو گیا۔ سنک اور بیک اپ میں نئے کوڈ بنا لیں۔',
-  'Working offline — records queue on this device': 'آف لائن کام چل رہا ہے — ریکارڈ اسی موبائل پر جمع ہو رہے ہیں',
+  'Working offline. What you enter is kept here and uploaded later':
+    'آف لائن کام چل رہا ہے — ریکارڈ اسی موبائل پر جمع ہو رہے ہیں',
   '1 record downloaded from your business': 'آپ کے کاروبار سے 1 ریکارڈ آ گیا',
   '{count} records downloaded from your business': 'آپ کے کاروبار سے {count} ریکارڈ آ گئے',
   'Enter your full name.': 'اپنا پورا نام لکھیں۔',
@@ -1632,8 +1630,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     '{name} لاگت سے کم پر بک رہا ہے۔ اسے بیچنے کے لیے مینیجر سے کہیں۔',
   'This bill would be sold below its cost. Ask a manager to sell it.':
     'یہ بل لاگت سے کم پر ہے۔ اسے بیچنے کے لیے مینیجر سے کہیں۔',
-  'The fiscal period of {date} is closed. Choose a date in an open period.':
-    '{date} کی مالی مدت بند ہے۔ کھلی مدت کی تاریخ چنیں۔',
+  'The books are closed for {date}. Choose a later date.': '{date} کا حساب بند ہے۔ اس کے بعد کی تاریخ چنیں۔',
   '{period} is closed. Reopen it first.': '{period} بند ہے۔ پہلے اسے دوبارہ کھولیں۔',
   '{period} is locked for good.': '{period} پر ہمیشہ کے لیے تالا ہے۔',
   'Close {period} first: the year closes after its last month.':
@@ -1661,8 +1658,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The barcode {code} belongs to {name}. Write that name in the file, or leave the barcode out.':
     'بارکوڈ {code} پہلے سے {name} کا ہے۔ فائل میں وہی نام لکھیں، یا بارکوڈ خالی چھوڑ دیں۔',
   'Use this barcode twice?': 'یہ بارکوڈ دو چیزوں پر لگائیں؟',
-  'The barcode {code} belongs to {name}. The till asks for the SKU when two items have one barcode.':
-    'بارکوڈ {code} پہلے سے {name} کا ہے۔ ایک بارکوڈ کی دو چیزیں ہوں تو کاؤنٹر SKU مانگتا ہے۔',
+  '{name} has the barcode {code} already. If two items have one barcode, the till asks which one you mean.':
+    'بارکوڈ {code} پہلے سے {name} کا ہے۔ ایک بارکوڈ کی دو چیزیں ہوں تو کاؤنٹر پوچھتا ہے کہ کون سی۔',
   'Use it twice': 'دونوں پر لگائیں',
   'There is an item with the code {code} already.': 'کوڈ {code} والی چیز پہلے سے ہے۔',
   'There is an account with the code {code} already.': 'کوڈ {code} والا کھاتہ پہلے سے ہے۔',
@@ -1700,8 +1697,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'ہو سکتا ہے پچھلی فروخت سرور پر محفوظ ہو چکی ہو۔ آف لائن بیچنے سے پہلے انٹرنیٹ جوڑیں اور اسے “رکے ہوئے اندراج” میں دیکھ لیں۔ آپ کا بل محفوظ ہے۔',
   'An earlier entry like this may be saved on the server. Reconnect and check it under Pending submissions first. Nothing new was saved.':
     'ہو سکتا ہے ایسا ہی پچھلا اندراج سرور پر محفوظ ہو چکا ہو۔ پہلے انٹرنیٹ جوڑیں اور اسے “رکے ہوئے اندراج” میں دیکھ لیں۔ ابھی کچھ نیا محفوظ نہیں ہوا۔',
-  'An earlier submission has an uncertain outcome. Open Pending submissions and reconcile it before starting another.':
-    'ہو سکتا ہے پچھلا اندراج سرور پر محفوظ ہو چکا ہو۔ نیا لکھنے سے پہلے اسے “رکے ہوئے اندراج” میں دیکھ لیں۔',
+  'It isn’t known whether an earlier entry was saved. Look under Pending submissions first.':
+    'معلوم نہیں کہ پچھلا اندراج محفوظ ہوا یا نہیں۔ پہلے ”رکے ہوئے اندراج“ میں دیکھ لیں۔',
   'This submission is already in progress. Wait for its outcome before retrying; no new request was sent.':
     'یہ اندراج ابھی بھیجا جا رہا ہے۔ نتیجہ آنے تک رکیں؛ کچھ نیا نہیں بھیجا گیا۔',
   'This device could not save recovery information. No new request was sent. Free device storage or use a supported secure browser.':
@@ -1717,14 +1714,14 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'سرور کا کھاتہ بدل گیا ہے۔ اس ڈیوائس کا کھاتہ دوبارہ بنانا ہو گا؛ اس پر محفوظ ریکارڈ سنبھال کر رکھیں۔',
   'The server books changed after a restore or reset. Keep local pending records; this device needs a verified rebuild before it can sync again.':
     'سرور کا کھاتہ بحال یا نئے سرے سے شروع ہوا ہے۔ رکے ہوئے ریکارڈ سنبھال کر رکھیں؛ اس ڈیوائس کا کھاتہ دوبارہ بننے تک کچھ نہیں بھیجا جائے گا۔',
-  'No offline copy of this view yet. Open it once while online, with the same dates, to keep a copy on this device.':
-    'اس صفحے کی آف لائن کاپی ابھی نہیں۔ کنکشن ہو تو اسے انہی تاریخوں کے ساتھ ایک بار کھولیں، پھر کاپی اس ڈیوائس پر رہے گی۔',
+  'Open this page once while you are connected: from then on you can read it offline, too.':
+    'انٹرنیٹ ہو تو یہ صفحہ ایک بار کھول لیں: پھر یہ انٹرنیٹ کے بغیر بھی کھلے گا۔',
   'Canonical report currency does not match this business': 'رپورٹ کی کرنسی اس کاروبار کی نہیں',
   'Report date does not match the selected date': 'رپورٹ چنی ہوئی تاریخ کی نہیں',
   'Report dates do not match the selected period': 'رپورٹ چنی ہوئی مدت کی نہیں',
   'Journal date does not match the selected period': 'ایک اندراج چنی ہوئی مدت سے باہر ہے',
   'Ledger account does not match the selected account': 'لیجر چنے ہوئے کھاتے کا نہیں',
-  'Choose a supported report and valid closing date.': 'رپورٹ اور درست تاریخ چنیں۔',
+  'Choose a report and a day.': 'رپورٹ اور تاریخ چنیں۔',
   'Selected journal date or currency has changed.': 'اس اندراج کی تاریخ یا کرنسی بدل چکی ہے۔',
   'What an asset is worth at the end cannot exceed its cost.':
     'آخر میں اثاثے کی مالیت اس کی قیمت سے زیادہ نہیں ہو سکتی۔',
@@ -1909,35 +1906,34 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Not available on this device': 'اس موبائل یا کمپیوٹر پر نہیں ہے',
 
   // Sync, upload and sign-out
-  'Offline records, server upload, import & restore': 'آف لائن ریکارڈ، سرور پر اپ لوڈ، امپورٹ اور بحالی',
+  'What waits to be uploaded, your backups, and your PIN': 'کیا اپ لوڈ ہونا باقی ہے، آپ کے بیک اپ اور پن',
   Connection: 'کنکشن',
   'Live server': 'سرور کے ساتھ',
   'Local only': 'صرف یہیں',
   'Pending Upload': 'اپ لوڈ باقی',
-  'Records created offline that have not reached the server.': 'آف لائن بنے ریکارڈ جو ابھی سرور تک نہیں پہنچے۔',
+  'What you entered and the server doesn’t have yet.': 'جو آپ نے لکھا اور ابھی سرور تک نہیں پہنچا۔',
   'records waiting': 'ریکارڈ باقی ہیں',
   'Auto-upload when back online': 'انٹرنیٹ آنے پر خود اپ لوڈ کریں',
-  'Queued offline records push automatically on reconnect': 'جمع شدہ آف لائن ریکارڈ کنکشن ملتے ہی خود چلے جاتے ہیں',
-  'Pull server changes on reconnect': 'کنکشن ملنے پر سرور کی تبدیلیاں لیں',
-  'Conflicts resolved by hybrid logical clock ordering': 'ٹکراؤ ہو تو بعد والی تبدیلی رہتی ہے',
-  'Upload offline records now': 'آف لائن ریکارڈ ابھی اپ لوڈ کریں',
+  'As soon as there is a connection, it is uploaded by itself': 'انٹرنیٹ آتے ہی خود اپ لوڈ ہو جاتا ہے',
+  'Get the news when back online': 'انٹرنیٹ آنے پر نئی چیزیں لیں',
+  'What others entered comes to this device by itself': 'دوسروں کا لکھا ہوا خود اس ڈیوائس پر آ جاتا ہے',
   Data: 'ڈیٹا',
-  'Take a copy out, bring a copy in, or roll back.': 'کاپی نکالیں، کاپی لائیں، یا پچھلی حالت پر جائیں۔',
+  'Save your books in a file, or bring them back from one.': 'اپنا کھاتہ فائل میں محفوظ کریں، یا فائل سے واپس لائیں۔',
   'Offline storage': 'آف لائن اسٹوریج',
-  'Allow durable offline storage': 'پکی آف لائن اسٹوریج کی اجازت دیں',
+  'Keep my books on this device': 'میرا کھاتہ اس ڈیوائس پر رکھیں',
   'Recovery codes': 'ریکوری کوڈ',
   'Issue new recovery codes': 'نئے ریکوری کوڈ بنائیں',
   'Signed in on other devices': 'دوسرے موبائلوں پر سائن اِن',
   'Sign out everywhere else': 'باقی سب جگہ سے سائن آؤٹ کریں',
   'Export data': 'ڈیٹا نکالیں',
   'Import data': 'ڈیٹا لائیں',
-  'Verified restore': 'جانچی ہوئی بحالی',
+  'Bring back a backup': 'بیک اپ واپس لائیں',
   'Choose a backup file to check before restoring': 'بحالی سے پہلے جانچنے کے لیے بیک اپ فائل چنیں',
   'Cloud backups': 'سرور پر بیک اپ',
   'Sign in to check stored backups': 'محفوظ بیک اپ دیکھنے کے لیے سائن اِن کریں',
   'Check backups': 'بیک اپ دیکھیں',
   'Save cloud backup': 'سرور پر بیک اپ بنائیں',
-  'Download records kept from a rebuild': 'بحالی سے پہلے کے محفوظ ریکارڈ ڈاؤن لوڈ کریں',
+  'Download what was kept from the old books': 'پرانے کھاتے سے جو بچا رکھا ہے وہ ڈاؤن لوڈ کریں',
   'records pending upload': 'ریکارڈ اپ لوڈ ہونا باقی ہیں',
   'Queued while offline': 'آف لائن جمع ہوئے',
   'Auto-upload on reconnect': 'کنکشن ملنے پر خود اپ لوڈ کریں',
@@ -2215,10 +2211,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The business type in Settings decides what there is.': 'سیٹنگز میں کاروبار کی قسم سے طے ہوتا ہے کہ کیا دستیاب ہو۔',
   'This screen could not be loaded. Check the connection and open it again.':
     'یہ اسکرین نہیں کھل سکی۔ انٹرنیٹ دیکھیں اور دوبارہ کھولیں۔',
-  'Access Restricted': 'اجازت نہیں',
-  'The {path} module is restricted for staff with the {role} role.': '{role} کو {path} کھولنے کی اجازت نہیں۔',
+  'Not for your role': 'آپ کے عہدے کے لیے نہیں',
+  'This page isn’t for the role {role}.': 'یہ صفحہ {role} کے لیے نہیں۔',
   Cashier: 'کیشیئر',
-  'Please request access from a Manager or Shop Owner.': 'مینیجر یا دکان کے مالک سے اجازت لیں۔',
+  'Ask the owner or a manager.': 'مینیجر یا دکان کے مالک سے اجازت لیں۔',
   'Return to POS Terminal': 'کاؤنٹر پر واپس جائیں',
   'Not available yet': 'ابھی دستیاب نہیں',
   'This screen is not implemented. Nothing was saved. Your existing books are unchanged.':
@@ -2251,15 +2247,16 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'changes kept only while this page is open': 'تبدیلیاں صرف یہ صفحہ کھلا رہنے تک محفوظ ہیں',
   'This device is offline. Work that supports offline mode will stay queued until you reconnect.':
     'انٹرنیٹ نہیں ہے۔ جو کام آف لائن ہو سکتا ہے، وہ کنکشن آنے تک یہیں جمع رہے گا۔',
-  'Session expired due to 15 minutes of inactivity.': '15 منٹ تک کام نہ ہونے پر سائن آؤٹ ہو گیا۔',
+  'You were signed out, because nobody did anything here for 15 minutes.':
+    '15 منٹ تک یہاں کام نہیں ہوا، اس لیے آپ سائن آؤٹ ہو گئے۔',
   'Some records have not reached the server yet. Without a PIN this browser does not keep them.':
     'کچھ اندراج ابھی سرور تک نہیں پہنچے۔ PIN کے بغیر یہ براؤزر انہیں نہیں رکھتا۔',
 
   // Create sheet, journal entry, money in and out
-  'Connected — new records post to the server straight away.': 'آن لائن — نیا ریکارڈ فوراً سرور پر چلا جاتا ہے۔',
-  'Offline — records save locally and upload automatically when you reconnect.':
-    'آف لائن — ریکارڈ اسی موبائل پر رہتا ہے اور انٹرنیٹ آنے پر خود اپ لوڈ ہو جاتا ہے۔',
-  'Your role has no create actions here.': 'آپ کے عہدے سے یہاں نیا ریکارڈ نہیں بن سکتا۔',
+  'Connected: what you enter is saved at once.': 'انٹرنیٹ ہے: آپ کا لکھا ہوا فوراً محفوظ ہوتا ہے۔',
+  'Offline: what you enter is kept here and uploaded later.':
+    'آف لائن: آپ کا لکھا ہوا یہیں رہتا ہے اور بعد میں اپ لوڈ ہوتا ہے۔',
+  'Your role can’t enter anything here.': 'آپ کا عہدہ یہاں کچھ نہیں لکھ سکتا۔',
   'Paid money': 'رقم ادا کی',
   'Received money': 'رقم وصول کی',
   Transfer: 'منتقلی',
@@ -2269,7 +2266,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Journal Entry': 'جرنل اندراج',
   'AI / Voice Entry': 'بول کر اندراج',
   'POS Sale': 'کاؤنٹر سیل',
-  'Receive Stock': 'مال وصول کریں',
   'Dispatch Stock': 'مال روانہ کریں',
   'Stock item': 'مال کا آئٹم',
   'Value stock': 'مال کی لاگت',
@@ -2386,16 +2382,15 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   // Business settings screen
   'Find a setting': 'سیٹنگ تلاش کریں',
   'Registration, tax rules, invoice prefix, backups…': 'رجسٹریشن، ٹیکس، انوائس نمبر، بیک اپ…',
-  'No matching setting. Open a section to browse all controls.': 'ایسی کوئی سیٹنگ نہیں ملی۔ کوئی حصہ کھول کر دیکھیں۔',
-  'Choose a section. Advanced controls remain available.': 'کوئی حصہ کھولیں۔ سب سیٹنگز یہیں ہیں۔',
-  'Unsaved changes. Use this section’s Save action; controls labelled automatic save report their own result.':
-    'تبدیلی ابھی محفوظ نہیں ہوئی۔ اسی حصے کا محفوظ کرنے والا بٹن دبائیں؛ جو خود محفوظ ہوتے ہیں وہ خود بتاتے ہیں۔',
+  'Nothing found. Open a section to see all settings.': 'ایسی کوئی سیٹنگ نہیں ملی۔ کوئی حصہ کھول کر دیکھیں۔',
+  'Choose what you want to set.': 'جو سیٹنگ بدلنی ہے وہ چنیں۔',
+  'Not saved yet. Press Save in this section.': 'ابھی محفوظ نہیں ہوا۔ اسی حصے میں محفوظ کا بٹن دبائیں۔',
   'Saving changes…': 'تبدیلی محفوظ ہو رہی ہے…',
   'Saved successfully.': 'محفوظ ہو گیا۔',
-  'Earlier changes saved. Newer edits remain unsaved.': 'پہلی تبدیلی محفوظ ہو گئی۔ بعد کی تبدیلی ابھی محفوظ نہیں۔',
-  'Save failed. Your edits remain available; review the error and retry.':
-    'محفوظ نہیں ہو سکا۔ آپ کی تبدیلی موجود ہے؛ وجہ دیکھ کر دوبارہ کوشش کریں۔',
-  'Save failed. Previous value restored.': 'محفوظ نہیں ہو سکا۔ پرانی سیٹنگ واپس آ گئی۔',
+  'Saved, but not what you changed since.': 'پہلی تبدیلی محفوظ ہو گئی۔ بعد کی تبدیلی ابھی محفوظ نہیں۔',
+  'Not saved. What you entered is still there: try again.':
+    'محفوظ نہیں ہوا۔ آپ کا لکھا ہوا موجود ہے: دوبارہ کوشش کریں۔',
+  'Not saved. It is as it was before.': 'محفوظ نہیں ہوا۔ پہلے جیسا ہی ہے۔',
   'Business & Preferences': 'کاروبار اور پسند',
   'Products & Inventory': 'آئٹم اور مال',
   'Accounting & Taxes': 'حساب اور ٹیکس',
@@ -2430,8 +2425,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   // Business features and role actions
   'Loading business features and role actions…': 'کاروبار کے حصے اور اجازتیں کھل رہی ہیں…',
   'Business features & role actions': 'کاروبار کے حصے اور اجازتیں',
-  'Business features choose the tools this business uses. Role actions can narrow each existing role’s permissions. They cannot grant powers above that role; owner access and existing financial safeguards remain.':
-    'یہاں چنیں کہ کاروبار کون سے حصے استعمال کرتا ہے، اور ہر عہدے کی اجازت کم کریں۔ کسی کو اس کے عہدے سے زیادہ اجازت نہیں مل سکتی؛ مالک کا اختیار اور حساب کی حفاظت ویسی ہی رہتی ہے۔',
+  'Choose what this business uses, and take away from a role what it shouldn’t do. The owner may always do everything.':
+    'چنیں کہ کاروبار کیا استعمال کرتا ہے، اور کسی عہدے سے وہ کام لے لیں جو اسے نہیں کرنا چاہیے۔ مالک ہمیشہ سب کچھ کر سکتا ہے۔',
   'Find a feature or action': 'حصہ یا اجازت تلاش کریں',
   Configure: 'کیا بدلنا ہے',
   'Business features': 'کاروبار کے حصے',
@@ -2444,24 +2439,23 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'employee actions': 'ملازم کی اجازتیں',
   'viewer actions': 'صرف دیکھنے والے کی اجازتیں',
   'Saved revision {revision}.': 'محفوظ شدہ نمبر {revision}۔',
-  'Existing role access is preserved until you save changes.': 'جب تک آپ محفوظ نہ کریں، سب کی اجازت ویسی ہی ہے۔',
+  'Nothing changes until you save.': 'جب تک آپ محفوظ نہ کریں، کچھ نہیں بدلتا۔',
   'Unsaved selections.': 'انتخاب ابھی محفوظ نہیں ہوا۔',
-  'Dependencies are checked before saving.': 'محفوظ کرنے سے پہلے جڑے ہوئے حصے دیکھے جاتے ہیں۔',
+  'What belongs together is switched on together.': 'جو حصے جڑے ہیں وہ ساتھ ہی چالو ہوتے ہیں۔',
   'Save selections': 'انتخاب محفوظ کریں',
   'Reload saved selections': 'محفوظ شدہ انتخاب واپس لائیں',
   'Saving selections…': 'انتخاب محفوظ ہو رہا ہے…',
-  'Selections saved. Historical records are retained.': 'انتخاب محفوظ ہو گیا۔ پرانے ریکارڈ موجود ہیں۔',
+  'Saved. What you entered before stays.': 'محفوظ ہو گیا۔ پہلے کا لکھا ہوا موجود ہے۔',
   'Not saved:': 'محفوظ نہیں ہوا:',
-  'Your selections are kept. Reload to review a revision conflict.':
-    'آپ کا انتخاب موجود ہے۔ اگر کسی اور نے بھی بدلا ہو تو محفوظ شدہ انتخاب واپس لا کر دیکھیں۔',
-  'Save or reload your pending selections before changing module prerequisites.':
-    'پہلے اپنا انتخاب محفوظ کریں یا واپس لائیں، پھر یہ بدلیں۔',
+  'Somebody else has changed this meanwhile. Reload to see it.':
+    'اس دوران کسی اور نے یہ بدل دیا ہے۔ دیکھنے کے لیے دوبارہ کھولیں۔',
+  'Save first, then change this.': 'پہلے محفوظ کریں، پھر یہ بدلیں۔',
   'No matching capability or action.': 'ایسا کوئی حصہ یا اجازت نہیں ملی۔',
   'Select All': 'سب چنیں',
   'Clear All': 'سب ہٹائیں',
   'Requires:': 'ضروری ہے:',
   'Requires enabled module: {module}.': 'یہ حصہ چالو ہونا چاہیے: {module}۔',
-  'Advanced: module prerequisites': 'مزید: ضروری حصے',
+  'What needs what': 'کون سا حصہ کس کے ساتھ چلتا ہے',
   'Enable module': 'چالو کریں',
   'Disable module': 'بند کریں',
   Enabled: 'چالو',
@@ -2531,8 +2525,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Rental contracts': 'کرائے کے معاہدے',
 
   // Business capabilities
-  'Choose optional operations for this business. Disabling keeps records and posted balances; financial history remains in the books. Changes require a connection.':
-    'چنیں کہ یہ کاروبار کیا کیا استعمال کرتا ہے۔ بند کرنے سے ریکارڈ اور بیلنس نہیں مٹتے۔ بدلنے کے لیے انٹرنیٹ چاہیے۔',
+  'Choose what your business does. What you switch off disappears from the menu; what you entered stays.':
+    'چنیں کہ آپ کا کاروبار کیا کرتا ہے۔ جو بند کریں وہ مینو سے ہٹ جاتا ہے؛ لکھا ہوا موجود رہتا ہے۔',
   'Find a capability or tool': 'حصہ یا ٹول تلاش کریں',
   'Search capabilities and tools': 'حصے اور ٹول تلاش کریں',
   'Business capabilities': 'کاروبار کے حصے',
@@ -2556,8 +2550,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Business preset': 'کاروبار کا تیار سیٹ',
   'Suggested starting set': 'شروع کے لیے تجویز',
   'Edit optional tools before applying': 'لگانے سے پہلے چن لیں',
-  'Applying replaces the optional tool set for this business. Records are kept. Dependencies are added together. Review pending sync items before disabling their tools.':
-    'یہ سیٹ کاروبار کے موجودہ حصوں کی جگہ لے گا۔ ریکارڈ محفوظ رہیں گے۔ جڑے ہوئے حصے ساتھ آئیں گے۔ کوئی حصہ بند کرنے سے پہلے اس کے رکے ہوئے اندراج دیکھ لیں۔',
+  'This switches on the tools you ticked and switches off the others. What you entered stays.':
+    'جن پر نشان ہے وہ چالو ہوں گے اور باقی بند۔ لکھا ہوا موجود رہتا ہے۔',
   'Apply selected tools': 'چنے ہوئے حصے لگائیں',
   'What does your business do?': 'آپ کا کاروبار کیا کرتا ہے؟',
   'Describe it in your own words, in English, Roman Urdu or Urdu. You will get the business type it fits and the account heads such a business usually needs. Nothing changes until you choose.':
@@ -2962,19 +2956,16 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Retry same reversal': 'وہی واپسی دوبارہ بھیجیں',
   'Reconnect before confirming this reversal.': 'تصدیق سے پہلے انٹرنیٹ سے جڑیں۔',
   'Saving the reviewed reversal…': 'واپسی محفوظ ہو رہی ہے…',
-  'Review bank movement reversal': 'نقد یا بینک کا اندراج واپس لیں',
-  'Reverse this recorded cashbook journal on {date}. Original ledger history remains visible. Matched or reconciled movements require their explicit review first. This does not request a provider transfer, refund or replacement.':
-    'یہ اندراج {date} کو واپس لیا جائے گا۔ پرانا اندراج کھاتے میں نظر آتا رہے گا۔ جو اندراج بینک سے ملایا جا چکا ہے، پہلے اسے دیکھنا ہوگا۔ بینک سے نہ رقم بھیجی جاتی ہے نہ واپس منگوائی جاتی ہے۔',
-  'Reconnect before confirming a bank movement correction.': 'تصدیق سے پہلے انٹرنیٹ سے جڑیں۔',
-  'Retry the same reversal; do not create another.': 'یہی واپسی دوبارہ بھیجیں؛ نئی نہ بنائیں۔',
-  'The saved bank reversal is unconfirmed. Keep the original request.':
-    'واپسی کی تصدیق نہیں آئی۔ اسے ایسے ہی رہنے دیں۔',
-  'Confirm recorded bank reversal': 'اندراج واپس لینے کی تصدیق کریں',
-  'Ledger correction only; no provider action.': 'صرف کھاتہ درست ہوگا؛ بینک سے کچھ نہیں ہوتا۔',
-  'Reverse recorded movement': 'اندراج واپس لیں',
-  'Recorded movement reversed. No provider action or replacement was initiated.':
-    'اندراج واپس ہو گیا۔ بینک سے کچھ نہیں کیا گیا۔',
-  'Open reversal journal': 'واپسی کا اندراج کھولیں',
+  'Take this movement back': 'یہ لین دین واپس لیں',
+  'It is taken back in your books on {date}, and both entries stay in the list. At the bank nothing changes.':
+    'یہ آپ کے کھاتے میں {date} کو واپس ہوگا، اور دونوں اندراج فہرست میں رہیں گے۔ بینک میں کچھ نہیں بدلتا۔',
+  'This needs a connection. Connect, then try again.': 'اس کے لیے انٹرنیٹ چاہیے۔ انٹرنیٹ آنے پر دوبارہ کوشش کریں۔',
+  'It isn’t known whether it was taken back. Tap Retry.':
+    'معلوم نہیں ہو سکا کہ یہ واپس ہوا یا نہیں۔ اسی کو دوبارہ بھیجیں۔',
+  'Take this movement back?': 'یہ لین دین واپس لیں؟',
+  'This changes your books, not what is at the bank.': 'صرف کھاتہ درست ہوگا؛ بینک سے کچھ نہیں ہوتا۔',
+  'The movement is taken back in your books.': 'لین دین آپ کے کھاتے میں واپس ہو گیا۔',
+  'Open entry': 'اندراج کھولیں',
   'Review employee advance reversal': 'ملازم کا ایڈوانس واپس لیں',
   'Reverse the original employee receivable and cash/bank accounting impact. This requires a wholly unrecovered advance. It records no expense write-off and sends no bank transfer.':
     'ایڈوانس اور اس کی نقد یا بینک کی رقم کھاتے سے واپس ہو جائے گی۔ یہ صرف تب ہو سکتا ہے جب اس میں سے کچھ کاٹا نہ گیا ہو۔ نہ کوئی خرچ لکھا جاتا ہے نہ بینک سے رقم بھیجی جاتی ہے۔',
@@ -3238,8 +3229,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'First {shown} of {count} rows': '{count} میں سے پہلی {shown} قطاریں',
   'This file has more than 5,000 rows. Split it and import each part.':
     'اس فائل میں 5,000 سے زیادہ قطاریں ہیں۔ اس کے حصے کر کے ہر حصہ الگ امپورٹ کریں۔',
-  'Rows are checked before anything is sent: if one is wrong it is named and the file is not imported. A row the server then refuses is reported with its reason.':
-    'کچھ بھیجنے سے پہلے سب قطاریں جانچی جاتی ہیں: کوئی غلط ہو تو بتائی جاتی ہے اور فائل امپورٹ نہیں ہوتی۔ سرور کوئی قطار نہ لے تو وجہ بتائی جاتی ہے۔',
+  'Each row is checked first. If one is wrong, you are told which, and nothing is imported.':
+    'پہلے ہر سطر جانچی جاتی ہے۔ کوئی غلط ہو تو بتایا جاتا ہے کہ کون سی، اور کچھ امپورٹ نہیں ہوتا۔',
   'Which day is {date}?': '{date} کون سا دن ہے؟',
   'Import 1 row': '1 قطار امپورٹ کریں',
   'Import {count} rows': '{count} قطاریں امپورٹ کریں',
@@ -3249,7 +3240,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Importing… {sent} of {total} rows sent': 'امپورٹ ہو رہی ہے… {total} میں سے {sent} قطاریں بھیجی گئیں',
   'Cancel the rest': 'باقی روک دیں',
   'Stopping after this part…': 'اس حصے کے بعد رک جائے گی…',
-  '{kind} import committed: created {created}, updated {updated}, skipped {skipped}, rejected {rejected}':
+  '{kind}: {created} added, {updated} changed, {skipped} left as they were, {rejected} refused':
     '{kind} امپورٹ ہو گئے: نئے {created}، بدلے {updated}، پہلے سے موجود {skipped}، نامنظور {rejected}',
   '{count} row(s) failed: {reason}': '{count} قطاریں نہیں ہوئیں: {reason}',
   '{count} row(s) were not imported:': '{count} قطاریں امپورٹ نہیں ہوئیں:',
@@ -3295,22 +3286,20 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '"{value}" is below zero. Write how many are really there, or 0.':
     '"{value}" صفر سے کم ہے۔ جتنا مال واقعی موجود ہے وہ لکھیں، یا 0۔',
   'duplicate sku {code}': 'SKU {code} دو بار ہے',
-  '{code} opening is not a number or valid amount': '{code}: ابتدائی بقایا کی رقم درست نہیں',
+  'the opening balance of {code} is not an amount': '{code}: ابتدائی بقایا کی رقم درست نہیں',
   '{code} credit limit is not a valid amount': '{code}: ادھار کی حد درست نہیں',
   '{sku} sale price is not a valid amount': '{sku}: فروخت کا ریٹ درست نہیں',
   '{sku} unit cost is not a valid amount': '{sku}: لاگت درست نہیں',
-  '{sku} opening qty is not an exact non-negative quantity (maximum 4 decimals)':
-    '{sku}: ابتدائی مقدار درست نہیں (اعشاریہ کے بعد زیادہ سے زیادہ 4 ہندسے)',
-  '{sku} has opening qty but no unit cost or total value -- opening stock cannot upload without a cost':
-    '{sku}: ابتدائی سٹاک ہے مگر لاگت نہیں — لاگت کے بغیر سٹاک نہیں جا سکتا',
+  'the quantity of {sku} is not a number': '{sku}: مقدار ہندسہ نہیں',
+  '{sku} has a quantity, but not what it cost': '{sku}: مقدار لکھی ہے مگر لاگت نہیں',
   'This file changes names': 'یہ فائل نام بدل دے گی',
   'By its code, {count} record of this business gets another name: {from} becomes {to}.':
     'کوڈ کے مطابق {count} اندراج کا نام بدل جائے گا: {from} کی جگہ {to}۔',
   'By their codes, {count} records of this business get another name. The first: {from} becomes {to}.':
     'کوڈ کے مطابق {count} اندراج کا نام بدل جائے گا۔ پہلا: {from} کی جگہ {to}۔',
   'Change the names': 'نام بدل دیں',
-  'Opening balances need a connection to the main ledger to match each customer, supplier or account. Come back online, then import this sheet.':
-    'ابتدائی بقایا کے لیے انٹرنیٹ چاہیے تاکہ ہر گاہک، سپلائر یا اکاؤنٹ ملایا جا سکے۔ آن لائن آ کر یہ شیٹ امپورٹ کریں۔',
+  'Opening balances need a connection. Connect, then import this sheet.':
+    'ابتدائی بقایا کے لیے انٹرنیٹ چاہیے۔ انٹرنیٹ آنے پر یہ شیٹ امپورٹ کریں۔',
   'Opening balances posted: {count} line': 'ابتدائی بقایا درج: {count} لائن',
   'Opening balances posted: {count} lines': 'ابتدائی بقایا درج: {count} لائنیں',
   ', {count} skipped': '، {count} چھوڑ دی گئیں',
@@ -3331,20 +3320,20 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Open a report first': 'پہلے کوئی رپورٹ کھولیں',
   'The figures changed while this was being prepared. Check the report and try again.':
     'اس دوران رقمیں بدل گئیں۔ رپورٹ دیکھ کر دوبارہ کوشش کریں۔',
-  'Preparing a verified server backup…': 'سرور کا تصدیق شدہ بیک اپ بن رہا ہے…',
-  'Export prepared {when} · {rows} rows. Keep the downloaded file safe.':
-    'بیک اپ تیار {when} · {rows} قطاریں۔ فائل سنبھال کر رکھیں۔',
+  'Making the backup…': 'بیک اپ بن رہا ہے…',
+  'Backup of {when} · {rows} rows. Keep the file in a safe place.':
+    '{when} کا بیک اپ · {rows} سطریں۔ فائل سنبھال کر رکھیں۔',
   'The backup was not saved. Export it again.': 'بیک اپ محفوظ نہیں ہوا۔ دوبارہ ایکسپورٹ کریں۔',
   'Connect and sign in to check backups': 'بیک اپ دیکھنے کے لیے آن لائن آ کر سائن اِن کریں',
   'Checking stored backups…': 'محفوظ بیک اپ دیکھے جا رہے ہیں…',
-  'Latest cloud backup: {when} · {rows} rows': 'آخری کلاؤڈ بیک اپ: {when} · {rows} قطاریں',
-  'No current cloud backup is stored': 'کوئی کلاؤڈ بیک اپ موجود نہیں',
+  'Last backup on the server: {when} · {rows} rows': 'سرور پر آخری بیک اپ: {when} · {rows} سطریں',
+  'No backup on the server yet': 'سرور پر ابھی کوئی بیک اپ نہیں',
   'Could not check backups: {reason}': 'بیک اپ نہیں دیکھے جا سکے: {reason}',
   'Saving cloud backup…': 'کلاؤڈ بیک اپ محفوظ ہو رہا ہے…',
   'Backup failed: {reason}': 'بیک اپ نہیں ہوا: {reason}',
   'Remove {total} {note} from this device?': 'اس موبائل سے {total} {note} ہٹا دیں؟',
-  '{synced} of them are already on the server and will come back on the next sync. Delete those on the server too.':
-    'ان میں سے {synced} سرور پر ہیں اور اگلی سنک پر واپس آ جائیں گے۔ انہیں سرور پر بھی ہٹائیں۔',
+  '{synced} of them are on the server and come back with the next sync.':
+    'ان میں سے {synced} سرور پر ہیں اور اگلے سنک پر واپس آ جائیں گے۔',
   '{unsent} of them were never uploaded and would be lost for good.':
     'ان میں سے {unsent} کبھی اپ لوڈ نہیں ہوئے اور ہمیشہ کے لیے ختم ہو جائیں گے۔',
 
@@ -3359,7 +3348,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Gross Profit': 'کل منافع',
   Debtors: 'جن سے لینا ہے',
   Creditors: 'جنہیں دینا ہے',
-  'Loading verified figures…': 'درست اعداد آ رہے ہیں…',
   Trends: 'رجحان',
   'All reports →': 'سب رپورٹیں ←',
   'View all →': 'سب دیکھیں ←',
@@ -3417,7 +3405,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Every supplier added here posts to control account 2000 Accounts Payable and appears in the Creditors ledger and ageing report.':
     'یہاں شامل ہر سپلائر کا بقایا کھاتہ 2000 میں جاتا ہے، اور دینے والوں کے کھاتوں اور پرانے بقایا کی رپورٹ میں نظر آتا ہے۔',
   'Debtors (Accounts Receivable)': 'جن سے لینا ہے',
-  'Control account 1100 · every customer balance': 'کھاتہ 1100 · ہر گاہک کا بقایا',
+  'What every customer owes you': 'ہر گاہک سے کتنا لینا ہے',
   'Total Debtors': 'کل لینا ہے',
   'with balances': 'جن کا بقایا ہے',
   'Over 90 days': '90 دن سے پرانا',
@@ -3425,7 +3413,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Customer Balances': 'گاہکوں کا بقایا',
   'Manage customers →': 'گاہک دیکھیں ←',
   'Creditors (Accounts Payable)': 'جنہیں دینا ہے',
-  'Control account 2000 · every supplier balance': 'کھاتہ 2000 · ہر سپلائر کا بقایا',
+  'What you owe every supplier': 'ہر سپلائر کو کتنا دینا ہے',
   'Total Creditors': 'کل دینا ہے',
   'overdue to pay': 'دینے کی تاریخ گزر گئی',
   'Supplier Balances': 'سپلائروں کا بقایا',
@@ -3474,10 +3462,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Hours: 'گھنٹے',
   Overtime: 'اوور ٹائم',
   'Goods Received Notes': 'مال وصولی کے نوٹ',
-  'Inward stock · posts to Inventory + Accounts Payable': 'آنے والا مال · مال اور سپلائر کے کھاتے میں درج ہوتا ہے',
+  'What came in from suppliers': 'سپلائروں سے آیا ہوا مال',
   'GRN #': 'وصولی نمبر',
   'Goods Dispatch Notes': 'مال روانگی کے نوٹ',
-  'Outward stock · relieves Inventory and books COGS': 'جانے والا مال · مال کم ہوتا ہے اور لاگت درج ہوتی ہے',
+  'What left the shop without an invoice': 'جو مال بل کے بغیر گیا',
   '+ New': '+ نیا',
   'GDN #': 'روانگی نمبر',
   'Production & WIP': 'مال کی تیاری',
@@ -3494,7 +3482,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Receipts in, payments out': 'پیسے آئے، پیسے گئے',
   Ref: 'حوالہ',
   'Account Ledger': 'کھاتے کا لیجر',
-  'Every posting against one head, with a running balance': 'ایک کھاتے کا ہر اندراج، ساتھ ساتھ بقایا',
+  'Everything that went in and out of one account': 'ایک کھاتے میں جو کچھ آیا اور گیا',
   'Ledger account': 'کھاتہ',
   Opening: 'شروع کا بقایا',
   'brought forward': 'پچھلا بقایا',
@@ -3502,32 +3490,33 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Closing: 'آخری بقایا',
   'carried forward': 'آگے گیا',
   Contra: 'دوسرا کھاتہ',
-  'Append-only · posted entries cannot be edited': 'درج اندراج بدلے نہیں جا سکتے',
+  'What is entered stays. A mistake is put right with a new entry':
+    'جو درج ہو گیا وہ رہتا ہے۔ غلطی نئے اندراج سے درست ہوتی ہے',
   Voucher: 'واؤچر',
   '+ Entry': '+ اندراج',
   Entry: 'اندراج',
   '{quantity} units': '{quantity} عدد',
   '1 unit': '1 عدد',
-  '1 last known unit': '1 عدد، آخری معلوم',
-  'Finished goods · FIFO / LIFO / WAC': 'تیار مال · لاگت (FIFO / LIFO / WAC)',
-  '{quantity} last known units': '{quantity} عدد، آخری معلوم',
+  '1 unit, as last known': '1 عدد، آخری معلوم',
+  'What you sell, how much of it is there, and what it cost you': 'آپ کیا بیچتے ہیں، کتنا موجود ہے اور کتنے میں پڑا',
+  '{quantity} units, as last known': '{quantity} عدد، آخری معلوم',
   '{amount}/mo': 'ماہانہ {amount}',
   '{amount} at cost': 'لاگت {amount}',
   '{amount} estimated value': 'اندازاً مالیت {amount}',
-  'Quantity unavailable for some items': 'کچھ چیزوں کی تعداد معلوم نہیں',
-  'Value unavailable for some items': 'کچھ چیزوں کی مالیت معلوم نہیں',
-  'Last-cost estimate; valuation method and layers are unverified.':
-    'آخری قیمت سے اندازہ ہے؛ لاگت کے طریقے کی ابھی تصدیق نہیں ہوئی۔',
-  "Valued from the server's cost records. Average unit cost is rounded, for display only.":
-    'مالیت سرور کے لاگت کے ریکارڈ سے ہے۔ اوسط لاگت صرف دکھانے کے لیے گول کی گئی ہے۔',
-  'Current valuation is unavailable. Reopen Stock to retry.': 'موجودہ مالیت نہیں ملی۔ مال دوبارہ کھول کر کوشش کریں۔',
+  'Some items have no known quantity': 'کچھ چیزوں کی تعداد معلوم نہیں',
+  'Some items have no known value': 'کچھ چیزوں کی مالیت معلوم نہیں',
+  'An estimate, from what each item cost last.': 'اندازہ ہے، ہر چیز کی آخری لاگت سے۔',
+  'What your stock has cost you. The average cost of one is rounded.':
+    'مال آپ کو کتنے میں پڑا۔ ایک کی اوسط لاگت گول کی گئی ہے۔',
+  'The value of your stock can’t be shown now. Open Stock again.':
+    'مال کی مالیت ابھی نہیں دکھ سکتی۔ مال کا صفحہ دوبارہ کھولیں۔',
   'No items yet': 'ابھی کوئی چیز نہیں',
-  'Average unit cost (display)': 'فی عدد اوسط لاگت',
+  'Average cost of one': 'فی عدد اوسط لاگت',
   Value: 'مالیت',
   'Open layers': 'کھلی کھیپیں',
   'Costing method': 'لاگت کا طریقہ',
   Edit: 'بدلیں',
-  Unverified: 'تصدیق نہیں ہوئی',
+  'Not known yet': 'ابھی معلوم نہیں',
   'Business profile, appearance, currencies and data': 'کاروبار، رنگ، کرنسی اور ڈیٹا',
   'Business Type': 'کاروبار کی قسم',
   'Modules across the app adapt to this choice.': 'پوری ایپ اسی کے مطابق بدل جاتی ہے۔',
@@ -3543,15 +3532,14 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Dark: 'گہرا',
   'Low light': 'کم روشنی کے لیے',
   Auto: 'خود بخود',
-  'Screen language for this device. Amounts, dates and records are never changed by it.':
+  'The language of the screens on this device. What you have entered stays as it is.':
     'اس موبائل کی زبان۔ رقم، تاریخ اور ریکارڈ اس سے نہیں بدلتے۔',
   'Urdu covers every screen; right-to-left layout.': 'اردو ہر اسکرین پر ہے، دائیں سے بائیں۔',
   'This phone': 'یہ فون',
   "Use this phone's time zone": 'اس فون کا ٹائم زون رکھیں',
   'Saved. Today in this business is': 'محفوظ ہو گیا۔ اس کاروبار میں آج کی تاریخ',
   'The time zone was not changed.': 'ٹائم زون نہیں بدلا۔',
-  'Changes the layout only. Your books and permissions stay the same.':
-    'صرف اسکرین کی شکل بدلتی ہے۔ کھاتہ اور اجازتیں وہی رہتی ہیں۔',
+  'Only the look changes. Your books stay the same.': 'صرف اسکرین کی شکل بدلتی ہے۔ کھاتہ اور اجازتیں وہی رہتی ہیں۔',
   Currencies: 'کرنسیاں',
   'Base plus any others you trade in.': 'اپنی کرنسی، اور جن میں لین دین ہو۔',
   'Pakistani Rupee': 'پاکستانی روپیہ',
@@ -3563,8 +3551,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Add currency': 'کرنسی شامل کریں',
   'Start fresh': 'نئے سرے سے شروع کریں',
   'Tap again to clear everything': 'سب صاف کرنے کے لیے پھر دبائیں',
-  'Clear every party, item, document and balance. The chart of accounts stays, reset to zero.':
-    'ہر نام، چیز، کاغذ اور بقایا صاف ہو جائے گا۔ کھاتوں کی فہرست رہے گی، صفر سے۔',
+  'Deletes all customers, suppliers, items, sales and balances. The accounts stay, at zero.':
+    'سب گاہک، سپلائر، چیزیں، فروخت اور بقایا مٹ جائیں گے۔ کھاتوں کی فہرست رہے گی، صفر سے۔',
   'Customers .csv': 'گاہک .csv',
   'Suppliers .csv': 'سپلائر .csv',
   'Items .csv': 'چیزیں .csv',
@@ -3590,13 +3578,13 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Counter billing, receipts, barcode': 'کاؤنٹر کا بل، رسید، بارکوڈ',
   Inventory: 'مال کا حساب',
   'Stock, reorder, FIFO / LIFO / WAC': 'مال، دوبارہ منگوانا، لاگت',
-  'GRN and GDN are manufacturing features.': 'مال وصولی اور روانگی کے نوٹ کارخانے کے لیے ہیں۔',
+  'These papers are for shops that make things.': 'یہ کاغذ ان کے لیے ہیں جو خود مال بناتے ہیں۔',
   'Inventory Documents': 'مال کے کاغذ',
   'Enable one or both.': 'ایک یا دونوں کھولیں۔',
   'Goods Received Note (GRN)': 'مال وصولی کا نوٹ',
-  'Book inward stock against purchase orders': 'خریداری کے آرڈر پر آنے والا مال لکھیں',
+  'For goods that come in': 'آنے والے مال کے لیے',
   'Goods Dispatch Note (GDN)': 'مال روانگی کا نوٹ',
-  'Relieve stock on delivery and book COGS': 'مال جانے پر کم کریں اور لاگت درج کریں',
+  'For goods that leave without an invoice': 'بل کے بغیر جانے والے مال کے لیے',
   'Inventory Classes': 'مال کی قسمیں',
   'Raw Material': 'کچا مال',
   'Work in Process': 'تیاری میں مال',
@@ -3605,18 +3593,18 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Inventory disabled. Stock, GRN, GDN and Production hidden. Payroll, Fixed Assets and full reporting stay on.':
     'مال کا حساب بند ہے۔ مال، وصولی، روانگی اور تیاری چھپے ہیں۔ تنخواہیں، اثاثے اور سب رپورٹیں کھلی ہیں۔',
   Masters: 'فہرستیں',
-  'Open the registers directly.': 'رجسٹر سیدھے کھولیں۔',
-  'Create accounts by classification': 'قسم کے مطابق کھاتے بنائیں',
-  'Feeds Debtors ledger': 'لینے والوں کے کھاتے میں جاتا ہے',
-  'Feeds Creditors ledger': 'دینے والوں کے کھاتے میں جاتا ہے',
+  'Straight to your lists.': 'سیدھے اپنی فہرستوں پر جائیں۔',
+  'All accounts of your books': 'آپ کے کھاتے کے سب اکاؤنٹ',
+  'Who buys from you': 'جو آپ سے خریدتے ہیں',
+  'From whom you buy': 'جن سے آپ خریدتے ہیں',
   'Cost, depreciation, NBV': 'قیمت، گھسائی، باقی مالیت',
   'Employees and salary runs': 'ملازم اور تنخواہیں',
   'Export / import / restore': 'باہر نکالیں، اندر لائیں، واپس لائیں',
   'Tax & GST': 'ٹیکس اور جی ایس ٹی',
   'Sales tax': 'سیلز ٹیکس',
   GST: 'جی ایس ٹی',
-  'The default rate applies to every standard-rated item in POS, invoices and bills.':
-    'یہ ریٹ کاؤنٹر، انوائس اور بل کی ہر عام ٹیکس والی چیز پر لگتا ہے۔',
+  'This rate is charged on everything that isn’t marked otherwise.':
+    'یہ ریٹ ہر اس چیز پر لگتا ہے جس پر کچھ اور نہ لکھا ہو۔',
   'Default GST rate': 'عام جی ایس ٹی ریٹ',
   Custom: 'اپنی مرضی سے',
   'Custom rate (%)': 'اپنا ریٹ (%)',
@@ -3626,13 +3614,12 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Subtotal before tax': 'ٹیکس سے پہلے جوڑ',
   'Subtotal before tax:': 'ٹیکس سے پہلے میزان:',
   'Unit prices are without tax; line totals include it.': 'فی یونٹ قیمت ٹیکس کے بغیر ہے؛ لائن کی رقم میں ٹیکس شامل ہے۔',
-  '{tax} is added on top of the listed price': 'لکھی قیمت پر {tax} الگ لگتا ہے',
-  'Listed price already contains {tax} — it is backed out on posting':
-    'لکھی قیمت میں {tax} شامل ہے، درج کرتے وقت الگ کر لیا جاتا ہے',
+  '{tax} is added to your prices': 'آپ کی قیمتوں پر {tax} الگ لگتا ہے',
+  'Your prices have {tax} in them': 'آپ کی قیمتوں میں {tax} شامل ہے',
   'Takes effect with the next tax rate that you set': 'اگلا ٹیکس ریٹ رکھنے پر لاگو ہوگا',
   'Allow zero-rated items': 'صفر ٹیکس والی چیزیں رکھیں',
-  'Uses explicitly classified items and a reviewed, dated ZERO rule; numeric 0% alone is not a zero rating':
-    'صرف وہ چیزیں جن پر صفر ٹیکس کا جانچا ہوا قاعدہ ہو؛ صرف 0% لکھنا کافی نہیں',
+  'For goods that the law taxes at 0 %. Say so at each such item':
+    'ان چیزوں کے لیے جن پر قانون میں ٹیکس 0% ہے۔ ہر ایسی چیز پر یہی چنیں',
   'Standard-rated items are taxed at {rate}, zero-rated items stay at 0%. Changing this applies to new documents only — posted entries keep the rate they were billed at.':
     'عام چیزوں پر {rate} ٹیکس ہے، صفر ٹیکس والی 0% پر رہتی ہیں۔ تبدیلی صرف نئے کاغذوں پر لگتی ہے؛ درج اندراج اپنے ریٹ پر رہتے ہیں۔',
   'Standard-rated items are taxed at {rate}; every item is taxed at the default rate. Changing this applies to new documents only — posted entries keep the rate they were billed at.':
@@ -3650,8 +3637,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     '{name} کا شروع کا مال کسی اور مقدار سے درج ہے۔ اسے مال کی درستی سے ٹھیک کریں۔',
   '{name} has come in since {date} already. Date its opening stock before that day, or correct its stock with a stock adjustment.':
     '{name} کا مال {date} سے آ رہا ہے۔ شروع کے مال کی تاریخ اس دن سے پہلے کی لکھیں، یا مال کی درستی سے ٹھیک کریں۔',
-  "Opening stock needs its cost, or it can't be valued or sold at a cost.":
-    'شروع کے مال کی لاگت لکھیں، ورنہ اس کی مالیت نہیں نکل سکتی۔',
+  'Write what one of them cost you: the books need it for the stock you have now.':
+    'لکھیں کہ ایک کتنے میں پڑا: جو مال ابھی موجود ہے، کھاتے کو اس کی لاگت چاہیے۔',
   'The tax rule in force on that day says {rate}%. Enter {rate}, or first record the other rate under Settings → Accounting & Taxes.':
     'اس دن کے ٹیکس کے قاعدے میں {rate}% ہے۔ {rate} لکھیں، یا دوسرا ریٹ پہلے سیٹنگز ← حساب اور ٹیکس میں درج کریں۔',
   'The tax rule in force on that day adds tax to the price. Choose "No · add tax", and enter the price without tax.':
@@ -3846,8 +3833,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Not asked yet': 'ابھی پوچھا نہیں',
   'No permission needed': 'اجازت کی ضرورت نہیں',
   'Clear data': 'ڈیٹا ہٹائیں',
-  'Removes records from THIS device. Anything already uploaded comes back on the next sync — delete it on the server too.':
-    'ریکارڈ صرف اس موبائل سے ہٹتے ہیں۔ جو اپ لوڈ ہو چکا وہ اگلی سنک پر واپس آ جائے گا — اسے سرور پر بھی ہٹائیں۔',
+  'Takes lists off THIS device. What was uploaded comes back with the next sync.':
+    'فہرستیں صرف اس ڈیوائس سے ہٹتی ہیں۔ جو اپ لوڈ ہو چکا ہے وہ اگلے سنک پر واپس آ جاتا ہے۔',
   'Each button asks before it removes anything.': 'ہر بٹن ہٹانے سے پہلے پوچھتا ہے۔',
   'Search…': 'تلاش…',
   '{count} more: search for them': 'مزید {count}: تلاش کر کے ڈھونڈیں',
@@ -3868,7 +3855,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'offline-first': 'آف لائن بھی چلتا ہے',
   '1 record synced from your other devices': 'آپ کے دوسرے آلات سے 1 ریکارڈ آیا',
   '{count} records synced from your other devices': 'آپ کے دوسرے آلات سے {count} ریکارڈ آئے',
-  'Opens offline from the copy saved the last time it was opened online. Changes need a connection.':
+  'Offline you see this as it was when you last opened it. Changes need a connection.':
     'آف لائن پچھلی بار کی کاپی سے کھلتا ہے۔ تبدیلی کے لیے انٹرنیٹ چاہیے۔',
   'Requires internet connection': 'انٹرنیٹ چاہیے',
   'This screen is not available for your role': 'یہ اسکرین آپ کے عہدے کے لیے نہیں',
@@ -3878,8 +3865,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Turn it on in Business capabilities.': 'اسے کاروبار کی سہولتوں میں کھولیں۔',
   Dismiss: 'ہٹائیں',
   'This screen needs a connection': 'اس اسکرین کے لیے انٹرنیٹ چاہیے',
-  '{screen} is kept on the accounts server, not in your offline book. Reconnect and open it again.':
-    '{screen} سرور پر ہے، آپ کے آف لائن کھاتے میں نہیں۔ انٹرنیٹ جوڑ کر دوبارہ کھولیں۔',
+  '{screen} needs a connection.': '{screen} کے لیے انٹرنیٹ چاہیے۔',
   'Sign in to open this screen': 'یہ اسکرین کھولنے کے لیے سائن اِن کریں',
   'Use Sync & Backup to connect this device to your business first.':
     'پہلے سنک اور بیک اپ سے یہ موبائل اپنے کاروبار سے جوڑیں۔',
@@ -3926,34 +3912,29 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'No matching online records.': 'آن لائن کوئی ملتا ریکارڈ نہیں۔',
   'Search supports at most 120 characters.': 'تلاش میں زیادہ سے زیادہ 120 حرف لکھیں۔',
   'Sign in to search this business.': 'تلاش کے لیے سائن اِن کریں۔',
-  'Offline · local records on this device; may be outdated.': 'آف لائن · اس موبائل کے ریکارڈ؛ پرانے ہو سکتے ہیں۔',
-  'Offline · no matching local records. Reconnect for online search.':
-    'آف لائن · اس موبائل پر کوئی ملتا ریکارڈ نہیں۔ آن لائن تلاش کے لیے انٹرنیٹ جوڑیں۔',
-  'Offline · local search is unavailable. Reconnect to retry.':
-    'آف لائن · اس موبائل پر تلاش نہیں چل رہی۔ انٹرنیٹ جوڑ کر کوشش کریں۔',
-  'Search access changed. Reconnect or sign in with the current business permissions.':
-    'تلاش کی اجازت بدل گئی۔ انٹرنیٹ جوڑیں یا دوبارہ سائن اِن کریں۔',
+  'Offline: from this device. There may be newer ones.': 'آف لائن: اس ڈیوائس سے۔ نئے بھی ہو سکتے ہیں۔',
+  'Offline: nothing found on this device.': 'آف لائن: اس ڈیوائس پر کچھ نہیں ملا۔',
+  'Nothing can be searched offline now. Connect and try again.':
+    'ابھی آف لائن تلاش نہیں ہو سکتی۔ انٹرنیٹ آنے پر کوشش کریں۔',
+  'Sign in again to search.': 'تلاش کے لیے دوبارہ سائن اِن کریں۔',
   'Search canceled. Edit the search to retry.': 'تلاش رک گئی۔ الفاظ بدل کر کوشش کریں۔',
   'Online search failed.': 'آن لائن تلاش نہیں ہوئی۔',
-  'Showing local records; may be outdated.': 'اس موبائل کے ریکارڈ دکھائے ہیں؛ پرانے ہو سکتے ہیں۔',
+  'From this device; there may be newer ones.': 'اس ڈیوائس سے؛ نئے بھی ہو سکتے ہیں۔',
   'No local results available.': 'اس موبائل پر کوئی نتیجہ نہیں۔',
   'Retry by editing the search.': 'الفاظ بدل کر پھر کوشش کریں۔',
-  'Online and local search are unavailable. Reconnect and retry.': 'تلاش نہیں چل رہی۔ انٹرنیٹ جوڑ کر پھر کوشش کریں۔',
+  'Nothing can be searched now. Connect and try again.': 'تلاش نہیں چل رہی۔ انٹرنیٹ جوڑ کر پھر کوشش کریں۔',
   'Service job': 'سروس کا کام',
   'Service booking': 'سروس کی بکنگ',
   'Fixed asset': 'اثاثہ',
   'Production order': 'تیاری کا آرڈر',
   'Purchase order': 'خریداری کا آرڈر',
   'Leave this draft?': 'یہ ادھورا کام چھوڑ دیں؟',
-  'Your changes have not been submitted. Keep editing or discard this unposted draft.':
-    'آپ کی تبدیلی ابھی درج نہیں ہوئی۔ جاری رکھیں یا اسے چھوڑ دیں۔',
-  'Your unsubmitted draft stays on this screen for this session. Closing the app may lose it.':
-    'ادھورا کام اس اسکرین پر رہے گا۔ ایپ بند کرنے سے کھو سکتا ہے۔',
-  'Submission still needs a result': 'ابھی نتیجہ آنا باقی ہے',
-  'This does not cancel a transaction. Wait for its result or use its existing recovery check. Do not submit a replacement.':
-    'اس سے لین دین منسوخ نہیں ہوتا۔ نتیجے کا انتظار کریں یا اسی کی جانچ کریں۔ دوبارہ نہ بھیجیں۔',
+  'What you entered isn’t saved yet.': 'آپ کا لکھا ہوا ابھی محفوظ نہیں ہوا۔',
+  'What you entered stays on this page until you close the app.': 'آپ کا لکھا ہوا ایپ بند ہونے تک اس صفحے پر رہے گا۔',
+  'What you sent may be saved all the same. Don’t enter it again before you know.':
+    'جو آپ نے بھیجا وہ محفوظ ہو چکا ہو سکتا ہے۔ معلوم ہونے سے پہلے دوبارہ نہ لکھیں۔',
   'Keep editing': 'جاری رکھیں',
-  'Leave and keep recovery': 'جائیں، جانچ باقی رکھیں',
+  'Leave anyway': 'جائیں، جانچ باقی رکھیں',
   'Leave and keep draft': 'جائیں، کام رکھیں',
   'Save draft': 'ادھورا کام محفوظ کریں',
   'Keyboard shortcuts': 'کی بورڈ کے شارٹ کٹ',
@@ -4037,14 +4018,15 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   // What the lock, the sync and the backups answer
   'Backup identity or checksum is missing': 'بیک اپ کی شناخت یا جانچ کا نشان موجود نہیں',
   'Backup list is incomplete': 'بیک اپ کی فہرست ادھوری ہے',
-  'Backup was not confirmed by the server': 'سرور نے بیک اپ کی تصدیق نہیں کی',
+  'It isn’t known whether the backup was saved. Check the backups':
+    'معلوم نہیں ہو سکا کہ بیک اپ محفوظ ہوا یا نہیں۔ بیک اپ کی فہرست دیکھیں',
   'Could not lock the books': 'کھاتہ لاک نہیں ہو سکا',
-  'Not locked. The books on this browser are readable by anyone using it. Set a PIN to seal them.':
-    'لاک نہیں ہے۔ اس براؤزر کا کھاتہ ہر استعمال کرنے والا پڑھ سکتا ہے۔ بند رکھنے کے لیے پن لگائیں۔',
-  "Sealed with this device's keystore. Set a PIN to require it on opening.":
-    'اس موبائل کی چابی سے مہر بند ہے۔ کھولتے وقت پوچھنے کے لیے پن لگائیں۔',
-  'Set a PIN first. The books then lock on request and after 15 minutes idle.':
-    'پہلے پن لگائیں۔ پھر کھاتہ کہنے پر اور 15 منٹ خالی رہنے پر لاک ہو جائے گا۔',
+  'Not locked. Whoever uses this browser can read your books. Set a PIN to lock them.':
+    'لاک نہیں ہے۔ جو بھی یہ براؤزر استعمال کرے آپ کا کھاتہ پڑھ سکتا ہے۔ بند کرنے کے لیے پن لگائیں۔',
+  'Locked by this phone. Set a PIN to be asked for it each time.':
+    'اس موبائل نے لاک کیا ہوا ہے۔ پن لگائیں تو ہر بار پوچھا جائے گا۔',
+  'Set a PIN first. Then you can lock the books, and they lock by themselves after 15 minutes.':
+    'پہلے پن لگائیں۔ پھر آپ کھاتہ لاک کر سکتے ہیں، اور 15 منٹ بعد یہ خود لاک ہو جاتا ہے۔',
   'Sign in to this business before setting a PIN': 'پن لگانے سے پہلے اس کاروبار میں سائن اِن کریں',
   'Could not save locally — storage is full': 'یہاں محفوظ نہیں ہوا — اسٹوریج بھر گئی ہے',
   'Could not save to device storage': 'موبائل کی اسٹوریج میں محفوظ نہیں ہوا',
@@ -4075,8 +4057,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'ایپ کا نیا ورژن نہیں آ سکا، پچھلا چلتا رہے گا۔ سرور سے رابطہ نہیں ہوا۔',
   'Could not set the PIN': 'پن نہیں لگ سکا',
   'Could not unlock': 'لاک نہیں کھلا',
-  'The PIN is set, but the books could not be saved sealed yet. Try saving again.':
-    'پن لگ گیا، مگر کھاتہ ابھی مہر بند محفوظ نہیں ہوا۔ دوبارہ محفوظ کریں۔',
+  'Your PIN is set, but the books aren’t saved with it yet. Try again.':
+    'پن لگ گیا، مگر کھاتہ ابھی اس کے ساتھ محفوظ نہیں ہوا۔ دوبارہ کوشش کریں۔',
   'Use at least {count} characters.': 'کم از کم {count} حروف لکھیں۔',
   'The file could not be saved. Copy the codes instead.': 'فائل محفوظ نہیں ہوئی۔ کوڈ کاپی کر لیں۔',
   'The new codes did not arrive. Issue new codes again.': 'نئے کوڈ نہیں پہنچے۔ دوبارہ نئے کوڈ بنائیں۔',
@@ -4089,13 +4071,13 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Not done: the password was not confirmed.': 'نہیں ہوا: پاس ورڈ کی تصدیق نہیں ہوئی۔',
 
   // The device's book is built anew
-  'Device recovery required': 'اس موبائل کا کھاتہ دوبارہ بنانا ہے',
-  'The server books changed. This device’s saved balances are from the previous book and cannot be used as current figures.':
-    'سرور کے کھاتے بدل گئے ہیں۔ اس موبائل پر محفوظ بقایا پرانے کھاتے کے ہیں، انہیں آج کے حساب میں استعمال نہ کریں۔',
-  'Local records and pending changes are kept. Sync is paused until both device books are rebuilt and verified.':
-    'یہاں کے ریکارڈ اور جو اپ لوڈ ہونا باقی ہے، محفوظ ہیں۔ جب تک کھاتہ دوبارہ بن کر جانچا نہ جائے، سنک رکا رہے گا۔',
-  'Rebuild this device from the server': 'سرور سے کھاتہ دوبارہ بنائیں',
-  'Download the kept records': 'محفوظ ریکارڈ ڈاؤن لوڈ کریں',
+  'This device needs the new books': 'اس ڈیوائس کو نیا کھاتہ چاہیے',
+  'The books on the server were put back to an earlier day, or cleared. What this device shows is from before that.':
+    'سرور کا کھاتہ کسی پچھلے دن پر واپس لایا گیا ہے یا صاف ہوا ہے۔ یہ ڈیوائس اس سے پہلے کا حساب دکھا رہی ہے۔',
+  'What was entered here is kept. Until this device has the new books, nothing is uploaded or downloaded.':
+    'یہاں جو لکھا گیا وہ محفوظ ہے۔ جب تک نیا کھاتہ نہ آئے، سنک رکا رہے گا۔',
+  'Get the new books': 'نیا کھاتہ لیں',
+  'Download what was kept': 'محفوظ ریکارڈ ڈاؤن لوڈ کریں',
   'Sign out safely': 'حفاظت سے سائن آؤٹ کریں',
   'Asking the server for its current books…': 'سرور سے آج کے کھاتے پوچھے جا رہے ہیں…',
   'Keeping this device’s old records…': 'اس موبائل کے پرانے ریکارڈ الگ محفوظ ہو رہے ہیں…',
@@ -4132,8 +4114,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Nothing has been kept on this device yet; the rebuild keeps a copy first.':
     'اس موبائل پر ابھی کچھ الگ محفوظ نہیں؛ کھاتہ دوبارہ بننے سے پہلے کاپی رکھی جاتی ہے۔',
   'Nothing was uploaded; you can try again.': 'کچھ اپ لوڈ نہیں ہوا؛ دوبارہ کوشش کر سکتے ہیں۔',
-  'Rebuilt and verified: {accounts} account balances agree with the server.':
-    'دوبارہ بن کر جانچا گیا: {accounts} کھاتوں کا بقایا سرور سے ملتا ہے۔',
+  'Done. All {accounts} balances are those of the server.': 'ہو گیا۔ تمام {accounts} کھاتوں کا بقایا سرور جیسا ہے۔',
   'Sync has resumed.': 'سنک پھر چل پڑا۔',
   'The rebuild module did not load. Reload the page and try again.':
     'بحالی کا حصہ نہیں کھلا۔ صفحہ دوبارہ کھول کر کوشش کریں۔',
@@ -4144,18 +4125,15 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     '{count} ریکارڈ جو کبھی اپ لوڈ نہیں ہوئے، ڈاؤن لوڈ کے لیے محفوظ ہیں۔',
   'The sale is saved in the local ledger. Reopen the book to refresh its lists.':
     'فروخت اس موبائل کے کھاتے میں محفوظ ہے۔ فہرستیں تازہ کرنے کے لیے کھاتہ دوبارہ کھولیں۔',
-  'Connect and sign in to this business for a verified backup':
-    'جانچے ہوئے بیک اپ کے لیے انٹرنیٹ سے جڑیں اور اس کاروبار میں سائن اِن کریں',
-  'Could not inspect the device accounting queue.': 'موبائل پر رکے ہوئے اندراج نہیں دیکھے جا سکے۔',
-  'Could not verify the device accounting queue.': 'موبائل پر رکے ہوئے اندراج کی جانچ نہیں ہو سکی۔',
-  'Open the device accounting book before restoring.': 'بحالی سے پہلے اس موبائل کا کھاتہ کھولیں۔',
-  'Resolve or export pending device accounting changes before restoring.':
-    'بحالی سے پہلے اس موبائل کے باقی اندراج اپ لوڈ کریں یا نکال لیں۔',
+  'Connect and sign in first': 'پہلے انٹرنیٹ سے جڑیں اور سائن اِن کریں',
+  'It can’t be read what waits on this device.': 'اس ڈیوائس پر رکا ہوا کام نہیں دیکھا جا سکا۔',
+  'Unlock the books on this device first.': 'پہلے اس ڈیوائس کا کھاتہ کھولیں۔',
+  'Something on this device isn’t uploaded yet. Sync first, then bring the backup back.':
+    'اس ڈیوائس کا کچھ کام ابھی اپ لوڈ نہیں ہوا۔ پہلے سنک کریں، پھر بیک اپ واپس لائیں۔',
   'Restore cancelled': 'بحالی روک دی گئی',
-  'Backup belongs to another business or has no business identity':
-    'یہ بیک اپ کسی اور کاروبار کا ہے یا اس پر کاروبار کی شناخت نہیں',
+  'This backup belongs to another business': 'یہ بیک اپ کسی اور کاروبار کا ہے',
   'Backup cannot be restored:': 'یہ بیک اپ بحال نہیں ہو سکتا:',
-  'Reading and verifying backup…': 'بیک اپ پڑھا اور جانچا جا رہا ہے…',
+  'Reading the backup…': 'بیک اپ پڑھا جا رہا ہے…',
   'Reason if reopening a closed period': 'بند مدت دوبارہ کھولنے کی وجہ',
   'Reopen closed periods if required': 'ضرورت ہو تو بند مدتیں دوبارہ کھولیں',
   'Restore verified backup': 'جانچا ہوا بیک اپ بحال کریں',
@@ -4170,41 +4148,38 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Refused: 'نامنظور',
   'On the server': 'سرور پر ہے',
   'Acceptance unconfirmed': 'منظوری کی تصدیق باقی',
-  'Device accounting book or business changed before restore.': 'بحالی سے پہلے کھاتہ یا کاروبار بدل گیا۔',
+  'Something has changed meanwhile. Nothing was brought back; try again.':
+    'اس دوران کچھ بدل گیا۔ کچھ واپس نہیں لایا گیا؛ دوبارہ کوشش کریں۔',
   'Give a reason for reopening closed periods': 'بند مدتیں کھولنے کی وجہ لکھیں',
-  'Resolve or export pending device changes before restoring server records':
-    'سرور کے ریکارڈ بحال کرنے سے پہلے اس موبائل کے باقی ریکارڈ اپ لوڈ کریں یا نکال لیں',
-  'Resolve or export pending device changes before restoring.':
-    'بحالی سے پہلے اس موبائل کے باقی ریکارڈ اپ لوڈ کریں یا نکال لیں۔',
+  'Something on this device isn’t uploaded yet. Sync first, then bring the backup back':
+    'اس ڈیوائس کا کچھ کام ابھی اپ لوڈ نہیں ہوا۔ پہلے سنک کریں، پھر بیک اپ واپس لائیں',
   'Restore completed: {rows} rows.': 'بحالی مکمل: {rows} سطریں۔',
   'Restore failed:': 'بحالی نہیں ہوئی:',
-  'This device’s old book and queued writes are now blocked from syncing. Keep its local records for recovery; reopening alone will not rebuild them.':
-    'اس موبائل کے پرانے کھاتے اور باقی اندراج کا سنک اب رکا ہے۔ یہاں کے ریکارڈ بحالی کے لیے رہنے دیں؛ صرف دوبارہ کھولنے سے یہ نہیں بنیں گے۔',
-  'Type this business name exactly to confirm': 'تصدیق کے لیے کاروبار کا نام بالکل ویسا ہی لکھیں',
+  'The books on this device are the old ones now. Rebuild this device, so that it gets the new ones.':
+    'اس ڈیوائس پر اب پرانا کھاتہ ہے۔ اسے دوبارہ بنائیں تاکہ نیا کھاتہ آ جائے۔',
+  'Write the name of the business just as it stands there': 'کاروبار کا نام بالکل ویسا ہی لکھیں جیسا وہاں ہے',
   'Verify the backup again for this business': 'اس کاروبار کے لیے بیک اپ دوبارہ جانچیں',
   'Base currency': 'کھاتے کی کرنسی',
   'Clearing the server books…': 'سرور کے کھاتے صاف ہو رہے ہیں…',
   'Could not clear the books. Local records were kept.': 'کھاتے صاف نہیں ہوئے۔ یہاں کے ریکارڈ محفوظ ہیں۔',
   'Device accounting book is unavailable.': 'اس موبائل کا کھاتہ دستیاب نہیں۔',
-  'Device accounting book or business changed before reset.': 'صاف کرنے سے پہلے کھاتہ یا کاروبار بدل گیا۔',
-  'Fresh start needs a connection -- it clears the books on the server, not just this device':
-    'نئی شروعات کے لیے انٹرنیٹ چاہیے — اس سے صرف یہ موبائل نہیں، سرور کے کھاتے بھی صاف ہوتے ہیں',
+  'Something has changed meanwhile. Nothing was cleared; try again.':
+    'اس دوران کچھ بدل گیا۔ کچھ صاف نہیں ہوا؛ دوبارہ کوشش کریں۔',
+  'This needs a connection: it clears the books on the server, too':
+    'اس کے لیے انٹرنیٹ چاہیے: اس سے سرور کا کھاتہ بھی صاف ہوتا ہے',
   'Open the correct business before clearing its books': 'کھاتے صاف کرنے سے پہلے وہی کاروبار کھولیں',
-  'Resolve or export pending device changes before clearing server records':
-    'سرور کے ریکارڈ صاف کرنے سے پہلے اس موبائل کے باقی ریکارڈ اپ لوڈ کریں یا نکال لیں',
-  'Resolve or export pending device changes before clearing server records.':
-    'سرور کے ریکارڈ صاف کرنے سے پہلے اس موبائل کے باقی ریکارڈ اپ لوڈ کریں یا نکال لیں۔',
-  'Server books cleared ({rows} rows). This device needs a verified rebuild before its balances or queued records can be used.':
-    'سرور کے کھاتے صاف ہو گئے ({rows} سطریں)۔ یہاں کے بقایا اور باقی ریکارڈ استعمال کرنے سے پہلے اس موبائل کا کھاتہ دوبارہ بننا ضروری ہے۔',
-  'Sign in first: fresh start clears the books on the server':
-    'پہلے سائن اِن کریں: نئی شروعات سرور کے کھاتے صاف کرتی ہے',
+  'Something on this device isn’t uploaded yet. Sync first, then start fresh.':
+    'اس ڈیوائس کا کچھ کام ابھی اپ لوڈ نہیں ہوا۔ پہلے سنک کریں، پھر نئی شروعات کریں۔',
+  'The books are cleared ({rows} rows). Now rebuild this device, so that it gets the new ones.':
+    'کھاتہ صاف ہو گیا ({rows} سطریں)۔ اب اس ڈیوائس کا کھاتہ دوبارہ بنائیں تاکہ نیا آ جائے۔',
+  'Sign in first: this clears the books on the server, too': 'پہلے سائن اِن کریں: اس سے سرور کا کھاتہ بھی صاف ہوتا ہے',
   'The server did not confirm the reset.': 'سرور نے صفائی کی تصدیق نہیں کی۔',
-  'The server reset outcome is uncertain. Keep local records; check the server and rebuild this device before using its balances.':
-    'معلوم نہیں سرور کے کھاتے صاف ہوئے یا نہیں۔ یہاں کے ریکارڈ رہنے دیں؛ سرور دیکھیں اور بقایا استعمال کرنے سے پہلے اس موبائل کا کھاتہ دوبارہ بنائیں۔',
-  'The server restore outcome is uncertain. Keep local records; check the server and rebuild this device before using its balances.':
-    'معلوم نہیں سرور کے کھاتے بحال ہوئے یا نہیں۔ یہاں کے ریکارڈ رہنے دیں؛ سرور دیکھیں اور بقایا استعمال کرنے سے پہلے اس موبائل کا کھاتہ دوبارہ بنائیں۔',
-  'This device already needs recovery; do not clear the server books again.':
-    'اس موبائل کا کھاتہ پہلے ہی بحالی مانگ رہا ہے؛ سرور کے کھاتے دوبارہ صاف نہ کریں۔',
+  'It isn’t known whether the books were cleared. Open the pages again and look before you go on.':
+    'معلوم نہیں ہو سکا کہ کھاتہ صاف ہوا یا نہیں۔ آگے کام کرنے سے پہلے صفحے دوبارہ کھول کر دیکھ لیں۔',
+  'It isn’t known whether the backup was brought back. Open the pages again and compare the figures before you go on.':
+    'معلوم نہیں ہو سکا کہ بیک اپ واپس آیا یا نہیں۔ آگے کام کرنے سے پہلے صفحے دوبارہ کھول کر رقمیں دیکھ لیں۔',
+  'The books were cleared already. Now rebuild this device.':
+    'کھاتہ پہلے ہی صاف ہو چکا ہے۔ اب اس ڈیوائس کا کھاتہ دوبارہ بنائیں۔',
   'Could not save this batch to the device before uploading. Free some space and try again — nothing has been sent.':
     'اپ لوڈ سے پہلے ریکارڈ اس موبائل میں محفوظ نہیں ہو سکے۔ کچھ جگہ خالی کر کے دوبارہ کوشش کریں — کچھ نہیں بھیجا گیا۔',
   'Processed {done} of {total} upload results…': '{total} میں سے {done} کا جواب آ گیا…',
@@ -4217,13 +4192,13 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '1 record uploaded': '1 ریکارڈ اپ لوڈ ہو گیا',
   '{count} records uploaded': '{count} ریکارڈ اپ لوڈ ہو گئے',
   'The server did not accept the queued counter records': 'سرور نے کاؤنٹر کے رکے ہوئے ریکارڈ منظور نہیں کیے',
-  'Sync module failed to load. Use Work offline and sync later.':
-    'سنک کا حصہ نہیں کھلا۔ آف لائن کام کریں اور بعد میں سنک کریں۔',
+  'Signing in doesn’t work now. Choose Work offline and sign in later.':
+    'ابھی سائن اِن نہیں ہو سکتا۔ آف لائن کام چنیں اور بعد میں سائن اِن کریں۔',
   'The server did not return a session.': 'سرور نے سائن اِن مکمل نہیں کیا۔ دوبارہ کوشش کریں۔',
   'This account uses two-step sign-in. Enter the 6-digit code from your authenticator app.':
     'اس اکاؤنٹ میں دو مرحلوں والا سائن اِن ہے۔ authenticator ایپ کا 6 ہندسوں کا کوڈ لکھیں۔',
   'Sale {number} was saved.': 'فروخت {number} محفوظ ہو گئی ہے۔',
-  'Your online session ended. Sign in again; saved drafts and queued work are kept.':
+  'Please sign in again. What you entered is kept.':
     'آپ کا آن لائن سائن اِن ختم ہو گیا۔ دوبارہ سائن اِن کریں؛ محفوظ کام اور باقی ریکارڈ موجود ہیں۔',
   'Your session has ended — sign in again to see ledger figures':
     'آپ کا سائن اِن ختم ہو گیا — کھاتے کی رقمیں دیکھنے کے لیے دوبارہ سائن اِن کریں',
@@ -4239,8 +4214,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'AED — UAE Dirham': 'AED — اماراتی درہم',
   'GBP — Pound Sterling': 'GBP — برطانوی پاؤنڈ',
   'EUR — Euro': 'EUR — یورو',
-  'Durable storage granted': 'پکی اسٹوریج کی اجازت مل گئی',
-  'Not granted': 'اجازت نہیں ملی',
+  'This device keeps your books': 'یہ ڈیوائس آپ کا کھاتہ سنبھال کر رکھتی ہے',
+  'The browser said no': 'براؤزر نے اجازت نہیں دی',
   'Storage module did not load': 'اسٹوریج کا حصہ نہیں کھلا',
   'Could not start two-step sign-in': 'دو مرحلوں والا سائن اِن شروع نہیں ہوا',
   'Two-step sign-in is on, but its recovery codes did not arrive. Issue new codes now.':
@@ -4302,53 +4277,49 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   // Stock items
   'Add Stock Item': 'آئٹم شامل کریں',
   'Edit Stock Item': 'آئٹم بدلیں',
-  'An item you buy and sell. Opening stock needs its unit cost.':
-    'وہ چیز جو آپ خریدتے اور بیچتے ہیں۔ موجودہ مال کے لیے فی عدد لاگت ضروری ہے۔',
-  'Changes the name, category and selling price. Stock and cost move through purchases.':
-    'نام، قسم اور قیمتِ فروخت بدلتی ہے۔ مال اور لاگت خریداری سے بدلتے ہیں۔',
+  'Something you buy and sell. If you have some now, say what one cost you.':
+    'وہ چیز جو آپ خریدتے اور بیچتے ہیں۔ ابھی موجود ہو تو بتائیں کہ ایک کتنے میں پڑی۔',
+  'The name, the category and the selling price. Quantity and cost change when you buy or count.':
+    'نام، قسم اور قیمتِ فروخت۔ مقدار اور لاگت خریدنے یا گننے سے بدلتی ہے۔',
   'Item name': 'آئٹم کا نام',
   'e.g. Sugar 50kg Bag': 'مثلاً چینی 50 کلو بوری',
   'Enter an item name': 'آئٹم کا نام لکھیں',
-  'SKU / barcode (optional)': 'کوڈ / بارکوڈ (ضروری نہیں)',
+  'Item code or barcode (optional)': 'کوڈ / بارکوڈ (ضروری نہیں)',
   'Left blank, one is assigned': 'خالی چھوڑیں تو خود بن جائے گا',
   'Standard rate': 'عام شرح',
-  'Opening quantity (optional)': 'موجودہ مقدار (ضروری نہیں)',
+  'How many you have now (optional)': 'موجودہ مقدار (ضروری نہیں)',
   'Opening quantity': 'موجودہ مقدار',
-  'Opening stock uses its unit cost. Stock and cost change through purchases.':
-    'موجودہ مال اپنی فی عدد لاگت پر درج ہوتا ہے۔ مال اور لاگت خریداری سے بدلتے ہیں۔',
+  'Quantity and cost change when you buy or count.': 'مقدار اور لاگت خریدنے یا گننے سے بدلتی ہے۔',
   'Accounting details': 'حساب کی تفصیل',
-  'Opening stock posts to Inventory against opening equity at the unit cost.':
-    'موجودہ مال فی عدد لاگت پر مال کے کھاتے میں ڈیبٹ اور ابتدائی سرمائے میں کریڈٹ ہوتا ہے۔',
-  'Unit cost: opening stock needs its cost, or it cannot be valued or sold at a cost':
-    'فی عدد لاگت: موجودہ مال کی لاگت لکھیں، ورنہ اس کی مالیت نہیں نکل سکتی',
-  'SKU {sku} is already used by another item': 'کوڈ {sku} کسی اور آئٹم کا ہے',
+  'What you have of it now counts in your books at what one cost you.':
+    'جو مال ابھی موجود ہے، وہ کھاتے میں اسی لاگت پر آتا ہے جو آپ لکھیں۔',
+  'Write what one of them cost you': 'لکھیں کہ ایک کتنے میں پڑا',
+  'Another item has the code {sku} already': 'کوڈ {sku} کسی اور آئٹم کا ہے',
   '{name} added': '{name} شامل ہو گیا',
   '{name} added with {quantity} in stock': '{name} شامل ہو گیا، مال {quantity}',
-  'Value opening stock': 'موجودہ مال کی لاگت',
-  'Enter the cost per unit, or the value of the whole lot — either one.':
-    'فی عدد لاگت لکھیں یا سارے مال کی مالیت — کوئی ایک۔',
-  'Every item with stock already has a unit cost. Nothing to set.':
+  'What your stock cost': 'موجودہ مال کی لاگت',
+  'Write what one cost, or all of it.': 'ایک کی لاگت لکھیں یا سارے مال کی۔',
+  'Every item in stock has its cost. There is nothing to do here.':
     'جن آئٹموں کا مال ہے، سب کی لاگت لکھی ہوئی ہے۔ کچھ لکھنا باقی نہیں۔',
-  'These {count} item have stock but no cost, so their opening balance cannot upload. Fill in either box — the other works itself out. Use what you PAID, not the selling price.':
-    'اس {count} آئٹم کا مال ہے مگر لاگت نہیں، اس لیے یہ اپ لوڈ نہیں ہو سکتا۔ کوئی ایک خانہ بھریں، دوسرا خود نکل آئے گا۔ وہ قیمت لکھیں جو آپ نے ادا کی، بیچنے والی نہیں۔',
-  'These {count} items have stock but no cost, so their opening balance cannot upload. Fill in either box — the other works itself out. Use what you PAID, not the selling price.':
-    'ان {count} آئٹموں کا مال ہے مگر لاگت نہیں، اس لیے یہ اپ لوڈ نہیں ہو سکتے۔ کوئی ایک خانہ بھریں، دوسرا خود نکل آئے گا۔ وہ قیمت لکھیں جو آپ نے ادا کی، بیچنے والی نہیں۔',
+  '{count} item has stock but no cost. Write what one cost you, or all of it: the other is worked out. Write what you PAID, not the selling price.':
+    '{count} آئٹم کا مال ہے مگر لاگت نہیں۔ ایک کی لاگت لکھیں یا سارے کی: دوسری خود نکل آئے گی۔ وہ قیمت لکھیں جو آپ نے ادا کی، بیچنے والی نہیں۔',
+  '{count} items have stock but no cost. Write what one cost you, or all of it: the other is worked out. Write what you PAID, not the selling price.':
+    '{count} آئٹموں کا مال ہے مگر لاگت نہیں۔ ایک کی لاگت لکھیں یا سارے کی: دوسری خود نکل آئے گی۔ وہ قیمت لکھیں جو آپ نے ادا کی، بیچنے والی نہیں۔',
   'On hand: {quantity}': 'موجود: {quantity}',
   'cost per unit': 'فی عدد لاگت',
   'Total opening stock value': 'موجودہ مال کی کل مالیت',
   'total value of stock': 'مال کی کل مالیت',
   'A cost must be an exact amount greater than zero in {currency}':
     'لاگت {currency} میں صفر سے زیادہ اور درست رقم ہونی چاہیے',
-  'Enter a cost or a stock value for at least one item': 'کم از کم ایک آئٹم کی لاگت یا مالیت لکھیں',
-  '{count} item valued · sync again to upload their opening stock':
-    '{count} آئٹم کی لاگت لکھی گئی · مال اپ لوڈ کرنے کے لیے دوبارہ سنک کریں',
-  '{count} items valued · sync again to upload their opening stock':
+  'Write what one cost, or all of it, for at least one item': 'کم از کم ایک آئٹم کی لاگت یا مالیت لکھیں',
+  'Saved for {count} item. Sync to upload it': '{count} آئٹم کی لاگت لکھی گئی · مال اپ لوڈ کرنے کے لیے دوبارہ سنک کریں',
+  'Saved for {count} items. Sync to upload them':
     '{count} آئٹموں کی لاگت لکھی گئی · مال اپ لوڈ کرنے کے لیے دوبارہ سنک کریں',
 
   // Accounts
   Liability: 'واجبات',
   Equity: 'سرمایہ',
-  'Pick the classification — the code is generated from it.': 'قسم چنیں — کوڈ اسی سے بنتا ہے۔',
+  'Choose the kind of account. Its number comes by itself.': 'کھاتے کی قسم چنیں۔ نمبر خود آ جائے گا۔',
   'Sub-classification': 'ذیلی قسم',
   'Account code': 'کھاتے کا کوڈ',
   '{type} · {base} series': '{type} · سلسلہ {base}',
@@ -4358,8 +4329,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Enter an account name': 'کھاتے کا نام لکھیں',
   'Enter an account code': 'کھاتے کا کوڈ لکھیں',
   'Opening balance': 'ابتدائی بقایا',
-  'The opening balance is posted to the ledger as of today, against opening equity.':
-    'ابتدائی بقایا آج کی تاریخ سے ابتدائی سرمائے کے مقابل حساب میں درج ہوتا ہے۔',
+  'What is in it today, if anything.': 'آج اس میں کتنا ہے، اگر کچھ ہو۔',
   'This list is kept on the server. Go online, then import the file again.':
     'یہ فہرست سرور پر رکھی جاتی ہے۔ آن لائن ہوں، پھر فائل دوبارہ امپورٹ کریں۔',
   'row {number}: the name has more than 200 letters': 'سطر {number}: نام میں 200 سے زیادہ حروف ہیں',
@@ -4379,8 +4349,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{count} opening balance(s) or stock left out: they need a connection. Go online, then import the file again':
     '{count} ابتدائی بقایا یا اسٹاک شامل نہیں ہوا: اس کے لیے انٹرنیٹ چاہیے۔ آن لائن ہوں، پھر فائل دوبارہ امپورٹ کریں',
   'What you chose is no longer there. Choose again.': 'جو آپ نے چنا وہ اب موجود نہیں۔ دوبارہ چنیں۔',
-  'Only what the business owns or owes has an opening balance.':
-    'ابتدائی بقایا صرف اس کا ہوتا ہے جو کاروبار کی ملکیت یا اس کے ذمے ہو۔',
+  'An account for income or expenses begins at 0.': 'آمدنی یا خرچ کا کھاتہ صفر سے شروع ہوتا ہے۔',
   '"{name}" has changed in the chart of accounts. Choose the account again.':
     '"{name}" کھاتوں کی فہرست میں بدل گیا ہے۔ کھاتہ دوبارہ چنیں۔',
   'Opening balances are posted with the date of today, and {period} is closed. Reopen that period, then import this file again.':
@@ -4388,19 +4357,18 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'All codes of this classification are taken. Rename an unused account instead.':
     'اس قسم کے سب کوڈ استعمال ہو چکے۔ کسی خالی کھاتے کا نام بدل لیں۔',
   '{type} account {code} created': '{type}: کھاتہ {code} بن گیا',
-  'Open a chart head to rename it, recode it if unused, or delete it.':
-    'کھاتہ کھول کر نام بدلیں، استعمال نہ ہوا ہو تو کوڈ بدلیں یا ختم کریں۔',
-  'System-required head — code is fixed and it cannot be deleted.':
-    'یہ کھاتہ نظام کے لیے ضروری ہے — نہ کوڈ بدلتا ہے نہ ختم ہوتا ہے۔',
-  'This head has journal activity. Code and classification stay fixed. It cannot be deleted.':
-    'اس کھاتے میں اندراج ہیں۔ کوڈ اور قسم نہیں بدلتی، اور یہ ختم نہیں ہو سکتا۔',
+  'Open an account to rename or delete it.': 'نام بدلنے یا حذف کرنے کے لیے کھاتہ کھولیں۔',
+  'Zarlen needs this account. You can rename it, not delete it.':
+    'یہ کھاتہ نظام کے لیے ضروری ہے۔ نام بدل سکتے ہیں، حذف نہیں کر سکتے۔',
+  'There are entries on this account. You can rename it, not delete it.':
+    'اس کھاتے میں اندراج ہیں۔ نام بدل سکتے ہیں، حذف نہیں کر سکتے۔',
   'Delete account': 'کھاتہ ختم کریں',
-  'Cannot change the code of an account with activity': 'جس کھاتے میں اندراج ہوں اس کا کوڈ نہیں بدلتا',
+  'There are entries on this account, so its number stays': 'اس کھاتے میں اندراج ہیں، اس لیے نمبر نہیں بدلتا',
   'That account code is already in use': 'یہ کوڈ کسی اور کھاتے کا ہے',
-  'Cannot change the type of an account with journal lines': 'جس کھاتے میں اندراج ہوں اس کی قسم نہیں بدلتی',
+  'There are entries on this account, so its kind stays': 'اس کھاتے میں اندراج ہیں، اس لیے قسم نہیں بدلتی',
   'Account not found': 'کھاتہ نہیں ملا',
-  'Cannot delete a system-required account': 'نظام کا ضروری کھاتہ ختم نہیں ہو سکتا',
-  'Cannot delete account with activity': 'جس کھاتے میں اندراج ہوں وہ ختم نہیں ہو سکتا',
+  'Zarlen needs this account': 'یہ کھاتہ نظام کے لیے ضروری ہے',
+  'There are entries on this account, so it can’t be deleted': 'اس کھاتے میں اندراج ہیں، اس لیے یہ حذف نہیں ہو سکتا',
   'Bank & Cash': 'بینک اور نقد',
   'Accounts Receivable': 'گاہکوں کا ادھار',
   'Other Current Asset': 'دیگر اثاثے',
@@ -4422,7 +4390,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
 
   // Assets and staff
   'Add Fixed Asset': 'اثاثہ شامل کریں',
-  'Registers the asset and its straight-line life.': 'اثاثہ اور اس کی کل عمر درج ہوتی ہے۔',
+  'Something the business uses for years. Its value goes down month by month.':
+    'وہ چیز جو کاروبار برسوں استعمال کرتا ہے۔ اس کی مالیت ہر مہینے کم ہوتی ہے۔',
   'Asset name': 'اثاثے کا نام',
   'e.g. Forklift': 'مثلاً لوڈر رکشہ',
   'Enter an asset name': 'اثاثے کا نام لکھیں',
@@ -4439,7 +4408,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Salvage value cannot exceed cost': 'آخری قیمت اصل قیمت سے زیادہ نہیں ہو سکتی',
   '{name} added to the register': '{name} اثاثوں میں شامل ہو گیا',
   'Add Employee': 'ملازم شامل کریں',
-  'Joins the salary register and payroll postings.': 'تنخواہوں کے رجسٹر میں شامل ہوتا ہے۔',
+  'Somebody who works for you and is paid each month.': 'وہ شخص جو آپ کے ہاں کام کرتا ہے اور ہر مہینے تنخواہ لیتا ہے۔',
   'Employee name': 'ملازم کا نام',
   'e.g. Ahmed Raza': 'مثلاً احمد رضا',
   'Enter an employee name': 'ملازم کا نام لکھیں',
@@ -4448,12 +4417,12 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{name} added to payroll': '{name} تنخواہوں میں شامل ہو گیا',
 
   // Goods in, out and back
-  'Books goods in from a supplier: raises stock and the amount you owe.':
-    'سپلائر سے آیا مال درج کریں: مال اور آپ کا ادھار بڑھتا ہے۔',
+  'Goods you bought from a supplier. They go into your stock, and the supplier is owed for them.':
+    'سپلائر سے خریدا ہوا مال۔ یہ آپ کے مال میں شامل ہوتا ہے اور سپلائر کا ادھار بڑھتا ہے۔',
   'Supplier tax amount': 'سپلائر کے ٹیکس کی رقم',
-  'Add a supplier first — stock has to be received from someone.': 'پہلے سپلائر شامل کریں — مال کسی سے ہی آتا ہے۔',
-  'Add a stock item first, or import your item list from Settings.':
-    'پہلے آئٹم شامل کریں، یا سیٹنگز سے آئٹموں کی فہرست امپورٹ کریں۔',
+  'Add the supplier first.': 'پہلے سپلائر شامل کریں۔',
+  'Add the item first, or bring in your price list under Settings.':
+    'پہلے آئٹم شامل کریں، یا سیٹنگز سے اپنی ریٹ لسٹ امپورٹ کریں۔',
   'Add a stock item first.': 'پہلے آئٹم شامل کریں۔',
   '{name} — {quantity} on hand': '{name} — {quantity} موجود',
   'Enter a tax rate from 0 to 100% (up to four decimal places)':
@@ -4461,15 +4430,14 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'No tax registration is recorded for this business, so it claims no tax back. Enter the price with the supplier’s tax in it, and a tax rate of 0.':
     'یہ کاروبار ٹیکس کے لیے رجسٹرڈ نہیں، اس لیے ٹیکس واپس نہیں لیتا۔ سپلائر کے ٹیکس سمیت قیمت لکھیں، اور ٹیکس کی شرح 0 رکھیں۔',
   'Enter a valid tax rate from 0 to 100%': 'ٹیکس کی درست شرح لکھیں، 0 سے 100% تک',
-  'Supplier tax differs from the calculated tax {currency} {tax}. Check the rate and amount before posting.':
-    'سپلائر کا ٹیکس ہمارے حساب ({currency} {tax}) سے مختلف ہے۔ شرح اور رقم دیکھ لیں۔',
+  'At this rate the tax is {currency} {tax}, but you entered another amount. Check both.':
+    'اس ریٹ پر ٹیکس {currency} {tax} بنتا ہے، مگر آپ نے کوئی اور رقم لکھی ہے۔ دونوں دیکھ لیں۔',
   'Tax at {rate}%: {tax}. The goods are in your stock at {value}.':
     'ٹیکس {rate}%: {tax}۔ مال آپ کے اسٹاک میں {value} کا ہے۔',
-  'Purchase was not posted: {reason}': 'خریداری درج نہیں ہوئی: {reason}',
+  'The purchase was not saved: {reason}': 'خریداری درج نہیں ہوئی: {reason}',
   'The cost of the goods is unavailable': 'مال کی لاگت معلوم نہیں',
   'The cost of the item is unavailable': 'آئٹم کی لاگت معلوم نہیں',
-  'Purchase posted; amount unavailable. Sync to refresh balances.':
-    'خریداری درج ہو گئی؛ رقم معلوم نہیں۔ بقایا تازہ کرنے کے لیے سنک کریں۔',
+  'The purchase is saved. Sync to see its amount.': 'خریداری درج ہو گئی۔ رقم دیکھنے کے لیے سنک کریں۔',
   'New Goods Dispatch Note': 'مال بھیجنے کی پرچی',
   'Goods leaving without an invoice leave stock at cost.': 'بغیر انوائس جانے والا مال لاگت پر کم ہوتا ہے۔',
   'Complete Dispatch': 'مال بھیج دیں',
@@ -4571,7 +4539,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Credit note review': 'کریڈٹ نوٹ',
   'Print credit note': 'کریڈٹ نوٹ پرنٹ کریں',
   'Credit issued': 'کریڈٹ دیا گیا',
-  'Correct posted (reversal)': 'درج کاغذ منسوخ کریں',
   'Find document': 'بل تلاش کریں',
   'Bill number, goods or barcode': 'بل نمبر، چیز یا بارکوڈ',
   'There is no such posted document.': 'ایسا کوئی درج بل نہیں ملا۔',
@@ -4651,7 +4618,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Reason for reversing this return': 'یہ واپسی کیوں الٹی جا رہی ہے؟',
   'This correction reverses the posted return. The original record remains visible.':
     'اس سے درج واپسی الٹ جائے گی۔ اصل ریکارڈ نظر آتا رہے گا۔',
-  'Confirm correction': 'درستی کی تصدیق کریں',
   'Retry same correction': 'وہی درستی دوبارہ بھیجیں',
   'The correction is unconfirmed. Review the actual record before retrying.':
     'درستی کی تصدیق نہیں ملی۔ دوبارہ بھیجنے سے پہلے اصل ریکارڈ دیکھیں۔',
@@ -4709,12 +4675,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
 
   // Where sales and bills are written
   'New Sales Invoice': 'نئی سیلز انوائس',
-  'Raise this at the counter, so the invoice records what was sold.':
-    'یہ کاؤنٹر پر بنائیں، تاکہ انوائس میں لکھا ہو کہ کیا بکا۔',
-  'An invoice needs at least one line — ring it up at the Counter':
-    'انوائس میں کم از کم ایک سطر چاہیے — کاؤنٹر پر بنائیں',
+  'Sell it at the counter: that makes the invoice.': 'کاؤنٹر پر بیچیں، انوائس خود بن جائے گی۔',
+  'Sell it at the Counter: that makes the invoice': 'کاؤنٹر پر بیچیں، انوائس خود بن جائے گی',
   'New Purchase Bill': 'نیا خریداری بل',
-  'Record it where it posts.': 'جہاں درج ہوتا ہے وہیں لکھیں۔',
+  'Where to enter what you bought.': 'جو خریدا، وہ کہاں لکھنا ہے۔',
   'Open Supplier Bills': 'سپلائروں کے بل کھولیں',
 
   // Lists and files
@@ -4733,8 +4697,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'سطر {number}: debit_account اور credit_account ضروری ہیں',
   'row {number} amount must be a positive valid amount': 'سطر {number}: رقم درست اور صفر سے زیادہ ہونی چاہیے',
   '{sku} prices and stock value cannot be negative': '{sku}: قیمت اور مالیت منفی نہیں ہو سکتی',
-  '{sku} has a total value but no opening qty to divide it by': '{sku}: کل مالیت لکھی ہے مگر موجودہ مقدار نہیں',
-  '{sku} unit cost x qty is {computed} but total value says {total}':
+  '{sku} has a value, but no quantity': '{sku}: کل مالیت لکھی ہے مگر موجودہ مقدار نہیں',
+  '{sku}: cost times quantity is {computed}, but the total says {total}':
     '{sku}: لاگت × مقدار {computed} بنتی ہے مگر کل مالیت {total} لکھی ہے',
   '{sku} total value is not a number or valid amount': '{sku}: کل مالیت درست رقم نہیں',
   '{sku} tax rate is not a number': '{sku}: ٹیکس کی شرح عدد نہیں',
@@ -4775,8 +4739,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'اس تاریخ پر کرنسی کا اعشاریہ مختلف تھا؛ مال نہیں بھیجا جا سکتا',
   'Dated return currency needs a confirmed backend contract':
     'اس تاریخ پر کرنسی کا اعشاریہ مختلف تھا؛ واپسی درج نہیں ہو سکتی',
-  'The fiscal period of this date is closed. Choose a date in an open period.':
-    'اس تاریخ کی مالی مدت بند ہے۔ کھلی مدت کی تاریخ چنیں۔',
+  'The books of that month are closed. Choose another date.': 'اس مہینے کا حساب بند ہے۔ دوسری تاریخ چنیں۔',
   'this supplier has not reached the server yet. Connect, wait until nothing is waiting under Sync, then try again. Nothing was saved.':
     'یہ سپلائر ابھی سرور پر نہیں پہنچا۔ انٹرنیٹ سے جڑیں، سنک میں سب بھیجے جانے تک رکیں، پھر دوبارہ کوشش کریں۔ کچھ محفوظ نہیں ہوا۔',
   'this customer has not reached the server yet. Connect, wait until nothing is waiting under Sync, then try again. Nothing was saved.':
@@ -4894,8 +4857,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'every row has a phone number and none has a sku, price or quantity':
     'ہر سطر میں فون نمبر ہے اور کسی میں کوڈ، قیمت یا مقدار نہیں',
   'Verification result is incomplete': 'تصدیق کا جواب ادھورا ہے',
-  'Account opening balances require a connection to the server.': 'کھاتوں کے ابتدائی بقایا کے لیے سرور سے رابطہ چاہیے۔',
-  '{code} has unknown classification': '{code} کی قسم معلوم نہیں',
+  'Opening balances need a connection.': 'ابتدائی بقایا کے لیے انٹرنیٹ چاہیے۔',
+  '{code} has an unknown kind of account': '{code} کی قسم معلوم نہیں',
   '{code} is {classification}; conversion openings belong on the balance sheet (3900)':
     '{code} {classification} ہے؛ ابتدائی بقایا صرف اثاثے، واجبات اور سرمائے کے کھاتوں میں آتا ہے (3900)',
   '{code} already exists as {name} ({classification})': '{code} پہلے سے {name} ({classification}) ہے',
@@ -4921,16 +4884,14 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'اس فائل میں جرنل {number} کے دونوں طرف برابر نہیں؛ کچھ ایکسپورٹ نہیں ہوا۔',
   'Journal {number} has a line with both a debit and a credit; nothing was exported.':
     'جرنل {number} کی ایک سطر میں ڈیبٹ اور کریڈٹ دونوں ہیں؛ کچھ ایکسپورٹ نہیں ہوا۔',
-  'Encryption password must be at least 4 characters long.': 'پاس ورڈ کم از کم 4 حروف کا ہو۔',
-  'Decryption password is required.': 'پاس ورڈ لکھیں۔',
-  'Invalid backup file structure: File is not valid JSON.': 'یہ بیک اپ فائل پڑھی نہیں جا سکتی۔',
-  'Unrecognized or corrupted encrypted backup format.': 'یہ بیک اپ فائل ہماری نہیں یا خراب ہے۔',
-  'Decryption failed: Incorrect password or tampered backup file.':
-    'بیک اپ نہیں کھلا: پاس ورڈ غلط ہے یا فائل بدلی گئی ہے۔',
-  'The file is empty. Use the template: a header row, then one product per row.':
-    'فائل خالی ہے۔ نمونہ استعمال کریں: پہلے سرخیوں کی سطر، پھر ہر سطر میں ایک چیز۔',
-  'The header row has no name column (name, product or item). Nothing was imported.':
-    'سرخیوں میں نام کا خانہ نہیں (name، product یا item)۔ کچھ امپورٹ نہیں ہوا۔',
+  'The password needs at least 4 characters.': 'پاس ورڈ کم از کم 4 حروف کا ہو۔',
+  'Enter the password of the backup.': 'بیک اپ کا پاس ورڈ لکھیں۔',
+  'This file is no backup of Zarlen, or it is damaged.': 'یہ فائل Zarlen کا بیک اپ نہیں، یا خراب ہے۔',
+  'That isn’t the password of this backup, or the file is damaged.': 'یہ اس بیک اپ کا پاس ورڈ نہیں، یا فائل خراب ہے۔',
+  'This file is empty. Write the headings first, then one product in each row.':
+    'یہ فائل خالی ہے۔ پہلے سرخیاں لکھیں، پھر ہر سطر میں ایک چیز۔',
+  'No column has the names of the goods. Write "Name" above it and choose the file again.':
+    'چیزوں کے ناموں کا خانہ نہیں ملا۔ اس کے اوپر "Name" لکھیں اور فائل دوبارہ چنیں۔',
   'No column is known as the price at which the goods are sold. If it is "{column}", write "Price" above it and choose the file again.':
     'پتا نہیں چلا کہ بیچنے کی قیمت کس خانے میں ہے۔ اگر وہ "{column}" ہے تو اس کے اوپر "قیمت" لکھیں اور فائل دوبارہ چنیں۔',
   'This list has stock, but no column with what the goods cost. Write "Purchase price" above that column, or take the stock out, and choose the file again.':
@@ -4956,10 +4917,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Fill this in.': 'یہ خانہ بھریں۔',
   'Choose one.': 'ایک چنیں۔',
   'Tick this box to go on.': 'آگے بڑھنے کے لیے اس پر نشان لگائیں۔',
-  'The file has a header but no product rows.': 'فائل میں صرف سرخیاں ہیں، کوئی چیز نہیں۔',
-  'A quoted value is never closed, so the rest of the file cannot be read.':
-    'کوٹیشن کا ایک نشان بند نہیں ہوا، اس لیے باقی فائل پڑھی نہیں جا سکتی۔',
-  'Has {values} values but the header has {columns} columns. Check for an unquoted comma.':
+  'This file has headings, but no goods below them.': 'فائل میں صرف سرخیاں ہیں، کوئی چیز نہیں۔',
+  'A quotation mark in this file is never closed. Correct it and choose the file again.':
+    'اس فائل میں کوٹیشن کا ایک نشان بند نہیں ہوا۔ اسے درست کر کے فائل دوبارہ چنیں۔',
+  'This row has {values} fields, but there are {columns} headings. Look for a comma too many.':
     'اس میں {values} خانے ہیں مگر سرخیاں {columns} ہیں۔ دیکھیں کہیں کوئی کوما زیادہ تو نہیں۔',
   'A product name is required.': 'چیز کا نام ضروری ہے۔',
   'The spreadsheet has shortened this number to {value}. Choose the workbook (.xlsx) itself, which has all its digits, or leave the column out.':
@@ -4968,8 +4929,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'سطر میں صرف «{text}» لکھا ہے، اس لیے اسے آئٹم نہیں مانا گیا۔',
   'This column is not imported. If it is needed, give it the heading that the template has.':
     'یہ خانہ نہیں لیا جائے گا۔ ضرورت ہو تو اسے نمونے والی سرخی دیں۔',
-  '"{value}" begins like a spreadsheet formula. It is stored as plain text and never run; exports neutralise it.':
-    '"{value}" سپریڈ شیٹ کے فارمولے کی طرح شروع ہوتا ہے۔ یہ سادہ متن کے طور پر محفوظ ہو گا اور کبھی نہیں چلے گا۔',
+  '"{value}" looks like a formula. It is kept as plain text.':
+    '"{value}" فارمولا لگتا ہے۔ اسے سادہ لکھائی کی طرح رکھا جائے گا۔',
   '"{value}" is a formula, not an amount. Enter the amount itself.': '"{value}" فارمولا ہے، رقم نہیں۔ خود رقم لکھیں۔',
   '"{value}" is not a valid amount: {reason}': '"{value}" درست رقم نہیں: {reason}',
   '"{value}" is not a valid quantity: {reason}': '"{value}" درست تعداد نہیں: {reason}',
@@ -4981,9 +4942,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   History: 'تبدیلیوں کی تفصیل',
   'Save Changes': 'تبدیلیاں محفوظ کریں',
   'Retry same changes': 'یہی تبدیلیاں دوبارہ بھیجیں',
-  'Item update is not confirmed. Check Inventory before editing again.':
-    'تبدیلی کی تصدیق نہیں ہوئی۔ دوبارہ بدلنے سے پہلے آئٹموں کی فہرست دیکھیں۔',
-  'Product confirmation is incomplete; keep this form': 'آئٹم کی تصدیق ادھوری ہے؛ یہ فارم کھلا رکھیں',
+  'It isn’t known whether this was saved. Look at the item before you change it again.':
+    'معلوم نہیں ہو سکا کہ یہ محفوظ ہوا یا نہیں۔ دوبارہ بدلنے سے پہلے آئٹم دیکھ لیں۔',
+  'It isn’t known whether this was saved. Keep this form open and tap Retry.':
+    'معلوم نہیں ہو سکا کہ یہ محفوظ ہوا یا نہیں۔ فارم کھلا رکھیں اور اسی کو دوبارہ بھیجیں۔',
   'Product updated': 'آئٹم بدل دیا گیا',
   Location: 'جگہ',
   Selling: 'قیمت فروخت',
@@ -5004,8 +4966,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '+ {count} more rows...': 'مزید {count} سطریں…',
   'CSV file could not be read': 'CSV فائل پڑھی نہیں جا سکی',
   'No product rows were found in this file.': 'اس فائل میں کوئی آئٹم نہیں ملا۔',
-  'Import result: {created} created, {updated} updated, {skipped} skipped, {rejected} rejected':
-    'درآمد کا نتیجہ: {created} نئے، {updated} بدلے، {skipped} چھوڑے، {rejected} رد ہوئے',
+  '{created} added, {updated} changed, {skipped} left as they were, {rejected} refused':
+    '{created} نئے، {updated} بدلے، {skipped} ویسے ہی رہے، {rejected} نامنظور',
   'Import result: {created} created, {updated} updated, {skipped} skipped, {rejected} rejected. What was here before keeps its price: change it with "Edit"':
     'درآمد کا نتیجہ: {created} نئے، {updated} بدلے، {skipped} چھوڑے، {rejected} رد ہوئے۔ جو چیز پہلے سے تھی اس کی قیمت وہی ہے: اسے "آئٹم بدلیں" سے بدلیں',
   '{saved} saved; {rejected} rejected': '{saved} محفوظ ہوئے؛ {rejected} رد ہوئے',
@@ -5016,29 +4978,29 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{valid} of {records} product row are valid.': '{records} میں سے {valid} سطر درست ہے۔',
   '{valid} of {records} product rows are valid.': '{records} میں سے {valid} سطریں درست ہیں۔',
   '…and {more} more.': '…اور {more} مزید۔',
-  '{count} problem in this file. Nothing will be imported until it is fixed.':
-    'اس فائل میں {count} غلطی ہے۔ اسے درست کرنے تک کچھ درآمد نہیں ہوگا۔',
-  '{count} problems in this file. Nothing will be imported until they are fixed.':
-    'اس فائل میں {count} غلطیاں ہیں۔ انہیں درست کرنے تک کچھ درآمد نہیں ہوگا۔',
+  '{count} mistake in this file. Correct it and choose the file again.':
+    'اس فائل میں {count} غلطی ہے۔ اسے درست کر کے فائل دوبارہ چنیں۔',
+  '{count} mistakes in this file. Correct them and choose the file again.':
+    'اس فائل میں {count} غلطیاں ہیں۔ انہیں درست کر کے فائل دوبارہ چنیں۔',
   'Products to import': 'درآمد ہونے والے آئٹم',
   'Rejected rows': 'رد ہونے والی سطریں',
   Problem: 'غلطی',
-  'Import Products & Opening Stock via CSV': 'CSV سے آئٹم اور شروع کا مال درآمد کریں',
+  'Bring in your price list': 'اپنی ریٹ لسٹ امپورٹ کریں',
   'Choose your price list as it is: a workbook (.xlsx) or a CSV file. New goods are added with their prices and stock; goods that are here already get what they lack.':
     'اپنی قیمتوں کی فہرست جیسی ہے ویسی ہی چنیں: ورک بک (.xlsx) یا CSV فائل۔ نئی چیزیں اپنی قیمت اور مال کے ساتھ آ جائیں گی؛ جو پہلے سے موجود ہیں ان میں جو کمی ہے وہ پوری ہو جائے گی۔',
-  'Need a sample CSV template?': 'نمونے کی CSV فائل چاہیے؟',
+  'Don’t have a list yet?': 'ابھی کوئی فہرست نہیں؟',
   'Download Template': 'نمونہ ڈاؤن لوڈ کریں',
   'Select or Drop Your List': 'اپنی فہرست چنیں یا یہاں چھوڑیں',
-  'This import is not confirmed. Retry it as it is: what is there already is not added twice.':
-    'اس درآمد کی تصدیق نہیں ہوئی۔ اسے ایسے ہی دوبارہ کریں: جو پہلے سے موجود ہے وہ دو بار شامل نہیں ہوگا۔',
+  'It isn’t known whether this list was saved. Tap Retry: nothing is added twice.':
+    'معلوم نہیں ہو سکا کہ یہ فہرست محفوظ ہوئی یا نہیں۔ اسی کو دوبارہ بھیجیں: کچھ دو بار شامل نہیں ہوگا۔',
   'Product restored': 'آئٹم بحال ہو گیا',
   'Product archived': 'آئٹم بند کر دیا گیا',
   'Duplicate product?': 'آئٹم کی نقل بنائیں؟',
   'A copy will be created with zero stock.': 'ایک نقل بنے گی جس کا مال صفر ہوگا۔',
   'Product duplicated': 'آئٹم کی نقل بن گئی',
   'Delete product?': 'آئٹم حذف کریں؟',
-  'This permanently removes the product if it has no sales history.':
-    'اگر آئٹم کبھی فروخت نہیں ہوا تو یہ ہمیشہ کے لیے حذف ہو جائے گا۔',
+  'The product is gone for good. One that was bought or sold before can only be archived.':
+    'آئٹم ہمیشہ کے لیے حذف ہو جائے گا۔ جو کبھی خریدا یا بیچا گیا ہو، وہ حذف نہیں ہوتا، صرف فہرست سے ہٹایا جا سکتا ہے۔',
   '{reason} Archive it instead?': '{reason} اس کی جگہ بند کر دیں؟',
   'Cannot delete': 'حذف نہیں ہو سکتا',
   'Product deleted': 'آئٹم حذف ہو گیا',
@@ -5061,13 +5023,11 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Net Profit Margin': 'خالص منافع (فروخت پر)',
   'Cost Markup %': 'منافع (خرید پر) %',
   'Estimated Total Profit for Batch': 'کل تعداد پر اندازاً منافع',
-  'Import confirmation does not account for every row; check inventory before retrying':
-    'درآمد کی تصدیق میں ہر سطر کا حساب نہیں؛ دوبارہ کرنے سے پہلے آئٹموں کی فہرست دیکھیں',
-  'Import confirmation is incomplete; check inventory before retrying':
-    'درآمد کی تصدیق ادھوری ہے؛ دوبارہ کرنے سے پہلے آئٹموں کی فہرست دیکھیں',
-  'Selected item is unavailable. Refresh Stock before editing.':
-    'چنا ہوا آئٹم نہیں ملا۔ بدلنے سے پہلے مال کی فہرست تازہ کریں۔',
-  'Selected item identity is unavailable.': 'چنے ہوئے آئٹم کی شناخت نہیں ملی۔',
+  'It isn’t known whether every row was saved. Look at your stock before you import again':
+    'معلوم نہیں ہو سکا کہ ہر سطر محفوظ ہوئی یا نہیں۔ دوبارہ امپورٹ کرنے سے پہلے اپنا مال دیکھ لیں',
+  'It isn’t known whether this list was saved. Look at your stock before you import again':
+    'معلوم نہیں ہو سکا کہ یہ فہرست محفوظ ہوئی یا نہیں۔ دوبارہ امپورٹ کرنے سے پہلے اپنا مال دیکھ لیں',
+  'This item can’t be opened now. Open Stock again.': 'یہ آئٹم ابھی نہیں کھل سکتا۔ مال کا صفحہ دوبارہ کھولیں۔',
   'Adjust Stock': 'مال درست کریں',
   Direction: 'کم یا زیادہ',
   'Stock In (+)': 'مال آیا (+)',
@@ -5079,17 +5039,15 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Apply: 'درج کریں',
   'Retry same adjustment': 'یہی درستی دوبارہ بھیجیں',
   'The stock in {place} is corrected here.': 'یہاں {place} کا مال درست ہوتا ہے۔',
-  'An item submission is already pending.': 'ایک آئٹم پہلے ہی بھیجا جا رہا ہے۔',
-  'This adjustment is not confirmed. Retry it as it is; do not enter it again.':
-    'اس درستی کی تصدیق نہیں ہوئی۔ اسے ایسے ہی دوبارہ بھیجیں؛ نئے سرے سے درج نہ کریں۔',
-  'Stock adjustment confirmation is incomplete; retry this correction':
-    'مال کی درستی کی تصدیق ادھوری ہے؛ یہی درستی دوبارہ بھیجیں',
+  'An item is just being saved.': 'ایک آئٹم پہلے ہی بھیجا جا رہا ہے۔',
+  'It isn’t known whether this was saved. Tap Retry; don’t enter it again.':
+    'معلوم نہیں ہو سکا کہ یہ محفوظ ہوا یا نہیں۔ اسی کو دوبارہ بھیجیں؛ نئے سرے سے نہ لکھیں۔',
   'Adjustment date and reason are required': 'درستی کی تاریخ اور وجہ ضروری ہیں',
   'Stock updated': 'مال درست ہو گیا',
   'Enter a name for the category.': 'قسم کا نام لکھیں۔',
   'Category renamed': 'قسم کا نام بدل گیا',
   'Delete category?': 'قسم حذف کریں؟',
-  'Move products to another category first; categories in use cannot be deleted.':
+  'Some products are in this category. Move them to another one first.':
     'پہلے آئٹم کسی اور قسم میں رکھیں؛ جس قسم میں آئٹم ہوں وہ حذف نہیں ہو سکتی۔',
   'Category deleted': 'قسم حذف ہو گئی',
   'New category name': 'نئی قسم کا نام',
@@ -5100,32 +5058,29 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Stock History': 'مال کی تفصیل',
   'No movements yet': 'ابھی مال میں کوئی تبدیلی نہیں ہوئی',
   'Stock movements': 'مال کا آنا جانا',
-  'Choose a supported tax class.': 'ٹیکس کی قسم چنیں۔',
-  'No tax registration is recorded for this business, so no sales tax is charged. Standard is kept so the item is right if the business registers later.':
-    'یہ کاروبار ٹیکس میں رجسٹرڈ نہیں، اس لیے سیلز ٹیکس نہیں لگتا۔ عام شرح اس لیے رکھی ہے کہ بعد میں رجسٹر ہونے پر آئٹم درست رہے۔',
-  'Loading selected stock ledger…': 'آئٹم کا مال دیکھا جا رہا ہے…',
-  'Selected stock identity is unavailable.': 'چنے ہوئے آئٹم کی شناخت نہیں ملی۔',
-  'Selected item is missing, archived or unconfirmed.': 'چنا ہوا آئٹم موجود نہیں، بند ہے یا اس کی تصدیق نہیں ہوئی۔',
-  'Current stock ledger is unavailable offline. Reconnect to confirm the selected item; local metadata is not a current valuation.':
-    'مال کی موجودہ تفصیل انٹرنیٹ کے بغیر نہیں ملتی۔ آئٹم کی تصدیق کے لیے دوبارہ جڑیں؛ اس آلے کی معلومات موجودہ مالیت نہیں۔',
-  'Current server stock · last loaded': 'سرور پر موجودہ مال · آخری بار دیکھا گیا',
+  'Choose how this item is taxed.': 'چنیں کہ اس چیز پر کیسا ٹیکس لگتا ہے۔',
+  'Your shop isn’t registered for sales tax, so none is charged. If it registers later, this choice counts.':
+    'آپ کی دکان سیلز ٹیکس میں رجسٹرڈ نہیں، اس لیے ٹیکس نہیں لگتا۔ بعد میں رجسٹر ہوئی تو یہی انتخاب چلے گا۔',
+  'Loading the history of this item…': 'آئٹم کی تفصیل کھل رہی ہے…',
+  'This item isn’t there any more, or it is archived.': 'یہ آئٹم اب موجود نہیں، یا فہرست سے ہٹا دیا گیا ہے۔',
+  'The history of this item needs a connection.': 'اس آئٹم کی تفصیل کے لیے انٹرنیٹ چاہیے۔',
+  'In stock now · as of': 'ابھی موجود · وقت',
   'Stock quantity:': 'مال کی مقدار:',
-  'These movements come from the existing inventory ledger. Commercial purchase price is not a current stock valuation.':
-    'یہ آنا جانا مال کے کھاتے سے ہے۔ قیمت خرید موجودہ مال کی مالیت نہیں۔',
+  'Everything that came in and went out of this item.': 'اس آئٹم کا جتنا مال آیا اور گیا۔',
   'Stock ledger unavailable': 'مال کی تفصیل نہیں ملی',
   'Retry current item': 'یہی آئٹم دوبارہ دیکھیں',
-  'Location stock is unavailable offline; clear the location filter':
+  'Stock by location needs a connection. Choose all locations instead':
     'انٹرنیٹ کے بغیر کسی ایک جگہ کا مال نہیں دکھ سکتا؛ جگہ کی چھانٹی ہٹا دیں',
   'Try clearing the filters': 'چھانٹیاں ہٹا کر دیکھیں',
   'Add your first product to get started': 'شروع کرنے کے لیے پہلا آئٹم شامل کریں',
   'No products found': 'کوئی آئٹم نہیں ملا',
-  'Inventory unavailable': 'آئٹموں کی فہرست نہیں ملی',
+  'Your stock can’t be shown': 'آپ کا مال نہیں دکھ سکا',
   '{count} product': '{count} آئٹم',
   '{count} products': '{count} آئٹم',
   '{count} product (LOCAL)': '{count} آئٹم (اس آلے پر)',
   '{count} products (LOCAL)': '{count} آئٹم (اس آلے پر)',
   'Import CSV': 'CSV درآمد کریں',
-  'Search name, SKU, barcode, brand…': 'نام، کوڈ، بارکوڈ یا برانڈ سے تلاش…',
+  'Search by name, item code, barcode, brand…': 'نام، کوڈ، بارکوڈ یا برانڈ سے تلاش…',
   'All categories': 'تمام اقسام',
   'All locations': 'تمام جگہیں',
   'Stock level': 'مال کتنا ہے',
@@ -5136,7 +5091,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Sort: Price': 'ترتیب: قیمت',
   'Sort: Stock': 'ترتیب: مال',
   'Sort: Newest': 'ترتیب: نئے پہلے',
-  'no SKU': 'کوڈ نہیں',
+  'no item code': 'کوڈ نہیں',
   'opening stock': 'شروع کا مال',
   'opening balance': 'شروع کا بقایا',
   adjustment: 'درستی',
@@ -5170,12 +5125,12 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     '{no} · {name} کے {quantity}، فی عدد {price} = {value} · ٹیکس سمیت ادھار {owed}',
 
   // Documents that are written elsewhere
-  'An invoice has to record the goods or services sold, not only a total. A total on its own cannot be reconciled to stock or revenue, and it can never reach the server.':
-    'انوائس میں لکھا ہونا چاہیے کہ کیا بکا، صرف کل رقم نہیں۔ صرف رقم نہ مال سے ملتی ہے نہ آمدنی سے، اور سرور پر بھی نہیں جا سکتی۔',
-  'Ring the sale up at Counter — it takes the same customer and produces an invoice with its lines, its cost of sale and its tax rate.':
-    'فروخت کاؤنٹر پر بنائیں — وہی گاہک چنیں، انوائس میں آئٹم، لاگت اور ٹیکس خود آ جائیں گے۔',
-  'A supplier bill for a service or expense is entered on Supplier Bills. Goods coming into stock are entered on Receive Stock, which also records what the supplier is owed.':
-    'خدمت یا خرچے کا بل سپلائروں کے بلوں میں لکھیں۔ آنے والا مال "مال وصول کریں" میں لکھیں، سپلائر کا ادھار بھی وہیں درج ہوتا ہے۔',
+  'An invoice says what was sold, not only how much it came to.':
+    'انوائس میں لکھا ہوتا ہے کہ کیا بکا، صرف کل رقم نہیں۔',
+  'Sell it at the Counter, to the same customer: that makes the invoice.':
+    'کاؤنٹر پر اسی گاہک کو بیچیں، انوائس خود بن جائے گی۔',
+  'Enter goods under New Purchase: they go into your stock. Enter a bill for a service or an expense under Supplier Bills.':
+    'مال ”نئی خریداری“ میں لکھیں: وہ آپ کے مال میں شامل ہو جاتا ہے۔ خدمت یا خرچے کا بل سپلائروں کے بلوں میں لکھیں۔',
   Against: 'کس فروخت کی',
   'Open the journal': 'جرنل کھولیں',
   'unknown error': 'نامعلوم خرابی',
@@ -5193,7 +5148,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'سطر {number}: "{name}" نام کے ایک سے زیادہ گاہک ہیں -- ایک کا نام بدلیں',
   'row {number}: more than one supplier named "{name}" -- rename one so this can tell them apart':
     'سطر {number}: "{name}" نام کے ایک سے زیادہ سپلائر ہیں -- ایک کا نام بدلیں',
-  'row {number}: "{name}" has not reached the server yet -- sync, then import':
+  'row {number}: "{name}" isn’t uploaded yet. Sync first, then import':
     'سطر {number}: "{name}" ابھی سرور پر نہیں پہنچا -- سنک کر کے امپورٹ کریں',
   'row {number}: name is required': 'سطر {number}: name ضروری ہے',
   'row {number}: code is required': 'سطر {number}: code ضروری ہے',
@@ -5230,35 +5185,31 @@ globalThis.ZarlenI18n?.addTerms('ur', {
 
   // Who works in the business
   'User & Role Management': 'صارف اور کردار',
-  'Manage staff accounts, assign roles (Owner, Manager, Cashier) and permissions':
-    'عملے کے اکاؤنٹ بنائیں، اور طے کریں کہ کون کیا کر سکتا ہے',
+  'Who works with you, and what each may do': 'آپ کے ساتھ کون کام کرتا ہے، اور کون کیا کر سکتا ہے',
   'Add Staff Account': 'عملے کا اکاؤنٹ شامل کریں',
   'Active Staff Accounts ({count})': 'عملے کے اکاؤنٹ ({count})',
-  'Multi-user RBAC enabled': 'ہر ایک کو اپنے کردار کے مطابق اجازت',
+  'Each with a name and password of their own': 'ہر ایک کا اپنا نام اور پاس ورڈ',
   Username: 'صارف کا نام',
   Role: 'کردار',
   Created: 'بنایا گیا',
   Actions: 'کارروائی',
   'Could not load staff accounts': 'عملے کے اکاؤنٹ نہیں کھل سکے',
-  'Nothing is listed rather than an empty list. Reconnect and open this screen again.':
-    'اس کا مطلب یہ نہیں کہ فہرست خالی ہے۔ انٹرنیٹ آنے پر یہ سکرین دوبارہ کھولیں۔',
+  'Connect, then open this page again.': 'انٹرنیٹ آنے پر یہ صفحہ دوبارہ کھولیں۔',
   'No staff accounts found': 'عملے کا کوئی اکاؤنٹ نہیں',
   You: 'آپ',
   Active: 'چالو',
-  '🔒 Locked ({count} fails)': '🔒 تالا لگا ہے (غلط کوششیں: {count})',
+  '🔒 Locked (wrong password {count} times)': '🔒 تالا لگا ہے (غلط کوششیں: {count})',
   'Edit {name}': '{name} بدلیں',
   '🔓 Unlock': '🔓 تالا کھولیں',
   'Unlock Account': 'اکاؤنٹ کا تالا کھولیں',
-  'Role Permissions Reference': 'کون سا کردار کیا کر سکتا ہے',
-  'Owner (Full Admin)': 'مالک (سب کچھ)',
+  'What each role may do': 'ہر کردار کیا کر سکتا ہے',
   Manager: 'مینیجر',
-  'Cashier (POS & Checkout)': 'کیشیئر (کاؤنٹر)',
-  'Complete control over business profile, accounting ledger, profit reports, backups, user accounts, and financial settings.':
-    'کاروبار کی معلومات، کھاتے، منافع کی رپورٹیں، بیک اپ، عملے کے اکاؤنٹ اور مالی سیٹنگز، سب پر پورا اختیار۔',
-  'Manages sales, purchases, stock reordering and expenses. Cannot change staff accounts, modify system backups or wipe business records.':
-    'فروخت، خریداری، مال منگوانا اور خرچے سنبھالتا ہے۔ عملے کے اکاؤنٹ اور بیک اپ نہیں بدل سکتا اور کاروبار کا ریکارڈ نہیں مٹا سکتا۔',
-  'Fast checkout access (POS, New Invoices, Inventory lookup, Customer lookup). Financial reports, journal entries, and system settings are hidden.':
-    'کاؤنٹر پر فروخت، نئے بل، مال اور گاہک دیکھنا۔ مالی رپورٹیں، جرنل اندراج اور سیٹنگز نظر نہیں آتیں۔',
+  'Sees and does everything: books, profit, staff, backups and settings.':
+    'سب کچھ دیکھتا اور کرتا ہے: کھاتہ، منافع، عملہ، بیک اپ اور سیٹنگز۔',
+  'Sells, buys, orders and enters expenses. Can’t change staff, backups or settings.':
+    'بیچتا، خریدتا، مال منگواتا اور خرچے لکھتا ہے۔ عملہ، بیک اپ اور سیٹنگز نہیں بدل سکتا۔',
+  'Sells and takes payments. Doesn’t see profit, books or settings.':
+    'بیچتا اور رقم لیتا ہے۔ منافع، کھاتہ اور سیٹنگز نہیں دیکھ سکتا۔',
   Viewer: 'صرف دیکھنے والا',
   Admin: 'ایڈمن',
   'Cashier (sells and takes payment only)': 'کیشیئر (صرف فروخت اور وصولی)',
@@ -5276,18 +5227,17 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Edit Staff Account': 'عملے کا اکاؤنٹ بدلیں',
   'Email address *': 'ای میل *',
   'Password *': 'پاس ورڈ *',
-  'New Password (leave blank to keep existing)': 'نیا پاس ورڈ (پرانا رکھنا ہو تو خالی چھوڑیں)',
+  'New password (leave empty to keep the old one)': 'نیا پاس ورڈ (پرانا رکھنا ہو تو خالی چھوڑیں)',
   'Role & Permissions': 'کردار اور اجازتیں',
   'Account Status (Active)': 'اکاؤنٹ چالو ہے',
   'Create Account': 'اکاؤنٹ بنائیں',
   'Update User': 'محفوظ کریں',
-  'Staff account created successfully': 'عملے کا اکاؤنٹ بن گیا',
-  'User updated successfully': 'اکاؤنٹ بدل دیا گیا',
+  Added: 'عملے کا اکاؤنٹ بن گیا',
   'Error: {reason}': 'نہیں ہو سکا: {reason}',
-  'Account unlocked successfully': 'اکاؤنٹ کا تالا کھل گیا',
+  Unlocked: 'اکاؤنٹ کا تالا کھل گیا',
   'Failed to unlock account': 'اکاؤنٹ کا تالا نہیں کھل سکا',
   'Failed to load user accounts: {reason}': 'عملے کے اکاؤنٹ نہیں کھل سکے: {reason}',
-  'Your role needs user management permission.': 'آپ کے کردار کو صارف سنبھالنے کی اجازت چاہیے۔',
+  'Only the owner or an administrator can see this.': 'یہ صرف مالک یا ایڈمنسٹریٹر دیکھ سکتا ہے۔',
   'The value of "username" must be an email address.': 'صارف کا نام ایک ای میل پتہ ہونا چاہیے۔',
   'Enter the email address with which the person will sign in.': 'وہ ای میل پتہ لکھیں جس سے یہ شخص سائن اِن کرے گا۔',
   'Only an owner can give administrators a right back.': 'ایڈمن کو اختیار واپس صرف مالک دے سکتا ہے۔',
@@ -5469,9 +5419,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'کیا خریدا، سپلائر سے کیا منگوایا، اور کیا آ چکا ہے',
   'New Purchase': 'نئی خریداری',
   'New Purchase Order': 'خریداری کا نیا آرڈر',
-  'Selected purchase order identifier is invalid.': 'یہ آرڈر نہیں پہچانا گیا۔',
+  'There is no such purchase order.': 'ایسا کوئی آرڈر نہیں۔',
   'Review purchase draft': 'خریداری کا مسودہ دیکھ لیں',
-  'Nothing records until you confirm the existing purchase form.': 'جب تک آپ فارم کی تصدیق نہ کریں، کچھ درج نہیں ہوتا۔',
+  'Nothing is saved until you save the form.': 'جب تک آپ فارم محفوظ نہ کریں، کچھ درج نہیں ہوتا۔',
   'Reconnect before sending this again: it may be saved already.':
     'دوبارہ بھیجنے سے پہلے انٹرنیٹ سے جڑیں: یہ شاید پہلے ہی محفوظ ہو چکا ہے۔',
   'Not posted yet, and kept only by this page: leave it open. It is sent to the server when the connection returns, and listed under Changes made offline until then.':
@@ -5479,17 +5429,16 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Saved on this device. Not posted yet. It is sent to the server when the connection returns, and listed under Changes made offline until then.':
     'اس ڈیوائس پر محفوظ ہے، ابھی کھاتے میں درج نہیں ہوا۔ انٹرنیٹ آتے ہی سرور کو بھیجا جائے گا؛ تب تک یہ آف لائن تبدیلیوں کی فہرست میں رہے گا۔',
   'Cancel purchase order': 'خریداری کا آرڈر منسوخ کریں',
-  'Cancellation stops further receipts against this order. Existing bills remain posted.':
-    'منسوخ کرنے کے بعد اس آرڈر پر اور مال وصول نہیں ہوگا۔ پہلے کے بل درج رہیں گے۔',
+  'Nothing more can come on this order. What has come stays in your books.':
+    'اس آرڈر پر اب اور مال نہیں آ سکے گا۔ جو آ چکا ہے وہ کھاتے میں رہے گا۔',
   'Reason for cancellation': 'منسوخی کی وجہ',
   'Cancel order': 'آرڈر منسوخ کریں',
   'Keep order': 'آرڈر رہنے دیں',
-  'Give a cancellation reason of at least eight characters': 'منسوخی کی وجہ کم از کم آٹھ حروف میں لکھیں',
-  'Cancellation confirmation is unavailable; reload the order': 'منسوخی کی تصدیق نہیں ملی؛ آرڈر دوبارہ کھولیں',
+  'Write why, in at least eight letters': 'وجہ لکھیں، کم از کم آٹھ حروف میں',
+  'It isn’t known whether the order was cancelled. Open it again': 'منسوخی کی تصدیق نہیں ملی؛ آرڈر دوبارہ کھولیں',
   'Purchase order cancelled': 'خریداری کا آرڈر منسوخ ہو گیا',
   'No delivery notes': 'وصولی کی کوئی رسید نہیں',
-  'Physical delivery notes record arrival against an already-posted purchase':
-    'یہ رسیدیں درج شدہ خریداری کے مال کی آمد لکھتی ہیں',
+  'They say what of a purchase has come, and when': 'ان میں لکھا ہے کہ خریداری کا کون سا مال کب آیا',
   'Delivery notes unavailable': 'وصولی کی رسیدیں نہیں کھلیں',
   'DN #': 'رسید نمبر',
   'PO Reference': 'آرڈر نمبر',
@@ -5507,30 +5456,23 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Goods received note': 'مال کی وصولی کی رسید',
   'Bill Reference:': 'بل کا حوالہ:',
   'Receiving Notes / Remarks:': 'وصولی کے نوٹ:',
-  'This note records arrival against an existing purchase. It does not post another bill, stock receipt or payment.':
-    'یہ رسید پہلے سے درج خریداری کے مال کی آمد لکھتی ہے۔ اس سے نیا بل، اسٹاک یا ادائیگی درج نہیں ہوتی۔',
+  'This note says what has come of a purchase. It changes neither stock nor money.':
+    'اس رسید میں لکھا ہے کہ خریداری کا کیا مال آیا۔ اس سے نہ مال بدلتا ہے نہ رقم۔',
   'Received goods': 'وصول شدہ مال',
   'Qty Received': 'وصول شدہ مقدار',
   'Purchase unit cost': 'فی یونٹ لاگت',
   'Print goods received note': 'وصولی کی رسید پرنٹ کریں',
-  'Review this purchase and settlement again in the current business.':
-    'اس کاروبار میں یہ خریداری اور ادائیگی دوبارہ دیکھ لیں۔',
-  'The reviewed payment source is no longer available.': 'ادائیگی کا یہ ذریعہ اب موجود نہیں۔',
-  'Choose the actual source and a positive payment amount.': 'ادائیگی کا ذریعہ چنیں اور صفر سے زیادہ رقم لکھیں۔',
-  'Purchase/payment confirmation is incomplete. Keep the original intent and reconcile it.':
-    'خریداری اور ادائیگی کی تصدیق ادھوری ہے۔ یہی فارم رکھیں اور ریکارڈ ملا لیں۔',
-  'Supplier is unavailable in this business. Sync and try again.':
-    'یہ سپلائر اس کاروبار میں نہیں ملا۔ سنک کر کے دوبارہ کوشش کریں۔',
-  'Post Purchase': 'خریداری درج کریں',
+  'Look at this purchase again.': 'یہ خریداری دوبارہ دیکھ لیں۔',
+  'That cash or bank account isn’t there any more.': 'یہ کیش یا بینک اکاؤنٹ اب موجود نہیں۔',
+  'Choose from which account it is paid, and write the amount.': 'چنیں کہ رقم کس اکاؤنٹ سے گئی، اور رقم لکھیں۔',
+  'This supplier isn’t on this device yet. Sync and try again.':
+    'یہ سپلائر ابھی اس ڈیوائس پر نہیں۔ سنک کر کے دوبارہ کوشش کریں۔',
+  'Save Purchase': 'خریداری درج کریں',
   'Create Purchase Order': 'خریداری کا آرڈر بنائیں',
   'Retry same purchase': 'یہی خریداری دوبارہ بھیجیں',
   'Retry same purchase order': 'یہی آرڈر دوبارہ بھیجیں',
-  'Retry keeps the original purchase terms. Review the supplier documents before adding another.':
-    'دوبارہ بھیجنے پر وہی خریداری جاتی ہے۔ نئی لکھنے سے پہلے سپلائر کے کاغذات دیکھ لیں۔',
-  'Purchase confirmation is incomplete; keep this form and retry':
-    'خریداری کی تصدیق ادھوری ہے؛ فارم کھلا رکھیں اور دوبارہ کوشش کریں',
-  'Purchase confirmation is unavailable; keep this form and retry':
-    'خریداری کی تصدیق نہیں ملی؛ فارم کھلا رکھیں اور دوبارہ کوشش کریں',
+  'It isn’t known whether this purchase was saved. Keep this form open and tap Retry':
+    'معلوم نہیں ہو سکا کہ خریداری محفوظ ہوئی یا نہیں۔ فارم کھلا رکھیں اور اسی کو دوبارہ بھیجیں',
   'Order confirmation is unavailable; keep the form and retry':
     'آرڈر کی تصدیق نہیں ملی؛ فارم کھلا رکھیں اور دوبارہ کوشش کریں',
   'Reconnect before confirming this instruction. Your draft is kept; nothing was queued.':
@@ -5549,15 +5491,14 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Total to pay': 'کل دینا ہے',
   'Purchase orders unavailable': 'خریداری کے آرڈر نہیں کھلے',
   'The selected purchase order is unavailable': 'خریداری کا یہ آرڈر نہیں ملا',
-  'Received Progress': 'کتنا مال آیا',
+  'Come so far': 'کتنا مال آیا',
   '{received} / {ordered} units · {percent}%': '{ordered} میں سے {received} یونٹ · {percent}%',
   'Ordered Amount': 'آرڈر کی رقم',
   'Cancel Order': 'آرڈر منسوخ کریں',
   'View Details': 'تفصیل دیکھیں',
   'Purchase order identity or currency is unavailable': 'آرڈر کا نمبر یا کرنسی نہیں ملی',
   'Choose the document date': 'تاریخ چنیں',
-  'Service acceptance · no stock': 'سروس کی وصولی · اسٹاک نہیں',
-  'Product receipt': 'مال کی وصولی',
+  Goods: 'مال',
   'Partially Received': 'کچھ مال آیا',
   'Fully Received': 'سب مال آ گیا',
   'Partial ({received}/{ordered})': 'کچھ آیا ({received}/{ordered})',
@@ -5570,7 +5511,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Supplier:': 'سپلائر:',
   'Issued Delivery Notes ({count})': 'وصولی کی رسیدیں ({count})',
   'Print purchase order': 'آرڈر پرنٹ کریں',
-  'Receive Goods / Partial Shipment': 'مال وصول کریں',
+  'Enter What Has Come': 'آیا ہوا مال لکھیں',
   Carrier: 'ٹرانسپورٹر',
   'View Delivery Note': 'وصولی کی رسید دیکھیں',
   'Receive into': 'مال کہاں رکھنا ہے',
@@ -5591,81 +5532,72 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Purchase discount': 'خریداری پر رعایت',
   'Order Notes / Supplier Instructions': 'نوٹ / سپلائر کے لیے ہدایات',
   'Optional notes...': 'نوٹ (اختیاری)…',
-  'Partial; remainder on credit': 'کچھ رقم؛ باقی ادھار',
-  'Full; must equal final total': 'پوری رقم؛ کل کے برابر',
+  'A part; the rest stays owed': 'کچھ رقم؛ باقی ادھار',
+  'All of it': 'پوری رقم',
   'Amount paid now': 'ابھی ادا کی رقم',
   Settlement: 'ادائیگی',
-  'Actual cash / bank account': 'نقد یا بینک اکاؤنٹ',
-  'The purchase and this payment intent save together. If approval is required, stock and the full supplier payable are recorded, but cash is not paid until an authorized reviewer approves. No provider transfer is initiated.':
-    'خریداری اور یہ ادائیگی ایک ساتھ محفوظ ہوتی ہیں۔ منظوری درکار ہو تو مال اور پورا بقایا درج ہو جاتا ہے، مگر رقم منظوری کے بعد ہی نکلتی ہے۔ بینک سے خود کوئی رقم منتقل نہیں ہوتی۔',
+  'Purchase and payment are saved together. If a manager has to approve the payment, the money stays with you until then. Zarlen sends no money itself.':
+    'خریداری اور ادائیگی ایک ساتھ درج ہوتی ہیں۔ مینیجر کی منظوری چاہیے ہو تو رقم تب تک آپ کے پاس رہتی ہے۔ یہاں سے کسی کو پیسے نہیں بھیجے جاتے۔',
   'Quote required': 'قیمت طے کرنی ہے',
-  'No SKU': 'کوڈ نہیں',
-  'Purchase price cannot be negative': 'خرید کی قیمت منفی نہیں ہو سکتی',
+  'No item code': 'کوڈ نہیں',
+  'The price can’t be less than 0': 'قیمت صفر سے کم نہیں ہو سکتی',
   'Product / Service': 'آئٹم / سروس',
-  'Service · no stock movement': 'سروس · اسٹاک نہیں بدلتا',
   'Expense account': 'خرچے کا اکاؤنٹ',
   'Choose expense account': 'خرچے کا اکاؤنٹ چنیں',
   'Order Qty': 'آرڈر مقدار',
-  'Selected purchase identifier is invalid.': 'یہ خریداری نہیں پہچانی گئی۔',
   'Print purchase': 'خریداری پرنٹ کریں',
-  'Please add at least one product or service line': 'کم از کم ایک آئٹم یا سروس شامل کریں',
+  'Add at least one product or service': 'کم از کم ایک آئٹم یا سروس شامل کریں',
   'Choose an expense account for every service line': 'ہر سروس کے لیے خرچے کا اکاؤنٹ چنیں',
-  'Due date cannot precede the purchase date': 'ادائیگی کی تاریخ خریداری سے پہلے نہیں ہو سکتی',
+  'It can’t be due before it was bought': 'ادائیگی کی تاریخ خریداری سے پہلے نہیں ہو سکتی',
   'Enter a tax rate from 0 to 100 percent': 'ٹیکس کی شرح 0 سے 100 فیصد تک لکھیں',
   'Tax cannot exceed 100 percent': 'ٹیکس 100 فیصد سے زیادہ نہیں ہو سکتا',
-  'Purchase order rates support two decimal places; use a direct purchase for finer rates':
-    'آرڈر میں ٹیکس کی شرح دو اعشاریہ تک ہوتی ہے؛ باریک شرح کے لیے براہِ راست خریداری لکھیں',
-  'Instruction stated {total}.': 'ہدایت میں رقم {total} تھی۔',
+  'Write the tax with at most two decimals': 'ٹیکس زیادہ سے زیادہ دو اعشاریہ تک لکھیں',
+  'You said {total}.': 'آپ نے {total} کہا تھا۔',
   'Instruction stated no total.': 'ہدایت میں کل رقم نہیں تھی۔',
-  'Review the linked supplier payment and any remainder on credit.': 'سپلائر کو ادائیگی اور باقی ادھار دیکھ لیں۔',
-  'This draft is a supplier credit purchase; no payment is recorded.':
-    'یہ ادھار خریداری ہے؛ کوئی ادائیگی درج نہیں ہوتی۔',
-  'This is a commitment; no stock, purchase or payment is recorded.':
-    'یہ صرف آرڈر ہے؛ مال، خریداری یا ادائیگی درج نہیں ہوتی۔',
-  'Review tax, date and quoted prices before confirming.': 'تصدیق سے پہلے ٹیکس، تاریخ اور قیمتیں دیکھ لیں۔',
-  'Supplier: {supplier}. Date: {date}. Record {count} reviewed lines and {amount} from {source}.':
-    'سپلائر: {supplier}۔ تاریخ: {date}۔ {count} لائنیں اور {source} سے {amount} درج کریں؟',
-  'Payment must equal the final server-calculated total.': 'ادائیگی کل رقم کے برابر ہونی چاہیے۔',
-  'The rest of the amount owed stays on credit.': 'باقی رقم ادھار رہے گی۔',
-  'Approval policy may hold the payment without moving cash.': 'منظوری درکار ہو تو رقم تب تک نہیں نکلتی۔',
-  'Confirm purchase and payment': 'خریداری اور ادائیگی کی تصدیق کریں',
-  'Post purchase and payment': 'خریداری اور ادائیگی درج کریں',
-  'Purchase saved on this device. It is posted when the connection returns.':
+  'Check what is paid now and what stays owed.': 'سپلائر کو ادائیگی اور باقی ادھار دیکھ لیں۔',
+  'You owe this to the supplier: nothing is paid now.': 'یہ ادھار خریداری ہے؛ کوئی ادائیگی درج نہیں ہوتی۔',
+  'This is only an order: your stock and your money stay as they are.': 'یہ صرف آرڈر ہے: مال اور رقم ویسے ہی رہتے ہیں۔',
+  'Check the prices, the tax and the date.': 'قیمتیں، ٹیکس اور تاریخ دیکھ لیں۔',
+  'Bought from {supplier} on {date}, {count} lines. {amount} is paid from {source}.':
+    '{supplier} سے {date} کو خریدا، {count} سطریں۔ {source} سے {amount} ادا ہوں گے۔',
+  'The payment has to be the whole amount.': 'ادائیگی پوری رقم کی ہونی چاہیے۔',
+  'The rest stays owed to the supplier.': 'باقی رقم ادھار رہے گی۔',
+  'A manager may have to approve the payment first.': 'ہو سکتا ہے ادائیگی کے لیے پہلے مینیجر کی منظوری چاہیے ہو۔',
+  'Save this purchase and its payment?': 'یہ خریداری اور اس کی ادائیگی درج کریں؟',
+  'Save purchase and payment': 'خریداری اور ادائیگی درج کریں',
+  'Purchase saved on this device. It is in your books once the connection is back.':
     'خریداری اس ڈیوائس پر محفوظ ہے۔ انٹرنیٹ آتے ہی درج ہو جائے گی۔',
   'Purchase order saved on this device. It is sent when the connection returns.':
     'آرڈر اس ڈیوائس پر محفوظ ہے۔ انٹرنیٹ آتے ہی بھیج دیا جائے گا۔',
-  'Purchase posted: {number} · {total} · {date}': 'خریداری درج ہو گئی: {number} · {total} · {date}',
-  'Purchase posted: {number} · {total} · {date} · Supplier payment posted; remainder {remainder}':
+  'Purchase saved: {number} · {total} · {date}': 'خریداری درج ہو گئی: {number} · {total} · {date}',
+  'Purchase saved: {number} · {total} · {date} · Payment saved, still owed {remainder}':
     'خریداری درج ہو گئی: {number} · {total} · {date} · سپلائر کو ادائیگی درج ہو گئی؛ باقی {remainder}',
-  'Purchase posted: {number} · {total} · {date} · Supplier payment pending approval; cash has not moved.':
-    'خریداری درج ہو گئی: {number} · {total} · {date} · سپلائر کی ادائیگی منظوری کی منتظر ہے؛ رقم نہیں نکلی۔',
-  'View posted purchase': 'درج شدہ خریداری دیکھیں',
-  'Bill {number} posted. Return to the supplier to view it.': 'بل {number} درج ہو گیا۔ اسے سپلائر کے کھاتے میں دیکھیں۔',
-  'Payment posted. Supplier remainder: {amount}': 'ادائیگی درج ہو گئی۔ سپلائر کا باقی: {amount}',
-  'Purchase posted; payment is pending approval and cash has not moved.':
-    'خریداری درج ہو گئی؛ ادائیگی منظوری کی منتظر ہے اور رقم نہیں نکلی۔',
-  'Receive Purchase Order / Post Bill': 'آرڈر کا مال وصول کریں اور بل درج کریں',
-  'PO Reference: {number} | Supplier: {supplier}': 'آرڈر: {number} | سپلائر: {supplier}',
-  'Receipt / Bill Date': 'وصولی / بل کی تاریخ',
-  'Items to Receive (Partial Delivery Supported)': 'وصول ہونے والا مال (کچھ حصہ بھی)',
+  'Purchase saved: {number} · {total} · {date} · The payment waits until a manager approves it.':
+    'خریداری درج ہو گئی: {number} · {total} · {date} · ادائیگی مینیجر کی منظوری تک رکی ہے۔',
+  'Open purchase': 'خریداری کھولیں',
+  'Purchase {number} is saved.': 'خریداری {number} درج ہو گئی۔',
+  'Payment saved. Still owed to the supplier: {amount}': 'ادائیگی درج ہو گئی۔ سپلائر کا باقی: {amount}',
+  'Purchase saved. The payment waits until a manager approves it.':
+    'خریداری درج ہو گئی۔ ادائیگی مینیجر کی منظوری تک رکی ہے۔',
+  'What has come of this order?': 'اس آرڈر کا کیا مال آیا؟',
+  'Order {number} · {supplier}': 'آرڈر {number} · {supplier}',
+  'Came on': 'آنے کی تاریخ',
+  'What has come': 'کیا آیا',
   'Receipt / Bill Notes': 'وصولی / بل کے نوٹ',
   'Inspection notes, box damage, partial delivery reason...': 'مال کی جانچ، ٹوٹ پھوٹ، کم مال آنے کی وجہ…',
-  'Confirm Receipt & Post Bill': 'وصولی کی تصدیق کریں اور بل درج کریں',
-  'These are the original reviewed receipt terms. Check current orders before another receipt.':
-    'یہ وہی وصولی ہے جو پہلے بھیجی گئی تھی۔ نئی لکھنے سے پہلے آرڈر دیکھ لیں۔',
-  'Prev. Received': 'پہلے آیا',
-  'Receiving Now': 'ابھی آیا',
-  'Enter a receiving quantity above zero for at least one item': 'کم از کم ایک آئٹم کی مقدار صفر سے زیادہ لکھیں',
-  'Confirm purchase order receipt': 'آرڈر کی وصولی کی تصدیق کریں',
-  'Confirm receipt': 'وصولی کی تصدیق کریں',
-  'Bill {number} posted. Products updated in stock; services posted to expense.':
-    'بل {number} درج ہو گیا۔ مال اسٹاک میں اور سروس خرچے میں لکھ دی گئی۔',
-  'Receive these quantities against {number}? The linked supplier purchase will post using actual order prices and dated tax. No payment is recorded.':
-    '{number} پر یہ مقداریں وصول کریں؟ خریداری آرڈر کی قیمتوں اور اس دن کے ٹیکس سے درج ہوگی۔ کوئی ادائیگی درج نہیں ہوتی۔',
-  'The reviewed purchase order changed. Interpret it again.': 'یہ آرڈر بدل چکا ہے۔ دوبارہ لکھیں۔',
-  'Review the actual receivable order again.': 'آرڈر دوبارہ دیکھ لیں۔',
-  'Choose unique items on the actual purchase order.': 'آرڈر کا ہر آئٹم ایک ہی بار چنیں۔',
-  'Enter the actual delivered quantity.': 'جتنا مال آیا وہ مقدار لکھیں۔',
+  'Save What Has Come': 'آیا ہوا مال درج کریں',
+  'Came before': 'پہلے آیا',
+  'Comes now': 'ابھی آیا',
+  'Write how many have come, for at least one item': 'کم از کم ایک آئٹم کی مقدار صفر سے زیادہ لکھیں',
+  'Save what has come?': 'آیا ہوا مال درج کریں؟',
+  'Saved as purchase {number}. The goods are in your stock.':
+    'خریداری {number} درج ہو گئی۔ مال آپ کے مال میں شامل ہو گیا۔',
+  'The goods of {number} go into your stock, at the prices of the order. You owe them to the supplier.':
+    '{number} کا مال آرڈر کی قیمتوں پر آپ کے مال میں شامل ہوگا۔ اس کی رقم سپلائر کو دینی ہوگی۔',
+  'This order has changed meanwhile. Say it again.': 'یہ آرڈر بدل چکا ہے۔ دوبارہ لکھیں۔',
+  'Something has changed on this order. Look at it again.': 'اس آرڈر میں کچھ بدل گیا ہے۔ دوبارہ دیکھ لیں۔',
+  'Choose each item of the order once.': 'آرڈر کا ہر آئٹم ایک ہی بار چنیں۔',
+  'Write how many have come.': 'جتنا مال آیا وہ مقدار لکھیں۔',
   'No taxes are set up for this business yet, so the prices count as they stand on the bill. Set them up under Settings → Accounting & Taxes.':
     'اس کاروبار کا ٹیکس ابھی طے نہیں، اس لیے قیمتیں بل کے مطابق لکھی جاتی ہیں۔ ٹیکس ترتیبات ← اکاؤنٹنگ اور ٹیکس میں طے کریں۔',
   'Choose the supplier’s tax treatment; do not assume a standard rate.':
@@ -5873,117 +5805,98 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The reviewed invoice is unavailable. Interpret it again.': 'یہ انوائس دستیاب نہیں۔ اپنی بات دوبارہ لکھیں۔',
 
   // Why figures are missing
-  'Session expired': 'سیشن ختم ہو گیا',
-  'Sign in again before loading financial figures.': 'مالی رقوم دیکھنے سے پہلے دوبارہ سائن ان کریں۔',
-  'Report access restricted': 'یہ رپورٹ آپ کے لیے نہیں',
-  'Your role cannot open these financial figures. Ask a business owner for access.':
-    'آپ کا کردار یہ مالی رقوم نہیں دیکھ سکتا۔ کاروبار کے مالک سے اجازت لیں۔',
-  'Invalid report response': 'رپورٹ کا جواب درست نہیں',
-  'The server returned data that cannot be treated as accounting figures.':
-    'سرور سے ایسا جواب آیا جسے حساب کی رقم نہیں مانا جا سکتا۔',
-  'Report unavailable offline': 'رپورٹ انٹرنیٹ کے بغیر دستیاب نہیں',
-  'Reconnect, or open a report that works from the books on this device.':
-    'انٹرنیٹ بحال کریں، یا وہ رپورٹ کھولیں جو اس ڈیوائس کے کھاتوں سے بنتی ہے۔',
-  'Financial figures unavailable': 'مالی رقوم دستیاب نہیں',
-  'The report could not be loaded. No zero balances have been substituted.':
-    'رپورٹ نہیں کھل سکی۔ اس کی جگہ صفر نہیں دکھایا گیا۔',
+  'Please sign in again': 'دوبارہ سائن اِن کریں',
+  'Then the figures are shown.': 'پھر رقمیں نظر آئیں گی۔',
+  'Ask the owner if you need this.': 'ضرورت ہو تو مالک سے کہیں۔',
+  'This report can’t be shown': 'یہ رپورٹ نہیں دکھ سکتی',
+  'This report needs a connection': 'اس رپورٹ کے لیے انٹرنیٹ چاہیے',
+  'Connect, or choose a report that works offline.': 'انٹرنیٹ سے جڑیں، یا ایسی رپورٹ چنیں جو آف لائن چلتی ہے۔',
+  'Try again in a moment.': 'تھوڑی دیر بعد دوبارہ کوشش کریں۔',
 
   // Cash and bank accounts
-  'No linked accounts yet': 'ابھی کوئی اکاؤنٹ نہیں جوڑا گیا',
-  'Balances unavailable': 'بیلنس دستیاب نہیں',
-  'Primary account was not confirmed': 'مرکزی اکاؤنٹ کی تصدیق نہیں ہوئی',
-  'Account register': 'اکاؤنٹ کا رجسٹر',
-  'Reconnect before linking an account.': 'اکاؤنٹ جوڑنے سے پہلے انٹرنیٹ بحال کریں۔',
-  'The link was not confirmed. Reload the accounts before trying again.':
+  'The balances can’t be shown': 'بیلنس دستیاب نہیں',
+  'It isn’t known whether this is the main account now': 'مرکزی اکاؤنٹ کی تصدیق نہیں ہوئی',
+  'In and out': 'آمد و رفت',
+  'Connect first, then add the account.': 'اکاؤنٹ جوڑنے سے پہلے انٹرنیٹ بحال کریں۔',
+  'It isn’t known whether the account was added. Open this page again.':
     'جوڑنے کی تصدیق نہیں ہوئی۔ دوبارہ کوشش سے پہلے اکاؤنٹ تازہ کریں۔',
-  'Reviewed bank records are no longer available.': 'جن بینک اکاؤنٹس کا جائزہ لیا گیا تھا وہ اب دستیاب نہیں۔',
-  'Current bank registers are unavailable offline. Open Cash & bank for the books on this device.':
-    'بینک کے رجسٹر انٹرنیٹ کے بغیر نہیں کھلتے۔ اس ڈیوائس کے کھاتوں کے لیے "کیش اور بینک" کھولیں۔',
-  'Some registers are unavailable. Loaded account balances remain visible.':
-    'کچھ رجسٹر دستیاب نہیں۔ باقی اکاؤنٹس کا بیلنس نظر آ رہا ہے۔',
+  'That account isn’t there any more.': 'یہ اکاؤنٹ اب موجود نہیں۔',
+  'This page needs a connection. Cash & Bank shows what is on this device.':
+    'اس صفحے کے لیے انٹرنیٹ چاہیے۔ اس ڈیوائس کا حساب ”کیش اور بینک“ میں ہے۔',
+  'Some accounts can’t be shown now.': 'کچھ اکاؤنٹ ابھی نہیں دکھ سکتے۔',
   'Last loaded server data': 'سرور سے آخری بار پڑھا گیا حال',
-  'No accounts are linked here yet, and the ledger accounts could not be checked: {reason}':
-    'یہاں ابھی کوئی اکاؤنٹ نہیں، اور لیجر کے کھاتے نہیں دیکھے جا سکے: {reason}',
-  'Your ledger has cash or bank accounts that are not linked here yet. Link one to see its register and reconcile it; its balance comes from the ledger and nothing is posted.':
-    'آپ کے لیجر میں کیش یا بینک کے ایسے کھاتے ہیں جو یہاں نہیں جوڑے گئے۔ رجسٹر دیکھنے اور ملان کے لیے کوئی کھاتہ جوڑیں؛ بیلنس لیجر سے آتا ہے اور کچھ نیا درج نہیں ہوتا۔',
-  'No cash or bank accounts yet. Add an account with its genuine opening balance.':
-    'ابھی کوئی کیش یا بینک اکاؤنٹ نہیں۔ اصل ابتدائی بیلنس کے ساتھ اکاؤنٹ شامل کریں۔',
-  'Total unavailable': 'کل رقم دستیاب نہیں',
-  'Funds across listed accounts': 'ان اکاؤنٹس میں کل رقم',
+  'Your cash and bank accounts can’t be shown: {reason}': 'آپ کے کیش اور بینک اکاؤنٹ نہیں دکھ سکے: {reason}',
+  'Your books have cash and bank accounts that aren’t in this list yet. Add them to see what went in and out. No amount changes by that.':
+    'آپ کے کھاتے میں کیش اور بینک کے ایسے اکاؤنٹ ہیں جو اس فہرست میں نہیں۔ آمد و رفت دیکھنے کے لیے انہیں شامل کریں۔ اس سے کوئی رقم نہیں بدلتی۔',
+  'No cash or bank account yet. Add one, with what is in it.':
+    'ابھی کوئی کیش یا بینک اکاؤنٹ نہیں۔ ایک شامل کریں اور لکھیں کہ اس میں کتنا ہے۔',
+  'No total': 'کل رقم دستیاب نہیں',
+  'In cash and bank': 'کیش اور بینک میں',
   Primary: 'مرکزی',
-  'Set primary': 'مرکزی بنائیں',
-  'Link this account': 'یہ کھاتہ جوڑیں',
-  'Ledger accounts not listed here yet:': 'لیجر کے کھاتے جو یہاں نہیں:',
-  'Ledger accounts you can link:': 'لیجر کے کھاتے جو جوڑے جا سکتے ہیں:',
+  'Make it the main one': 'مرکزی بنائیں',
+  'Add to this list': 'فہرست میں شامل کریں',
+  'Not in this list yet:': 'جو ابھی اس فہرست میں نہیں:',
+  'Accounts of your books:': 'آپ کے کھاتے کے اکاؤنٹ:',
   'No account selected.': 'کوئی اکاؤنٹ نہیں چنا گیا۔',
-  'Offline · last loaded server data': 'آف لائن · سرور سے آخری بار پڑھا گیا حال',
+  'Offline · as last loaded': 'آف لائن · آخری بار کا حال',
   'the latest {count} entries': 'آخری {count} اندراجات',
-  'Balance before listed entries': 'ان اندراجات سے پہلے کا بیلنس',
-  'Current book balance': 'کھاتے کا موجودہ بیلنس',
+  'Before these entries': 'ان اندراجات سے پہلے',
+  'Balance now': 'ابھی کا بیلنس',
   'These books are kept in {currency}. An account in another currency can be listed, but nothing can be posted to it.':
     'یہ کھاتے {currency} میں ہیں۔ کسی اور کرنسی کا اکاؤنٹ فہرست میں آ سکتا ہے، مگر اس میں کچھ درج نہیں ہو سکتا۔',
   'Dated later: {amount}': 'آگے کی تاریخ میں: {amount}',
   'No recorded movements in this account.': 'اس اکاؤنٹ میں کوئی لین دین درج نہیں۔',
   'Reference / memo': 'حوالہ / نوٹ',
-  'Statement match': 'اسٹیٹمنٹ سے ملان',
+  'On the statement': 'بینک کی اسٹیٹمنٹ پر',
   Matched: 'مل گیا',
   'Not matched': 'نہیں ملا',
   'Cash and bank accounts': 'کیش اور بینک اکاؤنٹ',
-  'Current ledger balances and recorded bank movements.': 'لیجر کے موجودہ بیلنس اور بینک کا درج لین دین۔',
-  'Record movement': 'لین دین لکھیں',
-  'Loading current accounts…': 'اکاؤنٹ پڑھے جا رہے ہیں…',
+  'What is in the drawer and at the bank, and what went in and out': 'دراز اور بینک میں کتنا ہے، اور کیا آیا اور گیا',
+  'Enter movement': 'لین دین لکھیں',
+  'Loading your accounts…': 'اکاؤنٹ پڑھے جا رہے ہیں…',
   'Edit account': 'اکاؤنٹ میں تبدیلی',
   'Add cash or bank account': 'کیش یا بینک اکاؤنٹ شامل کریں',
   'Add Bank Account': 'بینک اکاؤنٹ شامل کریں',
-  'Saving reviewed details…': 'تفصیل محفوظ ہو رہی ہے…',
-  'A nonzero foreign-currency opening needs an explicit FX journal.':
-    'غیر ملکی کرنسی کا ابتدائی بیلنس الگ جرنل سے درج ہوتا ہے۔',
-  'Posted opening balances and currency cannot be edited here.':
+  'Write 0 here. What is in an account in another currency is entered by your accountant, under Journal.':
+    'یہاں 0 لکھیں۔ دوسری کرنسی کے اکاؤنٹ کی رقم آپ کا اکاؤنٹنٹ جرنل میں لکھتا ہے۔',
+  'Its currency and the balance with which it began stay as they are.':
     'درج شدہ ابتدائی بیلنس اور کرنسی یہاں نہیں بدلے جا سکتے۔',
-  'This is the primary account.': 'یہ مرکزی اکاؤنٹ ہے۔',
+  'This is your main account.': 'یہ آپ کا مرکزی اکاؤنٹ ہے۔',
   'Save details': 'تفصیل محفوظ کریں',
   'Reconnect before saving to the book.': 'کھاتے میں محفوظ کرنے سے پہلے انٹرنیٹ بحال کریں۔',
-  'Save not confirmed. Check the account list and register before creating another opening or movement.':
-    'محفوظ ہونے کی تصدیق نہیں ہوئی۔ نیا بیلنس یا لین دین لکھنے سے پہلے اکاؤنٹس کی فہرست اور رجسٹر دیکھ لیں۔',
-  'Account save was not confirmed': 'اکاؤنٹ محفوظ ہونے کی تصدیق نہیں ہوئی',
-  'Saved account details were not confirmed': 'محفوظ تفصیل کی تصدیق نہیں ہوئی',
+  'It isn’t known whether the account was saved': 'معلوم نہیں ہو سکا کہ اکاؤنٹ محفوظ ہوا یا نہیں',
+  'The server saved something else. Open the account again': 'محفوظ تفصیل کی تصدیق نہیں ہوئی',
   'Account name *': 'اکاؤنٹ کا نام *',
   'Bank / institution (optional)': 'بینک / ادارہ (ضروری نہیں)',
-  'Ledger code *': 'لیجر کوڈ *',
+  'Number in your books *': 'کھاتے میں نمبر *',
   'Currency *': 'کرنسی *',
   'Opening date *': 'ابتدائی تاریخ *',
   'Opening balance *': 'ابتدائی بیلنس *',
-  'Use the genuine balance on this date. A nonzero foreign-currency opening requires an explicit FX journal.':
-    'اس تاریخ کا اصل بیلنس لکھیں۔ غیر ملکی کرنسی کا ابتدائی بیلنس الگ جرنل سے درج ہوتا ہے۔',
-  'Set as primary account': 'مرکزی اکاؤنٹ بنائیں',
-  'No account in the business currency is available.': 'کاروبار کی کرنسی میں کوئی اکاؤنٹ نہیں۔',
-  'Record bank movement': 'بینک کا لین دین لکھیں',
+  'Write what is in this account on that day.': 'لکھیں کہ اس تاریخ کو اس اکاؤنٹ میں کتنا تھا۔',
+  'This is my main account': 'یہ میرا مرکزی اکاؤنٹ ہے',
+  'Add a bank account first.': 'پہلے بینک اکاؤنٹ شامل کریں۔',
+  'Cash to or from the bank': 'بینک میں جمع یا بینک سے نکلوائی رقم',
   Movement: 'لین دین',
   'Amount *': 'رقم *',
-  'Posted movement was not confirmed': 'درج لین دین کی تصدیق نہیں ہوئی',
-  'Choose a current account': 'موجودہ اکاؤنٹ چنیں',
-  'Choose a bank account: the cash ledger is the other side already.':
-    'بینک اکاؤنٹ چنیں: دوسری طرف پہلے سے کیش کھاتہ ہے۔',
-  'Add two accounts in the business currency before transferring.':
-    'منتقلی سے پہلے کاروبار کی کرنسی میں دو اکاؤنٹ شامل کریں۔',
+  'It isn’t known whether this was saved': 'معلوم نہیں ہو سکا کہ یہ محفوظ ہوا یا نہیں',
+  'Choose a bank account: the cash comes from the drawer, or goes there.':
+    'بینک اکاؤنٹ چنیں: نقد رقم دراز سے آتی یا وہیں جاتی ہے۔',
+  'Add a second account first.': 'پہلے دوسرا اکاؤنٹ شامل کریں۔',
   'Transfer between accounts': 'اکاؤنٹس کے درمیان منتقلی',
-  '{currency}. The amount moved is separate from any bank fee.':
-    '{currency}۔ بینک کی فیس منتقل ہونے والی رقم سے الگ ہے۔',
+  '{currency}. Write the fee of the bank apart from the amount.': '{currency}۔ بینک کی فیس رقم سے الگ لکھیں۔',
   'Transfer fee': 'منتقلی کی فیس',
   'Record transfer': 'منتقلی لکھیں',
-  'Posted transfer was not confirmed': 'درج منتقلی کی تصدیق نہیں ہوئی',
-  'Choose two different current accounts': 'دو الگ موجودہ اکاؤنٹ چنیں',
+  'Choose two different accounts': 'دو الگ اکاؤنٹ چنیں',
   'Retry same movement': 'وہی لین دین دوبارہ بھیجیں',
   'Transfer recorded': 'منتقلی درج ہو گئی',
   'Movement recorded': 'لین دین درج ہو گیا',
-  'Confirm bank movement': 'بینک کے لین دین کی تصدیق',
-  'Confirm movement': 'لین دین کی تصدیق کریں',
-  'Record {amount} on {date} with the selected accounts? This records a journal; it does not initiate a provider transfer.':
-    'چنے ہوئے اکاؤنٹس میں {date} کو {amount} درج کریں؟ یہ صرف کھاتے کا اندراج ہے؛ بینک سے کوئی رقم نہیں بھیجی جاتی۔',
-  'Record {amount} on {date} with the selected accounts and fee {fee}? This records a journal; it does not initiate a provider transfer.':
-    'چنے ہوئے اکاؤنٹس میں {date} کو {amount} اور فیس {fee} درج کریں؟ یہ صرف کھاتے کا اندراج ہے؛ بینک سے کوئی رقم نہیں بھیجی جاتی۔',
-  '{currency}. Deposits and withdrawals move funds to or from the existing cash ledger; they are not owner capital or expenses. Use Transfer for two listed accounts.':
-    '{currency}۔ رقم جمع کرانے یا نکلوانے سے کیش کھاتے کی رقم کم یا زیادہ ہوتی ہے؛ یہ مالک کا سرمایہ یا خرچ نہیں۔ دو اکاؤنٹس کے درمیان "منتقلی" استعمال کریں۔',
+  'Save this movement?': 'یہ لین دین درج کریں؟',
+  '{amount} on {date}. This only writes it down. Zarlen sends no money itself.':
+    '{date} کو {amount}۔ یہ صرف لکھا جاتا ہے۔ یہاں سے کسی کو پیسے نہیں بھیجے جاتے۔',
+  '{amount} on {date}, and a fee of {fee}. This only writes it down. Zarlen sends no money itself.':
+    '{date} کو {amount}، اور فیس {fee}۔ یہ صرف لکھا جاتا ہے۔ یہاں سے کسی کو پیسے نہیں بھیجے جاتے۔',
+  '{currency}. Cash that you took to the bank or from there, a charge of the bank, or its interest. To move money between two of your accounts, use Transfer.':
+    '{currency}۔ بینک میں جمع کرائی یا نکلوائی رقم، بینک کی کٹوتی یا منافع۔ اپنے دو اکاؤنٹس کے درمیان رقم کے لیے ”منتقلی“ استعمال کریں۔',
   'Cash deposited to bank': 'بینک میں کیش جمع کرایا',
   'Cash withdrawn from bank': 'بینک سے کیش نکلوایا',
   'Bank charge': 'بینک کی کٹوتی',
@@ -5995,23 +5908,23 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   // Expenses
   'No expenses yet': 'ابھی کوئی خرچ نہیں',
   'Record rent, bills, salaries…': 'کرایہ، بل، تنخواہیں لکھیں…',
-  'Expenses are not available offline': 'خرچے انٹرنیٹ کے بغیر دستیاب نہیں',
-  'Review this expense in the current business.': 'اس خرچ کا جائزہ موجودہ کاروبار میں لیں۔',
-  'No figures are shown. Open this screen once while online to keep a copy on this device; expenses recorded on this phone are in its own book.':
-    'کوئی رقم نہیں دکھائی جا رہی۔ اس ڈیوائس پر نقل رکھنے کے لیے یہ صفحہ ایک بار انٹرنیٹ کے ساتھ کھولیں؛ اس فون پر لکھے خرچے اس کے اپنے کھاتے میں ہیں۔',
+  'This list needs a connection': 'اس فہرست کے لیے انٹرنیٹ چاہیے',
+  'Look at this expense again.': 'یہ خرچ دوبارہ دیکھ لیں۔',
+  'Open this page once while you are connected: from then on you can read it offline, too. What you enter offline is kept.':
+    'انٹرنیٹ ہو تو یہ صفحہ ایک بار کھول لیں: پھر یہ انٹرنیٹ کے بغیر بھی کھلے گا۔ جو آپ آف لائن لکھیں وہ محفوظ رہتا ہے۔',
   What: 'کیا',
-  'Cannot save this document offline. The id is kept — connect and save again.':
-    'یہ دستاویز انٹرنیٹ کے بغیر محفوظ نہیں ہو سکتی۔ اس کا نمبر برقرار ہے — انٹرنیٹ بحال کر کے دوبارہ محفوظ کریں۔',
-  'Expense reversed. Enter the replacement.': 'خرچ واپس لے لیا گیا۔ اب درست خرچ لکھیں۔',
-  'Posted expenses cannot be edited in place. Post a reversing journal and void this expense, then enter the replacement?':
-    'درج شدہ خرچ بدلا نہیں جا سکتا۔ الٹا اندراج کر کے یہ خرچ منسوخ کریں اور پھر درست خرچ لکھیں؟',
+  'This needs a connection. What you entered is kept: connect, then save again.':
+    'اس کے لیے انٹرنیٹ چاہیے۔ آپ کا لکھا ہوا محفوظ ہے: انٹرنیٹ آنے پر دوبارہ محفوظ کریں۔',
+  'The expense is taken back. Now enter it as it should be.': 'خرچ واپس لے لیا گیا۔ اب درست خرچ لکھیں۔',
+  'An expense that is saved can’t be changed. Take it back now, then enter it anew?':
+    'درج شدہ خرچ بدلا نہیں جا سکتا۔ اسے واپس لے کر نیا لکھیں؟',
   'Total spent': 'کل خرچ',
   Entries: 'اندراجات',
   Average: 'اوسط',
-  'Every cost that leaves the business, tracked and categorised': 'کاروبار کا ہر خرچ، قسم کے ساتھ',
+  'What the business spends, and on what': 'کاروبار کا ہر خرچ، قسم کے ساتھ',
   'Add Expense': 'خرچ لکھیں',
   'Search expenses': 'خرچے تلاش کریں',
-  'Search description or vendor…': 'تفصیل یا سپلائر تلاش کریں…',
+  'Search by description or supplier…': 'تفصیل یا سپلائر تلاش کریں…',
   'Filter by expense category': 'خرچ کی قسم',
   'By Category': 'قسم کے حساب سے',
   'Standard (STD)': 'معیاری (STD)',
@@ -6022,42 +5935,37 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Marketing: 'تشہیر',
   Repairs: 'مرمت',
   'Retry same expense': 'وہی خرچ دوبارہ بھیجیں',
-  'Original details are kept. Retry this same expense; do not create another.':
-    'اصل تفصیل محفوظ ہے۔ یہی خرچ دوبارہ بھیجیں؛ نیا نہ بنائیں۔',
-  'Expense confirmation is incomplete. Keep the original intent and reconcile it.':
-    'خرچ کی تصدیق مکمل نہیں ہوئی۔ اصل اندراج رہنے دیں اور اسے ملا کر دیکھیں۔',
+  'It isn’t known whether this expense was saved. Tap Retry; don’t enter it again.':
+    'معلوم نہیں ہو سکا کہ خرچ محفوظ ہوا یا نہیں۔ اسی کو دوبارہ بھیجیں؛ نئے سرے سے نہ لکھیں۔',
   'Enter an expense description.': 'خرچ کی تفصیل لکھیں۔',
-  'Choose the actual expense account.': 'خرچ کا اصل کھاتہ چنیں۔',
-  'Enter a positive expense amount.': 'صفر سے زیادہ رقم لکھیں۔',
-  'Review the exact tax and total expense.': 'ٹیکس اور کل خرچ کی رقم دیکھیں۔',
-  'Choose the actual supplier for an accrued expense.': 'ادھار خرچ کے لیے سپلائر چنیں۔',
-  'Choose the named ledger matching the cash/bank method.': 'کیش یا بینک کے مطابق کھاتہ چنیں۔',
-  'Expense posted': 'خرچ درج ہو گیا',
-  'Expense added': 'خرچ لکھ لیا گیا',
+  'Choose what the money was for.': 'چنیں کہ پیسے کس لیے تھے۔',
+  'Write the amount, more than 0.': 'صفر سے زیادہ رقم لکھیں۔',
+  'Check the tax and the total.': 'ٹیکس اور کل خرچ کی رقم دیکھیں۔',
+  'Choose to whom you owe it.': 'چنیں کہ یہ رقم کس کو دینی ہے۔',
+  'Choose the cash or bank account from which it was paid.': 'وہ کیش یا بینک اکاؤنٹ چنیں جس سے رقم دی۔',
+  'Expense saved': 'خرچ درج ہو گیا',
   'Expense saved on this device. It is listed here once the connection is back.':
     'خرچ اس ڈیوائس پر محفوظ ہو گیا۔ انٹرنیٹ بحال ہونے پر یہاں نظر آئے گا۔',
-  'Reopen this form after synchronizing its accounts and suppliers. Your entered details are kept.':
-    'کھاتے اور سپلائر تازہ ہونے کے بعد یہ فارم دوبارہ کھولیں۔ لکھی ہوئی تفصیل محفوظ ہے۔',
-  'Settlement account unavailable. Synchronize the chart of accounts before saving.':
-    'ادائیگی کا کھاتہ دستیاب نہیں۔ محفوظ کرنے سے پہلے کھاتوں کی فہرست تازہ کریں۔',
-  'Cannot save this expense offline. The id is kept — connect and add again.':
-    'یہ خرچ انٹرنیٹ کے بغیر محفوظ نہیں ہو سکتا۔ اس کا نمبر برقرار ہے — انٹرنیٹ بحال کر کے دوبارہ لکھیں۔',
+  'Sync first, then open this form again. What you entered is kept.':
+    'پہلے سنک کریں، پھر یہ فارم دوبارہ کھولیں۔ آپ کا لکھا ہوا محفوظ ہے۔',
+  'Your accounts aren’t on this device yet. Sync first, then save.':
+    'آپ کے کھاتے ابھی اس ڈیوائس پر نہیں۔ پہلے سنک کریں، پھر محفوظ کریں۔',
+  'This expense needs a connection. What you entered is kept: connect, then save again.':
+    'اس خرچ کے لیے انٹرنیٹ چاہیے۔ آپ کا لکھا ہوا محفوظ ہے: انٹرنیٹ آنے پر دوبارہ محفوظ کریں۔',
   '{amount} with tax': 'ٹیکس سمیت {amount}',
-  'Confirm expense': 'خرچ کی تصدیق',
-  '{date} · Debit expense {net} and input tax {tax}. Credit {account} {total}.':
-    '{date} · خرچ {net} اور ان پٹ ٹیکس {tax} ڈیبٹ۔ {account} {total} کریڈٹ۔',
-  'Post expense': 'خرچ درج کریں',
+  'Save this expense?': 'یہ خرچ درج کریں؟',
+  '{date} · {net} and {tax} tax. {total} from {account}.': '{date} · {net} اور ٹیکس {tax}۔ کل {total}، {account} سے۔',
+  'Save expense': 'خرچ درج کریں',
   'supplier payables': 'سپلائر کو واجب الادا',
   'Reviewed expense': 'جائزہ شدہ خرچ',
-  'The reviewed expense account or supplier is unavailable.': 'جائزہ شدہ خرچ کا کھاتہ یا سپلائر دستیاب نہیں۔',
+  'That account or supplier isn’t there any more.': 'یہ کھاتہ یا سپلائر اب موجود نہیں۔',
   'Payment source list is unconfirmed': 'ادائیگی کے کھاتوں کی فہرست کی تصدیق نہیں ہوئی',
-  'Choose the actual expense account…': 'خرچ کا اصل کھاتہ چنیں…',
-  'Supplier / vendor': 'سپلائر',
+  'Choose what it was for…': 'کس لیے؟ چنیں…',
   'Tax rate': 'ٹیکس کی شرح',
   'Description *': 'تفصیل *',
   'Tax amount': 'ٹیکس کی رقم',
-  'Amount is the net expense. Check its tax separately against the configured dated rule. Advances or prepaid assets use their own journal workflow. No provider transfer is initiated.':
-    'رقم ٹیکس کے بغیر لکھیں۔ ٹیکس اس تاریخ کے قاعدے سے الگ دیکھ لیں۔ ایڈوانس یا پیشگی ادائیگی جرنل میں لکھی جاتی ہے۔ بینک سے کوئی رقم نہیں بھیجی جاتی۔',
+  'Write the amount without tax, and the tax beside it. Zarlen sends no money itself.':
+    'رقم ٹیکس کے بغیر لکھیں اور ٹیکس ساتھ والے خانے میں۔ یہاں سے کسی کو پیسے نہیں بھیجے جاتے۔',
 
   // The sales desk
   'Customer Purchase Orders (PO)': 'گاہکوں کے آرڈر',
@@ -6491,27 +6399,24 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   // Reviews of periods, budgets, schedules and assets
   'Retry same action': 'وہی کام دوبارہ بھیجیں',
   'Reconnect before changing the books.': 'کھاتوں میں تبدیلی سے پہلے انٹرنیٹ سے جڑیں۔',
-  'Saving the reviewed action…': 'محفوظ ہو رہا ہے…',
-  'The saved administrative result was not confirmed. Keep this original request for reconciliation.':
-    'محفوظ ہونے کی تصدیق نہیں ملی۔ نیا نہ بنائیں، یہی دوبارہ بھیجیں۔',
+  'It isn’t known whether this was saved. Tap Retry.':
+    'معلوم نہیں ہو سکا کہ یہ محفوظ ہوا یا نہیں۔ اسی کو دوبارہ بھیجیں۔',
   'Reviewed action saved': 'محفوظ ہو گیا',
   'Review period close': 'مدت بند کرنے کی جانچ',
   'Review period lock': 'مدت پر تالا لگانے کی جانچ',
-  'Closing prevents new entries until an authorized reopening.':
-    'بند ہونے کے بعد نیا اندراج نہیں ہو گا، جب تک اجازت والا شخص اسے دوبارہ نہ کھولے۔',
-  'Locking is permanent; this period cannot be reopened.': 'تالا ہمیشہ کے لیے ہے؛ یہ مدت دوبارہ نہیں کھل سکتی۔',
+  'Nothing can be entered in it until it is reopened.': 'جب تک دوبارہ نہ کھلے، اس میں کچھ درج نہیں ہو سکتا۔',
+  'It can never be opened again.': 'یہ پھر کبھی نہیں کھل سکتا۔',
   'The period service checks actual reconciliation and child periods again. No missing checks are bypassed.':
     'بند کرنے سے پہلے کھاتوں کا ملان اور اس کے مہینے دوبارہ دیکھے جاتے ہیں۔ کوئی جانچ چھوڑی نہیں جاتی۔',
   'Close this period?': 'یہ مدت بند کریں؟',
   'Lock this period permanently?': 'اس مدت پر ہمیشہ کے لیے تالا لگائیں؟',
-  '{period} · {start} → {end}. No new entries can be dated here until an authorized reopening.':
-    '{period} · {start} تا {end}۔ دوبارہ کھلنے تک ان تاریخوں میں نیا اندراج نہیں ہو سکے گا۔',
+  '{period} · {start} → {end}. Nothing can be entered in it until it is reopened.':
+    '{period} · {start} تا {end}۔ جب تک دوبارہ نہ کھلے، اس میں کچھ درج نہیں ہو سکتا۔',
   '{period} · {start} → {end}. This cannot be reopened.': '{period} · {start} تا {end}۔ یہ دوبارہ نہیں کھل سکتی۔',
   'Close period': 'مدت بند کریں',
   'Lock period': 'تالا لگائیں',
   'Select close or lock.': 'بند کرنا یا تالا لگانا چنیں۔',
-  'Select an actual open period. Closed or locked periods are not reopened by this review.':
-    'کوئی کھلی مدت چنیں۔ بند یا تالا لگی مدت یہاں سے نہیں کھلتی۔',
+  'Choose a period that is still open.': 'وہ مدت چنیں جو ابھی کھلی ہے۔',
   'Set Monthly Account Budget': 'خرچ کا ماہانہ بجٹ',
   'Target expense account': 'خرچ کا کھاتہ',
   'Budget month': 'بجٹ کا مہینہ',
@@ -6593,7 +6498,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Reconnect before creating this schedule.': 'شیڈول بنانے سے پہلے انٹرنیٹ سے جڑیں۔',
   'Saving the reviewed schedule…': 'شیڈول محفوظ ہو رہا ہے…',
   'Retry the same schedule; do not create another.': 'نیا نہ بنائیں، یہی شیڈول دوبارہ بھیجیں۔',
-  'The saved schedule is unconfirmed. Keep its original request.': 'شیڈول محفوظ ہونے کی تصدیق نہیں ملی۔',
   'Create schedule': 'شیڈول بنائیں',
   'Finite recognition schedule saved. Creation posted no journal or payment.':
     'شیڈول محفوظ ہو گیا۔ کوئی جرنل یا ادائیگی درج نہیں ہوئی۔',
@@ -6658,31 +6562,24 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Reference: 'حوالہ',
   'Actual location': 'مال کی جگہ',
   'Opening stock items': 'شروع کے مال کے آئٹم',
-  'Quoted unit cost': 'ایک کی لاگت',
-  'Inventory debit and Opening Balance Equity credit:': 'مال میں جمع اور ابتدائی بقایا کے سرمائے میں درج:',
-  'Opening value unavailable': 'مالیت کا حساب نہیں ہو سکا',
-  'Opening stock posts Inventory against Opening Balance Equity and receives stock at the quoted costs. Check existing openings to avoid duplicates. Later purchases and stock counts use their own workflows.':
-    'شروع کا مال اسی لاگت پر درج ہوتا ہے جو یہاں لکھی ہے، اور ابتدائی بقایا کے سرمائے کے سامنے آتا ہے۔ پہلے دیکھ لیں کہ یہ مال پہلے سے درج نہ ہو۔ بعد کی خریداری اور گنتی الگ درج ہوتی ہے۔',
-  'Review posting': 'درج کرنے سے پہلے دیکھیں',
+  'Cost of one': 'ایک کی لاگت',
+  'Value in your books:': 'کھاتے میں مالیت:',
+  'The value can’t be worked out': 'مالیت کا حساب نہیں ہو سکا',
+  'This is what you had when you began, at what it cost you. Enter it once. What you buy later is a purchase.':
+    'یہ وہ مال ہے جو شروع میں موجود تھا، اسی لاگت پر جو آپ نے دی۔ اسے ایک ہی بار لکھیں۔ بعد میں جو آئے وہ خریداری ہے۔',
   'Retry same opening': 'وہی اندراج دوبارہ بھیجیں',
-  'Opening result is unconfirmed. Retry the same opening.':
-    'معلوم نہیں ہو سکا کہ مال درج ہوا یا نہیں۔ وہی اندراج دوبارہ بھیجیں۔',
-  'Confirm opening stock': 'شروع کا مال درج کریں؟',
-  '{date} · {value} · {count} product. Receive this quantity and cost into {place} and post Inventory against Opening Balance Equity?':
-    '{count} آئٹم · مالیت {value} · تاریخ {date}۔ یہ تعداد اور لاگت {place} میں لے کر ابتدائی بقایا کے سرمائے کے سامنے درج کریں؟',
-  '{date} · {value} · {count} products. Receive these quantities and costs into {place} and post Inventory against Opening Balance Equity?':
-    '{count} آئٹم · مالیت {value} · تاریخ {date}۔ یہ تعداد اور لاگت {place} میں لے کر ابتدائی بقایا کے سرمائے کے سامنے درج کریں؟',
-  'Post opening': 'درج کریں',
-  'Opening stock posted': 'شروع کا مال درج ہو گیا',
+  'Save this stock?': 'شروع کا مال درج کریں؟',
+  '{date} · {value} · {count} product, in {place}.': '{date} · {value} · {count} آئٹم، {place} میں۔',
+  '{date} · {value} · {count} products, in {place}.': '{date} · {value} · {count} آئٹم، {place} میں۔',
+  'Save stock': 'درج کریں',
+  'Stock saved': 'شروع کا مال درج ہو گیا',
   'Choose an opening date and products.': 'شروع کی تاریخ اور آئٹم چنیں۔',
-  'Enter a positive quoted unit cost.': 'ایک کی لاگت صفر سے زیادہ لکھیں۔',
-  'Review a stock value above the smallest currency unit.': 'مال کی مالیت بہت کم ہے۔ تعداد اور لاگت دیکھیں۔',
-  'Select an actual stock location.': 'مال کی جگہ چنیں۔',
-  'Choose unique active stock products in the current currency.':
-    'ہر آئٹم ایک بار چنیں، ایسا جس کا مال گنا جاتا ہو اور جو استعمال میں ہو۔',
+  'Write what one cost, more than 0.': 'ایک کی لاگت صفر سے زیادہ لکھیں۔',
+  'The value is too small to count.': 'مال کی مالیت بہت کم ہے۔ تعداد اور لاگت دیکھیں۔',
+  'Choose where the goods are.': 'مال کی جگہ چنیں۔',
+  'Choose each product once.': 'ہر آئٹم ایک بار چنیں۔',
   'Review the opening in the current business currency.': 'یہ اندراج کاروبار کی کرنسی میں نہیں ہے۔ دوبارہ جانچ کریں۔',
-  'The actual opening location or control accounts changed. Review again.':
-    'مال کی جگہ یا کھاتے بدل گئے ہیں۔ دوبارہ جانچ کریں۔',
+  'Something has changed meanwhile. Look at it again.': 'اس دوران کچھ بدل گیا ہے۔ دوبارہ دیکھ لیں۔',
 
   'Review new BOM revision': 'BOM کے نئے ورژن کی جانچ',
   'Edit draft BOM': 'BOM کا مسودہ بدلیں',
@@ -7029,4 +6926,11 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   confirmed: 'پکی',
   arrived: 'گاہک آ گیا',
   no_show: 'گاہک نہیں آیا',
+  'Stock and books don’t agree on its value. Ask your accountant to look at the Stock Valuation report.':
+    'اسٹاک اور کھاتے میں مال کی قیمت الگ الگ ہے۔ اپنے اکاؤنٹنٹ سے اسٹاک کی مالیت کی رپورٹ دیکھنے کو کہیں۔',
+  'Say whether the supplier’s price has the tax in it, as on the bill.':
+    'بل دیکھ کر بتائیں کہ سپلائر کی قیمت میں ٹیکس شامل ہے یا نہیں۔',
+  'Leave empty to work it out from the rate': 'خالی چھوڑیں تو ریٹ سے خود نکلے گا',
+  'The currency can’t be changed later.': 'کرنسی بعد میں نہیں بدل سکتی۔',
+  'Item code': 'آئٹم کا کوڈ',
 });

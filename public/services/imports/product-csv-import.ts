@@ -38,7 +38,7 @@ export interface ProductCsv {
 }
 
 const MOST_ERRORS = 500;
-const NEVER_CLOSED = 'A quoted value is never closed, so the rest of the file cannot be read.';
+const NEVER_CLOSED = 'A quotation mark in this file is never closed. Correct it and choose the file again.';
 
 const FIELDS = [
   ...(['name', 'sku', 'barcode', 'category_name', 'brand', 'purchase_price', 'selling_price'] as const),
@@ -87,7 +87,7 @@ export function parseProductCsv(text: string, checks: ProductCsvChecks): Product
     file.errors.push({ line, ...(field && { column: labelOf(field) }), message: say(message) });
   };
   if (!header) {
-    fail(1, 'The file is empty. Use the template: a header row, then one product per row.');
+    fail(1, 'This file is empty. Write the headings first, then one product in each row.');
     return file;
   }
   if (header.unterminated) {
@@ -96,10 +96,10 @@ export function parseProductCsv(text: string, checks: ProductCsvChecks): Product
   }
   // Each row would only repeat it.
   if (columns.name < 0) {
-    fail(header.line, 'The header row has no name column (name, product or item). Nothing was imported.');
+    fail(header.line, 'No column has the names of the goods. Write "Name" above it and choose the file again.');
     return file;
   }
-  if (records.length === 0) fail(header.line, 'The file has a header but no product rows.');
+  if (records.length === 0) fail(header.line, 'This file has headings, but no goods below them.');
   const unknown = unknownPrice(list);
   if (unknown) {
     fail(header.line, unknown);
@@ -126,7 +126,10 @@ export function parseProductCsv(text: string, checks: ProductCsvChecks): Product
     }
     if (values.slice(header.values.length).some((value) => value.trim() !== '')) {
       const counts = { values: values.length, columns: header.values.length };
-      fail(line, ['Has {values} values but the header has {columns} columns. Check for an unquoted comma.', counts]);
+      fail(line, [
+        'This row has {values} fields, but there are {columns} headings. Look for a comma too many.',
+        counts,
+      ]);
     }
     const row = rowOf(record, columns, checks.today);
     let isValid = true;
@@ -196,8 +199,7 @@ const COLUMN_LEFT_OUT = 'This column is not imported. If it is needed, give it t
 const SHORTENED =
   'The spreadsheet has shortened this number to {value}. Choose the workbook (.xlsx) itself, which has all its digits, or leave the column out.';
 
-const FORMULA_KEPT =
-  '"{value}" begins like a spreadsheet formula. It is stored as plain text and never run; exports neutralise it.';
+const FORMULA_KEPT = '"{value}" looks like a formula. It is kept as plain text.';
 
 const formulaWarnings = (row: ProductCsvRow): CsvProblem[] =>
   (['name', 'sku', 'barcode', 'category_name', 'brand', 'unit'] as const)

@@ -58,7 +58,7 @@ export interface RestoreScreen {
 export class RestoreUncertain extends Error {}
 
 const UNCERTAIN =
-  'The server restore outcome is uncertain. Keep local records; check the server and rebuild this device before using its balances.';
+  'It isn’t known whether the backup was brought back. Open the pages again and compare the figures before you go on.';
 const UNCERTAIN_FOR_STAFF =
   'No answer came, so the backup may have been restored or not. Open the pages again and compare the figures before anybody records anything.';
 
@@ -83,7 +83,7 @@ export async function restoreBackup(
   // It did get through. Once more, it would take away what others have recorded since.
   if (epoch !== (unanswered.get(order.backup) ?? epoch)) return {};
   if (holdsBook) {
-    await openBookForReplacement(isCurrent, 'Device accounting book or business changed before restore.');
+    await openBookForReplacement(isCurrent, 'Something has changed meanwhile. Nothing was brought back; try again.');
     assertAllSent();
   }
   try {

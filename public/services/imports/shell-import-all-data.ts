@@ -48,7 +48,7 @@ const importModule = shellFunctionModule(
       const host = $('#backupReview');
       if (!context || !host) return;
       DAILY_STATE.pendingVerifiedBackup = null;
-      tell(host, 'Reading and verifying backup…');
+      tell(host, 'Reading the backup…');
       const isInPlace = dailyWriteGuard(host);
       const text = await file.text().catch(() => null);
       if (!isInPlace()) return;
@@ -61,7 +61,7 @@ const importModule = shellFunctionModule(
       }
       const { tenantId } = context;
       if (!isBackupOf(backup, tenantId)) {
-        return tell(host, 'Backup belongs to another business or has no business identity');
+        return tell(host, 'This backup belongs to another business');
       }
       try {
         const answer = await checkBackup(backup);

@@ -52,8 +52,7 @@ declare global {
 /** An outcome has to be read. */
 const REASON_MS = 8_000;
 
-const OFFLINE_OPENINGS =
-  'Opening balances need a connection to the main ledger to match each customer, supplier or account. Come back online, then import this sheet.';
+const OFFLINE_OPENINGS = 'Opening balances need a connection. Connect, then import this sheet.';
 
 const TOO_MANY = 'This file has {count} rows. Import up to 5,000 rows at a time: split the file and import each part.';
 
@@ -220,7 +219,7 @@ function finish(
   queue();
   const { created, updated, skipped, rejected } = counts;
   const done = say([
-    '{kind} import committed: created {created}, updated {updated}, skipped {skipped}, rejected {rejected}',
+    '{kind}: {created} added, {updated} changed, {skipped} left as they were, {rejected} refused',
     { kind: say(kind), created, updated, skipped, rejected },
   ]);
   toast(note ? `${done} (${note})` : done, REASON_MS);

@@ -32,7 +32,7 @@ declare global {
 
 const CONTROLS = { customer: '1100', supplier: '2000' } as const;
 type PartyKind = keyof typeof CONTROLS;
-const NOT_YET = 'row {number}: "{name}" has not reached the server yet -- sync, then import';
+const NOT_YET = 'row {number}: "{name}" isn’t uploaded yet. Sync first, then import';
 
 const lineModule = shellFunctionModule(
   { D: true, S: true, acctOf: true, isDebitNatured: true, normName: true, toMinor: true },

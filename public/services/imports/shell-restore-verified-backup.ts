@@ -56,10 +56,10 @@ const restoreModule = (platform: Pick<Platform, 'storage'>) =>
           return toast('Verify the backup again for this business');
         }
         if (!isShellQueueEmpty(needs)) {
-          return toast('Resolve or export pending device changes before restoring server records');
+          return toast('Something on this device isn’t uploaded yet. Sync first, then bring the backup back');
         }
         if ($<HTMLInputElement>('#backupConfirm')?.value !== S.tenant) {
-          return toast('Type this business name exactly to confirm');
+          return toast('Write the name of the business just as it stands there');
         }
         const reopen_closed_periods = $<HTMLInputElement>('#backupReopen')?.checked === true;
         const reason = $<HTMLInputElement>('#backupReason')?.value.trim() ?? '';
@@ -75,7 +75,7 @@ const restoreModule = (platform: Pick<Platform, 'storage'>) =>
             assertAllSent() {
               needs.assertCanonicalRestoreQueueClear();
               if (!isShellQueueEmpty(needs)) {
-                throw new Error('Resolve or export pending device changes before restoring.');
+                throw new Error('Something on this device isn’t uploaded yet. Sync first, then bring the backup back.');
               }
             },
           });
@@ -107,7 +107,7 @@ function showOutcome(host: HTMLElement, answer: unknown): void {
   tell(
     host,
     ['Restore completed: {rows} rows.', { rows: String(restored_rows ?? '?') }],
-    'This device’s old book and queued writes are now blocked from syncing. Keep its local records for recovery; reopening alone will not rebuild them.',
+    'The books on this device are the old ones now. Rebuild this device, so that it gets the new ones.',
     ...(typeof statistics_warning === 'string' && statistics_warning ? [statistics_warning] : []),
   );
 }

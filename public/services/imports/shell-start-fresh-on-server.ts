@@ -31,9 +31,8 @@ declare global {
 /** Two sentences are read no faster. */
 export const OUTCOME_MS = 10_000;
 
-const CHANGED = 'Device accounting book or business changed before reset.';
-const UNCERTAIN =
-  'The server reset outcome is uncertain. Keep local records; check the server and rebuild this device before using its balances.';
+const CHANGED = 'Something has changed meanwhile. Nothing was cleared; try again.';
+const UNCERTAIN = 'It isn’t known whether the books were cleared. Open the pages again and look before you go on.';
 
 const freshModule = (platform: Pick<Platform, 'storage'>) =>
   shellFunctionModule(
@@ -58,7 +57,7 @@ const freshModule = (platform: Pick<Platform, 'storage'>) =>
           await openBookForReplacement(isSame, CHANGED);
           needs.assertCanonicalRestoreQueueClear();
           if (!isShellQueueEmpty(needs)) {
-            throw new Error('Resolve or export pending device changes before clearing server records.');
+            throw new Error('Something on this device isn’t uploaded yet. Sync first, then start fresh.');
           }
           toast('Clearing the server books…');
           wasSent = true;
@@ -67,10 +66,7 @@ const freshModule = (platform: Pick<Platform, 'storage'>) =>
           if (!isSame()) return;
           const rows = removedRows(answer);
           toast(
-            [
-              'Server books cleared ({rows} rows). This device needs a verified rebuild before its balances or queued records can be used.',
-              { rows },
-            ],
+            ['The books are cleared ({rows} rows). Now rebuild this device, so that it gets the new ones.', { rows }],
             OUTCOME_MS,
           );
         } catch (error) {
@@ -119,20 +115,20 @@ export async function openBookForReplacement(isCurrent: () => boolean, changed: 
   if (!isOpen || !isCurrent()) throw new Error(changed);
 }
 
-const SIGN_IN = 'Sign in first: fresh start clears the books on the server';
+const SIGN_IN = 'Sign in first: this clears the books on the server, too';
 
 function refusalOf(needs: FreshNeeds): string | undefined {
   const { ZarlenUploader: uploader, ZarlenTenantSession: session } = globalThis;
   if (!needs.S.online) {
-    return 'Fresh start needs a connection -- it clears the books on the server, not just this device';
+    return 'This needs a connection: it clears the books on the server, too';
   }
   if (!uploader?.isAuthenticated()) return SIGN_IN;
-  if (uploader.isEpochBlocked()) return 'This device already needs recovery; do not clear the server books again.';
+  if (uploader.isEpochBlocked()) return 'The books were cleared already. Now rebuild this device.';
   const business = session?.context()?.tenantId;
   if (!business || uploader.session()?.tenantId !== business)
     return 'Open the correct business before clearing its books';
   if (isShellQueueEmpty(needs)) return undefined;
-  return 'Resolve or export pending device changes before clearing server records';
+  return 'Something on this device isn’t uploaded yet. Sync first, then start fresh.';
 }
 
 /** Fails on an answer that proves nothing. */

@@ -61,7 +61,7 @@ export function createBookOpening(platform: Platform): () => Promise<boolean> {
       record('initializing');
       if (!globalThis.__ZARLEN_V6_LOCAL__ || globalThis.__ZARLEN_V6_LOCAL__ !== complete) await openBook(owner);
       const book = globalThis.__ZARLEN_V6_LOCAL__;
-      if (!book) throw new Error('Accounting book failed to initialize');
+      if (!book) throw new Error('Your books can’t be opened');
       const isRegistered = await globalThis.zarlenRegisterV6Offline?.(book);
       await nextStep(owner);
       if (!isRegistered) throw new Error('Canonical readers did not initialize');

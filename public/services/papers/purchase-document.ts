@@ -69,7 +69,7 @@ export function purchaseDocumentContent(record: unknown, id: string): DocumentCo
       ['Saved tax', tax],
     ],
     notes: `${words.note && `${say(words.note)}. `}${say([
-      'Current saved purchase. Status: {status}. Supplier payment allocation is reviewed in the supplier ledger.',
+      'Status: {status}. What is paid of it stands on the supplier’s page.',
       { status: say(status) },
     ])}`,
   };

@@ -194,10 +194,9 @@ const unreadable = (cause: unknown) =>
   );
 
 const earlierSubmission = () =>
-  new ApiError(
-    'An earlier submission has an uncertain outcome. Open Pending submissions and reconcile it before starting another.',
-    { code: 'SUBMISSION_PENDING' },
-  );
+  new ApiError('It isn’t known whether an earlier entry was saved. Look under Pending submissions first.', {
+    code: 'SUBMISSION_PENDING',
+  });
 
 const intentChanged = () =>
   new ApiError(

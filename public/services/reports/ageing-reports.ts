@@ -37,10 +37,7 @@ const ageing =
     const nameOf = partyNames(needs.D[list]);
     const owing = rows.filter((listed) => isListed(listed) && !listed.isNew);
     return {
-      sub: say([
-        'Control account {account} less what was paid ahead · as at {day}',
-        { account: controlOf(list), day: needs.day },
-      ]),
+      sub: say(['What is owed, less what was paid ahead · as at {day}', { account: controlOf(list), day: needs.day }]),
       cols: columns('Party', '0–30*', '31–60*', '61–90*', '90+*', 'Total*'),
       rows: [
         ...owing.map(({ party, buckets, total: owed = 0n }) =>

@@ -73,7 +73,7 @@ const DETAILS: readonly Detail[] = [
   },
   {
     name: 'inventory',
-    label: () => 'Current inventory valuation',
+    label: () => 'Value of your stock',
     page: 'inventoryregister',
     path: () => '/reports/inventory?items=none',
     draw(answer, { to }, currency) {
@@ -86,7 +86,7 @@ const DETAILS: readonly Detail[] = [
       }
       amountMinor(value, currency, to);
       const differs: Phrase = [
-        'Stock movements and the ledger differ by {amount}. Review inventory before relying on this valuation.',
+        'Stock and books differ by {amount}. Ask your accountant to look at it.',
         { amount: `${currency} ${documentMoney.amount(difference)}` },
       ];
       const alert = html`<p class="note" role="alert">${inMarkup(differs)}</p>`;
@@ -111,7 +111,7 @@ const DETAILS: readonly Detail[] = [
           html`<button type="button" class="daily-row" data-entry="${id}"><span class="daily-grow"><span><time data-i18n-date="${date}">${fmt.date(date)}</time> · ${ownText(reference || sayNote(memo) || id)}</span></span>
             <b class="num" dir="ltr" data-no-i18n>${currency} ${documentMoney.amount(total)}</b></button>`,
       );
-      const head = rows.length > 0 ? 'Latest posted entries by accounting date.' : 'No posted transactions.';
+      const head = rows.length > 0 ? 'The latest entries.' : 'No posted transactions.';
       return html`<p class="daily-note">${inMarkup(head)}</p>${safeHtml(rows.join(''))}`;
     },
   },
@@ -124,7 +124,7 @@ function failureOf(error: unknown): Phrase {
   const status = error instanceof Object && 'status' in error ? error.status : undefined;
   if (status === 401) return 'Sign in to check this source';
   if (status === 403) return 'Not available for your role.';
-  return reasonOf(error) || 'Source unavailable. Reconnect and refresh.';
+  return reasonOf(error) || 'This can’t be shown now. Connect, then refresh.';
 }
 
 const hasInventory = () => globalThis.__ZARLEN_MODULES__?.includes('inventory') === true;
@@ -132,7 +132,7 @@ const hasInventory = () => globalThis.__ZARLEN_MODULES__?.includes('inventory') 
 export function mountDashboardOperations(host: HTMLElement, needs: OperationNeeds): DashboardOperations {
   const { platform, currency, mayOpen } = needs;
   host.innerHTML = html`<div class="dash-operations">
-    <p class="daily-note">${inMarkup('Purchase documents are shown for the current month. Stock is the current valuation; pending device changes are excluded until synchronized.')}
+    <p class="daily-note">${inMarkup('Purchases of this month, and your stock now. What isn’t uploaded yet isn’t in it.')}
       <button type="button" class="btn" data-refresh>${inMarkup('Refresh details')}</button></p>
     ${safeHtml(DETAILS.map(({ name }) => html`<section class="card" data-detail="${name}" aria-live="polite"></section>`).join(''))}
   </div>`;

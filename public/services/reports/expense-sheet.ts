@@ -135,31 +135,26 @@ function openExpenses(needs: ExpenseCard, { read, local }: Figures): void {
         : local(needs.reader(), needs.currency(), needs.day(), needs.groupOf);
       if (!isActive()) return undefined;
       draw(read(answer, needs.currency()));
-      return isOnline
-        ? 'Posted ledger activity; pending device entries are excluded.'
-        : 'Offline/device scope. Sync and reconnect to compare with the posted server ledger.';
+      return isOnline ? 'Without what isn’t uploaded yet.' : 'From this device. Sync to see the newest figures.';
     });
   };
 
   function draw(breakdown: ExpenseBreakdown): void {
     shown = breakdown;
-    const source =
-      breakdown.source === 'ledger'
-        ? 'Server ledger'
-        : 'Device canonical book — may include pending entries; not combined with the server';
+    const source = breakdown.source === 'ledger' ? 'Server ledger' : 'From this device, with what isn’t uploaded yet';
     scope.innerHTML = html`${inMarkup(source)} · ${inMarkup('all history through')} ${dateMarkup(breakdown.as_of)}`;
     const share = shareOf(BigInt(breakdown.total_minor), BigInt(breakdown.net_revenue_minor), needs.summary);
     totals.innerHTML = [
       ...TOTALS.filter(([, field]) => field !== 'other_income_minor' || breakdown[field] !== '0').map(
         ([label, field]) => html`<div><dt>${inMarkup(label)}</dt><dd>${amount(breakdown[field])}</dd></div>`,
       ),
-      html`<div><dt>${inMarkup(share ?? 'Expense share unavailable — no net revenue')}</dt></div>`,
+      html`<div><dt>${inMarkup(share ?? 'Nothing sold yet')}</dt></div>`,
     ].join('');
     needs.onReport?.(breakdown);
     accounts.innerHTML =
       breakdown.accounts.length === 0
-        ? html`<p class="note">${inMarkup('No posted expense activity in this book.')}</p>`
-        : html`<h3>${inMarkup('Expense accounts — select to inspect postings')}</h3>
+        ? html`<p class="note">${inMarkup('No expenses yet.')}</p>`
+        : html`<h3>${inMarkup('Tap one to see its entries')}</h3>
           ${safeHtml(breakdown.accounts.map(accountMarkup).join(''))}`;
   }
 
@@ -183,7 +178,7 @@ function openExpenses(needs: ExpenseCard, { read, local }: Figures): void {
       more.hidden = cursor === null;
       return cursor === null
         ? 'All postings for the selected account are shown.'
-        : 'More postings are available; this page is not the account total.';
+        : 'There are more entries than shown here.';
     });
   }
 
@@ -196,7 +191,7 @@ function openExpenses(needs: ExpenseCard, { read, local }: Figures): void {
     if (!isActive()) return false;
     const page = read(answer, needs.currency()) as ExpenseBreakdown & Record<string, unknown>;
     const isNewer = page.revision !== revision;
-    if (!Array.isArray(page.transactions)) refuse('Posted activity changed. Refresh the breakdown.');
+    if (!Array.isArray(page.transactions)) refuse('Something was entered meanwhile. Refresh.');
     if (isNewer && cursor !== null) {
       // What was posted since has moved the rest: all of them are read from the start.
       const wanted = Math.min(lines.length + PAGE_SIZE, MOST_AT_ONCE);
@@ -231,7 +226,7 @@ function openExpenses(needs: ExpenseCard, { read, local }: Figures): void {
         ...{ debit: BigInt(debitMinor), credit: BigInt(creditMinor) },
       }));
     const total = own.reduce((sum, { debit, credit }) => sum + debit - credit, 0n);
-    if (total !== BigInt(total_minor)) refuse('Device postings changed. Refresh the breakdown.');
+    if (total !== BigInt(total_minor)) refuse('Something was entered meanwhile. Refresh.');
     return own.reverse();
   }
 
@@ -280,7 +275,7 @@ const sheetMarkup = () => html`<div class="dialog expense-breakdown">
     <button type="button" class="icon-btn" data-close aria-label="Close expense breakdown" data-i18n-aria-label="Close expense breakdown">${safeHtml(icons.x)}</button>
   </header>
   <p data-part="scope"></p>
-  <p class="note">${inMarkup('All posted expense accounts, including cost of sales. Asset purchases, transfers, loan principal and drawings are excluded. Categories use the same mapped cost-of-sales account as the P&L.')}</p>
+  <p class="note">${inMarkup('All you spent, with the cost of what you sold. What you bought for long use, moved, paid back or took home isn’t in it.')}</p>
   <p data-part="status" role="status"></p>
   <dl class="record-fields" data-part="totals"></dl>
   <div data-part="accounts"></div>

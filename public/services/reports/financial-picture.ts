@@ -36,8 +36,8 @@ const shareOf = (part: bigint, whole: bigint) => Number((part * 100n) / whole);
 
 const UNCOMPARED: Comparison = {
   fill: 0,
-  bar: 'Revenue comparison unavailable',
-  note: 'The device book could not provide verified figures. No zero balances are assumed.',
+  bar: 'This can’t be compared now',
+  note: 'The books on this device can’t be read now.',
 };
 
 export function comparisonOf(values: FinancialPictureValues | null): Comparison {
@@ -46,37 +46,35 @@ export function comparisonOf(values: FinancialPictureValues | null): Comparison 
   if (revenue === 0n && spent === 0n) {
     return {
       fill: 0,
-      bar: 'No net revenue or expenses recorded',
-      note: partial
-        ? 'Synchronization is incomplete. These device totals do not establish that the business has no activity.'
-        : 'No net revenue or expenses recorded in this device book.',
+      bar: 'Nothing sold and nothing spent yet',
+      note: partial ? 'Still loading: there may be more.' : 'Nothing sold and nothing spent yet.',
     };
   }
   if (revenue <= 0n || spent < 0n) {
     return {
       fill: 0,
-      bar: 'Comparison unavailable with nonpositive revenue or negative expenses',
-      note: 'Comparison unavailable for nonpositive revenue or negative expenses.',
+      bar: 'This can’t be compared yet',
+      note: 'This can’t be compared yet.',
     };
   }
   if (spent > revenue) {
     return {
       fill: 100,
-      bar: 'Total expenses exceed net revenue; the bar is capped visually at 100 percent',
-      note: 'Expenses exceed net revenue; the bar is capped at 100%.',
+      bar: 'You spent more than you sold',
+      note: 'You spent more than you sold.',
     };
   }
   const share = shareOf(spent, revenue);
   return {
     fill: share,
-    bar: ['Total expenses are approximately {share} percent of net revenue', { share }],
-    note: ['Expenses use approximately {share}% of net revenue.', { share }],
+    bar: ['Of what you sold, about {share} percent went out again', { share }],
+    note: ['Of what you sold, about {share}% went out again.', { share }],
   };
 }
 
 export function breakdownOf(values: FinancialPictureValues | null): Breakdown {
   if (values?.available !== true) {
-    return { note: 'Expenses by account are unavailable. No zero balances are assumed.' };
+    return { note: 'The expenses can’t be shown now.' };
   }
   const { expenseMinor: spent, expenseAccounts: accounts, partial } = values;
   if (spent === 0n) {
@@ -136,10 +134,10 @@ export function createDashboardVisuals({ page }: Pick<Platform, 'page'>): Dashbo
 
   function render(values: FinancialPictureValues | null): void {
     const known = values?.available === true ? values : undefined;
-    const device = 'All time · books on this device (may include pending entries)';
-    const ledger = 'All time · posted server ledger; pending device entries excluded';
+    const device = 'Since you began · from this device';
+    const ledger = 'Since you began · without what isn’t uploaded yet';
     const source = known?.source === 'ledger' ? ledger : device;
-    tell(find('finvizSource'), known ? source : 'Canonical figures unavailable');
+    tell(find('finvizSource'), known ? source : 'No figures now');
     find('finvizRevenue')?.replaceChildren(known?.formatMinor(known.revenueMinor) ?? UNREAD);
     find('finvizExpense')?.replaceChildren(known?.formatMinor(known.expenseMinor) ?? UNREAD);
     const { fill, bar, note } = comparisonOf(values);

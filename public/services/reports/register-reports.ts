@@ -28,8 +28,8 @@ export const depreciationByClass: ReportMaker = ({ D, currency }) => ({
 export const payrollSummary: ReportMaker = ({ D, currency }) => ({
   sub: say([
     D.employees.length === 1
-      ? 'Current employee settings · {count} employee · not a posted payroll register'
-      : 'Current employee settings · {count} employees · not a posted payroll register',
+      ? 'What {count} employee earns now · not what was paid'
+      : 'What {count} employees earn now · not what was paid',
     { count: D.employees.length },
   ]),
   cols: columns('Code', 'Employee', 'Designation', 'Basic*', 'Allowances*', 'Deductions*', 'Net*'),
@@ -37,7 +37,7 @@ export const payrollSummary: ReportMaker = ({ D, currency }) => ({
 });
 
 export const payrollDeductions: ReportMaker = ({ D, currency }) => ({
-  sub: say('Current configured deductions · not a statutory remittance report'),
+  sub: say('What is kept back now · not what was passed on'),
   cols: columns('Code', 'Employee', 'Deductions*'),
   rows: payDeductions(D.employees, currency),
 });
@@ -55,7 +55,7 @@ export const payrollAndRevenue: ReportMaker = ({ D, currency, day, month }) => {
   }
   const payroll = grossPay(D.employees, currency);
   return {
-    sub: say('Configured employee pay compared with this month’s document revenue · not posted payroll'),
+    sub: say('What employees earn, beside what was sold this month'),
     cols: columns('Month', 'Revenue*', 'Payroll*', 'Ratio*'),
     rows: [row(month, plain(revenue), plain(payroll), percentage(payroll, revenue))],
   };

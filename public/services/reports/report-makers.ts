@@ -57,12 +57,12 @@ export function makeReport(key: ReportKey, needs: ReportNeeds): ShellReport {
   try {
     return { ...said, ...MAKERS[key](needs) };
   } catch (error) {
-    const reason = say(reasonOf(error, 'canonical evidence is missing'));
+    const reason = say(reasonOf(error, 'your books aren’t on this device yet'));
     return {
       ...said,
-      sub: say('Current book figures unavailable'),
+      sub: say('No figures now'),
       cols: columns('Status'),
-      rows: [warning(say(['Report figures unavailable: {reason}', { reason }]))],
+      rows: [warning(say(['This report can’t be shown: {reason}', { reason }]))],
     };
   }
 }

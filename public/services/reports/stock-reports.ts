@@ -34,13 +34,11 @@ export const stockValuation: ReportMaker = (needs) => {
   if (!needs.stock) return estimate(needs);
   const { valuation, read } = needs.stock;
   if (valuation) return valued(needs, valuation);
-  const scope =
-    read?.state === 'error' ? 'Current server figures unavailable' : 'Current server figures not yet loaded';
-  const reason =
-    read?.message || 'Connect and sign in to load current inventory valuation. Reopen this report to retry.';
+  const scope = read?.state === 'error' ? 'This needs a connection' : 'Still loading';
+  const reason = read?.message || 'Connect and sign in, then open this report again.';
   return {
     n: say('Stock Valuation'),
-    d: say('Current canonical valuation'),
+    d: say('Value of your stock now'),
     sub: say(scope),
     cols: columns('Status'),
     rows: [warning(say(reason))],
@@ -69,8 +67,8 @@ function valued({ currency, day }: ReportNeeds, { at, items, units, total: worth
   }
   return {
     n: say('Stock Valuation'),
-    d: say('Each item valued from its cost layers, as the ledger holds it.'),
-    sub: say(['From the server’s cost layers · as at {time}', { time: `${fmt.date(day)} ${at}` }]),
+    d: say('What each item in stock has cost you.'),
+    sub: say(['What it cost you · as at {time}', { time: `${fmt.date(day)} ${at}` }]),
     cols: columns('Item', 'SKU', 'Qty*', 'Avg cost*', 'Value*'),
     rows: [...rows, total(say('Total'), '', quantityText(quantities), '', plain(values))],
   };
@@ -91,7 +89,7 @@ function estimate({ D, currency, day }: ReportNeeds): ReportContent {
     return lateRow(() => [item.n, NONE, quantityText(quantity), plain(cost), plain(value)]);
   });
   const caution = say(
-    '⚠ Approximate — this device holds no cost layers, so this is last known cost × on-hand qty, not a FIFO/LIFO/WAC value. It will not exactly match the server’s Inventory Valuation report.',
+    '⚠ About: what each item cost last, times how many there are. With a connection you see the exact value.',
   );
   return {
     sub: say(['As at {day} · approximate', { day }]) + place({ D }),

@@ -29,17 +29,17 @@ export async function reviewBankReversal(given: Omit<ReversalDraft, 'action'>): 
       const reference = String(entry.reference || source_reference);
       const amount = `${currency} ${entry.debit}`;
       return {
-        title: 'Review bank movement reversal',
+        title: 'Take this movement back',
         terms: html`<p data-no-i18n><bdi class="nowrap">${reference}</bdi> · <span class="num">${entry.date} · ${amount}</span></p>
           <p>${inMarkup([EFFECT, { date }])}</p>`,
         reason: REVERSAL_REASON,
         danger: true,
         texts: {
           ...REVERSAL_TEXTS,
-          offline: 'Reconnect before confirming a bank movement correction.',
-          held: 'Retry the same reversal; do not create another.',
+          offline: 'This needs a connection. Connect, then try again.',
+          held: 'It isn’t known whether it was taken back. Tap Retry.',
           refused: '',
-          unconfirmed: 'The saved bank reversal is unconfirmed. Keep the original request.',
+          unconfirmed: 'It isn’t known whether it was taken back. Tap Retry.',
         },
         key: 'bank-reversal-',
         request: (_, reason) => ({
@@ -47,14 +47,14 @@ export async function reviewBankReversal(given: Omit<ReversalDraft, 'action'>): 
           body: { id: newRequestId(), reason, expected_reversal_date: date },
         }),
         question: ({ body }) => ({
-          title: 'Confirm recorded bank reversal',
-          message: `${reference} · ${amount} · ${date}. ${body.reason}. ${say('Ledger correction only; no provider action.')}`,
-          confirmText: 'Reverse recorded movement',
+          title: 'Take this movement back?',
+          message: `${reference} · ${amount} · ${date}. ${body.reason}. ${say('This changes your books, not what is at the bank.')}`,
+          confirmText: 'Take it back',
         }),
         accepts: (answer, { body }) => isRecord(answer) && answer.id === body.id && answer.original_id === id,
         saved: (_, { body }) => ({
-          text: 'Recorded movement reversed. No provider action or replacement was initiated.',
-          link: { text: 'Open reversal journal', href: `#/journal?id=${body.id}` },
+          text: 'The movement is taken back in your books.',
+          link: { text: 'Open entry', href: `#/journal?id=${body.id}` },
         }),
       };
     },
@@ -62,4 +62,4 @@ export async function reviewBankReversal(given: Omit<ReversalDraft, 'action'>): 
 }
 
 const EFFECT =
-  'Reverse this recorded cashbook journal on {date}. Original ledger history remains visible. Matched or reconciled movements require their explicit review first. This does not request a provider transfer, refund or replacement.';
+  'It is taken back in your books on {date}, and both entries stay in the list. At the bank nothing changes.';

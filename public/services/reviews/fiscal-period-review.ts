@@ -18,15 +18,15 @@ export interface PeriodDraft extends ReviewDraft {
 const ACTIONS = {
   close: {
     title: 'Review period close',
-    effect: 'Closing prevents new entries until an authorized reopening.',
+    effect: 'Nothing can be entered in it until it is reopened.',
     question: 'Close this period?',
-    warning: '{period} · {start} → {end}. No new entries can be dated here until an authorized reopening.',
+    warning: '{period} · {start} → {end}. Nothing can be entered in it until it is reopened.',
     confirmText: 'Close period',
     status: 'closed',
   },
   lock: {
     title: 'Review period lock',
-    effect: 'Locking is permanent; this period cannot be reopened.',
+    effect: 'It can never be opened again.',
     question: 'Lock this period permanently?',
     warning: '{period} · {start} → {end}. This cannot be reopened.',
     confirmText: 'Lock period',
@@ -39,8 +39,8 @@ export const ADMINISTRATION_TEXTS: FormTexts = {
   send: 'Review and confirm',
   retry: 'Retry same action',
   offline: 'Reconnect before changing the books.',
-  saving: 'Saving the reviewed action…',
-  unconfirmed: 'The saved administrative result was not confirmed. Keep this original request for reconciliation.',
+  saving: 'Saving…',
+  unconfirmed: 'It isn’t known whether this was saved. Tap Retry.',
 };
 
 /** Said before a period is closed or locked that has days to come. */
@@ -66,7 +66,7 @@ export async function reviewFiscalPeriod(
       const period = periods.find((one) => one.id === id);
       // What is held may have gone through.
       if (!period || !(held || period.status === 'open')) {
-        throw new Error('Select an actual open period. Closed or locked periods are not reopened by this review.');
+        throw new Error('Choose a period that is still open.');
       }
       const days = { start: fmt.date(period.startDate), end: fmt.date(period.endDate) };
       return {

@@ -73,7 +73,7 @@ export async function reviewPrepaidSchedule(given: ScheduleDraft): Promise<Modal
           offline: 'Reconnect before creating this schedule.',
           saving: 'Saving the reviewed schedule…',
           held: 'Retry the same schedule; do not create another.',
-          unconfirmed: 'The saved schedule is unconfirmed. Keep its original request.',
+          unconfirmed: 'It isn’t known whether this was saved. Tap Retry; don’t enter it again.',
         },
         key: 'recognition-schedule-',
         request: () => ({

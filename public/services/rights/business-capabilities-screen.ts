@@ -43,8 +43,7 @@ declare global {
   var ZarlenBusinessCapabilities: BusinessCapabilities | undefined;
 }
 
-const NOTE =
-  'Choose optional operations for this business. Disabling keeps records and posted balances; financial history remains in the books. Changes require a connection.';
+const NOTE = 'Choose what your business does. What you switch off disappears from the menu; what you entered stays.';
 const PHARMACY =
   'Reviewed OTC lots and expiry. Country and professional evidence required; prescription and controlled dispensing unavailable.';
 

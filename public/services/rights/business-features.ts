@@ -79,7 +79,7 @@ function draw(screen: Screen, loaded: Configuration, modules: unknown): void {
       ...{ configuration, selections, view, query: search.value },
       changed(inGroup) {
         isUnsaved = true;
-        const next = inGroup ? ['Dependencies are checked before saving.'] : [];
+        const next = inGroup ? ['What belongs together is switched on together.'] : [];
         tell(status, 'Unsaved selections.', ...next);
       },
     });
@@ -96,13 +96,13 @@ function draw(screen: Screen, loaded: Configuration, modules: unknown): void {
       configuration = readConfiguration({ ...configuration, policy: isRecord(answer) && answer.policy });
       selections = editSelections(configuration);
       isUnsaved = false;
-      tell(status, 'Selections saved. Historical records are retained.');
+      tell(status, 'Saved. What you entered before stays.');
       send(window, 'zarlen:capability-policy-saved');
       await globalThis.ZarlenBusinessAccess?.refresh();
       if (flow.active()) drawList();
     } catch (error) {
       if (!flow.active()) return;
-      const advice = 'Your selections are kept. Reload to review a revision conflict.';
+      const advice = 'Somebody else has changed this meanwhile. Reload to see it.';
       tell(status, 'Not saved:', reasonOf(error), advice);
     } finally {
       isBusy = false;
@@ -114,7 +114,7 @@ function draw(screen: Screen, loaded: Configuration, modules: unknown): void {
   async function switchModule({ id, enabled }: ModuleRow, button: HTMLButtonElement): Promise<void> {
     if (isBusy || !flow.active()) return;
     if (isUnsaved) {
-      tell(status, 'Save or reload your pending selections before changing module prerequisites.');
+      tell(status, 'Save first, then change this.');
       return;
     }
     isBusy = true;
@@ -160,11 +160,7 @@ function draw(screen: Screen, loaded: Configuration, modules: unknown): void {
   );
 
   const revision = configuration.policy.revision;
-  tell(
-    status,
-    ['Saved revision {revision}.', { revision }],
-    'Existing role access is preserved until you save changes.',
-  );
+  tell(status, ['Saved revision {revision}.', { revision }], 'Nothing changes until you save.');
   drawList();
   const drawn = element(
     'div',
@@ -173,7 +169,7 @@ function draw(screen: Screen, loaded: Configuration, modules: unknown): void {
     element(
       'p',
       {},
-      'Business features choose the tools this business uses. Role actions can narrow each existing role’s permissions. They cannot grant powers above that role; owner access and existing financial safeguards remain.',
+      'Choose what this business uses, and take away from a role what it shouldn’t do. The owner may always do everything.',
     ),
     element(
       'div',
@@ -215,7 +211,7 @@ function moduleSwitches(
       button,
     );
   };
-  const heading = element('summary', {}, 'Advanced: module prerequisites');
+  const heading = element('summary', {}, 'What needs what');
   return element('details', {}, heading, ...rows.filter(({ core }) => !core).map(drawRow));
 }
 

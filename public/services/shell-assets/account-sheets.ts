@@ -75,9 +75,9 @@ const forgottenPassword = sheet(
 const reconnect = sheet(
   'reconnectSheet',
   {
-    title: 'Confirm your business before uploading',
+    title: 'To which business does this belong?',
     lead: sub(
-      'You created records while offline. Sign in so they upload to the right business — records cannot be moved between businesses afterwards.',
+      'What you entered offline is uploaded to the business in which you sign in now. It can’t be moved to another one afterwards.',
     ),
   },
   `${count('rcPend', 'records created offline', '', 'rcSince')}
@@ -90,7 +90,7 @@ const reconnect = sheet(
   ${labelled(
     'rcDest',
     'Upload into business',
-    '<output class="fixed" id="rcDest">Confirmed when you sign in — the server files these records under the business your account belongs to.</output>',
+    '<output class="fixed" id="rcDest">They go to the business to which you belong.</output>',
   )}
   <div class="err" id="rcWarn" role="alert"></div>
   <div class="err" id="rcHeld" role="alert"></div>

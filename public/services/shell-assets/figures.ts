@@ -18,13 +18,13 @@ import {
 /** The pages that show how the business does: the dashboard, which is its home, and the reports. */
 export const figurePages = () => [dashboard, reportHub, boardPack, report, reportBuilder].join('');
 
-const LOADING = 'Loading verified figures…';
+const LOADING = 'Loading…';
 
 /** Parts of the dashboard that a person opens and closes. Where there is room they begin open. */
 const fold = (id: string, title: string, content: string) =>
   `<details class="dash-fold" id="${id}"><summary>${title}</summary><div class="dash-fold-b">${content}</div></details>`;
 
-const financialPicture = `<section class="card" id="dashboardFinancialViz" aria-label="Financial charts from the books on this device">
+const financialPicture = `<section class="card" id="dashboardFinancialViz" aria-label="Money in and out, from this device">
     <div class="chart-h"><h2 class="finviz-head"><small>FINANCIAL PICTURE</small> <span>Revenue &amp; expenses</span></h2><small id="finvizSource"></small></div>
     <div class="finviz">
       <div>
@@ -32,7 +32,7 @@ const financialPicture = `<section class="card" id="dashboardFinancialViz" aria-
           <span><small>Net revenue</small><b class="num" id="finvizRevenue" data-no-i18n>—</b></span>
           <span><small>Total expenses including cost of sales</small><b class="num" id="finvizExpense" data-no-i18n>—</b></span>
         </div>
-        <div class="trend-track" id="finvizTrack" role="img" aria-label="Revenue comparison unavailable"><i id="finvizFill"></i></div>
+        <div class="trend-track" id="finvizTrack" role="img" aria-label="This can’t be compared now"><i id="finvizFill"></i></div>
         <p class="hint" id="finvizNote"></p>
       </div>
       <div role="group" aria-labelledby="finvizBreakdown">
@@ -47,7 +47,7 @@ const dashboard = page(
   'dashboard',
   { title: 'Dashboard', subtitle: '—', subtitleId: 'dashDate', on: true },
   `<div class="dash-workspace" role="group" aria-label="Dashboard quick actions">
-    <div class="dash-workspace-h"><b>Business workspace</b><small>Record an instruction, review the draft, then confirm.</small></div>
+    <div class="dash-workspace-h"><b>Business workspace</b><small>Say what has happened, look at it, then save it.</small></div>
     ${mainButton('Quick Voice Entry', 'data-press="zarlenMic"')}
     ${button('Quick Add', 'data-press="zarlenFab"')}
   </div>
@@ -76,7 +76,7 @@ const dashboard = page(
     ${section('Low Stock Alerts', link('Reorder →', 'data-go="lowstock"'))}
     ${table('dashLow', 'Item', num('On hand'), num('Reorder level'), num('Status'))}
   </div>`,
-  fold('dashboardOperations', 'Purchases, inventory and recent transactions', ''),
+  fold('dashboardOperations', 'Purchases, stock and latest entries', ''),
   `<section class="briefing" id="dailyBriefing" aria-label="Daily briefing" aria-live="polite"></section>
   <section id="directorView" aria-label="Director view" aria-live="polite" hidden></section>`,
   fold(

@@ -68,11 +68,11 @@ export const registers = () =>
       'debtors',
       {
         title: 'Debtors (Accounts Receivable)',
-        subtitle: 'Control account 1100 · every customer balance',
+        subtitle: 'What every customer owes you',
         actions: mainButton('Add Customer', 'data-sheet="customer"'),
       },
       figures([
-        ['Total Debtors', 'debTotal', 'control 1100 less what was paid ahead'],
+        ['Total Debtors', 'debTotal', 'less what they paid ahead'],
         ['Customers', 'debCount', 'with balances'],
         ['Over 90 days', 'deb90', 'needs chasing'],
       ]),
@@ -83,11 +83,11 @@ export const registers = () =>
       'creditors',
       {
         title: 'Creditors (Accounts Payable)',
-        subtitle: 'Control account 2000 · every supplier balance',
+        subtitle: 'What you owe every supplier',
         actions: mainButton('Add Supplier', 'data-sheet="supplier"'),
       },
       figures([
-        ['Total Creditors', 'credTotal', 'control 2000 less what was paid ahead'],
+        ['Total Creditors', 'credTotal', 'less what you paid ahead'],
         ['Suppliers', 'credCount', 'with balances'],
         ['Over 90 days', 'cred90', 'overdue to pay'],
       ]),
@@ -150,7 +150,7 @@ export const registers = () =>
       'stock',
       {
         title: 'Stock & Items',
-        subtitle: 'Finished goods · FIFO / LIFO / WAC',
+        subtitle: 'What you sell, how much of it is there, and what it cost you',
         subtitleId: 'stockSub',
         actions: mainButton('Add item', 'id="stockAdd" data-sheet="item"'),
       },
@@ -159,7 +159,7 @@ export const registers = () =>
         'Item',
         'Class',
         num('On hand'),
-        num('Average unit cost (display)'),
+        num('Average cost of one'),
         num('Value'),
         'Open layers',
         'Costing method',
@@ -169,8 +169,8 @@ export const registers = () =>
       'grn',
       {
         title: 'Goods Received Notes',
-        subtitle: 'Inward stock · posts to Inventory + Accounts Payable',
-        actions: mainButton('Receive Stock', 'data-sheet="grn"'),
+        subtitle: 'What came in from suppliers',
+        actions: mainButton('New Purchase', 'data-sheet="grn"'),
       },
       register('grnTable', 'GRN #', 'Supplier', 'Date', num('Qty'), num('Value'), 'Status'),
     ),
@@ -178,7 +178,7 @@ export const registers = () =>
       'gdn',
       {
         title: 'Goods Dispatch Notes',
-        subtitle: 'Outward stock · relieves Inventory and books COGS',
+        subtitle: 'What left the shop without an invoice',
         actions: mainButton('Dispatch Stock', 'data-sheet="gdn"'),
       },
       register('gdnTable', 'GDN #', 'Customer', 'Date', num('Qty'), num('Value'), 'Status'),
@@ -216,7 +216,7 @@ export const registers = () =>
       'ledger',
       {
         title: 'Account Ledger',
-        subtitle: 'Every posting against one head, with a running balance',
+        subtitle: 'Everything that went in and out of one account',
         subtitleId: 'ledSub',
         actions: button('CSV', 'id="ledCsv" data-report-source="gl" data-report-actions="export"'),
       },
@@ -233,7 +233,7 @@ export const registers = () =>
       'journal',
       {
         title: 'Journal Entries',
-        subtitle: 'Append-only · posted entries cannot be edited',
+        subtitle: 'What is entered stays. A mistake is put right with a new entry',
         subtitleId: 'jvSub',
         actions:
           button('Voucher', 'data-go="journalvoucher"') +

@@ -41,15 +41,15 @@ const businessType = [
     '',
     given('Point of Sale', 'Counter billing, receipts, barcode') +
       given('Inventory', 'Stock, reorder, FIFO / LIFO / WAC') +
-      note('<p>GRN and GDN are manufacturing features.</p>'),
+      note('<p>These papers are for shops that make things.</p>'),
     true,
   ),
   panel(
     'panelMfg',
     'Inventory Documents',
     'Enable one or both.',
-    option('Goods Received Note (GRN)', 'Book inward stock against purchase orders', { toggle: 'grn' }) +
-      option('Goods Dispatch Note (GDN)', 'Relieve stock on delivery and book COGS', { toggle: 'gdn' }),
+    option('Goods Received Note (GRN)', 'For goods that come in', { toggle: 'grn' }) +
+      option('Goods Dispatch Note (GDN)', 'For goods that leave without an invoice', { toggle: 'gdn' }),
   ),
   panel(
     'panelClasses',
@@ -86,13 +86,13 @@ const appearance = [
   ),
   block(
     'Language',
-    'Screen language for this device. Amounts, dates and records are never changed by it.',
+    'The language of the screens on this device. What you have entered stays as it is.',
     `<div class="fld"><select id="settingsLanguage" ${named('Language')}></select></div>
     <p class="hint" id="settingsLanguageScope"></p>`,
   ),
   block(
     'Interface',
-    'Changes the layout only. Your books and permissions stay the same.',
+    'Only the look changes. Your books stay the same.',
     `<div class="fld"><select id="settingsInterface" ${named('Interface')}>
       <option value="professional" data-i18n="Professional">Professional</option>
       <option value="simple" data-i18n="Simple">Simple</option>
@@ -102,7 +102,7 @@ const appearance = [
 
 const tax = block(
   'Tax & GST',
-  'The default rate applies to every standard-rated item in POS, invoices and bills.',
+  'This rate is charged on everything that isn’t marked otherwise.',
   `<div class="card" id="taxLocationHost"></div>
   <div class="card" id="taxRuleReviewHost"></div>
   <div class="lbl">Default GST rate</div>
@@ -115,11 +115,10 @@ const tax = block(
     icon: icons.tag,
     ids: { title: 'taxModeT', line: 'taxModeS' },
   })}
-  ${option(
-    'Allow zero-rated items',
-    'Uses explicitly classified items and a reviewed, dated ZERO rule; numeric 0% alone is not a zero rating',
-    { toggle: 'taxZero', icon: icons.check },
-  )}
+  ${option('Allow zero-rated items', 'For goods that the law taxes at 0 %. Say so at each such item', {
+    toggle: 'taxZero',
+    icon: icons.check,
+  })}
   ${note('<p id="gstNote"></p>')}`,
 );
 
@@ -193,7 +192,7 @@ const newBusiness = block(
   `${row(
     'id="startFresh"',
     'Start fresh',
-    'Clear every party, item, document and balance. The chart of accounts stays, reset to zero.',
+    'Deletes all customers, suppliers, items, sales and balances. The accounts stay, at zero.',
     icons.refresh,
   )}
   <div class="lbl">Import templates</div>
@@ -214,7 +213,7 @@ const newBusiness = block(
 
 const clearData = block(
   'Clear data',
-  'Removes records from THIS device. Anything already uploaded comes back on the next sync — delete it on the server too.',
+  'Takes lists off THIS device. What was uploaded comes back with the next sync.',
   `${buttons('clear', [
     ['debtors', 'Debtors'],
     ['creditors', 'Creditors'],
@@ -225,12 +224,12 @@ const clearData = block(
 
 const masters = block(
   'Masters',
-  'Open the registers directly.',
+  'Straight to your lists.',
   (
     [
-      ['coa', 'Chart of Accounts', 'Create accounts by classification'],
-      ['customers', 'Customers', 'Feeds Debtors ledger'],
-      ['suppliers', 'Suppliers', 'Feeds Creditors ledger'],
+      ['coa', 'Chart of Accounts', 'All accounts of your books'],
+      ['customers', 'Customers', 'Who buys from you'],
+      ['suppliers', 'Suppliers', 'From whom you buy'],
       ['assets', 'Fixed Asset Register', 'Cost, depreciation, NBV'],
       ['payroll', 'Payroll', 'Employees and salary runs'],
       ['sync', 'Sync & Backup', 'Export / import / restore'],

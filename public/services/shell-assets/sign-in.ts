@@ -23,7 +23,7 @@ export const signInScreen = (release: string) => `
       </main>
       <footer class="auth-foot">
         <p><span>Zarlen</span> <span data-no-i18n>${release}</span> <span>· Offline-first</span></p>
-        <p>This device's copy is encrypted once a book PIN is set · Every business is kept separate</p>
+        <p>A PIN keeps your books on this device from other eyes · Every business is kept apart</p>
       </footer>
     </div>
   </div>`;
@@ -44,7 +44,7 @@ const signInPane = `
   <button type="button" class="offline-card" id="goOffline">
     ${icons.book}${lines(
       'Work offline',
-      "Full accounting on this device. Records queue locally and upload once you sign in — you'll confirm the business first.",
+      'Sell and write down as always. It is kept on this device, and uploaded once you sign in.',
     )}
   </button>
   ${publicPages}`;

@@ -105,7 +105,7 @@ export const createAccountPane = `
           optional('Province / emirate / tax jurisdiction'),
           'type="text" maxlength="100" autocomplete="address-level1"',
         )}
-        ${choice('uCur', 'Base currency (fixed after creation)', options(currencies))}
+        ${choice('uCur', 'Currency of your books (can’t be changed later)', options(currencies))}
         ${choice('uFy', 'Fiscal year end', options(fiscalYearEnds))}
       </div>
     </details>
@@ -118,7 +118,7 @@ export const createAccountPane = `
     `<div class="review" id="upReview"></div>
     ${note(
       sentence(
-        'Your books start empty and are kept safely on the server, apart from every other business. <b>Base currency cannot be changed later.</b>',
+        'Your books start empty and are kept safely on the server, apart from every other business. <b>The currency can’t be changed later.</b>',
       ),
     )}
     ${publicPages}

@@ -5,7 +5,7 @@ import { alternatives, answers, block, button, count, lines, mainButton, option,
 export const syncPage = () =>
   page(
     'sync',
-    { title: 'Sync & Backup', subtitle: 'Offline records, server upload, import & restore' },
+    { title: 'Sync & Backup', subtitle: 'What waits to be uploaded, your backups, and your PIN' },
     block(
       'Connection',
       '',
@@ -15,21 +15,21 @@ export const syncPage = () =>
       ])}
       <p class="hint" id="connNow"></p>`,
     ),
-    block('Pending Upload', 'Records created offline that have not reached the server.', pendingUpload),
-    block('Data', 'Take a copy out, bring a copy in, or roll back.', data),
+    block('Pending Upload', 'What you entered and the server doesn’t have yet.', pendingUpload),
+    block('Data', 'Save your books in a file, or bring them back from one.', data),
   );
 
 const pendingUpload = `
   ${count('pendCount', 'records waiting', 'nothing waiting', 'pendBreak')}
-  ${option('Auto-upload when back online', 'Queued offline records push automatically on reconnect', {
+  ${option('Auto-upload when back online', 'As soon as there is a connection, it is uploaded by itself', {
     toggle: 'autoUp',
     icon: icons.upload,
   })}
-  ${option('Pull server changes on reconnect', 'Conflicts resolved by hybrid logical clock ordering', {
+  ${option('Get the news when back online', 'What others entered comes to this device by itself', {
     toggle: 'autoPull',
     icon: icons.download,
   })}
-  ${mainButton('Upload offline records now', 'id="pushNow"')}
+  ${mainButton('Upload now', 'id="pushNow"')}
   ${button('Sync Conflicts', 'data-go="conflicts"')}`;
 
 /** How something stands, in words that are kept current. */
@@ -38,7 +38,7 @@ const standing = (title: string, statusId: string, status: string, icon = '') =>
 
 const data = `
   ${standing('Offline storage', 'storeStat', 'Checking…', icons.archive)}
-  ${button('Allow durable offline storage', 'id="storeAsk"')}
+  ${button('Keep my books on this device', 'id="storeAsk"')}
   ${standing('Book lock', 'lockStat', 'Checking…')}
   ${button('Set a PIN for this device', 'id="lockSet"')}
   <button type="button" class="btn hide" id="lockNow">Lock the books now</button>
@@ -52,9 +52,9 @@ const data = `
   ${button('Sign out everywhere else', 'id="sessEnd"')}
   ${answers(button('Export data', 'id="expAll"'), button('Import data', 'id="impAll"'))}
   <input type="file" id="impFile" accept="application/json,.json" hidden>
-  <button type="button" class="btn hide" id="keptDl">Download records kept from a rebuild</button>
+  <button type="button" class="btn hide" id="keptDl">Download what was kept from the old books</button>
   <p class="hint" id="keptStat" role="status" aria-live="polite"></p>
-  ${standing('Verified restore', 'lastSnap', 'Choose a backup file to check before restoring')}
+  ${standing('Bring back a backup', 'lastSnap', 'Choose a backup file to check before restoring')}
   <div id="backupReview" aria-live="polite"></div>
   ${standing('Cloud backups', 'cloudBackupStatus', 'Sign in to check stored backups')}
   ${answers(button('Check backups', 'id="backupRefresh"'), button('Save cloud backup', 'id="backupCreate"'))}`;

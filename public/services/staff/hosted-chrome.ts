@@ -163,7 +163,7 @@ const UNSENT = {
 /** Of a second tab, or of a browser that stores nothing. */
 const LOST_BILL = {
   title: 'Leave this draft?',
-  message: 'Your changes have not been submitted. Keep editing or discard this unposted draft.',
+  message: 'What you entered isn’t saved yet.',
   danger: true,
 };
 

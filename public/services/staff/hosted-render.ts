@@ -113,16 +113,16 @@ async function showModuleOff(view: HTMLElement, module: string, owner: OwnedView
 function showRestricted(view: HTMLElement, path: string): void {
   view.innerHTML = panel(
     'shield',
-    'Access Restricted',
+    'Not for your role',
     html`<p data-no-i18n>${safeHtml(restriction(path))}</p>`,
-    html`<p>Please request access from a Manager or Shop Owner.</p>`,
+    html`<p>Ask the owner or a manager.</p>`,
     html`<a class="btn btn--primary" href="#/pos">${safeHtml(icons.receipt)}<span>Return to POS Terminal</span></a>`,
   );
 }
 
 function restriction(path: string): string {
   const role = say('Cashier');
-  const sentence = say(['The {path} module is restricted for staff with the {role} role.', { path, role }]);
+  const sentence = say(['This page isn’t for the role {role}.', { path, role }]);
   return [path, role].reduce(
     (markup, word) => markup.replace(esc(word), `<b dir="auto">${esc(word)}</b>`),
     esc(sentence),

@@ -89,7 +89,7 @@ async function startOffline(platform: Platform, kept: TenantIdentity): Promise<v
 /** From here on the device book answers in the server's place. */
 async function openAsOnlySource(platform: Platform): Promise<boolean> {
   if (!(await globalThis.__zarlenBootCanonicalDatabase?.())) {
-    const reason = globalThis.__ZARLEN_CANONICAL_BOOT__?.reason ?? 'Accounting book failed to initialize';
+    const reason = globalThis.__ZARLEN_CANONICAL_BOOT__?.reason ?? 'Your books can’t be opened';
     showProblem(platform, 'Database Failed to Start', reason);
     return false;
   }

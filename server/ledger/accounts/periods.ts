@@ -11,7 +11,7 @@ import { type LedgerCall, publishChange } from '../feed.ts';
 /** Refuses a document date that lies in a closed period. */
 export function checkPeriod(call: Pick<LedgerCall, 'book' | 'tenant'>, date: string): void {
   if (isClosed(call, date))
-    refuse(409, 'PERIOD_CLOSED', ['The fiscal period of {date} is closed. Choose a date in an open period.', { date }]);
+    refuse(409, 'PERIOD_CLOSED', ['The books are closed for {date}. Choose a later date.', { date }]);
 }
 
 export const isClosed = ({ book, tenant }: Pick<LedgerCall, 'book' | 'tenant'>, date: string): boolean =>

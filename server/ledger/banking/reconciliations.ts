@@ -90,7 +90,7 @@ function needSameLines(
     .filter(({ journal_entry_id }) => cleared.has(String(journal_entry_id)));
   const shown = new Set(seen);
   if (lines.length === shown.size && lines.every((line) => shown.has(String(line.id)))) return;
-  refuse(409, 'REGISTER_CHANGED', 'The bank register has changed meanwhile. Fetch it again.');
+  refuse(409, 'REGISTER_CHANGED', 'Something was entered on this account meanwhile. Press Show Entries again.');
 }
 
 const ROWS = `SELECT r.*, CAST(r.statement_minor AS TEXT) AS statement, CAST(r.book_minor AS TEXT) AS book, b.name, a.currency

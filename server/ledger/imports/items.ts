@@ -79,7 +79,7 @@ export function openStock(call: Call, productId: string, { name, qty, cost, date
   confirmDate(call, date);
   needFirst(call, productId, name, date);
   if (cost === 0) {
-    refuse(422, 'COST_REQUIRED', "Opening stock needs its cost, or it can't be valued or sold at a cost.");
+    refuse(422, 'COST_REQUIRED', 'Write what one of them cost you: the books need it for the stock you have now.');
   }
   needOpeningRight(call);
   postOpeningStock(call, uuidv7(), { date, items: [{ productId, qty, unitCostMinor: cost }] });

@@ -66,7 +66,11 @@ export function stateMoneyOpenings(call: LedgerCall, stated: readonly MoneyOpeni
 
 function needPostable(call: LedgerCall, { name, currency, method }: MoneyAccount, wanted: number): void {
   if (wanted !== 0 && currency !== call.tenant.currency) {
-    refuse(422, 'FX_JOURNAL_REQUIRED', 'A nonzero foreign-currency opening needs an explicit FX journal.');
+    refuse(
+      422,
+      'FX_JOURNAL_REQUIRED',
+      'Write 0 here. What is in an account in another currency is entered by your accountant, under Journal.',
+    );
   }
   // A bank lends; a drawer can't hold less than nothing.
   if (wanted < 0 && method === 'cash') {

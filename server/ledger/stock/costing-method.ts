@@ -17,7 +17,7 @@ export function chooseCostingMethod(call: Call, method: string): void {
   const before = costingMethod(call);
   if (method === before) return;
   if (hasMoved(call)) {
-    refuse(409, 'COSTING_METHOD_FIXED', 'Stock has moved under the present costing method, so it stays as it is.');
+    refuse(409, 'COSTING_METHOD_FIXED', 'Goods were bought or sold already, so this stays as it is.');
   }
   book.run('UPDATE server_ledger SET costing_method = ?', [method]);
   const products = book.all("SELECT id FROM products WHERE tenant_id = ? AND sync_state <> 'deleted'", [tenant.id]);

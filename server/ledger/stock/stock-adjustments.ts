@@ -127,7 +127,7 @@ function changeOf(call: LedgerCall, { productId, counted, delta, expected }: Adj
   const onHand = stock - deliveredGoods(call, productId, placeId);
   if (expected !== undefined && qtyToScaled(expected) !== onHand) {
     refuse(409, 'STOCK_MOVED', [
-      'Stock has moved since the count began: {names}. The counts have followed it: check them, then post again.',
+      'Something was sold or bought since you began to count: {names}. The counts have followed it: check them, then save again.',
       { names: readGoods(call, productId).name },
     ]);
   }

@@ -44,7 +44,7 @@ export function readStockHistory(call: ReadCall, asked: StockHistoryAsked) {
   const snapshot_revision = createHash('sha256').update(state).digest('hex');
   const start = cursor === undefined ? 0 : moved.findIndex(({ id }) => id === cursor) + 1;
   if ((expected_revision ?? snapshot_revision) !== snapshot_revision || (cursor !== undefined && start === 0)) {
-    refuse(409, 'STOCK_HISTORY_CHANGED', 'The book changed between pages. Reload the cutoff.');
+    refuse(409, 'STOCK_HISTORY_CHANGED', 'Something was entered meanwhile. Load this day again.');
   }
 
   const money = moneyWriter(call);

@@ -172,7 +172,7 @@ export async function live(page: Page, happening: Happening): Promise<void> {
       await press(page, 'Save');
       await told(page, happening.from);
       await allSent(page);
-      await openForm(page, 'Receive Stock');
+      await openForm(page, 'New Purchase');
       await choose(page, 'Supplier', happening.from);
       await choose(page, 'Product', name);
       await fill(page, { Qty: String(happening.qty), 'Unit Cost': happening.cost });
@@ -295,9 +295,9 @@ export async function restoreBackup(page: Page, content: string): Promise<void> 
 
 /** The server has other books than the device: it says so, keeps what only it has, and takes the server's. */
 export async function rebuild(page: Page): Promise<void> {
-  const notice = page.getByRole('alertdialog', { name: await word(page, 'Device recovery required') });
+  const notice = page.getByRole('alertdialog', { name: await word(page, 'This device needs the new books') });
   await notice.waitFor();
-  await press(page, 'Rebuild this device from the server');
+  await press(page, 'Get the new books');
   // The whole book comes anew.
   await notice.waitFor({ state: 'hidden', timeout: 120_000 });
 }
@@ -306,7 +306,7 @@ export async function readKept(page: Page): Promise<string> {
   await goTo(page, 'Sync & Backup');
   const [file] = await Promise.all([
     page.waitForEvent('download'),
-    press(page, 'Download records kept from a rebuild'),
+    press(page, 'Download what was kept from the old books'),
   ]);
   return text(await file.createReadStream());
 }

@@ -33,7 +33,7 @@ test.each(['UTC', 'Australia/Sydney', 'America/Los_Angeles'])(
     const get = async (path: string) => {
       kept ??= path;
       if (path === kept) return answer(path);
-      throw Object.assign(new Error('No offline copy'), { code: 'OFFLINE_COPY_MISSING' });
+      throw Object.assign(new Error('Open this page once'), { code: 'OFFLINE_COPY_MISSING' });
     };
     const shown = async (asked: Parameters<typeof readBookings>[1]) => {
       const { rows, to } = await readBookings({ get }, asked);
@@ -42,6 +42,6 @@ test.each(['UTC', 'Australia/Sydney', 'America/Los_Angeles'])(
     expect(await shown(weekFrom(day(-1)))).toEqual(['APT--1 APT-0 APT-1 APT-5', day(5)]);
     expect(await shown(weekFrom(today))).toEqual(['APT-0 APT-1 APT-5', day(5)]);
     expect(await shown({ from: day(1), to: day(5), staffId: 'sana' })).toEqual(['APT-5', day(5)]);
-    await expect(shown(weekFrom(day(6)))).rejects.toThrow('No offline copy');
+    await expect(shown(weekFrom(day(6)))).rejects.toThrow('Open this page once');
   },
 );

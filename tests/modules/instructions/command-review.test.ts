@@ -67,11 +67,11 @@ test.each(['', '  ', 'x'.repeat(8_001)])('a text that is no instruction opens no
 
 test('only what the server has prepared goes on: another customer is validated first', async () => {
   const { offered, enter, press, said } = await open();
-  expect(offered()).toEqual(['Validate selected records', 'Review on-account payment']);
+  expect(offered()).toEqual(['Check', 'Review on-account payment']);
   await enter('[name="entity:entity"]', BILALS[1]?.id ?? '', 'change');
-  expect(offered()).toEqual(['Validate selected records']);
-  expect(said()[0]).toBe('Selection changed. Validate the selected records again.');
-  await press('Validate selected records');
+  expect(offered()).toEqual(['Check']);
+  expect(said()[0]).toBe('You changed something. Press Check to see whether it fits.');
+  await press('Check');
   expect(prepareCommand.mock.lastCall?.[1]).toEqual({
     command: { ...command, date: '2026-03-10' },
     selections: { entity: BILALS[1]?.id },
@@ -79,17 +79,25 @@ test('only what the server has prepared goes on: another customer is validated f
   expect(offered()).toContain('Review on-account payment');
 
   answers['/ai-entry/commands/prepare'] = review({ status: 'needs_clarification', requirements: ['Say the amount.'] });
-  await press('Validate selected records');
-  expect(offered()).toEqual(['Validate selected records']);
+  await press('Check');
+  expect(offered()).toEqual(['Check']);
 });
 
 test.each([
-  ['/ai-entry/commands', { ...NON_POSTING, command, posting_allowed: true }, 'Invalid interpretation response.'],
-  ['/ai-entry/commands/prepare', review({ review_required: undefined }), 'Invalid command review response.'],
+  [
+    '/ai-entry/commands',
+    { ...NON_POSTING, command, posting_allowed: true },
+    'That wasn’t understood. Say it in other words.',
+  ],
+  [
+    '/ai-entry/commands/prepare',
+    review({ review_required: undefined }),
+    'The server’s answer was incomplete. Try again.',
+  ],
 ])('an answer that might post is refused: %s', async (path, answer, refusal) => {
   answers[path] = answer;
   const { offered, said } = await open();
-  expect([offered(), said()]).toEqual([[], ['Nothing recorded by this review.', refusal]]);
+  expect([offered(), said()]).toEqual([[], ['Nothing is saved yet.', refusal]]);
 });
 
 test('an answer counts no more once the person has written something else', async () => {
@@ -100,7 +108,7 @@ test('an answer counts no more once the person has written something else', asyn
   answer({ ...NON_POSTING, command });
   await settled();
   expect([offered(), prepareCommand.mock.calls.length]).toEqual([[], 1]);
-  expect(said()[0]).toContain('Edit and interpret again.');
+  expect(said()[0]).toContain('Change the words and try again.');
   expect(el.querySelector<HTMLButtonElement>('[data-interpret]')?.hidden).toBe(false);
 });
 

@@ -65,14 +65,14 @@ test.each<[Operation, Partial<Command>, place: string, value: string, Partial<Co
 });
 
 test.each<[Operation, Partial<Command>, labels: string[]]>([
-  ['payroll.remit', { payroll: {} }, ['Effective date', 'Exact amount', 'Payroll payment source']],
+  ['payroll.remit', { payroll: {} }, ['Effective date', 'Amount', 'Paid from']],
   ['payroll.remit', {}, []],
   ['report.profit_loss', { report: { month: '2026-02', from: '2026-01-01' } }, ['Reporting month']],
   ['report.inventory', {}, ['Optional dated inventory cutoff']],
   [
     'liability.journal',
     { liability: { kind: 'borrow' } },
-    ['Actual liability account name', 'Effective date', 'Principal amount', 'Cash/bank source name'],
+    ['Account of the loan', 'Effective date', 'Principal amount', 'Cash or bank account'],
   ],
 ])('%s: only what it needs can be edited', (operation, terms, labels) => {
   expect(draw(operation, terms).labels).toEqual(labels);

@@ -148,7 +148,7 @@ describe('a verified backup', () => {
     await shell.exportAllData();
     expect(saved[0]?.name).toBe('dodevav-verified-2026-03-02.json');
     expect(JSON.parse((await saved[0]?.text) ?? '')).toEqual(backup);
-    expect(shell.$('#lastSnap')?.textContent).toContain('7 rows. Keep the downloaded file safe.');
+    expect(shell.$('#lastSnap')?.textContent).toContain('7 rows. Keep the file in a safe place.');
     get.mockResolvedValueOnce({ ...backup, tenant_id: 'shop-2' });
     await shell.exportAllData();
     expect(shell.$('#lastSnap')?.textContent).toBe('Export failed: Backup identity or checksum is missing');
@@ -176,7 +176,7 @@ describe('a verified backup', () => {
     });
     press('#backupCreate');
     const status = shell.$('#cloudBackupStatus');
-    await vi.waitFor(() => expect(status?.textContent).toContain('Latest cloud backup: '));
+    await vi.waitFor(() => expect(status?.textContent).toContain('Last backup on the server: '));
     expect(status?.textContent).toContain('8 rows');
   });
 });
@@ -190,7 +190,7 @@ test('emptying a list names what comes back and what would be lost, and asks fir
   press('[data-clear="debtors"]');
   const question = shell.$('#overlay-root .dialog');
   expect(question?.textContent).toContain('Remove 3 customers and the invoices raised on them from this device?');
-  expect(question?.textContent).toContain('1 of them are already on the server');
+  expect(question?.textContent).toContain('1 of them are on the server');
   expect(question?.textContent).toContain('1 of them were never uploaded and would be lost for good.');
   expect(shell.D.customers).toHaveLength(2);
   press('[data-c="1"]');

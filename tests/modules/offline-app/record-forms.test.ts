@@ -59,9 +59,9 @@ test.for([
   ['6050', { code: '6051', name: 'Tea', kind: 'revenue', sub: 'Sales' }, '6051 updated'],
   ['6050', { name: '' }, 'Enter an account name'],
   ['6050', { code: '6060' }, 'That account code is already in use'],
-  ['6060', { code: '6061' }, 'Cannot change the code of an account with activity'],
-  ['6060', { kind: 'revenue' }, 'Cannot change the type of an account with journal lines'],
-  ['1100', { code: '1101' }, 'Cannot change the code of an account with activity'],
+  ['6060', { code: '6061' }, 'There are entries on this account, so its number stays'],
+  ['6060', { kind: 'revenue' }, 'There are entries on this account, so its kind stays'],
+  ['1100', { code: '1101' }, 'There are entries on this account, so its number stays'],
   ['1100', { name: 'Customers' }, '1100 updated'],
 ] as const)('account %s becomes %j: %s', async ([code, edit, message]) => {
   const { shell, write, save, said, isOpen } = open();
@@ -197,9 +197,9 @@ test('one of two parties of the same name can still be edited', async () => {
 
 test.for([
   [{ name: '' }, 'Enter an item name'],
-  [{ quantity: '5' }, 'Unit cost: opening stock needs its cost, or it cannot be valued or sold at a cost'],
+  [{ quantity: '5' }, 'Write what one of them cost you'],
   [{ quantity: '2.50000', cost: '1' }, 'Opening quantity: use a number with up to four decimal places'],
-  [{ sku: 'abc-9' }, 'SKU abc-9 is already used by another item'],
+  [{ sku: 'abc-9' }, 'Another item has the code abc-9 already'],
   [{ quantity: '2.5000', cost: '390' }, 'Rice added with 2.5 in stock'],
   [{ tax: '0' }, 'Rice added'],
 ] as const)('a new item with %j: %s', async ([typed, message]) => {

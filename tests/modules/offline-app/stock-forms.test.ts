@@ -242,7 +242,7 @@ test('goods are received at what the book posted, and the average cost follows',
     ...['4,000.00', 'Tax at 17%: 581.20. The goods are in your stock at 3,418.80.'],
   ]);
   write({ priceMode: 'exclusive', claimedTax: '660' });
-  expect(field('posts')?.textContent).toMatch(/^Supplier tax differs from the calculated tax PKR 680\.00\./);
+  expect(field('posts')?.textContent).toMatch(/^At this rate the tax is PKR 680\.00,/);
   write({ claimedTax: '' });
   await save();
   expect(said()).toBe('GRN-43 · 10 × Rice at 400.00 = 4,000.00 · owed 4,680.00 with tax');
@@ -260,7 +260,7 @@ test.for([
   [{ quantity: '0' }, 'Qty: must be more than zero'],
   [{ rate: '100.1' }, 'Enter a valid tax rate from 0 to 100%'],
   [{ claimedTax: '-1' }, 'Supplier tax amount: cannot be negative'],
-  [{ rate: '0' }, /^Purchase was not posted: "Rice" is marked zero-rated/],
+  [{ rate: '0' }, /^The purchase was not saved: "Rice" is marked zero-rated/],
 ] as const)('goods with %j aren’t posted: %s', async ([typed, message]) => {
   const { shell, write, save, said, buy } = open();
   shell.openForm('grn');
@@ -285,7 +285,7 @@ test('a purchase that the book holds although it wasn’t stored isn’t bought 
     await save();
   };
   await enter();
-  expect(said()).toBe('Purchase was not posted: The device is full');
+  expect(said()).toBe('The purchase was not saved: The device is full');
   await save();
   await enter();
   await enter({ quantity: '11' });

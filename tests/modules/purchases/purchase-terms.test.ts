@@ -52,21 +52,18 @@ test('a supplier states prices with or without tax, whatever the rule says, as l
 });
 
 test.for<[string, Form]>([
-  ['Please add at least one product or service line', { lines: [] }],
+  ['Add at least one product or service', { lines: [] }],
   ['Choose an expense account for every service line', { lines: [{ ...freight, expense_account_id: '' }] }],
   ['Enter a quantity above zero', { lines: [{ ...rice, qty: '0' }] }],
   ['Use an exact quantity with at most four decimal places', { lines: [{ ...rice, qty: '1.23456' }] }],
-  ['Purchase price cannot be negative', { lines: [{ ...rice, unit_price: '-1' }] }],
+  ['The price can’t be less than 0', { lines: [{ ...rice, unit_price: '-1' }] }],
   ['Enter an amount such as 1250.00', { lines: [{ ...freight, unit_price: '' }] }],
-  ['Due date cannot precede the purchase date', { typed: { due_date: '2026-03-09' } }],
+  ['It can’t be due before it was bought', { typed: { due_date: '2026-03-09' } }],
   ['No such rule.', { typed: { tax_code: 'OLD' } }],
   ['The tax rule in force on that day says 17%. Enter 17,', { typed: { tax_code: 'NEW' } }],
   ['Tax cannot exceed 100 percent', { typed: { tax_rate: '100.0001' } }],
   ['Enter a tax rate from 0 to 100 percent', { typed: { tax_rate: '5%' } }],
-  [
-    'Purchase order rates support two decimal places; use a direct purchase for finer rates',
-    { isDirect: false, typed: { tax_rate: '17.125' } },
-  ],
+  ['Write the tax with at most two decimals', { isDirect: false, typed: { tax_rate: '17.125' } }],
 ])('refused: %s', ([refusal, form]) => {
   expect(() => terms(form)).toThrow(refusal);
 });

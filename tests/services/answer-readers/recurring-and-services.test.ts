@@ -19,7 +19,7 @@ beforeAll(() => {
   installPageMoney('PKR');
 });
 
-const UNAVAILABLE = 'Recurring schedule data is unavailable. Reload before continuing.';
+const UNAVAILABLE = 'This schedule can’t be shown. Open it again.';
 
 describe('open invoices', () => {
   test('are offered while something is due', () => {

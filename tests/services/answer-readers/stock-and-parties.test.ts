@@ -101,7 +101,10 @@ describe('purchases', () => {
   });
 
   test.each<Refused>([
-    ['Purchase confirmation is incomplete; keep this form and retry', () => confirm({ bill_no: ' ', total: '1' })],
+    [
+      'It isn’t known whether this purchase was saved. Keep this form open and tap Retry',
+      () => confirm({ bill_no: ' ', total: '1' }),
+    ],
     ['Purchase total cannot be negative', () => confirm({ total: '-1' })],
     ['Exact purchase total is unavailable; keep this form and retry', () => confirm({ totalMinor: '12500.00' })],
     ['Purchase date is unavailable', () => purchaseConfirmation(saved, id('1'), 'PKR', undefined)],

@@ -215,7 +215,7 @@ describe('what a good answer leaves behind', () => {
       keepable: () => true,
       rememberCopy: async (path: string, data: unknown) => copies.set(path, { data, saved_at: 'yesterday' }),
       recallCopy: async (path: string) => copies.get(path) ?? null,
-      missingCopy: () => new Error('No offline copy'),
+      missingCopy: () => new Error('Open this page once'),
     });
     page.network.answer('GET /api/reports/tax', { body: { due: '1' } });
     await page.client.getFromServer('/reports/tax?year=2026');
@@ -228,7 +228,7 @@ describe('what a good answer leaves behind', () => {
     await page.advance(1_000);
     expect(await kept).toEqual({ due: '1' });
     expect(page.client.referenceReadSource(await kept)).toBe('offline-copy');
-    expect(await other).toMatchObject({ message: 'No offline copy' });
+    expect(await other).toMatchObject({ message: 'Open this page once' });
     expect(heard).toMatchObject([{ detail: { path: '/reports/tax?year=2026', saved_at: 'yesterday' } }]);
   });
 });

@@ -463,9 +463,9 @@ describe('the person is told whether the browser may evict the books', () => {
     throw new Error('busy');
   };
   test.each([
-    ['This browser cannot guarantee storage; export backups regularly.', {}, false, false],
+    ['This browser may delete your books when it runs out of space. Save a backup now and then.', {}, false, false],
     ['Already granted.', { persisted: async () => true, persist: busy }, true, true],
-    ['Granted — the system will not evict your books.', { persist: async () => true }, true, true],
+    ['This device keeps your books.', { persist: async () => true }, true, true],
     ['Add Zarlen to your home screen', { persist: async () => false }, true, false],
     ['Could not ask for durable storage: busy', { persist: busy }, true, false],
   ])('%s', async (reason, browser, supported, persisted) => {

@@ -29,7 +29,7 @@ test('a file opens with its password only, and by the published recipe', async (
 
   expect(await decryptBackupData(file, 'چاول1')).toEqual(backup);
   expect(await decryptBackupData({ ...envelope, kdf: 'edited' }, 'چاول1')).toEqual(backup);
-  const failed = 'Decryption failed: Incorrect password or tampered backup file.';
+  const failed = 'That isn’t the password of this backup, or the file is damaged.';
   await expect(decryptBackupData(file, 'چاول2')).rejects.toThrow(failed);
   const changed = envelope.ciphertext.replace(/^./, (first: string) => (first === 'A' ? 'B' : 'A'));
   await expect(decryptBackupData({ ...envelope, ciphertext: changed }, 'چاول1')).rejects.toThrow(failed);
@@ -44,16 +44,16 @@ test('no two files share a salt or a vector, and a large book is sealed like a s
 });
 
 test.each([
-  ['{"format"', 'Invalid backup file structure: File is not valid JSON.'],
-  ['[]', 'Unrecognized or corrupted encrypted backup format.'],
-  [{ format: 'riridarez-encrypted-v2', salt: 'AA==', iv: 'AA==', ciphertext: 'AA==' }, 'Unrecognized or corrupted'],
-  [{ format: 'riridarez-encrypted-v1', salt: 'AA==', iv: '', ciphertext: 'AA==' }, 'Unrecognized or corrupted'],
-  [{ format: 'riridarez-encrypted-v1', salt: 'AA==', iv: 'AA==', ciphertext: 'é' }, 'Unrecognized or corrupted'],
+  ['{"format"', 'This file is no backup of Zarlen, or it is damaged.'],
+  ['[]', 'This file is no backup of Zarlen, or it is damaged.'],
+  [{ format: 'riridarez-encrypted-v2', salt: 'AA==', iv: 'AA==', ciphertext: 'AA==' }, 'This file is no backup'],
+  [{ format: 'riridarez-encrypted-v1', salt: 'AA==', iv: '', ciphertext: 'AA==' }, 'This file is no backup'],
+  [{ format: 'riridarez-encrypted-v1', salt: 'AA==', iv: 'AA==', ciphertext: 'é' }, 'This file is no backup'],
 ])('a file that is none of ours is refused: %#', async (file, refusal) => {
   await expect(decryptBackupData(file, '1234')).rejects.toThrow(refusal);
 });
 
 test('a password is needed', async () => {
-  await expect(seal('123')).rejects.toThrow('Encryption password must be at least 4 characters long.');
-  await expect(decryptBackupData(await seal('1234'), '')).rejects.toThrow('Decryption password is required.');
+  await expect(seal('123')).rejects.toThrow('The password needs at least 4 characters.');
+  await expect(decryptBackupData(await seal('1234'), '')).rejects.toThrow('Enter the password of the backup.');
 });

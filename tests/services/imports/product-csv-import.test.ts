@@ -102,7 +102,7 @@ test('every problem is told by its line and column, and only sound rows come thr
     '3 SKU: Duplicate SKU "A-1" — already on line 2.',
     '3 name: Duplicate name "mouse" — already on line 2.',
     '4 name: A product name is required.',
-    '5 -: Has 7 values but the header has 5 columns. Check for an unquoted comma.',
+    '5 -: This row has 7 fields, but there are 5 headings. Look for a comma too many.',
     expect.stringMatching(/^7 SKU: The spreadsheet has shortened this number to 8.90123E\+11/),
     expect.stringMatching(/^8 SKU: The spreadsheet has shortened/),
   ]);
@@ -114,15 +114,18 @@ test('names that begin like a formula are names, and come back from our own file
   expect(errors).toEqual([]);
   expect(rows).toMatchObject([{ name: '-Discount-', sku: '+92 300' }]);
   expect(warnings).toMatchObject([{ line: 2, column: 'name' }, { column: 'SKU' }, {}]);
-  expect(warnings[0]?.message).toMatch(/^"-Discount-" begins like a spreadsheet formula\./);
+  expect(warnings[0]?.message).toMatch(/^"-Discount-" looks like a formula\./);
 });
 
 test.each([
-  ['', [1, 'The file is empty. Use the template: a header row, then one product per row.']],
-  ['\n\nname,sku\n', [3, 'The file has a header but no product rows.']],
-  ['title\nMouse', [1, 'The header row has no name column (name, product or item). Nothing was imported.']],
-  ['name\n"Mouse\nCable\nSoap', [2, 'A quoted value is never closed, so the rest of the file cannot be read.']],
-  ['"name,sku\nMouse,A-1', [1, 'A quoted value is never closed, so the rest of the file cannot be read.']],
+  ['', [1, 'This file is empty. Write the headings first, then one product in each row.']],
+  ['\n\nname,sku\n', [3, 'This file has headings, but no goods below them.']],
+  ['title\nMouse', [1, 'No column has the names of the goods. Write "Name" above it and choose the file again.']],
+  [
+    'name\n"Mouse\nCable\nSoap',
+    [2, 'A quotation mark in this file is never closed. Correct it and choose the file again.'],
+  ],
+  ['"name,sku\nMouse,A-1', [1, 'A quotation mark in this file is never closed. Correct it and choose the file again.']],
 ])('%j is no list of products', (text, [line, message]) => {
   expect(read(text).errors[0]).toEqual({ line, message });
 });

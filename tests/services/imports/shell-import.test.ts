@@ -68,18 +68,18 @@ describe('a file with a wrong row is refused whole, with the row', () => {
     ['customers', 'name,phone', 'Ali,0300-1\nALI,03001', 'row 3: ALI is in this file before'],
     ['customers', 'name,phone', 'Ali,9.23001E+11', 'row 2: the spreadsheet has shortened a number to 9.23001E+11'],
     ['customers', 'who,phone', 'Ali,0300-1', 'this file has no column "name"'],
-    ['customers', 'name,opening_balance', 'Ali,"12,50"', 'Ali opening is not a number or valid amount'],
+    ['customers', 'name,opening_balance', 'Ali,"12,50"', 'the opening balance of Ali is not an amount'],
     ['customers', 'name,opening_balance', 'Ali,1.250', '1.250 could be 1250 or 1.25'],
-    ['customers', 'name,opening_balance', 'Ali,"0,125"', 'Ali opening is not a number or valid amount'],
+    ['customers', 'name,opening_balance', 'Ali,"0,125"', 'the opening balance of Ali is not an amount'],
     ['customers', 'name,opening_balance', 'Ali,1,250', 'row 2: it has more values than there are headings'],
     ['customers', 'name,credit_limit', 'Ali,-5', 'Ali credit limit cannot be negative'],
     ['accounts', accounts, '4000,Sales Revenue,revenue,100', '4000 is revenue; conversion openings belong'],
     ['accounts', accounts, '1000,Cash,asset,0', '1000 already exists as Cash in Hand (asset)'],
-    ['items', items, 'A,Tea,,,"1,000",,', 'A opening qty is not an exact non-negative quantity'],
-    ['items', items, 'A,Tea,,,1.00001,,', 'A opening qty is not an exact non-negative quantity'],
-    ['items', items, 'A,Tea,,,5,,', 'A has opening qty but no unit cost or total value'],
-    ['items', items, 'A,Tea,,50,,,', 'A has a total value but no opening qty'],
-    ['items', items, 'A,Tea,3744,93600.27,25,,', 'A unit cost x qty is 93600.00 but total value says 93600.27'],
+    ['items', items, 'A,Tea,,,"1,000",,', 'the quantity of A is not a number'],
+    ['items', items, 'A,Tea,,,1.00001,,', 'the quantity of A is not a number'],
+    ['items', items, 'A,Tea,,,5,,', 'A has a quantity, but not what it cost'],
+    ['items', items, 'A,Tea,,50,,,', 'A has a value, but no quantity'],
+    ['items', items, 'A,Tea,3744,93600.27,25,,', 'A: cost times quantity is 93600.00, but the total says 93600.27'],
     ['items', items, 'A,Tea,,,,,standard', 'A tax rate is not a number'],
     ['journal', 'date,debit_account,credit_account,amount', '2026-08-01,1000,3000,0', 'row 2 amount must be'],
     ['journal', 'date,debit_account,credit_account,amount', '01/08/2026,1000,3000,5', '01/08/2026 could be two'],
@@ -98,7 +98,7 @@ test('all that is wrong in a file is named at once, by its place in the spreadsh
   await shell.importCSV('customers', file);
   const lines = () => [...document.querySelectorAll('.import-refusals li')].map(({ textContent }) => textContent);
   expect(lines()).toEqual([
-    'Row 4: Noor opening is not a number or valid amount',
+    'Row 4: the opening balance of Noor is not an amount',
     expect.stringMatching(/^row 6: the spreadsheet has shortened a number/),
   ]);
   answerImports('/import/customers');
@@ -330,7 +330,7 @@ describe('a long import', () => {
     const importing = shell.importCSV('customers', file(1200));
     await vi.waitFor(async () => {
       await shell.platform.advance(10);
-      expect(toast()).toContain('committed');
+      expect(toast()).toContain(' added, ');
     });
     expect(await importing).toMatchObject({ ok: true, n: 999, created: 999, rejected: 1 });
     expect(toast()).toContain(
@@ -386,7 +386,7 @@ describe('opening balances', () => {
     const outcome = await shell.importCSV('opening', file(...rows, ...bad));
     expect(outcome).toMatchObject({ ok: true, n: 3, entryId: 'entry', errors: expect.arrayContaining([]) });
     expect(outcome.errors).toEqual([
-      expect.stringContaining('row 6: "Mills" has not reached the server yet'),
+      expect.stringContaining('row 6: "Mills" isn’t uploaded yet'),
       expect.stringContaining('row 7: the balance of Accounts Receivable comes from its customer rows'),
       expect.stringContaining('row 8: the balance of Inventory comes from the opening stock'),
       expect.stringContaining('row 9: 4000 is Sales Revenue'),

@@ -77,7 +77,7 @@ test.each<[list: string, file: string | Uint8Array, goods: string[]]>([
     'No,Item,Wholesale\n1,Tea,1250\n2,Salt,40',
     [expect.stringMatching(/^No column is known as the price .* "Wholesale"/)],
   ],
-  ['a list without headings', 'Tea,1250\nSalt,40', [expect.stringMatching(/^The header row has no name column/)]],
+  ['a list without headings', 'Tea,1250\nSalt,40', [expect.stringMatching(/^No column has the names of the goods/)]],
 ])('%s', async (_, file, goods) => expect(await read(file)).toEqual(goods));
 
 /** A workbook as spreadsheets make it: packed, with its texts apart. */

@@ -172,7 +172,7 @@ test('the authority serves whichever book is open', () => {
 
   vi.stubGlobal('__ZARLEN_V6_LOCAL__', null);
   vi.stubGlobal('ZarlenDB', { db: null });
-  expect(() => create?.('/sales', sale)).toThrow('The id is kept');
+  expect(() => create?.('/sales', sale)).toThrow('What you entered is kept');
   signIn({ role: 'cashier' });
   expect(ensureV6OfflineAuthority()).toBe(false);
 });

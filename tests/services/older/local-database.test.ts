@@ -21,7 +21,11 @@ afterEach(() => vi.unstubAllGlobals());
 describe('the adapter', () => {
   const create = vi.fn((path: string) => ({ id: `book ${path}` }));
   const createDurableOfflineSale = vi.fn(async (path: string) => ({ id: `durable ${path}` }));
-  const refused = { status: 503, code: 'OFFLINE_IDENTITY_BLOCKED', error: expect.stringContaining('The id is kept') };
+  const refused = {
+    status: 503,
+    code: 'OFFLINE_IDENTITY_BLOCKED',
+    error: expect.stringContaining('What you entered is kept'),
+  };
   const adapter = (isOnline: boolean, outbox: Outbox | null = null) =>
     new OfflineAdapter({ isOnline }, null, outbox, platform.network);
 

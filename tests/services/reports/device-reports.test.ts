@@ -57,13 +57,13 @@ test.each<[string, ReportKey, Partial<ShellBook>, string[], ReportNeeds['stock']
     'one cost that can’t be read leaves no total',
     'stk-val',
     { items: [item('A', '1'), item('B', '1', '10.005')] },
-    ['Report figures unavailable: Document amount exceeds its currency precision'],
+    ['This report can’t be shown: Document amount exceeds its currency precision'],
   ],
   [
     'the server’s total must be that of its rows',
     'stk-val',
     {},
-    ['Report figures unavailable: Server stock totals do not reconcile to their rows'],
+    ['This report can’t be shown: Server stock totals do not reconcile to their rows'],
     { valuation: { at: '10:00', total: '30.01', units: '3', items: valued } },
   ],
   [

@@ -11,22 +11,22 @@ const values = (revenueMinor: bigint, expenseMinor: bigint, accounts?: readonly 
 const text = (phrase: unknown) => (Array.isArray(phrase) ? fillMessage(phrase[0], phrase[0], phrase[1]) : phrase);
 
 test.each([
-  [1000n, 999n, 99, 'Expenses use approximately 99% of net revenue.'],
-  [1000n, 1000n, 100, 'Expenses use approximately 100% of net revenue.'],
-  [1000n, 1001n, 100, 'Expenses exceed net revenue; the bar is capped at 100%.'],
-  [0n, 0n, 0, 'No net revenue or expenses recorded in this device book.'],
-  [0n, 50n, 0, 'Comparison unavailable for nonpositive revenue or negative expenses.'],
-  [-5n, 0n, 0, 'Comparison unavailable for nonpositive revenue or negative expenses.'],
-  [1000n, -1n, 0, 'Comparison unavailable for nonpositive revenue or negative expenses.'],
+  [1000n, 999n, 99, 'Of what you sold, about 99% went out again.'],
+  [1000n, 1000n, 100, 'Of what you sold, about 100% went out again.'],
+  [1000n, 1001n, 100, 'You spent more than you sold.'],
+  [0n, 0n, 0, 'Nothing sold and nothing spent yet.'],
+  [0n, 50n, 0, 'This can’t be compared yet.'],
+  [-5n, 0n, 0, 'This can’t be compared yet.'],
+  [1000n, -1n, 0, 'This can’t be compared yet.'],
 ])('earned %s and spent %s fills %s %%', (revenue, spent, fill, note) => {
   const comparison = comparisonOf(values(revenue, spent));
   expect([comparison.fill, text(comparison.note)]).toEqual([fill, note]);
 });
 
 test('figures that aren’t there are never nothing', () => {
-  expect(comparisonOf(null)).toMatchObject({ fill: 0, bar: 'Revenue comparison unavailable' });
+  expect(comparisonOf(null)).toMatchObject({ fill: 0, bar: 'This can’t be compared now' });
   expect(breakdownOf(values(9n, 9n, [9n], { available: false }))).toHaveProperty('note');
-  expect(comparisonOf(values(0n, 0n, [], { partial: true })).note).toMatch(/^Synchronization is incomplete/);
+  expect(comparisonOf(values(0n, 0n, [], { partial: true })).note).toMatch(/^Still loading/);
 });
 
 test('the four largest accounts have names, the rest stands together', () => {

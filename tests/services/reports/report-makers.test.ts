@@ -57,13 +57,13 @@ test.each<[string, ReportKey, Known, unknown]>([
     'a book that is closed has no figures, and no zeros',
     'pl',
     { financialReport: fail('The book is closed.') },
-    [['warn', 'Report figures unavailable: The book is closed.']],
+    [['warn', 'This report can’t be shown: The book is closed.']],
   ],
   [
     'an account that the server knows and the book lacks is not taken for empty',
     'tb',
     { heads: [cash, rent] },
-    [['warn', 'Report figures unavailable: Canonical report amount is unavailable or inexact']],
+    [['warn', 'This report can’t be shown: Canonical report amount is unavailable or inexact']],
   ],
   [
     'an account that was made here a moment ago is left out',

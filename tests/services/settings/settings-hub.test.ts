@@ -91,19 +91,19 @@ test('a save clears only the edits that it covered', () => {
   const markClean = vi.fn();
   vi.stubGlobal('ZarlenDismissal', { markClean });
   const { status } = openHub(FORM);
-  expect([status(), asks()]).toEqual(['Choose a section. Advanced controls remain available.', false]);
+  expect([status(), asks()]).toEqual(['Choose what you want to set.', false]);
   edit('[name="business_name"]');
-  expect([status()?.slice(0, 16), asks()]).toEqual(['Unsaved changes.', true]);
+  expect([status()?.slice(0, 14), asks()]).toEqual(['Not saved yet.', true]);
 
   const values = { business_name: 'Corner shop' };
   const first = notifySettingsSave(window, 'saving', values);
   edit('[name="business_name"]');
   notifySettingsSave(window, 'saved', values, first);
-  expect([status(), asks()]).toEqual(['Earlier changes saved. Newer edits remain unsaved.', true]);
+  expect([status(), asks()]).toEqual(['Saved, but not what you changed since.', true]);
 
   const second = notifySettingsSave(window, 'saving', values);
   notifySettingsSave(window, 'failed', values, second);
-  expect([status()?.slice(0, 12), asks()]).toEqual(['Save failed.', true]);
+  expect([status()?.slice(0, 10), asks()]).toEqual(['Not saved.', true]);
   // A save of something else says nothing about them.
   notifySettingsSave(window, 'saved', values, notifySettingsSave(window, 'saving', { theme: 'dark' }));
   expect(asks()).toBe(true);
@@ -115,7 +115,7 @@ test('a switch that went back, a reset form and another business leave nothing t
   const { status } = openHub(FORM);
   edit('[data-settings-field]');
   notifySettingsSave(window, 'reverted', { dark_mode: '1' });
-  expect([status(), asks()]).toEqual(['Save failed. Previous value restored.', false]);
+  expect([status(), asks()]).toEqual(['Not saved. It is as it was before.', false]);
 
   const form = host.querySelector('form');
   edit('[name="phone"]');

@@ -38,7 +38,7 @@ export function installBackups(shell: Shell): BackupFunctions {
     const work = begin('#lastSnap');
     if (!work) return;
     const { tenantId, status, isCurrent } = work;
-    tell(status, 'Preparing a verified server backup…');
+    tell(status, 'Making the backup…');
     try {
       const backup = await globalThis.ZarlenUploader?.get('/backup');
       if (!isCurrent()) return;
@@ -51,7 +51,7 @@ export function installBackups(shell: Shell): BackupFunctions {
       tell(
         status,
         isSaved
-          ? ['Export prepared {when} · {rows} rows. Keep the downloaded file safe.', { when, rows }]
+          ? ['Backup of {when} · {rows} rows. Keep the file in a safe place.', { when, rows }]
           : 'The backup was not saved. Export it again.',
       );
     } catch (error) {
@@ -75,10 +75,10 @@ export function installBackups(shell: Shell): BackupFunctions {
         status,
         latest
           ? [
-              'Latest cloud backup: {when} · {rows} rows',
+              'Last backup on the server: {when} · {rows} rows',
               { when: momentText(String(latest.created_at)), rows: rowsOf(latest) },
             ]
-          : 'No current cloud backup is stored',
+          : 'No backup on the server yet',
       );
       if (button) button.disabled = false;
     } catch (error) {
@@ -98,7 +98,8 @@ export function installBackups(shell: Shell): BackupFunctions {
     try {
       const answer = await globalThis.ZarlenUploader?.post('/cloud-backups', {});
       if (!isCurrent()) return;
-      if (!isRecord(answer) || !answer.id) throw new Error(say('Backup was not confirmed by the server'));
+      if (!isRecord(answer) || !answer.id)
+        throw new Error(say('It isn’t known whether the backup was saved. Check the backups'));
       await refreshBackupStatus();
     } catch (error) {
       if (isCurrent()) tell(status, failed('Backup failed: {reason}', error));

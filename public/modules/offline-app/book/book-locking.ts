@@ -28,14 +28,14 @@ const PIN_OFFER = 'bookPinOffer';
 
 const STANDING = {
   pin: 'A PIN is needed to open the books on this device.',
-  device: "Sealed with this device's keystore. Set a PIN to require it on opening.",
+  device: 'Locked by this phone. Set a PIN to be asked for it each time.',
   session:
-    'Not saved on this browser: the books are kept only while it is open. Set a PIN to keep them here, sealed, for offline use.',
-  none: 'Not locked. The books on this browser are readable by anyone using it. Set a PIN to seal them.',
+    'Your books are here only while this browser is open. Set a PIN, and they stay here, locked, also without a connection.',
+  none: 'Not locked. Whoever uses this browser can read your books. Set a PIN to lock them.',
 };
 
 const OFFLINE_WITHOUT_PIN =
-  'Offline without a book PIN: work made now is kept only while this page stays open. Set a PIN under Sync & Backup, Book lock, to keep it on this device.';
+  'You are offline and have no PIN: keep this page open until what you enter is uploaded. With a PIN it stays on this device; set one under Sync & Backup, Book lock.';
 
 export function installBookLocking(shell: Shell): BookLockFunctions {
   const { $, platform } = shell;
@@ -135,7 +135,7 @@ export function installBookLocking(shell: Shell): BookLockFunctions {
     lockAppFromMore() {
       if (isOpenWithPin()) return void lockBooksNow();
       if (!lock() || !business()) return shell.toast('Sign in to this business before setting a PIN');
-      shell.toast('Set a PIN first. The books then lock on request and after 15 minutes idle.');
+      shell.toast('Set a PIN first. Then you can lock the books, and they lock by themselves after 15 minutes.');
       shell.showPinGate('set');
     },
 
@@ -144,7 +144,7 @@ export function installBookLocking(shell: Shell): BookLockFunctions {
       wasOffered = true;
       showOnDashboard(shell, {
         id: PIN_OFFER,
-        text: 'This browser keeps the books only while it is open. Set a PIN under Sync & Backup, Book lock, to use them offline.',
+        text: 'Your books are here only while this browser is open. To use them without a connection, set a PIN under Sync & Backup, Book lock.',
         action: { label: 'Set a PIN for this device', run: () => shell.showPinGate('set') },
       });
     },

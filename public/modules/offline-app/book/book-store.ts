@@ -100,12 +100,12 @@ const READ_ON_MS = 8;
 const READ_ON_AFTER = { withinMs: 200, otherwiseMs: READ_ON_MS };
 
 export const KEY_LOST =
-  'The books saved on this device were sealed with a key this device no longer has, so they cannot be opened. Anything already uploaded is safe on the server. Discarding this copy downloads the books again; records that never uploaded from this device are lost.';
+  'This device has lost the key of its books, so they can’t be opened. What was uploaded is safe on the server. Delete this copy, and the books are downloaded again; what was never uploaded from this device is lost.';
 const UNKNOWN_FORM =
-  'The books saved on this device were written by another version of the app, so they cannot be opened. Reload the page first. Discarding this copy downloads the books again; records that never uploaded from this device are lost.';
+  'Another version of the app has written these books. Reload the page first. If that doesn’t help, delete this copy, and the books are downloaded again; what was never uploaded from this device is lost.';
 const NOT_READ = 'The books saved on this device could not be read. Nothing was changed. Try again.';
 const STILL_NOT_READ =
-  'The books saved on this device could not be read, and a second try has failed too. Reload the page to try once more. Discarding this copy downloads the books again; records that never uploaded from this device are lost.';
+  'The books on this device can’t be read. Reload the page to try once more. If that doesn’t help, delete this copy, and the books are downloaded again; what was never uploaded from this device is lost.';
 
 export function installBookStore(shell: Shell): BookStoreFunctions {
   const { D, STORE_STATE, PULL_STATE, platform, callIfThere } = shell;

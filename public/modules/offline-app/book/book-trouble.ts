@@ -38,7 +38,7 @@ export function tellBookTrouble(shell: Shell): void {
       confirm({
         title: say('This copy of the books cannot be opened'),
         message: say(isKeyLost ? KEY_LOST : DAMAGED),
-        confirmText: say('Discard this copy and download again'),
+        confirmText: say('Delete this copy and download again'),
         danger: !isKeyLost,
       }),
     );
@@ -60,7 +60,7 @@ export function tellBookTrouble(shell: Shell): void {
 }
 
 const DAMAGED =
-  'The books saved on this device are damaged, and a second try has failed too. Anything already uploaded is safe on the server. Discarding this copy downloads the books again; records that never uploaded from this device are lost.';
+  'The books on this device are damaged. What was uploaded is safe on the server. Delete this copy, and the books are downloaded again; what was never uploaded from this device is lost.';
 
 /** Nothing opens these any more. */
 const KEY_IS_LOST = ['BOOK_LOCKED', 'BOOK_UNREADABLE', 'BOOK_KEY_MISSING'];

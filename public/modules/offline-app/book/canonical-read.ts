@@ -82,9 +82,7 @@ function openReader(): CanonicalReader {
   if (reader?.available?.()) return reader;
   throw new CodedError(
     'NO_CANONICAL_BOOK',
-    openingOr(
-      'The canonical accounting book is not available on this device yet. Figures are not shown rather than shown from a second copy.',
-    ),
+    openingOr('Your books aren’t on this device yet, so no figures are shown.'),
   );
 }
 

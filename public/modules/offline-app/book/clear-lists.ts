@@ -66,11 +66,7 @@ export function installClearLists(shell: Shell): ClearListFunctions {
     if (total === 0) return toast(['No {name} on this device', { name: name.toLowerCase() }]);
     const message = [
       say(['Remove {total} {note} from this device?', { total, note: say(note) }]),
-      synced > 0 &&
-        say([
-          '{synced} of them are already on the server and will come back on the next sync. Delete those on the server too.',
-          { synced },
-        ]),
+      synced > 0 && say(['{synced} of them are on the server and come back with the next sync.', { synced }]),
       unsent > 0 && say(['{unsent} of them were never uploaded and would be lost for good.', { unsent }]),
     ];
     const isSure = await confirm({

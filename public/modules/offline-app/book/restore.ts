@@ -92,16 +92,17 @@ export function installRestore(shell: Shell): RestoreFunctions {
 
   function assertCanonicalRestoreQueueClear(): void {
     const book = globalThis.__ZARLEN_V6_LOCAL__;
-    if (!book) throw new Error('Open the device accounting book before restoring.');
+    if (!book) throw new Error('Unlock the books on this device first.');
     if (queueOf(book) === 0) return;
-    throw new Error('Resolve or export pending device accounting changes before restoring.');
+    throw new Error('Something on this device isn’t uploaded yet. Sync first, then bring the backup back.');
   }
 
   // The page of the business's settings restores backups too.
   if (globalThis.DodevaVhell) {
     globalThis.DodevaVhell.assertAllSent = () => {
       assertCanonicalRestoreQueueClear();
-      if (!isShellQueueEmpty(shell)) throw new Error('Resolve or export pending device changes before restoring.');
+      if (!isShellQueueEmpty(shell))
+        throw new Error('Something on this device isn’t uploaded yet. Sync first, then bring the backup back.');
     };
   }
 
@@ -112,7 +113,7 @@ export function installRestore(shell: Shell): RestoreFunctions {
 
     backupSession() {
       const context = workingOnline(shell);
-      if (!context) shell.toast('Connect and sign in to this business for a verified backup');
+      if (!context) shell.toast('Connect and sign in first');
       return context;
     },
 
@@ -129,11 +130,11 @@ export function workingOnline({ S }: Pick<Shell, 'S'>): Readonly<TenantIdentity>
 /** What waits in the queue and what was refused, whichever kind of book the page has. */
 function queueOf(book: object): number {
   const counts = countsOf(book);
-  if (!counts) throw new Error('Could not inspect the device accounting queue.');
+  if (!counts) throw new Error('It can’t be read what waits on this device.');
   if (counts.every((count) => Number.isSafeInteger(count) && count >= 0)) {
     return counts.reduce((sum, count) => sum + count, 0);
   }
-  throw new Error('Could not verify the device accounting queue.');
+  throw new Error('It can’t be read what waits on this device.');
 }
 
 function countsOf(book: Partial<QueuedBook & CountedBook>): number[] | undefined {

@@ -49,7 +49,7 @@ export function installStorage(shell: Shell): StorageFunctions {
     ask.disabled = true;
     try {
       const { reason, persisted } = await vault.requestPersistence();
-      shell.toast(reason || (persisted ? 'Durable storage granted' : 'Not granted'));
+      shell.toast(reason || (persisted ? 'This device keeps your books' : 'The browser said no'));
       redraw();
     } finally {
       ask.disabled = false;

@@ -46,14 +46,14 @@ export function installAccountForms(shell: Shell): object {
 
   FORMS.account = fieldForm(shell, {
     t: 'New Account',
-    s: 'Pick the classification — the code is generated from it.',
+    s: 'Choose the kind of account. Its number comes by itself.',
     fields: () => ({
       kind: chipsField('Classification', CLASS_CHOICES),
       sub: choiceField('Sub-classification', subChoices('asset')),
       code: markupField(html`<p id="${fieldId('code')}" role="status">${safeHtml(codeLine('asset'))}</p>`),
       name: textField('Account name', { example: 'e.g. Petty Cash', needs: 'Enter an account name' }),
       opening: moneyField('Opening balance', { allowNegative: true }),
-      note: noteField('The opening balance is posted to the ledger as of today, against opening equity.'),
+      note: noteField('What is in it today, if anything.'),
     }),
     live() {
       for (const chip of $$<HTMLInputElement>(`[name="${fieldId('kind')}"]`)) {
@@ -67,7 +67,7 @@ export function installAccountForms(shell: Shell): object {
     },
     save({ kind, sub, name, opening }) {
       if (opening.minor !== 0n && (kind === 'revenue' || kind === 'expense')) {
-        return refuseField(shell, 'opening', 'Only what the business owns or owes has an opening balance.');
+        return refuseField(shell, 'opening', 'An account for income or expenses begins at 0.');
       }
       // The next free code is found anew: somebody may have taken the one on screen.
       const head = shell.createAccountHead(kind as AccountClass, sub, name, opening.major);
@@ -84,7 +84,7 @@ export function installAccountForms(shell: Shell): object {
     },
   });
 
-  const [title, subtitle] = ['Account', 'Open a chart head to rename it, recode it if unused, or delete it.'];
+  const [title, subtitle] = ['Account', 'Open an account to rename or delete it.'];
   const NO_HEAD: AccountHead = { c: '', n: '', k: 'asset', s: '', b: 0 };
 
   FORMS.accountEdit = fieldForm(shell, {
@@ -96,8 +96,8 @@ export function installAccountForms(shell: Shell): object {
       const remove = html`<button type="button" class="btn btn--danger" id="${fieldId('delete')}">
         ${inMarkup('Delete account')}</button>`;
       const note = isProtected
-        ? 'System-required head — code is fixed and it cannot be deleted.'
-        : 'This head has journal activity. Code and classification stay fixed. It cannot be deleted.';
+        ? 'Zarlen needs this account. You can rename it, not delete it.'
+        : 'There are entries on this account. You can rename it, not delete it.';
       return {
         code: textField('Code', { value: head.c, max: 20, fixed: isProtected || isActive }),
         name: textField('Account name', { value: head.n }),

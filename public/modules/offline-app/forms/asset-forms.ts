@@ -41,7 +41,7 @@ export function installAssetForms(shell: Shell): object {
 
   FORMS.asset = fieldForm(shell, {
     t: 'Add Fixed Asset',
-    s: 'Registers the asset and its straight-line life.',
+    s: 'Something the business uses for years. Its value goes down month by month.',
     fields: () => ({
       name: textField('Asset name', { example: 'e.g. Forklift', needs: 'Enter an asset name' }),
       kind: choiceField('Asset class', ASSET_CLASSES),
@@ -67,7 +67,7 @@ export function installAssetForms(shell: Shell): object {
 
   FORMS.employee = fieldForm(shell, {
     t: 'Add Employee',
-    s: 'Joins the salary register and payroll postings.',
+    s: 'Somebody who works for you and is paid each month.',
     fields: () => ({
       name: textField('Employee name', { example: 'e.g. Ahmed Raza', needs: 'Enter an employee name' }),
       role: textField('Designation', { example: 'e.g. Sales Executive', max: 120 }),

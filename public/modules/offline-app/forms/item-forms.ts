@@ -21,8 +21,8 @@ const TAX_CLASSES: readonly Choice[] = [
   ['0', 'Zero-rated'],
 ];
 const NOT_REGISTERED =
-  'No tax registration is recorded for this business, so no sales tax is charged. Standard is kept so the item is right if the business registers later.';
-const NO_COST = 'Unit cost: opening stock needs its cost, or it cannot be valued or sold at a cost';
+  'Your shop isn’t registered for sales tax, so none is charged. If it registers later, this choice counts.';
+const NO_COST = 'Write what one of them cost you';
 
 const NONE = markupField('');
 
@@ -32,15 +32,17 @@ export function installItemForm(shell: Shell): object {
 
   FORMS.item = fieldForm(shell, {
     t: 'Add Stock Item',
-    s: 'An item you buy and sell. Opening stock needs its unit cost.',
+    s: 'Something you buy and sell. If you have some now, say what one cost you.',
     te: 'Edit Stock Item',
-    se: 'Changes the name, category and selling price. Stock and cost move through purchases.',
+    se: 'The name, the category and the selling price. Quantity and cost change when you buy or count.',
     edits: true,
     fields(item?: StockItem) {
       const isTaxed = !isUntaxed(taxLocationOn(shell.S.taxLocationPolicy, shell.isoToday()));
       return {
         name: textField('Item name', { value: item?.n, example: 'e.g. Sugar 50kg Bag', needs: 'Enter an item name' }),
-        sku: item ? NONE : textField('SKU / barcode (optional)', { example: 'Left blank, one is assigned', max: 100 }),
+        sku: item
+          ? NONE
+          : textField('Item code or barcode (optional)', { example: 'Left blank, one is assigned', max: 100 }),
         category: textField('Category', { value: item?.g, example: 'General', max: 120 }),
         price: moneyField('Selling price', { value: item?.p }),
         tax: choiceField('Tax', TAX_CLASSES, { value: item?.t === 0 ? '0' : '1' }),
@@ -48,11 +50,11 @@ export function installItemForm(shell: Shell): object {
         cost: item ? NONE : moneyField('Unit cost'),
         quantity: item
           ? NONE
-          : quantityField('Opening quantity (optional)', { called: 'Opening quantity', positive: false }),
-        note: noteField('Opening stock uses its unit cost. Stock and cost change through purchases.'),
+          : quantityField('How many you have now (optional)', { called: 'Opening quantity', positive: false }),
+        note: noteField('Quantity and cost change when you buy or count.'),
         details: markupField(html`<details>
           <summary>${inMarkup('Accounting details')}</summary>
-          <p class="hint">${inMarkup('Opening stock posts to Inventory against opening equity at the unit cost.')}</p>
+          <p class="hint">${inMarkup('What you have of it now counts in your books at what one cost you.')}</p>
         </details>`),
       };
     },
@@ -68,7 +70,7 @@ export function installItemForm(shell: Shell): object {
       const code = sku || shell.nextCode(D.items, 'ITM-');
       // The till finds an item by either.
       if (D.items.some(({ c, bc }) => [c, bc].some((known) => known?.toLowerCase() === code.toLowerCase()))) {
-        return refuseField(shell, 'sku', ['SKU {sku} is already used by another item', { sku: code }]);
+        return refuseField(shell, 'sku', ['Another item has the code {sku} already', { sku: code }]);
       }
       D.items.push({ c: code, ...terms, k: cost.major, s: quantity.text, oq: quantity.text, fresh: true });
       return finishSave(shell, {

@@ -18,8 +18,8 @@ interface Unvalued {
 
 const ONE = 10_000n;
 const LEAD = {
-  one: 'These {count} item have stock but no cost, so their opening balance cannot upload. Fill in either box — the other works itself out. Use what you PAID, not the selling price.',
-  many: 'These {count} items have stock but no cost, so their opening balance cannot upload. Fill in either box — the other works itself out. Use what you PAID, not the selling price.',
+  one: '{count} item has stock but no cost. Write what one cost you, or all of it: the other is worked out. Write what you PAID, not the selling price.',
+  many: '{count} items have stock but no cost. Write what one cost you, or all of it: the other is worked out. Write what you PAID, not the selling price.',
 };
 
 /** Gives opening stock the cost without which it can't be sent. */
@@ -84,14 +84,14 @@ export function installItemValuation(shell: Shell): object {
   };
 
   FORMS.itemcost = {
-    t: 'Value opening stock',
-    s: 'Enter the cost per unit, or the value of the whole lot — either one.',
+    t: 'What your stock cost',
+    s: 'Write what one cost, or all of it.',
 
     body() {
       unvalued = findUnvalued();
       const count = unvalued.length;
       if (count === 0) {
-        return html`<p>${inMarkup('Every item with stock already has a unit cost. Nothing to set.')}</p>`;
+        return html`<p>${inMarkup('Every item in stock has its cost. There is nothing to do here.')}</p>`;
       }
       return html`<p>${inMarkup([count === 1 ? LEAD.one : LEAD.many, { count }])}</p>
         ${safeHtml(unvalued.map(itemMarkup).join(''))}
@@ -120,16 +120,14 @@ export function installItemValuation(shell: Shell): object {
     }
     const count = costs.length;
     if (count === 0) {
-      shell.toast('Enter a cost or a stock value for at least one item');
+      shell.toast('Write what one cost, or all of it, for at least one item');
       return false;
     }
     // Not an edit of the item: the server may have it already, and only waits for its opening stock.
     for (const { item, minor } of costs) item.k = shell.majorOf(minor ?? 0n);
     return finishSave(shell, {
       message: [
-        count === 1
-          ? '{count} item valued · sync again to upload their opening stock'
-          : '{count} items valued · sync again to upload their opening stock',
+        count === 1 ? 'Saved for {count} item. Sync to upload it' : 'Saved for {count} items. Sync to upload them',
         { count },
       ],
     });

@@ -39,7 +39,7 @@ const REFUSED: Readonly<Record<string, string>> = {
     "this name has not reached this phone's book yet. Wait for the download to finish (Sync shows it), then try again. Nothing was saved.",
 };
 
-export const PERIOD_IS_CLOSED = 'The fiscal period of this date is closed. Choose a date in an open period.';
+export const PERIOD_IS_CLOSED = 'The books of that month are closed. Choose another date.';
 const REFUSED_ENTRY: Readonly<Record<string, string>> = { ...REFUSED, 'period-closed': PERIOD_IS_CLOSED };
 
 /** What the engine's words for a refusal mean at the counter. */

@@ -66,12 +66,12 @@ const TAX_IN_PRICE =
 const BY_LOT = '{name} is a medicine: receive it as a lot, under Pharmacy lots.';
 
 const NO_SUPPLIER = {
-  note: 'Add a supplier first — stock has to be received from someone.',
+  note: 'Add the supplier first.',
   kind: 'supplier',
   button: 'Add supplier',
 };
 const NO_ITEM = {
-  note: 'Add a stock item first, or import your item list from Settings.',
+  note: 'Add the item first, or bring in your price list under Settings.',
   kind: 'item',
   button: 'Add item',
 };
@@ -214,7 +214,7 @@ export function installReceiveStock(shell: Shell): object {
     const claimed = typed('claimedTax');
     if (claimed && shell.exactMoneyText(claimed) !== tax) {
       return [
-        'Supplier tax differs from the calculated tax {currency} {tax}. Check the rate and amount before posting.',
+        'At this rate the tax is {currency} {tax}, but you entered another amount. Check both.',
         { currency: S.cur, tax: grouped(tax) },
       ];
     }
@@ -281,7 +281,7 @@ export function installReceiveStock(shell: Shell): object {
     if (!owner.holds()) return false;
     if (!answer.ok) {
       if (isInBook(id)) unconfirmed = { id, terms };
-      shell.toast(['Purchase was not posted: {reason}', { reason: shell.refusalText(answer.reason) }]);
+      shell.toast(['The purchase was not saved: {reason}', { reason: shell.refusalText(answer.reason) }]);
       return false;
     }
     if (unconfirmed?.id === id) unconfirmed = undefined;
@@ -328,7 +328,7 @@ export function installReceiveStock(shell: Shell): object {
   }
 
   function savedMessage(no: string, { item, quantity, price }: Receipt, owed: bigint | null): Phrase {
-    if (owed === null) return 'Purchase posted; amount unavailable. Sync to refresh balances.';
+    if (owed === null) return 'The purchase is saved. Sync to see its amount.';
     const value = shell.extendMinor(quantity.scaled, price.minor);
     const goods = { no, quantity: quantity.text, name: item.n, price: price.major, value: grouped(value) };
     const message = '{no} · {quantity} × {name} at {price} = {value} · owed {owed}';
@@ -354,7 +354,7 @@ export function installReceiveStock(shell: Shell): object {
 
   const form = fieldForm(shell, {
     t: 'New Purchase',
-    s: 'Books goods in from a supplier: raises stock and the amount you owe.',
+    s: 'Goods you bought from a supplier. They go into your stock, and the supplier is owed for them.',
     fields: () => ({
       supplier: partyField('Supplier', 'suppliers'),
       item: goodsField,
@@ -369,12 +369,12 @@ export function installReceiveStock(shell: Shell): object {
       priceMode: choiceField('Price includes tax', PRICE_MODES),
       rate: rateField,
       claimedTax: {
-        draw: moneyField('Supplier tax amount (optional)', { example: say('Calculated from the rate when blank') })
+        draw: moneyField('Supplier tax amount (optional)', { example: say('Leave empty to work it out from the rate') })
           .draw,
         read: (id) =>
           typed('claimedTax') ? (shell.readMoneyField(id, 'Supplier tax amount')?.minor ?? REFUSED) : undefined,
       } satisfies Field<bigint | undefined>,
-      note: noteField('Choose the supplier’s price basis. Tax and recoverability follow the configured dated rule.'),
+      note: noteField('Say whether the supplier’s price has the tax in it, as on the bill.'),
       preview: markupField(html`<div role="status">
         <p class="other-road">${inMarkup('Total to pay')} <b class="num" id="${fieldId('value')}"></b></p>
         <p class="hint" id="${fieldId('posts')}"></p>
@@ -410,7 +410,7 @@ export function installReceiveStock(shell: Shell): object {
       const isUntaxed = rate === 0 && (shell.serverStdRate() ?? 0) > 0;
       if (isUntaxed && globalThis.__zarlenZeroTaxCode !== true) {
         const reason = say([NO_ZERO_RATE, { name: item.n }]);
-        return refuseField(shell, 'rate', ['Purchase was not posted: {reason}', { reason }]);
+        return refuseField(shell, 'rate', ['The purchase was not saved: {reason}', { reason }]);
       }
       const rule = ruleFor(item);
       if (rule && rule.rate_ppm !== rate) return refuseField(shell, 'rate', otherTaxRate(rule.rate_ppm));

@@ -8,23 +8,23 @@ export function installRedirectForms(shell: Shell): object {
 
   FORMS.inv = {
     t: 'New Sales Invoice',
-    s: 'Raise this at the counter, so the invoice records what was sold.',
-    body: () => html`<p>${inMarkup('An invoice has to record the goods or services sold, not only a total. A total on its own cannot be reconciled to stock or revenue, and it can never reach the server.')}</p>
-      <p>${inMarkup('Ring the sale up at Counter — it takes the same customer and produces an invoice with its lines, its cost of sale and its tax rate.')}</p>`,
+    s: 'Sell it at the counter: that makes the invoice.',
+    body: () => html`<p>${inMarkup('An invoice says what was sold, not only how much it came to.')}</p>
+      <p>${inMarkup('Sell it at the Counter, to the same customer: that makes the invoice.')}</p>`,
     init: () => () => {
-      shell.toast('An invoice needs at least one line — ring it up at the Counter');
+      shell.toast('Sell it at the Counter: that makes the invoice');
       return false;
     },
   };
 
   FORMS.bill = {
     t: 'New Purchase Bill',
-    s: 'Record it where it posts.',
+    s: 'Where to enter what you bought.',
     saveLabel: 'Open Supplier Bills',
-    body: () => html`<p>${inMarkup('A supplier bill for a service or expense is entered on Supplier Bills. Goods coming into stock are entered on Receive Stock, which also records what the supplier is owed.')}</p>
+    body: () => html`<p>${inMarkup('Enter goods under New Purchase: they go into your stock. Enter a bill for a service or an expense under Supplier Bills.')}</p>
       <div class="answers">
         <button type="button" class="btn" id="form-bills">${inMarkup('Open Supplier Bills')}</button>
-        <button type="button" class="btn" data-sheet="grn">${inMarkup('Receive Stock')}</button>
+        <button type="button" class="btn" data-sheet="grn">${inMarkup('New Purchase')}</button>
       </div>`,
     init() {
       const openBills = () => {

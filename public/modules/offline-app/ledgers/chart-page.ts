@@ -75,7 +75,7 @@ export function installChartPage(shell: Shell): ChartPageFunctions {
             : headMarkup(row, balances.get(row.c), added.has(row)),
         { textOf: (row) => (typeof row === 'string' ? say(CLS[row].label) : `${row.c} ${accountName(row)} ${row.s}`) },
       );
-      const counted: Phrase = ['{count} accounts across 5 classifications', { count: D.accounts.length }];
+      const counted: Phrase = ['{count} accounts of 5 kinds', { count: D.accounts.length }];
       tell($('#coaSub'), counted, '·', ['balances as at {day}', { day: shell.isoToday() }]);
     },
   };

@@ -51,8 +51,8 @@ export function installReportHub(shell: Shell): ReportHubFunctions {
 
   function note(): string {
     const { state } = globalThis.__ZARLEN_CANONICAL_BOOT__ ?? {};
-    const lead = state === 'failed' ? 'Accounting book could not start' : 'Figures are not ready on this device yet';
-    return shell.bookNote(lead, 'Waiting for the authenticated accounting book.');
+    const lead = state === 'failed' ? 'Your books can’t be opened' : 'Figures are not ready on this device yet';
+    return shell.bookNote(lead, 'Waiting for your books.');
   }
 
   return {
@@ -77,7 +77,7 @@ export function installReportHub(shell: Shell): ReportHubFunctions {
     bookNote: (lead, reason) =>
       html`<div class="note" role="status"><b>${inMarkup(lead)}</b>
         <p>${inMarkup(globalThis.__ZARLEN_CANONICAL_BOOT__?.reason || reason)}
-          ${inMarkup('Sign in and sync if needed, or retry initialization.')}</p>
+          ${inMarkup('Sign in and sync, or try again.')}</p>
         <button type="button" class="btn" data-retry-book>${inMarkup('Retry initialization')}</button></div>`,
   };
 }

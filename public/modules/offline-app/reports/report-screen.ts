@@ -73,9 +73,9 @@ export function installReportScreen(shell: Shell): ReportScreenFunctions {
     S.curRep = null;
     REPORT_STATE.R = {};
     const hasFailed = globalThis.__ZARLEN_CANONICAL_BOOT__?.state === 'failed';
-    head(say(name), say(hasFailed ? 'Initialization failed' : 'Initializing accounting book'));
+    head(say(name), say(hasFailed ? 'Your books can’t be opened' : 'Opening your books'));
     $('#repBody')?.replaceChildren();
-    write($('#repBody'), shell.bookNote('No figures to show yet.', 'The accounting book is starting.'));
+    write($('#repBody'), shell.bookNote('No figures to show yet.', 'Your books are being opened.'));
   }
 
   /** A book that isn't whole yet says so beside its figures, on the screen and on paper. */

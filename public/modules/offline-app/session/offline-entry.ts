@@ -20,7 +20,7 @@ declare module '../context.ts' {
 
 const SIGN_IN_FIRST = 'Sign in to this business before opening its offline book.';
 const NOT_KEPT =
-  'This browser keeps the books only while it is open. Set a PIN under Sync & Backup, Book lock, to use them offline.';
+  'Your books are here only while this browser is open. To use them without a connection, set a PIN under Sync & Backup, Book lock.';
 
 export function installOfflineEntry(shell: Shell): OfflineEntryFunctions {
   const { S, callIfThere, platform } = shell;
@@ -38,7 +38,7 @@ export function installOfflineEntry(shell: Shell): OfflineEntryFunctions {
       return;
     }
     shell.enterShell(true);
-    shell.toast('Working offline — records queue on this device');
+    shell.toast('Working offline. What you enter is kept here and uploaded later');
   }
 
   /** Where nothing was kept, an empty book opens: without the shop's goods, customers and tax rate. */

@@ -29,8 +29,7 @@ declare module '../context.ts' {
   interface ShellFunctions extends SignInFunctions {}
 }
 
-const UNREACHABLE =
-  'Could not reach the server, though this device has a connection. It may be starting up — try again in a moment, or choose Work offline below and sign in later to upload.';
+const UNREACHABLE = 'The server doesn’t answer. Try again in a moment, or choose Work offline below and sign in later.';
 
 export function installSignIn(shell: Shell): SignInFunctions {
   const { $, $$, S, platform } = shell;
@@ -126,7 +125,8 @@ export function installSignIn(shell: Shell): SignInFunctions {
     const password = typed('#inPass');
     const uploader = globalThis.ZarlenUploader;
     const problem =
-      problemOf(email, password) || (uploader ? '' : 'Sync module failed to load. Use Work offline and sync later.');
+      problemOf(email, password) ||
+      (uploader ? '' : 'Signing in doesn’t work now. Choose Work offline and sign in later.');
     show(problem);
     if (problem || !uploader) return;
 
@@ -170,7 +170,7 @@ export function installSignIn(shell: Shell): SignInFunctions {
     authTab,
     err,
     tellSessionEnded() {
-      const ended = 'Your online session ended. Sign in again; saved drafts and queued work are kept.';
+      const ended = 'Please sign in again. What you entered is kept.';
       // Its upload often finds out. Nobody may ring it up again because the counter has gone.
       const sale = shell.callIfThere('saleJustDone');
       show(sale ? `${say(ended)} ${say(['Sale {number} was saved.', { number: sale }])}` : ended);

@@ -83,7 +83,7 @@ export function installSignUp(shell: Shell): SignUpFunctions {
     if (typed('#uWebsite')) return 'We could not create the account. Please try again.';
     if (!typed('#uCountry')) return 'Select the business tax country.';
     if (!isLongPassphrase(passphrase)) return PASSPHRASE_TOO_SHORT;
-    if (!globalThis.ZarlenUploader) return 'Sync module failed to load. Use Work offline and sync later.';
+    if (!globalThis.ZarlenUploader) return 'Signing in doesn’t work now. Choose Work offline and sign in later.';
     if (S.online) return '';
     return 'You are offline. Creating a business needs a connection — or choose Work offline and create it later.';
   }

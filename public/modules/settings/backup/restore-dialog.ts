@@ -28,9 +28,9 @@ export async function restoreFromFile(page: Page, file: File, businessName: stri
 
 async function review(page: Page, backup: unknown, businessName: string): Promise<void> {
   if (!isBackupOf(backup, globalThis.ZarlenTenantSession?.context()?.tenantId)) {
-    throw new Error('Backup belongs to another business or has no business identity');
+    throw new Error('This backup belongs to another business');
   }
-  page.toast('Reading and verifying backup…', 'info');
+  page.toast('Reading the backup…', 'info');
   const check = await checkBackup(backup);
   page.assertActive();
   if (!check.valid) throw new Error(check.problems.join(' '));
@@ -42,7 +42,7 @@ async function review(page: Page, backup: unknown, businessName: string): Promis
     isNew: false,
     icon: 'restore',
     title: 'Restore this backup?',
-    fields: html`<p>${inMarkup('ALL current data will be replaced by the backup contents.')}</p>
+    fields: html`<p>${inMarkup('Everything that is in your books now is replaced by what is in the backup.')}</p>
       <p class="muted">${inMarkup(backupSummary(check))}</p>
       ${safeHtml(check.warnings.length > 0 ? html`<p class="note warn" dir="auto">${check.warnings.join(' ')}</p>` : '')}
       <label class="f">${inMarkup('Type the business name to confirm')}<input name="business" required autocomplete="off" placeholder="${businessName}" dir="auto"></label>
@@ -57,7 +57,8 @@ async function review(page: Page, backup: unknown, businessName: string): Promis
         reopen_closed_periods: typed.has('reopen'),
         reason: String(typed.get('reason') ?? '').trim(),
       };
-      if (typed.get('business') !== businessName) throw new Error('Type this business name exactly to confirm');
+      if (typed.get('business') !== businessName)
+        throw new Error('Write the name of the business just as it stands there');
       if (order.reopen_closed_periods && !order.reason) throw new Error('Give a reason for reopening closed periods');
       return order;
     },
@@ -80,7 +81,7 @@ async function review(page: Page, backup: unknown, businessName: string): Promis
 /** The shell knows what of this device still waits. */
 function assertAllSent(): void {
   const assert = globalThis.DodevaVhell?.assertAllSent;
-  if (!assert) throw new Error('Open the device accounting book before restoring.');
+  if (!assert) throw new Error('Unlock the books on this device first.');
   assert();
 }
 
@@ -88,6 +89,6 @@ function parsed(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch {
-    throw new Error('File is not a valid JSON document');
+    throw new Error('This file is no backup of Zarlen, or it is damaged.');
   }
 }

@@ -22,10 +22,10 @@ export async function openSealed(file: Blob, place: Place = anyPlace()): Promise
   openRecordDialog(dialog, {
     isNew: false,
     icon: 'unlock',
-    title: 'Decrypt & Restore Backup',
-    fields: html`<p>${inMarkup('This file is protected with AES-256 encryption. Enter the passphrase used during backup export.')}</p>
-      ${passwordField('password', 'Decryption Passphrase', 'Enter secret passphrase', 'current-password')}`,
-    submit: 'Decrypt & Restore',
+    title: 'Bring Back This Backup',
+    fields: html`<p>${inMarkup('This backup has a password. Enter the one that was chosen when it was saved.')}</p>
+      ${passwordField('password', 'Password of the backup', 'Password', 'current-password')}`,
+    submit: 'Bring Back',
     ends: { leave: 'Cancel' },
     bodyOf: (typed) => String(typed.get('password')),
     async save(password) {
@@ -49,12 +49,12 @@ export function exportSealed(place: Place, { read, deliver }: SealedExport): voi
   openRecordDialog(place.dialog(), {
     isNew: false,
     icon: 'lock',
-    title: 'Export Encrypted JSON Backup',
-    fields: html`<p>${inMarkup('Set a password to encrypt your entire database backup with AES-256-GCM. You will need this password to restore your data.')}</p>
-      ${passwordField('password', 'Encryption Passphrase', 'Enter secret passphrase', 'new-password')}
-      ${passwordField('again', 'Confirm Passphrase', 'Repeat passphrase', 'new-password')}
+    title: 'Backup with a Password',
+    fields: html`<p>${inMarkup('Choose a password for this backup. Without it nobody can open the file, not even you: write it down.')}</p>
+      ${passwordField('password', 'Password for the backup', 'Password', 'new-password')}
+      ${passwordField('again', 'Password again', 'Password again', 'new-password')}
       <p class="muted">${inMarkup(PASSPHRASE_TOO_SHORT)}</p>`,
-    submit: 'Download Encrypted Backup',
+    submit: 'Download Backup',
     working: 'Encrypting...',
     bodyOf(typed) {
       const password = String(typed.get('password'));
@@ -68,7 +68,7 @@ export function exportSealed(place: Place, { read, deliver }: SealedExport): voi
         const sealed = await encryptBackupData(await read(), password);
         await deliver(new Blob([sealed], { type: 'application/json' }));
       } catch (error) {
-        throw new Error(say(['Encryption failed: {reason}', { reason: reasonOf(error) }]), { cause: error });
+        throw new Error(say(['The backup could not be made: {reason}', { reason: reasonOf(error) }]), { cause: error });
       }
     },
   });

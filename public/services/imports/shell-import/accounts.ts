@@ -12,7 +12,7 @@ export const accounts: ImportKind = {
   path: '/import/accounts',
   bodyKey: 'rows',
   // The server may have the head already, and would drop what a later upload says of its balance.
-  offlineOpenings: 'Account opening balances require a connection to the server.',
+  offlineOpenings: 'Opening balances need a connection.',
   open: accountFile,
 };
 
@@ -30,9 +30,9 @@ function accountFile(ground: ImportGround): ImportFile {
       const code = row.figure('code') || refuseRow(['missing code for {name}', { name }]);
       codes.add(code);
       const classification = row.cell('classification').toLowerCase();
-      if (!isClass(classification)) refuseRow(['{code} has unknown classification', { code }]);
+      if (!isClass(classification)) refuseRow(['{code} has an unknown kind of account', { code }]);
       const opening = readAmount(ground, row.figure('opening_balance'), [
-        '{code} opening is not a number or valid amount',
+        'the opening balance of {code} is not an amount',
         { code },
       ]);
       const isBalanceSheet = classification !== 'revenue' && classification !== 'expense';

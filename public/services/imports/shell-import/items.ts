@@ -142,7 +142,7 @@ function itemFile(ground: ImportGround): ImportFile {
       const item = { sku: typed || name };
       const quantityText = row.figure('opening_qty');
       if (quantityText && !QUANTITY.test(quantityText)) {
-        refuseRow(['{sku} opening qty is not an exact non-negative quantity (maximum 4 decimals)', item]);
+        refuseRow(['the quantity of {sku} is not a number', item]);
       }
       const quantity = quantityText ? documentMoney.quantity(withoutZeros(quantityText)) : undefined;
       const amountOf = (text: string, problem: string) =>
@@ -264,13 +264,10 @@ function costOf(ground: ImportGround, sku: string, { quantity, unitCost, total }
   if (total === undefined) {
     // Opening stock without a cost would book its first sale wholly as profit.
     if (unitCost !== undefined || quantity === 0n || !ground.S.online) return unitCost;
-    refuseRow([
-      '{sku} has opening qty but no unit cost or total value -- opening stock cannot upload without a cost',
-      { sku },
-    ]);
+    refuseRow(['{sku} has a quantity, but not what it cost', { sku }]);
   }
   if (unitCost === undefined) {
-    if (quantity === 0n) refuseRow(['{sku} has a total value but no opening qty to divide it by', { sku }]);
+    if (quantity === 0n) refuseRow(['{sku} has a value, but no quantity', { sku }]);
     return Number(divRound(BigInt(total) * ONE_THING, quantity));
   }
   const computed = divRound(BigInt(unitCost) * quantity, ONE_THING);
@@ -278,7 +275,7 @@ function costOf(ground: ImportGround, sku: string, { quantity, unitCost, total }
   // A rounded unit cost is off by up to a minor unit for each piece.
   if (quantity > 0n && distance > (quantity + ONE_THING - 1n) / ONE_THING + 1n) {
     const figures = { computed: ground.importMoneyText(computed), total: ground.importMoneyText(total) };
-    refuseRow(['{sku} unit cost x qty is {computed} but total value says {total}', { sku, ...figures }]);
+    refuseRow(['{sku}: cost times quantity is {computed}, but the total says {total}', { sku, ...figures }]);
   }
   return unitCost;
 }

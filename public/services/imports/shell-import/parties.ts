@@ -137,7 +137,7 @@ function partyFile(ground: ImportGround, list: PartyList): ImportFile {
       const read: PartyRow = {
         ...{ code, name, phone: row.figure('phone'), reference: row.cell('external_id'), id: '', party: undefined },
         opening: opening
-          ? readAmount(ground, opening, ['{code} opening is not a number or valid amount', party])
+          ? readAmount(ground, opening, ['the opening balance of {code} is not an amount', party])
           : undefined,
         limit: limit ? readAmount(ground, limit, ['{code} credit limit is not a valid amount', party]) : undefined,
       };

@@ -60,7 +60,7 @@ function markupOf(kind: string, fileName: string, rows: readonly (readonly strin
     ${safeHtml(
       isTooLong
         ? html`<p role="alert">${inMarkup('This file has more than 5,000 rows. Split it and import each part.')}</p>`
-        : html`<p class="hint">${inMarkup('Rows are checked before anything is sent: if one is wrong it is named and the file is not imported. A row the server then refuses is reported with its reason.')}</p>`,
+        : html`<p class="hint">${inMarkup('Each row is checked first. If one is wrong, you are told which, and nothing is imported.')}</p>`,
     )}
     <div class="dialog__actions">
       <button type="button" class="btn" data-cancel>${inMarkup('Cancel')}</button>

@@ -41,7 +41,7 @@ export function presetSection(
     element(
       'p',
       { class: 'muted' },
-      'Applying replaces the optional tool set for this business. Records are kept. Dependencies are added together. Review pending sync items before disabling their tools.',
+      'This switches on the tools you ticked and switches off the others. What you entered stays.',
     ),
     submit,
   );

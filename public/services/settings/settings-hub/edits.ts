@@ -1,9 +1,8 @@
 import type { SettingsSaveNotice } from '../../../shared/events.ts';
 
-const CHOOSE = 'Choose a section. Advanced controls remain available.';
-const UNSAVED =
-  'Unsaved changes. Use this section’s Save action; controls labelled automatic save report their own result.';
-const KEPT = 'Save failed. Your edits remain available; review the error and retry.';
+const CHOOSE = 'Choose what you want to set.';
+const UNSAVED = 'Not saved yet. Press Save in this section.';
+const KEPT = 'Not saved. What you entered is still there: try again.';
 
 /** Changed fields, each with the number of its last edit. */
 type Changes = Map<string, number>;
@@ -66,7 +65,7 @@ export function followEdits(
       if (changes.get(form)?.get(field) === edit) forgetField(form, field);
     }
     if (!isSaved) tell(KEPT);
-    else if (unsaved()) tell('Earlier changes saved. Newer edits remain unsaved.');
+    else if (unsaved()) tell('Saved, but not what you changed since.');
     else {
       saved();
       tell('Saved successfully.');
@@ -75,7 +74,7 @@ export function followEdits(
 
   function revert(fields: readonly string[]): void {
     for (const form of [...changes.keys()]) for (const field of fields) forgetField(form, field);
-    tell(unsaved() ? KEPT : 'Save failed. Previous value restored.');
+    tell(unsaved() ? KEPT : 'Not saved. It is as it was before.');
   }
 
   for (const event of ['input', 'change']) host.addEventListener(event, note, { capture: true, signal });

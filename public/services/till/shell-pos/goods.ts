@@ -109,7 +109,7 @@ function tile({ inCart, posPrice, mayReceive }: CounterValues, item: StockItem, 
   </button>`;
   if (!isOut || stock === undefined || !mayReceive()) return product;
   return html`<div class="prod-out">${safeHtml(product)}
-    <button type="button" class="link" data-sheet="grn" data-record="${code}">${inMarkup('Receive Stock')} <bdi class="sr-only" data-no-i18n>${name}</bdi></button>
+    <button type="button" class="link" data-sheet="grn" data-record="${code}">${inMarkup('New Purchase')} <bdi class="sr-only" data-no-i18n>${name}</bdi></button>
   </div>`;
 }
 

@@ -136,7 +136,7 @@ describe('a stored book outlives a page that', () => {
     await unlock(page);
     await vi.waitFor(() => expect(page.gate()).toBe('The books cannot be opened'));
     await pressGo(page);
-    await vi.waitFor(() => expect(page.text('#pinSub')).toContain('a second try has failed too'));
+    await vi.waitFor(() => expect(page.text('#pinSub')).toContain('to try once more'));
     await workOn(page);
     await expectKept(page);
   });

@@ -31,12 +31,12 @@ async function answer(page: Page, pin: string, again?: string) {
 test('a browser keeps the books for the open page, and says so until a PIN is set', async () => {
   const page = openPage();
   await page.session.activate(karim);
-  await vi.waitFor(() => expect(page.text('#bookPinOffer p')).toContain('only while it is open'));
+  await vi.waitFor(() => expect(page.text('#bookPinOffer p')).toContain('only while this browser is open'));
   await page.shell.persistNow();
-  expect(page.text('#lockStat')).toContain('Not saved on this browser');
+  expect(page.text('#lockStat')).toContain('only while this browser is open');
   send(page.platform.page, 'zarlen:route-change');
   page.platform.page.window.dispatchEvent(new Event('offline'));
-  expect(page.text('#toast')).toContain('Offline without a book PIN');
+  expect(page.text('#toast')).toContain('You are offline and have no PIN');
   await page.platform.advance(5_999);
   expect(page.shell.$('#toast.on')).not.toBeNull();
 
@@ -74,14 +74,14 @@ test('nobody waits for a large book that was never kept here, and it is called s
   expect(page.text('#toast')).toContain('being saved on this device');
   store(true);
   await page.platform.settle();
-  expect(page.text('#toast')).toBe('PIN set. The books on this device are sealed.');
+  expect(page.text('#toast')).toBe('Your PIN is set. The books on this device are locked with it.');
 });
 
 test('a PIN whose books could not be sealed yet is not called done', async () => {
   const page = await openShop();
   page.press('#lockSet');
   vi.spyOn(page.vault, 'save').mockResolvedValueOnce({ ok: false, wrote: [], failed: [], saved_at: '', sealed: true });
-  expect(await answer(page, '654321', '654321')).toContain('could not be saved sealed yet');
+  expect(await answer(page, '654321', '654321')).toContain('aren’t saved with it yet');
   expect(page.gate()).toBe('Set a PIN for this device');
 });
 

@@ -123,9 +123,9 @@ test('the stock page says what its figures rest on', () => {
     return [till.$('#stockSub')?.textContent, ...rows];
   };
   expect(shown()).toEqual([
-    '2 items · 10.0001 last known units · 62.50 estimated value · Last-cost estimate; valuation method and layers are unverified.',
-    ['5.0001', '2.00', '10.00', '—', 'Unverified'],
-    ['5', '10.50', '52.50', '—', 'Unverified'],
+    '2 items · 10.0001 units, as last known · 62.50 estimated value · An estimate, from what each item cost last.',
+    ['5.0001', '2.00', '10.00', '—', 'Not known yet'],
+    ['5', '10.50', '52.50', '—', 'Not known yet'],
   ]);
   expect(till.$$('#stkTable .low').map(({ textContent }) => textContent)).toEqual(['5']);
 
@@ -135,13 +135,13 @@ test('the stock page says what its figures rest on', () => {
   const items = new Map([[row.product_id, writeValuedItem(row)]]);
   Object.assign(till.STOCK_VALUATION_STATE, { valuation: { items, reconciliation }, read: { state: 'ready' } });
   const [subtitle, rice, tea] = shown();
-  expect(subtitle).toMatch(/^2 items · Quantity unavailable .* Inventory layers differ from the ledger/);
+  expect(subtitle).toMatch(/^2 items · Some items have no known quantity .* Stock and books don’t agree/);
   expect([rice, tea]).toEqual([
-    ['—', '—', '—', '—', 'Unverified'],
+    ['—', '—', '—', '—', 'Not known yet'],
     ['4', '12.50', '50.00', '2', 'FIFO'],
   ]);
   Object.assign(till.STOCK_VALUATION_STATE, { read: { state: 'error', message: 'The server is busy.' } });
   expect(shown()[0]).toBe(
-    '2 items · 10.0001 last known units · Value unavailable for some items · The server is busy.',
+    '2 items · 10.0001 units, as last known · Some items have no known value · The server is busy.',
   );
 });

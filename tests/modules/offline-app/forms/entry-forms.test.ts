@@ -196,5 +196,5 @@ test.for([
   expect(asked.filter((form) => forms.includes(form) && (form !== 'account' || role === 'accountant'))).toEqual(
     offered,
   );
-  expect(shell.$('#qgrid')?.textContent === 'Your role has no create actions here.').toBe(role === 'auditor');
+  expect(shell.$('#qgrid')?.textContent === 'Your role can’t enter anything here.').toBe(role === 'auditor');
 });
