@@ -324,8 +324,8 @@ function pageMarkup(): string {
     title: pageName('cashregisters'),
     about: 'What is in the drawer and at the bank, and what went in and out',
     buttons:
-      actionButton('record', 'Enter movement', { isOff: true, posts: '/cashbook/transaction' }) +
-      actionButton('add', 'Add account', { icon: 'plus', isMain: true, posts: '/bank-accounts' }),
+      actionButton('add', 'Add account', { icon: 'plus', isMain: true, posts: '/bank-accounts' }) +
+      actionButton('record', 'Enter movement', { isOff: true, posts: '/cashbook/transaction' }),
   });
   return html`${safeHtml(head)}
     <p class="muted" role="status" data-status>${inMarkup('Loading your accounts…')}</p>

@@ -86,7 +86,7 @@ function pageMarkup(categories: readonly Fields[]): string {
   const head = pageHead({
     title: 'Low Stock Inventory',
     about: 'Looking what runs low…',
-    buttons: link('/inventory', 'Full Inventory', 'btn') + link('/reorder', 'Go to Reorder Desk', 'btn btn--primary'),
+    buttons: link('/reorder', 'Go to Reorder Desk', 'btn btn--primary') + link('/inventory', 'Full Inventory', 'btn'),
   });
   const options = categories.map(({ id, name }) => html`<option value="${id}" data-no-i18n>${name}</option>`);
   const choice = html`<select name="category" aria-label="Filter low stock by category">

@@ -70,8 +70,8 @@ function pageMarkup(): string {
     title: 'Returns & Credit Notes',
     about: 'Review posted goods returns and separately issued credit notes',
     buttons:
-      actionButton('credit', 'New credit note', { icon: 'plus', posts: '/credit-notes' }) +
-      actionButton('return', 'Process Return', { icon: 'restore', isMain: true, posts: '/returns' }),
+      actionButton('return', 'Process Return', { icon: 'restore', isMain: true, posts: '/returns' }) +
+      actionButton('credit', 'New credit note', { icon: 'plus', posts: '/credit-notes' }),
   });
   const figure = (name: string, label: string) =>
     keyFigure(label, '—', { found: safeHtml(html`data-figure="${name}"`) });

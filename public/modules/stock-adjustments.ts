@@ -87,8 +87,8 @@ function pageMarkup(): string {
     title: 'Stock Adjustments',
     about: 'Count your stock, or write off what is spoilt or lost. Each can be taken back',
     buttons:
-      actionButton('count', 'Count stock', { icon: 'check', posts: '/stock-counts' }) +
-      actionButton('new', 'New Adjustment', { icon: 'plus', isMain: true, posts: '/stock-adjustments' }),
+      actionButton('new', 'New Adjustment', { icon: 'plus', isMain: true, posts: '/stock-adjustments' }) +
+      actionButton('count', 'Count stock', { icon: 'check', posts: '/stock-counts' }),
   });
   const figure = (name: string, label: string) =>
     keyFigure(label, '—', { found: safeHtml(html`data-figure="${name}"`) });

@@ -55,7 +55,7 @@ function pageMarkup(hasSeveral: boolean, isOne: boolean): string {
   const head = pageHead({
     title: 'Locations & Transfers',
     about: 'Move goods between shop and godown. The counter sells from the main location.',
-    buttons: actionButton('add', 'Add location', { icon: 'plus', posts: '/locations' }) + (hasSeveral ? transfer : ''),
+    buttons: (hasSeveral ? transfer : '') + actionButton('add', 'Add location', { icon: 'plus', posts: '/locations' }),
   });
   const all = html`<p><a href="#/stock-transfers">${inMarkup('Show all')}</a></p>`;
   const single = html`<p class="muted">${inMarkup('Add a second location (a godown, a branch) to move stock between them.')}</p>`;

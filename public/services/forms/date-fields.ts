@@ -72,7 +72,7 @@ function paint(target: EventTarget | null): void {
   if (!field) return;
   const { value, validity } = target as HTMLInputElement;
   const shown = value ? fmt.moment(value) : say('Choose…');
-  if (field.dataset.shown !== shown) field.dataset.shown = shown;
+  if (field.dataset.inWords !== shown) field.dataset.inWords = shown;
   field.classList.toggle('is-empty', value === '');
   // Half a day, or the 31st of February, is left as it was typed: whoever reads it sees what lacks.
   if (target !== document.activeElement) field.classList.toggle('is-typing', validity.badInput);

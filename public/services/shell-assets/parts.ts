@@ -14,7 +14,7 @@ export const button = (text: string, attributes: string) =>
   `<button type="button" class="btn" ${attributes}>${text}</button>`;
 
 export const mainButton = (text: string, attributes: string) =>
-  `<button type="button" class="btn btn--primary" ${attributes}>${text}</button>`;
+  `<button type="button" class="btn btn--primary${/^(Add|New) /.test(text) ? ' adds' : ''}" ${attributes}>${text}</button>`;
 
 /** A box to tick, with what is agreed to. */
 export const tick = (id: string, text: string) =>

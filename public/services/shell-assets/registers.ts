@@ -37,8 +37,8 @@ export const registers = () =>
         subtitle: '— customers · balances feed the Debtors ledger',
         subtitleId: 'custSub',
         actions:
-          button('Archived', 'data-daily="archived-parties" data-value="customers"') +
-          mainButton('Add Customer', 'data-sheet="customer"'),
+          mainButton('Add Customer', 'data-sheet="customer"') +
+          button('Archived', 'data-daily="archived-parties" data-value="customers"'),
       },
       register('custTable', 'Code', 'Customer', 'Phone', num('Balance'), 'Status', ''),
       note(
@@ -54,8 +54,8 @@ export const registers = () =>
         subtitle: '— suppliers · balances feed the Creditors ledger',
         subtitleId: 'suppSub',
         actions:
-          button('Archived', 'data-daily="archived-parties" data-value="suppliers"') +
-          mainButton('Add Supplier', 'data-sheet="supplier"'),
+          mainButton('Add Supplier', 'data-sheet="supplier"') +
+          button('Archived', 'data-daily="archived-parties" data-value="suppliers"'),
       },
       register('suppTable', 'Code', 'Supplier', 'Phone', num('Balance'), 'Status', ''),
       note(
@@ -236,8 +236,8 @@ export const registers = () =>
         subtitle: 'What is entered stays. A mistake is put right with a new entry',
         subtitleId: 'jvSub',
         actions:
-          button('Voucher', 'data-go="journalvoucher"') +
-          mainButton('+ Entry', 'data-sheet="jv" data-posts="/journal"'),
+          mainButton('+ Entry', 'data-sheet="jv" data-posts="/journal"') +
+          button('Voucher', 'data-go="journalvoucher"'),
       },
       table('jvTable', 'Entry', 'Narration', num('Debit'), num('Credit')),
     ),

@@ -21,5 +21,7 @@ const connection = sheet(
 const form = sheet(
   'formSheet',
   { title: '', titleId: 'formT', lead: sub('', 'formS') },
-  `<div id="formBody"></div>${answers(button('Cancel', 'data-close'), mainButton('Save', 'id="formSave"'))}`,
+  `<div id="formBody"></div>
+  <button type="button" class="btn btn--ghost form-cancel" data-close>Cancel</button>
+  ${answers(mainButton('Save', 'id="formSave"'))}`,
 );

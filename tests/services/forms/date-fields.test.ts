@@ -9,7 +9,7 @@ test('a day stands in its field in words, whoever wrote it, until somebody types
   document.body.innerHTML = '<label>Day <input type="date"></label>';
   await Promise.resolve();
   const [input, field] = [part<HTMLInputElement>(document, 'input'), part(document, '.date-field')];
-  const shown = () => [field.dataset.shown, field.className];
+  const shown = () => [field.dataset.inWords, field.className];
   expect(shown()).toEqual(['Choose…', 'date-field is-empty']);
   input.value = '2026-01-05';
   expect([input.value, ...shown()]).toEqual(['2026-01-05', '5 Jan 2026', 'date-field']);
