@@ -14,7 +14,7 @@ export interface RecordForm<Body> {
   /** Nobody has saved it yet. */
   readonly isNew: boolean;
   readonly title: string;
-  /** Stands before the title in place of a plus or a pencil. */
+  /** Stands before the title. */
   readonly icon?: IconName;
   /** Markup of the fields. */
   readonly fields: string;
@@ -114,13 +114,17 @@ export function openRecordDialog<Body>(dialog: Dialog, record: RecordForm<Body>)
   return form;
 }
 
-const markupOf = ({ isNew, title, icon, fields, submit, ends }: Omit<RecordForm<never>, 'bodyOf' | 'save'>) =>
-  html`<form class="dialog" autocomplete="off">
-    <h2>${safeHtml(icons[icon ?? (isNew ? 'plus' : 'edit')])} ${inMarkup(title)}</h2>
+function markupOf({ isNew, title, icon, fields, submit, ends }: Omit<RecordForm<never>, 'bodyOf' | 'save'>): string {
+  const leave = html`<button type="button" class="btn btn--ghost" data-close>${inMarkup(ends?.leave ?? 'Cancel')}</button>`;
+  // Whoever is asked whether something ends has both answers beside each other.
+  const [above, below] = ends ? ['', leave] : [leave, ''];
+  return html`<form class="dialog" autocomplete="off">
+    <div class="dialog__head"><h2>${safeHtml(icon ? icons[icon] : '')} ${inMarkup(title)}</h2>${safeHtml(above)}</div>
     ${safeHtml(fields)}
     <div class="dialog__actions">
       <p class="report-error" role="alert" hidden></p>
-      <button type="button" class="btn btn--ghost" data-close>${inMarkup(ends?.leave ?? 'Cancel')}</button>
+      ${safeHtml(below)}
       <button type="submit" class="btn ${ends ? 'btn--danger' : 'btn--primary'}">${safeHtml(isNew ? icons.plus : icons.check)}${inMarkup(submit)}</button>
     </div>
   </form>`;
+}

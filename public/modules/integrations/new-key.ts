@@ -169,7 +169,10 @@ function readKey(answer: unknown, asked: AskedKey): string {
 
 const formMarkup = (offered: readonly string[]) =>
   html`<form class="dialog" autocomplete="off" novalidate data-no-draft>
-    <h2>${safeHtml(icons.key)} ${inMarkup('Create read-only service key')}</h2>
+    <div class="dialog__head">
+      <h2>${inMarkup('Create read-only service key')}</h2>
+      <button type="button" class="btn btn--ghost" data-close>${inMarkup('Cancel')}</button>
+    </div>
     <label class="f"><span>${inMarkup('Name')} *</span><input name="name" maxlength="100" required dir="auto"></label>
     <fieldset><legend>${inMarkup('Allow these reads')} *</legend>
       ${safeHtml(
@@ -185,7 +188,6 @@ const formMarkup = (offered: readonly string[]) =>
     <p class="muted">${inMarkup('Expires within 90 days. Access is limited to this business, these read scopes and the issuing user’s role. Keys cannot post financial transactions.')}</p>
     <p role="status" data-status></p>
     <div class="dialog__actions">
-      <button type="button" class="btn btn--ghost" data-close>${inMarkup('Cancel')}</button>
       <button type="submit" class="btn btn--primary">${inMarkup('Create reviewed key')}</button>
     </div>
   </form>`;
