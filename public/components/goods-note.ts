@@ -58,7 +58,7 @@ function markupOf({ title, number, facts, about, print }: Omit<GoodsNote<never>,
         <h2 class="stmt-head">${inMarkup(title)} <bdi class="nowrap" data-no-i18n>${number}</bdi></h2>
         <button type="button" class="btn btn--ghost" data-close>${inMarkup('Close')}</button>
       </div>
-      <div class="facts">${safeHtml(factList(facts))}</div>
+      ${safeHtml(factList(facts))}
       <p class="muted">${safeHtml(about.map((sentence) => html`${inMarkup(sentence)}`).join(' '))}</p>
     </div>
     <p class="report-error" data-problem role="alert" hidden></p>

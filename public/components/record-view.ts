@@ -48,4 +48,4 @@ export function openRecordView(dialog: Dialog, { title, state, draw, buttons, ac
 
 /** Markup of what there is to know of a record, each by its name. */
 export const factList = (facts: readonly (readonly [name: string, value: string | TrustedMarkup])[]): string =>
-  facts.map(([name, value]) => html`<p><b>${inMarkup(name)}</b> ${ownText(value)}</p>`).join('');
+  html`<div class="facts">${safeHtml(facts.map(([name, value]) => html`<p><b>${inMarkup(name)}</b> ${ownText(value)}</p>`).join(''))}</div>`;

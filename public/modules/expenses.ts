@@ -94,7 +94,7 @@ function reverse(place: Place, { id, date, text, amount }: Expense, changed: () 
   ] as const;
   openHeldForm(place.dialog(), heldRecord(`expense-reversal:${id}`), {
     title: 'Take back',
-    terms: html`<p>${inMarkup(REVERSAL)}</p><div class="facts">${safeHtml(factList(facts))}</div>`,
+    terms: html`<p>${inMarkup(REVERSAL)}</p>${safeHtml(factList(facts))}`,
     danger: true,
     takesBack: { day: date, id },
     texts: {

@@ -99,7 +99,7 @@ function drawProject(body: HTMLElement, project: Project, { manages, buttons }: 
     [project.billing_mode === 'time' ? 'Hourly rate' : 'Fixed fee', rateOf(project)],
   ]);
   const results = totals ? resultsMarkup(totals, money) : '';
-  body.innerHTML = html`<div class="facts">${safeHtml(facts)}</div>${safeHtml(results)}`;
+  body.innerHTML = html`${safeHtml(facts)}${safeHtml(results)}`;
 
   const time = project.time.map((entry) => ({ ...entry, charge: money(entry.charge_minor) }));
   const invoices = billings.map(({ sale_id: id, invoice_no: number, total_minor, status }) => ({
@@ -122,7 +122,7 @@ function resultsMarkup(totals: NonNullable<Project['totals']>, money: (minor: st
     ['Margin on linked documents', money(totals.margin_minor)],
   ]);
   return html`<h3>${inMarkup('Linked work in the books')}</h3>
-    <div class="facts">${safeHtml(results)}</div>
+    ${safeHtml(results)}
     <p class="muted">${inMarkup('Excludes unlinked costs, payroll and work in progress.')}</p>`;
 }
 

@@ -44,7 +44,7 @@ export function viewPOModal(page: Page, given: Fields, changed: () => unknown): 
         ['Order Date', dateMarkup(date)],
         ['Ordered Amount', money(committed)],
       ]);
-      body.innerHTML = html`<div class="facts">${safeHtml(facts)}</div><h3>${inMarkup('Ordered Line Items')}</h3>`;
+      body.innerHTML = html`${safeHtml(facts)}<h3>${inMarkup('Ordered Line Items')}</h3>`;
       lines.draw(body, { rows: items });
       if (notes.length > 0) {
         body.insertAdjacentHTML(

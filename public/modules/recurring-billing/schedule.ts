@@ -71,7 +71,7 @@ export async function openSchedule(
         ['Due after days', String(schedule.due_days_offset)],
         ...(schedule.notes ? [['Notes', String(schedule.notes)] as const] : []),
       ]);
-      body.innerHTML = html`<div class="facts">${safeHtml(facts)}</div>`;
+      body.innerHTML = html`${safeHtml(facts)}`;
       linesIn(schedule.currency).draw(body, { rows: schedule.items });
     },
     buttons: mayWrite ? buttons.join('') : '',

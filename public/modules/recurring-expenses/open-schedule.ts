@@ -91,7 +91,7 @@ const factsMarkup = ({ currency, terms, ...schedule }: ScheduleDetail): string =
     ...(party ? [['Supplier', party] as const] : []),
     ['Description', terms.notes],
   ]);
-  return html`<div class="facts">${safeHtml(facts)}</div>`;
+  return html`${safeHtml(facts)}`;
 };
 
 const accountMarkup = (code: string, name: string | null | undefined) =>

@@ -42,7 +42,7 @@ export function viewReturn(place: Place, goods: StoredReturn): void {
         ...(refund ? [['Refund', inMarkup(refund)] as const] : []),
         ...(creditNote ? [['Credit note', creditNote] as const] : []),
       ]);
-      body.innerHTML = html`<div class="facts">${safeHtml(facts)}</div>`;
+      body.innerHTML = html`${safeHtml(facts)}`;
       lines.draw(body, { rows: items.map((item) => ({ ...item, id: item.product_id })) });
       body.insertAdjacentHTML(
         'beforeend',

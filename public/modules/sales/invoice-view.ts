@@ -131,7 +131,7 @@ function showInvoice(
     draw(body) {
       const customer = sale.customer_name ?? (sale.customer_id ? inMarkup('Customer name unavailable') : undefined);
       body.innerHTML = html`${safeHtml(problem && html`<p class="report-error" role="alert">${inMarkup(problem)}</p>`)}
-        <div class="facts">${safeHtml(
+        ${safeHtml(
           factList([
             ['Date:', dateMarkup(date)],
             ...(sale.due_date ? ([['Due:', dateMarkup(String(sale.due_date))]] as const) : []),
@@ -139,7 +139,7 @@ function showInvoice(
             ['Bill to:', (customer as string | undefined) ?? inMarkup('Walk-in customer')],
             ...(sale.customer_phone ? ([['Tel:', String(sale.customer_phone)]] as const) : []),
           ]),
-        )}</div>`;
+        )}`;
       lines.draw(body, { rows: shown.items.map((line, at) => ({ ...line, id: String(at) })) });
       const figures: (readonly [Phrase, string, string?])[] = [
         [words.subtotal, money(sale.subtotal_exact)],

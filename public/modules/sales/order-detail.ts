@@ -149,7 +149,7 @@ function factsOf(order: OrderRecord): string {
     ['Salesperson:', salesperson || inMarkup('N/A')],
     ['Order Total:', safeHtml(html`<b class="num">${fmt.money(total, currency, date)}</b>`)],
   ]);
-  return html`<div class="facts">${safeHtml(facts)}</div>
+  return html`${safeHtml(facts)}
     <label class="f">${inMarkup('Delivery Fulfillment Progress')}
       <span>${inMarkup(['{percent}% ({delivered} / {ordered} units)', { percent: progress, delivered, ordered }])}</span>
       <progress max="100" value="${progress}"></progress></label>`;

@@ -57,7 +57,7 @@ export async function openSalesOrderDetail(page: Page, id: string, changed: () =
         ...(expected ? [['Expected:', dateMarkup(expected)] as const] : []),
         ...(notes ? [['Notes:', notes] as const] : []),
       ]);
-      body.innerHTML = html`<div class="facts">${safeHtml(facts)}</div>
+      body.innerHTML = html`${safeHtml(facts)}
         <label class="f">${inMarkup('Status')}
           <select name="status" data-no-draft>${wordOptions(ORDER_WORDS.sales_order, status)}</select></label>`;
       lines.draw(body, { rows: order.items });

@@ -77,7 +77,7 @@ export function openPostedDocument<Document extends TradeDocument & { readonly l
       ['Amount paid', money(document.amount_paid)],
       ['Amount due', money(document.amount_due)],
     ]);
-    body.innerHTML = html`<div class="facts">${safeHtml(all)}</div>`;
+    body.innerHTML = html`${safeHtml(all)}`;
     lines.draw(body, { rows: document.lines.map((line, at) => ({ ...line, id: String(at) })) });
     const included = document.lines.filter((line) => line.price_mode === 'inclusive' && Number(line.taxPercent) > 0);
     const taxNote = included.length === document.lines.length ? 'Prices include tax' : 'Some prices include tax';

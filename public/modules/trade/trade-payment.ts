@@ -59,13 +59,13 @@ export async function openTradePayment<Document extends TradeDocument>(
 
   openHeldForm<Payment>(dialog, held, {
     title: 'Apply Payment',
-    terms: html`<div class="facts">${safeHtml(
+    terms: html`${safeHtml(
       factList([
         ['Document', kind.numberOf(document)],
         ['Party', kind.partyOf(document)],
         ['Amount due', fmt.money(due, currency, date)],
       ]),
-    )}</div>`,
+    )}`,
     fields: html`<label class="f">${inMarkup(texts.paymentDay)}
         <input type="date" name="payment_date" required value="${fiscalToday()}"></label>
       <label class="f">${inMarkup(['Amount · {currency}', { currency }])}

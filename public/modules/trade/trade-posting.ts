@@ -26,13 +26,13 @@ export function openTradePosting<Document extends TradeDocument>(
   const path = `${kind.path}/${encodeURIComponent(id)}`;
   openHeldForm<PostingRequest<Document>>(dialog, held, {
     title: texts.post,
-    terms: html`<div class="facts">${safeHtml(
+    terms: html`${safeHtml(
       factList([
         ['Document', kind.numberOf(document)],
         ['Party', kind.partyOf(document)],
         ['Total', fmt.money(total, currency, date)],
       ]),
-    )}</div>`,
+    )}`,
     texts: { send: 'Post', retry: 'Retry same posting', unconfirmed: texts.unposted },
     // What would be posted is no longer what was reviewed.
     endsWithRefusal: true,
