@@ -3277,6 +3277,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'row {number}: the spreadsheet has shortened a number to {value}. Choose the workbook (.xlsx) itself, which has all its digits, or leave the column out':
     'قطار {number}: سپریڈ شیٹ نے ایک نمبر چھوٹا کر کے {value} کر دیا ہے۔ خود ورک بک (.xlsx) چنیں، جس میں سارے ہندسے ہیں، یا یہ خانہ نکال دیں',
   'duplicate code {code}': 'کوڈ {code} دو بار ہے',
+  'Are "Purchase" and "Sale" prices? Then write "Purchase price" and "Sale price" above them. If they count goods, take both columns out.':
+    'کیا "Purchase" اور "Sale" قیمتیں ہیں؟ تو ان کے اوپر "Purchase price" اور "Sale price" لکھیں۔ اگر یہ مال کی گنتی ہے تو دونوں خانے نکال دیں۔',
   '{amount} could be {large} or {small}. Write it as one of these':
     '{amount} کا مطلب {large} بھی ہو سکتا ہے اور {small} بھی۔ ان میں سے ایک لکھیں',
   'row {number}: it has more values than there are headings. Check for an unquoted comma':

@@ -123,11 +123,13 @@ export function likeTemplate(rows: string[][], known: Headings<string>): string[
 }
 
 /**
- * Why a list of goods without a column for their prices isn't taken: a column that nobody knows holds figures, which may be
- * just that. One that only numbers the rows doesn't count.
+ * Why a list of goods isn't taken of which nobody knows what they are sold at: a column without a known heading holds figures,
+ * which may be just that, or one could count goods as well. One that only numbers the rows doesn't matter.
  */
 export function unknownPrice(rows: readonly (readonly string[])[]): Phrase | undefined {
   const { at, columns } = findHeadings(rows, GOODS);
+  const names = rows[at]?.map(folded) ?? [];
+  if (names.includes('purchase') && names.includes('sale')) return PRICE_OR_COUNT;
   if (columns.selling_price >= 0) return undefined;
   const known = Object.values(columns);
   const [head = [], ...list] = rows.slice(at);
@@ -139,5 +141,7 @@ export function unknownPrice(rows: readonly (readonly string[])[]): Phrase | und
   return column < 0 ? undefined : [PRICE_UNKNOWN, { column: head[column]?.trim() || String(column + 1) }];
 }
 
+const PRICE_OR_COUNT =
+  'Are "Purchase" and "Sale" prices? Then write "Purchase price" and "Sale price" above them. If they count goods, take both columns out.';
 const PRICE_UNKNOWN =
   'No column is known as the price at which the goods are sold. If it is "{column}", write "Price" above it and choose the file again.';

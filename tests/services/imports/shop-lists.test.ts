@@ -77,6 +77,11 @@ test.each<[list: string, file: string | Uint8Array, goods: string[]]>([
     'No,Item,Wholesale\n1,Tea,1250\n2,Salt,40',
     [expect.stringMatching(/^No column is known as the price .* "Wholesale"/)],
   ],
+  [
+    'a stock register',
+    'Item,Rate,Opening Stock,Purchase,Sale,Balance\nTea,1250,5,20,15,10',
+    [expect.stringMatching(/^Are "Purchase" and "Sale" prices\?/)],
+  ],
   ['a list without headings', 'Tea,1250\nSalt,40', [expect.stringMatching(/^No column has the names of the goods/)]],
 ])('%s', async (_, file, goods) => expect(await read(file)).toEqual(goods));
 
