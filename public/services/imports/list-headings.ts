@@ -34,7 +34,7 @@ const PARTY = {
   phone:
     'phone, phone no, phone number, mobile, mobile no, mobile number, cell, cell no, contact, contact no, contact number, telephone, whatsapp, فون, فون نمبر, موبائل, موبائل نمبر, رابطہ',
   opening_balance:
-    'opening balance, balance, old balance, previous balance, outstanding, due, dues, amount due, balance due, old debt, udhar, baqaya, بقایا, بقایا رقم, پرانا بقایا, ادھار, بیلنس',
+    'opening balance, balance, old balance, previous balance, outstanding, due, dues, amount due, balance due, old debt, closing balance, current balance, net balance, remaining balance, remaining, total due, udhar, baqaya, baqi, baki, بقایا, بقایا رقم, پرانا بقایا, باقی, باقی رقم, ادھار, بیلنس',
 };
 
 const ANY_PARTY =

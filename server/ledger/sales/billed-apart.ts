@@ -21,6 +21,8 @@ export interface SaleApart {
 }
 
 export function salesApart(call: LedgerCall, order: CustomerOrder): SaleApart[] {
+  // Goods of an order in another currency wait for no invoice.
+  if (order.currency !== call.tenant.currency) return [];
   const waiting = new Map<string, bigint>();
   for (const { productId, qty } of [...openDeliveries(call, order.id).values()].flat()) {
     waiting.set(productId, (waiting.get(productId) ?? 0n) + qty);
