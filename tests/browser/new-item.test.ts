@@ -21,10 +21,11 @@ async function enter(till: Page, name: string, price: string) {
   await till.getByRole('button', { name: 'Add to bill' }).click();
 }
 
-async function sell(till: Page) {
+async function sell(till: Page, { isAskedForPin = false } = {}) {
   await till.locator('#posComplete').click();
   await till.locator('#posQuickCash button').first().click();
   await till.locator('#posComplete').click();
+  if (isAskedForPin) await till.getByText('Not now').click();
   await till.getByText('Sale complete').waitFor();
 }
 
@@ -57,7 +58,7 @@ test('what nobody has entered is sold by its name and price, once, also offline 
   await till.locator('#posGrid').getByRole('button', { name: 'Add Chai' }).click();
   await till.getByLabel('Quantity of Samosa', { exact: true }).fill('2');
   await till.getByText('Complete Sale · 75.00').waitFor();
-  await sell(till);
+  await sell(till, { isAskedForPin: true });
   // Its tile is there for the next customer.
   await till.locator('#posGrid').getByRole('button', { name: 'Add Samosa' }).click();
   await sell(till);
