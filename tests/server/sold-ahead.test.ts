@@ -83,3 +83,21 @@ test('what was sold before it came gets its cost once it is bought, on the day o
   }
   await expectAgreement(owner);
 });
+
+test('whoever counts for the first time what was sold before has earned nothing by it', async ({ server }) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const chai = soldAtOnce(device(owner), 'Chai', {});
+  await chai.done;
+  const count = (counted_qty: string) =>
+    owner.post('/stock-adjustments', {
+      reason: 'Counted',
+      items: [{ product_id: chai.id, counted_qty, unit_cost: '30' }],
+    });
+  const first = await count('10');
+  const books = () => balances(owner, '1200', '5000', '3900', '5100');
+  expect(await books()).toEqual(['300.00', '60.00', '-360.00', '0']);
+  await count('11');
+  expect(await books()).toEqual(['330.00', '60.00', '-360.00', '-30.00']);
+  expect(first.items).toMatchObject([{ qty_delta: '12' }]);
+  await expectAgreement(owner);
+});

@@ -75,7 +75,11 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
     const worth = worthOfFound(call, shelf, qty) ?? BigInt(worthOf(last, qty));
     return { ...line, unitCostMinor: unitCostOf(worth, qty), valueMinor: exactToNumber(worth, 'A cost') };
   });
-  const value = lines.reduce((total, { valueMinor }) => total + valueMinor, 0);
+  const sumOf = (some: typeof lines) => some.reduce((total, { valueMinor }) => total + valueMinor, 0);
+  const value = sumOf(lines);
+  // What the till sold before anybody had entered it was there when the book began: nobody has earned it.
+  const opening = sumOf(lines.filter(({ productId, qty }) => qty > 0n && isUnentered(call, productId)));
+  const isPosted = value !== 0 || opening !== 0;
   const number = nextNumber(call, 'ADJ');
   moveStock(call, { type: 'stock_adjustment', id, date, movementType: 'adjustment' }, lines);
   keepDocument<Content>(call, {
@@ -85,7 +89,7 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
     date,
     totalMinor: value,
     // Without a value there is nothing to post.
-    status: value === 0 ? 'committed' : 'posted',
+    status: isPosted ? 'posted' : 'committed',
     asked,
     content: {
       warehouse_id: placeId,
@@ -98,22 +102,28 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
       })),
     },
   });
-  if (value !== 0) {
-    const [debit, credit] = value > 0 ? ['1200', '5100'] : ['5100', '1200'];
-    const size = Math.abs(value);
+  if (isPosted) {
+    const on = (account: string, minor: number) => ({ account, [minor > 0 ? 'debit' : 'credit']: Math.abs(minor) });
+    const sides = [on('1200', value), on('3900', -opening), on('5100', opening - value)];
     postJournalEntry(call, {
       date,
       reference: number,
       memo: reason,
       source: { type: 'stock_adjustment', id },
-      lines: [
-        { account: debit, debit: size },
-        { account: credit, credit: size },
-      ],
+      lines: value < 0 ? sides.reverse() : sides,
     });
   }
   return { id, replayed: false };
 }
+
+/** It was sold by its name alone, and none of it has come in yet. */
+const isUnentered = ({ book, tenant }: LedgerCall, productId: string): boolean =>
+  book.get(
+    `SELECT 1 FROM products p WHERE p.id = ?1 AND p.negative_stock = 'allow' AND COALESCE((
+       SELECT SUM(qty_delta_scaled) FROM stock_movements
+       WHERE tenant_id = ?2 AND product_id = ?1 AND source_type NOT IN ('sale', 'return')), 0) <= 0`,
+    [productId, tenant.id],
+  ) !== undefined;
 
 function changeOf(call: LedgerCall, { productId, counted, delta, expected }: AdjustedItem, placeId: string): bigint {
   if ((counted === undefined) === (delta === undefined)) {
