@@ -35,7 +35,7 @@ export const agingReportsPage = definePage(async function readOnlyAging(page) {
 
   const host = part(root, '[data-aging]');
   const { load } = ownStatement(page, host, async ({ get }) => {
-    host.innerHTML = html`<p role="status">${inMarkup('Loading actual aging…')}</p>`;
+    host.innerHTML = html`<p role="status">${inMarkup('Loading…')}</p>`;
     const [kind, day] = [kindField.value, dayField.value];
     if (!isAgingKind(kind) || financialDate(day) !== day) refuse('Choose a report and a day.');
     const answer = await get(`/reports/${kind}-aging?as_of_date=${encodeURIComponent(day)}`);

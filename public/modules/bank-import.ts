@@ -176,7 +176,13 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
       if (isOver) previewed = undefined;
       else button.disabled = false;
       const reason = say(reasonOf(error));
-      addNote([isRefused ? 'Nothing was imported: {reason}' : 'Import not confirmed: {reason}', { reason }], isOver);
+      addNote(
+        [
+          isRefused ? 'Nothing was imported: {reason}' : 'It isn’t known whether the statement was imported: {reason}',
+          { reason },
+        ],
+        isOver,
+      );
     }
   }
 

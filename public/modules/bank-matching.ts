@@ -414,7 +414,7 @@ const panelMarkup = (statements: ReturnType<typeof readStatements>, window: stri
       </div>
       <p role="status" aria-live="polite" data-status></p>
       <div class="card__actions">
-        ${safeHtml(actionButton('refresh', 'Refresh evidence', { icon: 'refresh' }) + actionButton('unmatch', 'Unmatch', { posts: '/bank/match-allocations' }))}
+        ${safeHtml(actionButton('refresh', 'Refresh list', { icon: 'refresh' }) + actionButton('unmatch', 'Unmatch', { posts: '/bank/match-allocations' }))}
         <button type="submit" class="btn btn--primary" data-posts="/bank/match-allocations">${inMarkup('Match')}</button>
       </div>
     </form>

@@ -71,7 +71,7 @@ export function renderCanonicalDashboard(root: HTMLElement, answer: Fields, bank
 
 function accountsMarkup(banks: unknown): string {
   if (!Array.isArray(banks)) refuse();
-  const none = html`<p class="muted">${inMarkup('No bank accounts configured yet.')}</p>`;
+  const none = html`<p class="muted">${inMarkup('No bank accounts yet.')}</p>`;
   return html`<section class="card">
     <div class="page-head">
       <h2>${inMarkup('Bank & Cash Accounts')}</h2>

@@ -256,7 +256,7 @@ export async function openJournalReviewDraft(instruction: CommandDraft): Promise
   const { source_id: id, source_reference: reference, action, date } = instruction;
   const entry = await readEntry(place, String(id));
   if (entry.source_type !== 'manual' || (entry.reference ?? entry.ref) !== reference) {
-    throw new Error('The actual manual journal changed. Review it again.');
+    throw new Error('This entry has changed meanwhile. Look at it again.');
   }
   const options = { instruction, changed: showJournal };
   if (action === 'reverse') return viewJE(place, entry.id, options);

@@ -46,7 +46,7 @@ const SAID_ONLINE: Readonly<Record<string, string>> = {
 };
 
 export const NO_TAX_RULE =
-  'The tax code {code} has no reviewed rate for this date. Add the rate, or record its review, under Settings → Accounting & Taxes.';
+  'The tax {code} has no rate for this date that somebody has checked. Add it, or confirm it, under Settings → Accounting & Taxes.';
 
 /** One that the system posts to had got another code. */
 const NO_ACCOUNT =

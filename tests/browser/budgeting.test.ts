@@ -24,7 +24,7 @@ test('a budget is set, approved and carried on to the next month, and no month s
     await dialog.getByRole('button', { name: 'Review and confirm' }).click();
     await page.getByRole('button', { name: yes }).click();
     const done = dialog.getByRole('button', { name: 'Done' });
-    if (yes !== 'Save draft cap') await done.click();
+    if (yes !== 'Save limit') await done.click();
     await dialog.waitFor({ state: 'detached' });
   };
 
@@ -50,7 +50,7 @@ test('a budget is set, approved and carried on to the next month, and no month s
   await press('Set Account Budget');
   await dialog.getByLabel('Target expense account').selectOption(rent);
   await dialog.getByLabel('Monthly limit').fill('200');
-  await confirm('Save draft cap');
+  await confirm('Save limit');
   await total.getByText('200.00').waitFor();
   await screen.getByLabel('Control').selectOption('Block over-budget postings');
   await press('Approve version');

@@ -46,7 +46,7 @@ test('money that was paid online and moved offline is in both books, once', asyn
   // Save by keyboard: the last control of the sheet.
   await page.focus('#formSave');
   await page.keyboard.press('Enter');
-  await toast(page, 'Reviewed entry saved on the server.');
+  await toast(page, 'Entry saved.');
   await toast(page, /^⚠ Below zero: 1000 -1,500\.50/);
   expect(await page.evaluate(() => document.activeElement?.id)).toBe('zarlenFab');
   expect([await balance(page, '1000'), await balance(page, '6000')]).toEqual(['-150050', '150050']);
@@ -95,7 +95,7 @@ test('an account whose code another device gave out first takes only its own mon
   await expect.poll(codeOfLoan, { timeout: 30_000 }).toEqual(['1030', '1030']);
   // The form is still open, with the account that was chosen.
   await page.click('#formSave');
-  await toast(page, 'Reviewed entry saved on the server.');
+  await toast(page, 'Entry saved.');
   const { rows } = (await shop.owner.get('/ledger/trial-balance')) as { rows: { code: string; d: string }[] };
   expect(rows.map(({ code, d }) => `${code} ${d}`)).toEqual(['1000 0.00', '1030 700.00']);
   expect([await balance(page, '1020'), await balance(page, '1030')]).toEqual(['0', '70000']);

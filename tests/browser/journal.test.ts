@@ -223,7 +223,7 @@ test('what an instruction came to is posted once, by the server alone and under 
       action: 'reverse',
       ...source,
     });
-  await expect(review({ source_reference: 'JV-9' })).rejects.toThrow('The actual manual journal changed');
+  await expect(review({ source_reference: 'JV-9' })).rejects.toThrow('This entry has changed meanwhile');
   await review({ source_reference: reference });
   await page.getByRole('button', { name: 'Reverse only' }).click();
   await page.getByRole('button', { name: 'Post reversal' }).click();

@@ -164,7 +164,7 @@ test('an entry that is saved after the session has ended was not posted, and is 
   await page.getByRole('button', { name: 'Continue' }).click();
   expect([await page.inputValue('#form-amount'), await page.inputValue('#form-second')]).toEqual(['500', '6000']);
   await page.click('#formSave');
-  await page.getByText('Reviewed entry saved on the server.').waitFor();
+  await page.getByText('Entry saved.').waitFor();
   expect(await owner.get('/journal')).toHaveLength(1);
 });
 

@@ -154,7 +154,7 @@ test('on a phone an owner whose answer was lost clears it up after a reload, and
   await page.keyboard.press('Escape');
   // What was typed meanwhile waits there.
   await page.click('#formSave');
-  await toast(page, 'Reviewed entry saved on the server.');
+  await toast(page, 'Entry saved.');
   const entries: { total: string }[] = await shop.owner.get('/journal');
   expect(entries.map(({ total }) => total).sort()).toEqual(['1500.00', '900.00']);
 });

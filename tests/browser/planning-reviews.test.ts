@@ -63,8 +63,8 @@ const WORK: Record<string, Work> = {
       page.evaluate((draft) => kit.reviewBudget(draft).then(() => {}), { currency, month, plan_id, account_id }),
     fill: (dialog) => dialog.getByLabel('Monthly limit').fill('750.50'),
     path: '**/api/budgets',
-    question: '750.50. No expense or payment will be posted',
-    yes: 'Save draft cap',
+    question: '750.50. It is a draft',
+    yes: 'Save limit',
     retry: 'Retry same action',
     saved: async ({ owner }, { month }) =>
       (await owner.get(`/budgets?period=${month}`)).budgets.map(({ limit_amount }: Answer) => limit_amount),
@@ -144,7 +144,7 @@ const WORK: Record<string, Work> = {
         ...{ currency, asset_id: van, month: `${month}-01` },
       }),
     path: '**/depreciate',
-    question: 'Post the actual straight-line charge for Van',
+    question: 'Write down what Van lost in value',
     yes: 'Confirm asset action',
     retry: 'Retry same asset action',
     saved: async ({ owner }) => (await owner.get('/fixed-assets')).rows[0].accumulated_depreciation,
@@ -155,9 +155,9 @@ const WORK: Record<string, Work> = {
       page.evaluate((draft) => kit.reviewAsset({ ...draft, action: 'dispose' }).then(() => {}), {
         ...{ currency, asset_id: van, disposal_date: today, proceeds: '', proceeds_account_id: '' },
       }),
-    fill: (dialog) => dialog.getByLabel('Actual proceeds').fill('1300'),
+    fill: (dialog) => dialog.getByLabel('What it brought').fill('1300'),
     path: '**/dispose',
-    question: '1,300.00 proceeds to the selected account?',
+    question: '1,300.00.',
     yes: 'Confirm asset action',
     retry: 'Retry same asset action',
     saved: async ({ owner }) =>
@@ -224,7 +224,7 @@ test('what is wrong is said before anything is sent', async ({ shop }) => {
   };
 
   await WORK['the limit of an account is changed']?.open(page, plans);
-  expect(await refusal('Monthly limit', '0.00')).toBe('Enter an exact positive budget cap.');
+  expect(await refusal('Monthly limit', '0.00')).toBe('Write an amount above 0.');
   expect(await refusal('Monthly limit', '12.345')).toBe(`${currency} has 2 decimal places`);
   await leave();
 
@@ -278,13 +278,13 @@ test('what is wrong is said before anything is sent', async ({ shop }) => {
   );
   expect(refusals).toEqual([
     'Choose a period that is still open.',
-    'Use the actual business currency for this budget.',
-    'Choose a nonempty actual draft; approved allocations are frozen.',
-    'This actual budget version or approved control set changed. Reload before confirming.',
+    'Write the budget in the currency of your books.',
+    'Choose a draft with limits in it. An approved budget stays as it is.',
+    'This budget has changed meanwhile. Open it again.',
     'Review the finite schedule terms again.',
     'Review the finite schedule terms again.',
-    'Select actual recognition accounts again.',
-    'Use the existing FX asset workflow for this currency.',
-    'The reviewed asset is no longer active.',
+    'Choose the accounts again.',
+    'Write the cost in the currency of your books.',
+    'This asset isn’t in use any more.',
   ]);
 });

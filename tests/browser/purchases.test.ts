@@ -71,7 +71,7 @@ test('what is ordered comes in two deliveries, each posted once and taxed as on 
   await row.getByRole('button', { name: 'Retry same receipt' }).click();
   expect(await now.inputValue()).toBe('4');
   await receipt.getByRole('button', { name: 'Retry same receipt' }).click();
-  await receipt.getByText('Purchase posted: BILL-000001 · PKR 309.16').waitFor();
+  await receipt.getByText('Purchase saved: BILL-000001 · PKR 309.16').waitFor();
   await receipt.getByRole('button', { name: 'Done' }).click();
   await row.getByText('Partial (4/10)').waitFor();
   expect(receipts.length).toBeLessThan(3);

@@ -98,7 +98,7 @@ test('an asset is worn down month by month and disposed of, and customers age as
   await row(page, 'Van').getByText('1,100.00').waitFor();
   await row(page, 'Van').getByText('More', { exact: true }).click();
   await page.getByRole('button', { name: 'Dispose: Van' }).click();
-  await dialog.getByLabel('Actual proceeds').fill('1000');
+  await dialog.getByLabel('What it brought').fill('1000');
   await dialog.getByLabel('Proceeds account').selectOption({ index: 1 });
   await confirm();
   await page.getByText('No fixed assets yet.').waitFor();

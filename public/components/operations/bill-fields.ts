@@ -48,7 +48,7 @@ export function billFields({ currency, net, day: fixedDay, tax: dueTax = '0', co
     fields: html`<div class="grid2">
         ${safeHtml(fixedDay ? html`<input type="hidden" name="invoice_date" value="${fixedDay}">` : dayField())}
         <label class="f">${inMarkup('Tax code')}<input name="tax_code" required maxlength="32" value="${code}" autocomplete="off"></label>
-        <label class="f">${inMarkup('Reviewed tax amount')}<input name="tax_amount" required inputmode="decimal" value="${dueTax}" autocomplete="off"></label>
+        <label class="f">${inMarkup('Tax')}<input name="tax_amount" required inputmode="decimal" value="${dueTax}" autocomplete="off"></label>
       </div>
       <p data-bill-total></p>`,
 

@@ -40,7 +40,7 @@ export async function openOpeningEquity(page: Page, host: HTMLElement): Promise<
     const result = await submitHeld({
       review,
       active: page.active,
-      unconfirmed: 'The move was not confirmed. Press again to ask for the same one.',
+      unconfirmed: 'It isn’t known whether this was moved. Press again: it is never moved twice.',
       build: () => ({ path: '/opening-balances/transfer-to-capital', body: { id: newRequestId() } }),
       confirm: () =>
         confirmReviewedAction(page.active, {

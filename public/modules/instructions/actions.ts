@@ -112,7 +112,7 @@ const DESTINATIONS: Destinations = {
     ),
   },
   journalreview: {
-    label: 'Review actual journal',
+    label: 'Look at the entry',
     open: through(
       () => import('../journal.ts'),
       (unit, draft) => unit.openJournalReviewDraft(draft),

@@ -45,7 +45,7 @@ const REPORT: DraftTerms = {
       return [end === 'from' ? 'From' : 'To', `report.${end}`, { when }];
     }),
     [
-      'Actual aging report',
+      'How old the debts are',
       'report.type',
       { when: only('report.aging'), choices: { customer: 'Customer receivables', supplier: 'Supplier payables' } },
     ],

@@ -77,7 +77,7 @@ export function accountingInstructionGroup(original: string): InstructionGroup {
   const parts = splitSpokenInstructions(original, { today: fiscalToday(), currency: summaryCurrency() ?? '' });
   current = {
     ...{ original, parts, selected: 0, recoveryEnabled: false, active: documentLease() },
-    steps: parts.map(() => ({ state: 'Not reviewed', reviewId: null, progress: 'open' })),
+    steps: parts.map(() => ({ state: 'Not looked at yet', reviewId: null, progress: 'open' })),
   };
   return current;
 }
@@ -153,7 +153,7 @@ function standingOf(outcome: Outcome, reviewId: string): Partial<InstructionStep
   const { id, posting_allowed, state, status } = outcome;
   const blocked = (reason: string) => ({ state: reason, progress: 'blocked' }) as const;
   if (id !== reviewId || posting_allowed !== false) {
-    return blocked('Review unavailable: verify actual records before re-entering');
+    return blocked('Not known: look whether it is saved before you enter it again');
   }
   if (isSaved(outcome)) {
     if (status === 'pending_approval') return { state: 'Saved; approval pending', progress: 'approval' };
@@ -163,7 +163,7 @@ function standingOf(outcome: Outcome, reviewId: string): Partial<InstructionStep
   return state === 'prepared' ? {} : blocked('Not known whether it is saved. See Pending submissions');
 }
 
-const UNPROVEN = 'Check the actual saved record and Pending submissions before continuing.';
+const UNPROVEN = 'Look whether it is saved before you go on. See Pending submissions, too.';
 
 function bind(): void {
   if (isBound) return;
@@ -275,10 +275,10 @@ export function instructionDependencyQuestion({ parts, steps }: InstructionGroup
   if (!REFERS_BACK.some((pattern) => pattern.test(text))) return null;
   const earlier = steps.slice(0, index);
   if (earlier.some(({ progress }) => progress === 'approval')) {
-    return 'The earlier action is saved but still awaits approval. Review its actual approved record before a dependent action; state the exact name/reference again.';
+    return 'The one before waits for a manager’s approval. Wait for it, then say the name or number again.';
   }
   if (!earlier.every(isSavedStep)) {
-    return 'The earlier action has no verified saved result. Reconcile its actual outcome first, then state the exact record name/reference for this separate action.';
+    return 'It isn’t known whether the one before was saved. Look first, then say the name or number again.';
   }
-  return 'State the actual record name/reference and exact terms for this separate action. “Same/previous/it” does not select an accounting source, even after an earlier save.';
+  return 'Say the name or number again: “the same” or “it” isn’t clear here.';
 }

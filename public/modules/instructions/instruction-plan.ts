@@ -142,7 +142,7 @@ function refusalOf(step: InstructionStep | undefined): string | undefined {
   }
   return step.progress === 'shown'
     ? 'This workspace was already requested. Check its current data or start a new instruction.'
-    : 'This instruction has an earlier response that needs verification. Check actual records and Pending submissions before re-entering it.';
+    : 'It isn’t known whether this was saved before. Look before you enter it again.';
 }
 
 const SEPARATE = 'Each of these is saved by itself. Look at the first before you go on with what depends on it.';

@@ -67,7 +67,7 @@ export const openOpeningStockReview = (given: OpeningStockDraft): Promise<Modal>
         title: 'Review opening stock',
         fields: html`<div class="fields">
             <label class="f">${inMarkup('Opening date')}<input type="date" name="date" required value="${draft.date}"></label>
-            <label class="f">${inMarkup('Actual location')}<select name="place" data-no-i18n>
+            <label class="f">${inMarkup('Where the goods are')}<select name="place" data-no-i18n>
               ${safeHtml(
                 places
                   .map(({ id, name }) =>

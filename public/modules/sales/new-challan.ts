@@ -125,7 +125,7 @@ async function openForm(page: Page, dialog: Dialog, source: ChallanSource, issue
       send: 'Generate Delivery Challan',
       offline: 'Reconnect before saving to the book.',
       retry: 'Retry same dispatch',
-      held: 'Review actual dispatch notes before another dispatch.',
+      held: 'Look at the dispatch notes before you enter it again.',
       unconfirmed: 'Challan confirmation is incomplete; keep this form and retry',
     },
     ready(form) {

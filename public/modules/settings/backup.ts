@@ -128,7 +128,7 @@ const exportSealedBackup = (page: Page) =>
     async read() {
       const backup = await server().get('/backup/export');
       if (isWholeBackupOf(backup, globalThis.ZarlenTenantSession?.context()?.tenantId)) return backup;
-      throw new Error('Backup identity or checksum is missing');
+      throw new Error('The server’s backup was incomplete. Try again.');
     },
     async deliver(file) {
       page.assertActive();

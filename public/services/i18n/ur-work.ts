@@ -3,7 +3,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   // The pages of a trade: their forms, jobs and appointments
   'A saved amount is unavailable. Reopen this screen.': 'محفوظ رقم نہیں ملی۔ یہ صفحہ دوبارہ کھولیں۔',
   'Net {net} · Total {total}': 'ٹیکس سے پہلے {net} · کل {total}',
-  'Reviewed tax amount': 'ٹیکس کی رقم (دیکھ کر)',
   '{currency} net {net} + tax {tax} · {date}': '{currency} {net} + ٹیکس {tax} · {date}',
   'Choose customer': 'گاہک چنیں',
   'Choose supplier': 'سپلائر چنیں',
@@ -13,9 +12,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'معلوم نہیں ہو سکا کہ یہ محفوظ ہوا یا نہیں۔ وہی کام دوبارہ بھیجیں۔',
   'This needs a connection: it changes the books or stock.': 'اس کے لیے انٹرنیٹ چاہیے: اس سے کھاتہ یا اسٹاک بدلتا ہے۔',
   '{action}: saved on this device. It is sent when the connection returns.':
-    '{action}: اس موبائل پر محفوظ ہے۔ انٹرنیٹ آتے ہی چلا جائے گا۔',
+    '{action}: اس ڈیوائس پر محفوظ ہے۔ انٹرنیٹ آتے ہی چلا جائے گا۔',
   '{action}?': '{action}؟',
-  'It isn’t known what you may do. Please sign in again.': 'آپ کے اختیارات معلوم نہیں ہو سکے۔ دوبارہ سائن ان کریں۔',
+  'It isn’t known what you may do. Please sign in again.': 'آپ کے اختیارات معلوم نہیں ہو سکے۔ دوبارہ سائن اِن کریں۔',
   'Start time': 'شروع کا وقت',
   'End time': 'ختم کا وقت',
   'Enter a date and time with Z or an explicit UTC offset.':
@@ -133,7 +132,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Bill to': 'بنام',
   'Item · Qty x Rate': 'آئٹم · تعداد x ریٹ',
   'Includes the displayed rows and selected scope. Generated {time}.':
-    'وہی سطریں ہیں جو سکرین پر چنی گئی تھیں۔ تیار ہوا: {time}',
+    'وہی سطریں ہیں جو اسکرین پر چنی گئی تھیں۔ تیار ہوا: {time}',
   'Offline · last saved business letterhead': 'آف لائن · کاروبار کا آخری محفوظ لیٹر ہیڈ',
   'Selected scope': 'چنا ہوا حصہ',
   'Report date': 'رپورٹ کی تاریخ',
@@ -141,7 +140,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Paid ({method})': 'ادا ({method})',
   'Counter sale.': 'کاؤنٹر کی فروخت۔',
   'Counter sale saved on this device; it uploads when the connection returns.':
-    'کاؤنٹر کی فروخت اسی موبائل پر محفوظ ہے؛ انٹرنیٹ آتے ہی اپ لوڈ ہو جائے گی۔',
+    'کاؤنٹر کی فروخت اسی ڈیوائس پر محفوظ ہے؛ انٹرنیٹ آتے ہی اپ لوڈ ہو جائے گی۔',
   'Sales order': 'فروخت کا آرڈر',
   'Customer purchase order': 'گاہک کا خریداری آرڈر',
   'Purchase {number}': 'خریداری {number}',
@@ -259,7 +258,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Some selected customers have no synced, positive receivable and were skipped.':
     'کچھ چنے ہوئے گاہکوں سے کچھ لینا باقی نہیں یا وہ سنک نہیں ہوئے، اس لیے چھوڑ دیے گئے۔',
   'Some entries of this device have not reached the server yet. Check each amount before sharing.':
-    'اس موبائل کے کچھ اندراج ابھی سرور تک نہیں پہنچے۔ بھیجنے سے پہلے ہر رقم دیکھ لیں۔',
+    'اس ڈیوائس کے کچھ اندراج ابھی سرور تک نہیں پہنچے۔ بھیجنے سے پہلے ہر رقم دیکھ لیں۔',
   'Connect and sign in to schedule reviewed drafts.': 'پیغام بعد کے لیے رکھنے کو انٹرنیٹ سے جڑیں اور سائن اِن کریں۔',
   'Wait for the document references to finish loading.': 'بلوں کے نمبر آنے دیں۔',
   'Retry the frozen schedule or close this review before changing its terms.':
@@ -306,7 +305,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Canonical balance is unavailable': 'بقایا نہیں مل رہا',
   'Could not review balance': 'بقایا نہیں دیکھا جا سکا',
   'Current balance is unavailable': 'آج کا بقایا نہیں ملا',
-  'Device book balance. Edit before sharing.': 'یہ بقایا اسی موبائل کے کھاتے کا ہے۔ بھیجنے سے پہلے ٹھیک کر لیں۔',
+  'Device book balance. Edit before sharing.': 'یہ بقایا اسی ڈیوائس کے کھاتے کا ہے۔ بھیجنے سے پہلے ٹھیک کر لیں۔',
   'Balance as of': 'بقایا بتاریخ',
   'Checking the posted payment…': 'لکھی ہوئی ادائیگی دیکھی جا رہی ہے…',
   'Connect and sign in to confirm the posted payment.': 'ادائیگی دیکھنے کے لیے انٹرنیٹ سے جڑیں اور سائن اِن کریں۔',
@@ -472,7 +471,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'اوپر کی تاریخ والی رقموں میں یہ شامل نہیں: {undated} جن کی تاریخ طے نہیں، اور {others} پرانے بقایا اور دوسرے اندراج کے۔',
   'Leave this out of the books?': 'اسے کھاتوں سے باہر رکھیں؟',
   'It disappears from the device that sent it, too. If the goods or the money changed hands, settle what the server says and use Retry. Where nothing can be settled, leave it out and enter it again.':
-    'یہ اس موبائل سے بھی ہٹ جائے گا جس نے بھیجا تھا۔ اگر مال یا رقم دی یا لی جا چکی ہے تو سرور کی بتائی ہوئی بات درست کر کے دوبارہ کوشش کریں۔ اگر کچھ درست نہ ہو سکے تو اسے باہر رکھیں اور دوبارہ لکھیں۔',
+    'یہ اس ڈیوائس سے بھی ہٹ جائے گا جس نے بھیجا تھا۔ اگر مال یا رقم دی یا لی جا چکی ہے تو سرور کی بتائی ہوئی بات درست کر کے دوبارہ کوشش کریں۔ اگر کچھ درست نہ ہو سکے تو اسے باہر رکھیں اور دوبارہ لکھیں۔',
   'The server refused this payment: {reason} Settle it under Sync Conflicts. Do not enter it again.':
     'سرور نے یہ ادائیگی نہیں لی: {reason} اسے «سنک کے ٹکراؤ» میں درست کریں۔ دوبارہ نہ لکھیں۔',
   'Leave it out': 'باہر رکھیں',
@@ -786,19 +785,19 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'record waiting to upload': 'ریکارڈ اپ لوڈ ہونا باقی ہے',
   'records waiting to upload': 'ریکارڈ اپ لوڈ ہونے باقی ہیں',
   'Offline · saved on phone': 'آف لائن · موبائل میں محفوظ',
-  'Figures from this device': 'یہ حساب اسی موبائل کا ہے',
+  'Figures from this device': 'یہ حساب اسی ڈیوائس کا ہے',
   'Figures from this device — synchronization incomplete; these device totals may change':
-    'یہ حساب اسی موبائل کا ہے — سنک ابھی پورا نہیں ہوا، رقمیں بدل سکتی ہیں',
-  'Waiting for the books on this device.': 'اس موبائل پر کھاتہ آ رہا ہے۔',
+    'یہ حساب اسی ڈیوائس کا ہے — سنک ابھی پورا نہیں ہوا، رقمیں بدل سکتی ہیں',
+  'Waiting for the books on this device.': 'اس ڈیوائس پر کھاتہ آ رہا ہے۔',
   'Open the current business book.': 'اس کاروبار کا کھاتہ کھولیں۔',
-  'Initial synchronization is not confirmed for this device.': 'اس موبائل پر کھاتہ ابھی پورا نہیں آیا۔',
+  'Initial synchronization is not confirmed for this device.': 'اس ڈیوائس پر کھاتہ ابھی پورا نہیں آیا۔',
   'Synchronization evidence is unreadable. Reconnect and synchronize this business.':
     'سنک کا ریکارڈ نہیں پڑھا گیا۔ انٹرنیٹ سے جڑ کر سنک کریں۔',
   'Synchronize the current business and access configuration.': 'اس کاروبار کو سنک کریں۔',
   'This device copy is behind its recorded synchronization evidence. Synchronize before trusting its totals.':
-    'اس موبائل کا کھاتہ پیچھے رہ گیا ہے۔ پہلے سنک کریں، پھر اس کی رقموں پر بھروسہ کریں۔',
+    'اس ڈیوائس کا کھاتہ پیچھے رہ گیا ہے۔ پہلے سنک کریں، پھر اس کی رقموں پر بھروسہ کریں۔',
   'Posted records are missing from this device copy. Reconnect and verify its synchronization.':
-    'اس موبائل کے کھاتے میں کچھ اندراج نہیں ہیں۔ انٹرنیٹ سے جڑ کر سنک کریں۔',
+    'اس ڈیوائس کے کھاتے میں کچھ اندراج نہیں ہیں۔ انٹرنیٹ سے جڑ کر سنک کریں۔',
   'Pending device work could not be checked.': 'موبائل کے رکے ہوئے اندراج نہیں دیکھے جا سکے۔',
   'Device saving is not confirmed. Reconcile pending work before trusting these figures.':
     'موبائل میں محفوظ ہونے کی تصدیق نہیں ہوئی۔ ان رقموں پر بھروسے سے پہلے رکے ہوئے اندراج دیکھیں۔',
@@ -849,10 +848,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Supplier statement': 'سپلائر کا کھاتہ',
   Receivable: 'لینا ہے',
   'From the books on this device. Check pending sync before sending.':
-    'یہ اسی موبائل کا کھاتہ ہے۔ بھیجنے سے پہلے سنک دیکھ لیں۔',
+    'یہ اسی ڈیوائس کا کھاتہ ہے۔ بھیجنے سے پہلے سنک دیکھ لیں۔',
   'Device statement. Review pending sync before sending.': 'یہ موبائل کے کھاتے سے بنا ہے۔ بھیجنے سے پہلے سنک دیکھ لیں۔',
   'Statement unavailable until the books on this device are ready':
-    'جب تک اس موبائل پر کھاتہ نہ آ جائے، یہ نہیں کھلے گا',
+    'جب تک اس ڈیوائس پر کھاتہ نہ آ جائے، یہ نہیں کھلے گا',
   'Statement PDF unavailable: {reason}': 'کھاتے کی PDF نہیں بن سکی: {reason}',
   'Statement PDF not downloaded: it changed while the PDF was being prepared. Download it again.':
     'کھاتے کی PDF نہیں بنی: اس دوران کھاتہ بدل گیا۔ دوبارہ کوشش کریں۔',
@@ -1273,7 +1272,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Customer receivables aging': 'گاہکوں کا پرانا ادھار',
   'Supplier payables aging': 'سپلائرز کا پرانا ادھار',
   'Total outstanding': 'کل بقایا',
-  'Loading actual aging…': 'پرانا ادھار کھل رہا ہے…',
   'No outstanding charges at this closing date.': 'اس تاریخ پر کوئی بقایا نہیں۔',
   'What the business uses for years, such as a freezer, and what it is still worth':
     'وہ چیزیں جو کاروبار برسوں استعمال کرتا ہے، جیسے فریزر، اور ان کی اب کی مالیت',
@@ -1554,7 +1552,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'All Account Types': 'تمام اقسام',
   'Min Amount': 'کم از کم رقم',
   'Max Amount': 'زیادہ سے زیادہ رقم',
-  'The actual manual journal changed. Review it again.': 'یہ اندراج بدل چکا ہے۔ اسے دوبارہ دیکھیں۔',
+  'This entry has changed meanwhile. Look at it again.': 'یہ اندراج اس دوران بدل گیا۔ دوبارہ دیکھ لیں۔',
   'Post this journal?': 'یہ اندراج درج کریں؟',
   'Opening Balance Journal': 'ابتدائی بیلنس کا اندراج',
   'Post this opening balance?': 'یہ ابتدائی بیلنس درج کریں؟',
@@ -1732,7 +1730,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{currency} · {from} to {to}. This checks report differences; a statutory payment deadline is unavailable.':
     '{currency} · {from} سے {to}۔ یہ صرف رپورٹ کا فرق دیکھتا ہے؛ ٹیکس جمع کرانے کی تاریخ نہیں بتاتا۔',
   'Open reconciliation': 'بینک کا ملان کھولیں',
-  'No bank accounts are configured.': 'کوئی بینک اکاؤنٹ درج نہیں۔',
+  'No bank accounts yet.': 'ابھی کوئی بینک اکاؤنٹ نہیں۔',
   'Bank account': 'بینک اکاؤنٹ',
   'Check selected bank': 'چنا ہوا بینک جانچیں',
   'Checking selected bank…': 'بینک جانچا جا رہا ہے…',
@@ -1958,10 +1956,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'سرور کا اصل ریکارڈ کھل گیا۔ کچھ اور کرنے سے پہلے دوبارہ کھولیں۔',
   'Selected record unavailable: {reason}': 'چنا ہوا ریکارڈ نہیں کھلا: {reason}',
   'New service saved on this device. It is created when the connection returns.':
-    'نئی خدمت اس موبائل پر محفوظ ہے۔ انٹرنیٹ آنے پر بن جائے گی۔',
+    'نئی خدمت اس ڈیوائس پر محفوظ ہے۔ انٹرنیٹ آنے پر بن جائے گی۔',
   'Edit Service': 'خدمت بدلیں',
   'Service change saved on this device. It is uploaded when the connection returns.':
-    'خدمت کی تبدیلی اس موبائل پر محفوظ ہے۔ انٹرنیٹ آنے پر اپ لوڈ ہو جائے گی۔',
+    'خدمت کی تبدیلی اس ڈیوائس پر محفوظ ہے۔ انٹرنیٹ آنے پر اپ لوڈ ہو جائے گی۔',
   'Service updated': 'خدمت بدل گئی',
   'A service lacks its name.': 'ایک خدمت کا نام نہیں ہے۔',
 
@@ -2013,8 +2011,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Move to Owner Capital': 'مالک کے سرمائے میں ڈالیں',
   'This chart has no 3000 Owner Capital account.': 'کھاتوں میں 3000 مالک کا سرمایہ نہیں ہے۔',
   'Opening Balance Equity (3900):': 'ابتدائی بقایا کا سرمایہ (3900):',
-  'The move was not confirmed. Press again to ask for the same one.':
-    'منتقلی کی تصدیق نہیں ہوئی۔ دوبارہ دبائیں تو وہی منتقلی پوچھی جائے گی۔',
+  'It isn’t known whether this was moved. Press again: it is never moved twice.':
+    'معلوم نہیں ہو سکا کہ یہ منتقل ہوا یا نہیں۔ دوبارہ دبائیں: یہ دو بار منتقل نہیں ہوتا۔',
   'Move Opening Balance Equity to Owner Capital?': 'ابتدائی بقایا کا سرمایہ مالک کے سرمائے میں ڈالیں؟',
   'What the business is worth stays the same. It only stands on another account.':
     'کاروبار کی مالیت وہی رہتی ہے۔ رقم بس دوسرے کھاتے میں آ جاتی ہے۔',
@@ -2022,7 +2020,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Opening Balance Equity moved to Owner Capital': 'ابتدائی بقایا کا سرمایہ مالک کے سرمائے میں چلا گیا',
 
   // Where staff begin
-  'Books on this device · {currency} · {from} → {to}': 'اس موبائل کا کھاتہ · {currency} · {from} تا {to}',
+  'Books on this device · {currency} · {from} → {to}': 'اس ڈیوائس کا کھاتہ · {currency} · {from} تا {to}',
   'From your books · {currency} · {from} → {to}': 'آپ کے کھاتے سے · {currency} · {from} تا {to}',
   'Expenses including cost of sales': 'خرچے، مال کی لاگت سمیت',
   'Net income': 'خالص منافع',
@@ -2030,7 +2028,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Operational rankings and bank settlement details require the server report.':
     'کیا زیادہ بکا اور بینک کی تفصیل سرور کی رپورٹ سے ملتی ہے۔',
   'Gross profit': 'مجموعی منافع',
-  'No bank accounts configured yet.': 'ابھی کوئی بینک اکاؤنٹ نہیں۔',
   'Bank & Cash Accounts': 'بینک اور نقد کے کھاتے',
   'Server snapshot': 'سرور کا حساب',
   'Open the register for bank balances and matching.': 'بینک کے بقایا اور ملان کے لیے رجسٹر کھولیں۔',
@@ -2309,11 +2306,11 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{business} keeps its books in another currency.': '{business} کے کھاتے دوسری کرنسی میں ہیں۔',
 
   // Bank statements and reconciliation
-  'Statement Matcher': 'سٹیٹمنٹ کا ملان',
-  'Import Bank Statement': 'بینک سٹیٹمنٹ لائیں',
+  'Statement Matcher': 'اسٹیٹمنٹ کا ملان',
+  'Import Bank Statement': 'بینک اسٹیٹمنٹ لائیں',
   'Not at the Bank Yet': 'جو ابھی بینک نہیں پہنچا',
   'This bank account isn’t there any more.': 'یہ بینک اکاؤنٹ اس کاروبار میں نہیں ہے۔',
-  'Enter the statement balance in digits, e.g. 12500.50': 'سٹیٹمنٹ کا بیلنس ہندسوں میں لکھیں، جیسے 12500.50',
+  'Enter the statement balance in digits, e.g. 12500.50': 'اسٹیٹمنٹ کا بیلنس ہندسوں میں لکھیں، جیسے 12500.50',
   'Please select a bank account': 'بینک اکاؤنٹ چنیں',
   'The entries can’t be shown: {reason}': 'اندراج نہیں دکھ سکے: {reason}',
   'Bank and books don’t agree yet. Look at what isn’t ticked.':
@@ -2339,17 +2336,17 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Each time bank and books agree, it is kept here.': 'جب بھی بینک اور کھاتہ برابر ہوں، وہ یہاں محفوظ رہتا ہے۔',
   'The earlier ones can’t be shown: {reason}': 'پرانے ملان نہیں کھلے: {reason}',
   'Earlier comparisons': 'پرانے ملان',
-  'Statement Bal': 'سٹیٹمنٹ بیلنس',
+  'Statement Bal': 'اسٹیٹمنٹ بیلنس',
   'Book Bal': 'کھاتے کا بیلنس',
   Diff: 'فرق',
   'No Accounts Found': 'کوئی اکاؤنٹ نہیں',
   'Compare what the bank says with what your books say': 'بینک کے حساب کو اپنے کھاتے سے ملائیں',
   'Earlier Ones': 'پرانے ملان',
   'Bank Account *': 'بینک اکاؤنٹ *',
-  'Statement Ending Date *': 'سٹیٹمنٹ کی آخری تاریخ *',
-  'Statement Ending Balance *': 'سٹیٹمنٹ کا آخری بیلنس *',
+  'Statement Ending Date *': 'اسٹیٹمنٹ کی آخری تاریخ *',
+  'Statement Ending Balance *': 'اسٹیٹمنٹ کا آخری بیلنس *',
   'Show Entries': 'اندراج دکھائیں',
-  'Statement Ending': 'سٹیٹمنٹ کا بیلنس',
+  'Statement Ending': 'اسٹیٹمنٹ کا بیلنس',
   'Cleared Balance': 'کلیئر شدہ بیلنس',
   '+ Bank Fee': '+ بینک چارجز',
   '+ Interest': '+ منافع',
@@ -2406,7 +2403,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Deposit: 'جمع',
   'In Transit': 'راستے میں',
   'The bank evidence response is incomplete': 'بینک کا جواب ادھورا ہے',
-  'The statement lines are incomplete': 'سٹیٹمنٹ کی سطریں ادھوری ہیں',
+  'The statement lines are incomplete': 'اسٹیٹمنٹ کی سطریں ادھوری ہیں',
   'The suggestions response is incomplete': 'تجاویز کا جواب ادھورا ہے',
   'UTF-8 (most banks)': 'UTF-8 (اکثر بینک)',
   'Windows (Excel, older exports)': 'Windows (ایکسل، پرانی فائلیں)',
@@ -2417,26 +2414,27 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '— not in this file —': '— اس فائل میں نہیں —',
   'Something has changed since the preview. Preview again.': 'فائل یا سیٹنگ بدل گئی۔ لانے سے پہلے دوبارہ دیکھیں۔',
   'Wait for the statement file to finish reading': 'فائل پڑھی جا رہی ہے، ذرا ٹھہریں',
-  'Choose a file or paste the statement': 'فائل چنیں یا سٹیٹمنٹ پیسٹ کریں',
+  'Choose a file or paste the statement': 'فائل چنیں یا اسٹیٹمنٹ پیسٹ کریں',
   'The file has changed since you chose it. Choose it again.': 'چننے کے بعد فائل بدل گئی ہے۔ اسے دوبارہ چنیں۔',
-  'Reading the statement…': 'سٹیٹمنٹ پڑھی جا رہی ہے…',
-  'Preview the statement again before importing': 'لانے سے پہلے سٹیٹمنٹ دوبارہ دیکھیں',
+  'Reading the statement…': 'اسٹیٹمنٹ پڑھی جا رہی ہے…',
+  'Preview the statement again before importing': 'لانے سے پہلے اسٹیٹمنٹ دوبارہ دیکھیں',
   'The bank account changed since the preview. Preview again.': 'دیکھنے کے بعد بینک اکاؤنٹ بدل گیا۔ دوبارہ دیکھیں۔',
-  'Statement imported': 'سٹیٹمنٹ آ گئی',
+  'Statement imported': 'اسٹیٹمنٹ آ گئی',
   'Nothing was imported: {reason}': 'کچھ نہیں لایا گیا: {reason}',
-  'Import not confirmed: {reason}': 'لانے کی تصدیق نہیں ہوئی: {reason}',
+  'It isn’t known whether the statement was imported: {reason}':
+    'معلوم نہیں ہو سکا کہ اسٹیٹمنٹ امپورٹ ہوئی یا نہیں: {reason}',
   'Preview again before importing.': 'لانے سے پہلے دوبارہ دیکھیں۔',
   'It isn’t known whether the statement was imported. Look at the list before you import it again.':
     'معلوم نہیں ہو سکا کہ اسٹیٹمنٹ امپورٹ ہوئی یا نہیں۔ دوبارہ امپورٹ کرنے سے پہلے فہرست دیکھ لیں۔',
   '(minor units)': '(پیسوں میں)',
   'Imported {count} line(s); {repeats} repeated bank transaction(s) stored once. Net {net}. Match them on the Statement Matcher tab.':
-    '{count} سطریں آ گئیں؛ {repeats} دہرائی ہوئی سطریں ایک ہی بار رکھی گئیں۔ خالص {net}۔ انہیں سٹیٹمنٹ کے ملان میں ملائیں۔',
+    '{count} سطریں آ گئیں؛ {repeats} دہرائی ہوئی سطریں ایک ہی بار رکھی گئیں۔ خالص {net}۔ انہیں اسٹیٹمنٹ کے ملان میں ملائیں۔',
   'Imported {count} line(s). Net {net}. Match them on the Statement Matcher tab.':
-    '{count} سطریں آ گئیں۔ خالص {net}۔ انہیں سٹیٹمنٹ کے ملان میں ملائیں۔',
-  'The statement could not be read.': 'سٹیٹمنٹ پڑھی نہیں جا سکی۔',
+    '{count} سطریں آ گئیں۔ خالص {net}۔ انہیں اسٹیٹمنٹ کے ملان میں ملائیں۔',
+  'The statement could not be read.': 'اسٹیٹمنٹ پڑھی نہیں جا سکی۔',
   'Tell us which column holds what:': 'بتائیں کس کالم میں کیا ہے:',
   'Preview again with these columns': 'ان کالموں کے ساتھ دوبارہ دیکھیں',
-  'Pasted statement': 'پیسٹ کی ہوئی سٹیٹمنٹ',
+  'Pasted statement': 'پیسٹ کی ہوئی اسٹیٹمنٹ',
   '{count} row(s) read': '{count} سطریں پڑھی گئیں',
   'This exact file was already imported on {date}. Importing it again is refused.':
     'یہی فائل {date} کو لائی جا چکی ہے۔ دوبارہ نہیں لائی جائے گی۔',
@@ -2445,7 +2443,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Columns used ({separator}-separated)': 'استعمال ہوئے کالم (الگ کرنے کا نشان: {separator})',
   tab: 'ٹیب',
   'First {count} row(s)': 'پہلی {count} سطریں',
-  'Rows on the paper statement (optional)': 'کاغذی سٹیٹمنٹ کی سطریں (اختیاری)',
+  'Rows on the paper statement (optional)': 'کاغذی اسٹیٹمنٹ کی سطریں (اختیاری)',
   'Money in less money out, in paisas or cents (optional)': 'خالص فرق، پیسوں میں (اختیاری)',
   'Import {count} row(s)': '{count} سطریں لائیں',
   '{count} row(s) cannot be imported': '{count} سطریں نہیں لائی جا سکتیں',
@@ -2456,17 +2454,17 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{count} row(s) look like lines already imported': '{count} سطریں پہلے سے لائی ہوئی لگتی ہیں',
   'Same date, amount and description as a stored line. Two identical withdrawals on one day are normal, so these are imported unless you remove them from the file.':
     'تاریخ، رقم اور تفصیل وہی ہے جو ایک محفوظ سطر کی ہے۔ ایک دن میں دو ایک جیسی رقوم نکلنا عام ہے، اس لیے یہ آ جائیں گی، جب تک آپ انہیں فائل سے نہ ہٹائیں۔',
-  'Statement rows': 'سٹیٹمنٹ کی سطریں',
-  'Import a bank statement': 'بینک سٹیٹمنٹ لائیں',
+  'Statement rows': 'اسٹیٹمنٹ کی سطریں',
+  'Import a bank statement': 'بینک اسٹیٹمنٹ لائیں',
   "Choose your bank's CSV export, or paste it. Nothing is stored until you have checked the preview and pressed Import.":
     'بینک کی CSV فائل چنیں یا پیسٹ کریں۔ جب تک آپ دیکھ کر لانے کا بٹن نہ دبائیں، کچھ محفوظ نہیں ہوتا۔',
-  'Statement file': 'سٹیٹمنٹ کی فائل',
+  'Statement file': 'اسٹیٹمنٹ کی فائل',
   'File encoding': 'فائل کے حروف',
   'Date format': 'تاریخ کی شکل',
   'Decimal separator': 'اعشاریہ کا نشان',
   'Balance before the first row, in paisas or cents': 'شروع کا بیلنس (پیسوں میں)',
-  'Balance after the last row, in paisas or cents': 'سٹیٹمنٹ کا آخری بیلنس (پیسوں میں)',
-  'Or paste the statement': 'یا سٹیٹمنٹ پیسٹ کریں',
+  'Balance after the last row, in paisas or cents': 'اسٹیٹمنٹ کا آخری بیلنس (پیسوں میں)',
+  'Or paste the statement': 'یا اسٹیٹمنٹ پیسٹ کریں',
   Preview: 'دیکھیں',
   'Same day': 'اسی دن',
   'Up to 3 days': '3 دن تک',
@@ -2474,28 +2472,28 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Up to 7 days': '7 دن تک',
   'Up to 14 days': '14 دن تک',
   'Up to 31 days': '31 دن تک',
-  'Loading statement lines...': 'سٹیٹمنٹ کی سطریں کھل رہی ہیں...',
+  'Loading statement lines...': 'اسٹیٹمنٹ کی سطریں کھل رہی ہیں...',
   'The bank lines can’t be shown': 'بینک کی معلومات نہیں کھلیں',
-  'No statement lines found.': 'سٹیٹمنٹ کی کوئی سطر نہیں۔',
-  'Select a statement line': 'سٹیٹمنٹ کی سطر چنیں',
-  'Statement line': 'سٹیٹمنٹ کی سطر',
+  'No statement lines found.': 'اسٹیٹمنٹ کی کوئی سطر نہیں۔',
+  'Select a statement line': 'اسٹیٹمنٹ کی سطر چنیں',
+  'Statement line': 'اسٹیٹمنٹ کی سطر',
   'Choose an entry of your books': 'اندراج چنیں',
   'Entry of your books': 'کھاتے کا اندراج',
   'Can’t be shown. Refresh': 'رجسٹر نہیں کھلا — تازہ کریں',
-  'Select a statement first': 'پہلے سٹیٹمنٹ چنیں',
+  'Select a statement first': 'پہلے اسٹیٹمنٹ چنیں',
   'Looking for matches…': 'ملتے ہوئے اندراج ڈھونڈے جا رہے ہیں…',
   'Suggestions unavailable: {reason}': 'تجاویز نہیں آئیں: {reason}',
   'Nothing in your books has this very amount within {window}.':
     'کوئی تجویز نہیں: اتنی ہی رقم کا کوئی اندراج نہیں ملا ({window})۔',
   Saved: 'محفوظ ہو گیا',
   'Saved, but the list can’t be shown anew: {reason}': 'محفوظ ہو گیا، مگر معلومات تازہ نہیں ہوئیں: {reason}',
-  'Choose a line of the statement and an entry of your books': 'سٹیٹمنٹ کی سطر اور کھاتے کا اندراج چنیں',
+  'Choose a line of the statement and an entry of your books': 'اسٹیٹمنٹ کی سطر اور کھاتے کا اندراج چنیں',
   'Enter a reason of 10 to 500 characters': 'وجہ 10 سے 500 حروف میں لکھیں',
   'Suggestion filled in. Add a reason and press Match.': 'تجویز بھر دی گئی۔ وجہ لکھیں اور ملائیں۔',
   'The list is up to date': 'بینک کی معلومات تازہ ہو گئیں',
   'The bank lines can’t be shown: {reason}': 'بینک کی معلومات نہیں کھلیں: {reason}',
   'The amount has too many decimals': 'رقم میں اعشاریے کرنسی سے زیادہ ہیں',
-  'Statement lines': 'سٹیٹمنٹ کی سطریں',
+  'Statement lines': 'اسٹیٹمنٹ کی سطریں',
   'Suggested matches': 'تجاویز',
   Why: 'کیوں',
   Use: 'یہی لیں',
@@ -2503,13 +2501,13 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Same reference and amount': 'حوالہ اور رقم ایک جیسے',
   'Same amount, {days} day(s) apart': 'رقم وہی، {days} دن کا فرق',
   'Say which line of the statement is which entry of your books. A line can be several entries.':
-    'سٹیٹمنٹ کی رقم کو کھاتے کے اندراج سے ملائیں۔ اکٹھی یا آدھی ادائیگی کے لیے دہرائیں۔',
-  'Select a statement': 'سٹیٹمنٹ چنیں',
+    'اسٹیٹمنٹ کی رقم کو کھاتے کے اندراج سے ملائیں۔ اکٹھی یا آدھی ادائیگی کے لیے دہرائیں۔',
+  'Select a statement': 'اسٹیٹمنٹ چنیں',
   'Dates may differ by': 'تاریخ میں فرق',
   'Suggest matches': 'تجاویز دیں',
   'Suggestions need the exact amount. Nothing is matched until you add a reason and press Match.':
     'تجویز کے لیے رقم بالکل وہی ہونی چاہیے۔ جب تک آپ وجہ لکھ کر ملائیں نہ دبائیں، کچھ نہیں ملایا جاتا۔',
-  'Refresh evidence': 'تازہ کریں',
+  'Refresh list': 'فہرست تازہ کریں',
   Unmatch: 'ملان ہٹائیں',
   Match: 'ملائیں',
   matched: 'مل گیا',
@@ -2517,12 +2515,12 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'partly matched': 'کچھ ملا',
   'This account is reconciled through {date}. Nothing of it was changed.':
     'یہ اکاؤنٹ {date} تک ملایا جا چکا ہے۔ کچھ نہیں بدلا۔',
-  'This is more than what is left of the statement line.': 'یہ رقم سٹیٹمنٹ کی سطر کے باقی سے زیادہ ہے۔',
+  'This is more than what is left of the statement line.': 'یہ رقم اسٹیٹمنٹ کی سطر کے باقی سے زیادہ ہے۔',
   'This is more than what is left of the posting.': 'یہ رقم اندراج کے باقی سے زیادہ ہے۔',
   'This account is reconciled through {date} already.': 'یہ اکاؤنٹ {date} تک پہلے ہی ملایا جا چکا ہے۔',
-  'A statement cannot end after today.': 'سٹیٹمنٹ کی آخری تاریخ آج کے بعد نہیں ہو سکتی۔',
+  'A statement cannot end after today.': 'اسٹیٹمنٹ کی آخری تاریخ آج کے بعد نہیں ہو سکتی۔',
   'What has cleared by {date} comes to {cleared}, and the statement says {balance}. Nothing was locked.':
-    '{date} تک کلیئر رقم {cleared} ہے، اور سٹیٹمنٹ میں {balance}۔ کچھ بند نہیں ہوا۔',
+    '{date} تک کلیئر رقم {cleared} ہے، اور اسٹیٹمنٹ میں {balance}۔ کچھ بند نہیں ہوا۔',
   'Something was entered on this account meanwhile. Press Show Entries again.':
     'اس دوران اس اکاؤنٹ میں کچھ درج ہوا ہے۔ ”اندراج دکھائیں“ دوبارہ دبائیں۔',
   'A quotation mark in this row is never closed.': 'اس سطر میں ایک واوین بند نہیں ہوئی۔',
@@ -2532,31 +2530,31 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'یہ رقم چنے ہوئے اعشاریہ کے نشان سے پڑھی نہیں جا سکتی۔',
   'This row has money in and money out.': 'اس سطر میں آمد بھی ہے اور خرچ بھی۔',
   'The columns of this statement could not be told. It needs a date, and an amount or money in and out.':
-    'اس سٹیٹمنٹ کے کالم پہچانے نہیں گئے۔ ایک تاریخ چاہیے، اور رقم یا آمد اور خرچ۔',
+    'اس اسٹیٹمنٹ کے کالم پہچانے نہیں گئے۔ ایک تاریخ چاہیے، اور رقم یا آمد اور خرچ۔',
   'This exact file was imported on {date}. Nothing was imported again.':
     'یہی فائل {date} کو لائی گئی تھی۔ دوبارہ کچھ نہیں لایا گیا۔',
   'The file, its settings or the stored lines changed since the preview.':
     'دیکھنے کے بعد فائل، سیٹنگ یا محفوظ سطریں بدل گئیں۔',
   'The paper statement has {paper} rows, and this file has {count}.':
-    'کاغذی سٹیٹمنٹ میں {paper} سطریں ہیں، اور اس فائل میں {count}۔',
+    'کاغذی اسٹیٹمنٹ میں {paper} سطریں ہیں، اور اس فائل میں {count}۔',
   'The net movement of the paper statement is not that of this file.':
-    'کاغذی سٹیٹمنٹ کا خالص فرق اس فائل سے نہیں ملتا۔',
+    'کاغذی اسٹیٹمنٹ کا خالص فرق اس فائل سے نہیں ملتا۔',
   'This day has not come yet. Choose another date format.': 'یہ دن ابھی آیا نہیں۔ تاریخ کی دوسری شکل چنیں۔',
   'Had this not reached the bank yet?': 'کیا یہ اس وقت تک بینک نہیں پہنچا تھا؟',
   'The first statement fits your books if the bank did not have this yet when it began: {entries}. If that isn’t so, import the statement before it, too, or correct your books first.':
-    'پہلی سٹیٹمنٹ آپ کے کھاتوں سے تب ملتی ہے جب اس کے شروع میں یہ ابھی بینک نہ پہنچا ہو: {entries}۔ اگر ایسا نہیں تو اس سے پہلے کی سٹیٹمنٹ بھی لائیں، یا پہلے اپنے کھاتے درست کریں۔',
+    'پہلی اسٹیٹمنٹ آپ کے کھاتوں سے تب ملتی ہے جب اس کے شروع میں یہ ابھی بینک نہ پہنچا ہو: {entries}۔ اگر ایسا نہیں تو اس سے پہلے کی اسٹیٹمنٹ بھی لائیں، یا پہلے اپنے کھاتے درست کریں۔',
   'Yes, finish': 'جی ہاں، مکمل کریں',
   '{count} row(s) are dated in days that are reconciled': '{count} سطریں ان دنوں کی ہیں جو ملائے جا چکے ہیں',
   'The bank has added them since. They are imported, and count when you reconcile next. What is locked stays as it is.':
     'بینک نے انہیں بعد میں شامل کیا ہے۔ یہ لائی جائیں گی اور اگلی بار ملاتے وقت گنی جائیں گی۔ جو بند ہے، ویسا ہی رہے گا۔',
-  'Remove this statement': 'یہ سٹیٹمنٹ ہٹائیں',
+  'Remove this statement': 'یہ اسٹیٹمنٹ ہٹائیں',
   '{statement}: its lines are taken out, so that it can be imported anew. Nothing in your books changes.':
     '{statement}: اس کی سطریں نکال دی جائیں گی تاکہ اسے دوبارہ لایا جا سکے۔ آپ کے کھاتوں میں کچھ نہیں بدلے گا۔',
-  'Statement removed': 'سٹیٹمنٹ ہٹا دی گئی',
+  'Statement removed': 'اسٹیٹمنٹ ہٹا دی گئی',
   'Lines of this statement are matched. Unmatch them first, then remove it.':
-    'اس سٹیٹمنٹ کی سطریں ملائی جا چکی ہیں۔ پہلے انہیں الگ کریں، پھر اسے ہٹائیں۔',
+    'اس اسٹیٹمنٹ کی سطریں ملائی جا چکی ہیں۔ پہلے انہیں الگ کریں، پھر اسے ہٹائیں۔',
   'The statement of {from} – {to} shares lines with this one. Remove that one first.':
-    '{from} – {to} کی سٹیٹمنٹ کی کچھ سطریں اسی میں ہیں۔ پہلے اسے ہٹائیں۔',
+    '{from} – {to} کی اسٹیٹمنٹ کی کچھ سطریں اسی میں ہیں۔ پہلے اسے ہٹائیں۔',
   'From the opening balance of {opening} these rows lead to {reached}, not to the closing balance of {closing}. Correct the balances or the columns.':
     'شروع کے بیلنس {opening} سے یہ سطریں {reached} تک پہنچتی ہیں، آخری بیلنس {closing} تک نہیں۔ بیلنس یا کالم درست کریں۔',
   'The letters of this file are not UTF-8. Choose the other file encoding and preview again.':
@@ -2813,9 +2811,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     '{journals} جرنل، {lines} لائنیں محفوظ ہوئیں (ڈیبٹ {debits} = کریڈٹ {credits} {currency})۔',
 
   'The bank has confirmed this movement, and the account is locked. Record a new movement to correct it. If the bank has undone it, such as a returned cheque, import the statement that shows that first.':
-    'بینک اس لین دین کی تصدیق کر چکا ہے اور اکاؤنٹ بند ہے۔ درستی کے لیے نیا اندراج کریں۔ اگر بینک نے رقم واپس کر دی ہو، جیسے چیک واپس ہو گیا ہو، تو پہلے وہ سٹیٹمنٹ لائیں جس میں یہ درج ہے۔',
+    'بینک اس لین دین کی تصدیق کر چکا ہے اور اکاؤنٹ بند ہے۔ درستی کے لیے نیا اندراج کریں۔ اگر بینک نے رقم واپس کر دی ہو، جیسے چیک واپس ہو گیا ہو، تو پہلے وہ اسٹیٹمنٹ لائیں جس میں یہ درج ہے۔',
   'This movement is matched with a bank statement. Unmatch it there before you take it back.':
-    'یہ لین دین بینک سٹیٹمنٹ سے ملایا ہوا ہے۔ واپس لینے سے پہلے وہاں ملان ہٹائیں۔',
+    'یہ لین دین بینک اسٹیٹمنٹ سے ملایا ہوا ہے۔ واپس لینے سے پہلے وہاں ملان ہٹائیں۔',
 
   // The pages of customers and suppliers
   'Current balances are unavailable offline. Reconnect or open Parties in the offline book.':
@@ -3745,7 +3743,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Total estimated recurring expense': 'بار بار کے خرچے کا اندازہ',
   Unavailable: 'دستیاب نہیں',
   'Unit price': 'فی اکائی قیمت',
-  'Your current permissions are unavailable. Sign in again.': 'آپ کے اختیارات معلوم نہیں ہو سکے۔ دوبارہ سائن ان کریں۔',
+  'Your current permissions are unavailable. Sign in again.': 'آپ کے اختیارات معلوم نہیں ہو سکے۔ دوبارہ سائن اِن کریں۔',
   'Your role cannot view recurring billing.': 'آپ کا کردار بار بار کی بلنگ نہیں دیکھ سکتا۔',
   'e.g. Monthly Office Rent, Cloud Hosting': 'مثلاً دفتر کا ماہانہ کرایہ',
   '{count} / {limit} occurrences': '{limit} میں سے {count} بار',
@@ -4027,13 +4025,13 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'What you say becomes text, and nothing is saved by it. You can always type instead.':
     'بولے گئے الفاظ صرف لکھے جاتے ہیں، درج نہیں ہوتے۔ بولنے کی سہولت آپ کے براؤزر یا فون پر منحصر ہے؛ لکھ کر ہمیشہ بتا سکتے ہیں۔',
   'These are examples. Say it in your own words.': 'یہ مثالیں ہیں۔ اپنے الفاظ میں کہیں۔',
-  'Device speech is unavailable. Type the command instead.': 'اس آلے پر بولنے کی سہولت نہیں۔ ہدایت لکھ دیں۔',
+  'Device speech is unavailable. Type the command instead.': 'اس ڈیوائس پر بولنے کی سہولت نہیں۔ ہدایت لکھ دیں۔',
   'No speech recognized': 'کچھ سنائی نہیں دیا',
   'The dictated currency labels disagree': 'دو مختلف کرنسیاں بتائی گئی ہیں',
   'Dictate an exact positive amount in the book currency': 'کھاتے کی کرنسی میں پوری رقم بتائیں',
   'Give the expense a description': 'بتائیں کہ خرچ کس چیز کا تھا',
   'Use a sale amount and currency without extra words': 'فروخت کی صرف رقم اور کرنسی بتائیں',
-  'Sign in to the same business before reviewing this draft.': 'پہلے اسی کاروبار میں سائن ان کریں۔',
+  'Sign in to the same business before reviewing this draft.': 'پہلے اسی کاروبار میں سائن اِن کریں۔',
   'Nothing is saved yet. Open the form to go on.': 'اسے درج کرنے کے لیے اندراج کا فارم کھولیں۔ ابھی کچھ درج نہیں ہوا۔',
   'Web Speech API Dictation & Voice Commands': 'بول کر لکھنا اور ہدایات',
   'Voice Commands Overlay': 'بول کر ہدایات',
@@ -4041,26 +4039,26 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '🎤 Voice Commands Help': '🎤 بول کر ہدایات: مدد',
   'Say or type what has happened. You see what it becomes before anything is saved.':
     'جو ہوا وہ بولیں یا لکھیں۔ محفوظ ہونے سے پہلے آپ اندراج دیکھ لیتے ہیں۔',
-  'Not reviewed': 'ابھی نہیں دیکھی',
+  'Not looked at yet': 'ابھی نہیں دیکھا',
   'Something is missing': 'کچھ اور بتانا ہوگا',
   'Workspace navigation requested': 'صفحہ کھولا گیا',
-  'Review unavailable: verify actual records before re-entering':
-    'جانچ نہیں ملی: دوبارہ لکھنے سے پہلے اصل ریکارڈ دیکھیں',
+  'Not known: look whether it is saved before you enter it again':
+    'معلوم نہیں: دوبارہ لکھنے سے پہلے دیکھ لیں کہ محفوظ ہوا یا نہیں',
   'Saved; approval pending': 'محفوظ؛ منظوری باقی ہے',
   'Not known whether it is saved. See Pending submissions': 'معلوم نہیں کہ محفوظ ہوا یا نہیں۔ ”رکے ہوئے اندراج“ دیکھیں',
-  'Check the actual saved record and Pending submissions before continuing.':
-    'آگے بڑھنے سے پہلے اصل ریکارڈ اور زیر التوا اندراجات دیکھ لیں۔',
+  'Look whether it is saved before you go on. See Pending submissions, too.':
+    'آگے بڑھنے سے پہلے دیکھ لیں کہ یہ محفوظ ہوا یا نہیں۔ ”رکے ہوئے اندراج“ بھی دیکھیں۔',
   'Not known yet whether it is saved': 'ابھی معلوم نہیں کہ محفوظ ہوا یا نہیں',
   'The saved instruction plan is incomplete.': 'محفوظ ہدایات ادھوری ہیں۔',
   'The saved instruction plan is invalid. Re-enter the original instructions.':
     'محفوظ ہدایات پڑھی نہیں جا سکتیں۔ انہیں دوبارہ لکھیں۔',
   'Restored; review again': 'واپس لائی گئی؛ دوبارہ دیکھیں',
-  'The earlier action is saved but still awaits approval. Review its actual approved record before a dependent action; state the exact name/reference again.':
-    'پہلا کام محفوظ ہے مگر منظوری باقی ہے۔ منظور شدہ ریکارڈ دیکھ کر نام یا نمبر دوبارہ بتائیں۔',
-  'The earlier action has no verified saved result. Reconcile its actual outcome first, then state the exact record name/reference for this separate action.':
-    'پہلے کام کے درج ہونے کی تصدیق نہیں ہوئی۔ پہلے اسے دیکھ لیں، پھر اس کام کے لیے پورا نام یا نمبر بتائیں۔',
-  'State the actual record name/reference and exact terms for this separate action. “Same/previous/it” does not select an accounting source, even after an earlier save.':
-    'اس کام کے لیے پورا نام یا نمبر اور رقم بتائیں۔ ”وہی“ یا ”پچھلا“ کہنے سے کوئی ریکارڈ نہیں چنا جاتا۔',
+  'The one before waits for a manager’s approval. Wait for it, then say the name or number again.':
+    'پچھلا مینیجر کی منظوری کا منتظر ہے۔ اس کا انتظار کریں، پھر نام یا نمبر دوبارہ بتائیں۔',
+  'It isn’t known whether the one before was saved. Look first, then say the name or number again.':
+    'معلوم نہیں کہ پچھلا محفوظ ہوا یا نہیں۔ پہلے دیکھ لیں، پھر نام یا نمبر دوبارہ بتائیں۔',
+  'Say the name or number again: “the same” or “it” isn’t clear here.':
+    'نام یا نمبر دوبارہ بتائیں: یہاں ”وہی“ یا ”اسے“ واضح نہیں۔',
   'Instructions were not saved for reload: {reason}': 'ہدایات محفوظ نہیں ہوئیں: {reason}',
   'Restore saved instructions': 'محفوظ ہدایات واپس لائیں',
   'Restoring the saved instructions…': 'محفوظ ہدایات واپس لائی جا رہی ہیں…',
@@ -4073,8 +4071,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'یہ ہدایت پہلے ہی درج ہو چکی ہے۔ محفوظ ریکارڈ دیکھ لیں۔ ایک اور اندراج چاہیے تو نئی ہدایت لکھیں۔',
   'This workspace was already requested. Check its current data or start a new instruction.':
     'یہ صفحہ کھولا جا چکا ہے۔ اسے دیکھ لیں یا نئی ہدایت لکھیں۔',
-  'This instruction has an earlier response that needs verification. Check actual records and Pending submissions before re-entering it.':
-    'اس ہدایت کا پہلا جواب ابھی جانچنا باقی ہے۔ دوبارہ لکھنے سے پہلے اصل ریکارڈ اور زیر التوا اندراجات دیکھ لیں۔',
+  'It isn’t known whether this was saved before. Look before you enter it again.':
+    'معلوم نہیں کہ یہ پہلے محفوظ ہوا یا نہیں۔ دوبارہ لکھنے سے پہلے دیکھ لیں۔',
   'Each of these is saved by itself. Look at the first before you go on with what depends on it.':
     'ان میں سے ہر ایک الگ درج ہوتا ہے۔ جو پہلے پر چلتا ہو، اس سے پہلے اسے دیکھ لیں۔',
   'Kept on this device for a day, for you alone. Nothing is saved in the books by that.':
@@ -4104,7 +4102,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Review profile changes': 'تبدیلیاں دیکھیں',
   'Review new party profile': 'نئی پارٹی دیکھیں',
   'Edit {page} and review posting': '{page}: دیکھیں اور درج کریں',
-  'Review actual journal': 'اصل جرنل دیکھیں',
+  'Look at the entry': 'اندراج دیکھیں',
   'Review bank reversal': 'بینک کی واپسی دیکھیں',
   'Review finite recognition schedule': 'قسط وار خرچ کا شیڈول دیکھیں',
   'Review fixed interest schedule': 'سود کا شیڈول دیکھیں',
@@ -4114,7 +4112,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Review expense and tax': 'خرچ اور ٹیکس دیکھیں',
   'Review asset action': 'اثاثے کا اندراج دیکھیں',
   'Review bank movement': 'بینک کی رقم دیکھیں',
-  'Review stock change': 'سٹاک کی تبدیلی دیکھیں',
+  'Review stock change': 'اسٹاک کی تبدیلی دیکھیں',
   'Review customer credit refund': 'گاہک کو رقم کی واپسی دیکھیں',
   'Review goods return': 'مال کی واپسی دیکھیں',
   'Review invoice draft': 'انوائس دیکھیں',
@@ -4179,9 +4177,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Bank withdrawal': 'بینک سے نکالنا',
   'Bank interest': 'بینک کا سود',
   'Bank movement reversal': 'بینک کے اندراج کی واپسی',
-  'Stock transfer': 'سٹاک کی منتقلی',
-  'Stock adjustment reversal': 'سٹاک کی درستی کی واپسی',
-  'Stock transfer reversal': 'سٹاک کی منتقلی کی واپسی',
+  'Stock transfer': 'اسٹاک کی منتقلی',
+  'Stock adjustment reversal': 'اسٹاک کی درستی کی واپسی',
+  'Stock transfer reversal': 'اسٹاک کی منتقلی کی واپسی',
   'Journal reversal': 'جرنل کی واپسی',
   'Journal correction': 'جرنل کی درستی',
   'Party opening balance': 'پارٹی کا ابتدائی بیلنس',
@@ -4239,7 +4237,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Trial balance': 'ٹرائل بیلنس',
   'Tax and cash': 'ٹیکس اور نقد',
   'Aging report': 'پرانے بقایا کی رپورٹ',
-  'Inventory report': 'سٹاک کی رپورٹ',
+  'Inventory report': 'اسٹاک کی رپورٹ',
   'Users and roles': 'صارف اور اختیارات',
 
   // What a spoken entry lacks
@@ -4333,7 +4331,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Choose the actual supplier; similar names are not verified matches.': 'اصل سپلائر چنیں؛ ملتے جلتے نام کافی نہیں۔',
   'Choose two different verified cash/bank accounts.': 'کیش یا بینک کے دو الگ کھاتے چنیں۔',
   'Choose actual items, quantities, tax and inventory details in the existing form. Revenue, tax and COGS amounts are not validated here.':
-    'اصل اشیا، مقدار، ٹیکس اور سٹاک فارم میں چنیں۔ فروخت، ٹیکس اور لاگت کی رقمیں یہاں نہیں جانچی جاتیں۔',
+    'اصل اشیا، مقدار، ٹیکس اور اسٹاک فارم میں چنیں۔ فروخت، ٹیکس اور لاگت کی رقمیں یہاں نہیں جانچی جاتیں۔',
   'This tax, advance or dated instruction needs the authoritative online workflow. The words remain a draft; no treatment or date is assumed.':
     'ٹیکس، پیشگی یا کسی اور دن کا اندراج انٹرنیٹ پر جانچا جاتا ہے۔ آپ کے الفاظ محفوظ ہیں؛ اپنی طرف سے کچھ فرض نہیں کیا گیا۔',
   'Expense / destination': 'خرچہ / جہاں رقم گئی',
@@ -4341,7 +4339,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Cash / bank destination': 'کیش / بینک جس میں رقم آئی',
   'Income account': 'آمدنی کا کھاتہ',
   'Sales income (tax/items required)': 'فروخت کی آمدنی (ٹیکس اور اشیا درکار)',
-  'Inventory / expense (actual items required)': 'سٹاک / خرچہ (اصل اشیا درکار)',
+  'Inventory / expense (actual items required)': 'اسٹاک / خرچہ (اصل اشیا درکار)',
   'Open and unlock the current business book before matching accounts.':
     'کھاتے ملانے سے پہلے اس کاروبار کی کتاب کھولیں۔',
   'Use the authorized online review for this role.': 'آپ کے کردار کے لیے یہ جانچ انٹرنیٹ پر ہوتی ہے۔',
@@ -4385,7 +4383,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Choose or configure the actual Accounts Payable.': 'سپلائرز کو دینے کا اصل کھاتہ چنیں یا بنائیں۔',
   'Choose or configure the actual Sales income (tax/items required).': 'فروخت کی آمدنی کا اصل کھاتہ چنیں یا بنائیں۔',
   'Choose or configure the actual Inventory / expense (actual items required).':
-    'سٹاک یا خرچے کا اصل کھاتہ چنیں یا بنائیں۔',
+    'اسٹاک یا خرچے کا اصل کھاتہ چنیں یا بنائیں۔',
 
   // Speaking into a field, and the box for whole entries
   'Voice input': 'بول کر لکھیں',
@@ -4480,7 +4478,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
 
   // Quick voice entry: the microphone, and where its words lead
   'Account suggestions unavailable in this device book. Reconnect and review; nothing has been posted.':
-    'اس موبائل کی کتاب سے کھاتے تجویز نہیں ہو سکے۔ انٹرنیٹ سے جڑ کر دیکھیں؛ کچھ درج نہیں ہوا۔',
+    'اس ڈیوائس کی کتاب سے کھاتے تجویز نہیں ہو سکے۔ انٹرنیٹ سے جڑ کر دیکھیں؛ کچھ درج نہیں ہوا۔',
   'Customer receivable · verify party and invoice in review': 'گاہک سے لینا · گاہک اور انوائس جانچ میں دیکھیں',
   'Supplier payable · verify party and bill in review': 'سپلائر کو دینا · سپلائر اور بل جانچ میں دیکھیں',
   'Choose actual debit account in review': 'ڈیبٹ کا اصل کھاتہ جانچ میں چنیں',
@@ -4495,7 +4493,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Draft only: {reason} Your instruction is saved; no treatment was assumed.':
     'ابھی صرف مسودہ: {reason} آپ کے الفاظ محفوظ ہیں؛ اپنی طرف سے کچھ فرض نہیں کیا گیا۔',
   'Draft only: use New sale or Purchase to select actual items, quantities and reviewed tax. Your instruction is saved; no inventory or posting was invented.':
-    'ابھی صرف مسودہ: اصل اشیا، مقدار اور ٹیکس نئی فروخت یا خریداری میں چنیں۔ آپ کے الفاظ محفوظ ہیں؛ سٹاک یا اندراج خود سے نہیں بنایا گیا۔',
+    'ابھی صرف مسودہ: اصل اشیا، مقدار اور ٹیکس نئی فروخت یا خریداری میں چنیں۔ آپ کے الفاظ محفوظ ہیں؛ اسٹاک یا اندراج خود سے نہیں بنایا گیا۔',
   'This instruction needs an online workflow. Your draft is kept; nothing was posted.':
     'اس کے لیے انٹرنیٹ چاہیے۔ آپ کا مسودہ محفوظ ہے؛ کچھ درج نہیں ہوا۔',
   'Confirm the actual party, purpose and cash/bank account. Nothing is selected as a verified match when the instruction is ambiguous. Refunds and dedicated advances require their online workflow.':
@@ -4545,7 +4543,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Checking speech language…': 'زبان دیکھی جا رہی ہے…',
   'Starting speech recognition…': 'سننا شروع ہو رہا ہے…',
   'Android speech service; availability depends on this device': 'موبائل کی اپنی آواز کی سروس؛ ہر موبائل پر نہیں ہوتی',
-  'Verified on-device browser speech': 'آواز اسی آلے پر پہچانی جاتی ہے',
+  'Verified on-device browser speech': 'آواز اسی ڈیوائس پر پہچانی جاتی ہے',
   'Browser speech; may use the browser’s online service': 'براؤزر کی آواز کی سروس؛ انٹرنیٹ استعمال ہو سکتا ہے',
   'Choose the sale.': 'فروخت چنیں۔',
   'Choose what is to be made.': 'چنیں کہ کیا بنانا ہے۔',
@@ -4663,12 +4661,12 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Choose the purchase.': 'خریداری چنیں۔',
   'There is no such posted purchase. Choose it, or correct its number.':
     'ایسی کوئی درج خریداری نہیں۔ اسے چنیں یا نمبر درست کریں۔',
-  'Choose the stock adjustment.': 'سٹاک کی درستی چنیں۔',
+  'Choose the stock adjustment.': 'اسٹاک کی درستی چنیں۔',
   'There is no such stock adjustment. Choose it, or correct its number.':
-    'سٹاک کی ایسی کوئی درستی نہیں۔ اسے چنیں یا نمبر درست کریں۔',
-  'Choose the stock transfer.': 'سٹاک کی منتقلی چنیں۔',
+    'اسٹاک کی ایسی کوئی درستی نہیں۔ اسے چنیں یا نمبر درست کریں۔',
+  'Choose the stock transfer.': 'اسٹاک کی منتقلی چنیں۔',
   'There is no such stock transfer. Choose it, or correct its number.':
-    'سٹاک کی ایسی کوئی منتقلی نہیں۔ اسے چنیں یا نمبر درست کریں۔',
+    'اسٹاک کی ایسی کوئی منتقلی نہیں۔ اسے چنیں یا نمبر درست کریں۔',
   'Choose the bank movement.': 'بینک کا اندراج چنیں۔',
   'There is no such bank movement. Choose it, or correct its number.':
     'بینک کا ایسا کوئی اندراج نہیں۔ اسے چنیں یا نمبر درست کریں۔',
@@ -4680,7 +4678,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Bank movement': 'بینک کا اندراج',
   'Say what one of each product cost, for example "20 rice at 60".':
     'ہر چیز کی فی عدد لاگت بتائیں، مثلاً "20 چاول 60 کے حساب سے"۔',
-  'The accounts of the opening stock are missing.': 'ابتدائی سٹاک کے کھاتے موجود نہیں۔',
+  'The accounts of the opening stock are missing.': 'ابتدائی اسٹاک کے کھاتے موجود نہیں۔',
   'Say how much it is each time.': 'بتائیں ہر بار کتنی رقم ہے۔',
   'Write how often: Weekly, Monthly, Quarterly or Yearly.': 'لکھیں کتنی بار: Weekly، Monthly، Quarterly یا Yearly۔',
   'Say how many times, for example "for 12 months".': 'بتائیں کتنی بار، مثلاً "for 12 months"۔',
@@ -4731,7 +4729,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'There is no draft of this budget with a limit in it. Set a limit first, or copy a budget.':
     'اس بجٹ کا کوئی مسودہ نہیں جس میں حد ہو۔ پہلے حد مقرر کریں، یا کسی بجٹ کی نقل بنائیں۔',
   'Opening stock is entered with its goods, for example "opening stock 20 rice at 60".':
-    'ابتدائی سٹاک اپنے سامان کے ساتھ درج ہوتا ہے، مثلاً "opening stock 20 rice at 60"۔',
+    'ابتدائی اسٹاک اپنے سامان کے ساتھ درج ہوتا ہے، مثلاً "opening stock 20 rice at 60"۔',
   'Write the side as debit or credit.': 'طرف debit یا credit لکھیں۔',
   '{name}: {money} since {date}.': '{name}: {money}، {date} سے۔',
   'This opening balance is in the book already. Put it right with a journal entry.':
@@ -4828,7 +4826,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Sync failed: {reason}': 'سنک نہیں ہوا: {reason}',
   'Security & User Credentials': 'پاس ورڈ اور حفاظت',
   'Changes your own password at once. Devices that are signed in stay so.':
-    'آپ کا اپنا پاس ورڈ فوراً بدل جاتا ہے۔ جو ڈیوائسیں سائن ان ہیں وہ رہیں گی۔',
+    'آپ کا اپنا پاس ورڈ فوراً بدل جاتا ہے۔ جو ڈیوائسیں سائن اِن ہیں وہ رہیں گی۔',
   'Your own, for signing in on any device': 'آپ کا اپنا، ہر ڈیوائس پر سائن اِن کے لیے',
   'Current Password': 'موجودہ پاس ورڈ',
   'New Password': 'نیا پاس ورڈ',
@@ -5066,7 +5064,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Increase: 'بڑھا',
   Decrease: 'کم ہوا',
   Counted: 'گنا ہوا',
-  'Stock date': 'سٹاک کی تاریخ',
+  'Stock date': 'اسٹاک کی تاریخ',
   'From which place': 'کس جگہ سے',
   'To which place': 'کس جگہ کو',
   'Product {number} name': 'چیز {number} کا نام',
@@ -5086,8 +5084,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Relative period (today, yesterday, last_7_days, this/last_week, month, quarter or year)':
     'مدت (today، yesterday، last_7_days، this یا last کے ساتھ _week، _month، _quarter، _year)',
   'Reporting month': 'رپورٹ کا مہینہ',
-  'Optional dated inventory cutoff': 'سٹاک کس تاریخ تک (ضروری نہیں)',
-  'Actual aging report': 'کون سا پرانا بقایا',
+  'Optional dated inventory cutoff': 'اسٹاک کس تاریخ تک (ضروری نہیں)',
   'Planning horizon (whole days)': 'کتنے دنوں کی منصوبہ بندی',
   'Finished goods:': 'تیار مال:',
   'What is made': 'کیا بنانا ہے',
@@ -5135,7 +5132,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Number of the entry': 'اندراج کا نمبر',
   'Movement date': 'لین دین کی تاریخ',
   'Amount moved': 'کتنی رقم گئی',
-  'Statement ending date': 'سٹیٹمنٹ کی آخری تاریخ',
+  'Statement ending date': 'اسٹیٹمنٹ کی آخری تاریخ',
   'Frequency (Weekly / Monthly / Quarterly / Yearly)': 'کتنی بار (Weekly / Monthly / Quarterly / Yearly)',
   'How many times': 'کتنی بار',
   'Staff member name': 'ملازم کا نام',
@@ -5461,7 +5458,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'This can’t be compared yet': 'ابھی موازنہ نہیں ہو سکتا',
   'This can’t be compared yet.': 'ابھی موازنہ نہیں ہو سکتا۔',
   'The expenses can’t be shown now.': 'خرچے ابھی نہیں دکھ سکتے۔',
-  'Expense activity is incomplete while synchronization finishes.': 'کھاتے پورے آنے تک خرچے ادھورے ہیں۔',
   'No expenses recorded.': 'کوئی خرچہ درج نہیں۔',
   'Breakdown unavailable for negative or adjusting balances.': 'منفی یا درستی والی رقموں کی تفصیل نہیں بن سکتی۔',
   'Open Expenses for the breakdown by account.': 'کھاتوں کے حساب سے تفصیل کے لیے خرچے کھولیں۔',

@@ -17,7 +17,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'یہ فروخت مال کی لاگت سے کم پر ہے۔ کیشیئر لاگت سے کم پر نہیں بیچ سکتا؛ مینیجر سے پوچھیں',
   'This receipt is no longer available. Open the sale from Sales to print it.':
     'یہ رسید اب یہاں نہیں۔ چھاپنے کے لیے فروخت کی فہرست سے کھولیں۔',
-  'Printing is unavailable on this screen': 'اس سکرین سے چھپائی نہیں ہو سکتی',
+  'Printing is unavailable on this screen': 'اس اسکرین سے چھپائی نہیں ہو سکتی',
   'Correct the bill discount: it cannot exceed the subtotal.': 'بل کی رعایت درست کریں: یہ رقم سے زیادہ نہیں ہو سکتی۔',
   'This device has a wrong date': 'اس ڈیوائس کی تاریخ غلط ہے',
   'By this device’s clock today is {shown}, but it is {right}.':
@@ -188,8 +188,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Sales are not taxed under this code.': 'فروخت پر اس کوڈ سے ٹیکس نہیں لگتا۔',
   'Set up and review the tax rules for this date first, in the tax settings.':
     'پہلے ٹیکس کی سیٹنگز میں اس تاریخ کے ٹیکس کے قاعدے بنا کر جانچ لیں۔',
-  'The tax code {code} has no reviewed rate for this date. Add the rate, or record its review, under Settings → Accounting & Taxes.':
-    'اس تاریخ کے لیے ٹیکس کوڈ {code} کا کوئی جانچا ہوا ریٹ نہیں۔ سیٹنگز ← حساب اور ٹیکس میں ریٹ ڈالیں یا اس کی جانچ درج کریں۔',
+  'The tax {code} has no rate for this date that somebody has checked. Add it, or confirm it, under Settings → Accounting & Taxes.':
+    'ٹیکس {code} کا اس تاریخ کے لیے کوئی جانچا ہوا ریٹ نہیں۔ سیٹنگز → Accounting & Taxes میں ریٹ شامل کریں یا اس کی تصدیق کریں۔',
   'This server does not offer that.': 'یہ سرور یہ کام نہیں کرتا۔',
   'Your session has ended. Sign in again.': 'آپ سائن آؤٹ ہو گئے ہیں۔ دوبارہ سائن اِن کریں۔',
   'This request came from another site and was refused.': 'یہ درخواست کسی اور سائٹ سے آئی، اس لیے رد ہوئی۔',
@@ -213,12 +213,12 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'This year has its months already.': 'اس سال کے مہینے پہلے ہی بن چکے ہیں۔',
   'Enter an amount of zero or more.': 'صفر یا زیادہ رقم لکھیں۔',
   'Give a reason for reopening closed periods.': 'بند مدت دوبارہ کھولنے کی وجہ لکھیں۔',
-  'There is no such bank statement.': 'ایسی کوئی بینک سٹیٹمنٹ نہیں۔',
-  'There is no such line on a bank statement.': 'بینک سٹیٹمنٹ میں ایسی کوئی سطر نہیں۔',
+  'There is no such bank statement.': 'ایسی کوئی بینک اسٹیٹمنٹ نہیں۔',
+  'There is no such line on a bank statement.': 'بینک اسٹیٹمنٹ میں ایسی کوئی سطر نہیں۔',
   'The statement line and the posting belong to different accounts.':
-    'سٹیٹمنٹ کی سطر اور اندراج الگ الگ کھاتوں کے ہیں۔',
-  'Preview the statement before importing it.': 'سٹیٹمنٹ لانے سے پہلے اسے دیکھ لیں۔',
-  'Some rows of this statement cannot be imported.': 'اس سٹیٹمنٹ کی کچھ سطریں نہیں آ سکتیں۔',
+    'اسٹیٹمنٹ کی سطر اور اندراج الگ الگ کھاتوں کے ہیں۔',
+  'Preview the statement before importing it.': 'اسٹیٹمنٹ لانے سے پہلے اسے دیکھ لیں۔',
+  'Some rows of this statement cannot be imported.': 'اس اسٹیٹمنٹ کی کچھ سطریں نہیں آ سکتیں۔',
   'Enter an amount greater than zero.': 'صفر سے زیادہ رقم لکھیں۔',
   'There is no such limit in the budget.': 'بجٹ میں ایسی کوئی حد نہیں۔',
   'There is no such budget version.': 'بجٹ کا ایسا کوئی پلان نہیں۔',
@@ -326,12 +326,12 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'A sale needs at least one line': 'فروخت میں کم از کم ایک آئٹم چاہیے',
   'A purchase needs at least one line': 'خریداری میں کم از کم ایک آئٹم چاہیے',
   'This bill comes to 0, so there is nothing to post. Give it a price, or take the goods out of stock.':
-    'اس بل کی رقم صفر ہے، اس لیے درج کرنے کو کچھ نہیں۔ قیمت لکھیں، یا مال سٹاک سے نکال دیں۔',
+    'اس بل کی رقم صفر ہے، اس لیے درج کرنے کو کچھ نہیں۔ قیمت لکھیں، یا مال اسٹاک سے نکال دیں۔',
   'This purchase comes to 0, so there is nothing to post. Give it a price, or bring the goods in by a stock count.':
-    'اس خریداری کی رقم صفر ہے، اس لیے درج کرنے کو کچھ نہیں۔ قیمت لکھیں، یا مال گنتی کے ذریعے سٹاک میں لائیں۔',
+    'اس خریداری کی رقم صفر ہے، اس لیے درج کرنے کو کچھ نہیں۔ قیمت لکھیں، یا مال گنتی کے ذریعے اسٹاک میں لائیں۔',
   'Expense amount must be positive': 'خرچ کی رقم صفر سے زیادہ ہونی چاہیے',
   'The value of the stock moves with the goods. Record a purchase, opening stock or a stock adjustment instead.':
-    'سٹاک کی مالیت مال کے ساتھ بدلتی ہے۔ اس کے بجائے خریداری، شروع کا سٹاک یا سٹاک کی درستی درج کریں۔',
+    'اسٹاک کی مالیت مال کے ساتھ بدلتی ہے۔ اس کے بجائے خریداری، شروع کا اسٹاک یا اسٹاک کی درستی درج کریں۔',
   'An entry moves an amount between two accounts at least.': 'اندراج میں رقم کم از کم دو کھاتوں کے درمیان جاتی ہے۔',
   'This document id belongs to different reviewed terms': 'یہ اندراج پہلے ہی دوسری رقم یا تفصیل کے ساتھ موجود ہے',
   'This payment id belongs to different reviewed terms': 'یہ ادائیگی پہلے ہی دوسری رقم یا تفصیل کے ساتھ موجود ہے',
@@ -1030,14 +1030,14 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'No PIN is set for this shop': 'اس دکان کا کوئی پن نہیں رکھا گیا',
   'The shop changed while unlocking': 'کھولتے وقت دکان بدل گئی',
   'The shop changed while setting the PIN': 'پن رکھتے وقت دکان بدل گئی',
-  'The session ended before the books were unlocked': 'کھاتے کھلنے سے پہلے سائن ان ختم ہو گیا',
+  'The session ended before the books were unlocked': 'کھاتے کھلنے سے پہلے سائن اِن ختم ہو گیا',
   'Unlock before changing the PIN': 'پن بدلنے سے پہلے کھاتے کھولیں',
   'This phone keeps your books.': 'یہ موبائل آپ کا کھاتہ سنبھال کر رکھتا ہے۔',
   'This browser may delete your books when it runs out of space. Save a backup now and then.':
     'جگہ کم ہونے پر یہ براؤزر آپ کا کھاتہ مٹا سکتا ہے۔ کبھی کبھی بیک اپ محفوظ کر لیا کریں۔',
   'Already granted.': 'اجازت پہلے سے ہے۔',
   'This device keeps your books.': 'یہ ڈیوائس آپ کا کھاتہ سنبھال کر رکھتی ہے۔',
-  'Connect and sign in to authorize this document action.': 'اس کام کے لیے انٹرنیٹ جوڑ کر سائن ان کریں۔',
+  'Connect and sign in to authorize this document action.': 'اس کام کے لیے انٹرنیٹ جوڑ کر سائن اِن کریں۔',
   'New POS sale session focused': 'کاؤنٹر پر نئی فروخت کھل گئی',
   'Failed to load unpaid invoices:': 'ادھار بل نہیں کھلے:',
   'No Invoices with Balance Due': 'کسی بل کی رقم باقی نہیں',
@@ -1055,7 +1055,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'This business has no saved letterhead on this device. Reconnect before printing.':
     'اس ڈیوائس پر کاروبار کا نام پتہ محفوظ نہیں۔ پرنٹ سے پہلے انٹرنیٹ سے جڑیں۔',
   'Business identity is unavailable; financial figures remain on screen.':
-    'کاروبار کا نام نہیں ملا، اس لیے کاغذ نہیں بنا۔ رقمیں سکرین پر موجود ہیں۔',
+    'کاروبار کا نام نہیں ملا، اس لیے کاغذ نہیں بنا۔ رقمیں اسکرین پر موجود ہیں۔',
   'PDF file sharing is unavailable in this browser': 'یہ براؤزر PDF نہیں بھیج سکتا۔ اسے ڈاؤن لوڈ کر لیں۔',
   'Document letterhead is too long': 'کاروبار کا پتہ کاغذ کے لیے بہت لمبا ہے',
   'Unlock this business on this device to keep changes made offline.':
@@ -1157,7 +1157,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Download automatically every 6 hours while the app is open and connected':
     'ایپ کھلی اور انٹرنیٹ جڑا ہو تو ہر 6 گھنٹے بعد خود ڈاؤن لوڈ ہو',
   'Copies are sealed with this device’s book key and can be read, not changed, offline. Purchases, purchase orders, new supplier bills and stock changes can be made offline and are listed above until uploaded; offline sales, expenses and Khata entries upload by themselves too. Other changes need a connection.':
-    'یہ کاپیاں اس ڈیوائس کی چابی سے بند رہتی ہیں؛ انٹرنیٹ کے بغیر انہیں دیکھ سکتے ہیں، بدل نہیں سکتے۔ خریداری، پرچیز آرڈر، سپلائر کے نئے بل اور سٹاک کی تبدیلیاں آف لائن ہو سکتی ہیں اور اپ لوڈ ہونے تک اوپر نظر آتی ہیں؛ آف لائن سیل، خرچے اور کھاتے کے اندراج بھی خود اپ لوڈ ہو جاتے ہیں۔ باقی تبدیلیوں کے لیے انٹرنیٹ چاہیے۔',
+    'یہ کاپیاں اس ڈیوائس کی چابی سے بند رہتی ہیں؛ انٹرنیٹ کے بغیر انہیں دیکھ سکتے ہیں، بدل نہیں سکتے۔ خریداری، پرچیز آرڈر، سپلائر کے نئے بل اور اسٹاک کی تبدیلیاں آف لائن ہو سکتی ہیں اور اپ لوڈ ہونے تک اوپر نظر آتی ہیں؛ آف لائن سیل، خرچے اور کھاتے کے اندراج بھی خود اپ لوڈ ہو جاتے ہیں۔ باقی تبدیلیوں کے لیے انٹرنیٹ چاہیے۔',
   Screen: 'اسکرین',
   'Saved on this device': 'اس ڈیوائس پر محفوظ',
   'No screens to download for this business and role.':
@@ -1268,7 +1268,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Step 2 of 3': 'مرحلہ 2 از 3',
   'Step 3 of 3': 'مرحلہ 3 از 3',
   'Your account': 'آپ کا اکاؤنٹ',
-  "This is how you'll sign in on every device.": 'ہر موبائل اور کمپیوٹر پر آپ اسی سے سائن اِن کریں گے۔',
+  "This is how you'll sign in on every device.": 'ہر ڈیوائس اور کمپیوٹر پر آپ اسی سے سائن اِن کریں گے۔',
   'Full name': 'پورا نام',
   Phone: 'فون',
   'At least 15 characters': 'کم از کم 15 حروف',
@@ -1341,23 +1341,23 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Enter the PIN again': 'پن دوبارہ لکھیں',
   'Set PIN': 'پن لگائیں',
   'Change PIN': 'پن بدلیں',
-  'The books for {business} are locked on this device.': '{business} کا کھاتہ اس موبائل پر لاک ہے۔',
-  'The books for this business are locked on this device.': 'اس کاروبار کا کھاتہ اس موبائل پر لاک ہے۔',
+  'The books for {business} are locked on this device.': '{business} کا کھاتہ اس ڈیوائس پر لاک ہے۔',
+  'The books for this business are locked on this device.': 'اس کاروبار کا کھاتہ اس ڈیوائس پر لاک ہے۔',
   'Anyone opening the books on this device will need it. Use at least {count} characters; a longer PIN is much harder to guess.':
-    'اس موبائل پر کھاتہ کھولنے والے ہر شخص کو یہ پن چاہیے ہوگا۔ کم از کم {count} حروف رکھیں؛ لمبا پن بوجھنا بہت مشکل ہوتا ہے۔',
+    'اس ڈیوائس پر کھاتہ کھولنے والے ہر شخص کو یہ پن چاہیے ہوگا۔ کم از کم {count} حروف رکھیں؛ لمبا پن بوجھنا بہت مشکل ہوتا ہے۔',
   'The two PINs do not match.': 'دونوں پن ایک جیسے نہیں ہیں۔',
   'That PIN is not correct': 'یہ پن درست نہیں ہے',
   'Too many wrong PINs. Try again later.': 'کئی بار غلط پن لکھا گیا۔ کچھ دیر بعد کوشش کریں۔',
   'You can try again at {time}.': 'آپ {time} پر دوبارہ کوشش کر سکتے ہیں۔',
   'Your PIN is set. The books on this device are locked with it.': 'پن لگ گیا۔ اس ڈیوائس کا کھاتہ اب اسی سے کھلتا ہے۔',
   'PIN set. Your books are being saved on this device. Keep this page open until it says so.':
-    'پن لگ گیا۔ آپ کا کھاتہ اس موبائل پر محفوظ ہو رہا ہے۔ مکمل ہونے کا پیغام آنے تک یہ صفحہ کھلا رکھیں۔',
+    'پن لگ گیا۔ آپ کا کھاتہ اس ڈیوائس پر محفوظ ہو رہا ہے۔ مکمل ہونے کا پیغام آنے تک یہ صفحہ کھلا رکھیں۔',
   'The books cannot be opened': 'کھاتہ نہیں کھل سکا',
   'The books saved on this device could not be read. Nothing was changed. Try again.':
-    'اس موبائل کا محفوظ کھاتہ پڑھا نہیں جا سکا۔ کچھ نہیں بدلا گیا۔ دوبارہ کوشش کریں۔',
+    'اس ڈیوائس کا محفوظ کھاتہ پڑھا نہیں جا سکا۔ کچھ نہیں بدلا گیا۔ دوبارہ کوشش کریں۔',
   Retry: 'دوبارہ کوشش کریں',
   'Another version of the app has written these books. Reload the page first. If that doesn’t help, delete this copy, and the books are downloaded again; what was never uploaded from this device is lost.':
-    'اس موبائل کا کھاتہ ایپ کے کسی دوسرے ورژن نے لکھا تھا، اس لیے یہ نہیں کھل سکتا۔ پہلے صفحہ دوبارہ کھولیں۔ یہ کاپی ہٹانے سے کھاتہ دوبارہ ڈاؤن لوڈ ہوگا؛ جو ریکارڈ اس موبائل سے کبھی اپ لوڈ نہیں ہوئے وہ ضائع ہو جائیں گے۔',
+    'اس ڈیوائس کا کھاتہ ایپ کے کسی دوسرے ورژن نے لکھا تھا، اس لیے یہ نہیں کھل سکتا۔ پہلے صفحہ دوبارہ کھولیں۔ یہ کاپی ہٹانے سے کھاتہ دوبارہ ڈاؤن لوڈ ہوگا؛ جو ریکارڈ اس ڈیوائس سے کبھی اپ لوڈ نہیں ہوئے وہ ضائع ہو جائیں گے۔',
   'Your books are still downloading. Until then items, stock and figures are not complete.':
     'آپ کا کھاتہ ابھی ڈاؤن لوڈ ہو رہا ہے۔ تب تک سامان، اسٹاک اور رقمیں مکمل نہیں۔',
   'The download of your books was interrupted. Items, stock and figures are not complete.':
@@ -1370,23 +1370,23 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'آپ آف لائن ہیں اور پن نہیں لگا: جب تک کام اپ لوڈ نہ ہو، یہ صفحہ کھلا رکھیں۔ پن ہو تو کام اس ڈیوائس پر رہتا ہے؛ سنک اور بیک اپ میں کھاتے کے لاک پر پن لگائیں۔',
   'This copy of the books cannot be opened': 'کھاتے کی یہ کاپی نہیں کھل سکتی',
   'This device has lost the key of its books, so they can’t be opened. What was uploaded is safe on the server. Delete this copy, and the books are downloaded again; what was never uploaded from this device is lost.':
-    'اس موبائل کا کھاتہ جس چابی سے بند ہوا تھا وہ اب اس موبائل میں نہیں، اس لیے یہ نہیں کھل سکتا۔ جو کچھ اپ لوڈ ہو چکا ہے وہ سرور پر محفوظ ہے۔ یہ کاپی ہٹانے سے کھاتہ دوبارہ ڈاؤن لوڈ ہوگا؛ جو ریکارڈ اس موبائل سے کبھی اپ لوڈ نہیں ہوئے وہ ضائع ہو جائیں گے۔',
+    'اس ڈیوائس کا کھاتہ جس چابی سے بند ہوا تھا وہ اب اس ڈیوائس میں نہیں، اس لیے یہ نہیں کھل سکتا۔ جو کچھ اپ لوڈ ہو چکا ہے وہ سرور پر محفوظ ہے۔ یہ کاپی ہٹانے سے کھاتہ دوبارہ ڈاؤن لوڈ ہوگا؛ جو ریکارڈ اس ڈیوائس سے کبھی اپ لوڈ نہیں ہوئے وہ ضائع ہو جائیں گے۔',
   'Delete this copy and download again': 'یہ کاپی ہٹا کر دوبارہ ڈاؤن لوڈ کریں',
   'Forgot the PIN?': 'پن بھول گئے؟',
   'Without the PIN the books can only come from the server. Connect and sign in with your password first.':
     'پن کے بغیر کھاتہ صرف سرور سے آ سکتا ہے۔ پہلے انٹرنیٹ چلائیں اور اپنے پاس ورڈ سے سائن اِن کریں۔',
-  'Delete the books from this device?': 'اس موبائل سے کھاتہ مٹا دیں؟',
+  'Delete the books from this device?': 'اس ڈیوائس سے کھاتہ مٹا دیں؟',
   'Nobody can open them without the PIN. What was uploaded is safe and downloads again. Whatever was entered on this device and never uploaded is lost for good.':
-    'پن کے بغیر اسے کوئی نہیں کھول سکتا۔ جو کچھ اپ لوڈ ہو چکا ہے وہ محفوظ ہے اور دوبارہ ڈاؤن لوڈ ہوگا۔ جو کچھ اس موبائل پر لکھا گیا اور کبھی اپ لوڈ نہیں ہوا وہ ہمیشہ کے لیے ضائع ہو جائے گا۔',
+    'پن کے بغیر اسے کوئی نہیں کھول سکتا۔ جو کچھ اپ لوڈ ہو چکا ہے وہ محفوظ ہے اور دوبارہ ڈاؤن لوڈ ہوگا۔ جو کچھ اس ڈیوائس پر لکھا گیا اور کبھی اپ لوڈ نہیں ہوا وہ ہمیشہ کے لیے ضائع ہو جائے گا۔',
   'Delete and download again': 'مٹا کر دوبارہ ڈاؤن لوڈ کریں',
   'The books could not be deleted from this device. Try again.':
-    'کھاتہ اس موبائل سے مٹایا نہیں جا سکا۔ دوبارہ کوشش کریں۔',
+    'کھاتہ اس ڈیوائس سے مٹایا نہیں جا سکا۔ دوبارہ کوشش کریں۔',
   'Discard it now': 'ابھی ہٹا دیں',
   'Records that never uploaded from this device will be lost. Press again to discard this copy.':
-    'جو ریکارڈ اس موبائل سے کبھی اپ لوڈ نہیں ہوئے وہ ضائع ہو جائیں گے۔ یہ کاپی ہٹانے کے لیے دوبارہ دبائیں۔',
+    'جو ریکارڈ اس ڈیوائس سے کبھی اپ لوڈ نہیں ہوئے وہ ضائع ہو جائیں گے۔ یہ کاپی ہٹانے کے لیے دوبارہ دبائیں۔',
   'The books can only be downloaded again while you are signed in and online.':
     'کھاتہ دوبارہ ڈاؤن لوڈ کرنے کے لیے انٹرنیٹ اور سائن اِن ہونا ضروری ہے۔',
-  'A PIN is needed to open the books on this device.': 'اس موبائل پر کھاتہ کھولنے کے لیے پن چاہیے۔',
+  'A PIN is needed to open the books on this device.': 'اس ڈیوائس پر کھاتہ کھولنے کے لیے پن چاہیے۔',
   'Your books are here only while this browser is open. Set a PIN, and they stay here, locked, also without a connection.':
     'آپ کا کھاتہ یہاں تب تک ہے جب تک براؤزر کھلا ہے۔ پن لگائیں تو یہ لاک ہو کر یہیں رہے گا، انٹرنیٹ کے بغیر بھی۔',
   'Your books are here only while this browser is open. To use them without a connection, set a PIN under Sync & Backup, Book lock.':
@@ -1439,12 +1439,12 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Recover original': 'اصل اندراج مکمل کریں',
   'Confirmed existing result; no new posting.': 'پہلے سے محفوظ تھا؛ نیا اندراج نہیں ہوا۔',
   'Submission confirmed.': 'اندراج کی تصدیق ہو گئی۔',
-  'Discard this pending request on this device?': 'یہ رکا ہوا اندراج اس موبائل سے ہٹا دیں؟',
+  'Discard this pending request on this device?': 'یہ رکا ہوا اندراج اس ڈیوائس سے ہٹا دیں؟',
   'Check the saved records first: if it was saved, it stays saved; if it was not, nothing is sent.':
     'پہلے محفوظ ریکارڈ دیکھ لیں: اگر محفوظ ہو چکا ہے تو محفوظ رہے گا؛ اگر نہیں ہوا تو کچھ نہیں بھیجا جائے گا۔',
   Cancel: 'رہنے دیں',
   Discard: 'ہٹا دیں',
-  'Discarded on this device. No request was sent.': 'اس موبائل سے ہٹا دیا گیا۔ کچھ نہیں بھیجا گیا۔',
+  'Discarded on this device. No request was sent.': 'اس ڈیوائس سے ہٹا دیا گیا۔ کچھ نہیں بھیجا گیا۔',
   'Checking this pending submission needs a connection to the server. Nothing was sent again; the original request is kept.':
     'یہ دیکھنے کے لیے انٹرنیٹ چاہیے۔ کچھ دوبارہ نہیں بھیجا گیا؛ اصل اندراج محفوظ ہے۔',
 
@@ -1477,7 +1477,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Budgeting: 'بجٹ',
   'Asset register': 'اثاثوں کا رجسٹر',
   'Payroll operations': 'تنخواہوں کا کام',
-  'Entity consolidation': 'کاروباروں کا اکٹھا حساب',
+  'Several businesses together': 'کئی کاروبار اکٹھے',
   'Notes to the statements': 'گوشواروں کے نوٹ',
   'Restaurant tables': 'ریستوران کی میزیں',
   'Restaurant menu': 'ریستوران کا مینو',
@@ -1508,7 +1508,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'You are offline. Reconnect to sign in, or choose Work offline below.':
     'آپ آف لائن ہیں۔ سائن اِن کے لیے انٹرنیٹ سے جڑیں، یا نیچے سے آف لائن کام چنیں۔',
   'That email and password were not accepted. Records stay on this device.':
-    'یہ ای میل یا پاس ورڈ درست نہیں۔ ریکارڈ اسی موبائل پر محفوظ ہیں۔',
+    'یہ ای میل یا پاس ورڈ درست نہیں۔ ریکارڈ اسی ڈیوائس پر محفوظ ہیں۔',
   'The server doesn’t answer. Try again in a moment, or choose Work offline below and sign in later.':
     'سرور جواب نہیں دے رہا۔ تھوڑی دیر بعد کوشش کریں، یا نیچے سے آف لائن کام چنیں اور بعد میں سائن اِن کریں۔',
   'Sign in failed. Check your email and password.': 'سائن اِن نہیں ہوا۔ ای میل اور پاس ورڈ دیکھ لیں۔',
@@ -1785,7 +1785,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Record type': 'ریکارڈ کی قسم',
   'Number / phone': 'نمبر / فون',
   'Local search record on this device; may be outdated. Reconnect to confirm current detail.':
-    'یہ اسی موبائل کا ریکارڈ ہے اور پرانا ہو سکتا ہے۔ تازہ تفصیل کے لیے انٹرنیٹ سے جڑیں۔',
+    'یہ اسی ڈیوائس کا ریکارڈ ہے اور پرانا ہو سکتا ہے۔ تازہ تفصیل کے لیے انٹرنیٹ سے جڑیں۔',
   'Online product search result. Open Stock for current product detail; this search result is not a stock valuation.':
     'یہ آن لائن تلاش کا نتیجہ ہے۔ آئٹم کی تازہ تفصیل کے لیے مال کا صفحہ کھولیں؛ یہ مال کی مالیت نہیں بتاتا۔',
   'Loading selected record…': 'ریکارڈ کھل رہا ہے…',
@@ -1899,11 +1899,11 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Allow it in system settings, then come back to the app.': 'موبائل کی سیٹنگز میں اجازت دیں، پھر ایپ پر واپس آئیں۔',
   'Allow it in this browser’s site settings, then try again.':
     'براؤزر میں اس سائٹ کی سیٹنگز کھول کر اجازت دیں، پھر دوبارہ کوشش کریں۔',
-  'This device has no way to use it here.': 'یہ اس موبائل یا کمپیوٹر پر نہیں چل سکتا۔',
+  'This device has no way to use it here.': 'یہ اس ڈیوائس یا کمپیوٹر پر نہیں چل سکتا۔',
   Allowed: 'اجازت ہے',
   'Not allowed — you can allow it': 'اجازت نہیں — آپ دے سکتے ہیں',
   'Blocked — change it in system settings': 'بند ہے — سیٹنگز میں بدلیں',
-  'Not available on this device': 'اس موبائل یا کمپیوٹر پر نہیں ہے',
+  'Not available on this device': 'اس ڈیوائس یا کمپیوٹر پر نہیں ہے',
 
   // Sync, upload and sign-out
   'What waits to be uploaded, your backups, and your PIN': 'کیا اپ لوڈ ہونا باقی ہے، آپ کے بیک اپ اور پن',
@@ -1948,9 +1948,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'No pending uploads. Downloaded records may still need checking.':
     'اپ لوڈ کے لیے کچھ باقی نہیں۔ ڈاؤن لوڈ ہوئے ریکارڈ دیکھ لینا پھر بھی اچھا ہے۔',
   'Could not read the device queue, so what is waiting to upload is unknown. Check local storage before uploading.':
-    'اس موبائل کی فہرست پڑھی نہیں جا سکی، اس لیے معلوم نہیں کیا اپ لوڈ ہونا باقی ہے۔ اپ لوڈ سے پہلے موبائل کی اسٹوریج دیکھیں۔',
+    'اس ڈیوائس کی فہرست پڑھی نہیں جا سکی، اس لیے معلوم نہیں کیا اپ لوڈ ہونا باقی ہے۔ اپ لوڈ سے پہلے موبائل کی اسٹوریج دیکھیں۔',
   'The server books changed after a restore or reset. Keep pending records on this device. Sync is paused until its local book is rebuilt and verified.':
-    'سرور کے کھاتے بحالی یا ری سیٹ کے بعد بدل گئے ہیں۔ باقی ریکارڈ اسی موبائل پر رہنے دیں۔ یہاں کا کھاتا دوبارہ بن کر جانچے جانے تک سنک رکا رہے گا۔',
+    'سرور کے کھاتے بحالی یا ری سیٹ کے بعد بدل گئے ہیں۔ باقی ریکارڈ اسی ڈیوائس پر رہنے دیں۔ یہاں کا کھاتا دوبارہ بن کر جانچے جانے تک سنک رکا رہے گا۔',
   'Go offline': 'آف لائن ہو جائیں',
   'Go online': 'آن لائن ہو جائیں',
   'Upload now': 'ابھی اپ لوڈ کریں',
@@ -1958,7 +1958,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Offline session': 'آف لائن کام',
   'Not signed in · records queue locally': 'سائن اِن نہیں · ریکارڈ اسی موبائل پر جمع ہو رہے ہیں',
   'Records save on this device and upload when you reconnect and sign in.':
-    'ریکارڈ اسی موبائل پر محفوظ ہوتے ہیں اور انٹرنیٹ آنے اور سائن اِن کرنے پر اپ لوڈ ہو جاتے ہیں۔',
+    'ریکارڈ اسی ڈیوائس پر محفوظ ہوتے ہیں اور انٹرنیٹ آنے اور سائن اِن کرنے پر اپ لوڈ ہو جاتے ہیں۔',
   'Auto-upload is off — push manually.': 'خودکار اپ لوڈ بند ہے — خود اپ لوڈ کریں۔',
   '1 held record needs review.': '1 رکا ہوا ریکارڈ دیکھنا باقی ہے۔',
   '{count} held records needs review.': '{count} رکے ہوئے ریکارڈ دیکھنا باقی ہیں۔',
@@ -2027,7 +2027,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Owner: 'مالک',
   Accountant: 'اکاؤنٹنٹ',
   'Signed in': 'سائن اِن ہے',
-  'Rebuilding this device’s copy from the server…': 'اس موبائل کی کاپی سرور سے دوبارہ بن رہی ہے…',
+  'Rebuilding this device’s copy from the server…': 'اس ڈیوائس کی کاپی سرور سے دوبارہ بن رہی ہے…',
   'Downloaded 1 record…': '1 ریکارڈ ڈاؤن لوڈ ہوا…',
   'Downloaded {count} records…': '{count} ریکارڈ ڈاؤن لوڈ ہوئے…',
   'Device queue unavailable. Check local storage before uploading.':
@@ -2037,19 +2037,19 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '1 held record needs review before upload': 'اپ لوڈ سے پہلے 1 رکا ہوا ریکارڈ دیکھنا ضروری ہے',
   '{count} held records needs review before upload': 'اپ لوڈ سے پہلے {count} رکے ہوئے ریکارڈ دیکھنا ضروری ہیں',
   '1 record the server cannot take yet ({reasons}) stay on this device — the server has no matching operation for them yet. They are not lost.':
-    '1 ریکارڈ سرور ابھی نہیں لے سکتا ({reasons})۔ وہ اسی موبائل پر محفوظ ہے، ضائع نہیں ہوا۔',
+    '1 ریکارڈ سرور ابھی نہیں لے سکتا ({reasons})۔ وہ اسی ڈیوائس پر محفوظ ہے، ضائع نہیں ہوا۔',
   '{count} records the server cannot take yet ({reasons}) stay on this device — the server has no matching operation for them yet. They are not lost.':
-    '{count} ریکارڈ سرور ابھی نہیں لے سکتا ({reasons})۔ وہ اسی موبائل پر محفوظ ہیں، ضائع نہیں ہوئے۔',
+    '{count} ریکارڈ سرور ابھی نہیں لے سکتا ({reasons})۔ وہ اسی ڈیوائس پر محفوظ ہیں، ضائع نہیں ہوئے۔',
   'and 1 other reason': 'اور 1 اور وجہ',
   'and {count} other reasons': 'اور {count} اور وجوہات',
   'Enter the email of a user who belongs to this business.': 'اس کاروبار کے کسی رکن کی ای میل لکھیں۔',
   'Enter your password to confirm the upload.': 'اپ لوڈ کی تصدیق کے لیے اپنا پاس ورڈ لکھیں۔',
-  'The sync module did not load. Records stay on this device.': 'سنک کا حصہ نہیں کھلا۔ ریکارڈ اسی موبائل پر محفوظ ہیں۔',
+  'The sync module did not load. Records stay on this device.': 'سنک کا حصہ نہیں کھلا۔ ریکارڈ اسی ڈیوائس پر محفوظ ہیں۔',
   'Confirming…': 'تصدیق ہو رہی ہے…',
   'your business': 'آپ کا کاروبار',
   'Signed in — checking {business} for updates…': 'سائن اِن ہو گیا — {business} کی نئی تبدیلیاں دیکھی جا رہی ہیں…',
   '{count} uploaded, {refused} refused: {reason}. The refused records stay on this device.':
-    '{count} اپ لوڈ ہوئے، {refused} نہیں لیے گئے: {reason}۔ جو نہیں لیے گئے وہ اسی موبائل پر محفوظ ہیں۔',
+    '{count} اپ لوڈ ہوئے، {refused} نہیں لیے گئے: {reason}۔ جو نہیں لیے گئے وہ اسی ڈیوائس پر محفوظ ہیں۔',
   'no reason given': 'وجہ نہیں بتائی گئی',
   '1 record uploaded to {business}': '1 ریکارڈ {business} میں اپ لوڈ ہو گیا',
   '{count} records uploaded to {business}': '{count} ریکارڈ {business} میں اپ لوڈ ہو گئے',
@@ -2064,26 +2064,26 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The server did not change the type of business.': 'سرور نے کاروبار کی قسم نہیں بدلی۔',
   'Everything was already up to date': 'سب کچھ پہلے سے مکمل تھا',
   'Upload failed.': 'اپ لوڈ نہیں ہوا۔',
-  'Records stay on this device.': 'ریکارڈ اسی موبائل پر محفوظ ہیں۔',
+  'Records stay on this device.': 'ریکارڈ اسی ڈیوائس پر محفوظ ہیں۔',
   'The records of {business} stay on this device. Sign in to that business to upload them.':
-    '{business} کے ریکارڈ اسی موبائل پر محفوظ ہیں۔ انہیں اپ لوڈ کرنے کے لیے اسی کاروبار میں سائن اِن کریں۔',
+    '{business} کے ریکارڈ اسی ڈیوائس پر محفوظ ہیں۔ انہیں اپ لوڈ کرنے کے لیے اسی کاروبار میں سائن اِن کریں۔',
   'The records of {business} are kept only while this page stays open. Sign in to that business to upload them.':
     '{business} کے ریکارڈ صرف تب تک محفوظ ہیں جب تک یہ صفحہ کھلا ہے۔ انہیں اپ لوڈ کرنے کے لیے اسی کاروبار میں سائن اِن کریں۔',
   'Sign out with unsent records?': 'کچھ ریکارڈ بھیجے نہیں گئے۔ پھر بھی سائن آؤٹ کریں؟',
   'Sign out without a connection?': 'انٹرنیٹ کے بغیر سائن آؤٹ کریں؟',
   'There is no connection. Until it returns, nobody can sign in again or open the books on this device.':
-    'انٹرنیٹ نہیں ہے۔ جب تک واپس نہ آئے، اس موبائل پر کوئی دوبارہ سائن اِن نہیں کر سکے گا اور نہ کھاتہ کھول سکے گا۔',
+    'انٹرنیٹ نہیں ہے۔ جب تک واپس نہ آئے، اس ڈیوائس پر کوئی دوبارہ سائن اِن نہیں کر سکے گا اور نہ کھاتہ کھول سکے گا۔',
   'Sign out and lose unsent records?': 'سائن آؤٹ کرنے سے نہ بھیجے گئے ریکارڈ ضائع ہو جائیں گے۔ سائن آؤٹ کریں؟',
   '1 record has not reached the server. It stays on this device and can be uploaded after you sign in to this business again.':
-    '1 ریکارڈ سرور تک نہیں پہنچا۔ وہ اسی موبائل پر رہے گا اور اس کاروبار میں دوبارہ سائن اِن کرنے پر اپ لوڈ ہو سکے گا۔',
+    '1 ریکارڈ سرور تک نہیں پہنچا۔ وہ اسی ڈیوائس پر رہے گا اور اس کاروبار میں دوبارہ سائن اِن کرنے پر اپ لوڈ ہو سکے گا۔',
   '{count} records have not reached the server. They stay on this device and can be uploaded after you sign in to this business again.':
-    '{count} ریکارڈ سرور تک نہیں پہنچے۔ وہ اسی موبائل پر رہیں گے اور اس کاروبار میں دوبارہ سائن اِن کرنے پر اپ لوڈ ہو سکیں گے۔',
+    '{count} ریکارڈ سرور تک نہیں پہنچے۔ وہ اسی ڈیوائس پر رہیں گے اور اس کاروبار میں دوبارہ سائن اِن کرنے پر اپ لوڈ ہو سکیں گے۔',
   '1 record has not reached the server and cannot be kept on this device. Signing out deletes it.':
-    '1 ریکارڈ سرور تک نہیں پہنچا اور اس موبائل پر رکھا نہیں جا سکتا۔ سائن آؤٹ کرنے سے وہ مٹ جائے گا۔',
+    '1 ریکارڈ سرور تک نہیں پہنچا اور اس ڈیوائس پر رکھا نہیں جا سکتا۔ سائن آؤٹ کرنے سے وہ مٹ جائے گا۔',
   '{count} records have not reached the server and cannot be kept on this device. Signing out deletes them.':
-    '{count} ریکارڈ سرور تک نہیں پہنچے اور اس موبائل پر رکھے نہیں جا سکتے۔ سائن آؤٹ کرنے سے وہ مٹ جائیں گے۔',
+    '{count} ریکارڈ سرور تک نہیں پہنچے اور اس ڈیوائس پر رکھے نہیں جا سکتے۔ سائن آؤٹ کرنے سے وہ مٹ جائیں گے۔',
   'The books could not be kept on this device, and nobody can tell what has not reached the server. Signing out deletes it.':
-    'کھاتے اس موبائل پر رکھے نہیں جا سکے، اور معلوم نہیں کیا سرور تک نہیں پہنچا۔ سائن آؤٹ کرنے سے وہ مٹ جائے گا۔',
+    'کھاتے اس ڈیوائس پر رکھے نہیں جا سکے، اور معلوم نہیں کیا سرور تک نہیں پہنچا۔ سائن آؤٹ کرنے سے وہ مٹ جائے گا۔',
 
   // The counter
   'Select items, customer and payment': 'آئٹم، گاہک اور ادائیگی چنیں',
@@ -2182,7 +2182,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'More than one item has this code. Search by SKU instead.':
     'ایک سے زیادہ آئٹم کا یہی کوڈ ہے۔ آئٹم کے کوڈ سے تلاش کریں۔',
   'No item with this barcode or SKU is on this device. Sync the item catalogue and try again.':
-    'اس بارکوڈ یا کوڈ کا کوئی آئٹم اس موبائل پر نہیں۔ آئٹم سنک کر کے دوبارہ کوشش کریں۔',
+    'اس بارکوڈ یا کوڈ کا کوئی آئٹم اس ڈیوائس پر نہیں۔ آئٹم سنک کر کے دوبارہ کوشش کریں۔',
   '{item} has no more stock available.': '{item} کا مزید مال موجود نہیں۔',
   'Added {item} to the bill': '{item} بل میں آ گیا',
 
@@ -2236,14 +2236,14 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Downloaded {count} update': '{count} تبدیلی آ گئی',
   'Downloaded {count} updates': '{count} تبدیلیاں آ گئیں',
   '{count} operation was not accepted. It stays on this device.':
-    '{count} اندراج سرور نے نہیں لیا۔ وہ اسی موبائل پر ہے۔',
+    '{count} اندراج سرور نے نہیں لیا۔ وہ اسی ڈیوائس پر ہے۔',
   '{count} operations were not accepted. They stay on this device.':
-    '{count} اندراج سرور نے نہیں لیے۔ وہ اسی موبائل پر ہیں۔',
+    '{count} اندراج سرور نے نہیں لیے۔ وہ اسی ڈیوائس پر ہیں۔',
   'Already up to date': 'سب پہلے سے تازہ ہے',
   'Sync complete': 'سنک مکمل ہو گیا',
   'Sync failed:': 'سنک نہیں ہوا:',
-  'The device book is not open.': 'اس موبائل کا کھاتہ کھلا نہیں ہے۔',
-  'changes saved on device': 'تبدیلیاں اسی موبائل پر ہیں',
+  'The device book is not open.': 'اس ڈیوائس کا کھاتہ کھلا نہیں ہے۔',
+  'changes saved on device': 'تبدیلیاں اسی ڈیوائس پر ہیں',
   'changes kept only while this page is open': 'تبدیلیاں صرف یہ صفحہ کھلا رہنے تک محفوظ ہیں',
   'This device is offline. Work that supports offline mode will stay queued until you reconnect.':
     'انٹرنیٹ نہیں ہے۔ جو کام آف لائن ہو سکتا ہے، وہ کنکشن آنے تک یہیں جمع رہے گا۔',
@@ -2375,7 +2375,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'یہ نام آپ کے کھاتے میں ہے: اوپر کے بٹن سے ان کی ادائیگی لکھیں، خرچہ نہیں۔',
   'This person is in your khata: record their payment from the button above, not as income.':
     'یہ نام آپ کے کھاتے میں ہے: اوپر کے بٹن سے ان کی ادائیگی لکھیں، آمدنی نہیں۔',
-  'Reviewed entry saved on the server.': 'اندراج سرور پر محفوظ ہو گیا۔',
+  'Entry saved.': 'اندراج محفوظ ہو گیا۔',
   'Posted locally': 'اسی موبائل پر درج ہو گیا',
   'pending sync': 'سنک باقی ہے',
 
@@ -2403,7 +2403,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Developer tools': 'ڈیولپر ٹولز',
   'Show Integrations (API access and webhooks) in the menu': 'مینو میں Integrations دکھائیں (API اور webhooks)',
   'Only needed when connecting other software to this business. This choice applies to this device.':
-    'صرف تب چاہیے جب کوئی اور سافٹ ویئر اس کاروبار سے جوڑنا ہو۔ یہ پسند اسی موبائل یا کمپیوٹر کے لیے ہے۔',
+    'صرف تب چاہیے جب کوئی اور سافٹ ویئر اس کاروبار سے جوڑنا ہو۔ یہ پسند اسی ڈیوائس یا کمپیوٹر کے لیے ہے۔',
   'Sync and maintenance': 'سنک اور دیکھ بھال',
   'Rebuild ledger': 'کھاتے کی جانچ',
   'Rebuild ledger…': 'کھاتے کی جانچ…',
@@ -2535,8 +2535,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Showing {modules} business module and {tools} tools.': '{modules} حصہ اور {tools} ٹول نظر آ رہے ہیں۔',
   'Showing {modules} business modules and {tools} tool.': '{modules} حصے اور {tools} ٹول نظر آ رہا ہے۔',
   'Showing {modules} business module and {tools} tool.': '{modules} حصہ اور {tools} ٹول نظر آ رہا ہے۔',
-  'Reviewed OTC lots and expiry. Country and professional evidence required; prescription and controlled dispensing unavailable.':
-    'بغیر نسخے والی دواؤں کے بیچ اور میعاد۔ ملک اور فارماسسٹ کا ثبوت ضروری ہے؛ نسخے والی اور کنٹرولڈ دوائیں یہاں نہیں دی جا سکتیں۔',
+  'Medicines that are sold without a prescription, with their lots and expiry dates.':
+    'وہ دوائیں جو نسخے کے بغیر بکتی ہیں، بیچ اور میعاد کے ساتھ۔',
   Enable: 'چالو کریں',
   Disable: 'بند کریں',
   Required: 'ضروری',
@@ -2729,42 +2729,39 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Accounts and opening balances': 'کھاتے اور شروع کے بیلنس',
   'Chart of accounts and opening balance setup.': 'کھاتوں کی فہرست اور شروع کے بیلنس۔',
   'Split journals and reversals': 'جرنل اور واپسی',
-  'Multi-line journal vouchers, search and explicit corrections.': 'کئی لائنوں کے جرنل واؤچر، تلاش اور درستی۔',
+  'Entries that you write by hand, and their corrections.': 'ہاتھ سے لکھے اندراج، اور ان کی درستی۔',
   'Financial statements': 'مالی گوشوارے',
   'Trial balance, general ledger, profit and loss, and balance sheet.':
     'ٹرائل بیلنس، جنرل لیجر، نفع نقصان اور بیلنس شیٹ۔',
   'Tax and cash flow': 'ٹیکس اور کیش فلو',
-  'Effective-dated tax configuration and cash-flow reporting.': 'تاریخ کے حساب سے ٹیکس، اور کیش فلو کی رپورٹ۔',
+  'Your taxes, and where money came from and went.': 'آپ کے ٹیکس، اور پیسہ کہاں سے آیا اور کہاں گیا۔',
   'Aging and party statements': 'ادھار کی عمر اور پارٹیوں کے کھاتے',
-  'Receivables, payables and historical party balances.': 'لینا، دینا اور پرانے بیلنس۔',
+  'Who owes whom, and since when.': 'کس نے کس کو کتنا دینا ہے، اور کب سے۔',
   'Party records, balances and statements.': 'پارٹیوں کے ریکارڈ، بیلنس اور کھاتے۔',
   'Sales orders and delivery': 'فروخت کے آرڈر اور ڈلیوری',
   'Customer orders, sales orders and delivery challans.': 'گاہکوں کے آرڈر، فروخت کے آرڈر اور چالان۔',
-  'Invoice and supplier-bill draft schedules. Posting and payment are separate.':
-    'انوائس اور بل مقررہ وقت پر تیار ہوتے ہیں۔ درج کرنا اور ادائیگی الگ ہے۔',
+  'Invoices and bills that come again.': 'بار بار آنے والے بل۔',
   'Invoices and printing': 'انوائس اور پرنٹ',
   'Invoice register, document preview and printing.': 'انوائس رجسٹر، دیکھنا اور پرنٹ کرنا۔',
   'Purchases and purchase orders': 'خریداری اور خریداری کے آرڈر',
   'Supplier purchases, orders and receiving.': 'سپلائر سے خریداری، آرڈر اور وصولی۔',
   'Supplier bills': 'سپلائر کے بل',
   'Supplier bill register and payments.': 'سپلائر کے بل اور ادائیگیاں۔',
-  'Saved expense terms with separate confirmation for each due posting.':
-    'بار بار آنے والے خرچے، ہر بار آپ کی تصدیق سے۔',
+  'Expenses that come again, such as rent.': 'بار بار آنے والے خرچے، جیسے کرایہ۔',
   'Expense entry and history.': 'خرچے کا اندراج اور پرانے خرچے۔',
   'Returns and credit notes': 'واپسی اور کریڈٹ نوٹ',
-  'Review customer and supplier corrections.': 'گاہکوں اور سپلائر کی درستیاں دیکھیں۔',
+  'Goods that came back, and goods that you gave back.': 'جو مال واپس آیا، اور جو آپ نے واپس دیا۔',
   'Collections and reminders': 'وصولی اور یاد دہانی',
-  'Review debts and explicitly share collection reminders.': 'ادھار دیکھیں اور یاد دہانی بھیجیں۔',
-  'Operating hire, actual custody, earned invoices and refundable deposits.':
-    'کرائے پر دینا، قبضہ، انوائس اور واپس ہونے والی ضمانت۔',
-  'Equipment and property identities with actual availability.': 'سامان اور جائیداد، اور کیا خالی ہے۔',
-  'Saved menu prices, tables, kitchen preparation and reviewed till checkout.':
-    'مینو کے ریٹ، میزیں، کچن اور کاؤنٹر پر بل۔',
-  'Customer assets, approved work and reviewed labour/parts invoices.':
-    'گاہک کی گاڑی، منظور شدہ کام، مزدوری اور پرزوں کا بل۔',
-  'Vehicle and equipment records with retained workshop history.': 'گاڑیوں اور سامان کا ریکارڈ، پرانے کام کے ساتھ۔',
-  'Tasks, approved time and reviewed project invoices.': 'کام، منظور شدہ وقت اور پروجیکٹ کے انوائس۔',
-  'Saved work lines, completion and separately reviewed invoicing.': 'کام کی لائنیں، تکمیل، اور الگ سے انوائس۔',
+  'Who is late with paying, and a reminder for them.': 'کون دیر سے ادائیگی کر رہا ہے، اور اسے یاد دہانی۔',
+  'Who has rented what, the rent, and the deposit that goes back.':
+    'کس نے کیا کرائے پر لیا، کرایہ، اور واپس ہونے والی ضمانت۔',
+  'What you rent out, and whether it is free.': 'جو آپ کرائے پر دیتے ہیں، اور خالی ہے یا نہیں۔',
+  'The menu, the tables, the kitchen and the bill.': 'مینو، میزیں، باورچی خانہ اور بل۔',
+  'Cars and machines of customers, the work on them, and its invoice.':
+    'گاہکوں کی گاڑیاں اور مشینیں، ان پر کام، اور اس کا بل۔',
+  'Cars and machines of customers, and what was done on them.': 'گاہکوں کی گاڑیاں اور مشینیں، اور ان پر ہوا کام۔',
+  'Tasks, the hours that they took, and the invoice.': 'کام، ان پر لگے گھنٹے، اور بل۔',
+  'What is to be done for a customer, and its invoice.': 'گاہک کا کیا کام کرنا ہے، اور اس کا بل۔',
   'Bookings, staff working hours and conversion to service jobs.': 'بکنگ، عملے کے اوقات، اور بکنگ سے کام بنانا۔',
   'Services and mixed invoices': 'سروسز اور ملے جلے انوائس',
   'Service catalogue and service sales; stock lines also need Inventory.':
@@ -2772,13 +2769,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Products and valuation': 'آئٹم اور مال کی قیمت',
   'Products, stock records, counts and valuation.': 'آئٹم، مال کا ریکارڈ، گنتی اور قیمت۔',
   'Locations and transfers': 'گودام اور منتقلی',
-  'Optional storage locations and auditable stock transfers.': 'گودام اور ان کے بیچ مال کی منتقلی۔',
-  'BOMs, production, WIP and costing. Setup is required.':
-    'خام مال کی فہرست، پیداوار اور لاگت۔ پہلے سیٹ کرنا ضروری ہے۔',
-  'Employees, payroll runs, approval, posting and payments. Setup is required.':
-    'ملازم، تنخواہ، منظوری اور ادائیگی۔ پہلے سیٹ کرنا ضروری ہے۔',
-  'Separate entity books, reviewed mappings and explicit elimination working papers.':
-    'الگ کاروباروں کے کھاتے، اور ان کا یکجا حساب۔',
+  'Shop, godown and other places, and goods moved between them.': 'دکان، گودام اور دوسری جگہیں، اور ان کے درمیان مال۔',
+  'What you make, from which material, and what it costs.': 'آپ کیا بناتے ہیں، کس سامان سے، اور کتنے میں پڑتا ہے۔',
+  'Who works for you, and their pay.': 'آپ کے ہاں کون کام کرتا ہے، اور ان کی تنخواہ۔',
+  'The books of several businesses, added up.': 'کئی کاروباروں کا حساب اکٹھا۔',
   'The notes ICAP’s standard for small-sized entities requires, checked against the books.':
     'ICAP کے معیار کے نوٹ، کھاتے سے ملائے ہوئے۔',
   'Budgets and cost centres': 'بجٹ اور خرچ کے مرکز',
@@ -2786,23 +2780,21 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Fixed assets and depreciation': 'اثاثے اور ان کی گھسائی',
   'Asset register and depreciation posting.': 'اثاثوں کا رجسٹر اور گھسائی کا اندراج۔',
   'Recurring entries': 'بار بار آنے والے اندراج',
-  'Recurring journal schedules. Automatic invoicing is not included.': 'بار بار آنے والے جرنل۔ انوائس خود نہیں بنتے۔',
+  'Entries that come again by themselves.': 'اندراج جو خود بار بار ہوتے ہیں۔',
   'Cash and bank reconciliation': 'کیش اور بینک کا ملان',
-  'Cash records, bank accounts and statement matching.': 'کیش، بینک اکاؤنٹ اور سٹیٹمنٹ سے ملان۔',
+  'Cash records, bank accounts and statement matching.': 'کیش، بینک اکاؤنٹ اور اسٹیٹمنٹ سے ملان۔',
   'Period locks and controls': 'مہینوں کے تالے اور کنٹرول',
   'Financial year, fiscal periods and business controls.': 'مالی سال، مہینے اور کاروبار کے کنٹرول۔',
   'Users and permissions': 'عملہ اور اجازتیں',
-  'Role-based access is separate from business capabilities.': 'عہدوں کی اجازت کاروبار کے حصوں سے الگ ہے۔',
+  'Who works with you, and what each may do.': 'آپ کے ساتھ کون کام کرتا ہے، اور کون کیا کر سکتا ہے۔',
   'Audit history': 'تبدیلیوں کی تاریخ',
-  'Review recorded activity and changes.': 'دیکھیں کہ کس نے کیا بدلا۔',
+  'Who changed what, and when.': 'کس نے کیا اور کب بدلا۔',
   'Imports, exports and backups': 'امپورٹ، ایکسپورٹ اور بیک اپ',
   'Data import/export and backup settings; restore is owner-only.':
     'ڈیٹا لانا، لے جانا اور بیک اپ؛ بحال صرف مالک کر سکتا ہے۔',
   'Offline sync and recovery': 'آف لائن سنک اور بحالی',
-  'Review queued changes, synchronization and retry states.': 'رکے ہوئے اندراج اور سنک دیکھیں۔',
+  'What waits to be uploaded, and what the server didn’t take.': 'کیا اپ لوڈ ہونا باقی ہے، اور سرور نے کیا نہیں لیا۔',
   'AI and voice entry': 'اے آئی اور آواز سے اندراج',
-  'Review financial instructions before confirming; provider availability varies.':
-    'تصدیق سے پہلے حکم دیکھ لیں؛ یہ سہولت ہر وقت نہیں ہوتی۔',
 
   // The finished sale and its receipt
   'Sale complete': 'فروخت مکمل',
@@ -2815,7 +2807,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Save PDF': 'PDF محفوظ کریں',
   'Share PDF': 'PDF بھیجیں',
   'Saved on this device. It uploads by itself when the connection returns.':
-    'اسی موبائل پر محفوظ ہے۔ انٹرنیٹ آنے پر خود اپ لوڈ ہو جائے گی۔',
+    'اسی ڈیوائس پر محفوظ ہے۔ انٹرنیٹ آنے پر خود اپ لوڈ ہو جائے گی۔',
   'Saved, but its total could not be confirmed here. Check Sales before giving a receipt.':
     'محفوظ ہو گئی، مگر اس کی رقم کی تصدیق نہیں ہوئی۔ رسید دینے سے پہلے فروخت کی فہرست دیکھیں۔',
   'Saving this sale to the device. Keep this ticket open.': 'فروخت محفوظ ہو رہی ہے۔ یہ بل کھلا رکھیں۔',
@@ -2844,21 +2836,21 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Credit limit unavailable; sync or edit the customer first':
     'ادھار کی حد معلوم نہیں؛ پہلے سنک کریں یا گاہک کو کھول کر ٹھیک کریں',
   '{number} was not kept on this device and was not sent. The bill is still here: check it and complete it again.':
-    '{number} اس موبائل پر محفوظ نہیں ہوا اور نہ بھیجا گیا۔ بل یہیں ہے: دیکھ کر دوبارہ مکمل کریں۔',
+    '{number} اس ڈیوائس پر محفوظ نہیں ہوا اور نہ بھیجا گیا۔ بل یہیں ہے: دیکھ کر دوبارہ مکمل کریں۔',
   '{number} · Saved; total unavailable. Check Sales before issuing a receipt':
     '{number} · محفوظ ہو گیا؛ کل رقم معلوم نہیں۔ رسید دینے سے پہلے فروخت میں دیکھیں',
   'Finish or cancel the sale being completed first.': 'پہلے جو سیل مکمل ہو رہی ہے اسے ختم کریں۔',
   'the book has less in stock than this bill sells. Sell less of it, or receive the stock first.':
     'کھاتے میں اتنا مال نہیں جتنا اس بل پر ہے۔ کم بیچیں، یا پہلے مال وصول کریں۔',
   'only {quantity} of "{item}" in stock, less than this bill sells. Sell less of it, or receive the stock first.':
-    'سٹاک میں "{item}" صرف {quantity} ہے، بل پر اس سے زیادہ ہے۔ کم بیچیں، یا پہلے مال وصول کریں۔',
+    'اسٹاک میں "{item}" صرف {quantity} ہے، بل پر اس سے زیادہ ہے۔ کم بیچیں، یا پہلے مال وصول کریں۔',
   'A record': 'ایک اندراج',
   '{number} was refused by the server: {reason} It stays under Sync & Backup.':
     'سرور نے {number} نہیں لیا: {reason} یہ سنک اور بیک اپ میں موجود ہے۔',
   '{count} records were refused by the server: {reason} They stay under Sync & Backup.':
     'سرور نے {count} اندراج نہیں لیے: {reason} یہ سنک اور بیک اپ میں موجود ہیں۔',
   'the bill comes to 0, so there is nothing to post. Give it a price, or take the goods out of stock.':
-    'بل کی رقم 0 ہے، اس لیے درج کرنے کو کچھ نہیں۔ قیمت لگائیں، یا مال سٹاک سے نکالیں۔',
+    'بل کی رقم 0 ہے، اس لیے درج کرنے کو کچھ نہیں۔ قیمت لگائیں، یا مال اسٹاک سے نکالیں۔',
   'waiting to upload: keep this page open': 'اپ لوڈ باقی ہے: یہ صفحہ کھلا رکھیں',
   'Receipt unavailable: {reason}': 'رسید نہیں بن سکی: {reason}',
   'Invoice:': 'انوائس:',
@@ -2972,12 +2964,11 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Correction reason': 'درستی کی وجہ',
   'Give a reason of at least eight characters.': 'کم از کم آٹھ حروف کی وجہ لکھیں۔',
   'Review reversal': 'واپسی دیکھ لیں',
-  'The reversal is unconfirmed. Keep its original request.': 'واپسی کی تصدیق نہیں آئی۔ اسے ایسے ہی رہنے دیں۔',
   'Retry the same reversal.': 'یہی واپسی دوبارہ بھیجیں۔',
   'Reverse this employee advance?': 'یہ ایڈوانس واپس لیں؟',
   'Reverse advance': 'ایڈوانس واپس لیں',
-  'Reverse the original receivable and payment; no expense or provider transfer.':
-    'ایڈوانس اور اس کی ادائیگی کھاتے سے واپس ہو جائے گی؛ نہ خرچ لکھا جاتا ہے نہ رقم بھیجی جاتی ہے۔',
+  'The employee owes this no more, and the money counts as back with you.':
+    'ملازم کے ذمے یہ رقم نہیں رہے گی، اور پیسے آپ کے پاس واپس گنے جائیں گے۔',
 
   'Reversal date:': 'واپسی کی تاریخ:',
   'Does money change hands today? Record a return or a refund instead: then it counts in the cash of today.':
@@ -3048,23 +3039,21 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'How much did the customer give?': 'گاہک نے کتنے پیسے دیے؟',
   'Keep this page open until the sale is uploaded, or set a PIN under Sync & Backup.':
     'فروخت اپ لوڈ ہونے تک یہ صفحہ کھلا رکھیں، یا سنک اور بیک اپ میں پن لگائیں۔',
-  'Return eligible remaining goods and reverse their original purchase value, input tax and supplier payable.':
-    'بچا ہوا مال واپس جائے گا، اور اس کی قیمت، ٹیکس اور سپلائر کا بقایا بھی واپس ہو جائے گا۔',
-  'The original stays visible. A replacement purchase needs a separate review and confirmation.':
-    'اصل خریداری نظر آتی رہے گی۔ اس کی جگہ نئی خریداری الگ سے درج کرنی ہوگی۔',
+  'The goods that are still there go back, and the supplier isn’t owed for them.':
+    'جو مال ابھی موجود ہے وہ واپس جائے گا اور سپلائر کو اس کی رقم نہیں دینی ہوگی۔',
+  'The old purchase stays in the list. Enter the right one anew.':
+    'پرانی خریداری فہرست میں رہے گی۔ درست خریداری نئے سرے سے لکھیں۔',
   'Remaining goods must still be available for the purchase return.': 'مال ابھی اسٹاک میں ہونا چاہیے۔',
-  'Reverse the original expense, input tax and payable journal, removing only wholly untouched goods at their recorded receipt cost. No service stock is created.':
-    'خرچ، ٹیکس اور سپلائر کا بقایا واپس ہو جائے گا، اور صرف وہ مال نکلے گا جسے چھوا نہیں گیا۔',
-  'Any prior return, payment, order linkage, consumption or changed receipt cost refuses.':
-    'اگر کچھ واپس، ادا یا استعمال ہو چکا ہے تو یہ نہیں ہو سکے گا۔',
-  'Supplier payments must be reviewed separately first.': 'سپلائر کو دی ہوئی رقم پہلے الگ سے دیکھیں۔',
+  'The purchase is taken back: its goods leave your stock, and the supplier isn’t owed for them.':
+    'خریداری واپس ہو جائے گی: مال آپ کے مال سے نکلے گا اور سپلائر کو اس کی رقم نہیں دینی ہوگی۔',
+  'That works only while nothing of it was sold, returned or paid.':
+    'یہ تبھی ہو سکتا ہے جب اس میں سے کچھ بکا، واپس یا ادا نہ ہوا ہو۔',
+  'Take back the payment to the supplier first.': 'پہلے سپلائر کی ادائیگی واپس لیں۔',
   'Supplier payments are separate.': 'سپلائر کو دی ہوئی رقم الگ ہے۔',
-  'Undo eligible stock movements at their recorded original cost through the existing stock service. The original stays visible. A replacement movement needs a separate review and confirmation.':
-    'مال کی یہ حرکت اپنی پرانی لاگت پر واپس ہو جائے گی۔ اصل اندراج نظر آتا رہے گا۔ اس کی جگہ نیا اندراج الگ سے بنانا ہوگا۔',
-  'The stock service rechecks original layers and rejects consumed transfer receipts. This review does not invent a partial reversal or replacement.':
-    'جو مال استعمال ہو چکا ہو وہ واپس نہیں ہوتا، اور آدھی واپسی بھی نہیں ہوتی۔',
+  'The stock is as it was before. The old entry stays in the list. Enter the right one anew.':
+    'مال پہلے جیسا ہو جائے گا۔ پرانا اندراج فہرست میں رہے گا۔ درست اندراج نئے سرے سے لکھیں۔',
+  'That works only while the goods are still there.': 'یہ تبھی ہو سکتا ہے جب مال ابھی موجود ہو۔',
   'The reversal retains the original transfer reason and linkage.': 'منتقلی کی پرانی وجہ ہی رہے گی۔',
-  'Original costs and eligible layers are rechecked.': 'پرانی لاگت دوبارہ جانچی جائے گی۔',
 
   // Receipts and payments, quick voice entry
   'Receive Payment': 'ادائیگی وصول کریں',
@@ -3101,9 +3090,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Payment was not posted: {reason}': 'ادائیگی درج نہیں ہوئی: {reason}',
   'Entry was not posted: {reason}': 'اندراج نہیں ہوا: {reason}',
   'Payment was not posted: the cash balance is not available on this device yet':
-    'ادائیگی درج نہیں ہوئی: نقد کا بقایا ابھی اس موبائل پر نہیں',
+    'ادائیگی درج نہیں ہوئی: نقد کا بقایا ابھی اس ڈیوائس پر نہیں',
   'Payment was not posted: the bank balance is not available on this device yet':
-    'ادائیگی درج نہیں ہوئی: بینک کا بقایا ابھی اس موبائل پر نہیں',
+    'ادائیگی درج نہیں ہوئی: بینک کا بقایا ابھی اس ڈیوائس پر نہیں',
   'Cash has only {balance}. Press Save again to record it anyway: a receipt may be missing.':
     'نقد میں صرف {balance} ہیں۔ پھر بھی درج کرنا ہو تو دوبارہ محفوظ کریں: شاید کوئی وصولی درج نہیں ہوئی۔',
   'Bank has only {balance}. Press Save again to record it anyway: a receipt may be missing.':
@@ -3172,7 +3161,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Device / browser speech; support depends on device and language.': 'آواز یہی موبائل سمجھے گا، اگر یہ زبان آتی ہو۔',
   'Optional server transcription; provider availability and quotas may change.':
     'آواز سرور سمجھے گا، اگر یہ سہولت کھلی ہو۔',
-  'Draft saved on this device. Nothing posted.': 'الفاظ اسی موبائل پر محفوظ ہیں۔ کچھ درج نہیں ہوا۔',
+  'Draft saved on this device. Nothing posted.': 'الفاظ اسی ڈیوائس پر محفوظ ہیں۔ کچھ درج نہیں ہوا۔',
   'Draft was not saved: {reason}': 'الفاظ محفوظ نہیں ہوئے: {reason}',
   'Try saying': 'یوں کہیں',
   'Review draft': 'دیکھ کر آگے بڑھیں',
@@ -3333,7 +3322,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Could not check backups: {reason}': 'بیک اپ نہیں دیکھے جا سکے: {reason}',
   'Saving cloud backup…': 'کلاؤڈ بیک اپ محفوظ ہو رہا ہے…',
   'Backup failed: {reason}': 'بیک اپ نہیں ہوا: {reason}',
-  'Remove {total} {note} from this device?': 'اس موبائل سے {total} {note} ہٹا دیں؟',
+  'Remove {total} {note} from this device?': 'اس ڈیوائس سے {total} {note} ہٹا دیں؟',
   '{synced} of them are on the server and come back with the next sync.':
     'ان میں سے {synced} سرور پر ہیں اور اگلے سنک پر واپس آ جائیں گے۔',
   '{unsent} of them were never uploaded and would be lost for good.':
@@ -3356,7 +3345,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Open ledger →': 'کھاتہ کھولیں ←',
   'Reorder →': 'دوبارہ منگوائیں ←',
   'Cash movement': 'نقد کا آنا جانا',
-  'Device book': 'اس موبائل کا کھاتہ',
+  'Device book': 'اس ڈیوائس کا کھاتہ',
   'Apply dates': 'یہ تاریخیں دکھائیں',
   'Recognized expenses': 'درج خرچے',
   Type: 'قسم',
@@ -3535,7 +3524,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Low light': 'کم روشنی کے لیے',
   Auto: 'خود بخود',
   'The language of the screens on this device. What you have entered stays as it is.':
-    'اس موبائل کی زبان۔ رقم، تاریخ اور ریکارڈ اس سے نہیں بدلتے۔',
+    'اس ڈیوائس کی زبان۔ رقم، تاریخ اور ریکارڈ اس سے نہیں بدلتے۔',
   'Urdu covers every screen; right-to-left layout.': 'اردو ہر اسکرین پر ہے، دائیں سے بائیں۔',
   'This phone': 'یہ فون',
   "Use this phone's time zone": 'اس فون کا ٹائم زون رکھیں',
@@ -3885,12 +3874,12 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'ابھی اندراج کے لیے جرنل انٹریاں استعمال کریں — وہ آف لائن بھی درج ہوتی ہیں۔',
   'Open Journal Entries': 'جرنل انٹریاں کھولیں',
   'Employee records are available on this device. Payroll calculation, approval and payment require a connection.':
-    'ملازموں کے ریکارڈ اس موبائل پر ہیں۔ تنخواہ بنانے، منظور کرنے اور دینے کے لیے انٹرنیٹ چاہیے۔',
+    'ملازموں کے ریکارڈ اس ڈیوائس پر ہیں۔ تنخواہ بنانے، منظور کرنے اور دینے کے لیے انٹرنیٹ چاہیے۔',
   'Open employee register': 'ملازموں کا رجسٹر کھولیں',
   'Search unavailable; reload to retry': 'تلاش نہیں چل رہی؛ صفحہ دوبارہ کھولیں',
   'This record cannot be opened from here.': 'یہ ریکارڈ یہاں سے نہیں کھل سکتا۔',
   'For permanent storage on this device, add Zarlen to your home screen.':
-    'کھاتہ اس موبائل میں پکا رکھنے کے لیے Zarlen کو ہوم اسکرین پر لگائیں۔',
+    'کھاتہ اس ڈیوائس میں پکا رکھنے کے لیے Zarlen کو ہوم اسکرین پر لگائیں۔',
   'Choose business': 'کاروبار چنیں',
   'Loading your businesses…': 'آپ کے کاروبار آ رہے ہیں…',
   'Business switching needs a connection. The current business remains open offline.':
@@ -4011,14 +4000,14 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'service job status': 'سروس کے کام کی حالت',
   'appointment status': 'اپائنٹمنٹ کی حالت',
   'appointment time': 'اپائنٹمنٹ کا وقت',
-  'Hosted access keeps nothing on this device.': 'آپ کی رسائی اس موبائل پر کچھ محفوظ نہیں رکھتی۔',
+  'Hosted access keeps nothing on this device.': 'آپ کی رسائی اس ڈیوائس پر کچھ محفوظ نہیں رکھتی۔',
   'This device is offline. Downloading needs a connection.': 'انٹرنیٹ نہیں ہے۔ ڈاؤن لوڈ کے لیے کنکشن چاہیے۔',
   'Sign in online to download.': 'ڈاؤن لوڈ کے لیے آن لائن سائن اِن کریں۔',
-  'Unlock the books on this device to download.': 'ڈاؤن لوڈ کے لیے اس موبائل کے کھاتے کھولیں۔',
+  'Unlock the books on this device to download.': 'ڈاؤن لوڈ کے لیے اس ڈیوائس کے کھاتے کھولیں۔',
   'The app is still starting. Try again in a moment.': 'ایپ ابھی کھل رہی ہے۔ ذرا دیر میں دوبارہ کوشش کریں۔',
 
   // What the lock, the sync and the backups answer
-  'Backup identity or checksum is missing': 'بیک اپ کی شناخت یا جانچ کا نشان موجود نہیں',
+  'The server’s backup was incomplete. Try again.': 'سرور کا بیک اپ ادھورا تھا۔ دوبارہ کوشش کریں۔',
   'Backup list is incomplete': 'بیک اپ کی فہرست ادھوری ہے',
   'It isn’t known whether the backup was saved. Check the backups':
     'معلوم نہیں ہو سکا کہ بیک اپ محفوظ ہوا یا نہیں۔ بیک اپ کی فہرست دیکھیں',
@@ -4035,7 +4024,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Could not save — device storage is full': 'محفوظ نہیں ہوا — موبائل کی اسٹوریج بھر گئی ہے',
   'Recovered your books from device storage': 'آپ کا کھاتہ موبائل کی اسٹوریج سے واپس آ گیا',
   'The book lock could not be read': 'کھاتے کا لاک پڑھا نہیں جا سکا',
-  'The books are locked on this device': 'اس موبائل پر کھاتہ لاک ہے',
+  'The books are locked on this device': 'اس ڈیوائس پر کھاتہ لاک ہے',
   'The books of this business are open in another tab or window. Close it, then try again.':
     'اس کاروبار کا کھاتہ دوسرے ٹیب یا ونڈو میں کھلا ہے۔ اسے بند کر کے دوبارہ کوشش کریں۔',
   'That did not work.': 'کام نہیں ہوا۔',
@@ -4082,13 +4071,13 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Download what was kept': 'محفوظ ریکارڈ ڈاؤن لوڈ کریں',
   'Sign out safely': 'حفاظت سے سائن آؤٹ کریں',
   'Asking the server for its current books…': 'سرور سے آج کے کھاتے پوچھے جا رہے ہیں…',
-  'Keeping this device’s old records…': 'اس موبائل کے پرانے ریکارڈ الگ محفوظ ہو رہے ہیں…',
-  'Replacing the accounting book on this device…': 'اس موبائل کا کھاتہ بدلا جا رہا ہے…',
+  'Keeping this device’s old records…': 'اس ڈیوائس کے پرانے ریکارڈ الگ محفوظ ہو رہے ہیں…',
+  'Replacing the accounting book on this device…': 'اس ڈیوائس کا کھاتہ بدلا جا رہا ہے…',
   'Downloading the accounting book…': 'کھاتہ ڈاؤن لوڈ ہو رہا ہے…',
   'Downloading the accounting book… {cursor} of {head} changes':
     'کھاتہ ڈاؤن لوڈ ہو رہا ہے… {head} میں سے {cursor} تبدیلیاں',
   'Checking every balance against the server…': 'ہر بقایا سرور سے ملایا جا رہا ہے…',
-  'Checking every record and stock level against the server…': 'ہر ریکارڈ اور سٹاک سرور سے ملایا جا رہا ہے…',
+  'Checking every record and stock level against the server…': 'ہر ریکارڈ اور اسٹاک سرور سے ملایا جا رہا ہے…',
   'Downloading the working copy…': 'روز کے کام کی کاپی ڈاؤن لوڈ ہو رہی ہے…',
   'Downloaded 1 change…': '1 تبدیلی ڈاؤن لوڈ ہو گئی…',
   'Downloaded {count} changes…': '{count} تبدیلیاں ڈاؤن لوڈ ہو گئیں…',
@@ -4107,14 +4096,14 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The kept copy of the old records could not be verified; nothing was changed':
     'پرانے ریکارڈ کی کاپی جانچی نہیں جا سکی؛ کچھ نہیں بدلا گیا',
   'The accounting book could not be saved on this device, so it was left open. Free some storage and try again.':
-    'کھاتہ اس موبائل پر محفوظ نہیں ہو سکا، اس لیے ویسا ہی ہے۔ کچھ جگہ خالی کر کے دوبارہ کوشش کریں۔',
+    'کھاتہ اس ڈیوائس پر محفوظ نہیں ہو سکا، اس لیے ویسا ہی ہے۔ کچھ جگہ خالی کر کے دوبارہ کوشش کریں۔',
   'The rebuilt working copy could not be saved; sync stays paused': 'نئی کاپی محفوظ نہیں ہو سکی؛ سنک رکا رہے گا',
   'The accounting book could not download: the connection was lost. Nothing was uploaded; tap Rebuild again.':
     'کھاتہ ڈاؤن لوڈ نہیں ہوا: کنکشن ٹوٹ گیا۔ دوبارہ کوشش کریں۔',
   'Could not read the kept records:': 'محفوظ ریکارڈ نہیں پڑھے جا سکے:',
   'First difference: account {account}.': 'پہلا فرق: کھاتہ {account}۔',
   'Nothing has been kept on this device yet; the rebuild keeps a copy first.':
-    'اس موبائل پر ابھی کچھ الگ محفوظ نہیں؛ کھاتہ دوبارہ بننے سے پہلے کاپی رکھی جاتی ہے۔',
+    'اس ڈیوائس پر ابھی کچھ الگ محفوظ نہیں؛ کھاتہ دوبارہ بننے سے پہلے کاپی رکھی جاتی ہے۔',
   'Nothing was uploaded; you can try again.': 'کچھ اپ لوڈ نہیں ہوا؛ دوبارہ کوشش کر سکتے ہیں۔',
   'Done. All {accounts} balances are those of the server.': 'ہو گیا۔ تمام {accounts} کھاتوں کا بقایا سرور جیسا ہے۔',
   'Sync has resumed.': 'سنک پھر چل پڑا۔',
@@ -4164,7 +4153,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Base currency': 'کھاتے کی کرنسی',
   'Clearing the server books…': 'سرور کے کھاتے صاف ہو رہے ہیں…',
   'Could not clear the books. Local records were kept.': 'کھاتے صاف نہیں ہوئے۔ یہاں کے ریکارڈ محفوظ ہیں۔',
-  'Device accounting book is unavailable.': 'اس موبائل کا کھاتہ دستیاب نہیں۔',
+  'Device accounting book is unavailable.': 'اس ڈیوائس کا کھاتہ دستیاب نہیں۔',
   'Something has changed meanwhile. Nothing was cleared; try again.':
     'اس دوران کچھ بدل گیا۔ کچھ صاف نہیں ہوا؛ دوبارہ کوشش کریں۔',
   'This needs a connection: it clears the books on the server, too':
@@ -4183,7 +4172,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The books were cleared already. Now rebuild this device.':
     'کھاتہ پہلے ہی صاف ہو چکا ہے۔ اب اس ڈیوائس کا کھاتہ دوبارہ بنائیں۔',
   'Could not save this batch to the device before uploading. Free some space and try again — nothing has been sent.':
-    'اپ لوڈ سے پہلے ریکارڈ اس موبائل میں محفوظ نہیں ہو سکے۔ کچھ جگہ خالی کر کے دوبارہ کوشش کریں — کچھ نہیں بھیجا گیا۔',
+    'اپ لوڈ سے پہلے ریکارڈ اس ڈیوائس میں محفوظ نہیں ہو سکے۔ کچھ جگہ خالی کر کے دوبارہ کوشش کریں — کچھ نہیں بھیجا گیا۔',
   'Processed {done} of {total} upload results…': '{total} میں سے {done} کا جواب آ گیا…',
   'Registering this device…': 'یہ موبائل درج ہو رہا ہے…',
   'Saving before upload…': 'اپ لوڈ سے پہلے محفوظ ہو رہا ہے…',
@@ -4223,8 +4212,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Two-step sign-in is on, but its recovery codes did not arrive. Issue new codes now.':
     'دو مرحلوں والا سائن اِن چالو ہے، مگر ریکوری کوڈ نہیں پہنچے۔ ابھی نئے کوڈ بنائیں۔',
   'You need a connection to change two-step sign-in': 'دو مرحلوں والا سائن اِن بدلنے کے لیے انٹرنیٹ چاہیے',
-  'No {name} on this device': 'اس موبائل پر {name} نہیں',
-  '{name} cleared on this device': 'اس موبائل سے {name} صاف ہو گئے',
+  'No {name} on this device': 'اس ڈیوائس پر {name} نہیں',
+  '{name} cleared on this device': 'اس ڈیوائس سے {name} صاف ہو گئے',
   '1 store: {names}': '1 اسٹور: {names}',
   '{count} stores: {names}': '{count} اسٹور: {names}',
   '{used} used of {quota} ({percent}%)': '{quota} میں سے {used} استعمال ({percent}%)',
@@ -4455,7 +4444,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Connect to the internet to post a dispatch': 'مال بھیجنے کے لیے انٹرنیٹ چاہیے',
   'Retry same dispatch': 'وہی پرچی دوبارہ بھیجیں',
   'Dispatch confirmation unavailable:': 'پرچی کی تصدیق نہیں ملی:',
-  'Review actual dispatch notes before another dispatch.': 'دوسری پرچی سے پہلے بھیجے ہوئے مال کی فہرست دیکھ لیں۔',
+  'Look at the dispatch notes before you enter it again.': 'دوبارہ لکھنے سے پہلے روانگی کے نوٹ دیکھ لیں۔',
   'Dispatch confirmation is incomplete; retry the same dispatch.': 'پرچی کی تصدیق ادھوری ہے؛ وہی پرچی دوبارہ بھیجیں۔',
   'Dispatch confirmation cost is invalid; retry the same dispatch.':
     'پرچی کی تصدیق میں لاگت درست نہیں؛ وہی پرچی دوبارہ بھیجیں۔',
@@ -4713,12 +4702,11 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'This reviewed submission is already being processed.': 'یہ اندراج پہلے ہی بھیجا جا رہا ہے۔',
   'This entry is awaiting approval. Review its status before creating another request.':
     'یہ اندراج منظوری کا انتظار کر رہا ہے۔ دوسرا بھیجنے سے پہلے اس کا حال دیکھ لیں۔',
-  'The original entry has an uncertain outcome. Restore its reviewed fields and reconcile Pending submissions before saving edited terms.':
-    'پہلے اندراج کا نتیجہ ابھی معلوم نہیں۔ پہلے والی تفصیل واپس لائیں اور باقی اندراجات دیکھ لیں، پھر تبدیلی محفوظ کریں۔',
+  'It isn’t known whether the first entry was saved. Look under Pending submissions before you change it.':
+    'معلوم نہیں کہ پہلا اندراج محفوظ ہوا یا نہیں۔ بدلنے سے پہلے ”رکے ہوئے اندراج“ دیکھ لیں۔',
   'This entry was already saved. Open a new draft for different terms.':
     'یہ اندراج محفوظ ہو چکا ہے۔ تبدیلی کے لیے نیا اندراج کھولیں۔',
-  'Reconnect to confirm this instruction. Your draft is kept; nothing was queued.':
-    'تصدیق کے لیے انٹرنیٹ سے جڑیں۔ آپ کا لکھا ہوا موجود ہے؛ کچھ نہیں بھیجا گیا۔',
+  'This needs a connection. What you entered is kept.': 'اس کے لیے انٹرنیٹ چاہیے۔ آپ کا لکھا ہوا محفوظ ہے۔',
   'Reconnect to reconcile this instruction before changing its posting destination. Your draft is kept.':
     'کھاتہ بدلنے سے پہلے انٹرنیٹ سے جڑ کر اس اندراج کا حال دیکھیں۔ آپ کا لکھا ہوا موجود ہے۔',
   'Restore the original local submission before retrying. Check saved entries before opening another draft.':
@@ -4872,8 +4860,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'server unavailable': 'سرور سے رابطہ نہیں',
 
   // Lists as files
-  'No customers on this device to download': 'اس موبائل پر ڈاؤن لوڈ کے لیے کوئی گاہک نہیں',
-  'No suppliers on this device to download': 'اس موبائل پر ڈاؤن لوڈ کے لیے کوئی سپلائر نہیں',
+  'No customers on this device to download': 'اس ڈیوائس پر ڈاؤن لوڈ کے لیے کوئی گاہک نہیں',
+  'No suppliers on this device to download': 'اس ڈیوائس پر ڈاؤن لوڈ کے لیے کوئی سپلائر نہیں',
   '{count} customers downloaded. Opening balances are left blank, so importing the file back changes details only.':
     '{count} گاہک ڈاؤن لوڈ ہو گئے۔ پرانا بقایا خالی ہے، اس لیے فائل واپس امپورٹ کرنے سے صرف تفصیل بدلتی ہے۔',
   '{count} suppliers downloaded. Opening balances are left blank, so importing the file back changes details only.':
@@ -4959,22 +4947,22 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Restore: 'بحال کریں',
   Archive: 'بند کریں',
   'Select a corrected file': 'درست کی ہوئی فائل چنیں',
-  'Import Products': 'آئٹم درآمد کریں',
-  'Importing…': 'درآمد ہو رہا ہے…',
-  'Retry same import': 'یہی درآمد دوبارہ کریں',
-  '{count} product ready to import': '{count} آئٹم درآمد کے لیے تیار ہے',
-  '{count} products ready to import': '{count} آئٹم درآمد کے لیے تیار ہیں',
-  'Ready for import': 'درآمد کے لیے تیار',
+  'Import Products': 'آئٹم امپورٹ کریں',
+  'Importing…': 'امپورٹ ہو رہا ہے…',
+  'Retry same import': 'یہی امپورٹ دوبارہ کریں',
+  '{count} product ready to import': '{count} آئٹم امپورٹ کے لیے تیار ہے',
+  '{count} products ready to import': '{count} آئٹم امپورٹ کے لیے تیار ہیں',
+  'Ready for import': 'امپورٹ کے لیے تیار',
   '+ {count} more rows...': 'مزید {count} سطریں…',
   'CSV file could not be read': 'CSV فائل پڑھی نہیں جا سکی',
   'No product rows were found in this file.': 'اس فائل میں کوئی آئٹم نہیں ملا۔',
   '{created} added, {updated} changed, {skipped} left as they were, {rejected} refused':
     '{created} نئے، {updated} بدلے، {skipped} ویسے ہی رہے، {rejected} نامنظور',
   'Import result: {created} created, {updated} updated, {skipped} skipped, {rejected} rejected. What was here before keeps its price: change it with "Edit"':
-    'درآمد کا نتیجہ: {created} نئے، {updated} بدلے، {skipped} چھوڑے، {rejected} رد ہوئے۔ جو چیز پہلے سے تھی اس کی قیمت وہی ہے: اسے "آئٹم بدلیں" سے بدلیں',
+    'امپورٹ کا نتیجہ: {created} نئے، {updated} بدلے، {skipped} چھوڑے، {rejected} رد ہوئے۔ جو چیز پہلے سے تھی اس کی قیمت وہی ہے: اسے "آئٹم بدلیں" سے بدلیں',
   '{saved} saved; {rejected} rejected': '{saved} محفوظ ہوئے؛ {rejected} رد ہوئے',
   'Review rejected rows': 'رد ہونے والی سطریں دیکھیں',
-  'Import failed: {reason}': 'درآمد نہیں ہو سکی: {reason}',
+  'Import failed: {reason}': 'امپورٹ نہیں ہو سکی: {reason}',
   'Line {line} · {column}:': 'سطر {line} · {column}:',
   'Line {line}:': 'سطر {line}:',
   '{valid} of {records} product row are valid.': '{records} میں سے {valid} سطر درست ہے۔',
@@ -4984,7 +4972,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'اس فائل میں {count} غلطی ہے۔ اسے درست کر کے فائل دوبارہ چنیں۔',
   '{count} mistakes in this file. Correct them and choose the file again.':
     'اس فائل میں {count} غلطیاں ہیں۔ انہیں درست کر کے فائل دوبارہ چنیں۔',
-  'Products to import': 'درآمد ہونے والے آئٹم',
+  'Products to import': 'امپورٹ ہونے والے آئٹم',
   'Rejected rows': 'رد ہونے والی سطریں',
   Problem: 'غلطی',
   'Bring in your price list': 'اپنی ریٹ لسٹ امپورٹ کریں',
@@ -5079,9 +5067,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Your stock can’t be shown': 'آپ کا مال نہیں دکھ سکا',
   '{count} product': '{count} آئٹم',
   '{count} products': '{count} آئٹم',
-  '{count} product (LOCAL)': '{count} آئٹم (اس آلے پر)',
-  '{count} products (LOCAL)': '{count} آئٹم (اس آلے پر)',
-  'Import CSV': 'CSV درآمد کریں',
+  '{count} product (LOCAL)': '{count} آئٹم (اس ڈیوائس پر)',
+  '{count} products (LOCAL)': '{count} آئٹم (اس ڈیوائس پر)',
+  'Import CSV': 'CSV امپورٹ کریں',
   'Search by name, item code, barcode, brand…': 'نام، کوڈ، بارکوڈ یا برانڈ سے تلاش…',
   'All categories': 'تمام اقسام',
   'All locations': 'تمام جگہیں',
@@ -5299,7 +5287,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Through latest posting': 'آخری اندراج تک',
   Generated: 'تیار کیا گیا',
   'from the ledger': 'کھاتے سے',
-  'from the books on this device': 'اس موبائل کے کھاتے سے',
+  'from the books on this device': 'اس ڈیوائس کے کھاتے سے',
   'Review pending sync before sharing.': 'کسی کو دینے سے پہلے دیکھ لیں کہ سب کچھ سنک ہو گیا ہے۔',
   Export: 'ایکسپورٹ',
 
@@ -6140,7 +6128,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'All goods have been delivered already.': 'سب مال پہلے ہی پہنچ چکا ہے۔',
   'There are no goods on this invoice.': 'اس انوائس پر کوئی مال نہیں۔',
   'What will be billed later goes with a customer order: a sale would take these goods out of stock a second time.':
-    'جس مال کا بل بعد میں بنے گا اسے گاہک کے آرڈر پر بھیجیں: فروخت اسے سٹاک سے دوبارہ کم کر دے گی۔',
+    'جس مال کا بل بعد میں بنے گا اسے گاہک کے آرڈر پر بھیجیں: فروخت اسے اسٹاک سے دوبارہ کم کر دے گی۔',
   'All items on this purchase order have already been fully delivered!': 'اس آرڈر کا سب مال پہنچ چکا ہے!',
   'Confirm Partial Delivery': 'مال بھیج دیں',
   'Retry same delivery': 'یہی ڈیلیوری دوبارہ بھیجیں',
@@ -6309,9 +6297,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Choose the chat in WhatsApp: {reason}.': 'واٹس ایپ میں گاہک کی چیٹ خود چنیں: {reason}۔',
   'Write a message before sharing': 'بھیجنے سے پہلے پیغام لکھیں',
   'Copy is unavailable on this device; select the draft text to copy it':
-    'اس موبائل پر کاپی کا بٹن نہیں چلتا؛ متن کو خود چن کر کاپی کریں',
+    'اس ڈیوائس پر کاپی کا بٹن نہیں چلتا؛ متن کو خود چن کر کاپی کریں',
   'Sharing is unavailable in this browser; choose Copy instead': 'اس براؤزر میں شیئر نہیں ہوتا؛ کاپی کریں',
-  'The device share sheet is unavailable; choose Copy instead': 'اس موبائل پر شیئر نہیں ہوتا؛ کاپی کریں',
+  'The device share sheet is unavailable; choose Copy instead': 'اس ڈیوائس پر شیئر نہیں ہوتا؛ کاپی کریں',
   'Receipt PDF download started': 'رسید کی PDF ڈاؤن لوڈ ہو رہی ہے',
   'Receipt PDF share sheet opened': 'اب چنیں کہ رسید کہاں بھیجنی ہے',
   Receipt: 'رسید',
@@ -6403,13 +6391,12 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Reconnect before changing the books.': 'کھاتوں میں تبدیلی سے پہلے انٹرنیٹ سے جڑیں۔',
   'It isn’t known whether this was saved. Tap Retry.':
     'معلوم نہیں ہو سکا کہ یہ محفوظ ہوا یا نہیں۔ اسی کو دوبارہ بھیجیں۔',
-  'Reviewed action saved': 'محفوظ ہو گیا',
   'Review period close': 'مدت بند کرنے کی جانچ',
   'Review period lock': 'مدت پر تالا لگانے کی جانچ',
   'Nothing can be entered in it until it is reopened.': 'جب تک دوبارہ نہ کھلے، اس میں کچھ درج نہیں ہو سکتا۔',
   'It can never be opened again.': 'یہ پھر کبھی نہیں کھل سکتا۔',
-  'The period service checks actual reconciliation and child periods again. No missing checks are bypassed.':
-    'بند کرنے سے پہلے کھاتوں کا ملان اور اس کے مہینے دوبارہ دیکھے جاتے ہیں۔ کوئی جانچ چھوڑی نہیں جاتی۔',
+  'If something in it isn’t done yet, you are told, and it stays open.':
+    'اس میں کچھ باقی ہوا تو بتا دیا جائے گا اور یہ کھلا رہے گا۔',
   'Close this period?': 'یہ مدت بند کریں؟',
   'Lock this period permanently?': 'اس مدت پر ہمیشہ کے لیے تالا لگائیں؟',
   '{period} · {start} → {end}. Nothing can be entered in it until it is reopened.':
@@ -6425,45 +6412,40 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Monthly limit ({currency})': 'مہینے کی حد ({currency})',
   'Draft cap only: no expense, payment or stock is posted. Approval and track/warn/block controls remain separate.':
     'یہ صرف بجٹ کا مسودہ ہے: کوئی خرچ، ادائیگی یا مال درج نہیں ہوتا۔ منظوری اور خبردار کرنا یا روکنا الگ سے طے ہوتا ہے۔',
-  'Select an actual expense account and budget month.': 'خرچ کا کھاتہ اور بجٹ کا مہینہ چنیں۔',
-  'Enter an exact positive budget cap.': 'حد صفر سے زیادہ رقم میں لکھیں۔',
-  'Use the actual business currency for this budget.': 'بجٹ کاروبار کی اپنی کرنسی میں بنائیں۔',
-  'Add an actual expense account before setting its budget.': 'پہلے خرچ کا کھاتہ بنائیں، پھر اس کا بجٹ۔',
+  'Choose the expense account and the month.': 'خرچ کا کھاتہ اور مہینہ چنیں۔',
+  'Write an amount above 0.': 'صفر سے زیادہ رقم لکھیں۔',
+  'Write the budget in the currency of your books.': 'بجٹ اپنے کھاتے کی کرنسی میں لکھیں۔',
   'The selected budget version is no longer a draft. Select a new draft explicitly.':
     'چنا ہوا بجٹ اب مسودہ نہیں رہا۔ نیا مسودہ چنیں۔',
-  'Save this draft budget cap?': 'بجٹ کی یہ حد محفوظ کریں؟',
-  '{account} · {month} · {amount}. No expense or payment will be posted; this does not approve the plan or activate blocking.':
-    '{account} · {month} · {amount}۔ کوئی خرچ یا ادائیگی درج نہیں ہو گی؛ اس سے بجٹ منظور نہیں ہوتا اور نہ خرچ رکتا ہے۔',
-  'Save draft cap': 'حد محفوظ کریں',
+  'Save this limit?': 'یہ حد محفوظ کریں؟',
+  '{account} · {month} · {amount}. It is a draft: nothing is refused because of it yet.':
+    '{account} · {month} · {amount}۔ یہ مسودہ ہے: اس کی وجہ سے ابھی کوئی خرچ نہیں رکتا۔',
+  'Save limit': 'حد محفوظ کریں',
   'Track only': 'صرف حساب رکھیں',
   Warn: 'خبردار کریں',
   'Block over-budget postings': 'بجٹ سے زیادہ خرچ روکیں',
-  'Select an actual budget version.': 'کوئی موجود بجٹ چنیں۔',
-  'This actual budget version or approved control set changed. Reload before confirming.':
-    'یہ بجٹ یا منظور شدہ بجٹ بدل چکا ہے۔ تصدیق سے پہلے دوبارہ کھولیں۔',
-  'Choose a nonempty actual draft; approved allocations are frozen.':
-    'ایسا مسودہ چنیں جس میں حدیں ہوں؛ منظور شدہ حدیں نہیں بدلتیں۔',
+  'Choose a budget.': 'بجٹ چنیں۔',
+  'This budget has changed meanwhile. Open it again.': 'یہ بجٹ اس دوران بدل گیا۔ دوبارہ کھولیں۔',
+  'Choose a draft with limits in it. An approved budget stays as it is.':
+    'وہ مسودہ چنیں جس میں حدیں ہوں۔ منظور شدہ بجٹ نہیں بدلتا۔',
   'Retry same budget action': 'وہی کام دوبارہ بھیجیں',
-  'Retry the same budget action.': 'نیا نہ بنائیں، یہی دوبارہ بھیجیں۔',
   'Reconnect before changing a budget version.': 'بجٹ بدلنے سے پہلے انٹرنیٹ سے جڑیں۔',
-  'The actual budget outcome is unconfirmed. Keep the original request.': 'بجٹ محفوظ ہونے کی تصدیق نہیں ملی۔',
-  'Budget version action saved. Review its actual current version before the next action.':
-    'بجٹ محفوظ ہو گیا۔ اگلے کام سے پہلے اس کی موجودہ حالت دیکھ لیں۔',
+  'Saved.': 'بجٹ محفوظ ہو گیا۔ اگلے کام سے پہلے اس کی موجودہ حالت دیکھ لیں۔',
   'Review budget activation': 'بجٹ کی منظوری',
   'Review budget activation?': 'بجٹ منظور کریں؟',
   'Review draft budget controls': 'بجٹ کے مسودے کی نگرانی',
   'Review draft budget controls?': 'نگرانی کی ترتیب محفوظ کریں؟',
   'Review new budget revision': 'بجٹ کا نیا مسودہ',
   'Review new budget revision?': 'نیا مسودہ بنائیں؟',
-  'Approve/freeze this actual version and replace the approved control set for its exact period. Track records usage; Warn returns budget warnings; Block can refuse later over-budget postings. Posted transactions are not changed.':
-    'یہ بجٹ منظور ہو کر پکا ہو جائے گا اور انہی تاریخوں کے پچھلے منظور شدہ بجٹ کی جگہ لے گا۔ صرف حساب رکھیں یا خبردار کریں؛ روکنے پر بعد میں بجٹ سے زیادہ خرچ درج نہیں ہو سکے گا۔ پہلے کے اندراج نہیں بدلتے۔',
+  'From now on this budget counts for its months. You can let it only track, warn, or refuse what goes over it.':
+    'اب سے ان مہینوں کے لیے یہی بجٹ چلے گا۔ یہ صرف حساب رکھ سکتا ہے، خبردار کر سکتا ہے، یا حد سے زیادہ خرچ روک سکتا ہے۔',
   'Set explicit draft controls only. This does not activate the version or change posted expenses.':
     'صرف مسودے کی نگرانی طے ہوتی ہے۔ بجٹ منظور نہیں ہوتا اور درج خرچ نہیں بدلتے۔',
-  'Copy the actual allocations into a new draft. The current approved control set stays in force until a separate activation.':
-    'یہی حدیں نئے مسودے میں نقل ہوں گی۔ الگ منظوری تک موجودہ منظور شدہ بجٹ ہی چلے گا۔',
+  'Copies the limits into a new draft. Until you activate it, the old budget counts.':
+    'حدیں نئے مسودے میں آ جائیں گی۔ جب تک آپ اسے چالو نہ کریں، پرانا بجٹ چلے گا۔',
   'Actual budget allocations': 'بجٹ کی حدیں',
   'Actual expense account': 'خرچ کا کھاتہ',
-  'Configured limit': 'مقرر حد',
+  Limit: 'مقرر حد',
   '· inactive': '· بند',
   'Draft version name': 'مسودے کا نام',
   'Target start': 'پہلا دن',
@@ -6472,8 +6454,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Warning threshold (%)': 'کتنے فیصد پر خبردار کریں',
   'Choose a whole warning threshold from 1 to 100.': '1 سے 100 تک پورا عدد لکھیں۔',
   'Review a real target date range and draft name.': 'مسودے کا نام اور درست تاریخیں لکھیں۔',
-  '{version} · {start} → {end} · {mode} · warn at {percent}%. Approve/freeze these actual allocations and replace the current approved version. Block can refuse later over-budget postings.':
-    '{version} · {start} تا {end} · {mode} · {percent}% پر خبردار۔ یہ حدیں منظور ہو کر موجودہ منظور شدہ بجٹ کی جگہ لیں گی۔ روکنے پر بعد میں بجٹ سے زیادہ خرچ درج نہیں ہو سکے گا۔',
+  '{version} · {start} → {end} · {mode} · warn at {percent}%. From now on this budget counts for its months.':
+    '{version} · {start} تا {end} · {mode} · {percent}% پر خبردار۔ اب سے ان مہینوں کے لیے یہی بجٹ چلے گا۔',
   '{version} · {start} → {end} · {mode} · warn at {percent}%. Save draft controls only; this does not activate enforcement.':
     '{version} · {start} تا {end} · {mode} · {percent}% پر خبردار۔ صرف مسودہ محفوظ ہو گا؛ نگرانی ابھی شروع نہیں ہو گی۔',
   'Copy {version} to {start} → {end}. Save a draft only.':
@@ -6483,22 +6465,21 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Create draft revision': 'مسودہ بنائیں',
   'Review prepaid recognition schedule': 'پیشگی خرچ کا شیڈول',
   'Review fixed loan interest schedule': 'قرض کے مقررہ سود کا شیڈول',
-  'Verify funded prepaid value and the quoted consumption. Creation posts nothing. An authorized visit to Recurring can post due recognition journals. The schedule stops at its occurrence limit. No second cash payment or tax credit is created.':
-    'پیشگی دی گئی رقم اور ہر بار کا خرچ دیکھ لیں۔ شیڈول بنانے سے کچھ درج نہیں ہوتا۔ اجازت والا شخص ’بار بار ہونے والے‘ کا صفحہ کھولے تو واجب اندراج ہو سکتے ہیں۔ مقررہ تعداد پر شیڈول رک جاتا ہے۔ دوبارہ نقد ادائیگی یا ٹیکس کریڈٹ نہیں بنتا۔',
-  'Verify the quoted fixed interest and actual expense/liability accounts. Creation posts nothing; authorized visits to Recurring may post due accruals until the occurrence limit. No rate, declining-balance amortization or cash payment is inferred.':
-    'مقررہ سود اور خرچ و واجبات کے کھاتے دیکھ لیں۔ شیڈول بنانے سے کچھ درج نہیں ہوتا؛ اجازت والا شخص ’بار بار ہونے والے‘ کا صفحہ کھولے تو مقررہ تعداد تک واجب اندراج ہو سکتے ہیں۔ سود کی شرح، گھٹتے بقایا یا نقد ادائیگی کا حساب نہیں لگتا۔',
+  'This only plans it. When Recurring is opened, the part that is due becomes an expense, until all of it is used up.':
+    'ابھی یہ صرف طے ہوتا ہے۔ ”بار بار کے اندراج“ کھلنے پر واجب حصہ خرچ بن جاتا ہے، جب تک سب پورا نہ ہو۔',
+  'This only plans it. When Recurring is opened, the interest that is due is written down, until all times are done.':
+    'ابھی یہ صرف طے ہوتا ہے۔ ”بار بار کے اندراج“ کھلنے پر واجب سود درج ہو جاتا ہے، جب تک سب بار پوری نہ ہوں۔',
   'Create this finite recognition schedule?': 'پیشگی خرچ کا یہ شیڈول بنائیں؟',
   'Create this fixed interest accrual schedule?': 'مقررہ سود کا یہ شیڈول بنائیں؟',
   'Review the schedule purpose again.': 'شیڈول کس لیے ہے، دوبارہ دیکھیں۔',
   'Review the finite schedule terms again.': 'شیڈول کی رقم، تاریخ اور تعداد دوبارہ دیکھیں۔',
-  'Select actual recognition accounts again.': 'شیڈول کے کھاتے دوبارہ چنیں۔',
+  'Choose the accounts again.': 'کھاتے دوبارہ چنیں۔',
   '{amount} · {frequency} · {count} occurrences · first date {date}':
     '{amount} · {frequency} · {count} بار · پہلی تاریخ {date}',
   '{amount} · {frequency} · {count} occurrences from {date}. Due entries may post when an authorized operator opens Recurring. Creation posts no cash or journal.':
     '{amount} · {frequency} · {date} سے {count} بار۔ اجازت والا شخص ’بار بار ہونے والے‘ کا صفحہ کھولے تو واجب اندراج ہو سکتے ہیں۔ شیڈول بنانے سے نقد یا جرنل درج نہیں ہوتا۔',
   'Retry same schedule': 'وہی شیڈول دوبارہ بھیجیں',
   'Reconnect before creating this schedule.': 'شیڈول بنانے سے پہلے انٹرنیٹ سے جڑیں۔',
-  'Saving the reviewed schedule…': 'شیڈول محفوظ ہو رہا ہے…',
   'Retry the same schedule; do not create another.': 'نیا نہ بنائیں، یہی شیڈول دوبارہ بھیجیں۔',
   'Create schedule': 'شیڈول بنائیں',
   'Finite recognition schedule saved. Creation posted no journal or payment.':
@@ -6508,15 +6489,11 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Monthly: 'ماہانہ',
   Quarterly: 'سہ ماہی',
   Yearly: 'سالانہ',
-  'Use the existing FX asset workflow for this currency.': 'یہ اثاثہ دوسری کرنسی میں ہے، یہاں نہیں بدلا جا سکتا۔',
+  'Write the cost in the currency of your books.': 'لاگت اپنے کھاتے کی کرنسی میں لکھیں۔',
   'Retry same asset action': 'وہی کام دوبارہ بھیجیں',
   'Reconnect before recording an asset action.': 'اثاثے کا اندراج کرنے سے پہلے انٹرنیٹ سے جڑیں۔',
-  'Saving the reviewed asset action…': 'اثاثے کا اندراج محفوظ ہو رہا ہے…',
-  'The saved asset identity was not confirmed.': 'اثاثہ محفوظ ہونے کی تصدیق نہیں ملی۔',
-  'The saved acquisition linkage is unconfirmed. Keep the original registration request.':
-    'اثاثے کا خریداری سے جوڑ ابھی تصدیق نہیں ہوا۔ نیا نہ بنائیں، یہی دوبارہ بھیجیں۔',
   'Confirm asset action': 'تصدیق کریں',
-  'The reviewed asset is no longer active.': 'یہ اثاثہ اب استعمال میں نہیں۔',
+  'This asset isn’t in use any more.': 'یہ اثاثہ اب استعمال میں نہیں۔',
   'Asset action recorded': 'اثاثے کا اندراج ہو گیا',
   'Register fixed asset': 'نیا اثاثہ',
   'Category (optional)': 'قسم (ضروری نہیں)',
@@ -6526,8 +6503,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Residual value': 'آخر میں بچنے والی مالیت',
   'Useful life (whole months)': 'عمر (مہینوں میں)',
   'Linked posted acquisition: {reference}.': 'خریداری کا اندراج: {reference}۔',
-  'Straight-line registration only. No acquisition journal or payment is posted. Record acquisition separately through a reviewed bill or balanced journal.':
-    'صرف اثاثہ اور ہر مہینے کی برابر گھسائی درج ہوتی ہے۔ خریداری یا ادائیگی درج نہیں ہوتی؛ وہ الگ بل یا جرنل سے درج کریں۔',
+  'This only puts it in the list. What you paid for it is entered by itself.':
+    'اس سے یہ صرف فہرست میں آتا ہے۔ اس کے لیے دی گئی رقم الگ سے لکھی جاتی ہے۔',
   'Useful life must be 1 to 1200 whole months.': 'عمر 1 سے 1200 تک پورے مہینوں میں لکھیں۔',
   'Register {asset} linked to its selected posted acquisition with original cost {amount} and {count} months? No acquisition or payment will be recorded.':
     '{asset} کو چنی ہوئی خریداری سے جوڑ کر {amount} اور {count} مہینوں کے ساتھ درج کریں؟ خریداری یا ادائیگی درج نہیں ہو گی۔',
@@ -6536,22 +6513,19 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Asset registered; acquisition remains separate': 'اثاثہ درج ہو گیا؛ خریداری الگ درج کریں',
   'Review depreciation': 'گھسائی کا اندراج',
   'Depreciation month': 'گھسائی کا مہینہ',
-  'Last loaded schedule: {amount}. The asset service recalculates the charge from actual runs at confirmation and posts it on the last day of the month.':
-    'ایک مہینے کی گھسائی: {amount}۔ تصدیق پر رقم پچھلے اندراجوں سے دوبارہ نکلتی ہے اور مہینے کے آخری دن درج ہوتی ہے۔',
-  'Post the actual straight-line charge for {asset} for {month} at month end?':
-    '{asset} کی {month} کی گھسائی مہینے کے آخر میں درج کریں؟',
+  'About {amount}. It is written down on the last day of the month.': 'تقریباً {amount}۔ یہ مہینے کے آخری دن درج ہوگا۔',
+  'Write down what {asset} lost in value in {month}?': '{month} میں {asset} کی جتنی مالیت کم ہوئی وہ درج کریں؟',
   'Proceeds accounts are unavailable.': 'نقد اور بینک کے کھاتے نہیں مل سکے۔',
   'The selected proceeds account is no longer available.': 'چنا ہوا کھاتہ اب موجود نہیں۔',
   'Review asset disposal': 'اثاثہ بیچنا یا نکالنا',
   'Disposal date': 'بیچنے یا نکالنے کی تاریخ',
-  'Actual proceeds (zero for write-off)': 'ملنے والی رقم (کچھ نہ ملا تو صفر)',
   'Proceeds account': 'رقم کس کھاتے میں آئی',
-  'Original cost {cost}; actual accumulated depreciation {depreciation}. Disposal removes cost and posts the resulting gain/loss. It does not send a provider payment.':
-    'اصل قیمت {cost}؛ اب تک کی گھسائی {depreciation}۔ اثاثہ کھاتوں سے نکل جائے گا اور نفع یا نقصان درج ہو گا۔ کوئی رقم بھیجی نہیں جاتی۔',
+  'It cost {cost} and has lost {depreciation} of that since.':
+    'یہ {cost} میں آیا تھا اور تب سے اس کی مالیت {depreciation} کم ہوئی ہے۔',
   'Depreciation that is posted for a later day than the disposal is taken back.':
     'نکالنے کی تاریخ کے بعد کی درج شدہ گھسائی واپس ہو جائے گی۔',
-  'Dispose {asset} on {date} with {amount} proceeds to the selected account? Original cost and actual depreciation determine gain/loss.':
-    '{asset} کو {date} کو {amount} کے عوض نکالیں؟ رقم چنے ہوئے کھاتے میں آئے گی۔ نفع نقصان اصل قیمت اور گھسائی سے نکلتا ہے۔',
+  '{asset} leaves the business on {date} and brings {amount}. The gain or loss is worked out from what it was still worth.':
+    '{asset} {date} کو کاروبار سے نکلے گا اور {amount} ملیں گے۔ نفع یا نقصان اس کی باقی مالیت سے خود نکلے گا۔',
   'Asset register is unavailable.': 'اثاثوں کا رجسٹر نہیں مل سکا۔',
   Notes: 'نوٹ',
   '{start} → {end}': '{start} تا {end}',
@@ -6562,7 +6536,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Review opening stock': 'شروع کے مال کی جانچ',
   'Opening date': 'شروع کی تاریخ',
   Reference: 'حوالہ',
-  'Actual location': 'مال کی جگہ',
+  'Where the goods are': 'مال کہاں ہے',
   'Opening stock items': 'شروع کے مال کے آئٹم',
   'Cost of one': 'ایک کی لاگت',
   'Value in your books:': 'کھاتے میں مالیت:',

@@ -119,7 +119,7 @@ export function createJournalPoster(needs: JournalPosterNeeds): JournalPoster {
     if (terms === reviewed) return;
     if (state === 'uncertain') {
       throw new Error(
-        'The original entry has an uncertain outcome. Restore its reviewed fields and reconcile Pending submissions before saving edited terms.',
+        'It isn’t known whether the first entry was saved. Look under Pending submissions before you change it.',
       );
     }
     if (state === 'confirmed') {
@@ -129,7 +129,7 @@ export function createJournalPoster(needs: JournalPosterNeeds): JournalPoster {
 
   function refuseToStay(terms: string): void {
     if (!needs.postLocal) {
-      throw new Error('Reconnect to confirm this instruction. Your draft is kept; nothing was queued.');
+      throw new Error('This needs a connection. What you entered is kept.');
     }
     // The server may have it, or is about to get it: a second copy here would be a second entry.
     if (packet || !['draft', 'local-pending', 'local-confirmed'].includes(state)) {
@@ -193,7 +193,7 @@ export function createJournalPoster(needs: JournalPosterNeeds): JournalPoster {
   async function finish(): Promise<boolean> {
     await needs.refresh();
     if (!isCurrent()) return false;
-    needs.notify('Reviewed entry saved on the server.');
+    needs.notify('Entry saved.');
     return true;
   }
 

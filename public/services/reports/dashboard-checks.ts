@@ -125,7 +125,7 @@ export function mountDashboardChecks(host: HTMLElement, needs: CheckNeeds): Dash
       open: 'Open reconciliation',
       async read(through) {
         banks = readBanks(await get('/bank-accounts'));
-        return banks.length === 0 ? note('No bank accounts are configured.') : banksMarkup(through);
+        return banks.length === 0 ? note('No bank accounts yet.') : banksMarkup(through);
       },
     },
     {

@@ -79,7 +79,7 @@ export function breakdownOf(values: FinancialPictureValues | null): Breakdown {
   const { expenseMinor: spent, expenseAccounts: accounts, partial } = values;
   if (spent === 0n) {
     return {
-      note: partial ? 'Expense activity is incomplete while synchronization finishes.' : 'No expenses recorded.',
+      note: partial ? 'Still loading: there may be more.' : 'No expenses recorded.',
     };
   }
   const isAdjusted = { note: 'Breakdown unavailable for negative or adjusting balances.' };

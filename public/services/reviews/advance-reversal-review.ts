@@ -54,7 +54,7 @@ export const reviewAdvanceReversal = (
           send: 'Review reversal',
           held: 'Retry the same reversal.',
           refused: '',
-          unconfirmed: 'The reversal is unconfirmed. Keep its original request.',
+          unconfirmed: 'It isn’t known whether it was taken back. Tap Retry.',
         },
         request(_, reason) {
           const reversal = newRequestId();
@@ -66,7 +66,7 @@ export const reviewAdvanceReversal = (
         },
         question: ({ body }) => ({
           title: 'Reverse this employee advance?',
-          message: `${number} · ${date} · ${body.reason}. ${say('Reverse the original receivable and payment; no expense or provider transfer.')}`,
+          message: `${number} · ${date} · ${body.reason}. ${say('The employee owes this no more, and the money counts as back with you.')}`,
           confirmText: 'Reverse advance',
           danger: true,
         }),

@@ -81,7 +81,7 @@ export async function reviewAsset(
     ...(parentActive && { parentActive }),
     async prepare({ draft, held, get }) {
       if (draft.currency !== summaryCurrency()) {
-        throw new Error('Use the existing FX asset workflow for this currency.');
+        throw new Error('Write the cost in the currency of your books.');
       }
       const { message, notice, danger = false, ...form } = await termsOf(draft, { get, held });
       return {
@@ -90,9 +90,9 @@ export async function reviewAsset(
           send: 'Review and confirm',
           retry: 'Retry same asset action',
           offline: 'Reconnect before recording an asset action.',
-          saving: 'Saving the reviewed asset action…',
-          unconfirmed: 'The saved asset identity was not confirmed.',
-          unverified: 'The saved acquisition linkage is unconfirmed. Keep the original registration request.',
+          saving: 'Saving…',
+          unconfirmed: 'It isn’t known whether this was saved. Tap Retry; don’t enter it again.',
+          unverified: 'It isn’t known whether this was saved. Tap Retry; don’t enter it again.',
         },
         key: 'asset-',
         endsWithRefusal: false,
@@ -114,7 +114,7 @@ async function termsOf(draft: AssetDraft, opening: Opening): Promise<Terms> {
   const asset = (await readRegister(get)).find(({ id }) => id === draft.asset_id);
   // What is held may have gone through.
   if (!asset || asset.currency !== draft.currency || !(held || asset.status === 'active')) {
-    throw new Error('The reviewed asset is no longer active.');
+    throw new Error('This asset isn’t in use any more.');
   }
   const path = `/fixed-assets/${encodeURIComponent(draft.asset_id)}`;
   const terms =
@@ -148,7 +148,7 @@ function registration(draft: AssetDraft & NewAssetDraft, { get }: Opening): Term
     </div>`,
     note: html`<p>
       ${linked ? inMarkup(['Linked posted acquisition: {reference}.', { reference: draft.acquisition_reference ?? linked }]) : ''}
-      ${inMarkup('Straight-line registration only. No acquisition journal or payment is posted. Record acquisition separately through a reviewed bill or balanced journal.')}
+      ${inMarkup('This only puts it in the list. What you paid for it is entered by itself.')}
     </p>`,
     request(fields) {
       const { category, ...typed } = Object.fromEntries(fields);
@@ -195,12 +195,12 @@ const depreciation = (draft: DepreciationDraft, asset: Fields, path: string): Ex
   fields: html`<label class="f">${inMarkup('Depreciation month')}
     <input type="month" name="month" required value="${draft.month.slice(0, 7)}"></label>`,
   note: html`<p>${inMarkup([
-    'Last loaded schedule: {amount}. The asset service recalculates the charge from actual runs at confirmation and posts it on the last day of the month.',
+    'About {amount}. It is written down on the last day of the month.',
     { amount: moneyOf(asset, 'monthly_depreciation') },
   ])}</p>`,
   request: (fields) => ({ path: `${path}/depreciate`, body: { month: `${fields.get('month')}-01` } }),
   message: (body) => [
-    'Post the actual straight-line charge for {asset} for {month} at month end?',
+    'Write down what {asset} lost in value in {month}?',
     {
       asset: String(asset.name),
       month: monthIn(globalThis.ZarlenI18n?.language() ?? 'en', String(body.month).slice(0, 7)),
@@ -225,13 +225,13 @@ async function disposal(
     fields: html`<div class="grid2">
       <label class="f">${inMarkup('Disposal date')}
         <input type="date" name="disposal_date" required value="${draft.disposal_date}"></label>
-      <label class="f">${inMarkup('Actual proceeds (zero for write-off)')}
+      <label class="f">${inMarkup('What it brought (0 if nothing)')}
         <input name="proceeds" inputmode="decimal" autocomplete="off" required value="${draft.proceeds}"></label>
       <label class="f">${inMarkup('Proceeds account')}
         <select name="proceeds_account_id" required>${accountOptions(accounts, chosen)}</select></label>
     </div>`,
     note: html`<p>${inMarkup([
-      'Original cost {cost}; actual accumulated depreciation {depreciation}. Disposal removes cost and posts the resulting gain/loss. It does not send a provider payment.',
+      'It cost {cost} and has lost {depreciation} of that since.',
       { cost: moneyOf(asset, 'cost'), depreciation: moneyOf(asset, 'accumulated_depreciation') },
     ])} ${inMarkup('Depreciation that is posted for a later day than the disposal is taken back.')}</p>`,
     danger: true,
@@ -240,7 +240,7 @@ async function disposal(
       body: { ...Object.fromEntries(fields), proceeds: amountOf(fields, 'proceeds', { currency }) },
     }),
     message: (body) => [
-      'Dispose {asset} on {date} with {amount} proceeds to the selected account? Original cost and actual depreciation determine gain/loss.',
+      '{asset} leaves the business on {date} and brings {amount}. The gain or loss is worked out from what it was still worth.',
       {
         asset: String(asset.name),
         date: fmt.date(body.disposal_date),

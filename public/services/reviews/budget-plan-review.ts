@@ -52,7 +52,7 @@ export async function reviewBudgetPlan(
   parentActive?: () => boolean,
 ): Promise<Modal> {
   const { action, plan_id: id } = given;
-  if (!Object.hasOwn(ACTIONS, action) || !isDocumentId(id)) throw new Error('Select an actual budget version.');
+  if (!Object.hasOwn(ACTIONS, action) || !isDocumentId(id)) throw new Error('Choose a budget.');
   return openReviewedSubmission<BudgetPlanDraft>({
     draft: given,
     kind: `budget-plan:${action}:${id}`,
@@ -67,10 +67,10 @@ export async function reviewBudgetPlan(
       const currency = String(detail.currency);
       const isSeen = held || draft.expected_revision === undefined || draft.expected_revision === revision;
       if (currency !== summaryCurrency() || (draft.currency ?? currency) !== currency || !isSeen) {
-        throw new Error('This actual budget version or approved control set changed. Reload before confirming.');
+        throw new Error('This budget has changed meanwhile. Open it again.');
       }
       if (!held && action !== 'revise' && (plan.status !== 'draft' || allocations.length === 0)) {
-        throw new Error('Choose a nonempty actual draft; approved allocations are frozen.');
+        throw new Error('Choose a draft with limits in it. An approved budget stays as it is.');
       }
       const terms = ACTIONS[action]({ draft, currency, revision, plan });
       const { effect, question, confirmText, danger = false, status, ...form } = terms;
@@ -86,8 +86,8 @@ export async function reviewBudgetPlan(
           send: 'Review and confirm',
           retry: 'Retry same budget action',
           offline: 'Reconnect before changing a budget version.',
-          held: 'Retry the same budget action.',
-          unconfirmed: 'The actual budget outcome is unconfirmed. Keep the original request.',
+          held: 'It isn’t known whether this was saved. Tap Retry.',
+          unconfirmed: 'It isn’t known whether this was saved. Tap Retry.',
         },
         key: 'budget-plan-',
         question: (request) => ({ title: `${form.title}?`, message: question(request), confirmText, danger }),
@@ -97,7 +97,7 @@ export async function reviewBudgetPlan(
           (saved.id === id) === (action !== 'revise') &&
           saved.status === status,
         saved: (saved) => ({
-          text: 'Budget version action saved. Review its actual current version before the next action.',
+          text: 'Saved.',
           after: () => onDone(saved),
         }),
       };
@@ -109,11 +109,11 @@ const ACTIONS: Readonly<Record<BudgetPlanDraft['action'], (version: Version) => 
   activate: (version) => ({
     title: 'Review budget activation',
     effect:
-      'Approve/freeze this actual version and replace the approved control set for its exact period. Track records usage; Warn returns budget warnings; Block can refuse later over-budget postings. Posted transactions are not changed.',
+      'From now on this budget counts for its months. You can let it only track, warn, or refuse what goes over it.',
     ...controls(version, { status: 'approved' }),
     question: controlsQuestion(
       version,
-      '{version} · {start} → {end} · {mode} · warn at {percent}%. Approve/freeze these actual allocations and replace the current approved version. Block can refuse later over-budget postings.',
+      '{version} · {start} → {end} · {mode} · warn at {percent}%. From now on this budget counts for its months.',
     ),
     confirmText: 'Activate budget',
     danger: true,
@@ -137,8 +137,7 @@ const ACTIONS: Readonly<Record<BudgetPlanDraft['action'], (version: Version) => 
     const days = monthDays(draft.target_month) ?? { start: plan.period_start, end: plan.period_end };
     return {
       title: 'Review new budget revision',
-      effect:
-        'Copy the actual allocations into a new draft. The current approved control set stays in force until a separate activation.',
+      effect: 'Copies the limits into a new draft. Until you activate it, the old budget counts.',
       fields: html`<div class="grid2">
         <label class="f">${inMarkup('Draft version name')}
           <input name="name" required maxlength="${LONGEST_NAME}" value="${name.length < 190 ? `${name} revision` : name}"></label>
@@ -238,7 +237,7 @@ function allocationTable(allocations: readonly Fields[], currency: string): stri
   return html`<div class="table-wrap" role="region" aria-label="Actual budget allocations" tabindex="0"><table class="table">
     <thead><tr>
       <th scope="col">${inMarkup('Actual expense account')}</th>
-      <th scope="col" class="num">${inMarkup('Configured limit')}</th>
+      <th scope="col" class="num">${inMarkup('Limit')}</th>
     </tr></thead>
     <tbody>${safeHtml(allocations.map(row).join(''))}</tbody>
   </table></div>`;

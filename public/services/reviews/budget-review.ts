@@ -43,10 +43,10 @@ export async function reviewBudget(
     async prepare({ draft, get }) {
       const currency = summaryCurrency();
       if (!currency || draft.currency !== currency) {
-        throw new Error('Use the actual business currency for this budget.');
+        throw new Error('Write the budget in the currency of your books.');
       }
       const accounts = validators.array(await get('/accounts'), 'GET /accounts').filter(isOpenExpense);
-      if (accounts.length === 0) throw new Error('Add an actual expense account before setting its budget.');
+      if (accounts.length === 0) throw new Error('Add an expense account first.');
       const nameOf = (id: unknown) => accounts.find((account) => account.id === id)?.name;
       let isApproved = false;
       return {
@@ -67,10 +67,10 @@ export async function reviewBudget(
         async request(fields) {
           const [account_id, period, notes] = ['account_id', 'period', 'notes'].map((name) => String(fields.get(name)));
           if (!monthDays(period) || !nameOf(account_id)) {
-            throw new WrongField('period', 'Select an actual expense account and budget month.');
+            throw new WrongField('period', 'Choose the expense account and the month.');
           }
           const limit = fields.get('limit_amount');
-          if (!isPositiveDecimal(limit)) throw new WrongField('limit_amount', 'Enter an exact positive budget cap.');
+          if (!isPositiveDecimal(limit)) throw new WrongField('limit_amount', 'Write an amount above 0.');
           const limit_amount = moneyString(limit, { currency });
           const { plan_id, ...version } = await draftVersion(get, String(period), draft);
           isApproved = version.isApproved;
@@ -79,10 +79,10 @@ export async function reviewBudget(
           return { path: '/budgets', body };
         },
         question: ({ body: { account_id, period, limit_amount } }) => ({
-          title: 'Save this draft budget cap?',
+          title: 'Save this limit?',
           message: [
             say([
-              '{account} · {month} · {amount}. No expense or payment will be posted; this does not approve the plan or activate blocking.',
+              '{account} · {month} · {amount}. It is a draft: nothing is refused because of it yet.',
               {
                 account: String(nameOf(account_id)),
                 month: String(period),
@@ -93,14 +93,14 @@ export async function reviewBudget(
           ]
             .filter(Boolean)
             .join(' '),
-          confirmText: 'Save draft cap',
+          confirmText: 'Save limit',
         }),
         accepts: (answer, { body }) =>
           isRecord(answer) &&
           answer.id === body.id &&
           isText(answer.plan_id) &&
           answer.period_start === `${body.period}-01`,
-        saved: (answer) => ({ notice: 'Reviewed action saved', after: () => onDone(answer) }),
+        saved: (answer) => ({ notice: 'Saved', after: () => onDone(answer) }),
       };
     },
   });

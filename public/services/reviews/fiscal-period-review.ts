@@ -75,7 +75,7 @@ export async function reviewFiscalPeriod(
           ${safeHtml(String(period.endDate) < fiscalToday() ? '' : html`<p><b>${inMarkup(RUNNING_PERIOD)}</b></p>`)}
           <p>
             ${inMarkup(effect)}
-            ${inMarkup('The period service checks actual reconciliation and child periods again. No missing checks are bypassed.')}
+            ${inMarkup('If something in it isn’t done yet, you are told, and it stays open.')}
           </p>`,
         texts: ADMINISTRATION_TEXTS,
         key: 'administration-',
@@ -88,7 +88,7 @@ export async function reviewFiscalPeriod(
           danger: true,
         }),
         accepts: (answer) => isRecord(answer) && answer.id === id && answer.status === status,
-        saved: (answer) => ({ notice: 'Reviewed action saved', after: () => onDone(answer) }),
+        saved: (answer) => ({ notice: 'Saved', after: () => onDone(answer) }),
       };
     },
   });

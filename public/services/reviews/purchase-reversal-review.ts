@@ -17,16 +17,15 @@ const GOODS = {
   operation: 'purchase.reverse',
   action: 'reverse',
   reason: REVERSAL_REASON,
-  effect: 'Return eligible remaining goods and reverse their original purchase value, input tax and supplier payable.',
+  effect: 'The goods that are still there go back, and the supplier isn’t owed for them.',
   condition: 'Remaining goods must still be available for the purchase return.',
 };
 const SERVICES = {
   operation: 'service.purchasecorrect',
   action: 'reverse-services',
   reason: { ...REVERSAL_REASON, min: 8 },
-  effect:
-    'Reverse the original expense, input tax and payable journal, removing only wholly untouched goods at their recorded receipt cost. No service stock is created.',
-  condition: 'Any prior return, payment, order linkage, consumption or changed receipt cost refuses.',
+  effect: 'The purchase is taken back: its goods leave your stock, and the supplier isn’t owed for them.',
+  condition: 'That works only while nothing of it was sold, returned or paid.',
 };
 
 /** Takes back one posted purchase. What was paid to the supplier is reviewed by itself, before. */
@@ -44,12 +43,9 @@ export const openPurchaseReversalReview = (given: PurchaseReversalDraft, ends?: 
       const { date, total } = reversibleAmount(purchase, { day: 'purchase_date', noun: 'purchase' });
       return {
         figures: [date, total],
-        effect: [
-          effect,
-          'The original stays visible. A replacement purchase needs a separate review and confirmation.',
-        ],
+        effect: [effect, 'The old purchase stays in the list. Enter the right one anew.'],
         reason,
-        note: ['Supplier payments must be reviewed separately first.', condition],
+        note: ['Take back the payment to the supplier first.', condition],
         request: (_, written) => ({
           path: `/purchases/${id}/${action}`,
           body: { reason: written, expected_reversal_date: day },

@@ -31,7 +31,7 @@ const PREPAID = {
   operation: 'expense.schedule',
   title: 'Review prepaid recognition schedule',
   effect:
-    'Verify funded prepaid value and the quoted consumption. Creation posts nothing. An authorized visit to Recurring can post due recognition journals. The schedule stops at its occurrence limit. No second cash payment or tax credit is created.',
+    'This only plans it. When Recurring is opened, the part that is due becomes an expense, until all of it is used up.',
   question: 'Create this finite recognition schedule?',
 };
 const LOAN = {
@@ -39,7 +39,7 @@ const LOAN = {
   operation: 'liability.schedule',
   title: 'Review fixed loan interest schedule',
   effect:
-    'Verify the quoted fixed interest and actual expense/liability accounts. Creation posts nothing; authorized visits to Recurring may post due accruals until the occurrence limit. No rate, declining-balance amortization or cash payment is inferred.',
+    'This only plans it. When Recurring is opened, the interest that is due is written down, until all times are done.',
   question: 'Create this fixed interest accrual schedule?',
 };
 
@@ -59,7 +59,7 @@ export async function reviewPrepaidSchedule(given: ScheduleDraft): Promise<Modal
       const { currency, date, frequency, max_runs, amount_minor, debit_account_id, credit_account_id } = draft;
       const accounts = validators.array(await get('/accounts'), 'GET /accounts').map(fieldsOf);
       const [debit, credit] = [debit_account_id, credit_account_id].map((id) => accounts.find((one) => one.id === id));
-      if (!debit || !credit) throw new Error('Select actual recognition accounts again.');
+      if (!debit || !credit) throw new Error('Choose the accounts again.');
       const amount = fmt.money(pageMoney().format(BigInt(amount_minor), currency, date), currency, date);
       const values = { amount, frequency: say(frequency), count: max_runs, date: fmt.date(date) };
       return {
@@ -71,7 +71,7 @@ export async function reviewPrepaidSchedule(given: ScheduleDraft): Promise<Modal
           send: 'Review and confirm',
           retry: 'Retry same schedule',
           offline: 'Reconnect before creating this schedule.',
-          saving: 'Saving the reviewed schedule…',
+          saving: 'Saving…',
           held: 'Retry the same schedule; do not create another.',
           unconfirmed: 'It isn’t known whether this was saved. Tap Retry; don’t enter it again.',
         },

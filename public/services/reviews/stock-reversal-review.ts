@@ -10,10 +10,8 @@ export interface StockReversalDraft extends ReversalDraft {
   source_kind: 'adjustment' | 'transfer';
 }
 
-const EFFECT =
-  'Undo eligible stock movements at their recorded original cost through the existing stock service. The original stays visible. A replacement movement needs a separate review and confirmation.';
-const LAYERS =
-  'The stock service rechecks original layers and rejects consumed transfer receipts. This review does not invent a partial reversal or replacement.';
+const EFFECT = 'The stock is as it was before. The old entry stays in the list. Enter the right one anew.';
+const LAYERS = 'That works only while the goods are still there.';
 
 /** Takes back one adjustment or transfer of stock. */
 export function reviewStockReversal(given: StockReversalDraft): Promise<Modal> {
@@ -42,7 +40,7 @@ export function reviewStockReversal(given: StockReversalDraft): Promise<Modal> {
           path: `${path}/${id}/reverse`,
           body: { id: newRequestId(), ...(!isTransfer && { reason }), expected_reversal_date: day },
         }),
-        warning: 'Original costs and eligible layers are rechecked.',
+        warning: 'That works only while the goods are still there.',
         accepts: (answer, { body }) => (isTransfer ? isRecord(answer) && answer.id === body.id : isVoided(answer, id)),
         href: `#${path}?${new URLSearchParams({ id, q })}`,
       };

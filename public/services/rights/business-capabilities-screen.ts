@@ -44,8 +44,7 @@ declare global {
 }
 
 const NOTE = 'Choose what your business does. What you switch off disappears from the menu; what you entered stays.';
-const PHARMACY =
-  'Reviewed OTC lots and expiry. Country and professional evidence required; prescription and controlled dispensing unavailable.';
+const PHARMACY = 'Medicines that are sold without a prescription, with their lots and expiry dates.';
 
 const render: BusinessCapabilities['render'] = (host, rows, types, applyPreset, advisor) => {
   const nameOf = (id: string) => rows.find((row) => row.id === id)?.name ?? id;

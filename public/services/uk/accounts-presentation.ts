@@ -13,13 +13,13 @@ import { inWords } from './fields.ts';
 import type { Fields } from './preparation-tools.ts';
 
 const FORMAT_CHOICES = [
-  ['', 'Not reviewed'],
+  ['', 'Not looked at yet'],
   ['prescribed', 'Prescribed format'],
   ['adapted', 'Reviewed adapted format'],
 ] as const;
 
 const COMPANY_CHOICES = [
-  ['', 'Not reviewed'],
+  ['', 'Not looked at yet'],
   ['limited_by_shares', 'Limited by shares'],
   ['limited_by_guarantee', 'Limited by guarantee'],
 ] as const;

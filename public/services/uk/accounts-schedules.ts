@@ -68,7 +68,7 @@ const ASSET_AMOUNTS = [
 type AssetAmount = (typeof ASSET_AMOUNTS)[number][0];
 
 const METHOD_CHOICES = [
-  ['', 'Not reviewed'],
+  ['', 'Not looked at yet'],
   ['straight_line', 'Straight line'],
   ['reducing_balance', 'Reducing balance'],
   ['other_reviewed', 'Other reviewed method'],

@@ -104,7 +104,7 @@ function drawStatement(parent: HTMLElement, name: string, { lines }: Fields, too
     `Ordered ${name} review · GBP pence`,
     rowsIn(lines).map(({ concept, current_minor, comparative_minor }) => [
       inWords(concept),
-      `${amountOr(current_minor, 'Not reviewed')} · comparative ${amountOr(comparative_minor, 'Not provided')}`,
+      `${amountOr(current_minor, 'Not looked at yet')} · comparative ${amountOr(comparative_minor, 'Not provided')}`,
     ]),
   );
 }

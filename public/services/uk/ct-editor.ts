@@ -117,11 +117,11 @@ function companyFacts({ context, saved, tools }: PreparationEditor, parent: HTML
 }
 
 const RESIDENCES: Choices = [
-  ['unknown', 'Not reviewed'],
+  ['unknown', 'Not looked at yet'],
   ['UK', 'UK resident'],
 ];
 const REGIMES: Choices = [
-  ['unknown', 'Not reviewed'],
+  ['unknown', 'Not looked at yet'],
   ['ordinary_trading', 'Ordinary trading Ltd'],
   ['special', 'Special/group/investment regime — unsupported'],
 ];

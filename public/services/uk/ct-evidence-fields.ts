@@ -38,6 +38,6 @@ export const reviewField = (helpers: PreparationTools, parent: Element, saved: u
   helpers.select(parent, 'Review state', REVIEWS, saved);
 
 const REVIEWS = [
-  ['unreviewed', 'Not reviewed'],
+  ['unreviewed', 'Not looked at yet'],
   ['reviewed', 'Explicitly reviewed'],
 ] as const;

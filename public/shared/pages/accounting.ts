@@ -148,7 +148,7 @@ export const ACCOUNTING = {
   },
   consolidation: {
     path: '/consolidation',
-    label: 'Entity consolidation',
+    label: 'Several businesses together',
     icon: 'network',
     rare: true,
     redraw: 'always',

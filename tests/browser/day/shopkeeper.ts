@@ -164,7 +164,7 @@ export async function live(page: Page, happening: Happening): Promise<void> {
       await choose(page, 'Received into', 'Cash in Hand');
       await choose(page, 'For', 'Owner Capital');
       await press(page, 'Save');
-      return told(page, 'Reviewed entry saved on the server.');
+      return told(page, 'Entry saved.');
     case 'goods arrive': {
       const { name = '' } = GOODS.find(({ sku }) => sku === happening.sku) ?? {};
       await openForm(page, 'Add supplier');

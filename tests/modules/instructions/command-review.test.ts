@@ -159,9 +159,9 @@ test.each([
 });
 
 test.each([
-  ['paid 500 to the same supplier', 'State the actual record name'],
-  ['pichla bill 500 diya', 'State the actual record name'],
-  ['اسی گاہک سے 500 ملے', 'State the actual record name'],
+  ['paid 500 to the same supplier', 'Say the name or number again'],
+  ['pichla bill 500 diya', 'Say the name or number again'],
+  ['اسی گاہک سے 500 ملے', 'Say the name or number again'],
   ['received 500 from "same customer" Ltd', undefined],
 ])('nothing is chosen by what was said before: %s', async (words, question) => {
   const { said } = await open(words);

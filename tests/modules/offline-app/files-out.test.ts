@@ -151,7 +151,7 @@ describe('a verified backup', () => {
     expect(shell.$('#lastSnap')?.textContent).toContain('7 rows. Keep the file in a safe place.');
     get.mockResolvedValueOnce({ ...backup, tenant_id: 'shop-2' });
     await shell.exportAllData();
-    expect(shell.$('#lastSnap')?.textContent).toBe('Export failed: Backup identity or checksum is missing');
+    expect(shell.$('#lastSnap')?.textContent).toBe('Export failed: The server’s backup was incomplete. Try again.');
     expect(saved).toHaveLength(1);
   });
 

@@ -42,7 +42,7 @@ export function installBackups(shell: Shell): BackupFunctions {
     try {
       const backup = await globalThis.ZarlenUploader?.get('/backup');
       if (!isCurrent()) return;
-      if (!isWholeBackupOf(backup, tenantId)) throw new Error(say('Backup identity or checksum is missing'));
+      if (!isWholeBackupOf(backup, tenantId)) throw new Error(say('The server’s backup was incomplete. Try again.'));
       const name = `dodevav-verified-${shell.stamp()}.json`;
       const isSaved = await shell.saveFile(name, JSON.stringify(backup), 'application/json');
       if (!isCurrent()) return;

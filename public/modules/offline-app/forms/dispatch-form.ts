@@ -29,7 +29,7 @@ const TEXTS = {
   offline: 'Connect to the internet to post a dispatch',
   retry: 'Retry same dispatch',
   failed: 'Dispatch confirmation unavailable:',
-  review: 'Review actual dispatch notes before another dispatch.',
+  review: 'Look at the dispatch notes before you enter it again.',
   unconfirmed: 'Dispatch confirmation is incomplete; retry the same dispatch.',
   badCurrency: 'Dated dispatch currency needs a confirmed backend contract',
   badAmount: 'Dispatch confirmation cost is invalid; retry the same dispatch.',
