@@ -99,10 +99,10 @@ const importModule = (platform: Platform) =>
 
         let table: CsvTable;
         try {
-          const rows = rowsOfKind(kind, needs.parseCSV(text));
+          const rows = needs.parseCSV(text);
           const refusal = importer.refusal?.(rows);
           if (refusal) return refuse(refusal);
-          table = csvTable(rows);
+          table = csvTable(rowsOfKind(kind, rows));
         } catch (error) {
           return refuse(whyStopped(error));
         }

@@ -93,6 +93,12 @@ describe('a file with a wrong row is refused whole, with the row', () => {
   });
 });
 
+test('what was bought and sold of goods is never taken for their prices', async () => {
+  const register = await shell.importCSV('items', 'item,rate,purchase,sale\nTea,1250,20,15');
+  expect(register).toMatchObject({ ok: false, error: expect.stringContaining('Are "Purchase" and "Sale" prices?') });
+  expect(shell.D.items).toEqual([]);
+});
+
 test('all that is wrong in a file is named at once, by its place in the spreadsheet', async () => {
   const file = 'name,phone,opening_balance\nAli,,5\n,,\nNoor,,five\nBilal,,6\nZain,9.23001E+11,\n';
   await shell.importCSV('customers', file);

@@ -19,7 +19,7 @@ export interface ImportKind {
   readonly headings?: Headings<string>;
   /** Those of them that lists may have, and that aren't read here. */
   readonly unread?: readonly string[];
-  /** Why such a list isn't taken at all. */
+  /** Why such a list isn't taken at all, by its own headings. */
   refusal?(rows: readonly (readonly string[])[]): Phrase | undefined;
   /** The column that holds dates. */
   readonly dates?: string;
