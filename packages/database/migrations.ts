@@ -2,6 +2,7 @@ import { accountDays, countAccountDays } from './migrations/account-days.ts';
 import { sumsByAccount } from './migrations/account-sums.ts';
 import { controlTables } from './migrations/controls.ts';
 import { coreTables, TABLES_WITHOUT_TENANT, tenantColumns } from './migrations/core.ts';
+import { documentsByParty } from './migrations/documents-by-party.ts';
 import {
   accountCurrency,
   ageingContext,
@@ -33,6 +34,7 @@ import { completeTenantGuards, tenantRelationships } from './migrations/tenant-g
 import newBook from './new-book.json';
 import type { MigrationReport } from './open-book.ts';
 import type { SqliteLike, SqlStatements } from './sqlite-like.ts';
+import { layStatistics, writeStatistics } from './statistics.ts';
 
 export interface Migration {
   version: number;
@@ -45,7 +47,7 @@ export interface Migration {
 }
 
 /** The schema version that this release reads and writes. */
-export const LOCAL_SCHEMA_VERSION = 32;
+export const LOCAL_SCHEMA_VERSION = 33;
 
 /** Each step of the schema, for good: books in the field stand at every one of them, so a change is a new step. */
 export const LOCAL_MIGRATIONS: readonly Migration[] = [
@@ -86,6 +88,7 @@ export const LOCAL_MIGRATIONS: readonly Migration[] = [
   { version: 30, name: 'goods_sold_from_their_index', sql: goodsSoldByIndex },
   { version: 31, name: 'sums_by_account_and_day', sql: accountDays, fill: countAccountDays },
   { version: 32, name: 'settled_documents_from_their_index', sql: settledByDocument },
+  { version: 33, name: 'documents_by_party', sql: documentsByParty },
 ];
 
 const VERSION_TABLE = `
@@ -108,6 +111,7 @@ const TENANT_TABLES = [
 export function migrateBook(db: SqliteLike, tenantId: string): MigrationReport {
   const started = startNewBook(db);
   const { from, to, applied } = applyMigrations(db, tenantId, LOCAL_MIGRATIONS);
+  db.transaction(() => layStatistics(db));
   return { from: started.length ? 0 : from, to, applied: [...started, ...applied] };
 }
 
@@ -127,6 +131,7 @@ export function* layOutNewBook(db: SqlStatements): Generator<number[]> {
     db.exec(sql);
     yield [];
   }
+  writeStatistics(db, newBook.statistics);
   const taken = LOCAL_MIGRATIONS.filter(({ version }) => version <= newBook.version);
   for (const migration of taken) record(db, migration);
   yield taken.map(({ version }) => version);

@@ -2,6 +2,7 @@ import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { applyMigrations, LOCAL_MIGRATIONS, migrateBook } from '../../packages/database/migrations.ts';
 import type { SqliteLike, SqlValue } from '../../packages/database/sqlite-like.ts';
+import { layStatistics } from '../../packages/database/statistics.ts';
 import { businessDay } from '../../packages/shared/business-day.ts';
 import { refuse } from '../http/refusal.ts';
 import { entryAuthors } from '../ledger/accounts/entry-authors.ts';
@@ -129,6 +130,7 @@ export function createBusinesses(
   const bringUpToDate = (book: SqliteLike, tenantId: string) => {
     migrateBook(book, tenantId);
     migrate(book, steps);
+    book.transaction(() => layStatistics(book));
   };
 
   const fill = (tenant: Tenant) => {

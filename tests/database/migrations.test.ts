@@ -3,6 +3,7 @@ import { insert } from '../../packages/database/insert.ts';
 import { LocalDatabase } from '../../packages/database/local-database.ts';
 import { applyMigrations, LOCAL_MIGRATIONS, LOCAL_SCHEMA_VERSION } from '../../packages/database/migrations.ts';
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
+import { layStatistics } from '../../packages/database/statistics.ts';
 import { identity, openBook, openSql, SHOP } from './book.ts';
 
 const upTo = (version: number) => LOCAL_MIGRATIONS.slice(0, version);
@@ -41,9 +42,11 @@ test('a new book starts with what the steps leave', async () => {
   const db = openSql();
   applyMigrations(db, SHOP, LOCAL_MIGRATIONS);
   const made = db.all('SELECT name, sql FROM sqlite_schema WHERE sql IS NOT NULL ORDER BY rowid');
+  layStatistics(db);
   const newBook = {
     version: LOCAL_SCHEMA_VERSION,
     schema: Object.fromEntries(made.map(({ name, sql }) => [name, sql])),
+    statistics: db.all('SELECT * FROM sqlite_stat1 ORDER BY rowid'),
   };
   // `vitest -u` writes the file anew after a change of the steps.
   await expect(`${JSON.stringify(newBook, null, 2)}\n`).toMatchFileSnapshot('../../packages/database/new-book.json');

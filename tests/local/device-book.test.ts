@@ -157,7 +157,8 @@ test('what a new release changes in a book is stored behind its opening, not wit
   const changes = async () => Object.keys(await stored()).filter((key) => /,\d+$/.test(key)).length;
   const book = await openSealed();
   const isNewest = 'version = (SELECT MAX(version) FROM local_schema_version)';
-  book.exec(`DROP INDEX idx_document_alloc_by_document; DELETE FROM local_schema_version WHERE ${isNewest}`);
+  book.exec(`DROP INDEX idx_purchases_by_supplier; DROP INDEX idx_payments_by_party;
+    DELETE FROM local_schema_version WHERE ${isNewest}`);
   await session().release();
   const before = await changes();
   await reopen();

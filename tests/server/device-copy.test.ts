@@ -98,7 +98,9 @@ const filledTables = (db: SqliteLike) =>
   db
     .all("SELECT name FROM sqlite_schema WHERE type = 'table' ORDER BY name")
     .map(({ name }) => String(name))
-    .filter((name) => !/^(local_schema_version|sync_state)$/.test(name) && db.get(`SELECT 1 FROM ${name}`));
+    .filter(
+      (name) => !/^(local_schema_version|sync_state|sqlite_stat1)$/.test(name) && db.get(`SELECT 1 FROM ${name}`),
+    );
 
 /** In their order, without what each book stamps for itself. */
 const rowsOf = (db: SqliteLike, table: string) =>

@@ -1,4 +1,6 @@
+import { join } from 'node:path';
 import { Window } from 'happy-dom';
+import Database from 'libsql';
 import { expect, vi } from 'vitest';
 import {
   isAccountCurrency,
@@ -110,8 +112,10 @@ import {
   readTaxRuleReviews,
 } from '../../public/services/values/tax-settings-contract.ts';
 import { pageMoney } from '../../public/shared/money.ts';
+import { openSqlite } from '../../server/sqlite.ts';
 import { readFamilies } from '../../server/start.ts';
 import { openBook } from '../database/book.ts';
+import { readsWhole } from '../growing-book.ts';
 import { installPageMoney } from '../shared/money/fixture.ts';
 import { type FullShop, openFullShop } from './full-shop.ts';
 import { type Answer, type Client, test } from './harness.ts';
@@ -346,6 +350,7 @@ const QUESTIONS: Readonly<Record<string, string>> = {
 
 test('every address answers in a business that has used everything, and the pages can read it', async ({ server }) => {
   const owner = await server.signUp({ currency: 'PKR', country_code: 'PK', registration_status: 'not_registered' });
+  const prepare = vi.spyOn(Database.prototype, 'prepare');
   const shop = await openFullShop(owner);
   const routes = (await readFamilies()).flatMap((family) => family.default).filter(({ method }) => method === 'GET');
   const paths = routes.filter(({ who }) => who !== 'anyone').map(({ path }) => path);
@@ -365,4 +370,10 @@ test('every address answers in a business that has used everything, and the page
     const read = await READERS[path]?.(await answer.json(), id, shop, owner);
     if (READERS[path]) expect([read].flat().filter(Boolean), path).not.toEqual([]);
   }
+
+  const { tenant_id } = await owner.get('/auth/me');
+  const book = openSqlite(join(server.dataDir, 'businesses', `${tenant_id}.sqlite`));
+  const statements = new Set(prepare.mock.calls.map(([sql]) => sql));
+  expect([...statements].flatMap((sql) => readsWhole(book, sql))).toEqual([]);
+  book.close();
 });

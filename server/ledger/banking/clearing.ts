@@ -34,7 +34,7 @@ export function clearings(
   const { id, bank } = account;
   const bankId = bank?.id ?? null;
   const locked = lockedThrough(call, bankId ?? '');
-  // The plus sign keeps SQLite to the lines of the one entry.
+  // SQLite is kept to the lines of the account, and by the plus sign to those of the one entry.
   const rows = book.all(
     `SELECT e.id, e.entry_date, e.reference, e.memo, e.source_type, e.source_id, e.created_at,
        CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS net, CAST(COALESCE(m.matched, 0) AS TEXT) AS matched,
@@ -43,7 +43,7 @@ export function clearings(
          SELECT 1 FROM journal_lines o JOIN accounts a ON a.id = o.account_id
          WHERE o.journal_entry_id = e.id AND o.account_id <> ?1 AND a.code <> '${OPENING_EQUITY}')) AS is_opening
      FROM journal_lines l
-     JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded'
+     ${entryId ? '' : 'CROSS '}JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded'
      LEFT JOIN (
        SELECT entry_id, SUM(bm.amount_minor) AS matched, MAX(bl.line_date) AS day
        FROM server_bank_matches bm JOIN server_bank_lines bl ON bl.id = bm.line_id
