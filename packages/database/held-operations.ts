@@ -3,7 +3,7 @@
  * all others, and are known by how their last error begins.
  */
 export const REFUSED = 'Refused by the server: ';
-export const UNREADABLE = 'This queued record cannot be read; it stays on this device.';
+export const UNREADABLE = 'This entry can’t be read. It stays on this device.';
 
 /** The last one stands in books of earlier releases. */
 const BEGINNINGS = [REFUSED.trim(), UNREADABLE, 'Rejected:'];

@@ -47,7 +47,7 @@ export function openApplication(seen: SeenAdvance, after: () => unknown): void {
       texts: {
         send: 'Apply advance',
         retry: 'Retry same settlement',
-        failed: 'Advance not confirmed:',
+        failed: 'It isn’t known whether this was saved:',
         unconfirmed: UNCONFIRMED,
         offline: OFFLINE,
       },
@@ -77,7 +77,7 @@ export function openApplication(seen: SeenAdvance, after: () => unknown): void {
       accepts: (answer, { body }) => Boolean(confirmAdvance(answer, paymentId, String(body.id))),
       saved: (answer, { body }) => ({
         notice: confirmAdvance(answer, paymentId, String(body.id)).released
-          ? 'Previous settlement confirmed; that allocation has since been released'
+          ? 'It was used for the bill, and has been taken off it since'
           : 'Advance applied; no new cash movement',
         after,
       }),
@@ -96,7 +96,7 @@ export function openRelease({ owner, advance, record, payment, amountOf, review 
     anyPlace().dialog(),
     record,
     {
-      title: 'Correct an allocation',
+      title: 'Take it off a bill',
       terms: termsMarkup(payment, 'Reopens the document and retains the original payment. No cash moves.'),
       fields: html`<label class="f">${inMarkup('Allocation')}
         <select name="allocation" data-no-i18n required>${safeHtml(choices.join(''))}</select></label>
@@ -105,13 +105,13 @@ export function openRelease({ owner, advance, record, payment, amountOf, review 
       texts: {
         send: 'Release allocation',
         retry: 'Retry same correction',
-        failed: 'Correction not confirmed:',
+        failed: 'It isn’t known whether this was saved:',
         unconfirmed: UNCONFIRMED,
         offline: OFFLINE,
       },
       request(fields) {
         const id = advance.allocations.find((one) => one.id === fields.get('allocation'))?.id;
-        if (!id) throw new WrongField('allocation', 'Choose an allocation from this payment');
+        if (!id) throw new WrongField('allocation', 'Choose a bill');
         const reason = String(fields.get('reason') ?? '').trim();
         if (reason.length < SHORTEST_REASON) {
           throw new WrongField('reason', 'Explain the correction in 8 to 1,000 characters');
@@ -120,7 +120,7 @@ export function openRelease({ owner, advance, record, payment, amountOf, review 
         return { path, body: { id: newRequestId(), reason } };
       },
       accepts: (answer, { path }) => Boolean(confirmAdvance(answer, paymentId, releasedBy(path))),
-      saved: () => ({ notice: 'Allocation released; no cash movement' }),
+      saved: () => ({ notice: 'Taken off the bill. No cash moved' }),
     },
     { onClose: review },
   );
@@ -128,7 +128,7 @@ export function openRelease({ owner, advance, record, payment, amountOf, review 
 
 const SHORTEST_REASON = 8;
 const OFFLINE = 'Connect and sign in before changing an advance';
-const UNCONFIRMED = 'Settlement or correction identity did not match';
+const UNCONFIRMED = 'The server gave no clear answer';
 
 const releasedBy = (path: string) => decodeURIComponent(path.split('/').at(-2) ?? '');
 

@@ -37,20 +37,20 @@ export interface Prepared extends Chat {
 
 const WAYS = { whatsapp: 'WhatsApp', sms: 'SMS', email: 'Email', share: 'Share', copy: 'Copy' } as const;
 
-const COMPOSER = 'Message composer requested. Review the recipient and send there. Delivery is unconfirmed.';
-const UNCONFIRMED = 'Delivery is manual and unconfirmed.';
+const COMPOSER = 'Your message app opens. Check to whom it goes, and send it there.';
+const UNCONFIRMED = 'You send it yourself.';
 
 const ENDS: Readonly<Record<ManualResult['status'], string>> = {
-  composer_requested: 'WhatsApp opened. Delivery is unconfirmed.',
-  copied: 'Draft copied. Delivery is unconfirmed.',
-  cancelled: 'Share cancelled. Delivery is unconfirmed.',
-  share_sheet_closed: 'Share sheet closed. Delivery is unconfirmed.',
+  composer_requested: 'WhatsApp is open. Send the message there.',
+  copied: 'Copied. Nothing was sent yet.',
+  cancelled: 'Nothing was sent.',
+  share_sheet_closed: 'Closed. Zarlen can’t see whether it was sent.',
 };
 
 export const messageReviewMarkup = (label: string, ways: readonly (keyof typeof WAYS)[]): string =>
   html`<section class="message-review" data-message-review hidden>
     <label class="f">${inMarkup(label)}<textarea rows="5" dir="auto" data-no-voice></textarea></label>
-    <p class="muted">${inMarkup('Edit the draft before sharing. Delivery is manual and unconfirmed.')}</p>
+    <p class="muted">${inMarkup('Change the message as you like, then send it yourself.')}</p>
     <div class="message-review__ways">${safeHtml(ways.map((way) => actionButton(way, WAYS[way])).join(''))}</div>
     <p role="status" aria-live="polite"></p>
   </section>`;

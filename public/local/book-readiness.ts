@@ -43,22 +43,20 @@ export function localBookReadiness(
   if (!book || !identity || !isBookOf(book, identity)) return notReady('Open the current business book.');
   const db = book.raw();
   const row = db.get('SELECT value FROM settings WHERE key = ?', [completedPullKey(identity.tenantId)]);
-  if (!row) return notReady('Initial synchronization is not confirmed for this device.');
+  if (!row) return notReady('Your books aren’t fully on this device yet.');
   const pull = readPull(String(row.value));
   if (pull === undefined) {
-    return notReady('Synchronization evidence is unreadable. Reconnect and synchronize this business.');
+    return notReady('It isn’t known how complete these books are. Connect and sync.');
   }
-  if (!isCompletedPull(pull, identity)) return notReady('Synchronize the current business and access configuration.');
+  if (!isCompletedPull(pull, identity)) return notReady('Connect and sync this business.');
 
   const { cursor, completedAt, journalEntries } = pull;
   const reached = book.cursor();
   if (!Number.isSafeInteger(reached) || reached < cursor) {
-    return notReady(
-      'This device copy is behind its recorded synchronization evidence. Synchronize before trusting its totals.',
-    );
+    return notReady('Something is missing in the books on this device. Sync before you rely on the totals.');
   }
   if (Number.isSafeInteger(journalEntries) && countEntries(db) < journalEntries) {
-    return notReady('Posted records are missing from this device copy. Reconnect and verify its synchronization.');
+    return notReady('Something is missing in the books on this device. Connect and sync.');
   }
   const pending = countPending(book);
   if (pending === undefined) return notReady('Pending device work could not be checked.');

@@ -209,7 +209,8 @@ export function canonicalReads(
   return {
     snapshotStatus() {
       if (globalThis.ZarlenDB?.db?.persistenceHealth().ok === false) {
-        const reason = 'Device saving is not confirmed. Reconcile pending work before trusting these figures.';
+        const reason =
+          'It isn’t known whether this device saved everything. Check under Sync & Backup before you rely on these figures.';
         return { ready: false, reason, pending: null };
       }
       return localBookReadiness(findBook(), globalThis.ZarlenTenantSession?.context());

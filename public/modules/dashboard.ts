@@ -78,7 +78,7 @@ function showDeviceBook({ root }: Page, range: Range): void {
       )}</div>
       <p class="toolbar"><a class="btn" href="#/ledger">${inMarkup('Open ledger')}</a>
         <a class="btn" href="#/reports">${inMarkup('Open reports')}</a></p>
-      <p class="muted">${inMarkup('Operational rankings and bank settlement details require the server report.')}</p>`;
+      <p class="muted">${inMarkup('What sells best, and details of the bank, need the internet.')}</p>`;
   } catch (error) {
     root.innerHTML = html`<section class="card" role="alert">${inMarkup(reasonOf(error))}</section>`;
   }

@@ -101,7 +101,7 @@ function reverse(place: Place, { id, date, text, amount }: Expense, changed: () 
       send: 'Reverse',
       retry: 'Retry same reversal',
       offline: 'This needs a connection. What you entered is kept: connect, then save again.',
-      unconfirmed: 'The reversal outcome is unconfirmed. Keep the original request and reconcile Pending submissions.',
+      unconfirmed: 'It isn’t known whether this was taken back. Look under Pending submissions before you try again.',
     },
     request: () => ({ path: `/expenses/${encodeURIComponent(id)}/reverse`, body: { id: newDocumentId() } }),
     accepts(answer, { body }) {

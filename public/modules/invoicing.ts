@@ -79,7 +79,7 @@ export const invoicingPage = definePage(async (page) => {
 export async function openInvoiceCommandDraft(instruction: CommandDraft): Promise<void> {
   const { currency, party_id, lines } = instruction;
   if (currency !== summaryCurrency() || !party_id || !isFilledList(lines)) {
-    throw new Error('The reviewed invoice is unavailable. Interpret it again.');
+    throw new Error('This invoice isn’t there any more. Say or write it again.');
   }
   await invoiceModal(anyPlace(fromServer()), { instruction }, (id) =>
     location.assign(id ? `#/invoicing?id=${encodeURIComponent(id)}` : '#/invoicing'),

@@ -121,7 +121,7 @@ function tableOf(kind: PartyKind) {
 /** Opens what an instruction came to, over whatever page is shown: a new party, changes of one, or its archival. */
 export async function openPartyCommandDraft(instruction: CommandDraft): Promise<void> {
   const { kind, name, id, action } = instruction;
-  if (!isPartyKind(kind) || !isIdentityText(name)) return refuse('Review the actual party name.');
+  if (!isPartyKind(kind) || !isIdentityText(name)) return refuse('Check the name.');
   const place = anyPlace(fromServer());
   if (id && action === 'archive') {
     const party = await readProfile(place, kind, String(id));

@@ -55,7 +55,7 @@ export const posPage = definePage(async (opened) => {
       if (!isTaxRead) bill.setTax(error instanceof Error ? error : new Error(String(error)));
     });
   const complete = bindCheckout(page, bill, goods, {
-    offline: 'Cannot save this sale offline. The ticket id is kept — connect and tap Complete again.',
+    offline: 'This sale can’t be saved offline. The bill is kept: connect and tap Complete again.',
     transport: page,
     readTax,
     stage() {},

@@ -21,7 +21,7 @@ interface Handoff {
 
 const MOST_IN_MEMORY = 8;
 const NOT_AGAIN =
-  'This instruction already has a confirmed or saved request, or its session expired. Check its actual record and Pending submissions before re-entering it. No action was repeated.';
+  'This may be saved already. Look on its list and under Pending submissions before you say or write it again.';
 const EXPIRED = 'This command draft expired. Re-enter the instruction in the current business.';
 
 /** Those of this page, by their review, with the session for which they are there. */
@@ -63,7 +63,7 @@ export async function takeCommandDraft(
   bind();
   const id = params.get('command');
   if (!id || told.has(id)) return null;
-  if (!isDocumentId(id)) throw new Error('This command draft identity is invalid.');
+  if (!isDocumentId(id)) throw new Error('These words can’t be found any more. Say or write it again.');
   const lease = documentLease();
   const known = handed.get(id);
   const handoff = known?.handoff ?? (await drafts().loadCommandState(`handoff:${id}`));
@@ -77,7 +77,7 @@ export async function takeCommandDraft(
   const outcome = await readOutcome(draft.command_review_id);
   if (!lease()) throw new Error('The business changed before command recovery.');
   if (outcome.id !== draft.command_review_id || outcome.operation !== operation || outcome.posting_allowed !== false) {
-    throw new Error('The actual command review could not be verified.');
+    throw new Error('These words could not be checked. Say or write it again.');
   }
   if (isSaved(outcome)) await forget(id);
   if (outcome.can_resume !== true || outcome.state !== 'prepared') refuseAgain(id);

@@ -181,7 +181,7 @@ export function confirmInvoicePosted(answer: unknown, invoice: Invoice): Confirm
     !isIdentityText(posted.transactionId) ||
     invoices.confirmedTotal(posted, invoice.currency, invoice.date) !== totalOf(invoice)
   ) {
-    refuseAnswer('Invoice posting is unconfirmed; review the actual invoice before retrying');
+    refuseAnswer('It isn’t known whether the invoice was posted. Look at it before you try again');
   }
   return posted;
 }
@@ -197,7 +197,7 @@ export function confirmInvoicePayment(answer: unknown, invoice: Invoice, payment
     !isOneOf('sent', 'partial', 'paid')(status) ||
     !isOneOf(undefined, null, true, false)(isPending)
   ) {
-    refuseAnswer('Invoice payment is unconfirmed; review the actual invoice before retrying');
+    refuseAnswer('It isn’t known whether the payment was saved. Look at the invoice before you try again');
   }
   const totals = invoices.confirmedTotals(paid, invoice.currency, invoice.date);
   if (
@@ -205,7 +205,7 @@ export function confirmInvoicePayment(answer: unknown, invoice: Invoice, payment
     totals.total !== totals.paid + totals.due ||
     (status === 'sent' && isPending !== true)
   ) {
-    refuseAnswer('Invoice payment totals are unconfirmed');
+    refuseAnswer('It isn’t known whether the payment was saved. Look at the invoice before you try again');
   }
   return paid;
 }
@@ -213,7 +213,7 @@ export function confirmInvoicePayment(answer: unknown, invoice: Invoice, payment
 export function confirmInvoiceReversed(answer: unknown, invoice: Invoice, reversalId: string): Invoice {
   const reversed = readInvoiceSummary(answer, invoice.id);
   if (reversed.invoice_number !== invoice.invoice_number || !isReversed(reversed, invoice, reversalId)) {
-    refuseAnswer('Invoice reversal is unconfirmed; review the actual invoice before retrying');
+    refuseAnswer('It isn’t known whether the invoice was taken back. Look at it before you try again');
   }
   return reversed;
 }

@@ -16,8 +16,7 @@ export interface LocationOptions {
   name?: string;
 }
 
-const UNAVAILABLE =
-  'Stock locations are unavailable. Reconnect and synchronize the configured locations; no location has been assumed.';
+const UNAVAILABLE = 'The places of your stock aren’t on this device. Connect and sync.';
 const GONE = 'The selected stock location is no longer available. Choose a current location and review the cart.';
 
 /** As `locationFieldRows`, with the locations that the business has now. */

@@ -50,7 +50,7 @@ export function quantityRemaining(ordered: unknown, received: unknown): string {
 /** The quantity to send of a line, or nothing for a line that is skipped. */
 export function fulfilmentQuantity(quantity: unknown, available: unknown): string | undefined {
   const wanted = readQuantity(quantity);
-  if (wanted > readQuantity(available)) throw new Error('Quantity exceeds the unfulfilled remainder');
+  if (wanted > readQuantity(available)) throw new Error('That is more than is still to deliver');
   return wanted === 0n ? undefined : writeQuantity(wanted);
 }
 

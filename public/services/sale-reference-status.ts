@@ -57,13 +57,13 @@ export function renderSharedReferenceFailure(
       { role: 'alert' },
       element('span', {}, first.error.message),
       ' ',
-      element('span', {}, 'Your draft and any pending submission are kept.'),
+      element('span', {}, 'Your invoice is kept.'),
     ),
     button,
     element(
       'details',
       {},
-      element('summary', {}, 'Affected reference data'),
+      element('summary', {}, 'Lists that are missing'),
       element('ul', {}, ...names.map((name) => element('li', {}, labels[name] ?? name))),
     ),
   );
@@ -72,7 +72,7 @@ export function renderSharedReferenceFailure(
 
 function recoveryButton(error: ReadFailure, names: string[], { retry, reconnect }: ReferenceRecovery) {
   const needsSignIn = SIGN_IN_CODES.includes(error.code ?? '');
-  const label = needsSignIn ? 'Reconnect and sign in' : 'Retry reference data';
+  const label = needsSignIn ? 'Reconnect and sign in' : 'Load the lists again';
   const button = element('button', { type: 'button', class: 'btn' }, label);
   button.addEventListener('click', () => (needsSignIn ? reconnect() : retry(names)));
   return button;

@@ -92,7 +92,7 @@ export function createModuleLifecycle(): ModuleLifecycle {
       isNewest() && needs.section(id) === section && isSameState(before, needs.state(), isOfflineSale);
 
     if (isOfflineSale && (!before.online || !before.authenticated || before.locked)) {
-      show('loading', 'Preparing New Sale', 'Checking this business’s offline authorization and synchronized book.');
+      show('loading', 'Preparing New Sale', 'Getting the books on this device ready.');
       return drawOfflineSale();
     }
     if (!before.online && !isCopy) {

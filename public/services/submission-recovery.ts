@@ -161,7 +161,7 @@ export function createSubmissionRecovery(platform: Platform): SubmissionRecovery
       send(page, 'zarlen:recovery-changed');
       if (cause instanceof ApiError && TOLD_AS_THEY_ARE.has(cause.code)) throw cause;
       throw new ApiError(
-        'This device could not save recovery information. No new request was sent. Free device storage or use a supported secure browser.',
+        'This device has no room to save, so nothing was sent. Make room on it, or use another browser.',
         { code: 'RECOVERY_STORAGE_UNAVAILABLE', cause },
       );
     }
@@ -322,10 +322,10 @@ async function statusOf({ path, method, body, headers }: SubmissionRequest, read
       );
     }
     if (!gotNoAnswer(error)) throw error;
-    throw new ApiError(
-      'Checking this pending submission needs a connection to the server. Nothing was sent again; the original request is kept.',
-      { code: 'RECOVERY_OFFLINE', cause: error },
-    );
+    throw new ApiError('Asking the server needs the internet. The entry is kept.', {
+      code: 'RECOVERY_OFFLINE',
+      cause: error,
+    });
   }
 }
 
@@ -413,8 +413,4 @@ const privateCopy = ({ method, body, headers }: SubmissionOptions): SubmissionOp
   headers: { ...headers },
 });
 
-const inFlight = () =>
-  new ApiError(
-    'This submission is already in progress. Wait for its outcome before retrying; no new request was sent.',
-    { code: 'SUBMISSION_IN_FLIGHT' },
-  );
+const inFlight = () => new ApiError('This is being saved. Wait a moment.', { code: 'SUBMISSION_IN_FLIGHT' });

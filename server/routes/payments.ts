@@ -209,7 +209,7 @@ function postPaymentBody(call: Call, body: PaymentBody): Posted {
   const { withholding } = body;
   const taxMinor = withholding ? minorOf(call, withholding.amount) : 0;
   if (policy === 'selected' && allocated !== terms.amountMinor + taxMinor) {
-    refuse(422, 'ALLOCATION_MISMATCH', 'The document allocations must equal the exact payment amount.');
+    refuse(422, 'ALLOCATION_MISMATCH', 'The amounts of the bills must add up to the payment.');
   }
   if (withholding && (!partyId || terms.direction === 'receipt' || !policy || policy === 'oldest-first')) {
     refuse(422, 'WITHHOLDING_NOT_SUPPORTED', 'Tax is withheld from payments to suppliers that name what they settle.');

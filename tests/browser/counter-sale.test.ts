@@ -205,7 +205,7 @@ test('what stands against a sale is named in its order, and nothing is posted', 
   await till.locator('#posTender').fill('1000');
   await complete.click();
   // What was learned of the tax meanwhile may have drawn it anew, in the words of a bill that nobody has tried to sell.
-  expect(await warnings.innerText()).toMatch(/Enter the full cash tender|Cash tendered is less than the total/);
+  expect(await warnings.innerText()).toMatch(/Enter all the cash that was given|Cash tendered is less than the total/);
   expect(await warnings.evaluate((area) => area === document.activeElement)).toBe(true);
 
   await till.getByRole('button', { name: 'Credit customer' }).click();

@@ -75,7 +75,7 @@ test('the trends show the days that somebody chooses, and leave as a file', asyn
   const [head, , spent] = (await text(await download.createReadStream())).replace(/^\uFEFF/, '').split(/\r?\n/);
   expect(head).toBe('From,To,Currency,Metric,Amount,PreviousFrom,PreviousTo,PreviousAmount');
   expect(spent?.replaceAll('"', '')).toBe(
-    `${dayBefore(1)},${dayBefore(1)},PKR,Recognized expenses,2000.00,${dayBefore(2)},${dayBefore(2)},0.00`,
+    `${dayBefore(1)},${dayBefore(1)},PKR,Expenses,2000.00,${dayBefore(2)},${dayBefore(2)},0.00`,
   );
 });
 

@@ -138,11 +138,11 @@ test('an offline entry whose storing failed is offered again, and posted once', 
   await page.evaluate(() => document.querySelector('#formSheet')?.classList.remove('on'));
 
   await openForm(page, 'jv');
-  await page.getByText('Original pending local entry').waitFor();
+  await page.getByText('An earlier entry isn’t finished').waitFor();
   await page.click('[data-pending="discard"]');
   await page.getByText('posted history cannot be discarded').waitFor();
   await page.click('[data-pending="retry"]');
-  await toast(page, 'Original entry posted locally · waiting to upload: keep this page open');
+  await toast(page, 'The earlier entry is saved · waiting to upload: keep this page open');
   expect(await balance(page, '6000')).toBe('9000');
 });
 
@@ -165,11 +165,11 @@ test('an offline entry that was never stored before the page ended is offered at
   await page.reload();
 
   await page.getByRole('button', { name: 'Review entry' }).click();
-  await page.getByText('Original pending local entry').waitFor();
+  await page.getByText('An earlier entry isn’t finished').waitFor();
   expect([await balance(page, '6000'), await journal(shop)]).toEqual(['0', []]);
   await page.unroute('**/api/sync/push');
   await page.click('[data-pending="retry"]');
-  await toast(page, 'Original entry posted locally');
+  await toast(page, 'The earlier entry is saved');
   await page.locator('#pendingEntry').waitFor({ state: 'detached' });
   await expect.poll(() => journal(shop)).toEqual(['Cash paid as rent: 90.00']);
 });

@@ -146,7 +146,7 @@ test('the connection chip opens its sheet by key, and each figure has its icon',
   const page = await shop.open();
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
   expect(await page.locator('.kpi-h > .forest-metric-icon > svg').count()).toBe(6);
-  const chip = page.getByRole('button', { name: 'Connection and synchronization status' });
+  const chip = page.getByRole('button', { name: 'Connection, and what is uploaded' });
   for (const key of ['Enter', 'Space']) {
     await chip.press(key);
     await page.locator('#connSheet.on').waitFor();

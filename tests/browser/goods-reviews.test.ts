@@ -379,12 +379,12 @@ test('the return that an instruction came to is confirmed, posted once and shown
     ...{ date: businessDay(), items: [{ product_id, name: 'Rice', qty: '2' }] },
   };
   const open = (given: typeof draft) => page.evaluate((one) => kit.openReturnCommandDraft(one), given);
-  await expect(open({ ...draft, source_reference: 'INV-9' })).rejects.toThrow('The reviewed return source changed.');
+  await expect(open({ ...draft, source_reference: 'INV-9' })).rejects.toThrow('This bill has changed meanwhile.');
   await open(draft);
   const form = page.getByRole('dialog', { name: 'Process Return' });
   await form.getByLabel('Reason').selectOption('Expired');
   await press(form, 'Complete Return');
-  await page.getByText('This walk-in return also records the refund from the configured Cash ledger.').waitFor();
+  await page.getByText('The money goes back in cash.').waitFor();
   await loseAnswer(page, path);
   await press(page, 'Confirm return');
   await press(form, 'Retry same return');

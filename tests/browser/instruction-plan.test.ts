@@ -93,7 +93,7 @@ test('without a connection an instruction is kept, and understood once there is 
   await page.getByLabel('Original accounting instruction').fill('paid 300 for tea');
   await page.context().setOffline(true);
   await interpret.click();
-  await page.getByText('Reconnect to validate this instruction.').waitFor();
+  await page.getByText('Connect first.').waitFor();
   await page.context().setOffline(false);
   await page.waitForFunction(() => navigator.onLine && globalThis.networkManager?.isOnline !== false);
   await interpret.click();

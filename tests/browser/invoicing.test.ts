@@ -56,7 +56,7 @@ test('an accepted offer becomes an invoice that is changed, posted, paid in part
 
   const postings = await cutFirstAnswer(page, '**/api/invoices/*/post');
   await row.getByRole('button', { name: 'Post invoice' }).click();
-  const post = page.getByRole('dialog', { name: 'Post this invoice to GL?' });
+  const post = page.getByRole('dialog', { name: 'Post this invoice to your books?' });
   await shot('post');
   await post.getByRole('button', { name: 'Post', exact: true }).click();
   await post.getByRole('button', { name: 'Retry same posting' }).click();
@@ -142,7 +142,7 @@ test('an instruction becomes one draft, under the rate of the day for services, 
   const draft = { command_review_id, currency: 'PKR', party_id, date: businessDay(), notes: 'Gate', lines };
   const open = (more: object = {}) =>
     page.evaluate((given) => kit.openInvoiceCommandDraft(given), { ...draft, ...more });
-  await expect(open({ lines: [] })).rejects.toThrow('The reviewed invoice is unavailable. Interpret it again.');
+  await expect(open({ lines: [] })).rejects.toThrow('This invoice isn’t there any more. Say or write it again.');
 
   await open();
   const form = page.getByRole('dialog', { name: 'Edit Invoice' });

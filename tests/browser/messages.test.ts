@@ -35,6 +35,6 @@ test('a summary of an invoice goes into the chat of its customer, in the words t
     .toMatch(/^Corner shop · Invoice .* · Ayesha · PKR 300\.00 .* due PKR 300\.00$/);
   await draft.fill('Your bill, Ayesha');
   await invoice.getByRole('button', { name: 'WhatsApp' }).click();
-  await invoice.getByText('WhatsApp opened. Delivery is unconfirmed.', { exact: true }).waitFor();
+  await invoice.getByText('WhatsApp is open. Send the message there.', { exact: true }).waitFor();
   expect(await opened(page)).toBe('https://wa.me/923001234567?text=Your%20bill%2C%20Ayesha');
 });

@@ -43,23 +43,23 @@ test('a customer pays two bills with one payment, exactly, and a lost answer mak
   await form.getByLabel('Named cash / bank account').selectOption({ index: 1 });
   await form.getByLabel('Payment allocation').selectOption('@multiple');
   const part = (number: number) => form.getByRole('group', { name: `Allocation ${number}` });
-  await part(1).getByLabel('Actual unpaid document').selectOption(first.id);
-  await part(1).getByLabel('Allocated amount').fill('1000');
-  await form.getByRole('button', { name: 'Add document allocation' }).click();
-  await part(2).getByLabel('Actual unpaid document').selectOption(second.id);
-  await part(2).getByLabel('Allocated amount').fill('199.99');
+  await part(1).getByLabel('Unpaid bill').selectOption(first.id);
+  await part(1).getByLabel('Amount for this bill ·').fill('1000');
+  await form.getByRole('button', { name: 'Add a bill' }).click();
+  await part(2).getByLabel('Unpaid bill').selectOption(second.id);
+  await part(2).getByLabel('Amount for this bill ·').fill('199.99');
   await review.click();
   await message.getByText('Enter an amount such as 1250.00').waitFor();
   await amount.fill('1200');
   await review.click();
-  await message.getByText('The document allocations must equal the exact payment amount.').waitFor();
-  await part(2).getByLabel('Allocated amount').fill('200.00');
+  await message.getByText('The amounts of the bills must add up to the payment.').waitFor();
+  await part(2).getByLabel('Amount for this bill ·').fill('200.00');
   await loseAnswer();
   await review.click();
-  await page.getByText(`Explicit allocations: sale ${first.invoice_no}: PKR 1,000.00; sale`).waitFor();
+  await page.getByText(`It pays: sale ${first.invoice_no}: PKR 1,000.00; sale`).waitFor();
   await page.getByRole('button', { name: 'Record payment' }).click();
   await form.getByRole('button', { name: 'Retry same payment' }).click();
-  await message.getByText('posted with the reviewed document allocation.').waitFor();
+  await message.getByText('saved for the chosen bills ·').waitFor();
   expect(sent.every(({ body, key }) => body === sent[0]?.body && key === sent[0]?.key)).toBe(true);
   expect(await owner.get('/payments')).toHaveLength(1);
   expect((await owner.get(`/parties/${partyId}/open-documents`)).documents).toMatchObject([
@@ -89,8 +89,8 @@ test('an instruction to pay a supplier settles its bill only when the amounts ag
   const form = page.getByRole('dialog', { name: 'Record supplier payment' });
   const review = form.getByRole('button', { name: 'Review payment' });
   await review.click();
-  await form.getByText('The document allocations must equal the exact payment amount.').waitFor();
-  await form.getByLabel('Allocated amount').fill('250');
+  await form.getByText('The amounts of the bills must add up to the payment.').waitFor();
+  await form.getByLabel('Amount for this bill ·').fill('250');
   await review.click();
   await page.getByRole('button', { name: 'Record payment' }).click();
   await form.getByRole('link', { name: 'Open posted journal' }).waitFor();
@@ -199,14 +199,9 @@ test('an invoice is paid into a named account, which a retry shows again', async
   await open();
   const form = page.getByRole('dialog', { name: 'Apply Payment' });
   const source = form.getByLabel('Named cash / bank account');
-  await form.getByText('Posts to the selected ledger account. No transfer is initiated.').waitFor();
+  await form.getByText('This only writes it down in the chosen account. No money is sent.').waitFor();
   const offered = await source.locator('option').allTextContents();
-  expect(offered).toEqual([
-    'Choose the actual account…',
-    'Meezan (1011)',
-    'Cash in Hand (1000)',
-    'Bank Account (1010)',
-  ]);
+  expect(offered).toEqual(['Choose the account…', 'Meezan (1011)', 'Cash in Hand (1000)', 'Bank Account (1010)']);
   await form.getByLabel('Amount').fill('500');
   await source.selectOption(bank.account_id);
   await form.getByLabel('Reference (optional)').fill('Cheque 77');

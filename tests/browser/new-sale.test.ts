@@ -122,7 +122,7 @@ test('an open invoice survives a reload, and one whose answer was lost is offere
   await again.waitFor();
   // It may be in the books.
   await page.getByRole('button', { name: 'Edit only if this ticket was never posted' }).click();
-  await page.getByText('Reconcile the original saved or uncertain sale').waitFor();
+  await page.getByText('This sale may be saved already').waitFor();
   await again.click();
   await page.getByRole('dialog', { name: 'Successfully posted' }).getByText('Balance due: PKR 171.10').waitFor();
   expect(await shop.owner.get('/sales')).toMatchObject([{ total: '171.10', paid: '0.00' }]);
@@ -220,7 +220,7 @@ test('without a connection an invoice is saved on this device, and reaches the s
   await expect.poll(mayStandIn).toBe(true);
   await page.getByRole('button', { name: 'EXACT' }).click();
   await save(page).click();
-  const done = page.getByRole('dialog', { name: 'Saved offline — pending synchronization' });
+  const done = page.getByRole('dialog', { name: 'Saved on this device, not uploaded yet' });
   await done.getByText('Change to return: PKR 0.00').waitFor();
   await expect.poll(stock).toBe(before - 1);
   await page.context().setOffline(false);

@@ -166,9 +166,9 @@ const breakStore = (page: Page, fault: Fault) =>
     };
   }, fault);
 
-const FROZEN = 'Device saving is not confirmed. Keep this draft and reconcile the pending save.';
+const FROZEN = 'It isn’t known whether this device saved it. Keep this page open and try again.';
 const UNSURE =
-  'Saving on this device could not be confirmed. Keep this original draft and reconcile it before retrying. Free up space and try again.';
+  'It isn’t known whether this device saved it. Keep this page open, make room on the device and try again.';
 
 test.for<Fault & { told: string; left: number }>([
   { step: 'full', from: 'the start', told: FROZEN, left: 0 },

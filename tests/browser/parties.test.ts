@@ -66,7 +66,7 @@ test('a customer is added, found, reminded, pays, and the rest is written off, t
   await debt.getByLabel('Reason').fill('Moved away');
   await cutFirstAnswer(page, '**/api/customers/*/write-off');
   await debt.getByRole('button', { name: 'Write off', exact: true }).click();
-  await debt.getByRole('button', { name: 'Retry reviewed adjustment' }).click();
+  await debt.getByRole('button', { name: 'Try again' }).click();
   await page.locator('[data-balance]').getByText('Settled').waitFor();
   expect(await balances(owner, '1100', '6500')).toEqual(['0', '700.00']);
   await shot('ledger');
@@ -116,7 +116,7 @@ test('an instruction changes a customer as it was reviewed, and refunds what is 
   await form.waitFor({ state: 'detached' });
   expect(await owner.get('/customers')).toMatchObject([{ phone: '0300 1234567', credit_limit: '500.00' }]);
   const again = page.evaluate((given) => kit.openPartyCommandDraft(given), draft);
-  await expect(again).rejects.toThrow('The selected party changed after instruction review.');
+  await expect(again).rejects.toThrow('These details have changed meanwhile.');
 
   const post = { method: 'POST', path: `/customers/${party_id}/refund`, body: {} };
   const terms = { party_id, currency: 'PKR', amount: '80', payment_method: 'cash', date: businessDay() };
@@ -127,7 +127,7 @@ test('an instruction changes a customer as it was reviewed, and refunds what is 
   await cutFirstAnswer(page, '**/api/customers/*/refund');
   await dialog.getByRole('button', { name: 'Record refund' }).click();
   await page.getByRole('button', { name: 'Confirm refund' }).click();
-  await dialog.getByRole('button', { name: 'Retry reviewed adjustment' }).click();
+  await dialog.getByRole('button', { name: 'Try again' }).click();
   await dialog.waitFor({ state: 'detached' });
   expect(await balances(owner, '1100', '1000')).toEqual(['0', '0']);
 });

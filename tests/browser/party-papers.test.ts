@@ -72,7 +72,7 @@ test('an advance settles a sale once, though nobody heard that it had', async ({
   await press(page, 'Leave anyway');
 
   await page.getByRole('alert').getByText('The previous response was not confirmed').waitFor();
-  expect(await page.getByRole('button', { name: 'Correct an allocation' }).count()).toBe(0);
+  expect(await page.getByRole('button', { name: 'Take it off a bill' }).count()).toBe(0);
   await press(page, 'Retry same settlement');
   await form.getByRole('button', { name: 'Retry same settlement' }).click();
   await page.getByText('Advance applied; no new cash movement').waitFor();
@@ -82,8 +82,8 @@ test('an advance settles a sale once, though nobody heard that it had', async ({
   await press(page, 'Review advance');
   await page.locator('#dailyPartyDocuments').getByText('PKR 5.00').waitFor();
   expect((await shop.owner.get('/sales'))[0].balance).toBe('30.05');
-  await press(page, 'Correct an allocation');
-  const correction = page.getByRole('dialog', { name: 'Correct an allocation' });
+  await press(page, 'Take it off a bill');
+  const correction = page.getByRole('dialog', { name: 'Take it off a bill' });
   await correction.getByLabel('Reason for correction').fill('The wrong sale');
   await correction.getByRole('button', { name: 'Release allocation' }).click();
   await page.locator('#dailyPartyDocuments').getByText('PKR 75.00').waitFor();

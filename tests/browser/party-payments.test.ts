@@ -165,10 +165,10 @@ test('a supplier is paid, and a payment whose storing failed stands in the way u
   await page.click('#formSave');
   await page.click('#formSave');
   await toast(page, 'An earlier local entry needs reconciliation.');
-  await pending.getByRole('button', { name: 'Discard only if never posted' }).click();
+  await pending.getByRole('button', { name: 'Drop it, if it was never saved' }).click();
   await pending.getByText('posted history cannot be discarded').waitFor();
-  await pending.getByRole('button', { name: 'Confirm and retry' }).click();
-  await toast(page, 'Original payment posted locally · waiting to upload: keep this page open');
+  await pending.getByRole('button', { name: 'Save this payment now' }).click();
+  await toast(page, 'The earlier payment is saved · waiting to upload: keep this page open');
   expect(await balance(page, supplier_id)).toBe(-243_000);
   await expect
     .poll(async () => (await paymentsOnServer(shop)).sort(), UPLOAD)

@@ -81,14 +81,14 @@ test('a person clears up what got no answer', async ({ shop }) => {
   );
 
   // The server knows nothing of it, so the very request goes out once more.
-  const check = row('Sale').getByRole('button', { name: 'Check status and recover original' });
+  const check = row('Sale').getByRole('button', { name: 'Ask the server' });
   await check.click();
   await page.getByRole('alertdialog', { name: 'No saved result was found.' }).waitFor();
   await page.keyboard.press('Escape');
   await expect.poll(() => check.evaluate((button) => button === document.activeElement)).toBe(true);
   await check.click();
-  await page.getByRole('button', { name: 'Recover original', exact: true }).click();
-  await row('Sale').getByText('Submission confirmed.').waitFor();
+  await page.getByRole('button', { name: 'Save it now', exact: true }).click();
+  await row('Sale').getByText('Saved.').waitFor();
   expect(await page.evaluate(() => wire.sent)).toEqual([`POST /sales recovery-${sale.id}`]);
   await expect.poll(() => page.locator('#pendingSubmissions').textContent()).toContain('Pending (1)');
 
@@ -143,13 +143,13 @@ test('on a phone an owner whose answer was lost clears it up after a reload, and
     await route.abort();
   });
   await pay('1500');
-  await page.getByText('Outcome uncertain').waitFor();
+  await page.getByText('It isn’t known whether this was saved:').waitFor();
   await page.unroute('**/api/journal');
   await page.reload();
   await pay('900');
   await page.getByRole('button', { name: 'Check the earlier entry' }).click();
-  await page.getByRole('button', { name: 'Check status and recover original' }).click();
-  await page.getByRole('button', { name: 'Recover original', exact: true }).click();
+  await page.getByRole('button', { name: 'Ask the server' }).click();
+  await page.getByRole('button', { name: 'Save it now', exact: true }).click();
   await page.getByText('Confirmed existing result; no new posting.').waitFor();
   await page.keyboard.press('Escape');
   // What was typed meanwhile waits there.

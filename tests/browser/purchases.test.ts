@@ -61,7 +61,7 @@ test('what is ordered comes in two deliveries, each posted once and taxed as on 
   const receipt = page.getByRole('dialog', { name: 'What has come of this order?' });
   const now = receipt.getByLabel('Comes now');
   await now.fill('10.5');
-  await receipt.getByText('Quantity exceeds the unfulfilled remainder').waitFor();
+  await receipt.getByText('That is more than is still to deliver').waitFor();
   await now.fill('4');
   await receipt.getByRole('button', { name: 'Save What Has Come' }).click();
   await receipt.getByRole('button', { name: 'Retry same receipt' }).waitFor();

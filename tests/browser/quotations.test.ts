@@ -126,7 +126,7 @@ test('money that a customer was asked for is posted once, and the page says what
   const form = page.getByRole('dialog', { name: 'Record money received' });
   await form.getByLabel('Received into account').selectOption({ index: 1 });
   await press('Post receipt');
-  await form.getByText('then confirm that money was received').waitFor();
+  await form.getByText('Choose account and date, then tick that you have received the money').waitFor();
   await form.getByLabel('I confirm this money was received.').check();
   await loseAnswer(page, /\/receive$/);
   await press('Post receipt');

@@ -23,10 +23,10 @@ test('a reminder whose answer was lost is kept once, and never asks for what was
     await route.abort();
   });
   await sheet.getByRole('button', { name: 'Schedule WhatsApp draft' }).click();
-  await sheet.getByText('Schedule not confirmed').waitFor();
+  await sheet.getByText('It isn’t known whether this was saved:').waitFor();
   await page.unroute('**/api/reminders');
-  await sheet.getByRole('button', { name: 'Retry reviewed schedule' }).click();
-  await sheet.getByText('Draft scheduled for review. Delivery is unconfirmed.').waitFor();
+  await sheet.getByRole('button', { name: 'Try again' }).click();
+  await sheet.getByText('Kept for later. Nothing was sent yet.').waitFor();
   const { rows } = await owner.get('/reminders');
   expect(rows).toEqual([expect.objectContaining({ party_id, amount: '1250.50', status: 'scheduled' })]);
 
@@ -39,7 +39,7 @@ test('a reminder whose answer was lost is kept once, and never asks for what was
   await page.evaluate(() => ZarlenOpeningBooks?.go?.('collections'));
   await page.getByRole('button', { name: 'Review scheduled drafts' }).click();
   await sheet.getByRole('button', { name: 'Review and share' }).click();
-  await sheet.getByText('The current balance differs from the saved draft').waitFor();
+  await sheet.getByText('Another amount is owed now than the message says').waitFor();
   await sheet.getByRole('button', { name: 'Cancel schedule' }).click();
   await sheet.getByText('cancelled').waitFor();
   expect((await owner.get('/reminders')).rows).toEqual([expect.objectContaining({ status: 'cancelled' })]);

@@ -80,8 +80,8 @@ test('what is recovered under Pending submissions shows on the page behind', asy
   await page.getByRole('button', { name: 'Leave anyway' }).click();
   expect(await row.getByText('Partially Delivered').count()).toBe(0);
   await page.getByText('Pending (1)').click();
-  await page.getByRole('button', { name: 'Check status and recover original' }).click();
-  await page.getByRole('button', { name: 'Recover original', exact: true }).click();
+  await page.getByRole('button', { name: 'Ask the server' }).click();
+  await page.getByRole('button', { name: 'Save it now', exact: true }).click();
   await page.getByText('Confirmed existing result; no new posting.').waitFor();
   await page.getByRole('button', { name: 'Close' }).click();
   await row.getByText('Partially Delivered').waitFor({ timeout: 8000 });
@@ -97,9 +97,9 @@ test('an order is delivered and invoiced in parts, once each, however often the 
   const quantity = (line: number) => delivery.getByRole('group', { name: `Line ${line}` }).getByRole('textbox');
   const confirm = delivery.getByRole('button', { name: 'Confirm Partial Delivery' });
   await quantity(1).fill('11');
-  await delivery.getByText('Quantity exceeds the unfulfilled remainder').waitFor();
+  await delivery.getByText('That is more than is still to deliver').waitFor();
   await confirm.click();
-  await delivery.getByText('Use exact delivery quantities within each remaining amount.').waitFor();
+  await delivery.getByText('Deliver no more of each item than is left to deliver.').waitFor();
   expect(await quantity(1).evaluate((field) => field === document.activeElement)).toBe(true);
   await quantity(1).fill('2.50');
   await quantity(2).fill('0');
@@ -117,8 +117,8 @@ test('an order is delivered and invoiced in parts, once each, however often the 
   await delivery.getByText('Look under Pending submissions').waitFor();
   await delivery.getByRole('button', { name: 'Cancel' }).click();
   await page.getByText('Pending (1)').click();
-  await page.getByRole('button', { name: 'Check status and recover original' }).click();
-  await page.getByRole('button', { name: 'Recover original', exact: true }).click();
+  await page.getByRole('button', { name: 'Ask the server' }).click();
+  await page.getByRole('button', { name: 'Save it now', exact: true }).click();
   await page.getByText('Confirmed existing result; no new posting.').waitFor();
   await page.getByRole('button', { name: 'Close' }).click();
   await row.getByRole('button', { name: 'Manage' }).click();

@@ -31,7 +31,7 @@ test('a new shop that is registered sells after one form, though an answer was l
   const { page, press, owner, isInSight, sell } = await openNewShop(shop, 'registered');
   // No rule says how the rice is taxed, so neither does the till.
   expect(await page.locator('#posGrid small').first().textContent()).toBe('RICE5');
-  await press('Open tax reviews');
+  await press('Open tax settings');
   await isInSight('taxCountryHost');
   await press('Set up Sales tax');
   const province = page.getByLabel('Province for sales tax on services');
@@ -105,7 +105,7 @@ test('a purchase waits with all that was typed while its tax rule is reviewed', 
   await page.getByLabel('Product', { exact: true }).selectOption('TEA');
   await page.getByLabel('Qty').fill('7');
   await page.getByLabel('Unit Cost').fill('100');
-  await page.getByRole('button', { name: 'Open tax reviews' }).click();
+  await page.getByRole('button', { name: 'Open tax settings' }).click();
   await page.getByLabel('Source document / section').fill('Sales Tax Act 1990, section 3');
   await page.getByLabel('Tax treatment and review explanation').fill('Standard rate for groceries');
   await page.getByLabel('I checked the rate').check();

@@ -68,7 +68,7 @@ test('ten things are sold without a mouse, and a held bill outlives the page', a
   await keyboard.press('Enter');
   for (const at of [4, 5, 6, 7, 8]) await scan(barcodeOf(at));
   await scan('0000');
-  await till.getByText('No item with this barcode or SKU').waitFor();
+  await till.getByText('No item has this code on this device').waitFor();
   await scan(barcodeOf(8));
   expect(await lines.count()).toBe(10);
   expect(await complete.textContent()).toBe('Complete Sale · 1,320.00');

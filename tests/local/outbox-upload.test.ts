@@ -96,7 +96,7 @@ test('an operation that cannot be read is set aside, and the others go', async (
     older,
   ]);
   const send = vi.fn(server().send);
-  const reasons = ['This queued record cannot be read; it stays on this device.'];
+  const reasons = ['This entry can’t be read. It stays on this device.'];
   expect(await uploadBatch(book, send)).toEqual({ held: false, uploaded: 1, reasons });
   expect(send.mock.calls[0]?.[0]).toMatchObject([
     { entity_type: 'party', operation_type: 'UPDATE', entity_id: idOf('Bilal') },

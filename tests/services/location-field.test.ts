@@ -3,7 +3,7 @@ import { locationField, locationFieldRows } from '../../public/services/location
 
 const store = { id: 'a1', name: 'Main <store>', is_default: true };
 const depot = { id: 'b2', name: 'Depot', is_default: false };
-const unavailable = /^Stock locations are unavailable\./;
+const unavailable = /^The places of your stock aren’t on this device\./;
 
 afterEach(() => void vi.unstubAllGlobals());
 

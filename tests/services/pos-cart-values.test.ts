@@ -45,7 +45,7 @@ describe('quantities', () => {
 
   test('stay within what there is', () => {
     expect(() => cartQuantity('5.0001', '5')).toThrow('Quantity exceeds available stock');
-    expect(() => fulfilmentQuantity('6', '5')).toThrow('Quantity exceeds the unfulfilled remainder');
+    expect(() => fulfilmentQuantity('6', '5')).toThrow('That is more than is still to deliver');
     expect(() => quantityRemaining('5', '6')).toThrow('Received quantity exceeds the ordered quantity');
     expect(() => quantityProgress('0', '0')).toThrow('Order fulfilment evidence is unavailable');
   });

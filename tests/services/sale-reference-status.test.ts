@@ -16,7 +16,7 @@ function openPanel() {
   const recovery = { retry: vi.fn(), reconnect: vi.fn() };
   const show = (...errors: Parameters<typeof slot>[1][]) => {
     const slots = ['customers', 'rates', 'services'].map((name, at) => slot(name, errors[at] ?? null));
-    renderSharedReferenceFailure(panel, slots, { customers: 'customers', rates: 'reviewed tax rules' }, recovery);
+    renderSharedReferenceFailure(panel, slots, { customers: 'customers', rates: 'tax rules' }, recovery);
   };
   const hidden = () =>
     [...panel.querySelectorAll<HTMLElement>('p[data-sale-reference], #refreshSaleReferences')].map(
@@ -28,19 +28,14 @@ function openPanel() {
 test('reads that failed alike show one message and one way out', () => {
   const { panel, recovery, show, hidden } = openPanel();
   show(offline, offline, { message: 'Damaged' });
-  expect(panel.querySelector('[role=alert]')?.textContent).toBe(
-    'No <b>connection</b>. Your draft and any pending submission are kept.',
-  );
-  expect([...panel.querySelectorAll('li')].map((item) => item.textContent)).toEqual([
-    'customers',
-    'reviewed tax rules',
-  ]);
+  expect(panel.querySelector('[role=alert]')?.textContent).toBe('No <b>connection</b>. Your invoice is kept.');
+  expect([...panel.querySelectorAll('li')].map((item) => item.textContent)).toEqual(['customers', 'tax rules']);
   expect(hidden()).toEqual([true, true, false, true]);
 
   const button = panel.querySelector('button');
   button?.click();
   expect([button?.textContent, recovery.retry.mock.calls]).toEqual([
-    'Retry reference data',
+    'Load the lists again',
     [[['customers', 'rates']]],
   ]);
   show(offline, offline, { message: 'Damaged' });

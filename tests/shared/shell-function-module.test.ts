@@ -37,11 +37,7 @@ test.each<[string, Record<string, string>, string]>([
   ['refused and kept in the queue', { syncV6: '1', syncId: 'kept' }, 'Refused: period closed|p3'],
   ['refused', { syncId: 'refused' }, 'Refused: unknown item|p3'],
   ['taken', { syncV6: '1', syncId: 'taken', syncType: 'sale' }, 'On the server|p4'],
-  [
-    'gone from the queue, not confirmed',
-    { syncV6: '1', syncId: 'other', syncType: 'sale' },
-    'Acceptance unconfirmed|p2',
-  ],
+  ['gone from the queue, not confirmed', { syncV6: '1', syncId: 'other', syncType: 'sale' }, 'Not known yet|p2'],
   ['of the older way, sent', { syncSy: '1', syncId: 'old' }, 'On the server|p4'],
   ['of the older way, not sent', { syncSy: '0', syncId: 'old' }, 'Waiting to upload|p2'],
 ])('the badge of a document that is %s', (_, facts, seen) => {

@@ -201,7 +201,7 @@ export const isReplay = (operation: OutboxOperation) => operation.last_error ===
  */
 export function repeatOf(existing: OutboxOperation, terms: Readonly<Record<string, unknown>>): OutboxOperation {
   if (isReplay(existing) || agrees(terms, JSON.parse(existing.payload))) return existing;
-  throw new OutboxError('IDEMPOTENCY_CONFLICT', 'This document id belongs to different reviewed terms');
+  throw new OutboxError('IDEMPOTENCY_CONFLICT', 'This was saved before, with other details');
 }
 
 /** No member at all is as good as none named; members that only the other has are not looked at. */

@@ -134,7 +134,7 @@ export function allocate(
   if (amount_minor > dueOn(db, tenantId, document)) {
     throw new OutboxError(
       'OVER_ALLOCATED_DOCUMENT',
-      'This allocation exceeds the current amount due; review the payment or record the excess separately',
+      'That is more than is due now. Enter less, or enter the rest by itself',
     );
   }
   const { sale_id = null, purchase_id = null, bill_id } = document;

@@ -80,7 +80,7 @@ export function writeOfflinePayment<Written>(
   const { amountMinor } = input;
   const cashAccountId = input.cashAccountId || accountByCode(book.raw(), tenantId, method === 'bank' ? '1010' : '1000');
   if (!isMoneyHead(book, cashAccountId)) {
-    throw badSource('The selected cash/bank source is unavailable or not verified locally');
+    throw badSource('This cash or bank account can’t be used here. Sync and try again');
   }
   const named = namedDocument(book, direction, input, currency);
   const partyId = named?.partyId ?? input.partyId;
@@ -260,5 +260,5 @@ function repeatOfPayment(book: Book, existing: OutboxOperation, intent: string):
     );
   }
   if (stored.request_intent === intent) return existing;
-  throw new OutboxError('IDEMPOTENCY_CONFLICT', 'This payment id belongs to different reviewed terms');
+  throw new OutboxError('IDEMPOTENCY_CONFLICT', 'This payment was saved before, with other details');
 }

@@ -8,7 +8,7 @@ import { pageMoney } from '../../shared/money.ts';
  */
 export function majorText(minor: unknown, currency: string, day?: string): string {
   const text = String(minor);
-  if (!isSignedDigits(text)) throw new Error('A saved amount is unavailable. Reopen this screen.');
+  if (!isSignedDigits(text)) throw new Error('An amount could not be loaded. Open this page again.');
   return pageMoney().format(text, currency, day);
 }
 

@@ -111,9 +111,9 @@ export async function reviewedOperationForm<Sent extends Body>(
       send: sends ?? 'Review action',
       retry: 'Retry same action',
       saving: 'Saving…',
-      unconfirmed: operation.unconfirmed ?? 'The result is unconfirmed. Retry the same action.',
+      unconfirmed: operation.unconfirmed ?? 'It isn’t known whether this was saved. Try the same again.',
       unverified: operation.unverified,
-      ...(!mayWait && { offline: 'Reconnect before saving. Nothing was queued.' }),
+      ...(!mayWait && { offline: 'Connect before you save. Nothing was saved.' }),
     },
     request: (typed, reason) => ({ method, path, body: body(typed, reason) }),
     ...(!sends && {

@@ -46,7 +46,7 @@ export function createSyncLoop(platform: Platform): SyncLoop {
     if (!platform.network.online()) return { skipped: 'offline' };
     if (!globalThis.__ZARLEN_API_TOKEN) return { skipped: 'not signed in' };
     const push = globalThis.ZarlenDB?.push;
-    if (!(push instanceof SyncPushManager)) return { ...countsOf({}), error: 'Sync not initialized' };
+    if (!(push instanceof SyncPushManager)) return { ...countsOf({}), error: 'The books aren’t open yet' };
     running = true;
     try {
       await push.startPush();

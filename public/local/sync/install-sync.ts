@@ -39,7 +39,7 @@ export function installSync(platform: Platform): void {
   );
   publish('triggerSync', async () => {
     const sync = globalThis.ZarlenDB?.sync;
-    if (!sync) throw new Error('Sync not initialized');
+    if (!sync) throw new Error('The books aren’t open yet');
     return sync.triggerManualSync();
   });
   publish('getSyncStatus', () => globalThis.ZarlenDB?.sync?.getStatus() ?? null);

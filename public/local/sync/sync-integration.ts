@@ -189,10 +189,10 @@ export class SyncIntegration implements BookSync {
   /** Fails when the connection went before all was done: nobody must believe that the books agree. */
   #noteSync(): void {
     if (this.pushManager.isCutShort || this.pullManager.isCutShort) {
-      throw new ApiError(
-        'This device is offline. Work that supports offline mode will stay queued until you reconnect.',
-        { status: 0, code: 'DEVICE_OFFLINE' },
-      );
+      throw new ApiError('You are offline. What you enter is kept here and uploads once you are connected.', {
+        status: 0,
+        code: 'DEVICE_OFFLINE',
+      });
     }
     this.lastSync = this.#platform.clock.iso();
     try {

@@ -240,7 +240,7 @@ function fieldsFor({ heads, suppliers, sources, rates }: Lists, instruction?: Co
     saved: { id: given('party_id') },
   });
   const source = recordChoice('cash_account_id', 'Named cash / bank account', sources, {
-    none: 'Choose the actual account…',
+    none: 'Choose the account…',
     saved: { id: given('cash_account_id') },
   });
   const methods = SETTLEMENTS.map(([key, label]) => [key, label] as const);

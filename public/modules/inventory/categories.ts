@@ -40,7 +40,7 @@ export async function categoriesModal(page: Page, changed: () => unknown): Promi
       draw(await read());
     } catch (error) {
       const isOffline = codeOf(error) === 'DEVICE_OFFLINE';
-      dialog.toast(isOffline ? 'Reconnect before saving. Nothing was queued.' : reasonOf(error), 'error');
+      dialog.toast(isOffline ? 'Connect before you save. Nothing was saved.' : reasonOf(error), 'error');
     } finally {
       controls.disabled = false;
     }

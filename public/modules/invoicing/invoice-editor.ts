@@ -140,8 +140,8 @@ export async function invoiceModal(
       retry: 'Retry same invoice',
       held: 'Retry keeps the original invoice terms.',
       unconfirmed: invoice
-        ? 'Invoice update is unconfirmed; review the saved invoice before retrying'
-        : 'Invoice draft is unconfirmed. Retry the original draft.',
+        ? 'It isn’t known whether the change was saved. Look at the invoice before you try again'
+        : 'It isn’t known whether the draft was saved. Save it again.',
     },
     ready(opened) {
       form = opened;
@@ -185,7 +185,7 @@ export async function invoiceModal(
       question: ({ total, terms }) => ({
         title: 'Save invoice draft',
         message: [
-          'Save this invoice draft for {amount}? It will not post a journal or move stock. Posting is a separate action.',
+          'Save this draft for {amount}? It counts only once you post it.',
           { amount: `${currency} ${pageMoney().format(total, currency, terms.issue_date)}` },
         ],
         confirmText: 'Save draft',
@@ -219,7 +219,7 @@ const mayChange = () => globalThis.ZarlenBusinessAccess?.may('PUT', '/invoices/:
 const STALE = 'Another user changed this draft. Your fields are preserved. Review the latest draft before saving.';
 const POSTED = 'The latest invoice is posted; your fields remain available to copy.';
 const MISSING = 'The server has no such invoice yet. Retry the same invoice.';
-const APPEND_ONLY = 'Posted invoices are append-only. Review every line before saving or correcting.';
+const APPEND_ONLY = 'An invoice that is in your books can’t be changed. Check every line before you post it.';
 
 const dayOf = (text: string) => writtenDay(text, 'Accounting date is unavailable', 'Accounting date is invalid');
 

@@ -63,10 +63,10 @@ export async function moneyActionModal(
       : documentField(owed) + commonFields(currency) + ALLOWANCE,
     texts: {
       send: isRefund ? 'Record refund' : 'Write off',
-      retry: 'Retry reviewed adjustment',
+      retry: 'Try again',
       offline: 'Connect to record this adjustment.',
       unconfirmed: instruction
-        ? 'Refund posting is unconfirmed. Retry the original refund.'
+        ? 'It isn’t known whether the refund was saved. Save the same refund again.'
         : 'The adjustment was not confirmed',
     },
     request(fields) {
@@ -151,7 +151,7 @@ export function reverseAdjustment(place: Place, line: AdjustmentLine, changed: (
 
 /** Opens the refund that an instruction came to, over whatever page is shown. */
 export async function openCustomerRefundCommandDraft(instruction: CommandDraft): Promise<void> {
-  const unavailable = 'The reviewed customer or currency is unavailable.';
+  const unavailable = 'This customer or currency isn’t there any more.';
   const place = anyPlace(fromServer());
   const id = String(instruction.party_id);
   if (instruction.currency !== summaryCurrency() || !isUuid(id)) refuse(unavailable);
@@ -165,8 +165,8 @@ const CHARGED =
   "The amount is charged to Bad and Doubtful Debts (or taken from the allowance) and leaves the customer's balance. It can be reversed.";
 const ONLY_CREDIT = 'Only money the party has in credit can be refunded.';
 const REFUND_QUESTION = {
-  cash: 'Refund {amount} to {name} by cash from the configured Cash ledger? The server will recheck available customer credit.',
-  bank: 'Refund {amount} to {name} by bank from the configured Bank ledger? The server will recheck available customer credit.',
+  cash: 'Refund {amount} to {name} in cash?',
+  bank: 'Refund {amount} to {name} by bank?',
 };
 
 /** All on which something is due in the currency of the business, however old they are. */

@@ -115,8 +115,8 @@ export async function formModal(
   }
 }
 
-const CHANGED = 'The selected party changed after instruction review. Interpret the instruction again before editing.';
-const MORE = html`<p>${inMarkup('More matches exist; refine the actual name/contact.')}</p>`;
+const CHANGED = 'These details have changed meanwhile. Say or write it again.';
+const MORE = html`<p>${inMarkup('There are more. Write the name or the phone number in full.')}</p>`;
 
 type Values = Readonly<Partial<Record<string, string>>>;
 
@@ -193,13 +193,13 @@ function changesOf(
   currency: string,
 ): string {
   return [
-    say('Update these reviewed fields.'),
+    say('Change these details.'),
     limit === '' && say('Credit limit: removed.'),
     limit && say(['Credit limit: {amount}.', { amount: `${currency} ${limit}` }]),
     days === '' && say('Payment terms: cleared.'),
     days && say(['Payment terms: {days} days.', { days: String(days) }]),
     opening && say(['Opening balance: {amount}.', { amount: `${currency} ${opening}` }]),
-    say('Existing due dates and posted records stay unchanged.'),
+    say('Bills and entries that are there stay as they are.'),
   ]
     .filter(Boolean)
     .join(' ');

@@ -68,7 +68,7 @@ export function balanceMeaning(value: string, kind: PartyKind, currency: string)
   return minor > 0n ? CFG[kind].owes : CFG[kind].credit;
 }
 
-const UNAVAILABLE = 'The actual current party profile is unavailable.';
+const UNAVAILABLE = 'The details of this customer or supplier could not be loaded.';
 const isDays = (value: unknown): value is number => Number.isInteger(value);
 
 /** All that is kept of a party itself. An edit names its revision. */
@@ -90,7 +90,7 @@ const profileFields = (kind: PartyKind, id: string, currency: string) => ({
 });
 
 export async function readProfile({ get }: Pick<Place, 'get'>, kind: PartyKind, id: string): Promise<PartyProfile> {
-  if (!isUuid(id)) throw new Error('Selected party identity is unavailable.');
+  if (!isUuid(id)) throw new Error('This customer or supplier could not be found.');
   const answer = await get(partyPath(kind, id, '/profile'));
   return recordOf(profileFields(kind, id, summaryCurrency() ?? ''), UNAVAILABLE)(answer);
 }

@@ -73,8 +73,7 @@ const SIDES = {
   },
 } as const;
 
-const OFFLINE =
-  'Current ledger is unavailable offline. Reconnect and retry; local search metadata does not confirm a balance.';
+const OFFLINE = 'This account needs the internet. Connect and try again.';
 
 /** Everything that passed between the business and one customer or supplier, and what can be done about it. */
 export async function partyLedgerPage(page: Page, kind: PartyKind, id: string): Promise<void> {
@@ -100,7 +99,7 @@ export async function partyLedgerPage(page: Page, kind: PartyKind, id: string): 
 }
 
 async function readSelected(page: Page, kind: PartyKind, id: string): Promise<PartyProfile> {
-  if (!isUuid(id)) refuse('Selected party identity is unavailable.');
+  if (!isUuid(id)) refuse('This customer or supplier could not be found.');
   if (isOffline()) refuse(OFFLINE);
   const party = fieldsOf(await page.get(`/parties/${encodeURIComponent(id)}`));
   if (party.id !== id || party.partyType !== CFG[kind].type || !isIdentityText(party.displayName)) {
@@ -276,7 +275,7 @@ async function reminderOf(place: Place, { id, name }: PartyProfile): Promise<str
 
 async function viewPayment(page: Page, partyId: string, { id }: PartyPaymentRow): Promise<void> {
   const payment = fieldsOf(await page.get(`/payments/${encodeURIComponent(id)}`));
-  if (payment.id !== id || payment.party_id !== partyId) refuse('Payment identity changed.');
+  if (payment.id !== id || payment.party_id !== partyId) refuse('This isn’t the same payment any more. Open it again.');
   const { status, posted_entry_id: entry } = payment;
   if (status === 'posted' && isUuid(entry)) location.assign(`#/journal?id=${entry}`);
   else page.toast(['Payment status: {status}. No posted payment journal is available.', { status: String(status) }]);
@@ -317,7 +316,7 @@ function paperOf(kind: PartyKind, { name }: PartyProfile, { rows }: PartyStateme
   return partyStatementContent(lines, {
     ...{ party: name, currency, date: fiscalToday(), isSupplier },
     amount: (value) => pageMoney().format(String(value), currency),
-    notes: 'All postings up to this day.',
+    notes: 'Everything up to this day.',
   });
 }
 
@@ -450,7 +449,7 @@ function ledgerMarkup(kind: PartyKind, { name, phone, email, address, credit_lim
       </div>
     </section>
     <section class="card dialog" data-messages>
-      <h2>${inMarkup('Share a reviewed message')}</h2>
+      <h2>${inMarkup('Send a message')}</h2>
       <div class="toolbar">${safeHtml(messages.map(([message, label]) => actionButton(message, label)).join(''))}</div>
       ${safeHtml(messageReviewMarkup('Review message', ['whatsapp', 'sms', 'email', 'share', 'copy']))}
     </section>

@@ -34,9 +34,9 @@ export const optionOf = ({ id, kind, reference, outstanding, currency }: OpenDoc
   [id, `${say(kind)} · ${reference} · ${outstanding} ${currency}`] as const;
 
 const TREATMENTS = [
-  ['', 'Choose accounting treatment…'],
-  ['party_control', 'Receivable / payable control'],
-  ['advance', 'Customer deposit / supplier prepayment (separate liability / asset)'],
+  ['', 'What is it for?'],
+  ['party_control', 'For what is owed'],
+  ['advance', 'Paid ahead'],
 ] as const;
 
 /** What the draft wants settled: one document with the whole payment, or several, each with its amount. */
@@ -93,22 +93,22 @@ export function paymentFields({
     </div>
     ${safeHtml(
       recordChoice('cash_account_id', 'Named cash / bank account', sources, {
-        none: 'Choose the actual account…',
+        none: 'Choose the account…',
         isRequired: true,
         saved: { id: source?.id },
         textOf: moneySourceName,
       }),
     )}
     ${safeHtml(
-      recordChoice('allocation', ['Payment allocation · {currency} documents', { currency }], allocations, {
-        none: 'On account — leave documents unallocated',
+      recordChoice('allocation', ['Which bills it pays · {currency}', { currency }], allocations, {
+        none: 'No bill: only on their account',
         saved: { id: choice },
       }),
     )}
     <div data-several hidden>
       <div class="dialog">
         <div data-lines></div>
-        <button type="button" class="btn" data-add>${inMarkup('Add document allocation')}</button>
+        <button type="button" class="btn" data-add>${inMarkup('Add a bill')}</button>
       </div>
     </div>
     <label class="f">${inMarkup('Reference (optional)')}

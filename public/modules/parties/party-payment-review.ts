@@ -64,7 +64,7 @@ const SIDES = {
     title: 'Record customer collection',
     question: 'Confirm collection',
     ledger: 'Open customer ledger',
-    advance: 'Debit the selected cash/bank ledger and credit the dedicated Customer Advances liability.',
+    advance: 'The money comes into this account, and stands as paid ahead by the customer.',
     party_control: 'Debit this cash/bank ledger and credit customer receivables.',
   },
   suppliers: {
@@ -74,8 +74,7 @@ const SIDES = {
     title: 'Record supplier payment',
     question: 'Confirm supplier payment',
     ledger: 'Open supplier ledger',
-    advance:
-      'Debit the dedicated Supplier Advances asset and credit the selected cash/bank ledger, after required approval.',
+    advance: 'The money leaves this account, and stands as paid ahead to the supplier. It may need approval first.',
     party_control: 'Debit supplier payables and credit this cash/bank ledger after any required approval.',
   },
 } as const;
@@ -93,7 +92,7 @@ export async function openPartyPaymentReview({
   parentActive = () => true,
   onDone,
 }: PartyPayment): Promise<Modal> {
-  if (!Object.hasOwn(SIDES, kind) || !isDocumentId(partyId)) refuse('Select the actual customer or supplier.');
+  if (!Object.hasOwn(SIDES, kind) || !isDocumentId(partyId)) refuse('Choose the customer or supplier.');
   const side = SIDES[kind];
   const currency = summaryCurrency() ?? '';
 
@@ -145,21 +144,21 @@ export async function openPartyPaymentReview({
           const entered = () => ({ gross: typed('amount'), day: typed('payment_date') });
           withholding = terms && withholdingFields(form, terms, entered);
           lines = lineEditor<AllocationRow>(part(form, '[data-lines]'), {
-            name: 'Allocation {number}',
+            name: 'Bill {number}',
             columns: [
               {
-                label: 'Actual unpaid document',
+                label: 'Unpaid bill',
                 field: 'document_id',
-                choices: () => [['', say('Choose actual document…')], ...documents.map(optionOf)],
+                choices: () => [['', say('Choose the bill…')], ...documents.map(optionOf)],
               },
               {
-                label: say(['Allocated amount · {currency}', { currency }]),
+                label: say(['Amount for this bill · {currency}', { currency }]),
                 field: 'amount',
                 check: ({ amount }) => amount && moneyString(amount, { currency, positive: true }),
               },
             ],
             lines: rows,
-            remove: 'Remove allocation',
+            remove: 'Remove this bill',
           });
           part(form, '[data-add]').addEventListener('click', () => lines.add(NO_ROW));
         },
@@ -177,10 +176,10 @@ export async function openPartyPaymentReview({
           const amount = entered('amount', () => {
             const text = moneyString(typed('amount'), { currency });
             if (isPayable(amountMinor(text, currency, date))) return text;
-            return refuse('Enter a positive amount within the supported accounting range.');
+            return refuse('Enter an amount above zero.');
           });
           const source = sources.find((one) => one.id === typed('cash_account_id'));
-          if (!source) throw new WrongField('cash_account_id', 'Choose the actual named cash or bank ledger.');
+          if (!source) throw new WrongField('cash_account_id', 'Choose the cash or bank account.');
           const treatment = typed('accounting_treatment');
           if (!isTreatment(treatment)) throw new WrongField('accounting_treatment', NO_TREATMENT);
           const allocations = allocationsIn(typed('allocation'), amount, date);
@@ -251,29 +250,28 @@ const TEXTS = {
   send: 'Review payment',
   retry: 'Retry same payment',
   idle: 'Nothing recorded.',
-  saving: 'Saving the reviewed payment…',
-  held: 'Confirmation is uncertain. Keep these original details and retry this same payment; do not create another.',
+  saving: 'Saving the payment…',
+  held: 'It isn’t known whether this payment was saved. Change nothing and save it again. Don’t enter another.',
   refused: 'Nothing recorded. Review the details and try again.',
-  unconfirmed: 'Payment confirmation is incomplete. Keep the original intent and check pending submissions.',
+  unconfirmed:
+    'It isn’t known whether this payment was saved. Look under Pending submissions before you enter it again.',
 };
 
 const NOTE =
-  'Record money already received or paid. No provider transfer is initiated. Choose on account or explicitly allocate this payment across actual unpaid documents. Each allocation reduces only its selected document’s outstanding balance. Other documents remain unchanged. Foreign-currency documents require their exchange-rate workflow. Supplier approval policy applies.';
+  'Write down money that was already received or paid: no money is sent. Put it on their account, or choose the bills that it pays. Bills in another currency are paid on their own page. Payments to suppliers may need approval.';
 
-const NO_TREATMENT =
-  'Choose a customer deposit / supplier prepayment, or explicitly use the receivable / payable control. Unallocated control payments require purpose review until applied.';
+const NO_TREATMENT = 'Choose whether this is paid ahead, or for what is owed.';
 
-const ADVANCE_ALLOCATED = 'Record an advance without invoice allocation, then explicitly apply it to a document.';
+const ADVANCE_ALLOCATED = 'Save money that is paid ahead without a bill. Later you can use it for one.';
 
 /** What is said of a payment that moved money, by what it was for. */
 const POSTED = {
-  advance: 'Payment {number} posted as a dedicated advance. · {amount} · {date}',
-  selected: 'Payment {number} posted with the reviewed document allocation. · {amount} · {date}',
-  on_account: 'Payment {number} posted on account. No invoice or bill was automatically allocated. · {amount} · {date}',
+  advance: 'Payment {number} saved as paid ahead · {amount} · {date}',
+  selected: 'Payment {number} saved for the chosen bills · {amount} · {date}',
+  on_account: 'Payment {number} saved on their account · {amount} · {date}',
 };
 
-const PENDING =
-  'Payment {number} is pending approval. It has not moved cash or changed the posted party balance. · {amount} · {date}';
+const PENDING = 'Payment {number} waits for approval. Until then it isn’t in the books · {amount} · {date}';
 
 const purposeOf = ({ accounting_treatment, allocation_policy }: Fields): keyof typeof POSTED => {
   if (accounting_treatment === 'advance') return 'advance';
@@ -307,12 +305,12 @@ function settling(
   documents: readonly OpenDocument[],
   currency: string,
 ): Phrase {
-  if (allocations.length === 0) return 'Individual documents remain unallocated.';
+  if (allocations.length === 0) return 'It pays no bill by itself.';
   const list = allocations.map(({ kind, document_id, amount }) => {
     const document = documents.find(({ id }) => id === document_id);
     return `${say(kind)} ${document?.reference}: ${fmt.money(amount, currency)}`;
   });
-  return ['Explicit allocations: {list}.', { list: list.join('; ') }];
+  return ['It pays: {list}.', { list: list.join('; ') }];
 }
 
 /** What the answer must repeat of the request. */

@@ -67,8 +67,7 @@ const TILL: BillForm = {
   drawn() {},
 };
 
-const KEPT =
-  'Sale confirmation is uncertain. These details are kept for the same ticket. Retry to confirm; do not start it again.';
+const KEPT = 'It isn’t known whether this sale was saved. The bill is kept: tap Retry. Don’t enter it again.';
 /** What the owner can settle where the tax rules are reviewed. */
 const TAX_REVIEWS: ReadonlySet<string> = new Set([
   'TAX_RULE_REVIEW_REQUIRED',
@@ -186,7 +185,7 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
     const isReview = TAX_REVIEWS.has(code);
     if (isReview) problem.dataset.code = code;
     else delete problem.dataset.code;
-    const link = isReview ? taxSettingsLink('Open tax reviews', 'btn') : '';
+    const link = isReview ? taxSettingsLink('Open tax settings', 'btn') : '';
     problem.insertAdjacentHTML('beforeend', link && html` ${safeHtml(link)}`);
   }
 

@@ -122,7 +122,8 @@ export type PosSaleIntent = ReviewIntent<PosSale>;
 
 export function readTaxRules(rates: unknown, location: unknown, hasOwnCalculator: boolean | undefined): TaxRules {
   const { history, sale_calculation_version: version } = isRecord(location) ? location : {};
-  if (!Array.isArray(rates) || !Array.isArray(history)) throw new Error('Tax configuration is incomplete');
+  if (!Array.isArray(rates) || !Array.isArray(history))
+    throw new Error('The taxes aren’t set up yet. The owner does it under Settings');
   return { rates, locations: history, calculatesDocuments: hasOwnCalculator ?? version === 2 };
 }
 
@@ -132,7 +133,7 @@ export function posTax({ cart, date, discount, tax, treatment, percent: typed }:
   if (tax instanceof Error) {
     throw new Error(tax.message || 'Tax rules could not be read. Connect and reopen the till; the bill is kept.');
   }
-  if (!tax) throw new Error('Reading the reviewed tax rate…');
+  if (!tax) throw new Error('Reading the tax rate…');
 
   const { rates, locations, calculatesDocuments } = tax;
   const isUnregistered = isUntaxed(taxLocationOn(locations, date));
@@ -156,9 +157,7 @@ export function posTax({ cart, date, discount, tax, treatment, percent: typed }:
     (terms.mixed && isPositiveDecimal(discount)) ||
     codes.some((code) => taxRulesOn(rates, code, date).some(({ mode }) => mode === 'inclusive'));
   if (needsCalculator && !calculatesDocuments) {
-    throw new Error(
-      'Update the accounts server before posting these configured tax and discount terms. The bill is kept.',
-    );
+    throw new Error('The server is too old for this tax and discount. Update it first. The bill is kept.');
   }
   return {
     percent,
@@ -213,11 +212,9 @@ export function receiptsTotal(receipts: readonly NamedReceipt[], currency: strin
 function checkReceipts({ receipts = [], date }: OpenTicket, { total, currency }: SaleBreakdown): void {
   if (receipts.length === 0) return;
   const paid = receiptsTotal(receipts, currency, date);
-  if (!paid) throw new Error('Each named receipt needs a positive exact amount and selected source.');
+  if (!paid) throw new Error('Give each payment its amount and its account.');
   if (amountMinor(paid, currency, date) > amountMinor(total, currency, date)) {
-    throw new Error(
-      'Named receipts exceed the invoice total. Review the source amounts; no receipt is clipped or treated as change.',
-    );
+    throw new Error('The payments are more than the invoice. Correct their amounts.');
   }
 }
 

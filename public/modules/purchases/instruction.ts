@@ -41,11 +41,11 @@ export function instructedLines(draft: PurchaseInstruction, known: Known): Purch
     const terms = { qty: saleQuantity(quantity), unit_price: price, unit_cost: price };
     if (service_id) {
       const service = known.services.find(({ id, currency: own }) => id === service_id && own === known.currency);
-      if (!service) throw new Error('A reviewed service is no longer available in this currency.');
+      if (!service) throw new Error('A service that you named isn’t sold in this currency any more.');
       return { ...serviceLine(service, known.currency, day), ...terms };
     }
     const product = known.products.find(({ id }) => id === product_id);
-    if (!product) throw new Error('A reviewed product is no longer active.');
+    if (!product) throw new Error('An item that you named isn’t sold any more.');
     return { ...productLine(product, known.currency, day), ...terms };
   });
 }

@@ -87,7 +87,7 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
       held: 'It isn’t known whether this was saved. Tap Retry; don’t enter it again.',
       unconfirmed: 'It isn’t known whether this purchase was saved. Keep this form open and tap Retry',
       ...(instruction && {
-        offline: 'Reconnect before confirming this instruction. Your draft is kept; nothing was queued.',
+        offline: 'Connect first. What you entered is kept. Nothing is saved yet.',
       }),
     },
     ready(opened) {

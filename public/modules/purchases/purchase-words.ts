@@ -16,7 +16,7 @@ export interface PurchaseRequest extends ReviewedRequest {
 /** Below a form that an instruction has filled. */
 export function toldOf({ currency, stated_total, initial_payment }: PurchaseInstruction, isDirect: boolean): string {
   const total = stated_total ? `${currency} ${stated_total}` : undefined;
-  const stated: Phrase = total ? ['You said {total}.', { total }] : 'Instruction stated no total.';
+  const stated: Phrase = total ? ['You said {total}.', { total }] : 'You named no total.';
   const effect = initial_payment
     ? 'Check what is paid now and what stays owed.'
     : 'You owe this to the supplier: nothing is paid now.';

@@ -17,7 +17,7 @@ const TEXTS: FormTexts = {
   send: 'Take it back',
   retry: 'Retry same correction',
   offline: 'Reconnect before saving to the book.',
-  unconfirmed: 'The correction is unconfirmed. Review the actual record before retrying.',
+  unconfirmed: 'It isn’t known whether this was saved. Look at the list before you try again.',
 };
 
 /** Takes a posted return back: the goods and the money are again where they were. */

@@ -51,7 +51,7 @@ export function listAmounts(
     }
     const amount = amountMinor(row[key], currency);
     if (amount < 0n) refuse('Return amount is invalid');
-    const undated = 'Dated return currency needs a confirmed backend contract';
+    const undated = 'This currency had other decimals on that date. This return can’t be saved here';
     needTodaysDecimals(currency, financialDate(row[day]) ?? refuse(undated), undated);
     if (!isWhole(row)) refuse(refusal);
     return row.status === counted ? amount : 0n;

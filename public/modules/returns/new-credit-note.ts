@@ -27,7 +27,7 @@ export async function issueCreditNote(page: Page, changed: () => unknown): Promi
       send: 'Save credit note',
       retry: 'Retry same credit note',
       offline: OFFLINE,
-      unconfirmed: 'The credit note is unconfirmed.',
+      unconfirmed: 'It isn’t known whether the credit note was saved.',
     },
     request(fields) {
       const text = (name: string) => String(fields.get(name) ?? '').trim();
@@ -77,7 +77,7 @@ export async function spendCreditNote(page: Page, note: OpenCredit, changed: () 
       send: 'Use credit',
       retry: 'Retry same use',
       offline: OFFLINE,
-      unconfirmed: 'The use of the credit is unconfirmed.',
+      unconfirmed: 'It isn’t known whether this was saved.',
     },
     outdated: changed,
     request(fields) {

@@ -197,8 +197,7 @@ export async function returnToSupplier(
 }
 
 const TAKEN_BACK = '{number} was saved before, and has been reversed since. Nothing was saved now.';
-const VALUE =
-  'Return value is determined by the original posted document, including its discounts and tax. Credit notes are issued separately.';
+const VALUE = 'The money back is worked out from the sale, with its discounts and tax.';
 
 const reviewedCalls = ({ command_review_id: review, type }: ReturnDraft): Transport =>
   commandReviewTransport(review, { operation: type === 'supplier' ? 'purchase.return' : 'sale.return' });
@@ -207,7 +206,7 @@ const reviewedCalls = ({ command_review_id: review, type }: ReturnDraft): Transp
 async function readDrafted(dialog: Dialog, draft: ReturnDraft): Promise<ReturnDraft> {
   const { reference, currency, items } = await readSource(dialog, draft.type, draft.source_id, draft.party_id ?? '');
   if (reference !== draft.source_reference || currency !== draft.currency) {
-    throw new Error('The reviewed return source changed. Interpret it again.');
+    throw new Error('This bill has changed meanwhile. Say or write it again.');
   }
   if (!draft.items.every((line) => items.some((item) => item.product_id === line.product_id))) {
     throw new Error('Returned goods no longer match the original document.');
@@ -271,9 +270,7 @@ const RECORD = 'Record these returned quantities against {number}? The original 
 
 const questionOf = ({ type, party_id, source_reference: number }: ReturnDraft) => {
   const isPaidOut = type === 'customer' && !party_id;
-  const impact = isPaidOut
-    ? 'This walk-in return also records the refund from the configured Cash ledger.'
-    : 'This does not record a cash refund.';
+  const impact = isPaidOut ? 'The money goes back in cash.' : 'This does not record a cash refund.';
   return {
     title: 'Confirm goods return',
     message: `${say([RECORD, { number }])} ${say(impact)}`,
@@ -396,7 +393,7 @@ function serveChoices(
           };
           documents.add(element('option', { value: String(row.id), ...facts, 'data-no-i18n': '' }, text));
         }
-        if (q !== '' && open.length === 0) tell(status, 'There is no such posted document.');
+        if (q !== '' && open.length === 0) tell(status, 'Nothing found.');
         if (q === '' || open.length !== 1) return;
         documents.selectedIndex = 1;
         void readGoods();

@@ -157,7 +157,7 @@ function showInvoice(
           <p class="muted">${inMarkup(savedTaxLabel(sale.tax_snapshot as TaxSnapshot | null))}</p>
           ${safeHtml(words.note && html`<p class="muted">${inMarkup(words.note)}</p>`)}
           ${safeHtml(sale.notes && !receipt ? html`<p dir="auto" data-no-i18n>${sale.notes}</p>` : '')}
-          <p class="muted">${inMarkup('Posted sales are append-only. Correct with a return, not by editing this invoice.')}</p>
+          <p class="muted">${inMarkup('A saved sale can’t be changed. Take goods back with a return, or take the whole sale back.')}</p>
           ${safeHtml(messageReviewMarkup('Review invoice summary', ['whatsapp', 'share', 'copy']))}`,
       );
     },

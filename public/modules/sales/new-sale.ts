@@ -164,7 +164,7 @@ const drawNewSale = definePage(async (opened) => {
   });
 
   const complete = bindCheckout(page, bill, goods, {
-    offline: 'Cannot save this sale offline. The ticket id is kept — connect and tap Save again.',
+    offline: 'This sale can’t be saved offline. It is kept here: connect and tap Save again.',
     transport: instruction ? commandReviewTransport(instruction.command_review_id, instruction) : page,
     readTax: references.readTax,
     async confirm({ body, preview, ticket }) {
@@ -228,9 +228,8 @@ export const newSalePage = resumedBySignIn(drawNewSale);
 const WAITING =
   '{goods} were delivered to this customer with {order} and are not invoiced yet. Is this sale for them? Then invoice the order instead.';
 const NO_MODULES =
-  'Business capabilities are unavailable. Reconnect and synchronize this business configuration before posting; this draft is kept.';
-const NEEDS_SERVICES =
-  'This reviewed instruction needs Services enabled for the current business. Return to review it; nothing was posted.';
+  'This device doesn’t know yet what this business sells. Connect and sync, then save. This invoice is kept.';
+const NEEDS_SERVICES = 'Services are switched off in this business. Switch them on first. Nothing was saved.';
 
 const may = (path: string) => globalThis.ZarlenBusinessAccess?.may('POST', path) ?? true;
 

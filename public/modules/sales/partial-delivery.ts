@@ -110,7 +110,7 @@ function delivery(qty: string, remaining: string): string | undefined {
   try {
     return fulfilmentQuantity(qty, remaining);
   } catch {
-    throw new Error('Use exact delivery quantities within each remaining amount.');
+    throw new Error('Deliver no more of each item than is left to deliver.');
   }
 }
 

@@ -60,7 +60,7 @@ const SETTLEMENTS: Readonly<Record<string, string>> = {
 export async function openPartialInvoiceModal(page: Place, given: Fields, invoiced: () => unknown): Promise<void> {
   const held = heldRecord<InvoiceRequest>(`order-invoice:${given.id}`);
   if (held.busy) {
-    page.toast('An invoice submission is already pending.', 'warn');
+    page.toast('One moment: this invoice is being saved.', 'warn');
     return;
   }
   let order = held.intent?.order ?? given;
@@ -110,7 +110,7 @@ export async function openPartialInvoiceModal(page: Place, given: Fields, invoic
       offline: 'Reconnect before saving to the book.',
       retry: 'Retry same sale',
       failed: 'Failed to generate sales invoice:',
-      held: 'Sale confirmation is uncertain. These details are kept for the same ticket. Retry to confirm; do not start it again.',
+      held: 'It isn’t known whether this sale was saved. The bill is kept: tap Retry. Don’t enter it again.',
       unconfirmed: 'Document confirmation is incomplete; keep this form and retry',
     },
     ready(form) {
@@ -269,7 +269,7 @@ function quantityNow(qty: string, available: string): string | undefined {
   try {
     return fulfilmentQuantity(qty, available);
   } catch {
-    throw new Error('Use exact invoice quantities within each delivered remainder.');
+    throw new Error('Invoice no more of each item than was delivered.');
   }
 }
 

@@ -81,7 +81,7 @@ export async function openSplitPaymentModal(page: Place, sale: Fields, paid: () 
             html`<p class="note">${inMarkup(HAS_CREDIT)}</p>
         <p class="muted" data-posts="/payments/:id/apply-advance">${inMarkup(HAS_ADVANCE)}</p>`,
       )}
-      <p class="muted">${inMarkup('Record money already received. This does not initiate or confirm a provider transfer.')}</p>`,
+      <p class="muted">${inMarkup('Write down money that you have received. No money is collected by this.')}</p>`,
     fields: html`<label class="f">${inMarkup('Payment date')}<input type="date" name="payment_date" required value="${fiscalToday()}"></label>
       ${safeHtml(bankProblem && html`<p>${bankProblem} ${inMarkup('Cash receipts remain available.')}</p>`)}
       <h3>${inMarkup('Payment sources')}</h3>
@@ -92,7 +92,7 @@ export async function openSplitPaymentModal(page: Place, sale: Fields, paid: () 
     texts: {
       send: 'Record payment',
       retry: 'Retry same payment',
-      held: 'Retry keeps the same payment. Review actual receipts before adding another.',
+      held: 'Retry sends the same payment. Before you enter another, see whether it is on the list.',
       unconfirmed: 'Payment confirmation is incomplete; keep this payment and retry',
     },
     ready(form) {
@@ -152,7 +152,7 @@ export async function openSplitPaymentModal(page: Place, sale: Fields, paid: () 
 
 const HAS_CREDIT =
   'This customer has credit with you, such as money paid ahead or goods returned. Take only what they still owe.';
-const HAS_ADVANCE = 'An advance goes on this sale with “Apply advance” on their page.';
+const HAS_ADVANCE = 'To use money that the customer has paid ahead, choose “Apply advance” on their page.';
 
 /** What is left to take from a customer whose money is here already in part; nothing where the whole sale is still owed. */
 export function owedInAll(

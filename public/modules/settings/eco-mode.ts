@@ -36,7 +36,7 @@ export const ecoModeCard: SettingsCard = {
 /** One pass up and down, whatever Eco-Mode says. It goes on when its person leaves the page. */
 async function syncNow({ page }: SettingsDesk, button: HTMLButtonElement): Promise<void> {
   const sync = globalThis.ZarlenDB?.sync;
-  if (!sync) return page.toast('Sync not initialized', 'error');
+  if (!sync) return page.toast('The books aren’t open yet', 'error');
   if (sync.pullManager.status === 'pulling') return page.toast('Sync already in progress', 'info');
   const release = busy(button, say('Syncing…'));
   const stop = listen(window, 'zarlen:sync:progress', ({ cursor, head, percent }) => {

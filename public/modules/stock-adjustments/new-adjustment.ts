@@ -240,7 +240,7 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
       unconfirmed: 'It isn’t known whether this was saved. Tap Retry; don’t enter it again.',
       ...(isCount && { offline: NEEDS_CONNECTION }),
       ...(instruction && {
-        offline: 'Reconnect before confirming this instruction. Your draft is kept; nothing was queued.',
+        offline: 'Connect first. What you entered is kept. Nothing is saved yet.',
       }),
     },
     ready(opened) {

@@ -44,7 +44,7 @@ export function reverseGoods(
     texts: {
       send: 'Take it back',
       retry: 'Retry same correction',
-      unconfirmed: 'The correction is unconfirmed. Review the actual record before retrying.',
+      unconfirmed: 'It isn’t known whether this was saved. Look at the list before you try again.',
     },
     request: (_fields, reason) => ({
       path: `${path}/${encodeURIComponent(id)}/reverse`,

@@ -113,7 +113,7 @@ export function openPostedDocument<Document extends TradeDocument & { readonly l
       retry: 'Retry same reversal',
       offline: texts.offline,
       held: texts.heldReversal,
-      unconfirmed: 'The reversal outcome is unconfirmed. Keep the original request and reconcile Pending submissions.',
+      unconfirmed: 'It isn’t known whether this was taken back. Look under Pending submissions before you try again.',
     },
     ready(form) {
       draw(part(form, '[data-posted]'));

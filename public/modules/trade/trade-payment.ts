@@ -76,7 +76,7 @@ export async function openTradePayment<Document extends TradeDocument>(
       retry: 'Retry same payment',
       offline: texts.offline,
       held: 'Retry keeps the original payment amount and date.',
-      unconfirmed: 'Payment receipt details are unconfirmed; reconcile the original payment',
+      unconfirmed: 'It isn’t known whether this payment was saved. Look for it before you enter another',
     },
     ready(form) {
       source = paymentSourceFields(form, dialog, held.intent?.body);
@@ -133,6 +133,6 @@ export async function openTradePayment<Document extends TradeDocument>(
   });
 }
 
-const OTHER_SCALE = 'Payment date uses a different currency scale; use a dated payment workflow.';
+const OTHER_SCALE = 'This currency had other decimals on that date. Choose another date.';
 
 const awaitsApproval = (answer: unknown) => fieldsOf(answer).pendingApproval === true;

@@ -81,15 +81,17 @@ export function createAttempts({ network, timers }: Pick<Platform, 'network' | '
       );
     }
     if (!network.online()) {
-      return new ApiError(
-        'This device is offline. Work that supports offline mode will stay queued until you reconnect.',
-        { status: 0, code: 'DEVICE_OFFLINE', cause },
-      );
+      return new ApiError('You are offline. What you enter is kept here and uploads once you are connected.', {
+        status: 0,
+        code: 'DEVICE_OFFLINE',
+        cause,
+      });
     }
-    return new ApiError(
-      'The internet appears available, but the Zarlen API could not be reached. Check the API address, DNS/HTTPS, proxy, or CORS configuration.',
-      { status: 0, code: 'API_UNREACHABLE', cause },
-    );
+    return new ApiError('You are online, but Zarlen’s server doesn’t answer. Try again in a moment.', {
+      status: 0,
+      code: 'API_UNREACHABLE',
+      cause,
+    });
   }
 
   return fetchWithPolicy;
@@ -123,7 +125,7 @@ class Unreadable {
 function checked(answered: Answered): Answered {
   const { answer, data } = answered;
   if (!(data instanceof Unreadable)) return answered;
-  throw new ApiError('The API returned invalid JSON. No financial result was accepted.', {
+  throw new ApiError('The server’s answer can’t be read. Try again.', {
     status: answer.status,
     code: 'API_PROTOCOL_ERROR',
     cause: data.cause,

@@ -30,7 +30,7 @@ export function createCommandReviews({ network, page }: Platform, { client, requ
     if (path !== '/ai-entry/commands' && path !== '/ai-entry/commands/prepare') {
       throw new Error('Unsupported command read route');
     }
-    if (offline()) throw new Error('Reconnect to validate this instruction. Nothing is queued or recorded.');
+    if (offline()) throw new Error('Connect first. Nothing is saved yet.');
     return request(path, {
       method: 'POST',
       body,
@@ -49,9 +49,9 @@ export function createCommandReviews({ network, page }: Platform, { client, requ
 
     async function write(method: string, path: string, body?: unknown, key?: string): Promise<unknown> {
       if (!reviewId && !operation) return writePlainly(method, path, body, key);
-      if (busy) throw new Error('This reviewed submission is already being processed.');
+      if (busy) throw new Error('This is being saved. Wait a moment.');
       if (offline()) {
-        throw new Error('Reconnect before confirming this instruction. Your draft is kept; nothing was queued.');
+        throw new Error('Connect first. What you entered is kept. Nothing is saved yet.');
       }
       const verify = captureOwner();
       busy = true;

@@ -6,7 +6,7 @@ import type { OfflineCreate, OfflineCreateAnswer } from '../document-identity.ts
 export const LOCAL_SAVE_NOT_RECORDED_MESSAGE =
   'Could not save on this device; nothing was recorded. Free up space and try again.';
 export const LOCAL_SAVE_UNCERTAIN_MESSAGE =
-  'Saving on this device could not be confirmed. Keep this original draft and reconcile it before retrying. Free up space and try again.';
+  'It isn’t known whether this device saved it. Keep this page open, make room on the device and try again.';
 
 /** `confirmedUnposted`: the failure came before this document could be posted. */
 export function localSaleSaveError({ confirmedUnposted = false, cause }: SaveFailure = {}): ApiError {

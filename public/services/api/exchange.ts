@@ -161,10 +161,13 @@ export function createExchange(platform: Platform, collaborators: Collaborators)
     if (answer.status === 403) noteAccess(false);
     if (!answer.ok) throw noteSessionTaken(page, refusal(answer.status, data));
     if (!isJson) {
-      throw new ApiError('The API returned a non-JSON response. Check the configured API/proxy route.', {
-        status: answer.status,
-        code: 'API_PROTOCOL_ERROR',
-      });
+      throw new ApiError(
+        'Something else answered in place of the server. If your Wi-Fi asks you to sign in, do that, then try again.',
+        {
+          status: answer.status,
+          code: 'API_PROTOCOL_ERROR',
+        },
+      );
     }
     await learn(call, data);
     if (heldForApproval(data)) throw approvalRequired(data);

@@ -27,7 +27,7 @@ async function keptSubmissions() {
   } catch (cause) {
     if (isRecord(cause) && cause.code) throw cause;
     throw new ApiError(
-      'Could not check saved submissions on this device. Free storage or close other app tabs, then retry this same ticket. Nothing new was posted.',
+      'This device can’t read what it has saved. Make room on it or close other tabs of the app, then try again. Nothing new was saved.',
       { code: 'OFFLINE_RECOVERY_STORAGE_UNAVAILABLE', cause },
     );
   }

@@ -45,7 +45,7 @@ export function createPipeline(page: PageTargets, mode: OfflineMode, exchange: E
     verify();
     await refuseWhilePending(
       '/sales',
-      'An earlier server sale has an uncertain outcome. Reconnect and reconcile Pending submissions before selling offline. Your ticket is kept.',
+      'An earlier sale may be saved already. Connect and check it under Pending submissions, then go on. This bill is kept.',
     );
   }
 
@@ -54,7 +54,7 @@ export function createPipeline(page: PageTargets, mode: OfflineMode, exchange: E
     const recovery = globalThis.ZarlenSubmissionRecovery;
     if (!recovery) {
       throw new ApiError(
-        'This device could not save recovery information. No new request was sent. Free device storage or use a supported secure browser.',
+        'This device has no room to save, so nothing was sent. Make room on it, or use another browser.',
         { code: 'RECOVERY_STORAGE_UNAVAILABLE' },
       );
     }

@@ -158,7 +158,7 @@ async function pushBatch(
   const readable = batch.filter(isReadable);
   // One damaged row must not hold back its neighbours.
   for (const damaged of batch.filter((operation) => !isReadable(operation))) {
-    summary.failed.push(entryOf(damaged, 'This queued record cannot be read; it stays on this device.'));
+    summary.failed.push(entryOf(damaged, 'This entry can’t be read. It stays on this device.'));
   }
   if (readable.length === 0) return undefined;
   try {
@@ -257,7 +257,8 @@ function isAcknowledgement(row: Record<string, unknown>): row is Omit<SyncResult
   return [row.entity_id, row.reason].every((text) => text == null || typeof text === 'string');
 }
 
-const unknownOutcome = (error: unknown) => reasonOf(error, 'Upload outcome is unavailable; keep these records queued.');
+const unknownOutcome = (error: unknown) =>
+  reasonOf(error, 'It isn’t known whether this was uploaded. It is kept here.');
 
 function statusOf(error: unknown): number | undefined {
   return error instanceof Object && 'status' in error && typeof error.status === 'number' ? error.status : undefined;

@@ -203,7 +203,7 @@ function drawBox({ page, random }: Platform, host: HTMLElement, options: AiEntry
     const halt = (text: string) => {
       capture = undefined;
       setBusy(false);
-      progress('Capture stopped. Type or retry.');
+      progress('Stopped. Type, or try again.');
       refuse(text);
     };
     const follow: VoiceReport = (kind, value) => {
@@ -212,7 +212,7 @@ function drawBox({ page, random }: Platform, host: HTMLElement, options: AiEntry
       if (kind === 'checking') progress(text);
       else if (kind === 'requesting') progress('Requesting microphone access…');
       else if (kind === 'text') progress(['Recognising: {words}', { words: text }]);
-      else if (kind === 'processing') progress(text || 'Finishing speech capture…');
+      else if (kind === 'processing') progress(text || 'One moment…');
       else if (kind === 'listening') {
         isListening = true;
         setBusy(true);
@@ -222,7 +222,7 @@ function drawBox({ page, random }: Platform, host: HTMLElement, options: AiEntry
         setBusy(false);
         addWords(text);
         void reviewWords();
-      } else if (kind === 'nothing' || kind === 'error') halt(text || 'No speech captured. Type instead.');
+      } else if (kind === 'nothing' || kind === 'error') halt(text || 'Nothing was heard. Type instead.');
     };
     try {
       const started = globalThis.ZarlenVoiceInput?.capture(language.value || 'en', follow);
@@ -254,7 +254,7 @@ function drawBox({ page, random }: Platform, host: HTMLElement, options: AiEntry
       message.focus();
     } catch (error) {
       if (!isCurrent()) return;
-      progress('Capture stopped. Type or retry.');
+      progress('Stopped. Type, or try again.');
       refuse(reasonOf(error, 'Speech failed. Your message is kept. Retry or type.'));
     }
     if (!isCurrent()) return;
@@ -267,7 +267,7 @@ function drawBox({ page, random }: Platform, host: HTMLElement, options: AiEntry
     const offer = await uploader?.get('/ai-entry/capabilities', { signal });
     if (signal.aborted) return '';
     if (!isRecord(offer) || offer.external_transcription !== true) {
-      throw new Error('Optional server transcription is not configured. Use browser/device speech or type.');
+      throw new Error('The server can’t listen to voice notes. Speak here, or type.');
     }
     const upload = new FormData();
     upload.append('file', file, 'recording');
@@ -275,7 +275,7 @@ function drawBox({ page, random }: Platform, host: HTMLElement, options: AiEntry
     const answer = await uploader?.aiRequest('/ai-entry/transcribe', { upload, signal, requestId: random.uuid() });
     const text = isRecord(answer) ? answer.text : undefined;
     if (typeof text === 'string' && text.trim() && text.length <= MAX_CHARACTERS) return text;
-    throw new Error('Transcription returned no usable text. Your message is kept; retry or type.');
+    throw new Error('Nothing was understood. Your words are kept: try again, or type.');
   }
 
   // The review
@@ -297,9 +297,7 @@ function drawBox({ page, random }: Platform, host: HTMLElement, options: AiEntry
       refuse(
         reasonOf(
           error,
-          manual
-            ? 'Review the transaction and actual accounts.'
-            : 'That wasn’t understood. Say who, how much and what for.',
+          manual ? 'Check what happened, and the accounts.' : 'That wasn’t understood. Say who, how much and what for.',
         ),
       );
     }
@@ -432,11 +430,11 @@ const BOX = html`<section class="ai-entry">
   <header>
     <span class="ai-entry__mark" aria-hidden="true" data-no-i18n>AI</span>
     <h3>${text('Describe a transaction')}</h3>
-    <p>${text('Speak or type. Suggested accounting is reviewed before any posting.')}</p>
+    <p>${text('Speak or type. You check it before it is saved.')}</p>
   </header>
   <label for="aiMessage">${text('Your message · آپ کا پیغام')}</label>
   <textarea id="aiMessage" rows="4" maxlength="${MAX_CHARACTERS}" dir="auto" data-no-voice placeholder="${EXAMPLE}"></textarea>
-  <p class="muted" id="aiPreviousInput" hidden>${text('Previous input retained. Review it before continuing.')}</p>
+  <p class="muted" id="aiPreviousInput" hidden>${text('Your earlier words are still here. Check them.')}</p>
   <div class="ai-entry__ways">
     <button type="button" class="btn" id="aiMic"></button>
     <button type="button" class="btn" id="aiImport">${text('Import audio')}</button>
@@ -458,6 +456,6 @@ const BOX = html`<section class="ai-entry">
   <section id="aiSuggestion" aria-live="polite"></section>
   <div id="aiDraft"></div>
   <p class="muted">${text(
-    'Browser/device speech works only where supported. Imported audio requires optional server configuration (10 MB limit). Review every transaction detail.',
+    'Not every device can listen. A voice note (up to 10 MB) works if the server can write it down. Check everything before you save.',
   )}</p>
 </section>`;

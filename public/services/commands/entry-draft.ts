@@ -16,7 +16,7 @@ const KINDS = new Map<string, Kind>([
     'customer_receipt',
     {
       title: 'Customer receipt · وصولی',
-      debit: 'Cash or bank · select actual receiving account',
+      debit: 'Cash or bank · choose where the money came in',
       credit: 'Customer receivable · verify customer and invoice',
       hasParty: true,
     },
@@ -26,7 +26,7 @@ const KINDS = new Map<string, Kind>([
     {
       title: 'Supplier payment · ادائیگی',
       debit: 'Supplier payable · verify supplier and bill',
-      credit: 'Cash or bank · select actual paying account',
+      credit: 'Cash or bank · choose where the money went out',
       hasParty: true,
     },
   ],
@@ -34,7 +34,7 @@ const KINDS = new Map<string, Kind>([
     'expense',
     {
       title: 'Expense · خرچ',
-      debit: 'Expense account · choose the correct head',
+      debit: 'Expense · choose what for',
       credit: 'Cash/bank or payable · verify payment terms',
     },
   ],
@@ -42,8 +42,8 @@ const KINDS = new Map<string, Kind>([
     'transfer',
     {
       title: 'Cash / bank transfer · منتقلی',
-      debit: 'Destination account · choose actual head',
-      credit: 'Source account · choose actual head',
+      debit: 'Where it went · choose the account',
+      credit: 'Where it came from · choose the account',
     },
   ],
 ]);
@@ -59,9 +59,9 @@ export function draftMarkup(draft: AiEntryDraft): string {
 }
 
 const directionMarkup = ({ debit, credit }: Kind, amount: string) =>
-  html`<section class="card" aria-label="Provisional debit and credit suggestion">
+  html`<section class="card" aria-label="How it would stand in your books">
     <h4>${inMarkup('Suggested debit / credit')}</h4>
-    <p>${inMarkup('Provisional direction only. Select real ledger heads, parties and invoice allocations in the form below.')}</p>
+    <p>${inMarkup('This is a guess. Choose the accounts, the name and the bills in the form below.')}</p>
     <dl>
       <dt>${inMarkup('Debit')}</dt><dd>${inMarkup(debit)} ${ownText(amount)}</dd>
       <dt>${inMarkup('Credit')}</dt><dd>${inMarkup(credit)} ${ownText(amount)}</dd>
@@ -75,7 +75,7 @@ export function partyMarkup({ kind, party_candidates: candidates }: AiEntryDraft
   const options = candidates.map(
     ({ id, name }) => html`<option value="${id}" dir="auto" data-no-i18n>${name} · ${id.slice(-8)}</option>`,
   );
-  return html`<label class="f">${inMarkup('Choose the actual customer / supplier. Similar names need checking.')}
+  return html`<label class="f">${inMarkup('Choose the customer or supplier. Mind names that are alike.')}
       <select id="aiParty"><option value="" data-i18n="Choose a name…">Choose a name…</option>${safeHtml(options.join(''))}</select>
     </label>
     ${safeHtml(candidates.length === 0 ? html`<p>${inMarkup(NO_MATCH)}</p>` : '')}`;

@@ -13,15 +13,15 @@ interface Ground {
 type EntryKind = NonNullable<SpokenEntry['kind']>;
 
 const TITLES: Readonly<Record<EntryKind, string>> = {
-  receipt: 'Provisional · Money received · {currency} {amount}',
-  payment: 'Provisional · Money paid · {currency} {amount}',
-  transfer: 'Provisional · Account transfer · {currency} {amount}',
+  receipt: 'Money received · {currency} {amount}',
+  payment: 'Money paid · {currency} {amount}',
+  transfer: 'Money moved · {currency} {amount}',
 };
 
 /** Longer texts are no sentence that is read while somebody types. */
 const LONGEST = 1_000;
 
-const ALL_HEADS = 'Review the full instruction to resolve actual accounting heads. Nothing records from speech.';
+const ALL_HEADS = 'You choose the accounts in the next step. Speaking alone saves nothing.';
 
 /** Shows how the words would be entered, as far as this device can tell. Nothing leaves it, and nothing is recorded. */
 export function guessMarkup(words: string, { accounts, currency, isOnline }: Ground): string {
@@ -34,16 +34,13 @@ export function guessMarkup(words: string, { accounts, currency, isOnline }: Gro
   try {
     entry = reader.parse(words, accounts(), currency);
   } catch {
-    const sentence =
-      'Account suggestions unavailable in this device book. Reconnect and review; nothing has been posted.';
+    const sentence = 'This device can’t suggest accounts. Connect and check. Nothing is saved yet.';
     return line(sentence);
   }
   const { kind, amount, problems } = entry;
   const clarification = problems.length > 0 && clarify(problems);
   if (!kind || !amount) {
-    return line(
-      clarification || 'Add a clear amount, direction and account or party to see a provisional debit/credit preview.',
-    );
+    return line(clarification || 'Say how much, who paid whom, and what for.');
   }
   const figures = { currency, amount: documentMoney.amount(amount) };
   return html`<b>${inMarkup([TITLES[kind], figures])}</b>
@@ -51,8 +48,8 @@ export function guessMarkup(words: string, { accounts, currency, isOnline }: Gro
       <dt>${inMarkup('Debit')}</dt><dd>${sideMarkup(entry, 'debit')}</dd>
       <dt>${inMarkup('Credit')}</dt><dd>${sideMarkup(entry, 'credit')}</dd>
     </dl>
-    ${safeHtml(line(clarification || 'Review actual parties, open documents, and account heads before posting.'))}
-    ${safeHtml(isOnline ? '' : line('Offline preview only. Reconnect for server validation and posting.'))}`;
+    ${safeHtml(line(clarification || 'Check the names, the bills and the accounts before you save.'))}
+    ${safeHtml(isOnline ? '' : line('You are offline. Connect to save it.'))}`;
 }
 
 const line = (phrase: Phrase) => html`<p>${inMarkup(phrase)}</p>`;
@@ -71,7 +68,5 @@ function sideMarkup(entry: SpokenEntry, side: 'debit' | 'credit') {
   if (entry.payee && entry.kind === 'payment' && side === 'debit') {
     return inMarkup('Supplier payable · verify party and bill in review');
   }
-  return inMarkup(
-    side === 'debit' ? 'Choose actual debit account in review' : 'Choose actual credit account in review',
-  );
+  return inMarkup(side === 'debit' ? 'Choose the account in the next step' : 'Choose the account in the next step');
 }

@@ -27,7 +27,7 @@ export function startCapture(
 function listenHere(language: string, report: VoiceReport): Capture {
   const stop = globalThis.ZarlenVoiceInput?.capture(language, report);
   if (!stop) {
-    report('error', 'Speech capture is unavailable here. Type the entry instead.', { code: 'CAPTURE_UNSUPPORTED' });
+    report('error', 'Speaking doesn’t work here. Type instead.', { code: 'CAPTURE_UNSUPPORTED' });
   }
   return {
     cancel: () => stop?.(),
@@ -58,7 +58,7 @@ function listenByServer({ timers }: Pick<Platform, 'timers'>, language: string, 
       recording = recorder.capture(language, report);
       return;
     }
-    const sentence = 'External transcription is not configured. Choose Device / browser, or type.';
+    const sentence = 'The server can’t listen. Choose Device / browser, or type.';
     report('error', sentence, { code: String(reason || 'AI_NOT_CONFIGURED') });
   }
 

@@ -58,7 +58,7 @@ export const voiceSheet = sheet(
     <label for="qvSource">Speech capture</label>
     <select id="qvSource" data-no-draft>
       <option value="device" data-i18n="Device / browser, where supported">Device / browser, where supported</option>
-      <option value="external" data-i18n="Optional server transcription">Optional server transcription</option>
+      <option value="external" data-i18n="The server writes it down">The server writes it down</option>
     </select>
   </div>
   <p class="hint" id="qvEngine"></p>
@@ -75,6 +75,6 @@ export const voiceSheet = sheet(
     <div class="qv-example-list" role="group" aria-labelledby="qvExamplesLabel"></div>
   </div>
   ${answers(mainButton('Review draft', 'id="qvGo" disabled'), button('Cancel', 'data-close'))}
-  <p class="qv-note">Review type, party, amount, currency, date, accounts and reference in the editable form. Nothing posts from this sheet.</p>
+  <p class="qv-note">In the next step you check everything. Nothing is saved from here.</p>
   ${button('Use manual entry', 'id="qvManual"')}`,
 );

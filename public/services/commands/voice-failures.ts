@@ -6,17 +6,16 @@ const MESSAGES = {
   PERMISSION_DENIED: 'Microphone access was denied. Tap the microphone to retry, or type.',
   PERMISSION_BLOCKED:
     'Microphone access is blocked. Enable it in this site’s browser permissions, then return and tap the microphone to retry, or type.',
-  CAPTURE_UNSUPPORTED: 'Speech capture is unavailable here. Type the entry instead.',
+  CAPTURE_UNSUPPORTED: 'Speaking doesn’t work here. Type instead.',
   INSECURE_CONTEXT: 'Microphone access requires HTTPS or a trusted local app. Open the HTTPS app, or type.',
-  LANGUAGE_UNSUPPORTED:
-    'Speech is not supported for this language here. Roman Urdu is typed input; Urdu recognition may return Urdu script.',
+  LANGUAGE_UNSUPPORTED: 'This device doesn’t understand this language. You can type, Roman Urdu too.',
   NETWORK_FAILURE: 'The speech service could not be reached. Check your connection, retry, or type.',
   TRANSCRIPTION_FAILED: 'Speech could not be transcribed. Retry or type; your previous input is kept.',
   CAPTURE_FAILED: 'The microphone could not record. Retry or type.',
   PERMISSION_TIMEOUT:
     'Microphone permission did not finish. Close any permission prompt, then retry, or type. No recording was accepted.',
   CAPTURE_START_TIMEOUT: 'The speech service did not start. Check device speech availability, then retry, or type.',
-  CAPTURE_TIMEOUT: 'Speech capture timed out. Retry or type; your previous input is kept.',
+  CAPTURE_TIMEOUT: 'That took too long. Your earlier words are kept: try again, or type.',
   MICROPHONE_UNAVAILABLE: 'No microphone is available. Connect one, then retry, or type.',
   CAPTURE_INTERRUPTED: 'Recording was interrupted. Retry or type; your previous input is kept.',
 } as const;

@@ -149,7 +149,7 @@ export function createVoiceInput(platform: Platform, browser: Browser = globalTh
     return Object.assign(stop, {
       finish() {
         if (isOver) return;
-        take.report('processing', 'Finishing speech capture…');
+        take.report('processing', 'One moment…');
         take.limit(START_MS, 'CAPTURE_START_TIMEOUT');
         try {
           if (engine) engine.stop();
@@ -251,7 +251,7 @@ export function installVoiceInput(platform: Platform): void {
 
 async function openMicrophone(): Promise<MediaStream> {
   if (globalThis.ZarlenPermissions) return globalThis.ZarlenPermissions.openMicrophone();
-  throw new Error('Microphone capture is unavailable.');
+  throw new Error('The microphone doesn’t work here.');
 }
 
 function localesFor(language: string): readonly string[] {
@@ -272,7 +272,7 @@ function followBrowser(take: Take, recogniser: BrowserRecogniser, locale: string
   recogniser.addEventListener('start', () => {
     take.limit(LISTEN_MS, 'CAPTURE_TIMEOUT');
     const engine = isLocal
-      ? 'Verified on-device browser speech'
+      ? 'Your device listens. Nothing is sent'
       : 'Browser speech; may use the browser’s online service';
     take.report('listening', locale, { engine });
   });

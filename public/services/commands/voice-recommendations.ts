@@ -38,7 +38,7 @@ function openBook(): LocalBook {
   if (!identity || !book || !isOwn || globalThis.ZarlenBookLock?.locked()) {
     throw new Error(say('Open and unlock the current business book before matching accounts.'));
   }
-  if (!fullBookAllowed(identity.role)) throw new Error(say('Use the authorized online review for this role.'));
+  if (!fullBookAllowed(identity.role)) throw new Error(say('With your role this needs the internet.'));
   book.assertUsable();
   return book;
 }
@@ -46,7 +46,7 @@ function openBook(): LocalBook {
 function accountsOf(book: LocalBook): ProposedAccount[] {
   const sql = `SELECT id, code, name, type, parent_id, active, is_control FROM accounts
     WHERE tenant_id = ? AND active = 1 ORDER BY code LIMIT ?`;
-  const rows = bounded(book, sql, [], 'Use the account search in the existing review for this large chart.');
+  const rows = bounded(book, sql, [], 'There are too many accounts to suggest one. Search for it in the form.');
   const codes = new Map(rows.map(({ id, code }) => [id, String(code)]));
   return rows.map(({ id, code, name, type, parent_id, is_control }) => {
     const kind = MONEY[String(code)] ?? MONEY[codes.get(parent_id ?? null) ?? ''];
@@ -61,7 +61,7 @@ function partiesOf(book: LocalBook): NamedParty[] {
   const sql = `SELECT id, display_name, party_type FROM parties
     WHERE tenant_id = ? AND archived_at IS NULL AND currency = ? ORDER BY display_name LIMIT ?`;
   const { functionalCurrency } = book.identity;
-  const tooMany = 'Use the party search in the existing review for this large directory.';
+  const tooMany = 'There are too many names to suggest one. Search for it in the form.';
   return bounded(book, sql, [functionalCurrency], tooMany).map(({ id, display_name, party_type }) => ({
     ...{ id: String(id), name: String(display_name) },
     type: party_type === 'supplier' ? 'supplier' : 'customer',
@@ -133,8 +133,8 @@ function settle(entry: VoiceRecommendation, partyId: string, isUnknown: boolean)
   if (!side?.isControl || side.type.toLowerCase() !== (isReceipt ? 'asset' : 'liability')) {
     return refuse(
       isReceipt
-        ? 'The actual receivable control account is not verified. Reconnect and review the configured chart.'
-        : 'The actual payable control account is not verified. Reconnect and review the configured chart.',
+        ? 'This device lacks the account for what customers owe. Connect and sync.'
+        : 'This device lacks the account for what you owe. Connect and sync.',
     );
   }
   // What is open on each document isn't known either.
@@ -148,14 +148,10 @@ function settle(entry: VoiceRecommendation, partyId: string, isUnknown: boolean)
   return isTooMuch ? refuse(TOO_MUCH) : { ...told, settlementVerified: true };
 }
 
-const NO_BALANCE =
-  'The canonical party balance is unavailable. Reconnect and review the actual receivable or payable; no zero balance was assumed.';
-const NO_DOCUMENT =
-  'The requested document is missing, paid or ambiguous in this business. Reconnect and choose the actual outstanding invoice or bill.';
-const NOTHING_OWED =
-  'No outstanding balance is verified for this party. Clarify whether this is a balance settlement, advance or income in the authoritative review.';
-const TOO_MUCH =
-  'The amount exceeds the verified outstanding balance. Review the actual documents and any advance separately; no allocation was assumed.';
+const NO_BALANCE = 'It isn’t known here what is owed. Connect and look it up.';
+const NO_DOCUMENT = 'This bill isn’t there, is paid, or there are several. Connect and choose the right one.';
+const NOTHING_OWED = 'Nothing seems to be owed. Choose in the next step whether this is paid ahead, or income.';
+const TOO_MUCH = 'This is more than is owed. Choose the bills, and enter the rest as paid ahead.';
 
 /** What the party owes, or is owed. Null when the book can't tell. */
 function outstandingOf(partyId: string, isReceipt: boolean): bigint | null {
@@ -228,11 +224,10 @@ function entryMarkup(entry: VoiceRecommendation): string {
 
 const joined = (markup: readonly string[], between = '') => safeHtml(markup.join(between));
 
-const ONLY_LOCAL =
-  'Local sales/purchases only, up to 50 open documents. Review allocation in the payment form; formal invoices/bills or advances may require an online workflow.';
+const ONLY_LOCAL = 'Only bills that are on this device, at most 50. Choose in the payment form which ones it pays.';
 
 function noteOf({ provisional, clarificationRequired }: VoiceRecommendation, shown: Phrase): Phrase {
-  if (provisional) return 'Provisional account roles only. Final debit/credit totals require actual items and tax.';
+  if (provisional) return 'Only a guess: the amounts follow from the goods and the tax.';
   if (clarificationRequired) return 'Account selection needs clarification. No complete journal is proposed.';
   const amount = say(shown);
   const note = 'Proposed totals: Debit {debit} · Credit {credit}. Final validation happens in the editable form.';

@@ -69,7 +69,7 @@ export function createVoiceRecorder(platform: Platform): AiEntry['capture'] {
       if (signal.aborted) return;
       const { external_transcription: isOffered, reason } = isRecord(answer) ? answer : {};
       if (isOffered !== true) {
-        const sentence = 'Optional transcription is not configured. Choose browser/device or type.';
+        const sentence = 'The server can’t listen. Choose Device / browser, or type.';
         return end('unavailable', sentence, { code: String(reason || 'AI_NOT_CONFIGURED') });
       }
       const microphone = globalThis.ZarlenVoiceInput?.microphone;

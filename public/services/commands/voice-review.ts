@@ -123,7 +123,7 @@ const markup = (label: string, title: string, apply: string) => html`<div class=
   <h2 id="voiceReviewTitle">${inMarkup(title)}</h2>
   <p id="voiceFieldLabel"><b data-no-i18n>${label}</b></p>
   ${note(
-    'Speech recognition may use your device or browser provider’s online service. Review the words before applying them. Typing is always available.',
+    'What you say may be sent to the maker of your phone or browser to be written down. Check the words. You can always type.',
   )}
   <label class="f">${inMarkup('Language')}<select id="voiceLanguage">
     <option value="en-PK" data-i18n="English">English</option><option value="ur-PK" lang="ur" data-no-i18n>اردو</option>

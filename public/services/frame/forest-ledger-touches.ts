@@ -27,7 +27,7 @@ export function equipConnectionChip(root: Element): void {
   chip.tabIndex = 0;
   const attributes = {
     role: 'button',
-    'aria-label': 'Connection and synchronization status',
+    'aria-label': 'Connection, and what is uploaded',
     // Its word, then its name: who speaks to the device says what stands there.
     'aria-labelledby': 'connLbl connChip',
     'aria-haspopup': 'dialog',

@@ -1,14 +1,14 @@
 /** Urdu of what people do beyond the till and its lists. `ur.ts` tells how it is written, and brings it along. */
 globalThis.ZarlenI18n?.addTerms('ur', {
   // The pages of a trade: their forms, jobs and appointments
-  'A saved amount is unavailable. Reopen this screen.': 'محفوظ رقم نہیں ملی۔ یہ صفحہ دوبارہ کھولیں۔',
+  'An amount could not be loaded. Open this page again.': 'محفوظ رقم نہیں ملی۔ یہ صفحہ دوبارہ کھولیں۔',
   'Net {net} · Total {total}': 'ٹیکس سے پہلے {net} · کل {total}',
   '{currency} net {net} + tax {tax} · {date}': '{currency} {net} + ٹیکس {tax} · {date}',
   'Choose customer': 'گاہک چنیں',
   'Choose supplier': 'سپلائر چنیں',
-  'Reconnect before saving. Nothing was queued.': 'محفوظ کرنے سے پہلے انٹرنیٹ بحال کریں۔ کچھ بھیجا نہیں گیا۔',
+  'Connect before you save. Nothing was saved.': 'محفوظ کرنے سے پہلے انٹرنیٹ بحال کریں۔ کچھ بھیجا نہیں گیا۔',
   'Saving…': 'محفوظ ہو رہا ہے…',
-  'The result is unconfirmed. Retry the same action.':
+  'It isn’t known whether this was saved. Try the same again.':
     'معلوم نہیں ہو سکا کہ یہ محفوظ ہوا یا نہیں۔ وہی کام دوبارہ بھیجیں۔',
   'This needs a connection: it changes the books or stock.': 'اس کے لیے انٹرنیٹ چاہیے: اس سے کھاتہ یا اسٹاک بدلتا ہے۔',
   '{action}: saved on this device. It is sent when the connection returns.':
@@ -206,9 +206,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   bank: 'بینک',
   credit: 'ادھار',
   // Messages that people send by hand
-  'WhatsApp requested. Review and send the message there. Delivery is unconfirmed.':
+  'WhatsApp opens. Read the message and send it there.':
     'واٹس ایپ کھل رہا ہے۔ پیغام وہاں دیکھ کر خود بھیجیں۔ پہنچنے کی تصدیق نہیں۔',
-  'Message composer requested. Review and send the message there. Delivery is unconfirmed.':
+  'Your message app opens. Read the message and send it there.':
     'پیغام کی ایپ کھل رہی ہے۔ وہاں دیکھ کر خود بھیجیں۔ پہنچنے کی تصدیق نہیں۔',
   'Share cancelled. Nothing was confirmed as sent.': 'شیئر نہیں کیا گیا۔ کچھ بھیجنے کی تصدیق نہیں۔',
   'The share action failed. Choose Copy or try again.': 'شیئر نہیں ہوا۔ کاپی کریں یا دوبارہ کوشش کریں۔',
@@ -218,17 +218,16 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The email recipient is invalid': 'ای میل کا پتہ درست نہیں',
   'The WhatsApp destination is invalid': 'واٹس ایپ کا لنک درست نہیں',
   'Schedule WhatsApp draft': 'واٹس ایپ کا پیغام بعد کے لیے رکھیں',
-  'Schedule all reviewed drafts': 'سب دیکھے ہوئے پیغام بعد کے لیے رکھیں',
+  'Keep all for later': 'سب دیکھے ہوئے پیغام بعد کے لیے رکھیں',
   'Review scheduled drafts': 'رکھے ہوئے پیغام دیکھیں',
-  'Review the updated draft before sharing. Delivery is unconfirmed.':
-    'نیا پیغام بھیجنے سے پہلے دیکھ لیں۔ پہنچنے کی تصدیق نہیں۔',
+  'Read the new message before you send it.': 'نیا پیغام بھیجنے سے پہلے دیکھ لیں۔ پہنچنے کی تصدیق نہیں۔',
   'Connect and sign in to read document references.': 'بلوں کے نمبر لانے کے لیے انٹرنیٹ سے جڑیں اور سائن اِن کریں۔',
   'Loading current document references…': 'بلوں کے نمبر آ رہے ہیں…',
   'Recent invoice and sale references added. Older documents may be missing; review before sharing.':
     'حالیہ بلوں کے نمبر شامل ہو گئے۔ پرانے بل رہ سکتے ہیں؛ بھیجنے سے پہلے دیکھ لیں۔',
   'No open documents in the recent invoice and sale lists. The draft is unchanged.':
     'حالیہ بلوں میں کوئی بقایا نہیں۔ پیغام ویسا ہی ہے۔',
-  'Document references unavailable: {reason}. The reviewed draft was preserved.':
+  'The numbers of bills could not be loaded: {reason}. The message stays as it was.':
     'بلوں کے نمبر نہیں ملے: {reason}۔ پیغام ویسا ہی ہے۔',
   'Choose an available message category': 'پیغام کی ایک قسم چنیں',
   'The customer name is unavailable': 'گاہک کا نام نہیں ملا',
@@ -240,7 +239,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Choose a review date and time': 'تاریخ اور وقت چنیں',
   'Choose a valid local review time': 'ایسی تاریخ اور وقت چنیں جو کیلنڈر میں ہو',
   'Reminder data is incomplete': 'یاد دہانی کا ریکارڈ ادھورا ہے',
-  'The server did not confirm the reviewed reminder': 'سرور نے یاد دہانی محفوظ ہونے کی تصدیق نہیں کی',
+  'The server gave no clear answer': 'سرور نے یاد دہانی محفوظ ہونے کی تصدیق نہیں کی',
   'The server did not confirm every draft': 'سرور نے ہر پیغام کی تصدیق نہیں کی',
   'Reminder identity is unavailable': 'یاد دہانی کی پہچان نہیں ملی',
   'Reminder currency differs from this business': 'یاد دہانی کی کرنسی اس کاروبار سے مختلف ہے',
@@ -255,31 +254,30 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Checking current server balances…': 'آج کے بقایا دیکھے جا رہے ہیں…',
   'Could not review reminders': 'یاد دہانیاں نہیں بن سکیں',
   'No selected customer has a current receivable balance': 'چنے ہوئے کسی گاہک سے کچھ لینا باقی نہیں',
-  'Some selected customers have no synced, positive receivable and were skipped.':
+  'Customers who owe nothing, or aren’t uploaded yet, were left out.':
     'کچھ چنے ہوئے گاہکوں سے کچھ لینا باقی نہیں یا وہ سنک نہیں ہوئے، اس لیے چھوڑ دیے گئے۔',
   'Some entries of this device have not reached the server yet. Check each amount before sharing.':
     'اس ڈیوائس کے کچھ اندراج ابھی سرور تک نہیں پہنچے۔ بھیجنے سے پہلے ہر رقم دیکھ لیں۔',
-  'Connect and sign in to schedule reviewed drafts.': 'پیغام بعد کے لیے رکھنے کو انٹرنیٹ سے جڑیں اور سائن اِن کریں۔',
+  'Connect and sign in to keep messages for later.': 'پیغام بعد کے لیے رکھنے کو انٹرنیٹ سے جڑیں اور سائن اِن کریں۔',
   'Wait for the document references to finish loading.': 'بلوں کے نمبر آنے دیں۔',
-  'Retry the frozen schedule or close this review before changing its terms.':
+  'First try again with the same messages. To change them, close this page.':
     'پہلے رکے ہوئے پیغام دوبارہ بھیجیں، یا کچھ بدلنے کے لیے یہ صفحہ بند کریں۔',
   'Select between 1 and 50 distinct customers': '1 سے 50 تک الگ الگ گاہک چنیں',
   'Each draft needs a distinct customer': 'ہر پیغام الگ گاہک کا ہونا چاہیے',
   'Review the current customer balance again': 'گاہک کا آج کا بقایا دوبارہ دیکھیں',
   'An overdue reminder can be shared now but not scheduled. Choose another message to schedule.':
     'تاریخ گزرنے کی یاد دہانی ابھی بھیجی جا سکتی ہے، بعد کے لیے نہیں رکھی جا سکتی۔ بعد کے لیے کوئی اور پیغام چنیں۔',
-  'Saving reviewed schedule…': 'پیغام رکھا جا رہا ہے…',
-  'Retry reviewed schedule': 'وہی پیغام دوبارہ رکھیں',
-  'Draft scheduled for review. Delivery is unconfirmed.': 'پیغام بعد کے لیے رکھ لیا گیا۔ ابھی بھیجا نہیں گیا۔',
-  '{count} drafts scheduled for review. Delivery is unconfirmed.':
+  'Keeping it for later…': 'پیغام رکھا جا رہا ہے…',
+  'Try again': 'وہی پیغام دوبارہ رکھیں',
+  'Kept for later. Nothing was sent yet.': 'پیغام بعد کے لیے رکھ لیا گیا۔ ابھی بھیجا نہیں گیا۔',
+  '{count} messages kept for later. Nothing was sent yet.':
     '{count} پیغام بعد کے لیے رکھ لیے گئے۔ ابھی بھیجے نہیں گئے۔',
-  'Schedule not confirmed: {reason}. Retry uses the same reviewed message, time and ID; close this review to start new terms.':
+  'It isn’t known whether this was saved: {reason}. Try again with the same message and time. To change them, close this page.':
     'پیغام رکھنے کی تصدیق نہیں ہوئی: {reason}۔ دوبارہ کوشش میں وہی پیغام اور وہی وقت جائے گا؛ کچھ بدلنا ہو تو یہ صفحہ بند کریں۔',
   'Connection or sign-in changed; review the queue after reconnecting':
     'انٹرنیٹ یا سائن اِن بدل گیا؛ دوبارہ جڑ کر رکھے ہوئے پیغام دیکھیں',
   'Connect and sign in to load scheduled drafts.': 'رکھے ہوئے پیغام دیکھنے کے لیے انٹرنیٹ سے جڑیں اور سائن اِن کریں۔',
-  'Finish the reviewed schedule or close this review before opening the queue.':
-    'پہلے رکے ہوئے پیغام رکھ لیں یا یہ صفحہ بند کریں۔',
+  'First keep these messages for later, or close this page.': 'پہلے رکے ہوئے پیغام رکھ لیں یا یہ صفحہ بند کریں۔',
   'Loading scheduled drafts…': 'رکھے ہوئے پیغام آ رہے ہیں…',
   'Could not load reminders': 'رکھے ہوئے پیغام نہیں آ سکے',
   'Scheduled drafts need a person to review and share them. Opening WhatsApp does not prove delivery.':
@@ -289,29 +287,30 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Checking the current balance before sharing the saved draft…': 'پیغام بھیجنے سے پہلے آج کا بقایا دیکھا جا رہا ہے…',
   'Connect and sign in to check the current balance.': 'آج کا بقایا دیکھنے کے لیے انٹرنیٹ سے جڑیں اور سائن اِن کریں۔',
   'Current balance unavailable': 'آج کا بقایا نہیں ملا',
-  'Current balance checked. Edit before sharing. Delivery is unconfirmed; the schedule remains until cancelled.':
+  'This is still what is owed. Change the message as you like and send it. It stays on this list until you remove it.':
     'آج کا بقایا دیکھ لیا گیا۔ بھیجنے سے پہلے پیغام ٹھیک کر لیں۔ پہنچنے کی تصدیق نہیں؛ پیغام ہٹانے تک رکھا رہے گا۔',
-  'The current balance differs from the saved draft. Review a current reminder or cancel this schedule before sharing.':
+  'Another amount is owed now than the message says. Write a new reminder, or remove this one.':
     'آج کا بقایا رکھے ہوئے پیغام سے مختلف ہے۔ نئی یاد دہانی دیکھیں یا یہ پیغام ہٹا دیں۔',
   'Connect and sign in to cancel this schedule.': 'یہ پیغام ہٹانے کے لیے انٹرنیٹ سے جڑیں اور سائن اِن کریں۔',
   'Connection or sign-in changed; load the queue after reconnecting':
     'انٹرنیٹ یا سائن اِن بدل گیا؛ دوبارہ جڑ کر رکھے ہوئے پیغام دیکھیں',
   'Cancellation not confirmed: {reason}': 'ہٹانے کی تصدیق نہیں ہوئی: {reason}',
-  'A synced party is required': 'یہ کھاتے دار ابھی سنک نہیں ہوا',
-  'Hello {name}, your receivable balance with {business} is {currency} {amount}. Please review your statement if anything needs clarification.':
+  'This name isn’t uploaded yet': 'یہ کھاتے دار ابھی سنک نہیں ہوا',
+  'Hello {name}, you owe {business} {currency} {amount}. If you have a question, please look at your statement or ask us.':
     'السلام علیکم {name}، آپ کی طرف {business} کا بقایا {currency} {amount} ہے۔ کچھ پوچھنا ہو تو اپنا کھاتہ دیکھ لیں۔',
-  'Hello {name}, your payable balance with {business} is {currency} {amount}. Please review your statement if anything needs clarification.':
-    'السلام علیکم {name}، آپ کو {business} سے لینے والا بقایا {currency} {amount} ہے۔ کچھ پوچھنا ہو تو اپنا کھاتہ دیکھ لیں۔',
-  'Canonical balance is unavailable': 'بقایا نہیں مل رہا',
+  'Hello {name}, {business} owes you {currency} {amount}. If you have a question, please look at your statement or ask us.':
+    'السلام علیکم {name}، {business} کی طرف آپ کا بقایا {currency} {amount} ہے۔ کچھ پوچھنا ہو تو اپنا کھاتہ دیکھ لیں یا ہم سے پوچھ لیں۔',
+  'It isn’t known what is owed': 'بقایا نہیں مل رہا',
   'Could not review balance': 'بقایا نہیں دیکھا جا سکا',
   'Current balance is unavailable': 'آج کا بقایا نہیں ملا',
-  'Device book balance. Edit before sharing.': 'یہ بقایا اسی ڈیوائس کے کھاتے کا ہے۔ بھیجنے سے پہلے ٹھیک کر لیں۔',
+  'As this device knows it. Change the message as you like.':
+    'یہ بقایا اسی ڈیوائس کے کھاتے کا ہے۔ بھیجنے سے پہلے ٹھیک کر لیں۔',
   'Balance as of': 'بقایا بتاریخ',
   'Checking the posted payment…': 'لکھی ہوئی ادائیگی دیکھی جا رہی ہے…',
   'Connect and sign in to confirm the posted payment.': 'ادائیگی دیکھنے کے لیے انٹرنیٹ سے جڑیں اور سائن اِن کریں۔',
   'Payment confirmation unavailable': 'ادائیگی کی رسید نہیں بن سکی',
   'The posted payment is unavailable': 'لکھی ہوئی ادائیگی نہیں ملی',
-  'This confirms the payment recorded in your books. Provider delivery remains unconfirmed.':
+  'This tells about the payment in your books. Zarlen can’t see whether the message arrives.':
     'یہ آپ کے کھاتے میں لکھی ہوئی ادائیگی کی رسید ہے۔ پیغام پہنچنے کی تصدیق نہیں۔',
   queued: 'بھیجنے کو تیار',
   sent: 'بھیجا گیا',
@@ -356,7 +355,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Save quotation': 'کوٹیشن محفوظ کریں',
   'Retry same quotation': 'یہی کوٹیشن دوبارہ بھیجیں',
   'Quotation was not saved:': 'کوٹیشن محفوظ نہیں ہوئی:',
-  'Quotation identity did not match': 'کوٹیشن کا محفوظ ہونا پکا نہیں',
   'Discount %': 'رعایت %',
   'Add at least one line': 'کم از کم ایک لائن لکھیں',
   'A quotation holds at most 50 lines here': 'ایک کوٹیشن میں زیادہ سے زیادہ 50 لائنیں آتی ہیں',
@@ -376,7 +374,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Valid until {date}.': 'آخری تاریخ {date}۔',
   'This is an offer, not an invoice.': 'یہ پیشکش ہے، بل نہیں۔',
   'The document changed during export': 'بنتے ہوئے کاغذ بدل گیا',
-  'A signed-in connection is required for this document': 'اس کے لیے انٹرنیٹ اور سائن اِن چاہیے',
   'export failed': 'فائل نہیں بنی',
   'The server did not confirm this: {reason}. The list shows what it has.':
     'سرور سے تصدیق نہیں آئی: {reason}۔ جو اس کے پاس ہے وہ فہرست میں ہے۔',
@@ -384,7 +381,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Loading requests…': 'آ رہا ہے…',
   'Requests unavailable': 'مانگی ہوئی رقمیں نہیں آ سکیں',
   'Request was not updated: {reason}': 'کچھ نہیں بدلا: {reason}',
-  'No posted receipt matches this request yet.': 'ابھی اس کی کوئی وصولی درج نہیں۔',
+  'No payment for this request yet.': 'ابھی اس کی کوئی وصولی درج نہیں۔',
   'Only an open request can be shared': 'یہ اب بھیجی نہیں جا سکتی',
   'Request unavailable: {reason}': 'نہیں کھلی: {reason}',
   'Payment request from {business} for {customer}: {amount}. Reference: {reference}. Please confirm payment with us.':
@@ -398,7 +395,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Invoice is unavailable for this customer': 'یہ بل اس گاہک کا نہیں',
   'Retry same request': 'یہی دوبارہ بھیجیں',
   'Request was not saved:': 'محفوظ نہیں ہوئی:',
-  'Request identity did not match': 'محفوظ ہونا پکا نہیں',
   'Enter an exact positive amount': 'رقم لکھیں، صفر سے زیادہ',
   'Draft saved': 'محفوظ ہو گئی',
   'Request is not open for this customer': 'اس پر اب وصولی نہیں ہو سکتی',
@@ -410,8 +406,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Post receipt': 'وصولی درج کریں',
   'Retry same receipt': 'یہی وصولی دوبارہ بھیجیں',
   'Receipt was not posted:': 'وصولی درج نہیں ہوئی:',
-  'Receipt identity did not match': 'وصولی کا درج ہونا پکا نہیں',
-  'Choose the actual account and date, then confirm that money was received':
+  'Choose account and date, then tick that you have received the money':
     'اکاؤنٹ اور تاریخ چنیں، پھر رقم ملنے پر نشان لگائیں',
   'Receipt posted': 'وصولی درج ہو گئی',
   'Receipt is waiting for approval; request remains open': 'وصولی منظوری کے انتظار میں ہے؛ تب تک رقم باقی ہے',
@@ -438,26 +433,25 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Review supplier bills': 'سپلائروں کے بل دیکھیں',
   'Balances come from the books on this device; current due amounts come from the server.':
     'بقایا اسی ڈیوائس کے کھاتے سے ہے، اور تاریخ والا بقایا سرور سے۔',
-  'The device book is unavailable; current balances need a server connection.':
+  'The books on this device aren’t open. Connect to see what is owed.':
     'اس ڈیوائس کا کھاتہ ابھی کھلا نہیں۔ بقایا دیکھنے کے لیے انٹرنیٹ چاہیے۔',
   'Connect and sign in to see current due amounts. Offline balances appear below once the books on this device are ready.':
     'تاریخ والا بقایا دیکھنے کے لیے انٹرنیٹ سے جڑیں اور سائن اِن کریں۔ اس ڈیوائس کا کھاتہ کھلتے ہی بقایا نیچے نظر آئے گا۔',
   'Loading Khata due amounts…': 'کھاتے کا بقایا آ رہا ہے…',
   'Khata due amounts unavailable': 'کھاتے کا بقایا نہیں ملا',
-  'Collections needs a connection to read invoice due dates and payment allocations. Your offline customer ledger is under Parties.':
+  'The dates on which customers are to pay need the internet. What they owe stands under Parties, offline, too.':
     'وصولیوں کی تاریخیں دیکھنے کے لیے انٹرنیٹ چاہیے۔ گاہکوں کا کھاتہ آف لائن بھی کھلتا ہے۔',
   'Open parties': 'کھاتہ کھولیں',
   'Sign in to load collections for this business.': 'اس کاروبار کی وصولیاں دیکھنے کے لیے سائن اِن کریں۔',
   'Loading current receivables from the server…': 'گاہکوں کا بقایا سرور سے آ رہا ہے…',
   'Could not load receivables': 'گاہکوں کا بقایا نہیں آ سکا',
-  'Sync this party to open actions': 'سنک ہونے کے بعد یہاں کام ہو سکے گا',
-  'Supplier due dates and payment allocations need a connection. Your offline supplier ledger is under Parties.':
+  'Not uploaded yet': 'سنک ہونے کے بعد یہاں کام ہو سکے گا',
+  'The dates on which you are to pay need the internet. What you owe stands under Parties, offline, too.':
     'سپلائروں کے بلوں کی تاریخیں دیکھنے کے لیے انٹرنیٹ چاہیے۔ سپلائروں کا کھاتہ آف لائن بھی کھلتا ہے۔',
   'Open suppliers': 'سپلائروں کا کھاتہ کھولیں',
   'Sign in to load payables for this business.': 'سپلائروں کا بقایا دیکھنے کے لیے سائن اِن کریں۔',
   'Loading current payables from the server…': 'سپلائروں کا بقایا سرور سے آ رہا ہے…',
   'Could not load payables': 'سپلائروں کا بقایا نہیں آ سکا',
-  'Sync this supplier to open actions': 'سپلائر کے سنک ہونے کے بعد یہاں کام ہو سکے گا',
   'First due': 'پہلی تاریخ',
   'No dated open document': 'تاریخ والا کوئی کھلا بل نہیں',
   '{count} selected': '{count} چنے ہوئے',
@@ -485,37 +479,37 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Could not load notes: {reason}': 'نوٹس نہیں آ سکے: {reason}',
   'Connect and sign in to save notes.': 'نوٹس محفوظ کرنے کے لیے انٹرنیٹ سے جڑیں اور سائن اِن کریں۔',
   'Notes not saved: {reason}': 'نوٹس محفوظ نہیں ہوئے: {reason}',
-  'Notes not confirmed: {reason}. Retry keeps the reviewed text.':
+  'It isn’t known whether the notes were saved: {reason}. Save the same text again.':
     'نوٹس محفوظ ہونے کی تصدیق نہیں ہوئی: {reason}۔ دوبارہ کوشش میں یہی الفاظ جائیں گے۔',
-  'Retry reviewed notes': 'یہی نوٹس دوبارہ بھیجیں',
+  'Save the notes again': 'یہی نوٹس دوبارہ بھیجیں',
   'The notes review changed': 'نوٹس کا صفحہ بدل گیا',
   'Saved notes were not confirmed': 'نوٹس محفوظ ہونے کی تصدیق نہیں ہوئی',
   'Somebody else has changed these notes. Theirs stand below: add to yours what should stay, then save again.':
     'کسی اور نے یہ نوٹس بدل دیے ہیں، ان کے الفاظ نیچے ہیں۔ جو رکھنا ہو اسے اپنے نوٹس میں شامل کریں، پھر محفوظ کریں۔',
-  'Due amounts need a synced party and server due dates.': 'تاریخ والا بقایا سنک ہونے کے بعد نظر آئے گا۔',
+  'What is due shows once this name is uploaded.': 'تاریخ والا بقایا سنک ہونے کے بعد نظر آئے گا۔',
   'Connect and sync to load recent activity': 'حالیہ لین دین دیکھنے کے لیے انٹرنیٹ سے جڑیں',
   'Connect and sync to load due dates': 'تاریخیں دیکھنے کے لیے انٹرنیٹ سے جڑیں',
   'Loading from server…': 'سرور سے آ رہا ہے…',
   'Due dates unavailable': 'تاریخیں نہیں ملیں',
-  'No dated documents · other postings may remain': 'تاریخ والا کوئی بل نہیں · دوسرا بقایا ہو سکتا ہے',
+  'No bill with a date · something else may be owed': 'تاریخ والا کوئی بل نہیں · دوسرا بقایا ہو سکتا ہے',
   'Recent activity unavailable': 'حالیہ لین دین نہیں ملا',
   'No records in the latest activity': 'حالیہ لین دین میں کچھ نہیں',
   'Unavailable: {reason}': 'معلوم نہیں: {reason}',
   'Activity unavailable until the book opens.': 'لین دین کھاتہ کھلنے پر نظر آئے گا۔',
   'No posted entries for this party yet.': 'ابھی اس کھاتے میں کوئی اندراج نہیں۔',
-  'A synced customer is required': 'پہلے گاہک کا سنک ہونا ضروری ہے',
-  '{count} customer · balances feed the Debtors ledger': '{count} گاہک · بقایا گاہکوں کے کھاتے میں جاتا ہے',
-  '{count} customers · balances feed the Debtors ledger': '{count} گاہک · بقایا گاہکوں کے کھاتے میں جاتا ہے',
-  '{count} supplier · balances feed the Creditors ledger': '{count} سپلائر · بقایا سپلائروں کے کھاتے میں جاتا ہے',
-  '{count} suppliers · balances feed the Creditors ledger': '{count} سپلائر · بقایا سپلائروں کے کھاتے میں جاتا ہے',
+  'This customer isn’t uploaded yet': 'پہلے گاہک کا سنک ہونا ضروری ہے',
+  '{count} customer · what they owe is counted under Debtors': '{count} گاہک · بقایا گاہکوں کے کھاتے میں جاتا ہے',
+  '{count} customers · what they owe is counted under Debtors': '{count} گاہک · بقایا گاہکوں کے کھاتے میں جاتا ہے',
+  '{count} supplier · what you owe is counted under Creditors': '{count} سپلائر · بقایا سپلائروں کے کھاتے میں جاتا ہے',
+  '{count} suppliers · what you owe is counted under Creditors': '{count} سپلائر · بقایا سپلائروں کے کھاتے میں جاتا ہے',
   Outstanding: 'باقی',
   Payable: 'دینا ہے',
   'Supplier advance': 'سپلائر کے پاس پیشگی',
   'Select a customer before creating a sale': 'فروخت سے پہلے گاہک چنیں',
-  'Sync this customer before opening the online sale form': 'پہلے اس گاہک کو سنک ہونے دیں، پھر فروخت کھولیں',
+  'This customer isn’t uploaded yet. Sync first': 'پہلے اس گاہک کو سنک ہونے دیں، پھر فروخت کھولیں',
   'Select a supplier before creating a purchase': 'خریداری سے پہلے سپلائر چنیں',
   'Purchasing is unavailable for this business': 'اس کاروبار میں خریداری بند ہے',
-  'Sync this supplier before creating a purchase': 'پہلے اس سپلائر کو سنک ہونے دیں، پھر خریداری لکھیں',
+  'This supplier isn’t uploaded yet. Sync first': 'پہلے اس سپلائر کو سنک ہونے دیں، پھر خریداری لکھیں',
   'Connect and sign in to create a purchase': 'خریداری لکھنے کے لیے انٹرنیٹ سے جڑیں اور سائن اِن کریں',
   'Select a party to call': 'کال کے لیے کھاتہ چنیں',
   'No valid phone number for this party': 'اس کھاتے میں صحیح فون نمبر نہیں',
@@ -529,8 +523,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'A party due date is invalid': 'کسی کھاتے کی تاریخ غلط ہے',
 
   // New Sale
-  'The selected customer is no longer in the current catalogue. Review this draft.':
-    'چنا ہوا گاہک اب فہرست میں نہیں ہے۔ بل دیکھ لیں۔',
+  'This customer isn’t on the list any more. Choose again.': 'چنا ہوا گاہک اب فہرست میں نہیں ہے۔ بل دیکھ لیں۔',
   'Previously selected customer — review availability': 'پہلے سے چنا ہوا گاہک — دیکھ لیں کہ اب بھی ہے',
   'Loading customers…': 'گاہک آ رہے ہیں…',
   'Customers unavailable; retry above.': 'گاہک نہیں آ سکے؛ اوپر سے دوبارہ کوشش کریں۔',
@@ -538,7 +531,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Choose a current location': 'جگہ چنیں',
   'Stock locations unavailable. Retry above; no location has been assumed.':
     'مال کی جگہیں نہیں آ سکیں۔ اوپر سے دوبارہ کوشش کریں؛ کوئی جگہ خود سے نہیں چنی گئی۔',
-  'Saved offline — pending synchronization': 'آف لائن محفوظ — ابھی سنک ہونا باقی ہے',
+  'Saved on this device, not uploaded yet': 'آف لائن محفوظ — ابھی سنک ہونا باقی ہے',
   'Successfully posted': 'بل درج ہو گیا',
   'Will sync when online': 'انٹرنیٹ آنے پر سنک ہو جائے گا',
   '📍 LOCAL': '📍 اسی ڈیوائس پر',
@@ -550,17 +543,17 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'پہلی کوشش {number} کے نام سے درج ہو گئی تھی، رقم {total}۔ اس کے بعد کی تبدیلیاں محفوظ نہیں ہوئیں، اور کچھ دو بار نہیں بکا۔ وہ بل درست کرنا ہو تو اسے بلوں میں کھولیں۔',
   '{number} was saved from this bill before, and has been reversed. Nothing was saved now. Save again to sell what is on the bill.':
     'اس بل سے پہلے {number} درج ہوا تھا، جو واپس لے لیا گیا ہے۔ ابھی کچھ محفوظ نہیں ہوا۔ بل پر جو کچھ ہے اسے بیچنے کے لیے دوبارہ محفوظ کریں۔',
-  'The saved offline draft uses another book currency. Reconcile it before starting another ticket.':
+  'The invoice that was kept here is in another currency. Finish it before you start another.':
     'محفوظ کیا ہوا آف لائن بل کسی اور کرنسی میں ہے۔ نیا بل شروع کرنے سے پہلے اسے نمٹائیں۔',
-  'Reconcile the original saved or uncertain sale before editing this ticket.':
+  'This sale may be saved already. Look for it under Sales and Pending submissions before you change it.':
     'یہ بل شاید درج ہو چکا ہے۔ بدلنے سے پہلے اصل فروخت دیکھ کر نمٹائیں۔',
   'The saved offline ticket is invalid. Nothing was reposted.':
     'محفوظ کیا ہوا آف لائن بل پڑھا نہیں جا سکا۔ کچھ دوبارہ درج نہیں ہوا۔',
   'Use saved product tax classes': 'ہر آئٹم کا اپنا ٹیکس',
   'Taxable / standard (0% is not zero-rated)': 'عام ٹیکس (0% کا مطلب زیرو ریٹڈ نہیں)',
-  'Zero-rated — reviewed ZERO rule': 'زیرو ریٹڈ — ZERO کا قاعدہ',
-  'Exempt — reviewed EXEMPT rule': 'ٹیکس سے مستثنیٰ — EXEMPT کا قاعدہ',
-  'Outside scope — reviewed OUTSIDE_SCOPE rule': 'ٹیکس کے دائرے سے باہر — OUTSIDE_SCOPE کا قاعدہ',
+  'Zero-rated (0%)': 'زیرو ریٹڈ — ZERO کا قاعدہ',
+  'Exempt from tax': 'ٹیکس سے مستثنیٰ — EXEMPT کا قاعدہ',
+  'Not subject to tax': 'ٹیکس کے دائرے سے باہر — OUTSIDE_SCOPE کا قاعدہ',
   'No tax: no registration recorded': 'ٹیکس نہیں: کوئی رجسٹریشن درج نہیں',
   'Connect to read tax registration before choosing a classification.':
     'ٹیکس کی قسم چننے سے پہلے انٹرنیٹ سے جڑیں تاکہ کاروبار کی رجسٹریشن دیکھی جا سکے۔',
@@ -572,7 +565,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'جن خدمات پر ٹیکس نہیں، ان کے لیے چنیں: ٹیکس سے مستثنیٰ یا ٹیکس کے دائرے سے باہر۔',
   'Pick products, take payment, save the invoice': 'آئٹم چنیں، پیسے لیں، بل محفوظ کریں',
   'Preview draft': 'کچا بل دیکھیں',
-  'Refresh reference data': 'فہرستیں تازہ کریں',
+  'Load the lists again': 'فہرستیں تازہ کریں',
   'Edit only if this ticket was never posted': 'بل بدلیں، اگر یہ کبھی درج نہیں ہوا',
   'Scan physical label with camera': 'کیمرے سے لیبل اسکین کریں',
   'Search product or scan barcode/SKU…': 'آئٹم تلاش کریں یا بارکوڈ اسکین کریں…',
@@ -588,23 +581,23 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Service · no stock': 'خدمت · مال نہیں',
   'No services yet': 'ابھی کوئی خدمت نہیں',
   'Create a service to add non-stock work.': 'ایسے کام کے لیے جس میں مال نہیں لگتا، ایک خدمت بنائیں۔',
-  'A payment source lacks its name': 'ایک اکاؤنٹ کا نام نہیں ہے',
-  'A reviewed receipt source is no longer available. Interpret the sale again.':
+  'An account has no name': 'ایک اکاؤنٹ کا نام نہیں ہے',
+  'An account that you named isn’t there any more. Say or write the sale again.':
     'وصولی کا چنا ہوا اکاؤنٹ اب نہیں ہے۔ فروخت دوبارہ لکھیں۔',
   'Receipt {number} · {method}': 'وصولی {number} · {method}',
   'Dated tax location is unavailable.': 'ٹیکس کی جگہ معلوم نہیں ہو سکی۔',
-  'Checking tax configuration…': 'ٹیکس کی ترتیب دیکھی جا رہی ہے…',
+  'Checking the taxes…': 'ٹیکس کی ترتیب دیکھی جا رہی ہے…',
   'stock locations': 'مال کی جگہیں',
   products: 'آئٹم',
-  'reviewed tax rules': 'ٹیکس کے قاعدے',
+  'tax rules': 'ٹیکس کے قاعدے',
   'dated tax location': 'ٹیکس کی جگہ',
   'Retry {data}': 'دوبارہ لائیں: {data}',
   'Loading {data} before this sale can be posted.': 'بل درج کرنے سے پہلے {data} آ رہے ہیں۔',
   'Could not load {data}. {reason}': '{data} نہیں آ سکے۔ {reason}',
   '{data}: using device data; refresh failed. {reason}': '{data}: اسی ڈیوائس کا ریکارڈ؛ تازہ نہیں ہو سکا۔ {reason}',
-  'Some reference data comes from this device and may include pending changes. Reconnect to refresh it.':
+  'Some lists come from this device and may not be the newest. Connect to load them again.':
     'کچھ فہرستیں اسی ڈیوائس کی ہیں۔ تازہ کرنے کے لیے انٹرنیٹ سے جڑیں۔',
-  'Reference data confirmed by the server; pending device stock changes may not be included.':
+  'The lists are up to date. What this device hasn’t uploaded yet may be missing.':
     'فہرستیں سرور سے تازہ ہیں؛ جو ابھی اپ لوڈ نہیں ہوا وہ شاید شامل نہ ہو۔',
   'Draft saving is not confirmed. Keep this screen open and retry after checking device storage.':
     'بل اس ڈیوائس پر محفوظ نہیں ہو سکا۔ یہ اسکرین کھلی رکھیں اور ڈیوائس میں جگہ دیکھیں۔',
@@ -616,55 +609,54 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Confirmation pending — retry the same invoice.': 'ابھی پکا نہیں — یہی بل دوبارہ بھیجیں۔',
   'Invoice kept for editing. Nothing was submitted.': 'بل کھلا ہے۔ کچھ بھیجا نہیں گیا۔',
   'Saving invoice locally…': 'بل اسی ڈیوائس پر محفوظ ہو رہا ہے…',
-  'Saved offline — pending synchronization.': 'آف لائن محفوظ — ابھی سنک ہونا باقی ہے۔',
+  'Saved on this device, not uploaded yet.': 'آف لائن محفوظ — ابھی سنک ہونا باقی ہے۔',
   'Draft kept — nothing was posted.': 'بل کھلا رکھا ہے — کچھ درج نہیں ہوا۔',
   'Location changed: the products in the cart were cleared': 'جگہ بدل گئی: بل کے آئٹم ہٹا دیے گئے',
   'Save Invoice': 'بل محفوظ کریں',
   'Saving invoice…': 'بل محفوظ ہو رہا ہے…',
   'Choose the invoice date': 'بل کی تاریخ چنیں',
-  'Cannot save this sale offline. The ticket id is kept — connect and tap Save again.':
+  'This sale can’t be saved offline. It is kept here: connect and tap Save again.':
     'یہ بل آف لائن محفوظ نہیں ہو سکتا۔ انٹرنیٹ سے جڑ کر دوبارہ محفوظ کریں۔',
-  'Business capabilities are unavailable. Reconnect and synchronize this business configuration before posting; this draft is kept.':
+  'This device doesn’t know yet what this business sells. Connect and sync, then save. This invoice is kept.':
     'کاروبار کی ترتیب معلوم نہیں۔ انٹرنیٹ سے جڑ کر سنک کریں؛ بل یہیں رہے گا۔',
-  'This reviewed instruction needs Services enabled for the current business. Return to review it; nothing was posted.':
+  'Services are switched off in this business. Switch them on first. Nothing was saved.':
     'اس ہدایت کے لیے کاروبار میں خدمات چلنی چاہییں۔ واپس جا کر دیکھیں؛ کچھ درج نہیں ہوا۔',
   'Products unavailable. Retry above; this draft is kept.':
     'آئٹم نہیں آ سکے۔ اوپر سے دوبارہ کوشش کریں؛ بل یہیں رہے گا۔',
-  'Tax configuration is incomplete': 'ٹیکس کی ترتیب پوری نہیں ہے',
+  'The taxes aren’t set up yet. The owner does it under Settings': 'ٹیکس کی ترتیب پوری نہیں ہے',
   'Enter the applicable tax percentage': 'ٹیکس کا فیصد لکھیں',
-  'Each named receipt needs a positive exact amount and selected source.': 'ہر وصولی کی رقم اور اکاؤنٹ چاہیے۔',
-  'Named receipts exceed the invoice total. Review the source amounts; no receipt is clipped or treated as change.':
+  'Give each payment its amount and its account.': 'ہر وصولی کی رقم اور اکاؤنٹ چاہیے۔',
+  'The payments are more than the invoice. Correct their amounts.':
     'وصولیاں بل سے زیادہ ہیں۔ رقمیں دیکھ لیں؛ خود سے کچھ نہیں کاٹا جاتا۔',
   'Non-stock item': 'بغیر گنتی کا آئٹم',
-  'Your draft and any pending submission are kept.': 'آپ کا بل محفوظ ہے۔',
-  'Affected reference data': 'جو فہرستیں نہیں آئیں',
+  'Your invoice is kept.': 'آپ کا بل محفوظ ہے۔',
+  'Lists that are missing': 'جو فہرستیں نہیں آئیں',
   'Reconnect and sign in': 'جڑیں اور سائن اِن کریں',
-  'Retry reference data': 'فہرستیں دوبارہ لائیں',
-  'Stock locations are unavailable. Reconnect and synchronize the configured locations; no location has been assumed.':
+  'The places of your stock aren’t on this device. Connect and sync.':
     'مال کی جگہیں معلوم نہیں۔ انٹرنیٹ سے جڑ کر سنک کریں؛ کوئی جگہ خود سے نہیں چنی گئی۔',
   'The selected stock location is no longer available. Choose a current location and review the cart.':
     'مال کی چنی ہوئی جگہ اب نہیں ہے۔ جگہ چنیں اور بل دیکھ لیں۔',
-  'Instruction stated no total. Check the final tax, discount, payment source and stock location before saving. Nothing was recorded from the command.':
+  'You named no total. Check tax, discount, payment and the place of the goods, then save. Nothing is saved yet.':
     'ہدایت میں کل رقم نہیں تھی۔ محفوظ کرنے سے پہلے ٹیکس، رعایت، وصولی اور مال کی جگہ دیکھ لیں۔ ابھی کچھ درج نہیں ہوا۔',
-  'Instruction stated {amount}. Check the final tax, discount, payment source and stock location before saving. Nothing was recorded from the command.':
+  'You said {amount}. Check tax, discount, payment and the place of the goods, then save. Nothing is saved yet.':
     'ہدایت میں {amount} لکھا تھا۔ محفوظ کرنے سے پہلے ٹیکس، رعایت، وصولی اور مال کی جگہ دیکھ لیں۔ ابھی کچھ درج نہیں ہوا۔',
-  'The reviewed customer or currency is unavailable; interpret the command again.':
+  'The customer or the currency isn’t there any more. Say or write it again.':
     'گاہک یا کرنسی اب نہیں ہے؛ ہدایت دوبارہ لکھیں۔',
-  'A reviewed service is no longer available in this currency.': 'چنی ہوئی خدمت اب اس کرنسی میں نہیں ہے۔',
-  'A reviewed product is no longer active.': 'چنا ہوا آئٹم اب نہیں بکتا۔',
+  'A service that you named isn’t sold in this currency any more.': 'چنی ہوئی خدمت اب اس کرنسی میں نہیں ہے۔',
+  'An item that you named isn’t sold any more.': 'چنا ہوا آئٹم اب نہیں بکتا۔',
   'Confirm sale and receipts': 'فروخت اور وصولی کی تصدیق',
   'Confirm sale': 'فروخت پکی کریں',
   'Post this invoice for {total} with {receipts}? Stock, tax and customer balance will be recorded together.':
     '{total} کا یہ بل {receipts} کے ساتھ درج کریں؟ مال، ٹیکس اور گاہک کا کھاتہ ساتھ ہی بدلے گا۔',
-  'Post this invoice for {total} with {receipts}? Revenue, tax and customer balance will be recorded together. No stock or inventory COGS is recorded.':
+  'Save this invoice for {total} with {receipts}? Sales, tax and what the customer owes change with it. Your stock stays as it is.':
     '{total} کا یہ بل {receipts} کے ساتھ درج کریں؟ آمدنی، ٹیکس اور گاہک کا کھاتہ ساتھ ہی بدلے گا۔ مال میں کچھ نہیں بدلے گا۔',
-  'This command draft identity is invalid.': 'یہ ہدایت پہچانی نہیں گئی۔',
+  'These words can’t be found any more. Say or write it again.': 'یہ ہدایت پہچانی نہیں گئی۔',
   'This command draft expired. Re-enter the instruction in the current business.':
     'یہ ہدایت پرانی ہو گئی۔ اسے دوبارہ لکھیں۔',
-  'The actual command review could not be verified.': 'ہدایت کی تصدیق نہیں ہو سکی۔',
-  'This instruction already has a confirmed or saved request, or its session expired. Check its actual record and Pending submissions before re-entering it. No action was repeated.':
+  'These words could not be checked. Say or write it again.': 'ہدایت کی تصدیق نہیں ہو سکی۔',
+  'This may be saved already. Look on its list and under Pending submissions before you say or write it again.':
     'اس ہدایت پر پہلے ہی کام ہو چکا ہے یا وقت گزر گیا۔ دوبارہ لکھنے سے پہلے ریکارڈ دیکھ لیں۔ کچھ دہرایا نہیں گیا۔',
-  'Synchronize reviewed payment sources online before recovering this split receipt. Your draft is kept.':
+  'This device doesn’t know your cash and bank accounts yet. Connect and sync. Your invoice is kept.':
     'وصولی کے اکاؤنٹ معلوم نہیں۔ انٹرنیٹ سے جڑ کر سنک کریں؛ بل محفوظ ہے۔',
   'New Service': 'نئی خدمت',
   'New Item': 'نیا آئٹم',
@@ -715,7 +707,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
 
   // The first steps of a business
   'Business setup is available to the signed-in owner.': 'کاروبار کی تیاری صرف مالک سائن اِن کر کے کر سکتا ہے۔',
-  'Business identity is unavailable. Reconnect and sign in before continuing setup.':
+  'It isn’t known which business this is. Connect and sign in, then go on.':
     'کاروبار کی پہچان نہیں ملی۔ انٹرنیٹ سے جڑ کر سائن اِن کریں، پھر آگے بڑھیں۔',
   'Tell your books what is there today. Each step takes a minute, in any order.':
     'کھاتوں کو بتائیں کہ آج کیا کچھ ہے۔ ہر قدم میں ایک منٹ لگتا ہے، جو چاہیں پہلے کریں۔',
@@ -786,27 +778,25 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'records waiting to upload': 'ریکارڈ اپ لوڈ ہونے باقی ہیں',
   'Offline · saved on phone': 'آف لائن · موبائل میں محفوظ',
   'Figures from this device': 'یہ حساب اسی ڈیوائس کا ہے',
-  'Figures from this device — synchronization incomplete; these device totals may change':
+  'Figures from this device — your books are still downloading, so these may change':
     'یہ حساب اسی ڈیوائس کا ہے — سنک ابھی پورا نہیں ہوا، رقمیں بدل سکتی ہیں',
   'Waiting for the books on this device.': 'اس ڈیوائس پر کھاتہ آ رہا ہے۔',
   'Open the current business book.': 'اس کاروبار کا کھاتہ کھولیں۔',
-  'Initial synchronization is not confirmed for this device.': 'اس ڈیوائس پر کھاتہ ابھی پورا نہیں آیا۔',
-  'Synchronization evidence is unreadable. Reconnect and synchronize this business.':
+  'Your books aren’t fully on this device yet.': 'اس ڈیوائس پر کھاتہ ابھی پورا نہیں آیا۔',
+  'It isn’t known how complete these books are. Connect and sync.':
     'سنک کا ریکارڈ نہیں پڑھا گیا۔ انٹرنیٹ سے جڑ کر سنک کریں۔',
-  'Synchronize the current business and access configuration.': 'اس کاروبار کو سنک کریں۔',
-  'This device copy is behind its recorded synchronization evidence. Synchronize before trusting its totals.':
+  'Connect and sync this business.': 'اس کاروبار کو سنک کریں۔',
+  'Something is missing in the books on this device. Sync before you rely on the totals.':
     'اس ڈیوائس کا کھاتہ پیچھے رہ گیا ہے۔ پہلے سنک کریں، پھر اس کی رقموں پر بھروسہ کریں۔',
-  'Posted records are missing from this device copy. Reconnect and verify its synchronization.':
+  'Something is missing in the books on this device. Connect and sync.':
     'اس ڈیوائس کے کھاتے میں کچھ اندراج نہیں ہیں۔ انٹرنیٹ سے جڑ کر سنک کریں۔',
   'Pending device work could not be checked.': 'موبائل کے رکے ہوئے اندراج نہیں دیکھے جا سکے۔',
-  'Device saving is not confirmed. Reconcile pending work before trusting these figures.':
+  'It isn’t known whether this device saved everything. Check under Sync & Backup before you rely on these figures.':
     'موبائل میں محفوظ ہونے کی تصدیق نہیں ہوئی۔ ان رقموں پر بھروسے سے پہلے رکے ہوئے اندراج دیکھیں۔',
-  'Choose the transaction that matches the money movement. All entries use the existing posting paths.':
-    'چنیں کہ پیسے کس لیے آئے یا گئے۔',
-  'No posting actions are available for your role.': 'آپ کے عہدے کے لیے یہاں کوئی اندراج نہیں ہے۔',
+  'Choose why the money came or went.': 'چنیں کہ پیسے کس لیے آئے یا گئے۔',
 
   // Papers of a customer or supplier
-  'Sync this party to see its {records}.': '{records} دیکھنے کے لیے پہلے اسے سنک ہونے دیں۔',
+  'Not uploaded yet. Its {records} show after that.': '{records} دیکھنے کے لیے پہلے اسے سنک ہونے دیں۔',
   'Connect to load this party’s {records} from the server.': '{records} سرور پر ہیں، دیکھنے کے لیے انٹرنیٹ سے جڑیں۔',
   'Could not load {records}': '{records} نہیں آ سکیں',
   'No {records} on this page.': 'اس صفحے پر {records} نہیں ہیں۔',
@@ -818,7 +808,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Voucher PDF': 'رسید PDF',
   'Print voucher': 'رسید پرنٹ کریں',
   Download: 'ڈاؤن لوڈ',
-  'Document detail needs a synced party and connection': 'اسے دیکھنے کے لیے انٹرنیٹ اور سنک ہونا ضروری ہے',
+  'This needs the internet, and a name that is uploaded': 'اسے دیکھنے کے لیے انٹرنیٹ اور سنک ہونا ضروری ہے',
   'Document unavailable': 'یہ نہیں کھل سکا',
   'Document PDF unavailable: {reason}': 'PDF نہیں بن سکی: {reason}',
   'Document PDF not downloaded: it changed while the PDF was being prepared. Download it again.':
@@ -873,7 +863,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Apply advance': 'ایڈوانس لگائیں',
   'This customer has credit with you, such as money paid ahead or goods returned. Take only what they still owe.':
     'اس گاہک کی رقم آپ کے پاس جمع ہے، جیسے پیشگی رقم یا واپس کیا ہوا مال۔ صرف وہی لیں جو باقی ہے۔',
-  'An advance goes on this sale with “Apply advance” on their page.':
+  'To use money that the customer has paid ahead, choose “Apply advance” on their page.':
     'ایڈوانس گاہک کے صفحے پر ”ایڈوانس لگائیں“ سے اس فروخت پر لگتا ہے۔',
   'Refresh advance': 'دوبارہ دیکھیں',
   'Back to payments': 'ادائیگیوں پر واپس',
@@ -885,22 +875,19 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Connect and sign in before changing an advance': 'ایڈوانس بدلنے کے لیے انٹرنیٹ سے جڑ کر سائن اِن کریں',
   'Retry same settlement': 'وہی رقم دوبارہ لگائیں',
   'Amount to apply': 'کتنی رقم لگانی ہے',
-  'Advance not confirmed:': 'ایڈوانس کی تصدیق نہیں ہوئی:',
+  'It isn’t known whether this was saved:': 'ایڈوانس کی تصدیق نہیں ہوئی:',
   'Enter an amount using this currency’s decimal places': 'رقم اتنے ہی پیسوں تک لکھیں جتنے اس کرنسی میں ہوتے ہیں',
   'Enter a positive amount': 'صفر سے زیادہ رقم لکھیں',
   'Amount exceeds the available advance or document balance': 'رقم بچے ہوئے ایڈوانس یا بل کے بقایا سے زیادہ ہے',
   'Advance applied; no new cash movement': 'ایڈوانس لگ گیا؛ نقد میں کوئی فرق نہیں آیا',
-  'Previous settlement confirmed; that allocation has since been released':
-    'رقم لگ گئی تھی؛ اس کے بعد اسے بل سے ہٹا لیا گیا',
-  'Correct an allocation': 'لگی ہوئی رقم ہٹائیں',
+  'It was used for the bill, and has been taken off it since': 'رقم لگ گئی تھی؛ اس کے بعد اسے بل سے ہٹا لیا گیا',
+  'Take it off a bill': 'لگی ہوئی رقم ہٹائیں',
   'Reopens the document and retains the original payment. No cash moves.':
     'بل دوبارہ باقی ہو جائے گا اور ادائیگی اپنی جگہ رہے گی۔ نقد میں کوئی فرق نہیں آتا۔',
   'Reason for correction': 'ہٹانے کی وجہ',
   'Release allocation': 'رقم بل سے ہٹائیں',
-  'Correction not confirmed:': 'ہٹانے کی تصدیق نہیں ہوئی:',
   'Explain the correction in 8 to 1,000 characters': 'وجہ 8 سے 1,000 حروف میں لکھیں',
-  'Allocation released; no cash movement': 'رقم بل سے ہٹ گئی؛ نقد میں کوئی فرق نہیں آیا',
-  'Settlement or correction identity did not match': 'سرور کے جواب سے تصدیق نہیں ہوئی',
+  'Taken off the bill. No cash moved': 'رقم بل سے ہٹ گئی؛ نقد میں کوئی فرق نہیں آیا',
   'Incomplete advance response': 'ایڈوانس کا جواب ادھورا ہے',
   'Advance does not match this payment, party and currency': 'یہ ایڈوانس اس ادائیگی کا نہیں ہے',
   'Advance documents or allocations are incomplete': 'ایڈوانس کے بل پورے نہیں آئے',
@@ -995,15 +982,15 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Per-customer running balance': 'ہر گاہک کا چلتا بقایا',
   'Per-supplier running balance': 'ہر سپلائر کا چلتا بقایا',
   'Output vs input tax': 'لیا اور دیا گیا ٹیکس',
-  'Customer · control 1100 Accounts Receivable': 'گاہک · کھاتہ 1100 جن سے لینا ہے',
-  'Supplier · control 2000 Accounts Payable': 'سپلائر · کھاتہ 2000 جنہیں دینا ہے',
+  'Customer · counted in 1100 Accounts Receivable': 'گاہک · کھاتہ 1100 جن سے لینا ہے',
+  'Supplier · counted in 2000 Accounts Payable': 'سپلائر · کھاتہ 2000 جنہیں دینا ہے',
   'Pending sync: this party is not saved on the server yet.': 'یہ نام ابھی سرور پر محفوظ نہیں ہوا۔ سنک ہونے دیں۔',
   'Ledger unavailable: {reason}': 'کھاتہ نہیں دکھایا جا سکتا: {reason}',
-  'could not read the canonical book': 'اس ڈیوائس کا کھاتہ پڑھا نہیں جا سکا',
-  'The canonical statement is unavailable': 'اس ڈیوائس پر یہ کھاتہ ابھی نہیں ہے',
+  'the books on this device could not be read': 'اس ڈیوائس کا کھاتہ پڑھا نہیں جا سکا',
+  'This statement isn’t on this device yet': 'اس ڈیوائس پر یہ کھاتہ ابھی نہیں ہے',
   'The canonical statement has an invalid journal side': 'ایک اندراج کی رقم درست نہیں',
   'Closing balance': 'آخری بقایا',
-  'No postings against this head yet.': 'اس کھاتے میں ابھی کوئی اندراج نہیں۔',
+  'Nothing in this account yet.': 'اس کھاتے میں ابھی کوئی اندراج نہیں۔',
   'debit balance b/f': 'پچھلا بقایا (ڈیبٹ)',
   'credit balance b/f': 'پچھلا بقایا (کریڈٹ)',
   'debit balance c/f': 'بقایا آگے گیا (ڈیبٹ)',
@@ -1028,9 +1015,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '61–90 overdue': '61 سے 90 دن دیر',
   'Over 90 overdue': '90 دن سے زیادہ دیر',
   'Aging totals unavailable while parties await sync.': 'جب تک سب نام سنک نہ ہوں، کل رقم معلوم نہیں۔',
-  'Canonical aging unavailable': 'بقایا کی مدت معلوم نہیں',
-  'Duplicate canonical party identity': 'ایک ہی نام دو بار درج ہے',
-  'Canonical aging evidence is incomplete': 'بقایا کی مدت پوری معلوم نہیں',
+  'It isn’t known how old the debts are': 'بقایا کی مدت معلوم نہیں',
+  'Two names here are the same record. Sync and try again': 'ایک ہی نام دو بار درج ہے',
+  'It isn’t fully known how old the debts are. Sync and try again': 'بقایا کی مدت پوری معلوم نہیں',
   'None of them alone: the oldest debts first': 'کوئی ایک نہیں: سب سے پرانا بقایا پہلے',
   'Choose what is given up': 'جو رقم چھوڑی جا رہی ہے اسے چنیں',
   'Your books are still downloading.': 'آپ کے کھاتے ابھی ڈاؤن لوڈ ہو رہے ہیں۔',
@@ -1299,19 +1286,19 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Business attention': 'کاروبار کے باقی کام',
   'record waiting to sync': 'ریکارڈ سنک ہونا باقی ہے',
   'records waiting to sync': 'ریکارڈ سنک ہونا باقی ہیں',
-  'sync item needs review': 'ریکارڈ سنک نہیں ہو سکا، دیکھ لیں',
-  'sync items need review': 'ریکارڈ سنک نہیں ہو سکے، دیکھ لیں',
+  'entry needs a look': 'ریکارڈ سنک نہیں ہو سکا، دیکھ لیں',
+  'entries need a look': 'ریکارڈ سنک نہیں ہو سکے، دیکھ لیں',
   'Device queue unavailable': 'سنک کی فہرست پڑھی نہیں جا سکی',
-  'Connect to check configured reorder levels.': 'منگوانے کی حد دیکھنے کے لیے انٹرنیٹ جوڑیں۔',
+  'Connect to see what runs out.': 'منگوانے کی حد دیکھنے کے لیے انٹرنیٹ جوڑیں۔',
   'Connect and sign in to check due dates and low stock.':
     'ادائیگی کی تاریخیں اور کم مال دیکھنے کے لیے انٹرنیٹ جوڑیں اور سائن اِن کریں۔',
-  'Checking configured reorder levels…': 'منگوانے کی حد دیکھی جا رہی ہے…',
+  'Looking up what runs out…': 'منگوانے کی حد دیکھی جا رہی ہے…',
   'Checking current due dates and stock…': 'ادائیگی کی تاریخیں اور مال دیکھے جا رہے ہیں…',
   'Not available for your role': 'آپ کو یہ دیکھنے کی اجازت نہیں',
-  'No current due, stock or sync alerts in the available sources.':
+  'Nothing is due, nothing runs out, and everything is uploaded.':
     'اس وقت نہ کوئی ادائیگی، نہ مال، نہ سنک کا کام باقی ہے۔',
-  'Stock thresholds unavailable; see the status above.': 'منگوانے کی حد معلوم نہیں؛ وجہ اوپر لکھی ہے۔',
-  'No item is below its configured reorder level.': 'کوئی آئٹم منگوانے کی حد سے نیچے نہیں۔',
+  'What runs out could not be loaded. The reason stands above.': 'منگوانے کی حد معلوم نہیں؛ وجہ اوپر لکھی ہے۔',
+  'Nothing runs out.': 'کوئی آئٹم منگوانے کی حد سے نیچے نہیں۔',
   'customer owes without a due date': 'گاہک سے بغیر طے شدہ تاریخ کے لینے ہیں',
   'supplier to be paid without a due date': 'سپلائر کو بغیر طے شدہ تاریخ کے دینے ہیں',
   'overdue customer': 'گاہک کی تاریخ گزر گئی',
@@ -1331,9 +1318,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Cash control': 'نقد',
   'Bank control': 'بینک',
   'Device ledger': 'اس ڈیوائس کا کھاتہ',
-  'Canonical cash and bank balance unavailable on this device.': 'نقد اور بینک کی رقم اس ڈیوائس پر معلوم نہیں۔',
+  'This device doesn’t know yet what is in cash and bank.': 'نقد اور بینک کی رقم اس ڈیوائس پر معلوم نہیں۔',
   'Today’s posted sales are unavailable on this device': 'آج کی فروخت اس ڈیوائس پر معلوم نہیں',
-  'Posted for {day} · device book': '{day} کی فروخت · اس ڈیوائس کا حساب',
+  'Sold on {day} · from this device': '{day} کی فروخت · اس ڈیوائس کا حساب',
   '· as posted to {day}': '· {day} تک',
   '· nothing posted yet': '· ابھی کچھ درج نہیں',
   'Ledger expenses unavailable — retry or inspect the breakdown': 'سرور سے خرچ معلوم نہیں ہوا — تفصیل کھولیں',
@@ -1350,7 +1337,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Before returns and discounts on whole bills. The figures at the top have them taken off.':
     'واپس آیا مال اور پورے بل کی رعایتیں گھٹائے بغیر۔ اوپر کی رقموں میں سے وہ گھٹائی جا چکی ہیں۔',
   'nothing billed yet': 'ابھی کچھ نہیں بکا',
-  'canonical postings in this book': 'اس کھاتے کے تمام اندراج',
+  'everything in your books': 'اس کھاتے کے تمام اندراج',
   'no margin yet': 'ابھی کوئی منافع نہیں',
   '{share} margin': 'منافع {share}',
   '{count} posted entry': '{count} اندراج',
@@ -1358,13 +1345,13 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The ledger answered with figures this app could not read — showing this device':
     'سرور کا حساب پڑھا نہیں جا سکا — یہ اس ڈیوائس کا حساب ہے',
   'Figures from the ledger': 'یہ حساب سرور کا ہے',
-  'Loading verified financial figures…': 'حساب آ رہا ہے…',
+  'Loading the figures…': 'حساب آ رہا ہے…',
   'Could not reach the ledger — showing this device': 'سرور تک نہیں پہنچ سکے — یہ اس ڈیوائس کا حساب ہے',
-  'Figures from this device — includes {count} pending operation; server figures exclude it':
+  'Figures from this device — with {count} entry that isn’t uploaded yet':
     'یہ حساب اسی ڈیوائس کا ہے — {count} کام ابھی سرور پر نہیں گیا، وہ بھی اس میں ہے',
-  'Figures from this device — includes {count} pending operations; server figures exclude them':
+  'Figures from this device — with {count} entries that aren’t uploaded yet':
     'یہ حساب اسی ڈیوائس کا ہے — {count} کام ابھی سرور پر نہیں گئے، وہ بھی اس میں ہیں',
-  'Figures from this device — checking the ledger…': 'یہ حساب اسی ڈیوائس کا ہے — سرور سے ملایا جا رہا ہے…',
+  'Figures from this device — asking the server…': 'یہ حساب اسی ڈیوائس کا ہے — سرور سے ملایا جا رہا ہے…',
   'Figures from this device — working offline': 'یہ حساب اسی ڈیوائس کا ہے — انٹرنیٹ نہیں ہے',
   'This account cannot read the ledger — showing this device':
     'آپ کو سرور کا حساب دیکھنے کی اجازت نہیں — یہ اس ڈیوائس کا حساب ہے',
@@ -1375,10 +1362,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Document comparison is unavailable.': 'بلوں سے ملانا ابھی ممکن نہیں۔',
   'The server could not compare the documents with the ledger.': 'سرور بلوں کو کھاتے سے نہیں ملا سکا۔',
   'The ledger does not balance.': 'کھاتہ برابر نہیں۔',
-  'Debits less credits is {drift}. Every posting is checked before it is written, so this means a guard failed.':
+  'Debits and credits differ by {drift}. This is a fault of Zarlen, not yours: please tell who looks after it.':
     'ڈیبٹ اور کریڈٹ میں {drift} کا فرق ہے۔ ہر اندراج لکھنے سے پہلے جانچا جاتا ہے، سو یہ پروگرام کی خرابی ہے۔',
-  'Some ledger figures are not backed by documents.': 'کھاتے کی کچھ رقموں کے پیچھے بل نہیں۔',
-  '{figure}: ledger {ledger}, documents {documents} (a difference of {difference}). Postings made as journal entries rather than through a sale, bill or expense show up here.':
+  'Some figures have no bills behind them.': 'کھاتے کی کچھ رقموں کے پیچھے بل نہیں۔',
+  '{figure}: {ledger} in the books, {documents} on bills, {difference} apart. That happens when something was entered in the journal instead of as a sale, bill or expense.':
     '{figure}: کھاتے میں {ledger}، بلوں میں {documents} (فرق {difference})۔ جو رقم فروخت، بل یا خرچ کے بجائے روزنامچے میں لکھی گئی وہ یہاں آتی ہے۔',
   'This device is ahead of the ledger — upload to bring it level.':
     'اس ڈیوائس کا کچھ کام سرور پر نہیں گیا — اپ لوڈ کریں تو برابر ہو جائے گا۔',
@@ -1651,7 +1638,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Unnamed party': 'بے نام',
   'No unpaid documents recorded.': 'کوئی بل باقی نہیں۔',
   'Earliest 10 unpaid documents. Open the list to see all.': 'سب سے پرانے 10 باقی بل۔ سب دیکھنے کے لیے فہرست کھولیں۔',
-  'Selected day activity': 'چنے ہوئے دن کا کام',
+  'What happened that day': 'چنے ہوئے دن کا کام',
   'Last updated': 'آخری بار تازہ ہوا',
   'No trading activity recorded for this day.': 'اس دن کوئی لین دین درج نہیں۔',
   'Net sales': 'خالص فروخت',
@@ -1661,24 +1648,24 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Credit still unpaid at day end': 'دن کے آخر تک باقی ادھار',
   'Paid towards older balances': 'پرانے حساب میں ملا',
   'Received on account': 'کھاتے میں جمع ہوا',
-  'Top item by net sales value': 'سب سے زیادہ بکنے والا آئٹم',
+  'Best-selling item': 'سب سے زیادہ بکنے والا آئٹم',
   'Standard summary of the figures above': 'اوپر کے حساب کا عام خلاصہ',
   'Suggested next steps': 'اب یہ کریں',
 
   // The action centre: what somebody has to decide
-  '{count} sync record need review': '{count} اندراج دیکھنا ہے',
-  '{count} sync records need review': '{count} اندراج دیکھنے ہیں',
+  '{count} entry needs a look': '{count} اندراج دیکھنا ہے',
+  '{count} entries need a look': '{count} اندراج دیکھنے ہیں',
   'Open sync to inspect the cause before retrying.': 'دوبارہ کوشش سے پہلے سنک کھول کر وجہ دیکھیں۔',
-  '{count} pending sync record': '{count} اندراج بھیجنا باقی ہے',
-  '{count} pending sync records': '{count} اندراج بھیجنے باقی ہیں',
+  '{count} entry waits for upload': '{count} اندراج بھیجنا باقی ہے',
+  '{count} entries wait for upload': '{count} اندراج بھیجنے باقی ہیں',
   'Upload after reconnecting to the right business.': 'صحیح کاروبار سے دوبارہ جڑ کر اپ لوڈ کریں۔',
-  'Device queue unavailable. Open sync to review storage before uploading.':
+  'It isn’t known what waits for upload. Open Sync & Backup to see why.':
     'اس ڈیوائس کی قطار پڑھی نہیں جا سکی۔ اپ لوڈ سے پہلے سنک کھول کر دیکھیں۔',
-  'No device sync action needed.': 'اس ڈیوائس سے کچھ بھیجنا باقی نہیں۔',
+  'Everything on this device is uploaded.': 'اس ڈیوائس سے کچھ بھیجنا باقی نہیں۔',
   'Connect and sign in to check current due dates and stock levels.':
     'واجب تاریخیں اور مال دیکھنے کے لیے انٹرنیٹ سے جڑیں اور سائن اِن کریں۔',
   'Checking receivables, payables and stock…': 'لینا، دینا اور مال دیکھا جا رہا ہے…',
-  'Action data unavailable': 'یہ معلومات نہیں مل سکیں',
+  'This could not be loaded': 'یہ معلومات نہیں مل سکیں',
   'Possibly recorded twice': 'شاید دو بار درج ہے',
   'There is a sale of the same amount. If it is the same debt, reverse one of them.':
     'اتنی ہی رقم کی ایک فروخت بھی درج ہے۔ اگر یہ ایک ہی ادھار ہے تو ایک کو واپس کریں۔',
@@ -1704,7 +1691,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Open stock': 'مال کھولیں',
   'Stock levels are not available for your role.': 'مال کی مقدار آپ کے عہدے کے لیے نہیں۔',
   'Low stock unavailable.': 'کم مال کی فہرست نہیں مل سکی۔',
-  'No due dates or stock thresholds need action today.': 'آج کسی تاریخ یا مال پر کچھ کرنا باقی نہیں۔',
+  'Nothing is due today, and nothing runs out.': 'آج کسی تاریخ یا مال پر کچھ کرنا باقی نہیں۔',
 
   // Checks that are made when somebody opens them
   'Other business checks': 'کاروبار کی دوسری جانچ',
@@ -1817,9 +1804,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Net movement': 'خالص آمد و رفت',
   'No cash movement in this period.': 'اس مدت میں نقد کی کوئی آمد و رفت نہیں۔',
   'Cash and bank transfers are excluded.': 'نقد اور بینک کے درمیان منتقلی شامل نہیں۔',
-  'Net credits are shown as negative amounts; percentage shares are unavailable.':
+  'More came back than went out, so some amounts are below zero.':
     'جہاں واپسی زیادہ ہے وہاں رقم منفی ہے؛ فیصد حصے دستیاب نہیں۔',
-  'No recognized expenses in this period.': 'اس مدت میں کوئی خرچ درج نہیں۔',
+  'No expenses in this time.': 'اس مدت میں کوئی خرچ درج نہیں۔',
   'From expense accounts. Stock purchases and advances are excluded unless posted as an expense.':
     'خرچ کے کھاتوں سے۔ مال کی خریداری اور پیشگی رقم شامل نہیں، سوائے اس کے جو خرچ میں درج ہو۔',
 
@@ -2025,7 +2012,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Expenses including cost of sales': 'خرچے، مال کی لاگت سمیت',
   'Net income': 'خالص منافع',
   'Open reports': 'رپورٹیں کھولیں',
-  'Operational rankings and bank settlement details require the server report.':
+  'What sells best, and details of the bank, need the internet.':
     'کیا زیادہ بکا اور بینک کی تفصیل سرور کی رپورٹ سے ملتی ہے۔',
   'Gross profit': 'مجموعی منافع',
   'Bank & Cash Accounts': 'بینک اور نقد کے کھاتے',
@@ -2822,7 +2809,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Try a different search': 'کچھ اور لکھ کر تلاش کریں',
   'Offline · balances unavailable': 'آف لائن · بقایا نہیں مل سکا',
   'Party balances': 'گاہکوں اور سپلائروں کا بقایا',
-  'Review the actual party name.': 'گاہک یا سپلائر کا صحیح نام دیکھیں۔',
+  'Check the name.': 'گاہک یا سپلائر کا صحیح نام دیکھیں۔',
   'Add your first customer to track credit and history': 'پہلا گاہک شامل کریں تاکہ ادھار اور لین دین کا حساب رہے',
   'No customers found': 'کوئی گاہک نہیں ملا',
   '{count} customer · {currency}': '{count} گاہک · {currency}',
@@ -2849,8 +2836,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   name: 'نام',
   email: 'ای میل',
   phone: 'فون',
-  'The actual current party profile is unavailable.': 'گاہک یا سپلائر کی تازہ تفصیل نہیں مل سکی۔',
-  'Selected party identity is unavailable.': 'چنا ہوا گاہک یا سپلائر پہچانا نہیں گیا۔',
+  'The details of this customer or supplier could not be loaded.': 'گاہک یا سپلائر کی تازہ تفصیل نہیں مل سکی۔',
+  'This customer or supplier could not be found.': 'چنا ہوا گاہک یا سپلائر پہچانا نہیں گیا۔',
   'Connect to save this party.': 'محفوظ کرنے کے لیے انٹرنیٹ جوڑیں۔',
   'Retry same save': 'وہی دوبارہ محفوظ کریں',
   'Save was not confirmed': 'محفوظ ہونے کی تصدیق نہیں ہوئی',
@@ -2861,9 +2848,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Update profile': 'تفصیل بدلیں',
   'Create profile': 'شامل کریں',
   'Review these existing matching profiles before saving.': 'محفوظ کرنے سے پہلے یہ ملتے جلتے نام دیکھ لیں۔',
-  'The selected party changed after instruction review. Interpret the instruction again before editing.':
+  'These details have changed meanwhile. Say or write it again.':
     'ہدایت دیکھنے کے بعد یہ تفصیل بدل گئی۔ ہدایت دوبارہ لکھیں۔',
-  'More matches exist; refine the actual name/contact.': 'اور بھی ملتے جلتے نام ہیں؛ نام یا فون مزید صاف لکھیں۔',
+  'There are more. Write the name or the phone number in full.':
+    'اور بھی ملتے جلتے نام ہیں؛ نام یا فون مزید صاف لکھیں۔',
   'Archive was not confirmed': 'غیر فعال ہونے کی تصدیق نہیں ہوئی',
   '{name} is no longer offered in choices, and marked as archived in the list. Past documents and the statement keep it. Settle any balance first.':
     '{name} چننے کو نہیں ملے گا، اور فہرست میں اس پر ”بند“ لکھا ہو گا۔ پرانے کاغذ اور کھاتے کی تفصیل میں نام رہے گا۔ پہلے بقایا صاف کریں۔',
@@ -2887,19 +2875,19 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Credit limit cannot be negative.': 'ادھار کی حد صفر سے کم نہیں ہو سکتی۔',
   'Payment terms must be whole days from 0 to 3650.': 'ادائیگی کی مہلت 0 سے 3650 تک پورے دن لکھیں۔',
   'Create this profile with opening {amount} on {date}.': '{date} کو {amount} پرانے بقایا کے ساتھ شامل کریں۔',
-  'Update these reviewed fields.': 'یہ تفصیل بدلیں۔',
+  'Change these details.': 'یہ تفصیل بدلیں۔',
   'Credit limit: removed.': 'ادھار کی حد: ہٹا دی۔',
   'Credit limit: {amount}.': 'ادھار کی حد: {amount}۔',
   'Payment terms: cleared.': 'ادائیگی کی مہلت: ہٹا دی۔',
   'Payment terms: {days} days.': 'ادائیگی کی مہلت: {days} دن۔',
-  'Existing due dates and posted records stay unchanged.': 'ادائیگی کی تاریخیں اور درج اندراج وہی رہیں گے۔',
+  'Bills and entries that are there stay as they are.': 'ادائیگی کی تاریخیں اور درج اندراج وہی رہیں گے۔',
   'Duplicate review is unavailable.': 'ملتے جلتے نام نہیں دیکھے جا سکے۔',
   '{name} owes nothing now.': '{name} کے ذمے اب کچھ نہیں۔',
   'Nothing is unpaid on the documents of {name}.': '{name} کے کاغذوں پر کچھ باقی نہیں۔',
 
   // The ledger of one customer or supplier
   'Loading selected ledger…': 'کھاتہ کھل رہا ہے…',
-  'Current ledger is unavailable offline. Reconnect and retry; local search metadata does not confirm a balance.':
+  'This account needs the internet. Connect and try again.':
     'انٹرنیٹ کے بغیر تازہ کھاتہ نہیں ملتا۔ انٹرنیٹ جوڑ کر دوبارہ کوشش کریں۔',
   'Selected party is unavailable or has changed type.': 'یہ گاہک یا سپلائر نہیں ملا، یا اس کی قسم بدل گئی۔',
   'Selected party is missing or archived.': 'یہ گاہک یا سپلائر موجود نہیں یا غیر فعال ہے۔',
@@ -2912,12 +2900,12 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Offline: displayed information is the last loaded server statement.':
     'آف لائن: یہ وہ کھاتہ ہے جو آخری بار سرور سے آیا تھا۔',
   'Credit limit: {amount}': 'ادھار کی حد: {amount}',
-  'Share a reviewed message': 'پیغام دیکھ کر بھیجیں',
+  'Send a message': 'پیغام دیکھ کر بھیجیں',
   Reminder: 'یاد دہانی',
   'Pending bills': 'باقی بل',
   'Review message': 'پیغام دیکھیں',
   'Preparing message…': 'پیغام تیار ہو رہا ہے…',
-  'Message composer requested. Review the recipient and send there. Delivery is unconfirmed.':
+  'Your message app opens. Check to whom it goes, and send it there.':
     'پیغام کی ایپ کھولی گئی۔ نمبر یا پتہ دیکھ کر وہیں سے بھیجیں۔ پہنچنے کی تصدیق نہیں ہوتی۔',
   'Connect to prepare a current message.': 'تازہ پیغام کے لیے انٹرنیٹ جوڑیں۔',
   'The message draft is incomplete': 'پیغام پورا نہیں آیا',
@@ -2925,7 +2913,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Print statement': 'کھاتے کی تفصیل پرنٹ کریں',
   'Starting balance: {amount}': 'شروع کا بقایا: {amount}',
   'Statement table': 'کھاتے کی تفصیل',
-  'All postings up to this day.': 'اس دن تک کے تمام اندراج۔',
+  'Everything up to this day.': 'اس دن تک کے تمام اندراج۔',
   'Statement unavailable': 'کھاتے کی تفصیل نہیں مل سکی',
   'Party transactions': 'لین دین',
   'No transactions recorded yet.': 'ابھی کوئی لین دین درج نہیں۔',
@@ -2936,7 +2924,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Current payment history is incomplete.': 'ادائیگیوں کی فہرست پوری نہیں آئی۔',
   'Dedicated advance': 'پیشگی رقم',
   'View recorded payment': 'ادائیگی دیکھیں',
-  'Payment identity changed.': 'یہ وہ ادائیگی نہیں رہی۔',
+  'This isn’t the same payment any more. Open it again.': 'یہ وہ ادائیگی نہیں رہی۔',
   'Payment status: {status}. No posted payment journal is available.':
     'ادائیگی کی حالت: {status}۔ ابھی کوئی اندراج نہیں ہوا۔',
   'Connect to record this payment.': 'ادائیگی درج کرنے کے لیے انٹرنیٹ جوڑیں۔',
@@ -2949,10 +2937,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Record refund received': 'واپس ملی رقم درج کریں',
   'Record refund': 'واپسی درج کریں',
   'Write off': 'ادھار ختم کریں',
-  'Retry reviewed adjustment': 'وہی درستی دوبارہ بھیجیں',
   'Connect to record this adjustment.': 'درستی درج کرنے کے لیے انٹرنیٹ جوڑیں۔',
   'The adjustment was not confirmed': 'درستی کی تصدیق نہیں ہوئی',
-  'Refund posting is unconfirmed. Retry the original refund.': 'واپسی کی تصدیق نہیں ہوئی۔ وہی واپسی دوبارہ بھیجیں۔',
+  'It isn’t known whether the refund was saved. Save the same refund again.':
+    'واپسی کی تصدیق نہیں ہوئی۔ وہی واپسی دوبارہ بھیجیں۔',
   'Write the reason in at least 8 characters.': 'وجہ کم از کم 8 حروف میں لکھیں۔',
   'Choose the refund date.': 'واپسی کی تاریخ چنیں۔',
   'Confirm customer refund': 'گاہک کو واپسی کی تصدیق کریں',
@@ -2961,14 +2949,12 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Written off: {number}': 'ادھار ختم ہو گیا: {number}',
   'Reverse {number}': '{number} واپس لیں',
   '{number} is reversed.': '{number} واپس لے لیا گیا۔',
-  'The reviewed customer or currency is unavailable.': 'یہ گاہک یا کرنسی نہیں ملی۔',
+  'This customer or currency isn’t there any more.': 'یہ گاہک یا کرنسی نہیں ملی۔',
   "The amount is charged to Bad and Doubtful Debts (or taken from the allowance) and leaves the customer's balance. It can be reversed.":
     'یہ رقم ڈوبے ہوئے ادھار میں جاتی ہے (یا اس کی گنجائش سے) اور گاہک کے بقایا سے نکل جاتی ہے۔ اسے واپس لیا جا سکتا ہے۔',
   'Only money the party has in credit can be refunded.': 'صرف وہی رقم واپس ہو سکتی ہے جو کھاتے میں جمع ہے۔',
-  'Refund {amount} to {name} by cash from the configured Cash ledger? The server will recheck available customer credit.':
-    '{name} کو {amount} نقد واپس کریں؟ سرور جمع رقم دوبارہ دیکھے گا۔',
-  'Refund {amount} to {name} by bank from the configured Bank ledger? The server will recheck available customer credit.':
-    '{name} کو {amount} بینک سے واپس کریں؟ سرور جمع رقم دوبارہ دیکھے گا۔',
+  'Refund {amount} to {name} in cash?': '{name} کو {amount} نقد واپس کریں؟ سرور جمع رقم دوبارہ دیکھے گا۔',
+  'Refund {amount} to {name} by bank?': '{name} کو {amount} بینک سے واپس کریں؟ سرور جمع رقم دوبارہ دیکھے گا۔',
   '{number} · {amount} due': '{number} · {amount} باقی',
   'Sale or invoice': 'فروخت یا انوائس',
   'New credit note': 'نیا کریڈٹ نوٹ',
@@ -2976,7 +2962,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'گاہک اسے اپنی باقی رقم پر ابھی یا بعد میں استعمال کر سکتا ہے۔ اس سے آپ کی فروخت کم ہوتی ہے، اس کا ٹیکس ویسا ہی رہتا ہے۔',
   'Save credit note': 'کریڈٹ نوٹ محفوظ کریں',
   'Retry same credit note': 'یہی کریڈٹ نوٹ دوبارہ بھیجیں',
-  'The credit note is unconfirmed.': 'کریڈٹ نوٹ کی تصدیق نہیں ہوئی۔',
+  'It isn’t known whether the credit note was saved.': 'کریڈٹ نوٹ کی تصدیق نہیں ہوئی۔',
   'Credit note {number} saved': 'کریڈٹ نوٹ {number} محفوظ ہو گیا',
   'This customer owes nothing on a sale or invoice now. The credit stays open.':
     'اس گاہک کی کسی فروخت یا انوائس پر ابھی کچھ باقی نہیں۔ کریڈٹ برقرار ہے۔',
@@ -2985,7 +2971,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Choose what it pays': 'چنیں کہ یہ کس کی ادائیگی ہے',
   'Use credit': 'کریڈٹ استعمال کریں',
   'Retry same use': 'یہی استعمال دوبارہ بھیجیں',
-  'The use of the credit is unconfirmed.': 'کریڈٹ کے استعمال کی تصدیق نہیں ہوئی۔',
+  'It isn’t known whether this was saved.': 'کریڈٹ کے استعمال کی تصدیق نہیں ہوئی۔',
   'Enter no more than is left of the credit, and than is due.': 'کریڈٹ کے بقیہ اور واجب رقم سے زیادہ نہ لکھیں۔',
   'Credit {number} used': 'کریڈٹ {number} استعمال ہو گیا',
   'None: a balance no sale explains': 'کوئی نہیں: یہ بقایا کسی بل کا نہیں',
@@ -4244,12 +4230,11 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Say or type the entry first.': 'پہلے اندراج بولیں یا لکھیں۔',
   'The amount "{words}" is not a positive number.': 'رقم "{words}" درست نہیں، صفر سے زیادہ رقم بتائیں۔',
   'Heard "{words}" as {amount}. Check the amount.': '"{words}" کو {amount} سمجھا گیا۔ رقم دیکھ لیں۔',
-  'More than one number was heard. Enter one amount explicitly and review the other numbers.':
+  'More than one number was heard. Say which is the amount.':
     'ایک سے زیادہ نمبر سنے گئے۔ ایک رقم صاف لکھیں اور باقی نمبر دیکھ لیں۔',
   'Say the amount, for example Rs 1000.': 'رقم بتائیں، مثلاً 1000 روپے۔',
-  'Rupees do not match this book currency. State the currency explicitly.':
-    'اس کھاتے کی کرنسی روپے نہیں۔ کرنسی صاف بتائیں۔',
-  'This book uses {currency}. The stated currency needs the existing foreign-currency form.':
+  'Your books aren’t in rupees. Say the currency, too.': 'اس کھاتے کی کرنسی روپے نہیں۔ کرنسی صاف بتائیں۔',
+  'Your books are in {currency}. For another currency use its own form.':
     'یہ کھاتہ {currency} میں ہے۔ دوسری کرنسی کے لیے غیر ملکی کرنسی کا فارم استعمال کریں۔',
   '{name} paid you: record it as their payment from their khata (Receive payment / Make payment), so their balance changes. It is not income or an expense.':
     '{name} نے آپ کو ادائیگی کی: اسے ان کے کھاتے سے ادائیگی کے طور پر لکھیں (ادائیگی وصول کریں / ادائیگی کریں) تاکہ ان کا بیلنس بدلے۔ یہ آمدنی یا خرچہ نہیں۔',
@@ -4329,10 +4314,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     '{name} کی تصدیق کریں، اور یہ کہ رقم بقایا کی ہے یا پیشگی۔',
   'Choose the actual customer; similar names are not verified matches.': 'اصل گاہک چنیں؛ ملتے جلتے نام کافی نہیں۔',
   'Choose the actual supplier; similar names are not verified matches.': 'اصل سپلائر چنیں؛ ملتے جلتے نام کافی نہیں۔',
-  'Choose two different verified cash/bank accounts.': 'کیش یا بینک کے دو الگ کھاتے چنیں۔',
-  'Choose actual items, quantities, tax and inventory details in the existing form. Revenue, tax and COGS amounts are not validated here.':
+  'Choose two different cash or bank accounts.': 'کیش یا بینک کے دو الگ کھاتے چنیں۔',
+  'Choose the goods, how many, and the tax in the form.':
     'اصل اشیا، مقدار، ٹیکس اور اسٹاک فارم میں چنیں۔ فروخت، ٹیکس اور لاگت کی رقمیں یہاں نہیں جانچی جاتیں۔',
-  'This tax, advance or dated instruction needs the authoritative online workflow. The words remain a draft; no treatment or date is assumed.':
+  'Tax, money paid ahead and other dates need the internet. Your words are kept.':
     'ٹیکس، پیشگی یا کسی اور دن کا اندراج انٹرنیٹ پر جانچا جاتا ہے۔ آپ کے الفاظ محفوظ ہیں؛ اپنی طرف سے کچھ فرض نہیں کیا گیا۔',
   'Expense / destination': 'خرچہ / جہاں رقم گئی',
   'Cash / bank source': 'کیش / بینک جس سے رقم دی گئی',
@@ -4342,22 +4327,22 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Inventory / expense (actual items required)': 'اسٹاک / خرچہ (اصل اشیا درکار)',
   'Open and unlock the current business book before matching accounts.':
     'کھاتے ملانے سے پہلے اس کاروبار کی کتاب کھولیں۔',
-  'Use the authorized online review for this role.': 'آپ کے کردار کے لیے یہ جانچ انٹرنیٹ پر ہوتی ہے۔',
-  'Use the account search in the existing review for this large chart.':
+  'With your role this needs the internet.': 'آپ کے کردار کے لیے یہ جانچ انٹرنیٹ پر ہوتی ہے۔',
+  'There are too many accounts to suggest one. Search for it in the form.':
     'کھاتے بہت زیادہ ہیں؛ فارم میں کھاتہ تلاش کریں۔',
-  'Use the party search in the existing review for this large directory.':
+  'There are too many names to suggest one. Search for it in the form.':
     'گاہک اور سپلائر بہت زیادہ ہیں؛ فارم میں نام تلاش کریں۔',
-  'The actual receivable control account is not verified. Reconnect and review the configured chart.':
+  'This device lacks the account for what customers owe. Connect and sync.':
     'گاہکوں سے لینے کا کھاتہ تصدیق شدہ نہیں۔ انٹرنیٹ سے جڑ کر کھاتے دیکھیں۔',
-  'The actual payable control account is not verified. Reconnect and review the configured chart.':
+  'This device lacks the account for what you owe. Connect and sync.':
     'سپلائرز کو دینے کا کھاتہ تصدیق شدہ نہیں۔ انٹرنیٹ سے جڑ کر کھاتے دیکھیں۔',
-  'The canonical party balance is unavailable. Reconnect and review the actual receivable or payable; no zero balance was assumed.':
+  'It isn’t known here what is owed. Connect and look it up.':
     'اس پارٹی کا بیلنس دستیاب نہیں۔ انٹرنیٹ سے جڑ کر اصل بقایا دیکھیں؛ بیلنس صفر نہیں مانا گیا۔',
-  'The requested document is missing, paid or ambiguous in this business. Reconnect and choose the actual outstanding invoice or bill.':
+  'This bill isn’t there, is paid, or there are several. Connect and choose the right one.':
     'یہ بل یا انوائس نہیں ملا، ادا ہو چکا ہے یا ایک سے زیادہ ہیں۔ انٹرنیٹ سے جڑ کر اصل بقایا بل چنیں۔',
-  'No outstanding balance is verified for this party. Clarify whether this is a balance settlement, advance or income in the authoritative review.':
+  'Nothing seems to be owed. Choose in the next step whether this is paid ahead, or income.':
     'اس پارٹی کا کوئی بقایا ثابت نہیں۔ جانچ میں بتائیں کہ یہ بقایا کی رقم ہے، پیشگی ہے یا آمدنی۔',
-  'The amount exceeds the verified outstanding balance. Review the actual documents and any advance separately; no allocation was assumed.':
+  'This is more than is owed. Choose the bills, and enter the rest as paid ahead.':
     'رقم بقایا سے زیادہ ہے۔ بل اور پیشگی الگ الگ دیکھیں؛ رقم خود سے کسی بل پر نہیں لگائی گئی۔',
   'How it would stand in your books': 'کھاتے میں یہ یوں آئے گا',
   'Pending item review': 'اشیا دیکھنا باقی',
@@ -4366,14 +4351,14 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Account Name': 'کھاتے کا نام',
   'Amount needs review': 'رقم دیکھیں',
   Unresolved: 'طے نہیں ہوا',
-  'Provisional account roles only. Final debit/credit totals require actual items and tax.':
+  'Only a guess: the amounts follow from the goods and the tax.':
     'ابھی صرف کھاتوں کی قسم طے ہے۔ پوری رقم کے لیے اصل اشیا اور ٹیکس چاہییں۔',
   'Account selection needs clarification. No complete journal is proposed.':
     'کھاتوں کی وضاحت چاہیے۔ پورا اندراج تجویز نہیں کیا گیا۔',
   'Proposed totals: Debit {debit} · Credit {credit}. Final validation happens in the editable form.':
     'تجویز کردہ رقم: ڈیبٹ {debit} · کریڈٹ {credit}۔ آخری جانچ فارم میں ہوتی ہے۔',
   'Open {number} · {date} · {currency} {due}': 'بقایا {number} · {date} · {currency} {due}',
-  'Local sales/purchases only, up to 50 open documents. Review allocation in the payment form; formal invoices/bills or advances may require an online workflow.':
+  'Only bills that are on this device, at most 50. Choose in the payment form which ones it pays.':
     'صرف اس موبائل کی فروخت اور خریداری، زیادہ سے زیادہ 50 بقایا بل۔ رقم کس بل کی ہے، ادائیگی کے فارم میں دیکھیں؛ باقاعدہ انوائس، بل یا پیشگی کے لیے انٹرنیٹ چاہیے ہو سکتا ہے۔',
   'Choose or configure the actual Expense / destination.': 'خرچے یا منزل کا اصل کھاتہ چنیں یا بنائیں۔',
   'Choose or configure the actual Cash / bank source.': 'وہ اصل کیش یا بینک کھاتہ چنیں یا بنائیں جس سے رقم دی گئی۔',
@@ -4401,7 +4386,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Stopped. Review the text or type.': 'رک گیا۔ الفاظ دیکھ لیں یا لکھیں۔',
   'For amounts, check the digits and decimal point. The form validates the value when you save.':
     'رقم کے ہندسے اور اعشاریہ دیکھ لیں۔ محفوظ کرتے وقت فارم بھی اسے جانچتا ہے۔',
-  'Speech recognition may use your device or browser provider’s online service. Review the words before applying them. Typing is always available.':
+  'What you say may be sent to the maker of your phone or browser to be written down. Check the words. You can always type.':
     'آواز موبائل یا براؤزر کی آن لائن سروس سمجھ سکتی ہے۔ لکھنے سے پہلے الفاظ دیکھ لیں۔ آپ ہمیشہ خود بھی لکھ سکتے ہیں۔',
   'Apply to field': 'خانے میں لکھیں',
   'Review the date as YYYY-MM-DD before applying it.': 'تاریخ یوں لکھیں: 2026-12-28۔',
@@ -4412,31 +4397,30 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Transcript ready': 'الفاظ لکھ لیے',
   Reading: 'اندراج دیکھا جا رہا ہے',
   'Ready to confirm': 'تصدیق کے لیے تیار',
-  'Capture stopped. Type or retry.': 'سننا رک گیا۔ لکھیں یا دوبارہ کوشش کریں۔',
+  'Stopped. Type, or try again.': 'سننا رک گیا۔ لکھیں یا دوبارہ کوشش کریں۔',
   'Describe a transaction': 'لین دین بتائیں',
-  'Speak or type. Suggested accounting is reviewed before any posting.':
-    'بولیں یا لکھیں۔ درج ہونے سے پہلے آپ سب کچھ دیکھیں گے۔',
+  'Speak or type. You check it before it is saved.': 'بولیں یا لکھیں۔ درج ہونے سے پہلے آپ سب کچھ دیکھیں گے۔',
   'Your message · آپ کا پیغام': 'آپ کا پیغام',
   'Speak · بولیں': 'بولیں',
   'Record voice note': 'بول کر لکھوائیں',
   '■ Stop': '■ روکیں',
   'Import audio': 'آڈیو فائل لائیں',
   'Speech language': 'بولنے کی زبان',
-  'Previous input retained. Review it before continuing.': 'پہلے کے الفاظ موجود ہیں۔ آگے بڑھنے سے پہلے دیکھ لیں۔',
-  'Browser/device speech works only where supported. Imported audio requires optional server configuration (10 MB limit). Review every transaction detail.':
+  'Your earlier words are still here. Check them.': 'پہلے کے الفاظ موجود ہیں۔ آگے بڑھنے سے پہلے دیکھ لیں۔',
+  'Not every device can listen. A voice note (up to 10 MB) works if the server can write it down. Check everything before you save.':
     'آواز صرف وہاں چلتی ہے جہاں موبائل یا براؤزر اسے سمجھے۔ آڈیو فائل (زیادہ سے زیادہ 10 MB) کے لیے سرور پر یہ سہولت کھلی ہونی چاہیے۔ ہر تفصیل دیکھ لیں۔',
   'Review transaction · اندراج دیکھیں': 'اندراج دیکھیں',
   'Device speech is unavailable. Type instead.': 'یہاں آواز نہیں چلتی۔ لکھ دیں۔',
-  'No speech captured. Type instead.': 'کچھ سنائی نہیں دیا۔ لکھ دیں۔',
+  'Nothing was heard. Type instead.': 'کچھ سنائی نہیں دیا۔ لکھ دیں۔',
   'Choose audio smaller than 10 MB.': '10 MB سے چھوٹی آڈیو فائل چنیں۔',
-  'Optional server transcription is not configured. Use browser/device speech or type.':
+  'The server can’t listen to voice notes. Speak here, or type.':
     'سرور آڈیو فائل نہیں لکھتا۔ موبائل پر بولیں یا لکھیں۔',
-  'Transcription returned no usable text. Your message is kept; retry or type.':
+  'Nothing was understood. Your words are kept: try again, or type.':
     'آڈیو سے الفاظ نہیں ملے۔ آپ کا پیغام موجود ہے؛ دوبارہ کوشش کریں یا لکھیں۔',
   'Speech failed. Your message is kept. Retry or type.':
     'آواز نہیں چلی۔ آپ کا پیغام موجود ہے۔ دوبارہ کوشش کریں یا لکھیں۔',
   'Review needs clarification. Your message is kept.': 'کچھ بات صاف نہیں۔ آپ کا پیغام موجود ہے۔',
-  'Review the transaction and actual accounts.': 'لین دین اور اصل کھاتے دیکھ لیں۔',
+  'Check what happened, and the accounts.': 'لین دین اور اصل کھاتے دیکھ لیں۔',
   'Your message changed. Review the updated message again.': 'آپ کا پیغام بدل گیا۔ نیا پیغام دوبارہ دیکھیں۔',
   'That wasn’t understood. Say who, how much and what for.':
     'اندراج سمجھ نہیں آیا۔ مزید تفصیل لکھ کر دوبارہ کوشش کریں۔',
@@ -4444,20 +4428,18 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Supplier payment · ادائیگی': 'سپلائر کو ادائیگی',
   'Expense · خرچ': 'خرچ',
   'Cash / bank transfer · منتقلی': 'کیش یا بینک میں منتقلی',
-  'Provisional debit and credit suggestion': 'ڈیبٹ اور کریڈٹ کی تجویز',
   'Suggested debit / credit': 'ڈیبٹ اور کریڈٹ کی تجویز',
-  'Provisional direction only. Select real ledger heads, parties and invoice allocations in the form below.':
+  'This is a guess. Choose the accounts, the name and the bills in the form below.':
     'یہ صرف سمت بتاتی ہے۔ اصل کھاتے، نام اور انوائس نیچے فارم میں چنیں۔',
-  'Cash or bank · select actual receiving account': 'کیش یا بینک · جس کھاتے میں رقم آئی وہ چنیں',
+  'Cash or bank · choose where the money came in': 'کیش یا بینک · جس کھاتے میں رقم آئی وہ چنیں',
   'Customer receivable · verify customer and invoice': 'گاہک سے لینا · گاہک اور انوائس دیکھ لیں',
   'Supplier payable · verify supplier and bill': 'سپلائر کو دینا · سپلائر اور بل دیکھ لیں',
-  'Cash or bank · select actual paying account': 'کیش یا بینک · جس کھاتے سے رقم گئی وہ چنیں',
-  'Expense account · choose the correct head': 'خرچے کا کھاتہ · درست کھاتہ چنیں',
+  'Cash or bank · choose where the money went out': 'کیش یا بینک · جس کھاتے سے رقم گئی وہ چنیں',
+  'Expense · choose what for': 'خرچے کا کھاتہ · درست کھاتہ چنیں',
   'Cash/bank or payable · verify payment terms': 'کیش، بینک یا ادھار · ادائیگی کا طریقہ دیکھ لیں',
-  'Destination account · choose actual head': 'جس کھاتے میں گئی · اصل کھاتہ چنیں',
-  'Source account · choose actual head': 'جس کھاتے سے گئی · اصل کھاتہ چنیں',
-  'Choose the actual customer / supplier. Similar names need checking.':
-    'اصل گاہک یا سپلائر چنیں۔ ملتے جلتے نام دیکھ لیں۔',
+  'Where it went · choose the account': 'جس کھاتے میں گئی · اصل کھاتہ چنیں',
+  'Where it came from · choose the account': 'جس کھاتے سے گئی · اصل کھاتہ چنیں',
+  'Choose the customer or supplier. Mind names that are alike.': 'اصل گاہک یا سپلائر چنیں۔ ملتے جلتے نام دیکھ لیں۔',
   'Choose a name…': 'نام چنیں…',
   'No matching account found. Correct the name in your message and review again.':
     'اس نام کا کوئی کھاتہ نہیں ملا۔ پیغام میں نام درست کر کے دوبارہ دیکھیں۔',
@@ -4468,43 +4450,41 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The transaction form is unavailable.': 'اندراج کا فارم دستیاب نہیں۔',
   'Didn’t hear anything.': 'کچھ سنائی نہیں دیا۔',
   'Another recording is active. Stop it first.': 'ایک ریکارڈنگ پہلے سے چل رہی ہے۔ پہلے اسے روکیں۔',
-  'Optional transcription is not configured. Choose browser/device or type.':
-    'سرور آواز نہیں لکھتا۔ موبائل چنیں یا لکھیں۔',
+  'The server can’t listen. Choose Device / browser, or type.': 'سرور آواز نہیں لکھتا۔ موبائل چنیں یا لکھیں۔',
   'That was too long. Say a shorter entry.': 'یہ بہت لمبا تھا۔ مختصر بات کہیں۔',
   'The microphone could not record. Try again, or type.': 'مائیک ریکارڈ نہیں کر سکا۔ دوبارہ کوشش کریں یا لکھیں۔',
   'AI speech is off.': 'سرور پر آواز بند ہے۔',
-  'Microphone capture is unavailable.': 'مائیک دستیاب نہیں۔',
+  'The microphone doesn’t work here.': 'مائیک دستیاب نہیں۔',
   'Sign in before using AI Entry.': 'پہلے سائن اِن کریں۔',
 
   // Quick voice entry: the microphone, and where its words lead
-  'Account suggestions unavailable in this device book. Reconnect and review; nothing has been posted.':
+  'This device can’t suggest accounts. Connect and check. Nothing is saved yet.':
     'اس ڈیوائس کی کتاب سے کھاتے تجویز نہیں ہو سکے۔ انٹرنیٹ سے جڑ کر دیکھیں؛ کچھ درج نہیں ہوا۔',
   'Customer receivable · verify party and invoice in review': 'گاہک سے لینا · گاہک اور انوائس جانچ میں دیکھیں',
   'Supplier payable · verify party and bill in review': 'سپلائر کو دینا · سپلائر اور بل جانچ میں دیکھیں',
-  'Choose actual debit account in review': 'ڈیبٹ کا اصل کھاتہ جانچ میں چنیں',
-  'Choose actual credit account in review': 'کریڈٹ کا اصل کھاتہ جانچ میں چنیں',
+  'Choose the account in the next step': 'ڈیبٹ کا اصل کھاتہ جانچ میں چنیں',
   'Type your entry, or tap the microphone to record.': 'اپنا اندراج لکھیں، یا بولنے کے لیے مائیک دبائیں۔',
-  'Reading spoken entries is unavailable in this build. Enter the lines below.':
+  'Spoken entries can’t be read here. Enter the lines below.':
     'بولا ہوا اندراج یہاں نہیں پڑھا جا سکتا۔ نیچے خود لکھیں۔',
   'Adding an account needs a connection, so this phone’s book knows it before the entry is saved. Choose an existing account below, or connect and try again.':
     'نیا کھاتہ بنانے کے لیے انٹرنیٹ چاہیے، تاکہ اندراج سے پہلے یہ کتاب میں آ جائے۔ نیچے موجود کھاتہ چنیں، یا جڑ کر دوبارہ کوشش کریں۔',
-  'Reconnect for the authoritative tax, advance or date review.':
+  'Tax, money paid ahead and other dates need the internet. Connect first.':
     'ٹیکس، پیشگی یا تاریخ کی جانچ کے لیے انٹرنیٹ سے جڑیں۔',
-  'Draft only: {reason} Your instruction is saved; no treatment was assumed.':
+  'Not entered yet: {reason} Your words are kept.':
     'ابھی صرف مسودہ: {reason} آپ کے الفاظ محفوظ ہیں؛ اپنی طرف سے کچھ فرض نہیں کیا گیا۔',
-  'Draft only: use New sale or Purchase to select actual items, quantities and reviewed tax. Your instruction is saved; no inventory or posting was invented.':
+  'Not entered yet: choose the goods, how many, and the tax under New sale or Purchase. Your words are kept.':
     'ابھی صرف مسودہ: اصل اشیا، مقدار اور ٹیکس نئی فروخت یا خریداری میں چنیں۔ آپ کے الفاظ محفوظ ہیں؛ اسٹاک یا اندراج خود سے نہیں بنایا گیا۔',
-  'This instruction needs an online workflow. Your draft is kept; nothing was posted.':
+  'This needs the internet. Your words are kept. Nothing was saved in the books.':
     'اس کے لیے انٹرنیٹ چاہیے۔ آپ کا مسودہ محفوظ ہے؛ کچھ درج نہیں ہوا۔',
-  'Confirm the actual party, purpose and cash/bank account. Nothing is selected as a verified match when the instruction is ambiguous. Refunds and dedicated advances require their online workflow.':
+  'Check who, what for, and which cash or bank account. What wasn’t clear is left for you to choose. Refunds and money paid ahead need the internet.':
     'اصل پارٹی، مقصد اور کیش یا بینک کھاتہ خود چنیں۔ بات صاف نہ ہو تو کچھ خود سے نہیں چنا جاتا۔ رقم کی واپسی اور پیشگی کے لیے انٹرنیٹ چاہیے۔',
   'Open the current business before reviewing this command.': 'پہلے یہ کاروبار کھولیں۔',
   'Review the currency in the original message.': 'اصل پیغام میں کرنسی دیکھیں۔',
   'Your role cannot record this entry.': 'آپ کے کردار کو یہ اندراج کرنے کی اجازت نہیں۔',
   'Your role cannot create sales.': 'آپ کے کردار کو فروخت لکھنے کی اجازت نہیں۔',
-  'A sale needs the actual customer, products and payment source. Open New sale and review those details. Your original command is kept; nothing has been recorded.':
+  'For a sale choose the customer, the goods and how it is paid, under New sale. Your words are kept. Nothing is saved yet.':
     'فروخت کے لیے اصل گاہک، اشیا اور ادائیگی کا کھاتہ چاہیے۔ نئی فروخت کھول کر یہ دیکھیں۔ آپ کے الفاظ محفوظ ہیں؛ کچھ درج نہیں ہوا۔',
-  'Choose the actual transaction in the merchant entry form.': 'اندراج کے فارم میں اصل لین دین چنیں۔',
+  'Choose in the form what happened.': 'اندراج کے فارم میں اصل لین دین چنیں۔',
   'Speak, import a voice note, or paste a message. Review before recording.':
     'بولیں، وائس نوٹ لائیں یا پیغام پیسٹ کریں۔ درج کرنے سے پہلے دیکھ لیں۔',
   'Keep the instruction within 8,000 characters.': 'ہدایت 8,000 حروف سے کم رکھیں۔',
@@ -4517,7 +4497,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'مائیک بند کیا گیا ہے۔ موبائل کی سیٹنگز → ایپس → Zarlen → اجازتیں → مائیک میں کھولیں، پھر یہاں واپس آئیں۔',
   'Microphone access requires HTTPS or a trusted local app. Open the HTTPS app, or type.':
     'مائیک صرف محفوظ (HTTPS) پتے پر چلتا ہے۔ اسے کھولیں، یا لکھیں۔',
-  'Speech is not supported for this language here. Roman Urdu is typed input; Urdu recognition may return Urdu script.':
+  'This device doesn’t understand this language. You can type, Roman Urdu too.':
     'اس زبان میں بولنا یہاں نہیں چلتا۔ رومن اردو لکھی جاتی ہے؛ اردو بولنے پر اردو حروف آ سکتے ہیں۔',
   'The speech service could not be reached. Check your connection, retry, or type.':
     'آواز پہچاننے کی سروس تک رسائی نہیں ہوئی۔ انٹرنیٹ دیکھیں، دوبارہ کوشش کریں، یا لکھیں۔',
@@ -4528,7 +4508,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'مائیک کی اجازت پوری نہیں ہوئی۔ اجازت کا سوال بند کریں، پھر دوبارہ کوشش کریں، یا لکھیں۔ کچھ ریکارڈ نہیں ہوا۔',
   'The speech service did not start. Check device speech availability, then retry, or type.':
     'آواز پہچاننے کی سروس نہیں چلی۔ موبائل کی سیٹنگ دیکھیں، دوبارہ کوشش کریں، یا لکھیں۔',
-  'Speech capture timed out. Retry or type; your previous input is kept.':
+  'That took too long. Your earlier words are kept: try again, or type.':
     'سننے کا وقت ختم ہو گیا۔ دوبارہ کوشش کریں یا لکھیں؛ آپ کے پہلے الفاظ محفوظ ہیں۔',
   'No microphone is available. Connect one, then retry, or type.':
     'مائیک نہیں ملا۔ مائیک لگا کر دوبارہ کوشش کریں، یا لکھیں۔',
@@ -4539,11 +4519,11 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Another recording is already active. Stop it first.': 'ایک ریکارڈنگ پہلے سے چل رہی ہے۔ پہلے اسے روکیں۔',
   'No speech recognized.': 'کوئی بات سمجھ نہیں آئی۔',
   'Checking speech availability…': 'آواز کی سہولت دیکھی جا رہی ہے…',
-  'Finishing speech capture…': 'سننا ختم ہو رہا ہے…',
+  'One moment…': 'سننا ختم ہو رہا ہے…',
   'Checking speech language…': 'زبان دیکھی جا رہی ہے…',
   'Starting speech recognition…': 'سننا شروع ہو رہا ہے…',
   'Android speech service; availability depends on this device': 'موبائل کی اپنی آواز کی سروس؛ ہر موبائل پر نہیں ہوتی',
-  'Verified on-device browser speech': 'آواز اسی ڈیوائس پر پہچانی جاتی ہے',
+  'Your device listens. Nothing is sent': 'آواز اسی ڈیوائس پر پہچانی جاتی ہے',
   'Browser speech; may use the browser’s online service': 'براؤزر کی آواز کی سروس؛ انٹرنیٹ استعمال ہو سکتا ہے',
   'Choose the sale.': 'فروخت چنیں۔',
   'Choose what is to be made.': 'چنیں کہ کیا بنانا ہے۔',
@@ -4816,7 +4796,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Sends and fetches everything now, also while Eco-Mode is on.': 'ابھی سب کچھ بھیجتا اور لاتا ہے، ایکو موڈ میں بھی۔',
   'Sync Everything Now': 'ابھی سب سنک کریں',
   'Syncing…': 'سنک ہو رہا ہے...',
-  'Sync not initialized': 'اس ڈیوائس پر کھاتہ نہیں کھلا، اس لیے سنک نہیں ہو سکتا',
+  'The books aren’t open yet': 'اس ڈیوائس پر کھاتہ نہیں کھلا، اس لیے سنک نہیں ہو سکتا',
   'Sync already in progress': 'سنک پہلے سے چل رہا ہے',
   'Synced, but some entries still wait on this device. Sync & Backup says why.':
     'سنک ہو گیا، مگر کچھ اندراج ابھی اسی ڈیوائس پر ہیں۔ وجہ سنک اور بیک اپ میں دیکھیں۔',

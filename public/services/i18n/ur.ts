@@ -27,7 +27,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Sales and entries are saved under the device’s day. Set its date, time and time zone right first.':
     'فروخت اور اندراج ڈیوائس کی تاریخ پر محفوظ ہوتے ہیں۔ پہلے اس کی تاریخ، وقت اور ٹائم زون درست کریں۔',
   'This till sells from': 'یہ کاؤنٹر یہاں سے بیچتا ہے',
-  'The till location could not be saved on this device. Free storage and choose it again.':
+  'The place could not be saved on this device. Make room on it and choose the place again.':
     'کاؤنٹر کی جگہ اس ڈیوائس پر محفوظ نہیں ہوئی۔ جگہ خالی کر کے دوبارہ چنیں۔',
   'Till location saved': 'کاؤنٹر کی جگہ محفوظ ہو گئی',
   'The counter shows and sells this location’s stock. Goods elsewhere are transferred here first.':
@@ -37,8 +37,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{typed} is read as {plain}. For {small}, type a point.':
     '{typed} کو {plain} پڑھا گیا ہے۔ اگر {small} مراد ہے تو نقطہ لگا کر لکھیں۔',
   'Only an owner or manager can change it.': 'اسے صرف مالک یا مینیجر بدل سکتا ہے۔',
-  'Choose an allocation from this payment': 'اس ادائیگی میں سے ایک بل چنیں',
-  'This customer is not in the online sale form yet. Sync the customer and try again.':
+  'Choose a bill': 'اس ادائیگی میں سے ایک بل چنیں',
+  'This customer isn’t uploaded yet. Sync and try again.':
     'یہ گاہک ابھی آن لائن فروخت میں نہیں۔ گاہک کو سنک کر کے دوبارہ کوشش کریں۔',
   'Each code works ONCE. Keep this with your shop papers.':
     'ہر کوڈ ایک ہی بار چلتا ہے۔ اسے دکان کے کاغذوں کے ساتھ رکھیں۔',
@@ -56,7 +56,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'اس کاروبار پر اب {rate}% کا نیا ریٹ لاگو ہے، اس لیے اس ڈیوائس پر چنا ہوا {picked}% نہیں لگا۔',
   'The new rate holds for sales, but was not set for purchases: {reason} Set it under Country taxes.':
     'نیا ریٹ فروخت پر لاگو ہے، مگر خریداری پر نہیں لگا: {reason} اسے ”ملک کے ٹیکس“ میں رکھیں۔',
-  'Select the actual customer or supplier.': 'اصل گاہک یا سپلائر چنیں۔',
   'Review this draft again in the current business.': 'یہ مسودہ موجودہ کاروبار میں پھر دیکھیں۔',
   'This person has the till open in another tab': 'یہی شخص دوسری ٹیب میں کاؤنٹر کھولے ہوئے ہے',
   'Receipt summary': 'رسید کا خلاصہ',
@@ -316,12 +315,12 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The content of the change cannot be read.': 'یہ تبدیلی پڑھی نہیں جا سکی۔',
   'This payment settles a sale or purchase that was refused itself. Settle that one first, then try again.':
     'یہ ادائیگی ایسی فروخت یا خریداری کی ہے جو خود نہیں لی گئی۔ پہلے اسے نمٹائیں، پھر دوبارہ کوشش کریں۔',
-  'This allocation exceeds the current amount due; review the payment or record the excess separately':
+  'That is more than is due now. Enter less, or enter the rest by itself':
     'اس بل پر اتنی رقم باقی نہیں۔ ادائیگی دوبارہ دیکھیں یا زیادہ رقم الگ درج کریں',
   "Payment requires the document's party and currency":
     'یہ ادائیگی اسی بل کے گاہک یا سپلائر اور اسی کرنسی میں ہونی چاہیے',
   'Payment requires a customer or supplier in this tenant': 'ادائیگی کے لیے اس کاروبار کا گاہک یا سپلائر چنیں',
-  'The selected cash/bank source is unavailable or not verified locally':
+  'This cash or bank account can’t be used here. Sync and try again':
     'چنا ہوا نقد یا بینک کھاتہ یہاں استعمال نہیں ہو سکتا',
   'A sale needs at least one line': 'فروخت میں کم از کم ایک آئٹم چاہیے',
   'A purchase needs at least one line': 'خریداری میں کم از کم ایک آئٹم چاہیے',
@@ -333,18 +332,18 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The value of the stock moves with the goods. Record a purchase, opening stock or a stock adjustment instead.':
     'اسٹاک کی مالیت مال کے ساتھ بدلتی ہے۔ اس کے بجائے خریداری، شروع کا اسٹاک یا اسٹاک کی درستی درج کریں۔',
   'An entry moves an amount between two accounts at least.': 'اندراج میں رقم کم از کم دو کھاتوں کے درمیان جاتی ہے۔',
-  'This document id belongs to different reviewed terms': 'یہ اندراج پہلے ہی دوسری رقم یا تفصیل کے ساتھ موجود ہے',
-  'This payment id belongs to different reviewed terms': 'یہ ادائیگی پہلے ہی دوسری رقم یا تفصیل کے ساتھ موجود ہے',
-  'The fiscal period is closed or locked. Choose an open date; your draft is kept.':
+  'This was saved before, with other details': 'یہ اندراج پہلے ہی دوسری رقم یا تفصیل کے ساتھ موجود ہے',
+  'This payment was saved before, with other details': 'یہ ادائیگی پہلے ہی دوسری رقم یا تفصیل کے ساتھ موجود ہے',
+  'The books of this date are closed. Choose another date. What you entered is kept.':
     'اس تاریخ کا مالی دور بند ہے۔ کھلی تاریخ چنیں؛ آپ کا مسودہ محفوظ ہے۔',
   'The fiscal period is closed or locked. Choose an open sale date; your draft is kept.':
     'اس تاریخ کا مالی دور بند ہے۔ فروخت کی کھلی تاریخ چنیں؛ آپ کا مسودہ محفوظ ہے۔',
   'A partially paid sale requires a customer account': 'پوری رقم نہ ملے تو بتائیں کہ باقی کس گاہک کے ذمے ہے',
-  'Use Cash, Bank or customer Credit for an offline sale. This tender needs a connection; your draft is kept.':
+  'Offline you can sell for cash, by bank or on account. Other payments need the internet. Your sale is kept.':
     'انٹرنیٹ کے بغیر نقد، بینک یا گاہک کے ادھار پر بیچیں۔ ادائیگی کے اس طریقے کے لیے انٹرنیٹ چاہیے؛ آپ کا مسودہ محفوظ ہے۔',
   'This selected payment source needs an online review. No default source was substituted; your draft is kept.':
     'اس کھاتے میں رقم لینے کے لیے انٹرنیٹ چاہیے۔ کوئی دوسرا کھاتہ خود سے نہیں چنا گیا؛ آپ کا مسودہ محفوظ ہے۔',
-  'This payment chooses its documents or stays on account. Reconnect before recording it; your draft is kept.':
+  'Choosing the bills needs the internet. Connect, then save. What you entered is kept.':
     'اس ادائیگی میں بل چنے گئے ہیں یا رقم کھاتے میں رہتی ہے۔ پہلے انٹرنیٹ سے جڑیں؛ آپ کا مسودہ محفوظ ہے۔',
   'Multiple payment sources and named bank accounts require an online settlement. Reconnect before recording this payment.':
     'کئی کھاتوں سے یا چنے ہوئے بینک کھاتے سے ادائیگی کے لیے انٹرنیٹ چاہیے۔ پہلے انٹرنیٹ سے جڑیں۔',
@@ -1022,10 +1021,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Never: 'کبھی نہیں',
   'Could not save on this device; nothing was recorded. Free up space and try again.':
     'اس ڈیوائس پر محفوظ نہیں ہوا، کچھ درج نہیں ہوا۔ جگہ خالی کر کے دوبارہ کوشش کریں۔',
-  'Saving on this device could not be confirmed. Keep this original draft and reconcile it before retrying. Free up space and try again.':
+  'It isn’t known whether this device saved it. Keep this page open, make room on the device and try again.':
     'پتہ نہیں چلا کہ اس ڈیوائس پر محفوظ ہوا یا نہیں۔ یہ مسودہ رہنے دیں اور دوبارہ بھیجنے سے پہلے ملا لیں۔ جگہ خالی کر کے دوبارہ کوشش کریں۔',
-  'This queued record cannot be read; it stays on this device.': 'یہ ریکارڈ پڑھا نہیں جا سکتا؛ اسی ڈیوائس پر رہے گا۔',
-  'Upload outcome is unavailable; keep these records queued.':
+  'This entry can’t be read. It stays on this device.': 'یہ ریکارڈ پڑھا نہیں جا سکتا؛ اسی ڈیوائس پر رہے گا۔',
+  'It isn’t known whether this was uploaded. It is kept here.':
     'پتہ نہیں چلا کہ ریکارڈ سرور تک پہنچے یا نہیں؛ یہ یہیں محفوظ ہیں۔',
   'No PIN is set for this shop': 'اس دکان کا کوئی پن نہیں رکھا گیا',
   'The shop changed while unlocking': 'کھولتے وقت دکان بدل گئی',
@@ -1062,7 +1061,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'انٹرنیٹ کے بغیر کی گئی تبدیلیاں رکھنے کے لیے اس ڈیوائس پر کاروبار کھولیں۔',
   'The server refused this change.': 'سرور نے یہ تبدیلی نہیں مانی۔',
   'Choose a valid sale date. Your draft is kept.': 'فروخت کی صحیح تاریخ چنیں۔ آپ کا مسودہ محفوظ ہے۔',
-  'Synchronize the bank ledger before receiving this sale offline.':
+  'This device doesn’t know your bank account yet. Connect and sync first.':
     'انٹرنیٹ کے بغیر یہ رقم وصول کرنے سے پہلے بینک کا کھاتہ سنک کریں۔',
   'Refresh product checks': 'چیزوں کی جانچ تازہ کریں',
   'Stock drafts ({count})': 'مال کے مسودے ({count})',
@@ -1090,13 +1089,13 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Connected to server': 'سرور سے جڑا ہے',
   'Server unavailable': 'سرور نہیں مل رہا',
   'Refused by the server:': 'سرور نے نہیں مانا:',
-  'The server book changed during reconciliation; check again when sync is quiet':
+  'The books changed during the check. Check again in a moment':
     'ملاتے وقت سرور کا کھاتہ بدل گیا؛ سنک رکنے پر دوبارہ دیکھیں',
   'Outside scope': 'ٹیکس کے دائرے سے باہر',
   'Sales tax on services payable': 'خدمات پر واجب سیلز ٹیکس',
-  'Exact sale preview is unavailable.': 'فروخت کا صحیح حساب نہیں بن سکا۔',
-  'Customer credit evidence is unavailable': 'گاہک کا ادھار معلوم نہیں ہو سکا',
-  'Customer credit evidence unavailable': 'گاہک کا ادھار معلوم نہیں ہو سکا',
+  'The total can’t be worked out. Check the prices and the discount.': 'فروخت کا صحیح حساب نہیں بن سکا۔',
+  'It isn’t known what this customer owes. Take payment, or try again online': 'گاہک کا ادھار معلوم نہیں ہو سکا',
+  'It isn’t known what this customer owes.': 'گاہک کا ادھار معلوم نہیں ہو سکا',
   'This view has changed; reopen the page': 'یہ صفحہ بدل گیا؛ دوبارہ کھولیں',
   'Please put the reference on your transfer so we can match it.':
     'رقم بھیجتے وقت یہ حوالہ ضرور لکھیں تاکہ ہم ملا سکیں۔',
@@ -1414,9 +1413,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Pending ({count})': 'رکے ہوئے ({count})',
   'Recovery unavailable — retry': 'رکے ہوئے کام نہیں کھل سکے — دوبارہ کوشش کریں',
   'Pending submissions': 'رکے ہوئے اندراج',
-  'The server has no record of this request: check that nothing was saved, discard it under Pending submissions, then enter it again.':
+  'The server doesn’t have this entry. Drop it under Pending submissions, then enter it again.':
     'سرور کے پاس یہ اندراج نہیں ہے: دیکھ لیں کہ کچھ محفوظ نہیں ہوا، “رکے ہوئے اندراج” میں اسے ہٹا دیں، پھر دوبارہ لکھیں۔',
-  'These requests may already be saved. Check status before retrying the original request. No new document ID will be used.':
+  'The server gave no answer to these, so they may be saved already. Ask the server now: nothing is saved twice.':
     'ہو سکتا ہے یہ اندراج پہلے ہی محفوظ ہو چکے ہوں۔ دوبارہ بھیجنے سے پہلے حالت دیکھ لیں۔ کوئی نیا نمبر نہیں بنے گا۔',
   Payment: 'ادائیگی',
   'Customer return': 'گاہک کی واپسی',
@@ -1430,22 +1429,21 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   ID: 'شناخت',
   saved: 'محفوظ',
   'Original request details': 'اصل اندراج کی تفصیل',
-  'Check status and recover original': 'حالت دیکھیں اور اصل اندراج مکمل کریں',
+  'Ask the server': 'حالت دیکھیں اور اصل اندراج مکمل کریں',
   'Discard after checking records': 'ریکارڈ دیکھ کر ہٹا دیں',
   'Checking server status…': 'سرور سے پوچھا جا رہا ہے…',
   'No saved result was found.': 'کوئی محفوظ اندراج نہیں ملا۔',
   'The server record was found.': 'سرور پر اندراج مل گیا۔',
-  'Recover the original reviewed request with its original identity?': 'اصل اندراج کو اسی کی شناخت کے ساتھ مکمل کریں؟',
-  'Recover original': 'اصل اندراج مکمل کریں',
+  'Save it now, just as you entered it?': 'اصل اندراج کو اسی کی شناخت کے ساتھ مکمل کریں؟',
+  'Save it now': 'اصل اندراج مکمل کریں',
   'Confirmed existing result; no new posting.': 'پہلے سے محفوظ تھا؛ نیا اندراج نہیں ہوا۔',
-  'Submission confirmed.': 'اندراج کی تصدیق ہو گئی۔',
   'Discard this pending request on this device?': 'یہ رکا ہوا اندراج اس ڈیوائس سے ہٹا دیں؟',
   'Check the saved records first: if it was saved, it stays saved; if it was not, nothing is sent.':
     'پہلے محفوظ ریکارڈ دیکھ لیں: اگر محفوظ ہو چکا ہے تو محفوظ رہے گا؛ اگر نہیں ہوا تو کچھ نہیں بھیجا جائے گا۔',
   Cancel: 'رہنے دیں',
   Discard: 'ہٹا دیں',
   'Discarded on this device. No request was sent.': 'اس ڈیوائس سے ہٹا دیا گیا۔ کچھ نہیں بھیجا گیا۔',
-  'Checking this pending submission needs a connection to the server. Nothing was sent again; the original request is kept.':
+  'Asking the server needs the internet. The entry is kept.':
     'یہ دیکھنے کے لیے انٹرنیٹ چاہیے۔ کچھ دوبارہ نہیں بھیجا گیا؛ اصل اندراج محفوظ ہے۔',
 
   // Menu
@@ -1598,7 +1596,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'An order in {currency} can be taken down and delivered, but not invoiced here: these books are kept in {home}.':
     '{currency} کا آرڈر لکھا اور بھیجا جا سکتا ہے، مگر یہاں اس کی انوائس نہیں بنتی: یہ کھاتے {home} میں ہیں۔',
 
-  'Nothing was posted, and your instruction could not be saved on this device. Copy it, or use manual entry.':
+  'Nothing was saved, not even your words. Copy them, or enter it by hand.':
     'کچھ درج نہیں ہوا، اور آپ کے الفاظ اس ڈیوائس پر محفوظ نہیں ہو سکے۔ انہیں کاپی کر لیں یا خود لکھیں۔',
   'The server has not taken the account yet.': 'سرور نے یہ کھاتہ ابھی نہیں لیا۔',
   '{name} is saved on this phone but did not upload yet ({reason}). It goes up with the next sync; until then choose an existing account.':
@@ -1671,20 +1669,19 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Your role cannot create this entry': 'آپ کے عہدے سے یہ اندراج نہیں ہو سکتا',
   'Exact currency amounts are unavailable on this device': 'اس ڈیوائس پر رقم ٹھیک ٹھیک نہیں پڑھی جا سکتی',
   'The business currency is unavailable': 'کاروبار کی کرنسی معلوم نہیں',
-  'Enter a positive amount in the business currency’s exact minor units.':
+  'Enter an amount above zero, without too many decimals.':
     'صفر سے بڑی رقم لکھیں، اتنے ہی اعشاریوں کے ساتھ جتنے کرنسی میں ہوتے ہیں۔',
   'Choose two different accounts.': 'دو الگ کھاتے چنیں۔',
   'Add the required cash and equity accounts to your chart first': 'پہلے نقد اور سرمائے کے کھاتے بنائیں',
   'Add the required cash and revenue accounts to your chart first': 'پہلے نقد اور آمدنی کے کھاتے بنائیں',
   'Add the required cash and asset accounts to your chart first': 'پہلے نقد اور اثاثوں کے کھاتے بنائیں',
   'Add the required cash and expense accounts to your chart first': 'پہلے نقد اور خرچ کے کھاتے بنائیں',
-  'The internet appears available, but the Zarlen API could not be reached. Check the API address, DNS/HTTPS, proxy, or CORS configuration.':
+  'You are online, but Zarlen’s server doesn’t answer. Try again in a moment.':
     'انٹرنیٹ چل رہا ہے مگر Zarlen کے سرور سے جواب نہیں آیا۔ کچھ دیر بعد دوبارہ کوشش کریں۔',
   'The server took too long to respond. Your saved offline work is unchanged; retry when the connection is stable.':
     'سرور نے جواب دینے میں بہت دیر کی۔ آپ کا آف لائن محفوظ کام ویسا ہی ہے؛ کنکشن ٹھیک ہونے پر دوبارہ کوشش کریں۔',
-  'The API returned invalid JSON. No financial result was accepted.':
-    'سرور کا جواب پڑھا نہیں جا سکا۔ کوئی رقم درج نہیں مانی گئی۔',
-  'The API returned a non-JSON response. Check the configured API/proxy route.':
+  'The server’s answer can’t be read. Try again.': 'سرور کا جواب پڑھا نہیں جا سکا۔ کوئی رقم درج نہیں مانی گئی۔',
+  'Something else answered in place of the server. If your Wi-Fi asks you to sign in, do that, then try again.':
     'سرور کے بجائے کسی اور نے جواب دیا۔ وائی فائی کا سائن اِن دیکھیں، پھر دوبارہ کوشش کریں۔',
   'The server could not complete the request. Your local queued work is unchanged.':
     'سرور یہ کام پورا نہیں کر سکا۔ اس ڈیوائس پر رکا ہوا کام ویسا ہی ہے۔',
@@ -1693,26 +1690,24 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Sign in online again. Your saved drafts and queued work are kept.':
     'انٹرنیٹ کے ساتھ دوبارہ سائن اِن کریں۔ آپ کے مسودے اور رکا ہوا کام محفوظ ہیں۔',
   'Another business is being opened. Nothing was sent.': 'دوسرا کاروبار کھل رہا ہے۔ کچھ نہیں بھیجا گیا۔',
-  'An earlier server sale has an uncertain outcome. Reconnect and reconcile Pending submissions before selling offline. Your ticket is kept.':
+  'An earlier sale may be saved already. Connect and check it under Pending submissions, then go on. This bill is kept.':
     'ہو سکتا ہے پچھلی فروخت سرور پر محفوظ ہو چکی ہو۔ آف لائن بیچنے سے پہلے انٹرنیٹ جوڑیں اور اسے “رکے ہوئے اندراج” میں دیکھ لیں۔ آپ کا بل محفوظ ہے۔',
   'An earlier entry like this may be saved on the server. Reconnect and check it under Pending submissions first. Nothing new was saved.':
     'ہو سکتا ہے ایسا ہی پچھلا اندراج سرور پر محفوظ ہو چکا ہو۔ پہلے انٹرنیٹ جوڑیں اور اسے “رکے ہوئے اندراج” میں دیکھ لیں۔ ابھی کچھ نیا محفوظ نہیں ہوا۔',
   'It isn’t known whether an earlier entry was saved. Look under Pending submissions first.':
     'معلوم نہیں کہ پچھلا اندراج محفوظ ہوا یا نہیں۔ پہلے ”رکے ہوئے اندراج“ میں دیکھ لیں۔',
-  'This submission is already in progress. Wait for its outcome before retrying; no new request was sent.':
-    'یہ اندراج ابھی بھیجا جا رہا ہے۔ نتیجہ آنے تک رکیں؛ کچھ نیا نہیں بھیجا گیا۔',
-  'This device could not save recovery information. No new request was sent. Free device storage or use a supported secure browser.':
+  'This is being saved. Wait a moment.': 'یہ اندراج ابھی بھیجا جا رہا ہے۔ نتیجہ آنے تک رکیں؛ کچھ نیا نہیں بھیجا گیا۔',
+  'This device has no room to save, so nothing was sent. Make room on it, or use another browser.':
     'اس ڈیوائس پر اندراج سنبھال کر نہیں رکھا جا سکا، اس لیے کچھ نہیں بھیجا گیا۔ ڈیوائس پر جگہ خالی کریں یا دوسرا براؤزر استعمال کریں۔',
-  'Could not check saved submissions on this device. Free storage or close other app tabs, then retry this same ticket. Nothing new was posted.':
+  'This device can’t read what it has saved. Make room on it or close other tabs of the app, then try again. Nothing new was saved.':
     'اس ڈیوائس کے رکے ہوئے اندراج نہیں دیکھے جا سکے۔ جگہ خالی کریں یا ایپ کے دوسرے ٹیب بند کریں، پھر یہی دوبارہ بھیجیں۔ کچھ نیا درج نہیں ہوا۔',
   'The accounting book changed while this report loaded. Refresh it before using or sharing these figures.':
     'رپورٹ کھلنے کے دوران کھاتہ بدل گیا۔ یہ رقمیں استعمال کرنے یا بھیجنے سے پہلے رپورٹ تازہ کریں۔',
   'The business session changed. Reopen this report.': 'کاروبار بدل گیا ہے۔ رپورٹ دوبارہ کھولیں۔',
-  'Reconnect to validate this instruction. Nothing is queued or recorded.':
-    'یہ ہدایت سمجھنے کے لیے انٹرنیٹ جوڑیں۔ کچھ درج نہیں ہوا۔',
-  'This device needs a verified rebuild after the server books changed. Keep its local records for recovery.':
+  'Connect first. Nothing is saved yet.': 'یہ ہدایت سمجھنے کے لیے انٹرنیٹ جوڑیں۔ کچھ درج نہیں ہوا۔',
+  'The books on the server were restored, so this device must get its books anew. What waits here is kept.':
     'سرور کا کھاتہ بدل گیا ہے۔ اس ڈیوائس کا کھاتہ دوبارہ بنانا ہو گا؛ اس پر محفوظ ریکارڈ سنبھال کر رکھیں۔',
-  'The server books changed after a restore or reset. Keep local pending records; this device needs a verified rebuild before it can sync again.':
+  'The books on the server were restored. This device must get its books anew before it can sync. What waits here is kept.':
     'سرور کا کھاتہ بحال یا نئے سرے سے شروع ہوا ہے۔ رکے ہوئے ریکارڈ سنبھال کر رکھیں؛ اس ڈیوائس کا کھاتہ دوبارہ بننے تک کچھ نہیں بھیجا جائے گا۔',
   'Open this page once while you are connected: from then on you can read it offline, too.':
     'انٹرنیٹ ہو تو یہ صفحہ ایک بار کھول لیں: پھر یہ انٹرنیٹ کے بغیر بھی کھلے گا۔',
@@ -1886,7 +1881,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   // Phones: wide tables, camera and microphone
   'Scroll horizontally for all columns.': 'سب خانے دیکھنے کے لیے دائیں بائیں کھسکائیں۔',
   'Scrollable accounting table': 'کھسکنے والا حساب کا ٹیبل',
-  'Connection and synchronization status': 'کنکشن اور سنک کا حال',
+  'Connection, and what is uploaded': 'کنکشن اور سنک کا حال',
   'The camera is turned off for this app.': 'اس ایپ کے لیے کیمرا بند ہے۔',
   'You can type the barcode instead.': 'آپ بارکوڈ لکھ بھی سکتے ہیں۔',
   'Allow the microphone?': 'مائیک کی اجازت دیں؟',
@@ -1947,16 +1942,16 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Shortcuts: 'جلدی پہنچیں',
   'No pending uploads. Downloaded records may still need checking.':
     'اپ لوڈ کے لیے کچھ باقی نہیں۔ ڈاؤن لوڈ ہوئے ریکارڈ دیکھ لینا پھر بھی اچھا ہے۔',
-  'Could not read the device queue, so what is waiting to upload is unknown. Check local storage before uploading.':
+  'It isn’t known what waits for upload: this device can’t read its list. Reload the page.':
     'اس ڈیوائس کی فہرست پڑھی نہیں جا سکی، اس لیے معلوم نہیں کیا اپ لوڈ ہونا باقی ہے۔ اپ لوڈ سے پہلے موبائل کی اسٹوریج دیکھیں۔',
-  'The server books changed after a restore or reset. Keep pending records on this device. Sync is paused until its local book is rebuilt and verified.':
+  'The books on the server were restored. What waits here is kept, and uploads once this device has its books anew.':
     'سرور کے کھاتے بحالی یا ری سیٹ کے بعد بدل گئے ہیں۔ باقی ریکارڈ اسی ڈیوائس پر رہنے دیں۔ یہاں کا کھاتا دوبارہ بن کر جانچے جانے تک سنک رکا رہے گا۔',
   'Go offline': 'آف لائن ہو جائیں',
   'Go online': 'آن لائن ہو جائیں',
   'Upload now': 'ابھی اپ لوڈ کریں',
   'Review held': 'رکے ہوئے دیکھیں',
   'Offline session': 'آف لائن کام',
-  'Not signed in · records queue locally': 'سائن اِن نہیں · ریکارڈ اسی موبائل پر جمع ہو رہے ہیں',
+  'Not signed in · entries are kept on this device': 'سائن اِن نہیں · ریکارڈ اسی موبائل پر جمع ہو رہے ہیں',
   'Records save on this device and upload when you reconnect and sign in.':
     'ریکارڈ اسی ڈیوائس پر محفوظ ہوتے ہیں اور انٹرنیٹ آنے اور سائن اِن کرنے پر اپ لوڈ ہو جاتے ہیں۔',
   'Auto-upload is off — push manually.': 'خودکار اپ لوڈ بند ہے — خود اپ لوڈ کریں۔',
@@ -1967,13 +1962,13 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '1 record pending upload — sign in to send them.': '1 ریکارڈ اپ لوڈ ہونا باقی ہے — بھیجنے کے لیے سائن اِن کریں۔',
   '{count} records pending upload — sign in to send them.':
     '{count} ریکارڈ اپ لوڈ ہونا باقی ہیں — بھیجنے کے لیے سائن اِن کریں۔',
-  'Local book is from an earlier server version': 'یہاں کا کھاتا سرور کے پرانے کھاتوں کا ہے',
+  'These books are older than the server’s': 'یہاں کا کھاتا سرور کے پرانے کھاتوں کا ہے',
   '{count} held for review': '{count} دیکھنے کے لیے رکے ہیں',
   'No held records': 'کوئی ریکارڈ رکا ہوا نہیں',
   '{count} pending upload ·': '{count} اپ لوڈ باقی ·',
   'Server books changed. Sync paused; keep local pending records for recovery.':
     'سرور کے کھاتے بدل گئے ہیں۔ سنک رکا ہے؛ باقی ریکارڈ بحالی کے لیے اسی موبائل پر رہنے دیں۔',
-  'Device queue unavailable — pending and held operations are unknown.':
+  'It isn’t known what waits for upload.':
     'موبائل کی فہرست پڑھی نہیں جا سکی — معلوم نہیں کیا باقی ہے اور کیا رکا ہوا ہے۔',
   'nothing waiting': 'کچھ باقی نہیں',
   '{count} retrying': '{count} دوبارہ بھیجے جا رہے ہیں',
@@ -2005,13 +2000,13 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{count} accounts': '{count} کھاتے',
   '1 account deletion': '1 کھاتہ ختم کرنا',
   '{count} account deletions': '{count} کھاتے ختم کرنا',
-  '1 party': '1 کھاتے دار',
-  '{count} parties': '{count} کھاتے دار',
+  '1 customer or supplier': '1 کھاتے دار',
+  '{count} customers and suppliers': '{count} کھاتے دار',
   '1 item': '1 آئٹم',
   '{count} item': '{count} آئٹم',
   '{count} items': '{count} آئٹم',
-  '1 opening stock operation': '1 ابتدائی مال کا اندراج',
-  '{count} opening stock operations': '{count} ابتدائی مال کے اندراج',
+  '1 opening stock': '1 ابتدائی مال کا اندراج',
+  '{count} opening stocks': '{count} ابتدائی مال کے اندراج',
   '1 invoice': '1 انوائس',
   '{count} invoices': '{count} انوائس',
   '1 purchase': '1 خریداری',
@@ -2022,8 +2017,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{count} expenses': '{count} خرچے',
   '1 journal': '1 جرنل',
   '{count} journals': '{count} جرنل',
-  '1 other operation': '1 اور اندراج',
-  '{count} other operations': '{count} اور اندراج',
+  '1 other entry': '1 اور اندراج',
+  '{count} other entries': '{count} اور اندراج',
   Owner: 'مالک',
   Accountant: 'اکاؤنٹنٹ',
   'Signed in': 'سائن اِن ہے',
@@ -2181,7 +2176,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Camera could not read the barcode. Enter its code below.': 'کیمرہ بارکوڈ نہیں پڑھ سکا۔ نیچے کوڈ لکھیں۔',
   'More than one item has this code. Search by SKU instead.':
     'ایک سے زیادہ آئٹم کا یہی کوڈ ہے۔ آئٹم کے کوڈ سے تلاش کریں۔',
-  'No item with this barcode or SKU is on this device. Sync the item catalogue and try again.':
+  'No item has this code on this device. If it is new, sync and try again.':
     'اس بارکوڈ یا کوڈ کا کوئی آئٹم اس ڈیوائس پر نہیں۔ آئٹم سنک کر کے دوبارہ کوشش کریں۔',
   '{item} has no more stock available.': '{item} کا مزید مال موجود نہیں۔',
   'Added {item} to the bill': '{item} بل میں آ گیا',
@@ -2245,7 +2240,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The device book is not open.': 'اس ڈیوائس کا کھاتہ کھلا نہیں ہے۔',
   'changes saved on device': 'تبدیلیاں اسی ڈیوائس پر ہیں',
   'changes kept only while this page is open': 'تبدیلیاں صرف یہ صفحہ کھلا رہنے تک محفوظ ہیں',
-  'This device is offline. Work that supports offline mode will stay queued until you reconnect.':
+  'You are offline. What you enter is kept here and uploads once you are connected.':
     'انٹرنیٹ نہیں ہے۔ جو کام آف لائن ہو سکتا ہے، وہ کنکشن آنے تک یہیں جمع رہے گا۔',
   'You were signed out, because nobody did anything here for 15 minutes.':
     '15 منٹ تک یہاں کام نہیں ہوا، اس لیے آپ سائن آؤٹ ہو گئے۔',
@@ -2815,7 +2810,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'فروخت ابھی محفوظ نہیں ہوئی۔ اگلا بل بنانے سے پہلے دوبارہ محفوظ کریں۔',
   'Retry saving this sale': 'دوبارہ محفوظ کریں',
   'Add at least one item': 'کم از کم ایک آئٹم ڈالیں',
-  'Enter the full cash tender, or select a customer and On A/c for a credit sale. The bill is kept and has not been posted.':
+  'Enter all the cash that was given, or choose a customer and On A/c to sell on account. The bill is kept.':
     'پوری رقم لکھیں، یا ادھار کے لیے گاہک اور ادھار چنیں۔ بل موجود ہے، ابھی درج نہیں ہوا۔',
   'Sale was not posted: {reason}': 'فروخت درج نہیں ہوئی: {reason}',
   'Sale cannot be posted yet.': 'فروخت ابھی درج نہیں ہو سکتی۔',
@@ -2823,10 +2818,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'ٹیکس کے اصول بدل گئے ہیں۔ کچھ درج نہیں ہوا۔ فروخت مکمل کرنے سے پہلے نئی رقم دیکھ لیں۔',
   'This sale was paid. Reverse it together with the money taken for it.':
     'اس فروخت کی رقم مل چکی ہے۔ اسے ملی ہوئی رقم کے ساتھ منسوخ کریں۔',
-  'Open tax reviews': 'ٹیکس کی جانچ کھولیں',
+  'Open tax settings': 'ٹیکس کی سیٹنگز کھولیں',
   'Confirm tax registration and review the applicable rules in Settings before posting. Your draft is kept.':
     'پہلے سیٹنگز میں ٹیکس کی رجسٹریشن بتائیں اور اصول جانچیں۔ آپ کا بل محفوظ ہے۔',
-  'Sales controls are unavailable. Reopen the app online to synchronize reviewed settings. Your draft is kept.':
+  'The sales settings are missing on this device. Connect and open the app again. Your bill is kept.':
     'فروخت کی سیٹنگز نہیں ملیں۔ انٹرنیٹ کے ساتھ ایپ دوبارہ کھولیں۔ آپ کا بل محفوظ ہے۔',
   'The total is {total} now. Tell the customer, then complete the sale.':
     'اب کل رقم {total} ہے۔ گاہک کو بتائیں، پھر سیل مکمل کریں۔',
@@ -2837,7 +2832,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'ادھار کی حد معلوم نہیں؛ پہلے سنک کریں یا گاہک کو کھول کر ٹھیک کریں',
   '{number} was not kept on this device and was not sent. The bill is still here: check it and complete it again.':
     '{number} اس ڈیوائس پر محفوظ نہیں ہوا اور نہ بھیجا گیا۔ بل یہیں ہے: دیکھ کر دوبارہ مکمل کریں۔',
-  '{number} · Saved; total unavailable. Check Sales before issuing a receipt':
+  '{number} · Saved. See its total under Sales before you give a receipt':
     '{number} · محفوظ ہو گیا؛ کل رقم معلوم نہیں۔ رسید دینے سے پہلے فروخت میں دیکھیں',
   'Finish or cancel the sale being completed first.': 'پہلے جو سیل مکمل ہو رہی ہے اسے ختم کریں۔',
   'the book has less in stock than this bill sells. Sell less of it, or receive the stock first.':
@@ -2874,80 +2869,73 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   // Payments and reversals that are reviewed first
   'Record customer collection': 'گاہک سے وصولی درج کریں',
   Treatment: 'یہ رقم کس مد میں ہے',
-  'Choose accounting treatment…': 'مد چنیں…',
-  'Receivable / payable control': 'گاہک یا سپلائر کا بقایا',
-  'Customer deposit / supplier prepayment (separate liability / asset)':
-    'گاہک کا ایڈوانس یا سپلائر کو پیشگی (الگ کھاتے میں)',
+  'What is it for?': 'مد چنیں…',
+  'For what is owed': 'گاہک یا سپلائر کا بقایا',
+  'Paid ahead': 'گاہک کا ایڈوانس یا سپلائر کو پیشگی (الگ کھاتے میں)',
   'Amount · {currency}': 'رقم · {currency}',
   'Named cash / bank account': 'نقد یا بینک کا کھاتہ',
-  'Choose the actual account…': 'کھاتہ چنیں…',
-  'Payment allocation · {currency} documents': 'کس بل پر · {currency} کے بل',
-  'On account — leave documents unallocated': 'کھاتے میں — کسی بل پر نہیں',
+  'Choose the account…': 'کھاتہ چنیں…',
+  'Which bills it pays · {currency}': 'کس بل پر · {currency} کے بل',
+  'No bill: only on their account': 'کھاتے میں — کسی بل پر نہیں',
   'Several documents — exact amounts': 'کئی بل — ہر ایک کی پوری رقم لکھیں',
-  'Allocation {number}': 'بل {number}',
-  'Actual unpaid document': 'بقایا بل',
-  'Choose actual document…': 'بل چنیں…',
-  'Allocated amount · {currency}': 'اس بل پر رقم · {currency}',
-  'Remove allocation': 'یہ بل ہٹائیں',
-  'Add document allocation': 'ایک اور بل',
-  'Record money already received or paid. No provider transfer is initiated. Choose on account or explicitly allocate this payment across actual unpaid documents. Each allocation reduces only its selected document’s outstanding balance. Other documents remain unchanged. Foreign-currency documents require their exchange-rate workflow. Supplier approval policy applies.':
+  'Unpaid bill': 'بقایا بل',
+  'Choose the bill…': 'بل چنیں…',
+  'Amount for this bill · {currency}': 'اس بل پر رقم · {currency}',
+  'Remove this bill': 'یہ بل ہٹائیں',
+  'Add a bill': 'ایک اور بل',
+  'Write down money that was already received or paid: no money is sent. Put it on their account, or choose the bills that it pays. Bills in another currency are paid on their own page. Payments to suppliers may need approval.':
     'یہاں وہ رقم لکھیں جو مل چکی یا دی جا چکی ہے۔ بینک سے کوئی رقم نہیں بھیجی جاتی۔ رقم کھاتے میں رکھیں، یا بقایا بلوں پر بانٹیں: ہر رقم صرف اپنے بل کا بقایا گھٹاتی ہے، باقی بل ویسے ہی رہتے ہیں۔ دوسری کرنسی کے بل یہاں نہیں آتے۔ سپلائر کی ادائیگی کو منظوری چاہیے ہو سکتی ہے۔',
   'Nothing recorded.': 'ابھی کچھ درج نہیں ہوا۔',
   'Retry same payment': 'وہی ادائیگی دوبارہ بھیجیں',
-  'Saving the reviewed payment…': 'ادائیگی محفوظ ہو رہی ہے…',
-  'Confirmation is uncertain. Keep these original details and retry this same payment; do not create another.':
+  'Saving the payment…': 'ادائیگی محفوظ ہو رہی ہے…',
+  'It isn’t known whether this payment was saved. Change nothing and save it again. Don’t enter another.':
     'تصدیق نہیں آئی۔ یہی تفصیل رہنے دیں اور یہی ادائیگی دوبارہ بھیجیں؛ نئی نہ بنائیں۔',
   'Nothing recorded. Review the details and try again.': 'کچھ درج نہیں ہوا۔ تفصیل دیکھ کر دوبارہ کوشش کریں۔',
-  'Payment confirmation is incomplete. Keep the original intent and check pending submissions.':
+  'It isn’t known whether this payment was saved. Look under Pending submissions before you enter it again.':
     'ادائیگی کی تصدیق ادھوری ہے۔ اسے ایسے ہی رہنے دیں اور رکے ہوئے اندراج دیکھیں۔',
-  'Enter a positive amount within the supported accounting range.': 'صفر سے زیادہ رقم لکھیں، اتنی جتنی کھاتہ رکھ سکے۔',
-  'Choose the actual named cash or bank ledger.': 'نقد یا بینک کا کھاتہ چنیں۔',
-  'Choose a customer deposit / supplier prepayment, or explicitly use the receivable / payable control. Unallocated control payments require purpose review until applied.':
+  'Enter an amount above zero.': 'صفر سے زیادہ رقم لکھیں، اتنی جتنی کھاتہ رکھ سکے۔',
+  'Choose whether this is paid ahead, or for what is owed.':
     'چنیں کہ یہ ایڈوانس ہے یا بقایا کی رقم۔ بقایا کی جو رقم کسی بل پر نہ لگے، اس کا مقصد بعد میں دیکھنا ہوگا۔',
-  'Record an advance without invoice allocation, then explicitly apply it to a document.':
+  'Save money that is paid ahead without a bill. Later you can use it for one.':
     'ایڈوانس کو بل کے بغیر درج کریں، پھر بعد میں کسی بل پر لگائیں۔',
-  'Choose a payment date and up to 20 explicit document allocations.':
-    'ادائیگی کی تاریخ اور زیادہ سے زیادہ 20 بل چنیں۔',
-  'Choose distinct actual unpaid documents in this currency.': 'ہر سطر میں الگ بقایا بل چنیں۔',
-  'Enter a positive allocation within {document} outstanding balance.':
-    '{document} پر اتنی رقم لکھیں جو اس کے بقایا سے زیادہ نہ ہو۔',
-  'The document allocations must equal the exact payment amount.':
-    'بلوں کی رقمیں مل کر پوری ادائیگی کے برابر ہونی چاہییں۔',
+  'Choose the date, and up to 20 bills.': 'ادائیگی کی تاریخ اور زیادہ سے زیادہ 20 بل چنیں۔',
+  'Choose another bill in each line.': 'ہر سطر میں الگ بقایا بل چنیں۔',
+  'Enter for {document} no more than is due on it.': '{document} پر اتنی رقم لکھیں جو اس کے بقایا سے زیادہ نہ ہو۔',
+  'The amounts of the bills must add up to the payment.': 'بلوں کی رقمیں مل کر پوری ادائیگی کے برابر ہونی چاہییں۔',
   'Confirm collection': 'وصولی کی تصدیق کریں',
   'Confirm supplier payment': 'سپلائر کی ادائیگی کی تصدیق کریں',
   'Record payment': 'ادائیگی درج کریں',
-  'Debit the selected cash/bank ledger and credit the dedicated Customer Advances liability.':
+  'The money comes into this account, and stands as paid ahead by the customer.':
     'رقم چنے ہوئے نقد یا بینک کھاتے میں آئے گی اور گاہک کے ایڈوانس میں لکھی جائے گی۔',
-  'Debit the dedicated Supplier Advances asset and credit the selected cash/bank ledger, after required approval.':
+  'The money leaves this account, and stands as paid ahead to the supplier. It may need approval first.':
     'رقم چنے ہوئے نقد یا بینک کھاتے سے جائے گی اور سپلائر کے پاس پیشگی لکھی جائے گی، جہاں منظوری چاہیے اس کے بعد۔',
   'Debit this cash/bank ledger and credit customer receivables.':
     'رقم اس نقد یا بینک کھاتے میں آئے گی اور گاہک کا بقایا گھٹے گا۔',
   'Debit supplier payables and credit this cash/bank ledger after any required approval.':
     'رقم اس نقد یا بینک کھاتے سے جائے گی اور سپلائر کا بقایا گھٹے گا، جہاں منظوری چاہیے اس کے بعد۔',
-  'Explicit allocations: {list}.': 'ان بلوں پر: {list}۔',
-  'Individual documents remain unallocated.': 'کسی بل پر نہیں لگے گی۔',
-  'Payment {number} posted as a dedicated advance. · {amount} · {date}':
+  'It pays: {list}.': 'ان بلوں پر: {list}۔',
+  'It pays no bill by itself.': 'کسی بل پر نہیں لگے گی۔',
+  'Payment {number} saved as paid ahead · {amount} · {date}':
     'ادائیگی {number} ایڈوانس کے طور پر درج ہو گئی۔ · {amount} · {date}',
-  'Payment {number} posted with the reviewed document allocation. · {amount} · {date}':
+  'Payment {number} saved for the chosen bills · {amount} · {date}':
     'ادائیگی {number} چنے ہوئے بلوں پر درج ہو گئی۔ · {amount} · {date}',
-  'Payment {number} posted on account. No invoice or bill was automatically allocated. · {amount} · {date}':
+  'Payment {number} saved on their account · {amount} · {date}':
     'ادائیگی {number} کھاتے میں درج ہو گئی۔ کسی بل پر خود سے نہیں لگائی گئی۔ · {amount} · {date}',
-  'Payment {number} is pending approval. It has not moved cash or changed the posted party balance. · {amount} · {date}':
+  'Payment {number} waits for approval. Until then it isn’t in the books · {amount} · {date}':
     'ادائیگی {number} منظوری کے انتظار میں ہے۔ ابھی نہ نقد بدلا ہے نہ بقایا۔ · {amount} · {date}',
   'Open posted journal': 'جرنل کا اندراج کھولیں',
   'Open customer ledger': 'گاہک کا کھاتہ کھولیں',
   'Open supplier ledger': 'سپلائر کا کھاتہ کھولیں',
-  'Posts to the selected ledger account. No transfer is initiated.':
+  'This only writes it down in the chosen account. No money is sent.':
     'رقم چنے ہوئے کھاتے میں لکھی جائے گی۔ بینک سے کچھ نہیں بھیجا جاتا۔',
   'Payment sources could not be loaded:': 'نقد اور بینک کے کھاتے نہیں کھل سکے:',
-  'Choose the actual named cash or bank account': 'نقد یا بینک کا کھاتہ چنیں',
+  'Choose the cash or bank account': 'نقد یا بینک کا کھاتہ چنیں',
 
   'Written reason': 'وجہ لکھیں',
   'Enter a written reason of up to 1,000 characters.': 'وجہ لکھیں، زیادہ سے زیادہ 1,000 حروف۔',
   'Review and confirm': 'دیکھ کر تصدیق کریں',
   'Retry same reversal': 'وہی واپسی دوبارہ بھیجیں',
   'Reconnect before confirming this reversal.': 'تصدیق سے پہلے انٹرنیٹ سے جڑیں۔',
-  'Saving the reviewed reversal…': 'واپسی محفوظ ہو رہی ہے…',
   'Take this movement back': 'یہ لین دین واپس لیں',
   'It is taken back in your books on {date}, and both entries stay in the list. At the bank nothing changes.':
     'یہ آپ کے کھاتے میں {date} کو واپس ہوگا، اور دونوں اندراج فہرست میں رہیں گے۔ بینک میں کچھ نہیں بدلتا۔',
@@ -2979,7 +2967,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'یہی تفصیل رہنے دیں اور یہی واپسی دوبارہ بھیجیں؛ نئی نہ بنائیں۔',
   'Close this review and re-enter the instruction against current records.':
     'اسے بند کریں اور آج کے ریکارڈ دیکھ کر دوبارہ لکھیں۔',
-  'The reversal outcome is unconfirmed. Keep the original request and reconcile Pending submissions.':
+  'It isn’t known whether this was taken back. Look under Pending submissions before you try again.':
     'واپسی کی تصدیق نہیں آئی۔ اسے ایسے ہی رہنے دیں اور رکے ہوئے اندراج دیکھیں۔',
   'Review sale reversal': 'فروخت واپس لینے سے پہلے دیکھ لیں',
   'Confirm sale reversal': 'فروخت واپس لینے کی تصدیق کریں',
@@ -3057,10 +3045,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
 
   // Receipts and payments, quick voice entry
   'Receive Payment': 'ادائیگی وصول کریں',
-  'Settles oldest dues; any excess remains as customer credit.':
+  'Pays the oldest bills first. What is over stays as money paid ahead.':
     'پہلے پرانا بقایا اترتا ہے؛ زیادہ رقم گاہک کے کھاتے میں جمع رہتی ہے۔',
   'Make Payment': 'ادائیگی کریں',
-  'Settles oldest dues; any excess remains as a supplier advance.':
+  'Pays the oldest bills first. What is over stays with the supplier as money paid ahead.':
     'پہلے پرانا بقایا اترتا ہے؛ زیادہ رقم سپلائر کے پاس پیشگی رہتی ہے۔',
   'Currency: {currency}': 'کرنسی: {currency}',
   'Payment date': 'ادائیگی کی تاریخ',
@@ -3073,11 +3061,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Save: 'محفوظ کریں',
   'Oldest open local documents first': 'پہلے سب سے پرانا بقایا بل',
   'Open documents unavailable — reconnect to review': 'بقایا بل دستیاب نہیں — آن لائن ہو کر دیکھیں',
-  'This records a manual payment. No bank transfer is initiated.':
-    'یہ صرف اندراج ہے۔ بینک سے کوئی رقم نہیں بھیجی جاتی۔',
-  'Synchronize cash/bank accounts first': 'پہلے نقد اور بینک کھاتے سنک کریں',
-  'Excess receipts remain as customer credit.': 'زیادہ رقم گاہک کے کھاتے میں جمع رہتی ہے۔',
-  'Excess payments remain as supplier advances.': 'زیادہ رقم سپلائر کے پاس پیشگی رہتی ہے۔',
+  'This only writes the payment down. No money is sent.': 'یہ صرف اندراج ہے۔ بینک سے کوئی رقم نہیں بھیجی جاتی۔',
+  'Your cash and bank accounts aren’t here yet: sync first': 'پہلے نقد اور بینک کھاتے سنک کریں',
+  'What is over stays as money paid ahead.': 'زیادہ رقم گاہک کے کھاتے میں جمع رہتی ہے۔',
+  'What is over stays with the supplier as money paid ahead.': 'زیادہ رقم سپلائر کے پاس پیشگی رہتی ہے۔',
   'Customer balance after receipt: {currency} {amount}': 'وصولی کے بعد گاہک کا بقایا: {currency} {amount}',
   'Customer credit after receipt: {currency} {amount}': 'وصولی کے بعد گاہک کی جمع رقم: {currency} {amount}',
   'Supplier balance after payment: {currency} {amount}': 'ادائیگی کے بعد سپلائر کا بقایا: {currency} {amount}',
@@ -3085,8 +3072,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Current party balance is unavailable; payment needs the main book.':
     'ابھی کا بقایا دستیاب نہیں؛ ادائیگی کے لیے کھاتہ کھلا ہونا چاہیے۔',
   'Enter a valid payment date': 'ادائیگی کی درست تاریخ لکھیں',
-  'Review a verified cash or bank source before posting.': 'نقد یا بینک کا درست کھاتہ چنیں۔',
-  'Reconnect to review document allocations.': 'بل چننے کے لیے آن لائن ہوں۔',
+  'Connect to choose the bills.': 'بل چننے کے لیے آن لائن ہوں۔',
   'Payment was not posted: {reason}': 'ادائیگی درج نہیں ہوئی: {reason}',
   'Entry was not posted: {reason}': 'اندراج نہیں ہوا: {reason}',
   'Payment was not posted: the cash balance is not available on this device yet':
@@ -3102,21 +3088,20 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Payment saved locally': 'ادائیگی محفوظ ہو گئی',
   'Payment {number}': 'ادائیگی {number}',
   Operation: 'نمبر',
-  'Awaiting server synchronization. Do not enter this payment again.':
-    'سرور پر جانا باقی ہے۔ یہ ادائیگی دوبارہ نہ لکھیں۔',
+  'Not uploaded yet. Don’t enter this payment again.': 'سرور پر جانا باقی ہے۔ یہ ادائیگی دوبارہ نہ لکھیں۔',
   'Check server confirmation': 'سرور سے تصدیق کریں',
   'Posted on the server.': 'سرور پر درج ہو گئی۔',
   'Pending approval on the server; cash has not moved there.': 'سرور پر منظوری باقی ہے؛ وہاں رقم ابھی نہیں بدلی۔',
-  'Reconnect and sign in to confirm server synchronization. The original local payment is kept.':
+  'Connect and sign in to ask the server. The payment is kept.':
     'تصدیق کے لیے آن لائن ہو کر سائن اِن کریں۔ ادائیگی محفوظ ہے۔',
-  'The server confirmation does not match this original payment. Review synchronization before another payment.':
+  'The server has something else in place of this payment. Look under Sync & Backup before you enter another.':
     'سرور کا جواب اس ادائیگی سے نہیں ملتا۔ اگلی ادائیگی سے پہلے سنک دیکھیں۔',
-  'Server outcome is not confirmed: {reason} Keep operation {id} for reconciliation.':
+  'It isn’t known whether the server has it: {reason} Note this number: {id}':
     'سرور سے تصدیق نہیں ہوئی: {reason} یہ نمبر سنبھال لیں: {id}',
-  'Original pending local payment': 'پہلے والی ادائیگی باقی ہے',
-  'Confirm and retry original local payment': 'اسے دوبارہ محفوظ کریں',
-  'Discard only if never posted': 'درج نہیں ہوئی تو ہٹا دیں',
-  'Original payment posted locally': 'پہلے والی ادائیگی محفوظ',
+  'An earlier payment isn’t finished': 'پہلے والی ادائیگی باقی ہے',
+  'Save this payment now': 'اسے دوبارہ محفوظ کریں',
+  'Drop it, if it was never saved': 'درج نہیں ہوئی تو ہٹا دیں',
+  'The earlier payment is saved': 'پہلے والی ادائیگی محفوظ',
   'Local payment recovery unavailable: {reason}': 'پہلے والی ادائیگی نہیں کھلی: {reason}',
   'Party unavailable': 'نام دستیاب نہیں',
   'Source unavailable': 'کھاتہ دستیاب نہیں',
@@ -3125,22 +3110,22 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Stop recording': 'بولنا بند کریں',
   'Speech capture': 'آواز کون سمجھے',
   'Device / browser, where supported': 'یہ موبائل، اگر سمجھ سکے',
-  'Optional server transcription': 'سرور',
+  'The server writes it down': 'سرور',
   'Voice or typed entry': 'بول کر یا لکھ کر اندراج',
   'Your entry': 'آپ کا اندراج',
   'Your entry for review': 'جانچ کے لیے آپ کا اندراج',
-  'Previous input (review before using)': 'پہلے کے الفاظ (دیکھ کر استعمال کریں)',
-  'Previous input — awaiting a new recording': 'پہلے کے الفاظ — نئی آواز کا انتظار ہے',
-  'Previous input — no new recording accepted': 'پہلے کے الفاظ — نئی آواز شامل نہیں ہوئی',
-  'Previous input + new recognised speech (review both)': 'پہلے کے اور نئے الفاظ (دونوں دیکھ لیں)',
+  'Earlier words (check them)': 'پہلے کے الفاظ (دیکھ کر استعمال کریں)',
+  'Earlier words — waiting for new ones': 'پہلے کے الفاظ — نئی آواز کا انتظار ہے',
+  'Earlier words — nothing new was heard': 'پہلے کے الفاظ — نئی آواز شامل نہیں ہوئی',
+  'Earlier and new words (check them)': 'پہلے کے اور نئے الفاظ (دونوں دیکھ لیں)',
   'Recognised speech (review before using)': 'سنے گئے الفاظ (دیکھ کر استعمال کریں)',
-  'Typed or edited entry': 'لکھا ہوا اندراج',
+  'What you typed': 'لکھا ہوا اندراج',
   'Recovered instruction — verify saved records before reuse':
     'پہلے کے الفاظ واپس آئے — دیکھ لیں کہ درج تو نہیں ہو چکے',
   'Example only: Paid Ahmed 1000 from petty cash for entertainment':
     'مثال: احمد کو پیٹی کیش سے 1000 مہمانداری کے لیے دیے',
   'Tap the microphone, or type your entry.': 'مائیک دبائیں، یا اندراج لکھیں۔',
-  'Roman Urdu is typed input. Urdu speech may return Urdu script.':
+  'You can type Roman Urdu. Spoken Urdu may come in Urdu letters.':
     'رومن اردو لکھی جاتی ہے۔ اردو بولیں تو اردو میں لکھا آئے گا۔',
   'Requesting microphone access…': 'مائیک کی اجازت مانگی جا رہی ہے…',
   'Recording… Tap the microphone to stop.': 'سن رہا ہے… روکنے کے لیے مائیک دبائیں۔',
@@ -3149,39 +3134,33 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Recording transcribed. Review the words and draft.': 'الفاظ لکھ لیے۔ دیکھ کر آگے بڑھیں۔',
   'No speech recognised. Retry or type.': 'کچھ سنائی نہیں دیا۔ دوبارہ بولیں یا لکھیں۔',
   'Stopped. Previous input is kept; retry or type.': 'رک گیا۔ پہلے کے الفاظ موجود ہیں؛ دوبارہ بولیں یا لکھیں۔',
-  'Capture cancelled. Previous input is kept.': 'سننا رک گیا۔ پہلے کے الفاظ موجود ہیں۔',
-  'Voice capture is disabled for this business or role. Typed entry remains available.':
+  'Cancelled. Your earlier words are kept.': 'سننا رک گیا۔ پہلے کے الفاظ موجود ہیں۔',
+  'Speaking is switched off for this business or role. You can type.':
     'آپ کے عہدے یا کاروبار میں آواز بند ہے۔ آپ لکھ سکتے ہیں۔',
-  'Speech capture is unavailable here. Type the entry instead.': 'یہاں آواز نہیں چلتی۔ اندراج لکھ دیں۔',
-  'External transcription is not configured. Choose Device / browser, or type.':
-    'سرور آواز نہیں سمجھتا۔ موبائل چنیں یا لکھیں۔',
+  'Speaking doesn’t work here. Type instead.': 'یہاں آواز نہیں چلتی۔ اندراج لکھ دیں۔',
   'The server could not be reached. Choose Device / browser, or type.': 'سرور سے رابطہ نہیں ہوا۔ موبائل چنیں یا لکھیں۔',
   'Server speech availability timed out. Choose Device / browser, or type.':
     'سرور نے جواب نہیں دیا۔ موبائل چنیں یا لکھیں۔',
   'Device / browser speech; support depends on device and language.': 'آواز یہی موبائل سمجھے گا، اگر یہ زبان آتی ہو۔',
-  'Optional server transcription; provider availability and quotas may change.':
-    'آواز سرور سمجھے گا، اگر یہ سہولت کھلی ہو۔',
+  'The server listens and writes it down, if that is switched on.': 'آواز سرور سمجھے گا، اگر یہ سہولت کھلی ہو۔',
   'Draft saved on this device. Nothing posted.': 'الفاظ اسی ڈیوائس پر محفوظ ہیں۔ کچھ درج نہیں ہوا۔',
   'Draft was not saved: {reason}': 'الفاظ محفوظ نہیں ہوئے: {reason}',
   'Try saying': 'یوں کہیں',
   'Review draft': 'دیکھ کر آگے بڑھیں',
   'Use manual entry': 'خود لکھیں',
-  'Review type, party, amount, currency, date, accounts and reference in the editable form. Nothing posts from this sheet.':
+  'In the next step you check everything. Nothing is saved from here.':
     'فارم میں قسم، نام، رقم، تاریخ اور کھاتے دیکھ لیں۔ یہاں سے کچھ درج نہیں ہوتا۔',
   'Type or record who, amount and the exact accounts. Roman Urdu is supported as typed text.':
     'بتائیں کس نے، کتنی رقم، اور کن کھاتوں میں۔ رومن اردو بھی لکھ سکتے ہیں۔',
-  'Review the full instruction to resolve actual accounting heads. Nothing records from speech.':
+  'You choose the accounts in the next step. Speaking alone saves nothing.':
     'کھاتے اگلے قدم پر چنے جائیں گے۔ بولنے سے کچھ درج نہیں ہوتا۔',
-  'Add a clear amount, direction and account or party to see a provisional debit/credit preview.':
-    'رقم، کس کو یا کس سے، اور کھاتہ صاف بتائیں۔',
-  'Review actual parties, open documents, and account heads before posting.':
-    'درج کرنے سے پہلے نام، بل اور کھاتے دیکھ لیں۔',
+  'Say how much, who paid whom, and what for.': 'رقم، کس کو یا کس سے، اور کھاتہ صاف بتائیں۔',
+  'Check the names, the bills and the accounts before you save.': 'درج کرنے سے پہلے نام، بل اور کھاتے دیکھ لیں۔',
   'Needs clarification: {problems}': 'یہ صاف کریں: {problems}',
-  'Provisional · Money received · {currency} {amount}': 'اندازہ · رقم ملی · {currency} {amount}',
-  'Provisional · Money paid · {currency} {amount}': 'اندازہ · رقم دی · {currency} {amount}',
-  'Provisional · Account transfer · {currency} {amount}': 'اندازہ · منتقلی · {currency} {amount}',
-  'Offline preview only. Reconnect for server validation and posting.':
-    'یہ آف لائن اندازہ ہے۔ درج کرنے کے لیے آن لائن ہوں۔',
+  'Money received · {currency} {amount}': 'اندازہ · رقم ملی · {currency} {amount}',
+  'Money paid · {currency} {amount}': 'اندازہ · رقم دی · {currency} {amount}',
+  'Money moved · {currency} {amount}': 'اندازہ · منتقلی · {currency} {amount}',
+  'You are offline. Connect to save it.': 'یہ آف لائن اندازہ ہے۔ درج کرنے کے لیے آن لائن ہوں۔',
   'Opening shared command review…': 'جانچ کھل رہی ہے…',
   'Review unavailable. Your instruction is kept; retry.': 'جانچ نہیں کھلی۔ آپ کے الفاظ موجود ہیں؛ دوبارہ کوشش کریں۔',
   'Your role cannot post entries': 'آپ کے عہدے سے اندراج نہیں ہو سکتا',
@@ -3347,7 +3326,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Cash movement': 'نقد کا آنا جانا',
   'Device book': 'اس ڈیوائس کا کھاتہ',
   'Apply dates': 'یہ تاریخیں دکھائیں',
-  'Recognized expenses': 'درج خرچے',
   Type: 'قسم',
   'Debtors Ageing': 'پرانا ادھار',
   Bucket: 'مدت',
@@ -3867,8 +3845,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'سرور سے واضح جواب نہیں ملا، ہو سکتا ہے یہ پھر بھی طے ہو چکا ہو۔ وہی بٹن دوبارہ دبائیں: یہ ایک ہی بار طے ہوگا۔',
   'Only the owner or an administrator can settle this.': 'یہ صرف مالک یا ایڈمن طے کر سکتا ہے۔',
   'Preparing New Sale': 'نئی فروخت تیار ہو رہی ہے',
-  'Checking this business’s offline authorization and synchronized book.':
-    'اس کاروبار کی آف لائن اجازت اور کھاتہ دیکھا جا رہا ہے۔',
+  'Getting the books on this device ready.': 'اس کاروبار کی آف لائن اجازت اور کھاتہ دیکھا جا رہا ہے۔',
   'Preparing {screen}.': '{screen} تیار ہو رہا ہے۔',
   'To record an entry now, use Journal Entries — it posts offline.':
     'ابھی اندراج کے لیے جرنل انٹریاں استعمال کریں — وہ آف لائن بھی درج ہوتی ہیں۔',
@@ -4031,10 +4008,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The sync module did not load.': 'سنک کا حصہ نہیں کھلا۔',
   'You need a connection to set a new password.': 'نیا پاس ورڈ لگانے کے لیے انٹرنیٹ چاہیے۔',
   'A part of the application did not load. Reload the page.': 'ایپ کا ایک حصہ نہیں کھلا۔ صفحہ دوبارہ کھولیں۔',
-  'Confirm and retry original local entry': 'تصدیق کر کے وہی اندراج دوبارہ بھیجیں',
+  'Save this entry now': 'تصدیق کر کے وہی اندراج دوبارہ بھیجیں',
   'Entry accepted. Refreshing the book; do not submit it again.':
     'اندراج منظور ہو گیا۔ کھاتہ تازہ ہو رہا ہے؛ اسے دوبارہ نہ بھیجیں۔',
-  'Original pending local entry': 'رکا ہوا اصل اندراج',
+  'An earlier entry isn’t finished': 'رکا ہوا اصل اندراج',
   'The server refused this entry. Correct the fields and review the new terms before saving.':
     'سرور نے یہ اندراج منظور نہیں کیا۔ خانے درست کر کے دوبارہ دیکھیں، پھر محفوظ کریں۔',
   'This entry is awaiting manager approval. Review its status before creating another request.':
@@ -4114,7 +4091,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'پہلے اپ لوڈ ہونے والے {count} کاغذات اب سرور کے کھاتوں میں نہیں ہیں: {numbers}۔ یہ محفوظ ریکارڈ میں موجود ہیں۔',
   '{count} record(s) that never uploaded are kept for download.':
     '{count} ریکارڈ جو کبھی اپ لوڈ نہیں ہوئے، ڈاؤن لوڈ کے لیے محفوظ ہیں۔',
-  'The sale is saved in the local ledger. Reopen the book to refresh its lists.':
+  'The sale is saved. Open the app again to see it on the lists.':
     'فروخت اس موبائل کے کھاتے میں محفوظ ہے۔ فہرستیں تازہ کرنے کے لیے کھاتہ دوبارہ کھولیں۔',
   'Connect and sign in first': 'پہلے انٹرنیٹ سے جڑیں اور سائن اِن کریں',
   'It can’t be read what waits on this device.': 'اس ڈیوائس پر رکا ہوا کام نہیں دیکھا جا سکا۔',
@@ -4138,7 +4115,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Not uploaded': 'اپ لوڈ نہیں ہوا',
   Refused: 'نامنظور',
   'On the server': 'سرور پر ہے',
-  'Acceptance unconfirmed': 'منظوری کی تصدیق باقی',
   'Something has changed meanwhile. Nothing was brought back; try again.':
     'اس دوران کچھ بدل گیا۔ کچھ واپس نہیں لایا گیا؛ دوبارہ کوشش کریں۔',
   'Give a reason for reopening closed periods': 'بند مدتیں کھولنے کی وجہ لکھیں',
@@ -4179,10 +4155,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Sign in before uploading.': 'اپ لوڈ سے پہلے سائن اِن کریں۔',
   'Uploading 1 record…': '1 ریکارڈ اپ لوڈ ہو رہا ہے…',
   'Uploading {count} records…': '{count} ریکارڈ اپ لوڈ ہو رہے ہیں…',
-  'Uploading {count} from the sync engine…': '{count} اندراج اپ لوڈ ہو رہے ہیں…',
+  'Uploading {count}…': '{count} اندراج اپ لوڈ ہو رہے ہیں…',
   '1 record uploaded': '1 ریکارڈ اپ لوڈ ہو گیا',
   '{count} records uploaded': '{count} ریکارڈ اپ لوڈ ہو گئے',
-  'The server did not accept the queued counter records': 'سرور نے کاؤنٹر کے رکے ہوئے ریکارڈ منظور نہیں کیے',
+  'The server didn’t take the sales of the till': 'سرور نے کاؤنٹر کے رکے ہوئے ریکارڈ منظور نہیں کیے',
   'Signing in doesn’t work now. Choose Work offline and sign in later.':
     'ابھی سائن اِن نہیں ہو سکتا۔ آف لائن کام چنیں اور بعد میں سائن اِن کریں۔',
   'The server did not return a session.': 'سرور نے سائن اِن مکمل نہیں کیا۔ دوبارہ کوشش کریں۔',
@@ -4242,9 +4218,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{name} added — now in Debtors': '{name} شامل ہو گیا — اب گاہکوں کے کھاتے میں ہے',
   '{name} added — now in Creditors': '{name} شامل ہو گیا — اب سپلائروں کے کھاتے میں ہے',
   '{name} updated': '{name} بدل گیا',
-  'Debit 1100 Accounts Receivable · appears under Debtors, in the ageing report, and as a credit customer in POS.':
+  'Stands under Debtors, and can buy on account.':
     'ڈیبٹ 1100 گاہکوں کا ادھار · گاہکوں کے کھاتے، پرانے بقایا کی رپورٹ اور کاؤنٹر پر ادھار والے گاہکوں میں نظر آئے گا۔',
-  'Credit 2000 Accounts Payable · appears under Creditors and in the ageing report.':
+  'Stands under Creditors.':
     'کریڈٹ 2000 سپلائروں کا ادھار · سپلائروں کے کھاتے اور پرانے بقایا کی رپورٹ میں نظر آئے گا۔',
   'Somebody who buys from you, with what they owe today.': 'جو آپ سے خریدتا ہے، اور آج اس پر کتنا باقی ہے۔',
   'Somebody you buy from, with what you owe them today.': 'جس سے آپ خریدتے ہیں، اور آج اسے کتنا دینا ہے۔',
@@ -4262,7 +4238,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'گاہک اتنے تک ادھار لے سکتا ہے۔ خالی چھوڑیں تو یہ اس کے پرانے ادھار جتنی رہتی ہے: زیادہ لکھیں تو وہ آج بھی ادھار لے سکے گا۔',
   'Another customer is already called "{name}"': '"{name}" نام کا گاہک پہلے سے موجود ہے',
   'Another supplier is already called "{name}"': '"{name}" نام کا سپلائر پہلے سے موجود ہے',
-  'Payment date uses a different currency scale; use a dated payment workflow.':
+  'This currency had other decimals on that date. Choose another date.':
     'اس تاریخ پر کرنسی کا اعشاریہ مختلف تھا؛ کوئی اور تاریخ چنیں۔',
 
   // Stock items
@@ -4460,12 +4436,12 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Connect to the internet to post a return': 'واپسی درج کرنے کے لیے انٹرنیٹ چاہیے',
   'Retry same return': 'وہی واپسی دوبارہ بھیجیں',
   'Return confirmation unavailable:': 'واپسی کی تصدیق نہیں ملی:',
-  'Review actual returns before adding another return.': 'دوسری واپسی سے پہلے درج شدہ واپسیاں دیکھ لیں۔',
+  'See the list of returns before you enter another.': 'دوسری واپسی سے پہلے درج شدہ واپسیاں دیکھ لیں۔',
   'Return confirmation is incomplete; retry the same return.': 'واپسی کی تصدیق ادھوری ہے؛ وہی واپسی دوبارہ بھیجیں۔',
   'Return confirmation amount is invalid; retry the same return.':
     'واپسی کی تصدیق میں رقم درست نہیں؛ وہی واپسی دوبارہ بھیجیں۔',
   'Return goods': 'مال کی واپسی',
-  'Review returned goods against the original posted sale.': 'واپس آیا مال اصل فروخت سے ملا کر دیکھیں۔',
+  'What came back, and how much of it?': 'واپس آیا مال اصل فروخت سے ملا کر دیکھیں۔',
   'Complete Return': 'واپسی مکمل کریں',
   'Return was not posted: the sale has not reached the server yet':
     'واپسی درج نہیں ہوئی: فروخت ابھی سرور پر نہیں پہنچی',
@@ -4485,7 +4461,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     '{code} کے {quantity} واپس نہیں ہو سکتے — انوائس میں {sold} تھے',
   '{name} · {sold} · Return quantity': '{name} · {sold} · واپسی کی مقدار',
   'Enter a quantity to return': 'واپسی کی مقدار لکھیں',
-  'Return value is determined by the original posted document, including its discounts and tax. Credit notes are issued separately.':
+  'The money back is worked out from the sale, with its discounts and tax.':
     'واپسی کی رقم اصل انوائس سے نکلتی ہے، رعایت اور ٹیکس سمیت۔ کریڈٹ نوٹ الگ بنتا ہے۔',
 
   // Returns, credit notes and what waits for approval
@@ -4532,7 +4508,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Credit issued': 'کریڈٹ دیا گیا',
   'Find document': 'بل تلاش کریں',
   'Bill number, goods or barcode': 'بل نمبر، چیز یا بارکوڈ',
-  'There is no such posted document.': 'ایسا کوئی درج بل نہیں ملا۔',
+  'Nothing found.': 'ایسا کوئی درج بل نہیں ملا۔',
   'Everything on this document was returned already.': 'اس بل کا سارا مال پہلے ہی واپس ہو چکا ہے۔',
   'From document': 'کس بل میں سے',
   'Return date': 'واپسی کی تاریخ',
@@ -4578,13 +4554,12 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Customer changed mind': 'گاہک کا ارادہ بدل گیا',
   Expired: 'میعاد ختم',
   Other: 'کوئی اور وجہ',
-  'This return form requires the business currency; foreign returns need a confirmed backend contract':
-    'یہاں صرف کاروبار کی اپنی کرنسی کا مال واپس ہو سکتا ہے',
-  'Return confirmation identity does not match; review the returns list before adding again':
+  'Only goods sold in your own currency can come back here': 'یہاں صرف کاروبار کی اپنی کرنسی کا مال واپس ہو سکتا ہے',
+  'The server’s answer was for another return. See the list before you enter it again':
     'سرور نے کسی اور واپسی کا جواب دیا؛ دوبارہ درج کرنے سے پہلے واپسیوں کی فہرست دیکھیں',
-  'Return reversal is unconfirmed; review the returns list before retrying':
+  'It isn’t known whether the return was taken back. See the list before you try again':
     'واپسی ختم ہونے کی تصدیق نہیں ہوئی؛ دوبارہ کوشش سے پہلے واپسیوں کی فہرست دیکھیں',
-  'Credit note cancellation is unconfirmed; review the actual note before retrying':
+  'It isn’t known whether the credit note was cancelled. Look at it before you try again':
     'کریڈٹ نوٹ ختم ہونے کی تصدیق نہیں ہوئی؛ دوبارہ کوشش سے پہلے نوٹ دیکھیں',
   'This transfer was taken back already.': 'مال کی یہ منتقلی پہلے ہی واپس ہو چکی ہے۔',
   'Remove item': 'چیز ہٹائیں',
@@ -4595,14 +4570,13 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'دوبارہ بھیجنے سے وہی واپسی جائے گی۔ نئی درج کرنے سے پہلے واپسیوں کی فہرست دیکھیں۔',
   'Original document reference does not match the selected source': 'بل کا نمبر چنے ہوئے بل سے نہیں ملتا',
   'The original party is unavailable.': 'اصل گاہک یا سپلائر نہیں ملا۔',
-  'The reviewed return source changed. Interpret it again.': 'بل بدل گیا ہے۔ ہدایت دوبارہ لکھیں۔',
+  'This bill has changed meanwhile. Say or write it again.': 'بل بدل گیا ہے۔ ہدایت دوبارہ لکھیں۔',
   'Returned goods no longer match the original document.': 'واپسی کا مال اب اصل بل سے نہیں ملتا۔',
   'Confirm goods return': 'مال کی واپسی کی تصدیق',
   'Confirm return': 'واپسی کی تصدیق کریں',
   'Record these returned quantities against {number}? The original prices, tax and cost will be used.':
     '{number} میں سے یہ مقدار واپس درج کریں؟ اصل قیمت، ٹیکس اور لاگت ہی لگے گی۔',
-  'This walk-in return also records the refund from the configured Cash ledger.':
-    'عام گاہک کی اس واپسی کے ساتھ کیش سے رقم کی واپسی بھی درج ہوگی۔',
+  'The money goes back in cash.': 'عام گاہک کی اس واپسی کے ساتھ کیش سے رقم کی واپسی بھی درج ہوگی۔',
   'This does not record a cash refund.': 'اس سے نقد رقم کی واپسی درج نہیں ہوتی۔',
   'This is a goods return record. It does not confirm a cash payout or credit-note redemption.':
     'یہ مال کی واپسی کا ریکارڈ ہے۔ یہ نقد ادائیگی یا کریڈٹ نوٹ کے استعمال کی تصدیق نہیں کرتا۔',
@@ -4610,7 +4584,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'This correction reverses the posted return. The original record remains visible.':
     'اس سے درج واپسی الٹ جائے گی۔ اصل ریکارڈ نظر آتا رہے گا۔',
   'Retry same correction': 'وہی درستی دوبارہ بھیجیں',
-  'The correction is unconfirmed. Review the actual record before retrying.':
+  'It isn’t known whether this was saved. Look at the list before you try again.':
     'درستی کی تصدیق نہیں ملی۔ دوبارہ بھیجنے سے پہلے اصل ریکارڈ دیکھیں۔',
   'Return reversed': 'واپسی الٹ دی گئی',
   'This was already reversed. Nothing more was changed.': 'یہ پہلے ہی الٹی جا چکی تھی۔ مزید کچھ نہیں بدلا۔',
@@ -4699,7 +4673,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Manual entry': 'خود لکھا ہوا اندراج',
   'Reopen this draft in the current business.': 'یہ اندراج موجودہ کاروبار میں دوبارہ کھولیں۔',
   'Enter a valid posting date before saving.': 'محفوظ کرنے سے پہلے درست تاریخ لکھیں۔',
-  'This reviewed submission is already being processed.': 'یہ اندراج پہلے ہی بھیجا جا رہا ہے۔',
   'This entry is awaiting approval. Review its status before creating another request.':
     'یہ اندراج منظوری کا انتظار کر رہا ہے۔ دوسرا بھیجنے سے پہلے اس کا حال دیکھ لیں۔',
   'It isn’t known whether the first entry was saved. Look under Pending submissions before you change it.':
@@ -4713,7 +4686,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'دوبارہ بھیجنے سے پہلے اصل اندراج واپس لائیں۔ نیا کھولنے سے پہلے محفوظ اندراج دیکھ لیں۔',
   'Review the amount and accounts before saving.': 'محفوظ کرنے سے پہلے رقم اور کھاتے دیکھ لیں۔',
   'Choose an existing account in this business.': 'اس کاروبار کا کوئی موجود کھاتہ چنیں۔',
-  'Original entry posted locally': 'اصل اندراج اس موبائل پر درج ہو گیا',
+  'The earlier entry is saved': 'اصل اندراج اس موبائل پر درج ہو گیا',
   'Account unavailable': 'کھاتہ دستیاب نہیں',
   'The words suggest another transaction type. Confirm the selected type and choose the correct accounts.':
     'الفاظ سے لین دین کی کوئی اور قسم لگتی ہے۔ قسم دیکھ لیں اور درست کھاتے چنیں۔',
@@ -4727,7 +4700,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Salvage value': 'آخری قیمت',
   'Dated dispatch currency needs a confirmed backend contract':
     'اس تاریخ پر کرنسی کا اعشاریہ مختلف تھا؛ مال نہیں بھیجا جا سکتا',
-  'Dated return currency needs a confirmed backend contract':
+  'This currency had other decimals on that date. This return can’t be saved here':
     'اس تاریخ پر کرنسی کا اعشاریہ مختلف تھا؛ واپسی درج نہیں ہو سکتی',
   'The books of that month are closed. Choose another date.': 'اس مہینے کا حساب بند ہے۔ دوسری تاریخ چنیں۔',
   'this supplier has not reached the server yet. Connect, wait until nothing is waiting under Sync, then try again. Nothing was saved.':
@@ -4787,15 +4760,15 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'ایک آئٹم ابھی سرور پر نہیں پہنچا۔ انٹرنیٹ سے جڑیں، سنک میں سب بھیجے جانے تک رکیں، پھر دوبارہ کوشش کریں۔ کچھ محفوظ نہیں ہوا۔',
   'unconvertible-amount': 'رقم درست نہیں',
   'period-closed': 'اس تاریخ کا حساب بند ہو چکا ہے',
-  'canonical accounting unavailable': 'اس موبائل کا کھاتہ ابھی نہیں کھلا',
+  'the books on this device aren’t open yet': 'اس موبائل کا کھاتہ ابھی نہیں کھلا',
   '"{name}" is marked zero-rated, and this business has no zero rate yet. Under Settings → Accounting & Taxes, add the tax code ZERO and its rate of 0%. If the item is taxable, set its Tax to Standard rate (Stock → Edit).':
     '"{name}" پر صفر شرح لکھی ہے، مگر اس کاروبار میں ابھی صفر شرح نہیں۔ سیٹنگز ← حساب اور ٹیکس میں ٹیکس کوڈ ZERO اور اس کا 0% ریٹ شامل کریں۔ اگر اس پر ٹیکس لگتا ہے تو مال میں جا کر اس کا ٹیکس عام شرح کر دیں۔',
   'Open and unlock the current business book before discarding this entry.':
     'یہ اندراج ہٹانے سے پہلے موجودہ کاروبار کا کھاتہ کھولیں۔',
-  'Outcome uncertain for {date} · {amount} · {memo}. Reconcile Pending submissions before changing this request.':
+  'It isn’t known whether this was saved: {date} · {amount} · {memo}. Check it under Pending submissions before you change it.':
     '{date} · {amount} · {memo} کا نتیجہ ابھی معلوم نہیں۔ بدلنے سے پہلے باقی اندراجات دیکھ لیں۔',
-  'the reviewed date': 'دیکھی ہوئی تاریخ',
-  'amount as reviewed': 'دیکھی ہوئی رقم',
+  'its date': 'دیکھی ہوئی تاریخ',
+  'its amount': 'دیکھی ہوئی رقم',
 
   // Targets and large entries
   Targets: 'اہداف',
@@ -5149,7 +5122,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'row {number}: employee_no is required': 'سطر {number}: employee_no ضروری ہے',
   'Adding {name} ({code})…': '{name} ({code}) شامل ہو رہا ہے…',
   'Add account': 'کھاتہ شامل کریں',
-  'AI Entry is unavailable in this build': 'بول کر اندراج اس ورژن میں نہیں ہے',
+  'Speaking an entry doesn’t work here': 'بول کر اندراج اس ورژن میں نہیں ہے',
   Remove: 'ہٹا دیں',
   'Support details': 'مدد کے لیے معلومات',
   'Review app information and recent timing counts before downloading. No accounting records or account details are included.':
@@ -5263,14 +5236,14 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Source / received into': 'کس کھاتے سے / کس کھاتے میں',
   'Receipt ID': 'رسید کی آئی ڈی',
   'Download receipt text': 'رسید کی فائل ڈاؤن لوڈ کریں',
-  'Payment receipt details are unconfirmed; reconcile the original payment':
+  'It isn’t known whether this payment was saved. Look for it before you enter another':
     'اس ادائیگی کی تصدیق نہیں ہوئی؛ پہلے اصل ادائیگی دیکھ لیں',
   'Selected document identity or currency has changed': 'چنی ہوئی دستاویز اب بدل چکی ہے',
   'Choose the reason for this return.': 'واپسی کی وجہ چنیں۔',
   'Enter an exact return quantity greater than zero, with up to 4 decimal places':
     'واپسی کی مقدار صفر سے زیادہ لکھیں، اعشاریہ کے بعد زیادہ سے زیادہ 4 ہندسے',
   'Choose a posted document belonging to this party': 'اسی پارٹی کا درج شدہ بل چنیں',
-  'This document has no goods supported by the return route': 'اس بل میں واپس ہونے والا کوئی مال نہیں',
+  'Nothing of this bill can come back': 'اس بل میں واپس ہونے والا کوئی مال نہیں',
   'Pay component': 'تنخواہ کا حصہ',
   'Run / period': 'تنخواہ / مدت',
   Gross: 'کل',
@@ -5465,7 +5438,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'معلوم نہیں ہو سکا کہ خریداری محفوظ ہوئی یا نہیں۔ فارم کھلا رکھیں اور اسی کو دوبارہ بھیجیں',
   'Order confirmation is unavailable; keep the form and retry':
     'آرڈر کی تصدیق نہیں ملی؛ فارم کھلا رکھیں اور دوبارہ کوشش کریں',
-  'Reconnect before confirming this instruction. Your draft is kept; nothing was queued.':
+  'Connect first. What you entered is kept. Nothing is saved yet.':
     'تصدیق سے پہلے انٹرنیٹ سے جڑیں۔ آپ کا مسودہ محفوظ ہے؛ کچھ نہیں بھیجا گیا۔',
   'Remove line item': 'لائن ہٹائیں',
   'Purchase order {number} created': 'خریداری کا آرڈر {number} بن گیا',
@@ -5543,7 +5516,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Tax cannot exceed 100 percent': 'ٹیکس 100 فیصد سے زیادہ نہیں ہو سکتا',
   'Write the tax with at most two decimals': 'ٹیکس زیادہ سے زیادہ دو اعشاریہ تک لکھیں',
   'You said {total}.': 'آپ نے {total} کہا تھا۔',
-  'Instruction stated no total.': 'ہدایت میں کل رقم نہیں تھی۔',
+  'You named no total.': 'ہدایت میں کل رقم نہیں تھی۔',
   'Check what is paid now and what stays owed.': 'سپلائر کو ادائیگی اور باقی ادھار دیکھ لیں۔',
   'You owe this to the supplier: nothing is paid now.': 'یہ ادھار خریداری ہے؛ کوئی ادائیگی درج نہیں ہوتی۔',
   'This is only an order: your stock and your money stay as they are.': 'یہ صرف آرڈر ہے: مال اور رقم ویسے ہی رہتے ہیں۔',
@@ -5605,7 +5578,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'سپلائر کا ٹیکس لاگت میں شامل ہوتا ہے؛ واپس نہیں لیا جاتا۔',
   'Reviewed supplier tax is recorded separately as input tax.': 'سپلائر کا ٹیکس الگ لکھا جاتا ہے تاکہ واپس لیا جا سکے۔',
   'Received quantity exceeds the ordered quantity': 'وصول شدہ مقدار آرڈر سے زیادہ ہے',
-  'Quantity exceeds the unfulfilled remainder': 'مقدار باقی آرڈر سے زیادہ ہے',
+  'That is more than is still to deliver': 'مقدار باقی آرڈر سے زیادہ ہے',
   'The payment must equal the total of the bill, {total}.': 'ادائیگی بل کی کل رقم {total} کے برابر ہونی چاہیے۔',
 
   // Bills from suppliers
@@ -5746,18 +5719,18 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Draft invoice preview: {total}': 'مسودے کی کل رقم: {total}',
   'Invoice preview unavailable: {reason}': 'کل رقم ابھی نہیں بن سکتی: {reason}',
   'Saved invoice total: {total}': 'انوائس کی کل رقم: {total}',
-  'Posted invoices are append-only. Review every line before saving or correcting.':
+  'An invoice that is in your books can’t be changed. Check every line before you post it.':
     'درج انوائس بدلی نہیں جا سکتی۔ محفوظ یا درست کرنے سے پہلے ہر لائن دیکھ لیں۔',
   'Review saved invoice': 'محفوظ انوائس دیکھیں',
   'Retry same invoice': 'وہی انوائس دوبارہ بھیجیں',
   'Retry keeps the original invoice terms.': 'دوبارہ بھیجنے پر وہی انوائس جاتی ہے۔',
   'Invoice updated': 'انوائس بدل گئی',
   'Invoice draft saved': 'انوائس کا مسودہ محفوظ ہو گیا',
-  'Invoice update is unconfirmed; review the saved invoice before retrying':
+  'It isn’t known whether the change was saved. Look at the invoice before you try again':
     'تبدیلی کی تصدیق نہیں ہوئی؛ دوبارہ بھیجنے سے پہلے محفوظ انوائس دیکھیں',
-  'Invoice draft is unconfirmed. Retry the original draft.': 'مسودے کی تصدیق نہیں ہوئی۔ وہی مسودہ دوبارہ بھیجیں۔',
+  'It isn’t known whether the draft was saved. Save it again.': 'مسودے کی تصدیق نہیں ہوئی۔ وہی مسودہ دوبارہ بھیجیں۔',
   'Save invoice draft': 'انوائس کا مسودہ محفوظ کریں',
-  'Save this invoice draft for {amount}? It will not post a journal or move stock. Posting is a separate action.':
+  'Save this draft for {amount}? It counts only once you post it.':
     '{amount} کی انوائس کا مسودہ محفوظ کریں؟ اس سے کھاتوں میں کچھ درج نہیں ہوگا اور اسٹاک نہیں بدلے گا۔ درج کرنا الگ کام ہے۔',
   'Another user changed this draft. Your fields are preserved. Review the latest draft before saving.':
     'کسی اور نے یہ مسودہ بدل دیا ہے۔ آپ کا لکھا ہوا باقی ہے۔ محفوظ کرنے سے پہلے تازہ مسودہ دیکھیں۔',
@@ -5768,21 +5741,20 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The server has no such invoice yet. Retry the same invoice.':
     'سرور پر یہ انوائس ابھی نہیں ہے۔ وہی انوائس دوبارہ بھیجیں۔',
   'Post invoice': 'انوائس درج کریں',
-  'Post this invoice to GL?': 'یہ انوائس کھاتوں میں درج کریں؟',
+  'Post this invoice to your books?': 'یہ انوائس کھاتوں میں درج کریں؟',
   'Retry same posting': 'وہی اندراج دوبارہ کریں',
   'Invoice posted': 'انوائس درج ہو گئی',
   'Only a draft invoice can be posted': 'صرف مسودہ انوائس درج ہو سکتی ہے',
-  'Invoice posting is unconfirmed; review the actual invoice before retrying':
+  'It isn’t known whether the invoice was posted. Look at it before you try again':
     'اندراج کی تصدیق نہیں ہوئی؛ دوبارہ کرنے سے پہلے انوائس دیکھیں',
   'Confirm the original invoice action before starting another.':
     'اس انوائس کا ایک کام ابھی باقی ہے؛ پہلے اسے پورا کریں۔',
   'Receipt date': 'وصولی کی تاریخ',
   'Payment received': 'ادائیگی وصول ہو گئی',
   'Payment exceeds the invoice balance': 'ادائیگی انوائس کی باقی رقم سے زیادہ ہے',
-  'Invoice payment is unconfirmed; review the actual invoice before retrying':
+  'It isn’t known whether the payment was saved. Look at the invoice before you try again':
     'ادائیگی کی تصدیق نہیں ہوئی؛ دوبارہ بھیجنے سے پہلے انوائس دیکھیں',
-  'Invoice payment totals are unconfirmed': 'ادائیگی کے بعد کی رقم کی تصدیق نہیں ہوئی',
-  'Reconnect to review current invoices.': 'تازہ انوائس دیکھنے کے لیے انٹرنیٹ سے جڑیں۔',
+  'Connect to see the invoices.': 'تازہ انوائس دیکھنے کے لیے انٹرنیٹ سے جڑیں۔',
   'This invoice is no longer available for payment; refresh the list':
     'اس انوائس پر اب ادائیگی نہیں ہو سکتی؛ فہرست تازہ کریں',
   'The selected invoice reference does not match': 'یہ وہ انوائس نہیں جو آپ نے چنی تھی؛ فہرست تازہ کریں',
@@ -5790,9 +5762,9 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'الٹا اندراج کر کے یہ انوائس منسوخ کریں؟ اصل اندراج کھاتوں میں رہے گا۔',
   'Retry keeps the original invoice reversal.': 'دوبارہ بھیجنے پر وہی واپسی جاتی ہے۔',
   'Invoice reversed. Post a replacement if needed.': 'انوائس منسوخ ہو گئی۔ ضرورت ہو تو نئی بنائیں۔',
-  'Invoice reversal is unconfirmed; review the actual invoice before retrying':
+  'It isn’t known whether the invoice was taken back. Look at it before you try again':
     'واپسی کی تصدیق نہیں ہوئی؛ دوبارہ بھیجنے سے پہلے انوائس دیکھیں',
-  'The reviewed invoice is unavailable. Interpret it again.': 'یہ انوائس دستیاب نہیں۔ اپنی بات دوبارہ لکھیں۔',
+  'This invoice isn’t there any more. Say or write it again.': 'یہ انوائس دستیاب نہیں۔ اپنی بات دوبارہ لکھیں۔',
 
   // Why figures are missing
   'Please sign in again': 'دوبارہ سائن اِن کریں',
@@ -6134,7 +6106,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Retry same delivery': 'یہی ڈیلیوری دوبارہ بھیجیں',
   'Failed to process delivery:': 'ڈیلیوری درج نہیں ہوئی:',
   'Please enter quantity > 0 for at least one item to deliver': 'کم از کم ایک آئٹم کی مقدار لکھیں',
-  'Use exact delivery quantities within each remaining amount.': 'ہر آئٹم کی مقدار باقی مال کے اندر لکھیں۔',
+  'Deliver no more of each item than is left to deliver.': 'ہر آئٹم کی مقدار باقی مال کے اندر لکھیں۔',
   'Document confirmation is incomplete; keep this form and retry':
     'تصدیق ادھوری ہے؛ یہ فارم کھلا رکھیں اور دوبارہ بھیجیں',
   'Challan confirmation is incomplete; keep this form and retry':
@@ -6170,18 +6142,18 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Delivered Items to Invoice Now': 'پہنچا ہوا مال جس کی انوائس ابھی بنے گی',
   'Qty to Invoice *': 'ابھی کتنا *',
   'Failed to generate sales invoice:': 'انوائس نہیں بنی:',
-  'An invoice submission is already pending.': 'ایک انوائس پہلے ہی بھیجی جا رہی ہے۔',
+  'One moment: this invoice is being saved.': 'ایک انوائس پہلے ہی بھیجی جا رہی ہے۔',
   'No delivered uninvoiced items available for partial invoicing. Please issue a delivery challan first!':
     'پہنچا ہوا کوئی مال نہیں جس کی انوائس باقی ہو۔ پہلے چالان بنائیں!',
   'An unpaid invoice must have zero Amount Received.': 'ادھار انوائس پر وصول رقم صفر ہونی چاہیے۔',
   'Please enter quantity > 0 for at least one delivered item to invoice': 'کم از کم ایک آئٹم کی مقدار لکھیں',
   'Invoice amounts cannot be negative': 'رقم صفر سے کم نہیں ہو سکتی',
-  'Use exact invoice quantities within each delivered remainder.': 'ہر آئٹم کی مقدار پہنچے ہوئے مال کے اندر لکھیں۔',
+  'Invoice no more of each item than was delivered.': 'ہر آئٹم کی مقدار پہنچے ہوئے مال کے اندر لکھیں۔',
   'Sales Invoice {number} generated! Total: {amount}': 'انوائس {number} بن گئی! کل: {amount}',
   'Invoice {number}': 'انوائس {number}',
   'Bill to:': 'بنام:',
   'Balance due': 'بقایا',
-  'Posted sales are append-only. Correct with a return, not by editing this invoice.':
+  'A saved sale can’t be changed. Take goods back with a return, or take the whole sale back.':
     'درج فروخت بدلی نہیں جاتی۔ غلطی واپسی سے ٹھیک کریں۔',
   'A4 invoice': 'A4 انوائس',
   '80 mm thermal': '80 ملی میٹر رسید',
@@ -6198,7 +6170,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Already Paid': 'پہلے وصول',
   'Returns and credits': 'واپسی اور کریڈٹ',
   'Balance Due': 'بقایا',
-  'Record money already received. This does not initiate or confirm a provider transfer.':
+  'Write down money that you have received. No money is collected by this.':
     'وہ رقم لکھیں جو مل چکی ہے۔ اس سے بینک یا والٹ سے کوئی رقم نہیں منگائی جاتی۔',
   'Cash receipts remain available.': 'نقد وصولی لکھی جا سکتی ہے۔',
   'Payment sources': 'رقم کہاں سے آئی',
@@ -6212,7 +6184,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Remove source': 'ذریعہ ہٹائیں',
   'Total Entered:': 'کل لکھی رقم:',
   'Remaining Balance:': 'باقی بقایا:',
-  'Retry keeps the same payment. Review actual receipts before adding another.':
+  'Retry sends the same payment. Before you enter another, see whether it is on the list.':
     'دوبارہ کوشش پر یہی وصولی جائے گی۔ دوسری لکھنے سے پہلے وصولیوں کی فہرست دیکھ لیں۔',
   'Payment confirmation is incomplete; keep this payment and retry':
     'وصولی کی تصدیق ادھوری ہے؛ یہی وصولی دوبارہ بھیجیں',
@@ -6237,7 +6209,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Payment applied': 'بل میں وصول',
   'Credit Sale:': 'ادھار فروخت:',
   'Payment due from customer. No cash received now.': 'رقم گاہک سے لینی ہے۔ ابھی کوئی نقد نہیں ملا۔',
-  'Sale confirmation is uncertain. These details are kept for the same ticket. Retry to confirm; do not start it again.':
+  'It isn’t known whether this sale was saved. The bill is kept: tap Retry. Don’t enter it again.':
     'پتا نہیں چلا کہ فروخت محفوظ ہوئی یا نہیں۔ یہی بل یہاں موجود ہے۔ تصدیق کے لیے دوبارہ کوشش کریں؛ نیا بل نہ بنائیں۔',
   'Retry same sale': 'یہی فروخت دوبارہ بھیجیں',
   'No products': 'کوئی آئٹم نہیں',
@@ -6256,7 +6228,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'No active product matching "{code}"': '"{code}" کا کوئی آئٹم نہیں ملا',
   'Added 1x "{name}"': '"{name}" بل میں شامل ہو گیا',
   'Search error: {reason}': 'تلاش نہیں ہو سکی: {reason}',
-  'Reading the reviewed tax rate…': 'ٹیکس کی شرح دیکھی جا رہی ہے…',
+  'Reading the tax rate…': 'ٹیکس کی شرح دیکھی جا رہی ہے…',
   'Choose the sale date': 'فروخت کی تاریخ چنیں',
   'The invoice date requires one applicable standard tax rate': 'اس تاریخ کے لیے ٹیکس کی ایک ہی عام شرح ہونی چاہیے',
   'Quantity exceeds available stock': 'اتنا مال موجود نہیں',
@@ -6271,7 +6243,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'ملی ہوئی رقم لکھیں، یا ادھار چن کر گاہک چنیں۔ فروخت درج نہیں ہوئی۔',
   'Enter full payment, or select the customer for the unpaid balance. The sale is not posted.':
     'پوری رقم لکھیں، یا باقی رقم کے لیے گاہک چنیں۔ فروخت درج نہیں ہوئی۔',
-  'Cannot save this sale offline. The ticket id is kept — connect and tap Complete again.':
+  'This sale can’t be saved offline. The bill is kept: connect and tap Complete again.':
     'انٹرنیٹ کے بغیر یہ فروخت محفوظ نہیں ہو سکتی۔ بل موجود ہے — انٹرنیٹ آنے پر دوبارہ دبائیں۔',
   'Sale confirmation is unavailable; keep this ticket and retry':
     'فروخت کی تصدیق نہیں ملی؛ یہی بل رکھیں اور دوبارہ کوشش کریں',
@@ -6284,14 +6256,14 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Share summary': 'رسید کا متن بھیجیں',
   'Next sale': 'اگلا بل',
   'Review receipt summary': 'رسید کا متن دیکھ لیں',
-  'Edit the draft before sharing. Delivery is manual and unconfirmed.':
+  'Change the message as you like, then send it yourself.':
     'بھیجنے سے پہلے متن درست کر لیں۔ پیغام آپ خود بھیجتے ہیں، پہنچنے کی تصدیق نہیں ہوتی۔',
   'Review invoice summary': 'بل کا متن دیکھ لیں',
   WhatsApp: 'واٹس ایپ',
-  'Delivery is manual and unconfirmed.': 'پیغام آپ خود بھیجتے ہیں، پہنچنے کی تصدیق نہیں ہوتی۔',
-  'WhatsApp opened. Delivery is unconfirmed.': 'واٹس ایپ کھل گیا۔ پہنچنے کی تصدیق نہیں۔',
-  'Share cancelled. Delivery is unconfirmed.': 'شیئر نہیں کیا گیا۔',
-  'Share sheet closed. Delivery is unconfirmed.': 'شیئر کی فہرست بند ہو گئی۔ پہنچنے کی تصدیق نہیں۔',
+  'You send it yourself.': 'پیغام آپ خود بھیجتے ہیں، پہنچنے کی تصدیق نہیں ہوتی۔',
+  'WhatsApp is open. Send the message there.': 'واٹس ایپ کھل گیا۔ پہنچنے کی تصدیق نہیں۔',
+  'Nothing was sent.': 'شیئر نہیں کیا گیا۔',
+  'Closed. Zarlen can’t see whether it was sent.': 'شیئر کی فہرست بند ہو گئی۔ پہنچنے کی تصدیق نہیں۔',
   'Choose the chat in WhatsApp: the customer’s number has no country code.':
     'واٹس ایپ میں گاہک کی چیٹ خود چنیں: اس کے نمبر میں ملک کا کوڈ نہیں ہے۔',
   'Choose the chat in WhatsApp: {reason}.': 'واٹس ایپ میں گاہک کی چیٹ خود چنیں: {reason}۔',

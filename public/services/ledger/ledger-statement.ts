@@ -68,7 +68,7 @@ class LateLine implements LedgerLine {
 
   get line() {
     const line = this.#postings.at(this.#at);
-    if (!line) throw new Error('The canonical statement is unavailable');
+    if (!line) throw new Error('This statement isn’t on this device yet');
     return line;
   }
 

@@ -112,7 +112,7 @@ export function createJournalPoster(needs: JournalPosterNeeds): JournalPoster {
     if (entryDate !== undefined && (!isCalendarDay(entryDate) || entryDate.startsWith('0000'))) {
       throw new Error('Enter a valid posting date before saving.');
     }
-    if (busy) throw new Error('This reviewed submission is already being processed.');
+    if (busy) throw new Error('This is being saved. Wait a moment.');
     if (state === 'approval') {
       throw new Error('This entry is awaiting approval. Review its status before creating another request.');
     }

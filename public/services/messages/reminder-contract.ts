@@ -102,7 +102,7 @@ const confirm: ReminderContract['confirm'] = (source, expected, currency, status
     reminderAmount(reminder.amount, currency) === reminderAmount(expected.amount, currency) &&
     Date.parse(reminder.scheduled_at) === Date.parse(expected.scheduled_at) &&
     reminder.status === status;
-  return isReviewed ? reminder : refuse('The server did not confirm the reviewed reminder');
+  return isReviewed ? reminder : refuse('The server gave no clear answer');
 };
 
 const confirmBatch: ReminderContract['confirmBatch'] = (source, expected, currency) => {

@@ -131,7 +131,7 @@ function refuseClosedPeriod(kind: OfflineKind, input: OfflineInputs[OfflineKind]
   const told = readSetting(book, offlineSalesKeys.context(book.identity.tenantId));
   const { periods = [] }: Partial<OfflineSalesContext> = told ? JSON.parse(told) : {};
   if (periodsOn(day, book, periods).every((period) => period?.status === 'open')) return;
-  throw new ApiError('The fiscal period is closed or locked. Choose an open date; your draft is kept.', {
+  throw new ApiError('The books of this date are closed. Choose another date. What you entered is kept.', {
     status: 409,
     code: 'PERIOD_CLOSED',
   });

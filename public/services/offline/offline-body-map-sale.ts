@@ -114,7 +114,7 @@ function readTender(body: Body, currency: string): 'cash' | 'bank' {
     majorToMinor(body.amount_received, currency) === 0;
   if (isOnCredit) return 'cash';
   throw new ApiError(
-    'Use Cash, Bank or customer Credit for an offline sale. This tender needs a connection; your draft is kept.',
+    'Offline you can sell for cash, by bank or on account. Other payments need the internet. Your sale is kept.',
     { status: 409, code: 'OFFLINE_TENDER_UNSUPPORTED' },
   );
 }
@@ -163,7 +163,10 @@ function readReceipt(body: Body, paymentMethod: string, context: MapContext): Sa
   const { book } = context;
   const bank = readAccount(book.raw(), book.identity.tenantId, { code: BANK });
   if (!bank) {
-    throw new CodedError('OFFLINE_BANK_UNAVAILABLE', 'Synchronize the bank ledger before receiving this sale offline.');
+    throw new CodedError(
+      'OFFLINE_BANK_UNAVAILABLE',
+      'This device doesn’t know your bank account yet. Connect and sync first.',
+    );
   }
   return { id, amountMinor, splits: [{ id, amountMinor, method: 'bank', cashAccountId: bank.id }] };
 }

@@ -96,10 +96,10 @@ function paymentInput(body: Body, { path, currency }: MapContext): OfflinePaymen
     body.accounting_treatment === 'advance' ||
     ['selected', 'on_account'].includes(String(body.allocation_policy));
   if (isForTheServer) {
-    throw new ApiError(
-      'This payment chooses its documents or stays on account. Reconnect before recording it; your draft is kept.',
-      { status: 409, code: 'OFFLINE_ALLOCATION_UNSUPPORTED' },
-    );
+    throw new ApiError('Choosing the bills needs the internet. Connect, then save. What you entered is kept.', {
+      status: 409,
+      code: 'OFFLINE_ALLOCATION_UNSUPPORTED',
+    });
   }
   const [split = {}] = linesIn(body.splits);
   const sources = [body.cash_account_id, body.cashAccountId, split.cash_account_id].filter(Boolean).map(String);

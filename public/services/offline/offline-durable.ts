@@ -113,7 +113,7 @@ function checkSaleTerms(body: Body): void {
   }
   if (!isOfflineTender(body)) {
     throw refusal(
-      'Use Cash, Bank or customer Credit for an offline sale. This tender needs a connection; your draft is kept.',
+      'Offline you can sell for cash, by bank or on account. Other payments need the internet. Your sale is kept.',
       'OFFLINE_TENDER_UNSUPPORTED',
     );
   }

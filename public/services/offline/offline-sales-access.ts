@@ -18,7 +18,7 @@ export async function authorizeOfflineSaleView(): Promise<void> {
   }
   if (isBookLocked()) throw new Error('Unlock this business book before opening New Sale.');
   if (!globalThis.__ZARLEN_V6_LOCAL__) {
-    throw new Error('Synchronize this business book while online before opening New Sale offline.');
+    throw new Error('Connect and sync once. After that New Sale works offline, too.');
   }
   const book = offlineSalesBook();
   const owner = ownerOfBook();
@@ -40,21 +40,21 @@ export async function authorizeOfflineSaleView(): Promise<void> {
   offlineSalesContext(book);
   const sql = "SELECT 1 FROM accounts WHERE tenant_id = ? AND active = 1 AND sync_state <> 'deleted' LIMIT 1";
   if (!book.raw().get(sql, [identity.tenantId])) {
-    throw new Error('Synchronize the accounts for this business before opening New Sale offline.');
+    throw new Error('Connect and sync once. After that New Sale works offline, too.');
   }
 }
 
 /** Ends when the book may answer for the server. */
 export async function authorizeLocalSaleReferences(): Promise<void> {
   const owner = ownerOfBook();
-  if (isHostedAccess()) throw new Error('This role uses online catalogues.');
+  if (isHostedAccess()) throw new Error('With your role the lists need the internet.');
   await authorizeOfflineSaleView();
   owner.verify();
   const book = offlineSalesBook();
   const isSaved = globalThis.ZarlenDB?.db?.persistenceHealth().ok !== false;
   // There may be space again, and nobody else would find out.
   if (!isSaved && !(await isStored(book))) {
-    throw new Error('Device saving is not confirmed. Keep this draft and reconcile the pending save.');
+    throw new Error('It isn’t known whether this device saved it. Keep this page open and try again.');
   }
   owner.verify();
   const readiness = localBookReadiness(book, globalThis.ZarlenTenantSession?.context());

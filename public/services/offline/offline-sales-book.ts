@@ -14,7 +14,7 @@ export function offlineSalesBook(): LocalBook {
     });
   }
   if (!fullBookAllowed(identity.role)) {
-    throw new ApiError('This role requires an online sales session.', { status: 403, code: 'HOSTED_ACCESS_REQUIRED' });
+    throw new ApiError('With your role selling needs the internet.', { status: 403, code: 'HOSTED_ACCESS_REQUIRED' });
   }
   if (isBookLocked()) throw dataUnavailable('and unlock this business book');
   book.assertUsable();

@@ -43,7 +43,7 @@ export function checkOfflineSaleTax(sale: Body, book: LocalBook = offlineSalesBo
     const mode = pick(line, 'price_mode') ?? sale.price_mode;
     if (mode && mode !== rule?.mode) {
       throw refusal(
-        'The selected price mode differs from the reviewed tax rule. Refresh the rule and review this draft.',
+        'By the tax settings, tax is added to prices in another way. Load the lists again and check the prices.',
         'OFFLINE_TAX_MODE_UNSUPPORTED',
       );
     }

@@ -55,7 +55,7 @@ const listParties = (book: LocalBook, type: 'customer' | 'supplier') =>
 function readParty(book: LocalBook, id: string) {
   const sql = 'SELECT * FROM parties WHERE id = ? AND tenant_id = ?';
   const party = book.raw().get(sql, [id, book.identity.tenantId]);
-  if (!party) throw new ApiError('Customer is not synchronized on this device.', { status: 404 });
+  if (!party) throw new ApiError('This customer isn’t on this device yet. Connect and sync.', { status: 404 });
   return { ...party, partyType: party.party_type, displayName: party.display_name };
 }
 

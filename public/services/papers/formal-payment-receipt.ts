@@ -22,7 +22,7 @@ export interface PaymentRequest {
 /** Shows the saved payment as a receipt. Fails, and shows nothing, unless it is the very payment that was sent. */
 export function showFormalPaymentReceipt(receipt: unknown, body: PaymentRequest): void {
   if (!isRecord(receipt) || !isPaymentReceipt(receipt, body)) {
-    throw new Error('Payment receipt details are unconfirmed; reconcile the original payment');
+    throw new Error('It isn’t known whether this payment was saved. Look for it before you enter another');
   }
   const isCurrent = documentLease();
   if (!isCurrent()) return;

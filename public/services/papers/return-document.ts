@@ -118,7 +118,7 @@ export function readReturnSource(
   }
   const currency = summaryCurrency();
   if (!currency || source.currency !== currency) {
-    refuse('This return form requires the business currency; foreign returns need a confirmed backend contract');
+    refuse('Only goods sold in your own currency can come back here');
   }
   const notTwice = uniqueProducts('Source product identity is duplicated');
   const goods = must(
@@ -138,7 +138,7 @@ export function readReturnSource(
     },
     'items',
   );
-  if (items.length === 0) refuse('This document has no goods supported by the return route');
+  if (items.length === 0) refuse('Nothing of this bill can come back');
   return { currency, reference: identity(number), items };
 }
 
@@ -166,7 +166,7 @@ export function returnRequest({ id, type, sourceId, date, reason, items }: NewRe
 export function confirmReturn(answer: unknown, id: string, currency: string, date: string) {
   const saved = dataOf(answer);
   if (saved.id !== id) {
-    refuse('Return confirmation identity does not match; review the returns list before adding again');
+    refuse('The server’s answer was for another return. See the list before you enter it again');
   }
   return { ...saved, ...readFields(saved, { return_no: identity, total: amountOn(currency, date) }) };
 }
@@ -175,7 +175,7 @@ export function confirmReturnReversal(answer: unknown, id: string) {
   const saved = dataOf(answer);
   const { status, replayed, already_reversed } = saved;
   if (saved.id !== id || status !== 'void' || !isBoolean(replayed) || !isBoolean(already_reversed)) {
-    refuse('Return reversal is unconfirmed; review the returns list before retrying');
+    refuse('It isn’t known whether the return was taken back. See the list before you try again');
   }
   return { ...saved, id, replayed, already_reversed };
 }
@@ -196,7 +196,7 @@ export function readCreditNote(record: unknown, id: string, reference: string, c
 export function confirmCreditVoid(answer: unknown, id: string, reference: string, currency: string, date: string) {
   const note = dataOf(answer);
   if (note.id !== id || note.credit_no !== reference || note.status !== 'void') {
-    refuse('Credit note cancellation is unconfirmed; review the actual note before retrying');
+    refuse('It isn’t known whether the credit note was cancelled. Look at it before you try again');
   }
   return { ...note, id, released: amountOn(currency, date)(note.released) };
 }
@@ -208,7 +208,11 @@ function dataOf(value: unknown): Fields {
 /** An amount as it was saved. */
 function amountOn(currency: string, date: string) {
   return (value: unknown): string => {
-    needTodaysDecimals(currency, date, 'Dated return currency needs a confirmed backend contract');
+    needTodaysDecimals(
+      currency,
+      date,
+      'This currency had other decimals on that date. This return can’t be saved here',
+    );
     paperAmounts(currency, date, 'Return amount is invalid').minor(value);
     return String(value);
   };

@@ -101,7 +101,7 @@ export function confirmAdvance(
   const { id, allocation_id, released = null } = fieldsOf(answer);
   const isFlag = released === null || typeof released === 'boolean';
   if (id !== paymentId || allocation_id !== allocationId || !isFlag) {
-    refuse('Settlement or correction identity did not match');
+    refuse('The server gave no clear answer');
   }
   return { released: released === true };
 }

@@ -37,13 +37,14 @@ export function readAgeing(parties: readonly Party[], bands: ReadonlyMap<string,
   const seen = new Set<string>();
   const rows = parties.map((party): AgeingRow => {
     const { uid = '' } = party;
-    if (uid && seen.has(uid)) throw new Error('Duplicate canonical party identity');
+    if (uid && seen.has(uid)) throw new Error('Two names here are the same record. Sync and try again');
     seen.add(uid);
     // Also when the server has just taken them: what it posted is still on its way to this device.
     if (!bands.has(uid) && cameWithBalance(party)) return { party };
     if (!uid) return { party, buckets: NOTHING.map(whole), total: 0n, isNew: true };
     const buckets = (bands.get(uid) ?? NOTHING).map(whole);
-    if (buckets.length !== BANDS.length) throw new Error('Canonical aging evidence is incomplete');
+    if (buckets.length !== BANDS.length)
+      throw new Error('It isn’t fully known how old the debts are. Sync and try again');
     return { party, buckets, total: sum(buckets) };
   });
   const totals = BANDS.map((band) => sum(rows.map(({ buckets }) => buckets?.[band] ?? 0n)));

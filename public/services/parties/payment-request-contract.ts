@@ -67,7 +67,7 @@ export function readPaymentRequests(source: unknown, owner: RequestOwner): Payme
 /** The request with this id, if it is this customer's. */
 export function confirmPaymentRequest(source: unknown, id: unknown, owner: RequestOwner): PaymentRequest {
   const isAsked = fieldsOf(source).id === id && isOwn(source, owner) && isStatus(fieldsOf(source).status);
-  return isAsked ? (source as PaymentRequest) : refuse('Request identity did not match');
+  return isAsked ? (source as PaymentRequest) : refuse('The server gave no clear answer');
 }
 
 export function readReceiptSources(source: unknown): ReceiptSource[] {
@@ -84,7 +84,7 @@ export function confirmReceipt(source: unknown, id: unknown, owner: RequestOwner
   const { request, receipt } = fieldsOf(source);
   const { status } = fieldsOf(receipt);
   const isAsked = fieldsOf(request).id === id && fieldsOf(request).party_id === owner.partyId;
-  return isAsked && isOneOf('posted', 'pending_approval')(status) ? status : refuse('Receipt identity did not match');
+  return isAsked && isOneOf('posted', 'pending_approval')(status) ? status : refuse('The server gave no clear answer');
 }
 
 function isOwn(row: unknown, { partyId, currency }: RequestOwner): boolean {

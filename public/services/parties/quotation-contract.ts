@@ -43,7 +43,7 @@ export function confirmQuotation(
 ): Quotation {
   const { id, party_id, currency } = fieldsOf(source);
   const isOurs = id === sent.id && party_id === sent.partyId && currency === sent.currency;
-  return isOurs ? (source as Quotation) : refuse('Quotation identity did not match');
+  return isOurs ? (source as Quotation) : refuse('The server gave no clear answer');
 }
 
 export function confirmQuotationStatus(source: unknown, id: string, status: string): void {

@@ -35,12 +35,12 @@ const UNKNOWN = 'This device doesn’t have all your books yet: what is left to 
 
 const TEXTS = {
   customer: {
-    excess: 'Excess receipts remain as customer credit.',
+    excess: 'What is over stays as money paid ahead.',
     owed: 'Customer balance after receipt: {currency} {amount}',
     over: 'Customer credit after receipt: {currency} {amount}',
   },
   supplier: {
-    excess: 'Excess payments remain as supplier advances.',
+    excess: 'What is over stays with the supplier as money paid ahead.',
     owed: 'Supplier balance after payment: {currency} {amount}',
     over: 'Supplier advance after payment: {currency} {amount}',
   },

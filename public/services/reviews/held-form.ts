@@ -181,8 +181,7 @@ const WAITS_IN_PAGE =
 const STAYS_TYPED = 'What you have entered is there again when you open this form.';
 const REFUSED_SINCE = '{form}: nothing was saved. {reason}';
 /** Sending it again would end in the same way. */
-const DISCARD_FIRST =
-  'The server has no record of this request: check that nothing was saved, discard it under Pending submissions, then enter it again.';
+const DISCARD_FIRST = 'The server doesn’t have this entry. Drop it under Pending submissions, then enter it again.';
 
 /** The record of a kind of form: whoever opens the kind again under the same sign-in finds the same one. */
 export const heldRecord = <Request extends ReviewedRequest>(

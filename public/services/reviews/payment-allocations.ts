@@ -76,7 +76,7 @@ export function reviewPaymentAllocations({
   date: string;
 }): PaymentAllocation[] {
   if (!isCalendarDay(date) || rows.length === 0 || rows.length > MAX_ALLOCATIONS) {
-    return refuse('Choose a payment date and up to 20 explicit document allocations.');
+    return refuse('Choose the date, and up to 20 bills.');
   }
   const paid = amountMinor(amount, currency, date);
   if (!isPayable(paid)) refuse('Enter a positive payment amount within the supported accounting range.');
@@ -86,20 +86,18 @@ export function reviewPaymentAllocations({
   const allocations = readRows(rows, ({ document_id, amount: part }, isNew) => {
     const document = documents.find(({ id }) => id === document_id);
     if (!document || document.currency !== currency || !isNew(document_id)) {
-      return refuse('Choose distinct actual unpaid documents in this currency.');
+      return refuse('Choose another bill in each line.');
     }
     if (decimals(document.date) !== decimals(date)) {
       refuse('This document crosses a currency precision transition. Use its existing currency review workflow.');
     }
     const minor = amountMinor(part, currency, date);
     if (minor <= 0n || minor > amountMinor(document.outstanding, currency, document.date)) {
-      refuse(
-        say(['Enter a positive allocation within {document} outstanding balance.', { document: document.reference }]),
-      );
+      refuse(say(['Enter for {document} no more than is due on it.', { document: document.reference }]));
     }
     allocated += minor;
     return { kind: document.kind, document_id, amount: part };
   });
-  if (allocated !== paid) refuse('The document allocations must equal the exact payment amount.');
+  if (allocated !== paid) refuse('The amounts of the bills must add up to the payment.');
   return allocations;
 }

@@ -39,12 +39,12 @@ export function paymentSourceFields(
       // Whoever takes payments may read these, and not the whole chart.
       const sources = await flow.get('/payment-sources');
       if (!flow.active()) return;
-      if (!isList(sources)) return refuse('Payment account list is unconfirmed');
+      if (!isList(sources)) return refuse('The list of accounts is incomplete');
       const offered = sources.map(fieldsOf);
       source.insertAdjacentHTML('beforeend', offered.map(optionFor).join(''));
       const kept = offered.find(({ id }) => id === initial?.cash_account_id);
       if (kept) source.value = String(kept.id);
-      tell(status, 'Posts to the selected ledger account. No transfer is initiated.');
+      tell(status, 'This only writes it down in the chosen account. No money is sent.');
     } catch (error) {
       if (!flow.active()) return;
       tell(status, 'Payment sources could not be loaded:', reasonOf(error));
@@ -54,7 +54,7 @@ export function paymentSourceFields(
 
   return {
     read() {
-      if (!source.value) throw new WrongField(source.id, 'Choose the actual named cash or bank account');
+      if (!source.value) throw new WrongField(source.id, 'Choose the cash or bank account');
       return { cash_account_id: source.value, reference: reference.value.trim() || null };
     },
     freeze(isFrozen) {
@@ -68,7 +68,7 @@ const optionFor = ({ id, name, code }: Fields) =>
   html`<option value="${id}" dir="auto" data-no-i18n>${accountName({ c: String(code), n: String(name) })} (${code})</option>`;
 
 const fieldsFor = (reference: string) => {
-  const none = 'Choose the actual account…';
+  const none = 'Choose the account…';
   return html`<label class="f">${inMarkup('Named cash / bank account')}
       <select id="paymentSource" required><option value="" data-i18n="${none}">${say(none)}</option></select></label>
     <label class="f">${inMarkup('Reference (optional)')}

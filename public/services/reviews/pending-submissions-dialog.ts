@@ -46,7 +46,7 @@ export function openPendingSubmissions(pending: PendingSubmissions): HTMLDialogE
       element(
         'p',
         {},
-        'These requests may already be saved. Check status before retrying the original request. No new document ID will be used.',
+        'The server gave no answer to these, so they may be saved already. Ask the server now: nothing is saved twice.',
       ),
       list,
       element('div', { class: 'dialog__actions' }, close),
@@ -66,7 +66,7 @@ function intentCard(
   close: HTMLElement,
 ): HTMLElement {
   const status = element('p', { role: 'status' });
-  const check = element('button', { type: 'button', class: 'btn btn--primary' }, 'Check status and recover original');
+  const check = element('button', { type: 'button', class: 'btn btn--primary' }, 'Ask the server');
   const discard = element('button', { type: 'button', class: 'btn' }, 'Discard after checking records');
   const actions = element('div', { class: 'toolbar' }, check, discard);
 
@@ -114,16 +114,14 @@ function intentCard(
     }
     const agreed = await agrees(dialog, {
       title: isMissing ? 'No saved result was found.' : 'The server record was found.',
-      question: 'Recover the original reviewed request with its original identity?',
-      yes: element('button', { class: 'btn btn--primary', value: 'yes' }, 'Recover original'),
+      question: 'Save it now, just as you entered it?',
+      yes: element('button', { class: 'btn btn--primary', value: 'yes' }, 'Save it now'),
     });
     if (dialog.isCurrent()) status.textContent = '';
     if (!agreed || !dialog.isCurrent()) return undefined;
     const answer = await transport.send(intent.path, intent.body, intent.headers, intent.method);
     send(platform.page, 'zarlen:request-recovered');
-    return isRecord(answer) && answer.replayed === true
-      ? 'Confirmed existing result; no new posting.'
-      : 'Submission confirmed.';
+    return isRecord(answer) && answer.replayed === true ? 'Confirmed existing result; no new posting.' : 'Saved.';
   }
 
   async function discardHere(): Promise<string | undefined> {

@@ -80,10 +80,10 @@ export const REVERSAL_TEXTS: FormTexts = {
   send: 'Review and confirm',
   retry: 'Retry same reversal',
   offline: 'Reconnect before confirming this reversal.',
-  saving: 'Saving the reviewed reversal…',
+  saving: 'Saving…',
   held: 'Keep the original details and retry the same reversal; do not create another.',
   refused: 'Close this review and re-enter the instruction against current records.',
-  unconfirmed: 'The reversal outcome is unconfirmed. Keep the original request and reconcile Pending submissions.',
+  unconfirmed: 'It isn’t known whether this was taken back. Look under Pending submissions before you try again.',
 };
 
 /** The request remembers its draft and its road: under another review the server would take it for another request. */

@@ -25,7 +25,7 @@ export const openSaleReversalReview = (given: ReversalDraft, ends?: ReversalEnds
     form(sale, { source_id: id, date: day }) {
       const { date, total, minor } = reversibleAmount(sale, { day: 'sale_date', noun: 'sale' });
       const paid = minor(sale.paid_exact ?? sale.paid);
-      if (paid < 0n) throw new Error('The actual sale amounts are unavailable.');
+      if (paid < 0n) throw new Error('The amounts of this sale could not be loaded.');
       const isPaid = paid > 0n;
       // The money of a walk-in sale is its own. What was taken on an earlier day may have left the drawer.
       const isOwnCash =

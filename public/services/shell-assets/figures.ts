@@ -94,7 +94,7 @@ const dashboard = page(
         <div id="dashCashTrend" aria-live="polite"></div>
       </div>
       <div class="card">
-        <div class="chart-h"><h3>Recognized expenses</h3><small id="expenseTrendPeriod"></small></div>
+        <div class="chart-h"><h3>Expenses</h3><small id="expenseTrendPeriod"></small></div>
         <div id="dashExpenseTrend" aria-live="polite"></div>
       </div>
     </div>`,

@@ -25,7 +25,7 @@ interface Standing {
 
 const WAITING: Standing = { label: 'Waiting to upload', colour: 'p2' };
 const ACCEPTED: Standing = { label: 'On the server', colour: 'p4' };
-const UNCONFIRMED: Standing = { label: 'Acceptance unconfirmed', colour: 'p2' };
+const UNCONFIRMED: Standing = { label: 'Not known yet', colour: 'p2' };
 const refused = (reason: string): Standing => ({ label: 'Refused', colour: 'p3', reason });
 
 const REFUSED_PREFIX = 'Refused by the server: ';

@@ -46,10 +46,9 @@ interface Facts {
 }
 
 const NOTHING_WAITS = 'No pending uploads. Downloaded records may still need checking.';
-const UNREADABLE =
-  'Could not read the device queue, so what is waiting to upload is unknown. Check local storage before uploading.';
+const UNREADABLE = 'It isn’t known what waits for upload: this device can’t read its list. Reload the page.';
 const STALE =
-  'The server books changed after a restore or reset. Keep pending records on this device. Sync is paused until its local book is rebuilt and verified.';
+  'The books on the server were restored. What waits here is kept, and uploads once this device has its books anew.';
 
 export function createSyncScreen(
   { page, network }: Pick<Platform, 'page' | 'network'>,
@@ -125,7 +124,7 @@ export function createSyncScreen(
     if (!user) return;
     const role = `${dependencies.roleLabel()} · ${tenant}`;
     write('#ruName', offlineSession ? say('Offline session') : user.name || user.email);
-    write('#ruSub', offlineSession ? say('Not signed in · records queue locally') : role);
+    write('#ruSub', offlineSession ? say('Not signed in · entries are kept on this device') : role);
     write('#rmenuBtn, #rside .av', initialsOf(user));
   }
 
@@ -177,7 +176,7 @@ export function waitingToUpload(count: number, authenticated: boolean): Phrase {
 
 /** The line below the label in the account drawer. */
 function countsOf({ pending, held, stale, label }: Facts): Phrase[] {
-  if (stale) return ['Local book is from an earlier server version'];
+  if (stale) return ['These books are older than the server’s'];
   if (pending === null || held === null) return [openingOr('Device queue unavailable')];
   const heldBack: Phrase = held > 0 ? ['{count} held for review', { count: held }] : 'No held records';
   if (pending > 0) return [['{count} pending upload ·', { count: pending }], heldBack];

@@ -48,7 +48,7 @@ declare global {
 
 const PAGE_SIZE = 200;
 const MAX_PAGES = 10_000;
-const MOVED = 'The server book changed during reconciliation; check again when sync is quiet';
+const MOVED = 'The books changed during the check. Check again in a moment';
 
 export function createReconciliation({ clock }: Pick<Platform, 'clock'>): Reconciliation {
   const evidence = globalThis.DodevaVyncReconciliationEvidence;

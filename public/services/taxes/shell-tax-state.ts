@@ -89,7 +89,7 @@ export function usualRates(country: TaxCountryEntry | undefined): number[] {
   return [...new Set([0, ...known])].sort((one, other) => one - other);
 }
 
-const incomplete = () => new Error('Tax configuration is incomplete');
+const incomplete = () => new Error('The taxes aren’t set up yet. The owner does it under Settings');
 
 /** Days may come with a time behind them. */
 const dayOf = (value: unknown) => (typeof value === 'string' ? value.slice(0, 10) : null);

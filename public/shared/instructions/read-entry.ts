@@ -108,7 +108,7 @@ interface Reading {
 type Side = 'debit' | 'credit';
 type Sides = Required<Pick<SpokenEntry, 'kind' | 'debit' | 'credit' | 'payee' | 'narration'>>;
 
-const SEVERAL_NUMBERS = 'More than one number was heard. Enter one amount explicitly and review the other numbers.';
+const SEVERAL_NUMBERS = 'More than one number was heard. Say which is the amount.';
 const NO_AMOUNT = 'Say the amount, for example Rs 1000.';
 
 function currencyProblems(text: string, currency: string): Phrase[] {
@@ -117,12 +117,12 @@ function currencyProblems(text: string, currency: string): Phrase[] {
   const isRupee = /\b(?:rs|rupees?)\b/.test(text) && currency !== 'PKR' && currency !== 'INR';
   return [
     ...(isOther ? [OTHER_CURRENCY(currency)] : []),
-    ...(isRupee ? ['Rupees do not match this book currency. State the currency explicitly.'] : []),
+    ...(isRupee ? ['Your books aren’t in rupees. Say the currency, too.'] : []),
   ];
 }
 
 const OTHER_CURRENCY = (currency: string): Phrase => [
-  'This book uses {currency}. The stated currency needs the existing foreign-currency form.',
+  'Your books are in {currency}. For another currency use its own form.',
   { currency },
 ];
 

@@ -52,7 +52,7 @@ export function recommendEntry(
   }
   if (provisional) problems.push(NEEDS_ITEMS);
   const isMoved = sides.debit && sides.credit && sides.debit.code !== sides.credit.code;
-  if (kind === 'transfer' && !isMoved) problems.push('Choose two different verified cash/bank accounts.');
+  if (kind === 'transfer' && !isMoved) problems.push('Choose two different cash or bank accounts.');
   if (requiresOnline) problems.push(NEEDS_SERVER);
   return {
     ...{
@@ -74,10 +74,8 @@ export function recommendEntry(
 type Kind = VoiceRecommendation['kind'];
 type Account = ProposedAccount | null;
 
-const NEEDS_ITEMS =
-  'Choose actual items, quantities, tax and inventory details in the existing form. Revenue, tax and COGS amounts are not validated here.';
-const NEEDS_SERVER =
-  'This tax, advance or dated instruction needs the authoritative online workflow. The words remain a draft; no treatment or date is assumed.';
+const NEEDS_ITEMS = 'Choose the goods, how many, and the tax in the form.';
+const NEEDS_SERVER = 'Tax, money paid ahead and other dates need the internet. Your words are kept.';
 
 /** What the debit and the credit line must be. */
 const ROLES: Readonly<Record<Kind, readonly [debit: string, credit: string]>> = {

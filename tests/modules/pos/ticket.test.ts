@@ -51,7 +51,7 @@ test.each<[string, Partial<OpenTicket>, string]>([
   ['more than there is', { cart: [{ ...tea, qty: '11' }] }, 'Quantity exceeds available stock'],
   ['a discount on nothing', { cart: [], discount: '5' }, 'Discount exceeds the sale subtotal'],
   ['an amount that is none', { tender: '1,000' }, 'Amount received must be a number such as 1250.00'],
-  ['tax rules on their way', { tax: null }, 'Reading the reviewed tax rate…'],
+  ['tax rules on their way', { tax: null }, 'Reading the tax rate…'],
   [
     'tax rules that never came',
     { tax: new Error('') },
@@ -67,12 +67,12 @@ test.each<[string, Partial<OpenTicket>, string]>([
   [
     'an older server and a shared discount',
     { cart: [tea, bread], discount: '1', tax: rules([rate, zero], 'registered', 1) },
-    'Update the accounts server',
+    'The server is too old for this tax and discount',
   ],
   [
     'an older server and prices with tax',
     { tax: rules([{ ...rate, mode: 'inclusive' }], 'registered', 1) },
-    'Update the accounts server',
+    'The server is too old for this tax and discount',
   ],
 ])('a bill with %s has no figures, and says why', (_case, changed, reason) => {
   expect(() => ticketFigures({ ...ticket, ...changed })).toThrow(reason);
@@ -131,8 +131,8 @@ test.each<[string, Partial<OpenTicket>, string]>([
   ['a made-up non-registration', { ...typed, treatment: 'not_registered', percent: '0' }, 'Confirm non-registration'],
   ['goods whose price was emptied', { cart: [{ ...tea, unit_price: '' }] }, 'Enter the rate for'],
   ['a price of half a paisa', { cart: [{ ...tea, unit_price: '10.005' }] }, 'Rate: PKR has 2 decimal places'],
-  ['a receipt of nothing', { receipts: [{ ...receipt, amount: '0' }] }, 'Each named receipt needs'],
-  ['receipts over its total', { receipts: [receipt, receipt] }, 'Named receipts exceed the invoice total'],
+  ['a receipt of nothing', { receipts: [{ ...receipt, amount: '0' }] }, 'Give each payment its amount'],
+  ['receipts over its total', { receipts: [receipt, receipt] }, 'The payments are more than the invoice'],
 ])('an invoice with %s says what to correct', (_case, changed, reason) => {
   expect(() => ticketFigures({ ...ticket, ...changed })).toThrow(reason);
 });

@@ -142,7 +142,7 @@ describe('the answer to a write', () => {
     const held = { ...invoice, status: 'sent', paymentId: payment };
     expect(confirmInvoicePayment({ ...held, pendingApproval: true }, before, payment)).toMatchObject(held);
     expect(refusal(() => confirmInvoicePayment(held, before, payment))?.message).toBe(
-      'Invoice payment totals are unconfirmed',
+      'It isn’t known whether the payment was saved. Look at the invoice before you try again',
     );
   });
 

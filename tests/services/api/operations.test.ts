@@ -89,7 +89,7 @@ describe('what an instruction led to', () => {
 
     const transport = page.client.commandReviewTransport(null, { operation: 'expense' });
     const [, second] = await Promise.allSettled([transport.post('/expenses', {}), transport.post('/expenses', {})]);
-    expect(second).toMatchObject({ reason: { message: 'This reviewed submission is already being processed.' } });
+    expect(second).toMatchObject({ reason: { message: 'This is being saved. Wait a moment.' } });
     expect(sent(page.network.requests)).toEqual([
       'ai-entry/commands/reviews',
       'ai-entry/commands/reviews/r1/confirm',
@@ -128,10 +128,8 @@ describe('what an instruction led to', () => {
   test('waits for the connection with its draft', async ({ page }) => {
     vi.stubGlobal('networkManager', { isOnline: false });
     const transport = page.client.commandReviewTransport('r1');
-    await expect(transport.put('/customers/1', {})).rejects.toThrow('Your draft is kept; nothing was queued.');
-    await expect(page.client.prepareCommand('/ai-entry/commands', {})).rejects.toThrow(
-      'Nothing is queued or recorded.',
-    );
+    await expect(transport.put('/customers/1', {})).rejects.toThrow('What you entered is kept.');
+    await expect(page.client.prepareCommand('/ai-entry/commands', {})).rejects.toThrow('Connect first.');
     expect(page.network.requests).toHaveLength(0);
   });
 });

@@ -113,7 +113,7 @@ test('each operation ends where the server put it, and a damaged one holds nobod
   expect([applied, duplicate].map((list) => list.map(({ op_id }) => op_id))).toEqual([['op-0'], ['op-1']]);
   expect(rejected).toEqual([{ op_id: 'op-2', entity_id: null, reason: 'Closed period' }]);
   expect(failed.map(({ op_id, reason }) => [op_id, reason])).toEqual([
-    ['op-damaged', 'This queued record cannot be read; it stays on this device.'],
+    ['op-damaged', 'This entry can’t be read. It stays on this device.'],
     ['op-3', 'The server could not apply this operation.'],
     ['op-4', 'The upload acknowledgement status is unavailable; keep this record queued.'],
   ]);

@@ -106,15 +106,10 @@ test('a recording ends unheard with its sheet or screen, and the words end with 
 
 test.for<[string, number, object, string]>([
   ['too large', 10_485_761, {}, 'Choose audio smaller than 10 MB.'],
-  [
-    'no provider',
-    10_485_760,
-    {},
-    'Optional server transcription is not configured. Use browser/device speech or type.',
-  ],
+  ['no provider', 10_485_760, {}, 'The server can’t listen to voice notes. Speak here, or type.'],
   [
     ...(['too many words', 9, { external_transcription: true }] as const),
-    'Transcription returned no usable text. Your message is kept; retry or type.',
+    'Nothing was understood. Your words are kept: try again, or type.',
   ],
 ])('an audio file is refused with its reason, and may be tried again: %s', async ([, size, offer, reason]) => {
   get.mockResolvedValue(offer);

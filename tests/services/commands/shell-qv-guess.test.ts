@@ -30,19 +30,19 @@ test.for<[Partial<SpokenEntry>, ...string[]]>([
     'Money paid · PKR 20',
     'Debit Supplier payable',
   ],
-  [{ kind: 'transfer', amount: '20', debit: null, credit: cash }, 'Account transfer', 'Choose actual debit account'],
+  [{ kind: 'transfer', amount: '20', debit: null, credit: cash }, 'Money moved', 'Choose the account in the next step'],
   [
     { kind: 'payment', amount: null, problems: ['How much?', 'Who?', 'When?'] },
     'Needs clarification: How much? · Who?',
   ],
-  [{}, 'Add a clear amount'],
+  [{}, 'Say how much, who paid whom, and what for'],
 ])('%o is shown as it would be entered', ([entry, ...texts]) => {
   for (const text of texts) expect(guess(entry)).toContain(text);
 });
 
 test('what cannot be read is left to the review', () => {
   expect(guess({}, { words: '' })).toContain('Type or record who');
-  expect(guess({}, { words: 'a'.repeat(1_001) })).toContain('Review the full instruction');
-  expect(guess(new Error('No chart'))).toContain('Account suggestions unavailable');
-  expect(guess({ kind: 'transfer', amount: '1' }, { isOnline: false })).toContain('Offline preview only');
+  expect(guess({}, { words: 'a'.repeat(1_001) })).toContain('You choose the accounts in the next step');
+  expect(guess(new Error('No chart'))).toContain('This device can’t suggest accounts');
+  expect(guess({ kind: 'transfer', amount: '1' }, { isOnline: false })).toContain('You are offline');
 });

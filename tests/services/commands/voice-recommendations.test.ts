@@ -65,7 +65,7 @@ test('the book is read for its own keepers alone', () => {
   expect(area.textContent).toContain('Proposed totals: Debit 5 · Credit 5.');
   signIn({ role: 'cashier' });
   expect(render(area, 'received 5 from Ayesha Traders in cash')).toBeNull();
-  expect(area.textContent).toContain('Use the authorized online review for this role.');
+  expect(area.textContent).toContain('With your role this needs the internet.');
   vi.stubGlobal('__ZARLEN_V6_LOCAL__', null);
   expect(() => read('paid 5')).toThrow('Open and unlock the current business book before matching accounts.');
 });
@@ -73,7 +73,5 @@ test('the book is read for its own keepers alone', () => {
 test('without its balance a party is never taken to owe nothing', () => {
   const { read } = openBooks();
   vi.stubGlobal('__ZarlenCanonicalRead', undefined);
-  expect(read('received 5 from Ayesha Traders in cash').blockingReason).toMatch(
-    /^The canonical party balance is unavailable/,
-  );
+  expect(read('received 5 from Ayesha Traders in cash').blockingReason).toMatch(/^It isn’t known here what is owed/);
 });

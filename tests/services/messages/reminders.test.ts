@@ -42,8 +42,8 @@ test.for<[sentence: string, change: object]>([
   ['Reminder state is unavailable', { channel: 'email' }],
   ['Reminder time is unavailable', { status: 'cancelled' }],
   ['Provider confirmation is unavailable', { status: 'sent', sent_at: saved.scheduled_at, provider_reference: ' ' }],
-  ['The server did not confirm the reviewed reminder', { template: 'Hello' }],
-  ['The server did not confirm the reviewed reminder', { scheduled_at: '2026-03-11T14:00:01+05:00' }],
+  ['The server gave no clear answer', { template: 'Hello' }],
+  ['The server gave no clear answer', { scheduled_at: '2026-03-11T14:00:01+05:00' }],
 ])('%s: %o', ([sentence, change]) => {
   const confirm = (source: object) => reminderContract.confirm(source, draft, 'PKR', 'scheduled');
   expect(confirm(saved)).toBe(saved);

@@ -99,7 +99,9 @@ test('money that came with a sale names its sources', () => {
     expect(refusalOf('offlineSale', { ...sale, payment_splits: [part('3', wrong)] })).toBe('BAD_SPLITS');
   }
   book.db.run("UPDATE accounts SET code = '1011' WHERE code = '1010'");
-  expect(() => map('offlineSale', { ...sale, ...bank }, { book })).toThrow('Synchronize the bank ledger');
+  expect(() => map('offlineSale', { ...sale, ...bank }, { book })).toThrow(
+    'This device doesn’t know your bank account yet',
+  );
 });
 
 test('a sale, a purchase or an expense that says more than the device can record is refused', () => {

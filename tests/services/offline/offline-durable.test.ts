@@ -70,7 +70,7 @@ describe('a sale', () => {
         throw new Error('The disk is full');
       });
     await expect(sell('/sales', sale)).rejects.toMatchObject({
-      message: expect.stringContaining('could not be confirmed. Keep this original draft'),
+      message: expect.stringContaining('It isn’t known whether this device saved it'),
       cause: { message: 'The disk is full' },
     });
     expect([areUploadsHeld(book), offlineSaleWasNotPosted(id), saved.mock.calls]).toEqual([true, false, []]);

@@ -134,7 +134,7 @@ describe('the till reads from the book', () => {
     [`/products?warehouse_id=${idOf('shed')}&location=${idOf('store')}`, 'one explicit stock location'],
     [`/products?location=${idOf('moon')}`, 'the selected stock location'],
     ['/tax/codes', 'This screen is not available offline (/tax/codes).'],
-    [`/parties/${idOf('nobody')}`, 'Customer is not synchronized on this device.'],
+    [`/parties/${idOf('nobody')}`, 'This customer isn’t on this device yet. Connect and sync.'],
     [`/accounts?tenant_id=${NEXT_DOOR}`, 'Tenant mismatch'],
   ])('%s is refused', async (path, reason) => {
     openShelf();
@@ -228,21 +228,21 @@ describe('the book answers for the server', () => {
     // A device that could not save may have space again.
     health.ok = false;
     flush.mockResolvedValueOnce(false);
-    await expect(ask()).rejects.toThrow('Device saving is not confirmed.');
+    await expect(ask()).rejects.toThrow('It isn’t known whether this device saved it.');
     expect(await ask()).toBeDefined();
     health.ok = true;
 
     const key = completedPullKey(SHOP);
     for (const [change, reason] of [
-      [{ head: 8 }, 'Synchronize the current business'],
-      [{ cursor: 8, head: 8 }, 'This device copy is behind'],
-      [{ journalEntries: 1 }, 'Posted records are missing'],
+      [{ head: 8 }, 'Connect and sync this business'],
+      [{ cursor: 8, head: 8 }, 'Something is missing in the books on this device'],
+      [{ journalEntries: 1 }, 'Something is missing in the books on this device'],
     ] as const) {
       remember(book, key, { ...pulled, ...change });
       await expect(ask()).rejects.toThrow(reason);
     }
     book.db.run('DELETE FROM settings WHERE key = ?', [key]);
-    await expect(ask()).rejects.toThrow('Initial synchronization is not confirmed');
+    await expect(ask()).rejects.toThrow('Your books aren’t fully on this device yet');
   });
 
   test('and to nobody else', async () => {

@@ -21,7 +21,7 @@ test.each([
 ])('a payment that was saved with %j has no receipt', (change) => {
   document.body.innerHTML = '<div id="overlay-root"></div>';
   const show = () => showFormalPaymentReceipt({ ...receipt, ...change }, body);
-  expect(show).toThrow('Payment receipt details are unconfirmed; reconcile the original payment');
+  expect(show).toThrow('It isn’t known whether this payment was saved. Look for it before you enter another');
   expect(document.querySelector('.overlay')).toBeNull();
 });
 

@@ -40,10 +40,10 @@ test('only the goods of the chosen document can come back', () => {
   expect(again.items).toMatchObject([{ qty: '0.5' }]);
   for (const [change, refusal] of [
     [{ customer_id: 'ayesha' }, 'Choose a posted document belonging to this party'],
-    [{ currency: 'USD' }, 'This return form requires the business currency'],
+    [{ currency: 'USD' }, 'Only goods sold in your own currency can come back here'],
     [{ items: [sugar, sugar] }, 'Source product identity is duplicated'],
     [{ items: [{ ...sugar, returnable_qty: '0' }] }, 'Everything on this document was returned already.'],
-    [{ items: [delivery] }, 'This document has no goods supported by the return route'],
+    [{ items: [delivery] }, 'Nothing of this bill can come back'],
   ] as const) {
     expect(() => readReturnSource({ ...sale, ...change }, chosen)).toThrow(refusal);
   }
@@ -77,12 +77,12 @@ test.each([
   ['Return amount is invalid', () => readReturnDocument({ ...saved, total: '-1' }, 'return')],
   // The krona had decimals until 2003.
   [
-    'Dated return currency needs a confirmed backend contract',
+    'This currency had other decimals on that date. This return can’t be saved here',
     () => readReturnDocument({ ...saved, currency: 'ISK', return_date: '2003-03-10' }, 'return'),
   ],
-  ['Return confirmation identity does not match', () => confirmReturn(saved, 'other', 'PKR', '2026-03-10')],
+  ['The server’s answer was for another return', () => confirmReturn(saved, 'other', 'PKR', '2026-03-10')],
   [
-    'Return reversal is unconfirmed',
+    'It isn’t known whether the return was taken back',
     () => confirmReturnReversal({ id: 'return', status: 'void', replayed: false }, 'return'),
   ],
   [
@@ -94,7 +94,7 @@ test.each([
     () => readCreditNote({ ...note, status: 'void' }, 'note', 'CN/7', 'PKR'),
   ],
   [
-    'Credit note cancellation is unconfirmed',
+    'It isn’t known whether the credit note was cancelled',
     () => confirmCreditVoid({ ...note, released: '60' }, 'note', 'CN/7', 'PKR', '2026-03-10'),
   ],
 ])('%s', (refusal, read) => {

@@ -11,7 +11,7 @@ const document = (number: number, outstanding: string): OpenDocument => ({
 });
 const documents = [document(1, '40.00'), document(2, '75.50')];
 
-const DISTINCT = 'Choose distinct actual unpaid documents in this currency.';
+const DISTINCT = 'Choose another bill in each line.';
 
 test.for<[rows: [number, string][], amount: string, refusal: string]>([
   [
@@ -28,16 +28,16 @@ test.for<[rows: [number, string][], amount: string, refusal: string]>([
       [2, '59.99'],
     ],
     '100',
-    'The document allocations must equal the exact payment amount.',
+    'The amounts of the bills must add up to the payment.',
   ],
-  [[[1, '40.01']], '40.01', 'Enter a positive allocation within INV-1 outstanding balance.'],
+  [[[1, '40.01']], '40.01', 'Enter for INV-1 no more than is due on it.'],
   [
     [
       [1, '0'],
       [2, '50'],
     ],
     '50',
-    'Enter a positive allocation within INV-1 outstanding balance.',
+    'Enter for INV-1 no more than is due on it.',
   ],
   [
     [
@@ -48,7 +48,7 @@ test.for<[rows: [number, string][], amount: string, refusal: string]>([
     DISTINCT,
   ],
   [[[3, '30']], '30', DISTINCT],
-  [[], '30', 'Choose a payment date and up to 20 explicit document allocations.'],
+  [[], '30', 'Choose the date, and up to 20 bills.'],
   [[[1, '1']], '92233720368547758.08', 'Enter a positive payment amount within the supported accounting range.'],
 ])('%j of a payment of %s', ([entered, amount, refusal]) => {
   const rows = entered.map(([number, part]) => ({ document_id: `${ID}${number}`, amount: part }));

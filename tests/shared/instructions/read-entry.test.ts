@@ -100,14 +100,10 @@ test.each([
   ['', 'PKR', 'Say or type the entry first.'],
   ['paid 500 and 700 for tea', 'PKR', 'More than one number was heard.'],
   ['paid two 500 notes for tea', 'PKR', 'More than one number was heard.'],
-  ['paid $50 for tea', 'PKR', 'This book uses PKR. The stated currency needs the existing foreign-currency form.'],
-  [
-    'paid 50 dollars for tea',
-    'PKR',
-    'This book uses PKR. The stated currency needs the existing foreign-currency form.',
-  ],
-  ['paid 50usd for tea', 'PKR', 'This book uses PKR. The stated currency needs the existing foreign-currency form.'],
-  ['paid rs 500 for tea', 'GBP', 'Rupees do not match this book currency.'],
+  ['paid $50 for tea', 'PKR', 'Your books are in PKR. For another currency use its own form.'],
+  ['paid 50 dollars for tea', 'PKR', 'Your books are in PKR. For another currency use its own form.'],
+  ['paid 50usd for tea', 'PKR', 'Your books are in PKR. For another currency use its own form.'],
+  ['paid rs 500 for tea', 'GBP', 'Your books aren’t in rupees.'],
   ['paid 0 for tea', 'PKR', 'The amount "0" is not a positive number.'],
   ['paid for tea', 'PKR', 'Say the amount, for example Rs 1000.'],
 ])('no amount in "%s" (%s)', (words, currency, problem) => {

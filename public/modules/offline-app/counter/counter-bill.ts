@@ -158,7 +158,7 @@ export function installCounterBill(shell: Shell): CounterBillFunctions {
       // What can't be priced must still come off the bill.
       if (isSmaller(cart)) return null;
       const reason = error instanceof Error && error.message;
-      const refusal = `Bill was not changed: ${reason || 'Exact sale preview is unavailable.'}`;
+      const refusal = `Bill was not changed: ${reason || 'The total can’t be worked out. Check the prices and the discount.'}`;
       return cart.some(lacksRate) ? `${refusal}. ${say(SET_UP_TAX)}` : refusal;
     }
   }

@@ -28,8 +28,7 @@ declare module '../../../shared/document-posting.ts' {
   }
 }
 
-const NO_CONTROLS =
-  'Sales controls are unavailable. Reopen the app online to synchronize reviewed settings. Your draft is kept.';
+const NO_CONTROLS = 'The sales settings are missing on this device. Connect and open the app again. Your bill is kept.';
 const OVER_LIMIT = "Over this customer's credit limit — allowed for a manager, and recorded";
 const TOO_FEW =
   'only {quantity} of "{item}" in stock, less than this bill sells. Sell less of it, or receive the stock first.';
@@ -124,7 +123,7 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
       if (bill.cart.length > 0) return isAsTold(quote) && isPaid(quote) ? quote : null;
       refuse('Add at least one item');
     } catch (error) {
-      refuse(reasonOf(error, 'Exact sale preview is unavailable.'));
+      refuse(reasonOf(error, 'The total can’t be worked out. Check the prices and the discount.'));
     }
     return null;
   }
@@ -157,7 +156,7 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
       if (credit.over) toast(OVER_LIMIT);
       return true;
     } catch (error) {
-      return refuse(reasonOf(error, 'Customer credit evidence is unavailable'));
+      return refuse(reasonOf(error, 'It isn’t known what this customer owes. Take payment, or try again online'));
     }
   }
 

@@ -42,7 +42,7 @@ declare module '../context.ts' {
 type Problem = BlockedSale['problem'];
 
 const SHORT =
-  'Enter the full cash tender, or select a customer and On A/c for a credit sale. The bill is kept and has not been posted.';
+  'Enter all the cash that was given, or choose a customer and On A/c to sell on account. The bill is kept.';
 
 /** A person settles them where the tax rules are reviewed. */
 const SETTLED_BY_REVIEW = ['TAX_RULE_REVIEW_REQUIRED', 'TAX_LOCATION_UNCONFIGURED', 'TAX_RULE_RATE_CHANGED'];
@@ -105,7 +105,7 @@ export function installCounterRefusals(shell: Shell): CounterRefusalFunctions {
 
   function counterTaxAction({ code }: Problem): string {
     if (!SETTLED_BY_REVIEW.includes(code)) return '';
-    return html`<button type="button" class="link" data-open-tax-reviews>${inMarkup('Open tax reviews')}</button>`;
+    return html`<button type="button" class="link" data-open-tax-reviews>${inMarkup('Open tax settings')}</button>`;
   }
 
   function counterTaxWarnHtml(): string {

@@ -160,7 +160,7 @@ export function installSaleReview(shell: Shell): SaleReviewFunctions {
   function sayStored({ no, amounts, receipt }: PostedSale): string {
     const start = { number: no };
     if (!amounts) {
-      const unknown = '{number} · Saved; total unavailable. Check Sales before issuing a receipt';
+      const unknown = '{number} · Saved. See its total under Sales before you give a receipt';
       return say([unknown, start]) + shell.savedHere();
     }
     const { total } = amounts;

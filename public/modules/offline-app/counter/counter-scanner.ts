@@ -109,7 +109,7 @@ export function installScanner(shell: Shell): ScannerFunctions {
     const found = items.filter(({ c, bc, arch }) => (c === text || bc === text) && !arch);
     const [item, another] = found.length > 0 ? found : items.filter((one) => !one.arch && isCodeOf(one, text));
     if (another) return 'More than one item has this code. Search by SKU instead.';
-    return item ?? 'No item with this barcode or SKU is on this device. Sync the item catalogue and try again.';
+    return item ?? 'No item has this code on this device. If it is new, sync and try again.';
   }
 
   function addScannedItem(text: string): boolean {

@@ -65,7 +65,7 @@ export function installTillLocation(shell: Shell): TillLocationFunctions {
   );
   select.addEventListener('change', () => {
     const isKept = setTillLocation(select.value || null);
-    const problem = 'The till location could not be saved on this device. Free storage and choose it again.';
+    const problem = 'The place could not be saved on this device. Make room on it and choose the place again.';
     shell.toast(isKept ? 'Till location saved' : problem);
     select.value = tillLocation() ?? '';
     shell.callIfThere('refreshCounterStock');

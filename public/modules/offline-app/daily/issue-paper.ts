@@ -25,7 +25,7 @@ export async function issuePaper(
     async prepare() {
       const isConnected = S.online && server?.isAuthenticated() === true;
       if (!server || !(isConnected || isOnDevice)) {
-        throw new Error('A signed-in connection is required for this document');
+        throw new Error('Connect and sign in first');
       }
       const { content, fileName } = await read(server);
       verify();

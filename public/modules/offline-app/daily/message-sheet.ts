@@ -95,12 +95,12 @@ const WAYS = {
 } as const satisfies Readonly<Record<MessageChannel, string>>;
 
 const ENDS: Readonly<Record<ManualResult['status'], string>> = {
-  copied: 'Draft copied. Delivery is unconfirmed.',
-  composer_requested: 'Message composer requested. Review and send the message there. Delivery is unconfirmed.',
+  copied: 'Copied. Nothing was sent yet.',
+  composer_requested: 'Your message app opens. Read the message and send it there.',
   cancelled: 'Share cancelled. Nothing was confirmed as sent.',
-  share_sheet_closed: 'Share sheet closed. Delivery is unconfirmed.',
+  share_sheet_closed: 'Closed. Zarlen can’t see whether it was sent.',
 };
-const CHAT_REQUESTED = 'WhatsApp requested. Review and send the message there. Delivery is unconfirmed.';
+const CHAT_REQUESTED = 'WhatsApp opens. Read the message and send it there.';
 
 export function installMessageSheet(shell: Shell): MessageSheetFunctions {
   const { S, root, platform, dailyButton, DAILY_ACTIONS_STATE: ACTIONS } = shell;
@@ -185,9 +185,7 @@ export function installMessageSheet(shell: Shell): MessageSheetFunctions {
   function scheduleMarkup(items: readonly ShareReviewItem[]): string {
     const count = items.filter(({ partyId }) => partyId).length;
     const buttons = [
-      count > 1 &&
-        offers('reminder-schedule-all') &&
-        dailyButton('Schedule all reviewed drafts', 'reminder-schedule-all'),
+      count > 1 && offers('reminder-schedule-all') && dailyButton('Keep all for later', 'reminder-schedule-all'),
       count > 0 && offers('reminder-queue') && dailyButton('Review scheduled drafts', 'reminder-queue'),
     ];
     return buttons.map((button) => (button ? button.markup : '')).join('');

@@ -92,7 +92,7 @@ export function installMessageWording(shell: Shell): MessageWordingFunctions {
       text.value = written(item.templateModel, chosen);
       Object.assign(item, chosen, { amount: amountAsked(item.templateModel, chosen.templateKind) });
       if (changed === 'language') keepCustomerLanguage(shell.platform, chosen.language);
-      sheet.tell('Review the updated draft before sharing. Delivery is unconfirmed.');
+      sheet.tell('Read the new message before you send it.');
     } catch (error) {
       sheet.tell(reasonOf(error), true);
     }
@@ -121,7 +121,10 @@ export function installMessageWording(shell: Shell): MessageWordingFunctions {
       );
     } catch (error) {
       const reason = reasonOf(error).replace(/\.$/, '');
-      sheet.tell(['Document references unavailable: {reason}. The reviewed draft was preserved.', { reason }], true);
+      sheet.tell(
+        ['The numbers of bills could not be loaded: {reason}. The message stays as it was.', { reason }],
+        true,
+      );
     } finally {
       item.isReadingReferences = false;
       button.ariaBusy = null;

@@ -42,14 +42,11 @@ export function installMoneySheet(shell: Shell): MoneySheetFunctions {
       ([, , , value, creates]) => shell.dailyMayCreate(creates) && (value !== 'pos' || sellsForCash),
     );
     tell($('#createSheet h4'), isIn ? 'Money in' : 'Money out');
-    tell(
-      $('#createSub'),
-      'Choose the transaction that matches the money movement. All entries use the existing posting paths.',
-    );
+    tell($('#createSub'), 'Choose why the money came or went.');
     // What else can be begun, the round button says.
     $('#entryTiles')?.replaceChildren();
     const grid = $('#qgrid');
-    if (choices.length === 0) tell(grid, 'No posting actions are available for your role.');
+    if (choices.length === 0) tell(grid, 'Your role can’t enter anything here.');
     else if (grid) grid.innerHTML = choices.map(choiceMarkup).join('');
     shell.sheet('#createSheet', true);
   }

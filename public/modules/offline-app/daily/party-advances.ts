@@ -52,7 +52,7 @@ export function installPartyAdvances(shell: Shell): Record<string, never> {
       ? [intent.path.endsWith('/release') ? release(id, 'Retry same correction') : apply(id, 'Retry same settlement')]
       : [
           ...(isOpen ? [apply(id, 'Apply advance')] : []),
-          ...(allocations.length > 0 && mayRelease() ? [release(id, 'Correct an allocation')] : []),
+          ...(allocations.length > 0 && mayRelease() ? [release(id, 'Take it off a bill')] : []),
         ];
     const buttons = [
       ...changes,

@@ -80,7 +80,7 @@ export function installPartyDocuments(shell: Shell): PartyDocumentFunctions {
     const { uid } = open?.party ?? {};
     const records = say(list.title).toLowerCase();
     if (!open || !uid || !isOnServer(open.party)) {
-      place.innerHTML = noteMarkup(['Sync this party to see its {records}.', { records }]);
+      place.innerHTML = noteMarkup(['Not uploaded yet. Its {records} show after that.', { records }]);
       return;
     }
     const offline: Phrase = ['Connect to load this party’s {records} from the server.', { records }];
@@ -190,12 +190,12 @@ export function installPartyDocuments(shell: Shell): PartyDocumentFunctions {
     const open = shell.dailyParty();
     const { uid, n } = open?.party ?? {};
     if (!open || !uid || !n || !isOnServer(open.party)) {
-      shell.toast('Document detail needs a synced party and connection');
+      shell.toast('This needs the internet, and a name that is uploaded');
       return;
     }
     const kind = open.isSupplier ? 'bill' : 'invoice';
     const selection: TradeSelection = { kind, id, partyId: uid, party: n, currency: S.cur };
-    const offline = 'Document detail needs a synced party and connection';
+    const offline = 'This needs the internet, and a name that is uploaded';
     await showInDocuments((place) =>
       shell.fillFromServer(place, {
         offline,

@@ -22,7 +22,7 @@ export function bookNoteMarkup(shell: Shell): string {
   return noteMarkup(shell.canonicalFiguresReady() ? INCOMPLETE : openingOr(NO_BOOK));
 }
 
-const NO_BOOK = 'The device book is unavailable; current balances need a server connection.';
+const NO_BOOK = 'The books on this device aren’t open. Connect to see what is owed.';
 const INCOMPLETE = 'This device doesn’t have all your books yet. Until then only the server knows what is owed.';
 
 /** The rows of a list, or what is said where there are none. */

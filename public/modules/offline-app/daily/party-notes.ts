@@ -83,13 +83,13 @@ export function installPartyNotes(shell: Shell): Record<string, never> {
       sheet.tell(
         open.held === null
           ? ['Notes not saved: {reason}', { reason }]
-          : ['Notes not confirmed: {reason}. Retry keeps the reviewed text.', { reason }],
+          : ['It isn’t known whether the notes were saved: {reason}. Save the same text again.', { reason }],
         true,
       );
     } finally {
       open.isBusy = false;
       text.disabled = open.held !== null;
-      tell(button, open.held === null ? 'Save notes' : 'Retry reviewed notes');
+      tell(button, open.held === null ? 'Save notes' : 'Save the notes again');
     }
   }
 

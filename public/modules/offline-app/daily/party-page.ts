@@ -79,7 +79,7 @@ interface PartyView {
 /** So many of the latest entries. */
 const RECENT = 8;
 
-const DUES_UNAVAILABLE = 'Due amounts need a synced party and server due dates.';
+const DUES_UNAVAILABLE = 'What is due shows once this name is uploaded.';
 
 export function installPartyPage(shell: Shell): PartyPageFunctions {
   const { $, S, DAILY_STATE, DAILY_ACTIONS_STATE: ACTIONS, PARTY_PARTS_STATE: PARTS, dailyButton } = shell;
@@ -222,7 +222,7 @@ export function installPartyPage(shell: Shell): PartyPageFunctions {
             : '';
           host.innerHTML = figures
             ? `<div class="kpis">${figures}</div>`
-            : noteMarkup('No dated documents · other postings may remain');
+            : noteMarkup('No bill with a date · something else may be owed');
         },
       }),
       shell.fillFromServer(latest, {
@@ -345,7 +345,7 @@ export function installPartyPage(shell: Shell): PartyPageFunctions {
       const open = shell.dailyParty();
       const host = $(`#${place}`);
       if (!host || !open || open.isSupplier || !isOnServer(open.party)) {
-        shell.toast('A synced customer is required');
+        shell.toast('This customer isn’t uploaded yet');
         return null;
       }
       if (S.online && globalThis.ZarlenUploader?.isAuthenticated()) return { ...open, uid: open.party.uid, host };

@@ -14,9 +14,9 @@ import { recipientOf } from './reminder-review.ts';
 
 const BALANCES = {
   customer:
-    'Hello {name}, your receivable balance with {business} is {currency} {amount}. Please review your statement if anything needs clarification.',
+    'Hello {name}, you owe {business} {currency} {amount}. If you have a question, please look at your statement or ask us.',
   supplier:
-    'Hello {name}, your payable balance with {business} is {currency} {amount}. Please review your statement if anything needs clarification.',
+    'Hello {name}, {business} owes you {currency} {amount}. If you have a question, please look at your statement or ask us.',
 } as const;
 
 export function installPartyShares(shell: Shell) {
@@ -25,12 +25,12 @@ export function installPartyShares(shell: Shell) {
   function dailyShareBalance(key: string) {
     const open = shell.dailyParty(key);
     const { uid } = open?.party ?? {};
-    if (!open || !uid || !isOnServer(open.party)) return shell.toast('A synced party is required');
+    if (!open || !uid || !isOnServer(open.party)) return shell.toast('This name isn’t uploaded yet');
     const isReady = shell.bookExtent() === 'whole';
     const isOnline = S.online && globalThis.ZarlenUploader?.isAuthenticated() === true;
     // What isn't sent yet is in the device's book alone.
     if (!isOnline || (isReady && shell.pendingCount() !== 0)) {
-      if (!isReady) return shell.toast('Canonical balance is unavailable');
+      if (!isReady) return shell.toast('It isn’t known what is owed');
       return openBalance(open, shell.deviceBalance(open));
     }
     const loading = 'Checking current server balance…';
@@ -53,7 +53,7 @@ export function installPartyShares(shell: Shell) {
       BALANCES[isSupplier ? 'supplier' : 'customer'],
       values,
     ]);
-    const note = asOf ? 'Edit before sharing.' : 'Device book balance. Edit before sharing.';
+    const note = asOf ? 'Edit before sharing.' : 'As this device knows it. Change the message as you like.';
     const { body } = shell.dailyOpenShareReview('Review balance', [{ name, message, knownBy: party }], note);
     if (!asOf) return;
     const day = html`<p class="daily-note">${inMarkup('Balance as of')} ${shell.dailyDate(asOf)}</p>`;
@@ -85,7 +85,7 @@ export function installPartyShares(shell: Shell) {
         const model = { name: party.n, business: S.tenant, amount, currency, asOf: date, date, status, reference };
         const language = customerLanguage(shell.platform);
         const message = buildMessage(model, 'confirmation', wordsIn(language), language);
-        const note = 'This confirms the payment recorded in your books. Provider delivery remains unconfirmed.';
+        const note = 'This tells about the payment in your books. Zarlen can’t see whether the message arrives.';
         shell.dailyOpenShareReview(title, [{ ...recipientOf(party), message }], note);
       },
     });

@@ -35,7 +35,7 @@ export function installPartyWork(shell: Shell): PartyWorkFunctions {
       if (!bill.saleReview) ringUpFor(party.c);
       return shell.go('pos');
     }
-    if (!isOnServer(party)) return shell.toast('Sync this customer before opening the online sale form');
+    if (!isOnServer(party)) return shell.toast('This customer isn’t uploaded yet. Sync first');
     HAND_OFF_STATE.pendingSaleCustomer = handOver(party.uid);
     shell.go('salesnew');
     shell.applyPendingSaleCustomer();
@@ -55,7 +55,7 @@ export function installPartyWork(shell: Shell): PartyWorkFunctions {
       return shell.toast('Purchasing is unavailable for this business');
     }
     if (shell.callIfThere('openInstead', 'quickpurchase')) return receiveFrom(party);
-    if (!isOnServer(party)) return shell.toast('Sync this supplier before creating a purchase');
+    if (!isOnServer(party)) return shell.toast('This supplier isn’t uploaded yet. Sync first');
     if (!S.online || !globalThis.ZarlenUploader?.isAuthenticated()) {
       return shell.toast('Connect and sign in to create a purchase');
     }

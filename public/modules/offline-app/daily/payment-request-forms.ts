@@ -46,7 +46,7 @@ export async function openNewRequest(
       retry: 'Retry same request',
       offline: 'Connect and sign in to manage payment requests.',
       failed: 'Request was not saved:',
-      unconfirmed: 'Request identity did not match',
+      unconfirmed: 'The server gave no clear answer',
     },
     request(fields) {
       const amount = typedNumber(String(fields.get('amount') ?? '')).trim();
@@ -104,7 +104,7 @@ export async function openReceipt(
       retry: 'Retry same receipt',
       offline: 'Connect and sign in to manage payment requests.',
       failed: 'Receipt was not posted:',
-      unconfirmed: 'Receipt identity did not match',
+      unconfirmed: 'The server gave no clear answer',
     },
     request(fields) {
       const typed = (name: string) => String(fields.get(name) ?? '').trim();
@@ -112,7 +112,7 @@ export async function openReceipt(
       const payment_date = typed('payment_date');
       if (!source || !payment_date || !fields.has('received')) {
         const missing = source ? (payment_date ? 'received' : 'payment_date') : 'source';
-        throw new WrongField(missing, 'Choose the actual account and date, then confirm that money was received');
+        throw new WrongField(missing, 'Choose account and date, then tick that you have received the money');
       }
       const { method, id: cash_account_id } = source;
       const body = { method, cash_account_id, payment_date, reference: typed('reference'), amount, currency };

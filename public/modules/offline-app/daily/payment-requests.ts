@@ -87,8 +87,7 @@ export function installPaymentRequests(shell: Shell): Record<string, never> {
       failed: 'Request was not updated: {reason}',
       after: () => dailyLoadPaymentRequests(open),
     });
-    if (isDone && action === 'reconcile' && status === 'open')
-      shell.toast('No posted receipt matches this request yet.');
+    if (isDone && action === 'reconcile' && status === 'open') shell.toast('No payment for this request yet.');
   };
 
   /** A draft is opened first: from then on the customer is asked for it. */

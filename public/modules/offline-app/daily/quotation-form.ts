@@ -71,7 +71,7 @@ export async function openNewQuotation(shell: Shell, { party, uid }: PartyPlace,
       retry: 'Retry same quotation',
       offline: 'Connect and sign in to manage quotations.',
       failed: 'Quotation was not saved:',
-      unconfirmed: 'Quotation identity did not match',
+      unconfirmed: 'The server gave no clear answer',
     },
     ready(form) {
       lines = lineEditor<Line>(part(form, '[data-lines]'), {

@@ -33,7 +33,7 @@ export function installReminderQueue(shell: Shell) {
     const before = shell.openReview();
     if (before && !before.canWrite()) return before.tell(OFFLINE, true);
     if (before?.schedule) {
-      return before.tell('Finish the reviewed schedule or close this review before opening the queue.', true);
+      return before.tell('First keep these messages for later, or close this page.', true);
     }
     // It takes the place of messages that may have been written anew.
     if (!before || !globalThis.ZarlenDismissal?.guardRoute(showQueue)) showQueue();
@@ -105,14 +105,14 @@ export function installReminderQueue(shell: Shell) {
     const { body } = shell.dailyOpenShareReview(
       'Review scheduled reminder',
       [{ ...recipient, message: reminder.template }],
-      'Current balance checked. Edit before sharing. Delivery is unconfirmed; the schedule remains until cancelled.',
+      'This is still what is owed. Change the message as you like and send it. It stays on this list until you remove it.',
     );
     const unsent = shell.pendingCount() !== 0 ? noteMarkup(UNSENT) : '';
     body.insertAdjacentHTML('beforeend', unsent + cancelButton(reminder).markup);
   }
 
   const changedMarkup = (reminder: Reminder) => html`<p class="note" role="alert">${inMarkup(
-    'The current balance differs from the saved draft. Review a current reminder or cancel this schedule before sharing.',
+    'Another amount is owed now than the message says. Write a new reminder, or remove this one.',
   )}</p>
     <div class="answers">${dailyButton('Review current reminder', 'reminder-current', reminder.party_id)} ${cancelButton(reminder)}</div>`;
 

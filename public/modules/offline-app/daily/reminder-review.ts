@@ -33,7 +33,7 @@ export function installReminderReview(shell: Shell): ReminderReviewFunctions {
 
   function dailyReminder(key: string): void {
     const { party, isSupplier } = shell.dailyParty(key) ?? {};
-    if (!isOnServer(party) || isSupplier) shell.toast('A synced customer is required');
+    if (!isOnServer(party) || isSupplier) shell.toast('This customer isn’t uploaded yet');
     else dailyReminderReview([party.uid]);
   }
 
@@ -58,8 +58,7 @@ export function installReminderReview(shell: Shell): ReminderReviewFunctions {
     const { body } = shell.dailyOpenShareReview(TITLE, items, note);
     const notes = [
       html`<p class="daily-note">${inMarkup('As of')} ${shell.dailyDate(report.as_of)}.</p>`,
-      items.length < asked.size &&
-        noteMarkup('Some selected customers have no synced, positive receivable and were skipped.'),
+      items.length < asked.size && noteMarkup('Customers who owe nothing, or aren’t uploaded yet, were left out.'),
       shell.pendingCount() !== 0 && noteMarkup(UNSENT),
     ];
     body.firstElementChild?.insertAdjacentHTML('afterend', notes.filter(Boolean).join(''));

@@ -14,7 +14,7 @@ import type { HeldSchedule, ReviewSheet } from './message-sheet.ts';
 const MOST = 50;
 const LABELS = {
   'reminder-schedule': 'Schedule WhatsApp draft',
-  'reminder-schedule-all': 'Schedule all reviewed drafts',
+  'reminder-schedule-all': 'Keep all for later',
 } as const;
 
 export function installReminderSchedule(shell: Shell) {
@@ -24,12 +24,12 @@ export function installReminderSchedule(shell: Shell) {
     const sheet = shell.openReview();
     if (!sheet || sheet.items.length === 0 || sheet.delivery.isBusy() || sheet.schedule?.isBusy) return;
     try {
-      if (!sheet.canWrite()) refuse('Connect and sign in to schedule reviewed drafts.');
+      if (!sheet.canWrite()) refuse('Connect and sign in to keep messages for later.');
       if (sheet.items.some((item) => item.isReadingReferences)) {
         refuse('Wait for the document references to finish loading.');
       }
       if (sheet.schedule && !isSame(sheet.schedule, indices, isBulk)) {
-        refuse('Retry the frozen schedule or close this review before changing its terms.');
+        refuse('First try again with the same messages. To change them, close this page.');
       }
       sheet.schedule ??= { isBulk, indices, drafts: draftsOf(sheet, indices), isBusy: false };
     } catch (error) {
@@ -72,7 +72,7 @@ export function installReminderSchedule(shell: Shell) {
     const { isBulk, indices, drafts } = held;
     held.isBusy = true;
     drawControls(sheet);
-    sheet.tell('Saving reviewed schedule…');
+    sheet.tell('Keeping it for later…');
     try {
       const answer = await (isBulk
         ? sheet.client?.post('/reminders/bulk', { items: drafts })
@@ -85,8 +85,8 @@ export function installReminderSchedule(shell: Shell) {
       const count = drafts.length;
       sheet.tell(
         count === 1
-          ? 'Draft scheduled for review. Delivery is unconfirmed.'
-          : ['{count} drafts scheduled for review. Delivery is unconfirmed.', { count }],
+          ? 'Kept for later. Nothing was sent yet.'
+          : ['{count} messages kept for later. Nothing was sent yet.', { count }],
       );
     } catch (error) {
       const reason = say(reasonOf(error)).replace(/[.۔]$/, '');
@@ -121,7 +121,7 @@ export function installReminderSchedule(shell: Shell) {
   function drawButton(place: HTMLElement, action: keyof typeof LABELS, isOn: boolean, held: HeldSchedule | null): void {
     const button = shell.$<HTMLButtonElement>(`[data-daily="${action}"]`, place);
     if (!button) return;
-    const label = held && isOn ? 'Retry reviewed schedule' : LABELS[action];
+    const label = held && isOn ? 'Try again' : LABELS[action];
     button.disabled = !isOn || held?.isBusy === true;
     button.dataset.i18n = label;
     button.textContent = say(label);
@@ -140,7 +140,7 @@ export function installReminderSchedule(shell: Shell) {
 }
 
 const NOT_CONFIRMED =
-  'Schedule not confirmed: {reason}. Retry uses the same reviewed message, time and ID; close this review to start new terms.';
+  'It isn’t known whether this was saved: {reason}. Try again with the same message and time. To change them, close this page.';
 
 const isSame = (held: HeldSchedule, indices: readonly number[], isBulk: boolean) =>
   held.isBulk === isBulk && held.indices.join() === indices.join();

@@ -133,7 +133,7 @@ export function installSetupGuide(shell: Shell): SetupGuideFunctions {
       return alertMarkup('Business setup is available to the signed-in owner.');
     }
     if (!businessName.trim() || !/^[A-Z]{3}$/.test(currency)) {
-      return alertMarkup('Business identity is unavailable. Reconnect and sign in before continuing setup.');
+      return alertMarkup('It isn’t known which business this is. Connect and sign in, then go on.');
     }
     const left = steps().filter((step) => !step.isDone() && !isAside(step));
     return `<div class="daily-page">

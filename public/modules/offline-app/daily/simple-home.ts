@@ -126,7 +126,7 @@ export function simpleHome(shell: Shell): SimpleHome {
     const ahead = (figures?.toReceive ?? 0n) < 0n ? 'Customers have paid ahead' : '';
     const { toReceive, toPay, isPartial } = figures ?? {};
     const source = isPartial
-      ? 'Figures from this device — synchronization incomplete; these device totals may change'
+      ? 'Figures from this device — your books are still downloading, so these may change'
       : 'Figures from this device';
     return html`<div class="kpis">
       ${safeHtml(may('kpiToday') ? sales : '')}

@@ -79,22 +79,22 @@ export function installActionCentre(shell: Shell): ActionCentreFunctions {
     };
     add(
       held,
-      '{count} sync record need review',
-      '{count} sync records need review',
+      '{count} entry needs a look',
+      '{count} entries need a look',
       'Open sync to inspect the cause before retrying.',
       'Review',
     );
     add(
       pending ?? 0,
-      '{count} pending sync record',
-      '{count} pending sync records',
+      '{count} entry waits for upload',
+      '{count} entries wait for upload',
       'Upload after reconnecting to the right business.',
       'Sync',
     );
     if (pending === null) {
-      rows.push(noteMarkup(openingOr('Device queue unavailable. Open sync to review storage before uploading.')));
+      rows.push(noteMarkup(openingOr('It isn’t known what waits for upload. Open Sync & Backup to see why.')));
     }
-    return cardMarkup(rows, 'No device sync action needed.');
+    return cardMarkup(rows, 'Everything on this device is uploaded.');
   }
 
   async function read({ get }: Uploader): Promise<Sources> {
@@ -196,10 +196,10 @@ export function installActionCentre(shell: Shell): ActionCentreFunctions {
         offline,
         signedOut: offline,
         loading: 'Checking receivables, payables and stock…',
-        failed: 'Action data unavailable',
+        failed: 'This could not be loaded',
         read,
         draw(sources, host) {
-          host.innerHTML = cardMarkup(serverRows(sources), 'No due dates or stock thresholds need action today.');
+          host.innerHTML = cardMarkup(serverRows(sources), 'Nothing is due today, and nothing runs out.');
         },
       });
     },

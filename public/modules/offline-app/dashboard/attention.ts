@@ -111,7 +111,7 @@ export function installAttention(shell: Shell): AttentionFunctions {
     const held = isBookOpening() ? 0 : heldNow();
     const lines = [
       counted(pending ?? 0, ['record waiting to sync', 'records waiting to sync'], 'sync'),
-      counted(held, ['sync item needs review', 'sync items need review'], 'sync'),
+      counted(held, ['entry needs a look', 'entries need a look'], 'sync'),
     ];
     const shown = lines.filter(({ count }) => count > 0);
     return pending === null
@@ -122,12 +122,12 @@ export function installAttention(shell: Shell): AttentionFunctions {
   function serverLines(hasOwn: boolean): [Alert[], string[]] {
     const note = (text: string) => html`<p role="status">${inMarkup(text)}</p>`;
     if (!shell.ledgerAvailable()) {
-      drawLowStock('Connect to check configured reorder levels.');
+      drawLowStock('Connect to see what runs out.');
       return [[], [note('Connect and sign in to check due dates and low stock.')]];
     }
     // What was said a moment ago stays until the next answer.
     if (!known?.owner.holds()) {
-      drawLowStock('Checking configured reorder levels…');
+      drawLowStock('Looking up what runs out…');
       return [[], [note('Checking current due dates and stock…')]];
     }
     const { sources } = known;
@@ -140,7 +140,7 @@ export function installAttention(shell: Shell): AttentionFunctions {
       return html`<p role="status">${inMarkup(label)}: ${inMarkup(reason)}</p>`;
     });
     const isQuiet = !hasOwn && alerts.length + failures.length === 0;
-    return [alerts, isQuiet ? [note('No current due, stock or sync alerts in the available sources.')] : failures];
+    return [alerts, isQuiet ? [note('Nothing is due, nothing runs out, and everything is uploaded.')] : failures];
   }
 
   /** What is said in place of the goods, or the goods. */
@@ -149,8 +149,8 @@ export function installAttention(shell: Shell): AttentionFunctions {
     const instead = (text: string) =>
       writeRows(body, [text], () => html`<tr><td colspan="4">${inMarkup(text)}</td></tr>`);
     if (typeof said === 'string') instead(said);
-    else if (!said.ok) instead('Stock thresholds unavailable; see the status above.');
-    else if (said.value.length === 0) instead('No item is below its configured reorder level.');
+    else if (!said.ok) instead('What runs out could not be loaded. The reason stands above.');
+    else if (said.value.length === 0) instead('Nothing runs out.');
     else writeRows(body, said.value, lowMarkup, { textOf: ({ name }) => name });
   }
 

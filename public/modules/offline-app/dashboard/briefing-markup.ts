@@ -92,7 +92,7 @@ export function briefingMarkup(
     const sentences = briefing.narration?.sentences ?? [];
     const bestMarkup = () =>
       safeHtml(
-        html`<span>${inMarkup('Top item by net sales value')}: <b>${ownText(best?.name ?? '')}</b> · ${money(best?.net_value ?? '')}</span>`,
+        html`<span>${inMarkup('Best-selling item')}: <b>${ownText(best?.name ?? '')}</b> · ${money(best?.net_value ?? '')}</span>`,
       );
     return [
       grid(
@@ -130,7 +130,7 @@ export function briefingMarkup(
     ]),
     ...unpaid('Pending supplier bills', snapshot.pending_payments, 'payables'),
     ...unpaid('Pending customer bills', snapshot.pending_receipts, 'collections'),
-    heading('Selected day activity'),
+    heading('What happened that day'),
     html`<p class="daily-note">${inMarkup('Reporting day')} <b>${dailyDate(briefing.reporting_date)}</b> ·
       ${inMarkup('Last updated')} <b data-no-i18n>${time(briefing.generated_at)}</b></p>`,
     ...activity(),

@@ -218,7 +218,7 @@ export function installDashboard(shell: Shell): DashboardFunctions {
       today === undefined
         ? 'Today’s posted sales are unavailable on this device'
         : earned === undefined
-          ? ['Posted for {day} · device book', { day: shell.isoToday() }]
+          ? ['Sold on {day} · from this device', { day: shell.isoToday() }]
           : ['Earned today, after all costs: {amount}', { amount: money(earned) }],
     );
     drawOwed();
@@ -245,7 +245,7 @@ export function installDashboard(shell: Shell): DashboardFunctions {
     const sources = known(read.cash);
     if (!sources) {
       return [
-        html`<tr><td colspan="3">${inMarkup('Canonical cash and bank balance unavailable on this device.')}</td></tr>`,
+        html`<tr><td colspan="3">${inMarkup('This device doesn’t know yet what is in cash and bank.')}</td></tr>`,
       ];
     }
     const amount = (minor: bigint) =>
@@ -377,7 +377,7 @@ function notesOf({ revenue, spent, cogs }: Totals): Notes {
       ? ['{share} of net revenue', { share }]
       : ['{share} of net revenue · includes cost of goods sold', { share }];
   return {
-    revenue: revenue === 0n ? 'nothing billed yet' : 'canonical postings in this book',
+    revenue: revenue === 0n ? 'nothing billed yet' : 'everything in your books',
     spent: revenue <= 0n ? 'Share unavailable — no net revenue' : spentNote,
     gross: revenue <= 0n ? 'no margin yet' : ['{share} margin', { share: percentage(revenue - cogs, revenue) }],
   };

@@ -84,7 +84,7 @@ export function installLedgerSource(shell: Shell): LedgerSourceFunctions {
       line?.classList.toggle('is-stale', kind === 'error');
       if (kind === 'ledger') tell(line, 'Figures from the ledger', ...(detail ? [detail] : []));
       else if (kind === 'device') tell(line, detail ?? deviceLine());
-      else if (kind === 'loading') tell(line, detail || 'Loading verified financial figures…');
+      else if (kind === 'loading') tell(line, detail || 'Loading the figures…');
       else tell(line, detail || 'Could not reach the ledger — showing this device');
     },
 
@@ -99,16 +99,16 @@ export function installLedgerSource(shell: Shell): LedgerSourceFunctions {
 
   function deviceLine(): Phrase {
     const { partial, pending }: { partial?: boolean; pending?: number | null } = readiness();
-    if (partial) return 'Figures from this device — synchronization incomplete; these device totals may change';
+    if (partial) return 'Figures from this device — your books are still downloading, so these may change';
     if (pending) {
       return [
         pending === 1
-          ? 'Figures from this device — includes {count} pending operation; server figures exclude it'
-          : 'Figures from this device — includes {count} pending operations; server figures exclude them',
+          ? 'Figures from this device — with {count} entry that isn’t uploaded yet'
+          : 'Figures from this device — with {count} entries that aren’t uploaded yet',
         { count: pending },
       ];
     }
-    return S.online ? 'Figures from this device — checking the ledger…' : 'Figures from this device — working offline';
+    return S.online ? 'Figures from this device — asking the server…' : 'Figures from this device — working offline';
   }
 }
 

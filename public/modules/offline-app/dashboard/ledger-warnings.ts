@@ -34,7 +34,7 @@ export function ledgerWarnings(summary: LedgerSummary, device: DeviceFigures | u
   }
   if (!summary.balanced) {
     const text: Phrase = [
-      'Debits less credits is {drift}. Every posting is checked before it is written, so this means a guard failed.',
+      'Debits and credits differ by {drift}. This is a fault of Zarlen, not yours: please tell who looks after it.',
       { drift: format(summary.drift) },
     ];
     warnings.push({ group: 'balance', level: 'bad', head: 'The ledger does not balance.', text });
@@ -42,10 +42,10 @@ export function ledgerWarnings(summary: LedgerSummary, device: DeviceFigures | u
   for (const { figure, ledger, documents, difference } of reconciliation.differences) {
     const amounts = { ledger: format(ledger), documents: format(documents), difference: format(difference) };
     const text: Phrase = [
-      '{figure}: ledger {ledger}, documents {documents} (a difference of {difference}). Postings made as journal entries rather than through a sale, bill or expense show up here.',
+      '{figure}: {ledger} in the books, {documents} on bills, {difference} apart. That happens when something was entered in the journal instead of as a sale, bill or expense.',
       { figure: say(figure), ...amounts },
     ];
-    const head = 'Some ledger figures are not backed by documents.';
+    const head = 'Some figures have no bills behind them.';
     warnings.push({ group: 'documents', level: 'warn', head, text });
   }
   return [...warnings, ...(device ? COMPARED.flatMap((figure) => compare(figure, device, summary)) : [])];

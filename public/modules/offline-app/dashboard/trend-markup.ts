@@ -30,7 +30,7 @@ const bar = (part: bigint, scale: bigint, look = '') =>
 const METRICS = [
   ['Revenue', 'revenueMinor'],
   ['Other income', 'otherIncomeMinor'],
-  ['Recognized expenses', 'expensesMinor'],
+  ['Expenses', 'expensesMinor'],
   ['Net profit / loss', 'netMinor'],
 ] as const;
 
@@ -99,10 +99,10 @@ export function expenseMarkup(report: LocalFinancialReport, words: TrendWords): 
       <span>${accountNameMarkup(code, name)} ${safeHtml(hasCredit ? '' : html`<small class="num" dir="ltr">${share}%</small>`)}</span>
       ${amount(minor, words)}${safeHtml(hasCredit ? '' : bar(minor, total))}</div>`;
   });
-  const credit = 'Net credits are shown as negative amounts; percentage shares are unavailable.';
+  const credit = 'More came back than went out, so some amounts are below zero.';
   return html`<div class="trend-body">
     <div class="trend-line"><span>${ownText(words.currency)} · ${inMarkup('Total')}</span>${amount(total, words)}</div>
-    ${safeHtml(spent.length === 0 ? html`<p>${inMarkup('No recognized expenses in this period.')}</p>` : html`<div>${safeHtml(rows.join(''))}</div>`)}
+    ${safeHtml(spent.length === 0 ? html`<p>${inMarkup('No expenses in this time.')}</p>` : html`<div>${safeHtml(rows.join(''))}</div>`)}
     <small>${inMarkup('From expense accounts. Stock purchases and advances are excluded unless posted as an expense.')}
       ${safeHtml(hasCredit ? html`${inMarkup(credit)}` : '')}</small></div>`;
 }

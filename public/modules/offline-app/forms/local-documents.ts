@@ -102,9 +102,9 @@ export function installLocalDocuments(shell: Shell): LocalDocumentFunctions {
     },
     keptByPage: () => (isKeptByPageOnly() && !S.online ? ` · ${say(KEEP_OPEN)}` : ''),
     saleRefusalText(reason) {
-      return textOf(REFUSED_SALE[reason ?? ''], reason) || reason || 'canonical accounting unavailable';
+      return textOf(REFUSED_SALE[reason ?? ''], reason) || reason || 'the books on this device aren’t open yet';
     },
     refusalText: (reason) =>
-      textOf(REFUSED_ENTRY[reason ?? ''], reason) || say(reason || 'canonical accounting unavailable'),
+      textOf(REFUSED_ENTRY[reason ?? ''], reason) || say(reason || 'the books on this device aren’t open yet'),
   };
 }

@@ -27,7 +27,7 @@ const PARTIES = {
     needs: 'Enter a customer name',
     owes: 'Owes you already',
     added: '{name} added — now in Debtors',
-    note: 'Debit 1100 Accounts Receivable · appears under Debtors, in the ageing report, and as a credit customer in POS.',
+    note: 'Stands under Debtors, and can buy on account.',
   },
   suppliers: {
     kind: 'supplier',
@@ -38,7 +38,7 @@ const PARTIES = {
     needs: 'Enter a supplier name',
     owes: 'You owe already',
     added: '{name} added — now in Creditors',
-    note: 'Credit 2000 Accounts Payable · appears under Creditors and in the ageing report.',
+    note: 'Stands under Creditors.',
   },
 } as const;
 

@@ -50,9 +50,9 @@ const TEXTS = {
   offline: 'Connect to the internet to post a return',
   retry: 'Retry same return',
   failed: 'Return confirmation unavailable:',
-  review: 'Review actual returns before adding another return.',
+  review: 'See the list of returns before you enter another.',
   unconfirmed: 'Return confirmation is incomplete; retry the same return.',
-  badCurrency: 'Dated return currency needs a confirmed backend contract',
+  badCurrency: 'This currency had other decimals on that date. This return can’t be saved here',
   badAmount: 'Return confirmation amount is invalid; retry the same return.',
 };
 
@@ -66,7 +66,7 @@ const GIVEN_BACK: Readonly<Record<string, string>> = {
 
 const TITLES = {
   t: 'Return goods',
-  s: 'Review returned goods against the original posted sale.',
+  s: 'What came back, and how much of it?',
   saveLabel: 'Complete Return',
 };
 
@@ -213,9 +213,7 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
       fields: () => ({
         sale: markupField(html`<p class="other-road">${inMarkup('Against')} <b><bdi>${sale.no}</bdi></b>
           ${!sale.party || sale.party === '—' ? inMarkup('Walk-in') : safeHtml(html`<bdi>${sale.party}</bdi>`)}</p>`),
-        note: noteField(
-          'Return value is determined by the original posted document, including its discounts and tax. Credit notes are issued separately.',
-        ),
+        note: noteField('The money back is worked out from the sale, with its discounts and tax.'),
         goods: goodsField(sale),
         reason: textField('Reason', {
           ...{ value: String(unsettled(sale)?.body.reason ?? ''), max: 2_000, example: 'e.g. damaged in transit' },

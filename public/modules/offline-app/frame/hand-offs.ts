@@ -53,7 +53,7 @@ export function installHandOffs(shell: Shell): HandOffFunctions {
       return;
     }
     if (!isOffered(customers, pending.id)) {
-      const sentence = 'This customer is not in the online sale form yet. Sync the customer and try again.';
+      const sentence = 'This customer isn’t uploaded yet. Sync and try again.';
       shell.toast(sentence);
       return;
     }

@@ -138,7 +138,7 @@ export function installAgeingPages(shell: Shell): AgeingPageFunctions {
   };
 }
 
-const refusal = (error: unknown): Phrase => reasonOf(error, 'Canonical aging unavailable');
+const refusal = (error: unknown): Phrase => reasonOf(error, 'It isn’t known how old the debts are');
 
 /** The bands, by the headings that a phone has no room for. */
 const AGES = ['0–30', '31–60', '61–90', '90+'];

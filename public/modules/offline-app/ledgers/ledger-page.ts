@@ -129,7 +129,9 @@ export function installLedgerPage(shell: Shell): LedgerPageFunctions {
     const { uid } = party;
     return {
       title: party.n,
-      kind: [isSupplier ? 'Supplier · control 2000 Accounts Payable' : 'Customer · control 1100 Accounts Receivable'],
+      kind: [
+        isSupplier ? 'Supplier · counted in 2000 Accounts Payable' : 'Customer · counted in 1100 Accounts Receivable',
+      ],
       isDebitNatured: !isSupplier,
       read: uid ? () => ledgerStatement(wholeBook(shell.canonicalRead()).partyStatement(uid), !isSupplier) : undefined,
     };
@@ -162,19 +164,19 @@ export function installLedgerPage(shell: Shell): LedgerPageFunctions {
     try {
       drawStatement(subject, subject.read());
     } catch (error) {
-      const reason = say(reasonOf(error, 'could not read the canonical book'));
+      const reason = say(reasonOf(error, 'the books on this device could not be read'));
       showUnavailable(['Ledger unavailable: {reason}', { reason }]);
     }
   }
 
   function drawStatement({ title, isDebitNatured }: Subject, statement: LedgerStatement | null): void {
-    if (!statement) throw new Error('The canonical statement is unavailable');
+    if (!statement) throw new Error('This statement isn’t on this device yet');
     const { rows, debitEntries, creditEntries, ...sums } = statement;
     const [opening, debits, credits, closing] = [sums.opening, sums.debits, sums.credits, sums.closing].map(amount);
     const totals = [debits, credits, closing].map(String);
 
     const last = html`<tr class="total"><td colspan="4">${inMarkup('Closing balance')}</td>${figureCells(totals, SIDES)}</tr>`;
-    const none = shell.noRows(COLUMNS, say('No postings against this head yet.'));
+    const none = shell.noRows(COLUMNS, say('Nothing in this account yet.'));
     writeRows<LedgerLine | string>(
       $('#ledTable tbody'),
       rows.length > 0 ? [...rows, last] : [none],

@@ -174,12 +174,12 @@ export function installJournalContext(shell: Shell): JournalContextFunctions {
     const lines = Array.isArray(spec.lines) ? (spec.lines as JournalSpecLine[]) : [];
     const day = entryDate && shell.dailyDate(String(entryDate));
     const terms = [currency, day, reference, memo].filter(Boolean).join(' · ');
-    panel.innerHTML = html`<b>${inMarkup('Original pending local entry')}</b>
+    panel.innerHTML = html`<b>${inMarkup('An earlier entry isn’t finished')}</b>
       <p data-no-i18n>${terms}</p>
       <ul>${safeHtml(lines.map((line) => lineMarkup(line, currency)).join(''))}</ul>
       <div class="answers">
-        <button type="button" class="btn" data-pending="retry">${inMarkup('Confirm and retry original local entry')}</button>
-        <button type="button" class="btn" data-pending="discard">${inMarkup('Discard only if never posted')}</button>
+        <button type="button" class="btn" data-pending="retry">${inMarkup('Save this entry now')}</button>
+        <button type="button" class="btn" data-pending="discard">${inMarkup('Drop it, if it was never saved')}</button>
       </div>`;
 
     const serve = (name: string, work: () => Promise<void>) => {
@@ -200,7 +200,7 @@ export function installJournalContext(shell: Shell): JournalContextFunctions {
       void shell.remindOfEntries();
       shell.persist();
       shell.closeSheets();
-      saidSaved('Original entry posted locally');
+      saidSaved('The earlier entry is saved');
     }
     serve('retry', async () => {
       // Its month may have been closed since it was entered.
@@ -242,10 +242,10 @@ function statusOf(state: PostingState, packet: JournalPacket | undefined): Phras
   const amount = packet?.lines.find(({ debit }) => Number(debit) !== 0)?.debit;
   return [
     [
-      'Outcome uncertain for {date} · {amount} · {memo}. Reconcile Pending submissions before changing this request.',
+      'It isn’t known whether this was saved: {date} · {amount} · {memo}. Check it under Pending submissions before you change it.',
       {
-        date: packet?.entry_date ?? say('the reviewed date'),
-        amount: amount ? `${packet?.currency} ${amount}` : say('amount as reviewed'),
+        date: packet?.entry_date ?? say('its date'),
+        amount: amount ? `${packet?.currency} ${amount}` : say('its amount'),
         memo: packet?.memo ?? say('entry'),
       },
     ],

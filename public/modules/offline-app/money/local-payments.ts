@@ -53,9 +53,7 @@ export function installLocalPayments(shell: Shell): LocalPaymentFunctions {
   async function askServer({ id, minor, day }: SavedPayment, currency: string) {
     const uploader = globalThis.ZarlenUploader;
     if (!S.online || !platform.network.online() || !uploader?.isAuthenticated()) {
-      throw new Error(
-        say('Reconnect and sign in to confirm server synchronization. The original local payment is kept.'),
-      );
+      throw new Error(say('Connect and sign in to ask the server. The payment is kept.'));
     }
     const answer = await uploader.get(`/payments/${encodeURIComponent(id)}`);
     const payment = isRecord(answer) ? answer : {};
@@ -68,9 +66,7 @@ export function installLocalPayments(shell: Shell): LocalPaymentFunctions {
       minorOf(payment.amount, currency, day) === minor;
     if (isSame && number && status) return { number, status };
     throw new Error(
-      say(
-        'The server confirmation does not match this original payment. Review synchronization before another payment.',
-      ),
+      say('The server has something else in place of this payment. Look under Sync & Backup before you enter another.'),
     );
   }
 
@@ -85,7 +81,7 @@ export function installLocalPayments(shell: Shell): LocalPaymentFunctions {
       <h5 tabindex="-1">${inMarkup('Payment saved locally')}</h5>
       <p><bdi>${party}</bdi> · <span class="num">${amountOf(minor, currency, day)}</span> · ${shell.dailyDate(day)}</p>
       <p class="hint">${inMarkup('Operation')} <bdi data-no-i18n>${id}</bdi></p>
-      <p role="status">${inMarkup('Awaiting server synchronization. Do not enter this payment again.')}</p>
+      <p role="status">${inMarkup('Not uploaded yet. Don’t enter this payment again.')}</p>
       <div class="answers">
         <button type="button" class="btn" data-check>${inMarkup('Check server confirmation')}</button>
         <button type="button" class="btn btn--primary" data-close>${inMarkup('Close')}</button>
@@ -122,10 +118,7 @@ export function installLocalPayments(shell: Shell): LocalPaymentFunctions {
       } catch (error) {
         if (!isShown()) return;
         const reason = reasonOf(error, String(error));
-        tell(status, [
-          'Server outcome is not confirmed: {reason} Keep operation {id} for reconciliation.',
-          { reason, id },
-        ]);
+        tell(status, ['It isn’t known whether the server has it: {reason} Note this number: {id}', { reason, id }]);
       } finally {
         if (isShown()) check.disabled = false;
       }
@@ -156,11 +149,11 @@ export function installLocalPayments(shell: Shell): LocalPaymentFunctions {
   }
 
   function drawPending(panel: HTMLElement, intent: LocalJournalIntent, isShown: () => boolean): void {
-    panel.innerHTML = html`<b>${inMarkup('Original pending local payment')}</b>
+    panel.innerHTML = html`<b>${inMarkup('An earlier payment isn’t finished')}</b>
       <p role="status">${termsOf(intent)}</p>
       <div class="answers">
-        <button type="button" class="btn" data-retry>${inMarkup('Confirm and retry original local payment')}</button>
-        <button type="button" class="btn" data-discard>${inMarkup('Discard only if never posted')}</button>
+        <button type="button" class="btn" data-retry>${inMarkup('Save this payment now')}</button>
+        <button type="button" class="btn" data-discard>${inMarkup('Drop it, if it was never saved')}</button>
       </div>`;
 
     const serve = (selector: string, work: () => Promise<void>) => {
@@ -220,7 +213,7 @@ export function installLocalPayments(shell: Shell): LocalPaymentFunctions {
     if (book) globalThis.ZarlenHydrate?.hydrate(book, D);
     shell.queue();
     shell.closeSheets();
-    shell.toast(say('Original payment posted locally') + shell.savedHere('pending sync'));
+    shell.toast(say('The earlier payment is saved') + shell.savedHere('pending sync'));
   }
 
   return { showLocalPaymentReceipt, mountPendingLocalPayment };

@@ -115,7 +115,7 @@ export function installMoneyJournal(shell: Shell): MoneyJournalFunctions {
     const typed = amount?.value.trim() ?? '';
     const [money, counter] = [cash?.value, other?.value];
     if (!((shell.jvMinor(typed) ?? 0n) > 0n)) {
-      tell(problem, 'Enter a positive amount in the business currency’s exact minor units.');
+      tell(problem, 'Enter an amount above zero, without too many decimals.');
     } else if (!money || !counter || money === counter) {
       tell(problem, 'Choose two different accounts.');
     } else {

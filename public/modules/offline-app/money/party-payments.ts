@@ -45,7 +45,7 @@ export type PartyPaymentForm = 'rcpt' | 'pay';
 const FORMS_OF = {
   rcpt: {
     title: 'Receive Payment',
-    subtitle: 'Settles oldest dues; any excess remains as customer credit.',
+    subtitle: 'Pays the oldest bills first. What is over stays as money paid ahead.',
     list: 'customers',
     party: 'Customer',
     amount: 'Amount received',
@@ -55,7 +55,7 @@ const FORMS_OF = {
   },
   pay: {
     title: 'Make Payment',
-    subtitle: 'Settles oldest dues; any excess remains as a supplier advance.',
+    subtitle: 'Pays the oldest bills first. What is over stays with the supplier as money paid ahead.',
     list: 'suppliers',
     party: 'Pay',
     amount: 'Amount',
@@ -87,7 +87,7 @@ const CONNECT = 'Connect to pay with tax withheld: only the server knows the rul
 const withholdingMarkup =
   () => html`<p class="other-road">${inMarkup('This form pays the whole amount and withholds no tax.')}
   <button type="button" class="btn" data-withhold>${inMarkup('Pay with tax withheld')}</button></p>`;
-const NO_SOURCE = 'Review a verified cash or bank source before posting.';
+const NO_SOURCE = 'Choose the cash or bank account.';
 
 interface Entered {
   party: Party;
@@ -126,14 +126,14 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
       } catch {
         // The currency had other decimals then.
       }
-      return refused('date', 'Payment date uses a different currency scale; use a dated payment workflow.');
+      return refused('date', 'This currency had other decimals on that date. Choose another date.');
     },
   };
 
   function sourceField(label: string): Field<CashSource> {
     const sources = readSources();
     const choices = sources.map(({ code, name }): Choice => [code, `${accountName({ c: code, n: name })} (${code})`]);
-    const none: Choice = ['', 'Synchronize cash/bank accounts first'];
+    const none: Choice = ['', 'Your cash and bank accounts aren’t here yet: sync first'];
     return {
       draw: choiceField(label, choices.length > 0 ? choices : [none], { names: choices.length > 0 }).draw,
       // The account may have been closed since the form opened.
@@ -145,7 +145,7 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
     draw: choiceField('Allocation', [OLDEST_FIRST]).draw,
     read() {
       const id = control('document')?.value ?? '';
-      return id === DOCUMENTS_UNAVAILABLE ? refused('document', 'Reconnect to review document allocations.') : id;
+      return id === DOCUMENTS_UNAVAILABLE ? refused('document', 'Connect to choose the bills.') : id;
     },
   };
 
@@ -164,7 +164,7 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
       ),
       reference: textField('Reference', { max: 120 }),
       document: documentField,
-      manual: noteField('This records a manual payment. No bank transfer is initiated.'),
+      manual: noteField('This only writes the payment down. No money is sent.'),
     };
   }
 

@@ -30,15 +30,15 @@ type VoiceState = 'idle' | 'requesting' | 'recording' | 'processing' | 'success'
 
 /** What the box is called, without and with words from before in it. */
 const LABELS = {
-  opened: ['Your entry', 'Previous input (review before using)'],
-  started: ['Your entry', 'Previous input — awaiting a new recording'],
-  heard: ['Recognised speech (review before using)', 'Previous input + new recognised speech (review both)'],
-  failed: ['Your entry', 'Previous input — no new recording accepted'],
+  opened: ['Your entry', 'Earlier words (check them)'],
+  started: ['Your entry', 'Earlier words — waiting for new ones'],
+  heard: ['Recognised speech (review before using)', 'Earlier and new words (check them)'],
+  failed: ['Your entry', 'Earlier words — nothing new was heard'],
 } as const;
 
 const ENGINES: Readonly<Record<CaptureSource, string>> = {
   device: 'Device / browser speech; support depends on device and language.',
-  external: 'Optional server transcription; provider availability and quotas may change.',
+  external: 'The server listens and writes it down, if that is switched on.',
 };
 
 const isWaiting = (state: VoiceState) => state === 'requesting' || state === 'processing';
@@ -152,7 +152,7 @@ export function installQuickVoice(shell: Shell): QuickVoiceFunctions {
 
   onTap('#qvMic', () => {
     if (globalThis.ZarlenBusinessAccess?.may('POST', '/ai-entry/transcribe') === false) {
-      setState('error', 'Voice capture is disabled for this business or role. Typed entry remains available.');
+      setState('error', 'Speaking is switched off for this business or role. You can type.');
     } else if (QV.state !== 'recording') {
       startListening();
     } else if (!capture?.finish()) {
@@ -203,7 +203,7 @@ export function installQuickVoice(shell: Shell): QuickVoiceFunctions {
     voiceDraftFocusRevision += 1;
   });
   box?.addEventListener('input', () => {
-    tell($('#qvLabel'), 'Typed or edited entry');
+    tell($('#qvLabel'), 'What you typed');
     preview();
     void keepVoiceDraft(box.value);
   });
@@ -243,7 +243,7 @@ export function installQuickVoice(shell: Shell): QuickVoiceFunctions {
     setState(
       'idle',
       isTyped
-        ? 'Roman Urdu is typed input. Urdu speech may return Urdu script.'
+        ? 'You can type Roman Urdu. Spoken Urdu may come in Urdu letters.'
         : 'Tap the microphone, or type your entry.',
     );
   }
@@ -340,7 +340,7 @@ export function installQuickVoice(shell: Shell): QuickVoiceFunctions {
   hear(page, 'visibilitychange', () => {
     if (page.document.visibilityState !== 'hidden' || !capture) return;
     qvHalt();
-    setState('idle', 'Capture cancelled. Previous input is kept.');
+    setState('idle', 'Cancelled. Your earlier words are kept.');
   });
   onRelease(page, 'screen', close);
   onRelease(page, 'identity', () => {

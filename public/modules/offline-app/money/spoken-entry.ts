@@ -68,7 +68,7 @@ export function installSpokenEntry(shell: Shell): SpokenEntryFunctions {
         const problems = [...entry.problems, ...fill(entry)];
         showHeard(area, entry, problems, ready);
       } else {
-        showNote(area, ['Reading spoken entries is unavailable in this build. Enter the lines below.']);
+        showNote(area, ['Spoken entries can’t be read here. Enter the lines below.']);
       }
       filled?.();
     }

@@ -23,8 +23,7 @@ declare module '../context.ts' {
 /** The forms that take the words themselves. */
 const MONEY_FORMS = { expense: 'payout', income: 'payin', transfer: 'xfer' } as const;
 
-const NOT_KEPT =
-  'Nothing was posted, and your instruction could not be saved on this device. Copy it, or use manual entry.';
+const NOT_KEPT = 'Nothing was saved, not even your words. Copy them, or enter it by hand.';
 const UNAVAILABLE = 'Review unavailable. Your instruction is kept; retry.';
 
 export function installVoiceHandOff(shell: Shell): VoiceHandOffFunctions {
@@ -59,8 +58,8 @@ export function installVoiceHandOff(shell: Shell): VoiceHandOffFunctions {
     if (!proposal) throw new Error(say(UNAVAILABLE));
     const { kind, requiresOnline, blockingReason } = proposal;
     if (requiresOnline) {
-      const reason = blockingReason || say('Reconnect for the authoritative tax, advance or date review.');
-      const sentence = 'Draft only: {reason} Your instruction is saved; no treatment was assumed.';
+      const reason = blockingReason || say('Tax, money paid ahead and other dates need the internet. Connect first.');
+      const sentence = 'Not entered yet: {reason} Your words are kept.';
       throw new Error(say([sentence, { reason }]));
     }
     if (kind === 'receipt' || kind === 'payment') {
@@ -70,10 +69,10 @@ export function installVoiceHandOff(shell: Shell): VoiceHandOffFunctions {
       shell.openSpokenEntry(MONEY_FORMS[kind as keyof typeof MONEY_FORMS], words);
     } else if (kind === 'sale' || kind === 'purchase') {
       const sentence =
-        'Draft only: use New sale or Purchase to select actual items, quantities and reviewed tax. Your instruction is saved; no inventory or posting was invented.';
+        'Not entered yet: choose the goods, how many, and the tax under New sale or Purchase. Your words are kept.';
       throw new Error(say(sentence));
     } else {
-      throw new Error(say('This instruction needs an online workflow. Your draft is kept; nothing was posted.'));
+      throw new Error(say('This needs the internet. Your words are kept. Nothing was saved in the books.'));
     }
   }
 
@@ -112,7 +111,7 @@ export function installVoiceHandOff(shell: Shell): VoiceHandOffFunctions {
     const open = element('p', { role: 'status' });
     tell(
       open,
-      'Confirm the actual party, purpose and cash/bank account. Nothing is selected as a verified match when the instruction is ambiguous. Refunds and dedicated advances require their online workflow.',
+      'Check who, what for, and which cash or bank account. What wasn’t clear is left for you to choose. Refunds and money paid ahead need the internet.',
     );
     note.append(open);
     return note;
@@ -133,10 +132,10 @@ export function installVoiceHandOff(shell: Shell): VoiceHandOffFunctions {
     } else if (kind === 'sale') {
       if (!shell.dailyMayCreate('sale')) refuse('Your role cannot create sales.');
       refuse(
-        'A sale needs the actual customer, products and payment source. Open New sale and review those details. Your original command is kept; nothing has been recorded.',
+        'For a sale choose the customer, the goods and how it is paid, under New sale. Your words are kept. Nothing is saved yet.',
       );
     } else {
-      refuse('Choose the actual transaction in the merchant entry form.');
+      refuse('Choose in the form what happened.');
     }
   }
 
@@ -160,7 +159,7 @@ export function installVoiceHandOff(shell: Shell): VoiceHandOffFunctions {
           manual: reviewSharedCommand,
         });
       } else {
-        shell.toast('AI Entry is unavailable in this build');
+        shell.toast('Speaking an entry doesn’t work here');
       }
       return () => false;
     },

@@ -216,7 +216,7 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
         merged: () => shell.persist([]),
         failed(error) {
           console.error('[shell] local sale refresh failed:', error);
-          shell.toast('The sale is saved in the local ledger. Reopen the book to refresh its lists.');
+          shell.toast('The sale is saved. Open the app again to see it on the lists.');
         },
       },
       isAnew,

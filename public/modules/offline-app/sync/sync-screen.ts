@@ -22,9 +22,9 @@ declare module '../context.ts' {
 const KINDS: Readonly<Record<string, readonly [one: string, many: string]>> = {
   account: ['1 account', '{count} accounts'],
   acctdel: ['1 account deletion', '{count} account deletions'],
-  party: ['1 party', '{count} parties'],
+  party: ['1 customer or supplier', '{count} customers and suppliers'],
   product: ['1 item', '{count} items'],
-  opening: ['1 opening stock operation', '{count} opening stock operations'],
+  opening: ['1 opening stock', '{count} opening stocks'],
   sale: ['1 invoice', '{count} invoices'],
   purchase: ['1 purchase', '{count} purchases'],
   payment: ['1 payment', '{count} payments'],
@@ -40,7 +40,7 @@ const REASONS_SHOWN = 5;
 const REST = 100;
 /** Also after a look that something else held up: what waits is right a moment later. */
 const LONGEST_REST_MS = 2_000;
-const OTHER = ['1 other operation', '{count} other operations'] as const;
+const OTHER = ['1 other entry', '{count} other entries'] as const;
 
 const ROLES: Readonly<Record<string, string>> = { owner: 'Owner', accountant: 'Accountant' };
 
@@ -107,7 +107,7 @@ export function installSyncScreen(shell: Shell): SyncScreenFunctions {
 
 function partsOf({ pending, held, retrying, byType }: QueueFacts): Phrase[] {
   if (pending === null || held === null || !byType) {
-    return [openingOr('Device queue unavailable — pending and held operations are unknown.')];
+    return [openingOr('It isn’t known what waits for upload.')];
   }
   const parts: Phrase[] = Object.keys(byType)
     .sort()

@@ -142,7 +142,7 @@ export function installWriteThrough(shell: Shell): WriteThroughFunctions {
       const queued = Object.keys(statusOf(book)?.waiting ?? {});
       try {
         const result = await seam.drainOutbox(book, (operations) => {
-          onStatus?.(say(['Uploading {count} from the sync engine…', { count: operations.length }]));
+          onStatus?.(say(['Uploading {count}…', { count: operations.length }]));
           return uploader.pushRaw(operations).catch((error: unknown) => {
             tellLostRole(shell, error);
             throw error;
@@ -158,7 +158,7 @@ export function installWriteThrough(shell: Shell): WriteThroughFunctions {
     v6Reasons({ failed, error, reasons = [] }) {
       if (!(failed > 0)) return [];
       const known = [...new Set([error, ...reasons])].flatMap((reason) => reason || []);
-      return known.length > 0 ? known : ['The server did not accept the queued counter records'];
+      return known.length > 0 ? known : ['The server didn’t take the sales of the till'];
     },
   };
 }

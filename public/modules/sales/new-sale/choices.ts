@@ -20,7 +20,7 @@ export interface CustomerField extends Checked {
   tell(status: 'loading' | 'failed'): void;
 }
 
-const CUSTOMER_GONE = 'The selected customer is no longer in the current catalogue. Review this draft.';
+const CUSTOMER_GONE = 'This customer isn’t on the list any more. Choose again.';
 
 export function bindCustomer(root: HTMLElement): CustomerField {
   const field = partOf<HTMLSelectElement>(root, '#saleCustomer');

@@ -42,7 +42,7 @@ export function showInvoiceSaved({ page, answer, ticket: sale, scanned }: Comple
   const dialog = page.dialog();
   const modal = dialog.open(
     html`<div class="dialog till-done">
-      <h2>${safeHtml(icons.check)}${inMarkup(isLocal ? 'Saved offline — pending synchronization' : 'Successfully posted')}</h2>
+      <h2>${safeHtml(icons.check)}${inMarkup(isLocal ? 'Saved on this device, not uploaded yet' : 'Successfully posted')}</h2>
       ${safeHtml(isLocal ? html`<p><span class="chip">${inMarkup('📍 LOCAL')}</span> ${inMarkup(isKeptByPageOnly() ? KEPT_BY_PAGE : 'Will sync when online')}</p>` : '')}
       <div id="till-settled">
         <p>${inMarkup('Invoice')} <bdi data-no-i18n>${number}</bdi> · <b class="num">${money(total)}</b></p>

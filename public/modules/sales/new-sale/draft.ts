@@ -35,8 +35,7 @@ interface Left {
 
 type Surroundings = Pick<Platform, 'locks' | 'page' | 'timers'>;
 
-const OTHER_CURRENCY =
-  'The saved offline draft uses another book currency. Reconcile it before starting another ticket.';
+const OTHER_CURRENCY = 'The invoice that was kept here is in another currency. Finish it before you start another.';
 
 const POSTED = 'The original sale is already posted locally. Check Sales and pending sync before creating another.';
 
@@ -219,7 +218,9 @@ export async function keepSale(
       const pending = await globalThis.ZarlenSubmissionRecovery?.pendingSubmissions();
       const isPending = pending?.some(({ path }) => path === '/sales') ?? true;
       if (isPending || isPosted(id) || !(await isUnknownToServer(id))) {
-        throw new Error('Reconcile the original saved or uncertain sale before editing this ticket.');
+        throw new Error(
+          'This sale may be saved already. Look for it under Sales and Pending submissions before you change it.',
+        );
       }
     },
   };

@@ -29,8 +29,7 @@ interface Surroundings {
   placeChanged(): void;
 }
 
-const NO_SOURCES =
-  'Synchronize reviewed payment sources online before recovering this split receipt. Your draft is kept.';
+const NO_SOURCES = 'This device doesn’t know your cash and bank accounts yet. Connect and sync. Your invoice is kept.';
 
 export function bindFields(page: TillPage, { isInstructed, rules, placeChanged }: Surroundings): SaleFields {
   const { root, review } = page;

@@ -29,7 +29,7 @@ export async function instructedTicket(draft: CommandDraft): Promise<OpenTicket>
     hasServices ? validators.array(await getFromServer('/services'), 'GET /services') : [],
   ]);
   if (fieldsOf(party).partyType !== 'customer' || draft.currency !== summaryCurrency()) {
-    throw new Error('The reviewed customer or currency is unavailable; interpret the command again.');
+    throw new Error('The customer or the currency isn’t there any more. Say or write it again.');
   }
   const cart = await Promise.all(
     lines.map(async ({ service_id, product_id, quantity, unit_price }) => {
@@ -56,10 +56,10 @@ export async function instructedTicket(draft: CommandDraft): Promise<OpenTicket>
 /** What stands above the form. */
 export function toldOf({ currency, stated_total }: CommandDraft): Phrase {
   if (!stated_total)
-    return 'Instruction stated no total. Check the final tax, discount, payment source and stock location before saving. Nothing was recorded from the command.';
+    return 'You named no total. Check tax, discount, payment and the place of the goods, then save. Nothing is saved yet.';
   const amount = `${currency} ${stated_total}`;
   return [
-    'Instruction stated {amount}. Check the final tax, discount, payment source and stock location before saving. Nothing was recorded from the command.',
+    'You said {amount}. Check tax, discount, payment and the place of the goods, then save. Nothing is saved yet.',
     { amount },
   ];
 }
@@ -75,14 +75,14 @@ const present = (path: string) =>
 
 function serviceNow(services: readonly unknown[], id: unknown, currency: unknown): CartLine {
   const service = services.map(readService).find((one) => one.id === id && one.currency === currency);
-  if (!service) throw new Error('A reviewed service is no longer available in this currency.');
+  if (!service) throw new Error('A service that you named isn’t sold in this currency any more.');
   return serviceLine(service);
 }
 
 async function productNow(id: string): Promise<CartLine> {
   const found = await present(`/products/${encodeURIComponent(id)}`);
   const [product] = readProducts(found ? [found] : []);
-  if (!product) throw new Error('A reviewed product is no longer active.');
+  if (!product) throw new Error('An item that you named isn’t sold any more.');
   return productLine(product);
 }
 
@@ -107,4 +107,4 @@ export function questionOf(
 const POSTS_STOCK =
   'Post this invoice for {total} with {receipts}? Stock, tax and customer balance will be recorded together.';
 const POSTS_WORK =
-  'Post this invoice for {total} with {receipts}? Revenue, tax and customer balance will be recorded together. No stock or inventory COGS is recorded.';
+  'Save this invoice for {total} with {receipts}? Sales, tax and what the customer owes change with it. Your stock stays as it is.';

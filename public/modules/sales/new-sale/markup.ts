@@ -19,9 +19,9 @@ export interface SaleRights {
 const TREATMENTS = [
   ['auto', 'Use saved product tax classes'],
   ['standard', 'Taxable / standard (0% is not zero-rated)'],
-  ['zero', 'Zero-rated — reviewed ZERO rule'],
-  ['exempt', 'Exempt — reviewed EXEMPT rule'],
-  ['outside_scope', 'Outside scope — reviewed OUTSIDE_SCOPE rule'],
+  ['zero', 'Zero-rated (0%)'],
+  ['exempt', 'Exempt from tax'],
+  ['outside_scope', 'Not subject to tax'],
   ['not_registered', 'No tax: no registration recorded'],
 ] as const;
 
@@ -44,7 +44,7 @@ export function newSaleMarkup({ today, prints, rights }: Surroundings): string {
     <p class="note" data-instruction hidden></p>
     <section id="saleReferenceStatus" class="new-sale__references">
       <p id="saleReferenceSource" class="muted"></p>
-      <button type="button" class="icon-btn" id="refreshSaleReferences" title="Refresh reference data" aria-label="Refresh reference data">${safeHtml(icons.refresh)}</button>
+      <button type="button" class="icon-btn" id="refreshSaleReferences" title="Load the lists again" aria-label="Load the lists again">${safeHtml(icons.refresh)}</button>
     </section>
     <div class="sale-grid">
       <fieldset class="panel" data-goods>${safeHtml(catalogue(rights))}</fieldset>

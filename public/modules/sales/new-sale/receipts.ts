@@ -19,11 +19,11 @@ export interface MoneySource {
   readonly method: string;
 }
 
-const LACKING = 'A payment source lacks its name';
+const LACKING = 'An account has no name';
 const words = must(isIdentityText, LACKING);
 export const readSource = recordOf({ id: words, name: words, code: words, method: words }, LACKING);
 
-const GONE = 'A reviewed receipt source is no longer available. Interpret the sale again.';
+const GONE = 'An account that you named isn’t there any more. Say or write the sale again.';
 
 export function bindReceipts(root: HTMLElement): NamedReceipts {
   const host = partOf(root, '[data-receipts]');

@@ -42,7 +42,7 @@ const LABELS: Readonly<Record<Name, string>> = {
   locations: 'stock locations',
   products: 'products',
   services: 'services',
-  rates: 'reviewed tax rules',
+  rates: 'tax rules',
   taxLocation: 'dated tax location',
 };
 
@@ -114,7 +114,7 @@ export function readReferences(
     const isChecking = names.some(
       (name) => /^(rates|taxLocation)$/.test(name) && loads.slot(name)?.status === 'loading',
     );
-    tell(partOf(panel, '#saleReferenceSource'), isChecking ? 'Checking tax configuration…' : originOf(sources));
+    tell(partOf(panel, '#saleReferenceSource'), isChecking ? 'Checking the taxes…' : originOf(sources));
     // On a phone only what failed stands above the goods.
     panel.toggleAttribute(
       'data-failed',
@@ -207,8 +207,8 @@ const NOT_REFRESHED = '{data}: using device data; refresh failed. {reason}';
 
 function originOf(sources: readonly (string | null)[]): string {
   if (sources.includes('device')) {
-    return 'Some reference data comes from this device and may include pending changes. Reconnect to refresh it.';
+    return 'Some lists come from this device and may not be the newest. Connect to load them again.';
   }
   const isConfirmed = sources.every((source) => source === 'server');
-  return isConfirmed ? 'Reference data confirmed by the server; pending device stock changes may not be included.' : '';
+  return isConfirmed ? 'The lists are up to date. What this device hasn’t uploaded yet may be missing.' : '';
 }

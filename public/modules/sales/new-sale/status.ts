@@ -31,7 +31,7 @@ const TOLD: Readonly<Record<SaleStage, Told>> = {
 /** Without the server. */
 const ON_DEVICE: Readonly<Partial<Record<SaleStage, Told>>> = {
   sending: ['local-post', 'Saving invoice locally…'],
-  saved: ['offline-pending', 'Saved offline — pending synchronization.'],
+  saved: ['offline-pending', 'Saved on this device, not uploaded yet.'],
   refused: ['draft-only', 'Draft kept — nothing was posted.'],
 };
 

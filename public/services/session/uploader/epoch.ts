@@ -80,7 +80,7 @@ export function createDataEpoch(
   function requireCurrentBook(forPull = false): void {
     if (!isBlocked() || (forPull && isRebuilding())) return;
     throw epochChanged(
-      'This device needs a verified rebuild after the server books changed. Keep its local records for recovery.',
+      'The books on the server were restored, so this device must get its books anew. What waits here is kept.',
     );
   }
 
@@ -126,7 +126,7 @@ export function createDataEpoch(
     if (isOfThisBook(reply)) return;
     markChanged();
     throw epochChanged(
-      'The server books changed after a restore or reset. Keep local pending records; this device needs a verified rebuild before it can sync again.',
+      'The books on the server were restored. This device must get its books anew before it can sync. What waits here is kept.',
     );
   }
 

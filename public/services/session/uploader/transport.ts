@@ -210,10 +210,13 @@ function readAnswer(text: string, status: number): unknown {
   if (text === '') return undefined;
   const answer = parsed(text);
   if (answer !== undefined) return answer;
-  throw new ApiError('The API returned a non-JSON response. Check the configured API/proxy route.', {
-    status,
-    code: 'API_PROTOCOL_ERROR',
-  });
+  throw new ApiError(
+    'Something else answered in place of the server. If your Wi-Fi asks you to sign in, do that, then try again.',
+    {
+      status,
+      code: 'API_PROTOCOL_ERROR',
+    },
+  );
 }
 
 function refusalOf(text: string, status: number): ApiError {

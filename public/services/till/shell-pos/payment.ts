@@ -34,7 +34,7 @@ export function posPay(values: CounterValues): string[] {
   try {
     total = calc().totalMinor;
   } catch (error) {
-    warnings.push(reasonOf(error, 'Exact sale preview is unavailable.'));
+    warnings.push(reasonOf(error, 'The total can’t be worked out. Check the prices and the discount.'));
   }
   const handed = posTenderMinor();
 
@@ -98,7 +98,7 @@ export function posCredit(values: CounterValues): void {
   try {
     write(host, creditPanel(values, calc().totalMinor));
   } catch (error) {
-    write(host, html`<p class="note">${inMarkup(reasonOf(error, 'Customer credit evidence unavailable'))}</p>`);
+    write(host, html`<p class="note">${inMarkup(reasonOf(error, 'It isn’t known what this customer owes.'))}</p>`);
   }
 }
 
@@ -138,7 +138,7 @@ function creditOf({ posCreditState }: CounterValues, total: bigint): Credit | Er
   try {
     return posCreditState(total);
   } catch (error) {
-    return new Error(reasonOf(error, 'Customer credit evidence is unavailable'));
+    return new Error(reasonOf(error, 'It isn’t known what this customer owes. Take payment, or try again online'));
   }
 }
 

@@ -92,7 +92,7 @@ test.each<[string, Partial<StockItem>, (till: Till) => void, string]>([
     'no sales controls',
     {},
     () => vi.stubGlobal('__ZarlenOfflineSales', undefined),
-    'Sales controls are unavailable. Reopen the app online to synchronize reviewed settings. Your draft is kept.',
+    'The sales settings are missing on this device. Connect and open the app again. Your bill is kept.',
   ],
   [
     'a zero-rated item without its tax code',

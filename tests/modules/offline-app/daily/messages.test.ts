@@ -59,9 +59,9 @@ function open(count = 1) {
 test('what the person wrote goes out, and the sheet says no more than it knows', async () => {
   const { shell, text, press, opened, markClean } = open();
   text.value = 'Please pay';
-  expect(await press('reminder-whatsapp')).toMatch(/^WhatsApp requested\. .* Delivery is unconfirmed\.$/);
+  expect(await press('reminder-whatsapp')).toMatch(/^WhatsApp opens\. .*send it there\.$/);
   shell.S.online = false;
-  expect(await press('reminder-sms')).toMatch(/^Message composer requested\./);
+  expect(await press('reminder-sms')).toMatch(/^Your message app opens\./);
   expect(opened).toEqual(['https://wa.me/?text=Please%20pay', 'sms:03001234567?body=Please%20pay']);
   expect(markClean).toHaveBeenCalledTimes(2);
   text.value = ' ';
@@ -117,7 +117,7 @@ test('the numbers of open documents are added once, whatever kind the reminder h
   const before = text.value;
   get.mockRejectedValue(new Error('No line.'));
   expect(await press('reminder-references')).toBe(
-    'Document references unavailable: No line. The reviewed draft was preserved.',
+    'The numbers of bills could not be loaded: No line. The message stays as it was.',
   );
   expect(text.value).toBe(before);
 });

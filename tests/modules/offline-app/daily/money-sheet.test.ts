@@ -6,7 +6,7 @@ import { closePages, openPages } from '../pages.ts';
 
 afterEach(closePages);
 
-const NONE = ['No posting actions are available for your role.'];
+const NONE = ['Your role can’t enter anything here.'];
 
 test.each([
   ['owner', 'retail', 'in', ['Customer payment', 'Cash sale', 'Owner contribution', 'Other income']],

@@ -122,7 +122,7 @@ test('a customer owes the same in the list and on their page, and what isn’t s
 
 test('while the books are downloading no half of them stands for what somebody owes', async () => {
   const { shell, platform, server, balances, text } = open();
-  server.book = { ready: false, reason: 'Initial synchronization is not confirmed for this device.', pending: null };
+  server.book = { ready: false, reason: 'Your books aren’t fully on this device yet.', pending: null };
   server.pending = 1;
   shell.go('parties');
   await platform.settle();
@@ -251,7 +251,7 @@ test('notes that somebody else has changed are shown before they are written ove
     throw new TypeError('Failed to fetch');
   });
   await press('party-note-save');
-  expect([field().disabled, text('[data-daily="party-note-save"]')]).toEqual([true, 'Retry reviewed notes']);
+  expect([field().disabled, text('[data-daily="party-note-save"]')]).toEqual([true, 'Save the notes again']);
   await press('party-note-save');
   expect([put.mock.calls.length, field().disabled, text('[data-message-status]')]).toEqual([1, false, 'Notes saved.']);
 
@@ -271,7 +271,7 @@ test('a shop with a till sells there on account, everybody else on an invoice; a
   const act = (name: string, key: string) => shell.DAILY_ACTIONS_STATE[name]?.(key, document.body);
   shell.S.biz = 'service';
   act('sale-party', 'cu:D');
-  expect(said()).toContain('Sync this customer');
+  expect(said()).toContain('This customer isn’t uploaded yet');
   act('sale-party', 'cu:A');
   expect(shell.HAND_OFF_STATE.pendingSaleCustomer).toEqual({ id: 'A', generation: 1 });
   shell.S.biz = 'retail';

@@ -112,7 +112,7 @@ test('everybody who owes something is asked for it, and nobody for what was paid
       'How to pay:\n- Raast ID: 03001234567\nAmount: PKR 90.00\n' +
       'Please put the reference on your transfer so we can match it.',
   );
-  expect(text()).toContain('Some selected customers');
+  expect(text()).toContain('Customers who owe nothing, or aren’t uploaded yet, were left out');
   for (const select of shell.$$<HTMLSelectElement>('[data-reminder-template]').slice(0, 2)) {
     select.value = 'overdue';
     select.dispatchEvent(new Event('change', { bubbles: true }));
@@ -132,15 +132,17 @@ test('after a lost answer only the very same reminder is kept, and then the othe
   expect(await act('reminder-schedule', '0')).toBe('Choose a review date and time');
   for (const index of [0, 1, 2]) at(index);
   post.mockRejectedValueOnce(new TypeError('Failed to fetch'));
-  expect(await act('reminder-schedule', '0')).toMatch(/^Schedule not confirmed: .* Retry uses the same/);
+  expect(await act('reminder-schedule', '0')).toMatch(
+    /^It isn’t known whether this was saved: .* Try again with the same message/,
+  );
   expect([shell.$('#reminderText0')?.matches(':disabled'), isOff('reminder-schedule', '1')]).toEqual([true, true]);
   expect([isOff('reminder-schedule', '0'), isOff('reminder-whatsapp', '0')]).toEqual([false, false]);
-  expect(await act('reminder-schedule', '1')).toMatch(/^Retry the frozen schedule/);
-  expect(await act('reminder-queue')).toMatch(/^Finish the reviewed schedule/);
-  expect(await act('reminder-schedule', '0')).toBe('Draft scheduled for review. Delivery is unconfirmed.');
+  expect(await act('reminder-schedule', '1')).toMatch(/^First try again with the same messages/);
+  expect(await act('reminder-queue')).toMatch(/^First keep these messages for later, or close this page/);
+  expect(await act('reminder-schedule', '0')).toBe('Kept for later. Nothing was sent yet.');
   expect(post.mock.calls[0]).toEqual(post.mock.calls[1]);
 
-  expect(await act('reminder-schedule-all')).toMatch(/^2 drafts scheduled/);
+  expect(await act('reminder-schedule-all')).toMatch(/^2 messages kept for later/);
   expect(post.mock.lastCall?.[1].items).toEqual([
     expect.objectContaining({ party_id: AYESHA, amount: '150.00', channel: 'whatsapp' }),
     expect.objectContaining({ party_id: BILAL, amount: '90.00' }),
@@ -160,7 +162,7 @@ test('what is late changes with the day, so it can’t be asked for later', asyn
   choose('overdue');
   expect(await act('reminder-schedule', '0')).toMatch(/^An overdue reminder can be shared now/);
   choose('final');
-  expect(await act('reminder-schedule', '0')).toMatch(/^Draft scheduled/);
+  expect(await act('reminder-schedule', '0')).toMatch(/^Kept for later/);
   expect(post).toHaveBeenCalledOnce();
 });
 
@@ -173,7 +175,7 @@ test('a kept reminder is shared only while the customer still owes just that, an
   await act('reminder-queue');
   expect(text()).toContain('Ayesha 0300 7654321 scheduled · WhatsApp');
   await act('reminder-review', id);
-  expect([messages().length, text()]).toEqual([1, expect.stringContaining('Current balance checked.')]);
+  expect([messages().length, text()]).toEqual([1, expect.stringContaining('This is still what is owed.')]);
 
   // Somebody else cancels it while the list is open here.
   const [reminder] = server.reminders;
@@ -187,7 +189,10 @@ test('a kept reminder is shared only while the customer still owes just that, an
   Object.assign(server.dues, { total_receivable: '150.01', unclassified: '10.01' });
   await act('reminder-queue');
   await act('reminder-review', id);
-  expect([messages().length, text()]).toEqual([0, expect.stringContaining('The current balance differs')]);
+  expect([messages().length, text()]).toEqual([
+    0,
+    expect.stringContaining('Another amount is owed now than the message says'),
+  ]);
   void shell.DAILY_ACTIONS_STATE['reminder-cancel']?.(id, document.body);
   await act('reminder-cancel', id);
   expect(post.mock.calls.filter(([path]) => path.endsWith('/cancel'))).toHaveLength(1);
@@ -198,16 +203,14 @@ test('a balance is told as the server has it, or by the device while it knows mo
   const { server, act, messages, text, shell } = open();
   await act('share', 'cu:1');
   expect([messages(), text()]).toEqual([
-    [
-      'Hello Ayesha, your receivable balance with Noor Store is PKR 150.00. Please review your statement if anything needs clarification.',
-    ],
+    ['Hello Ayesha, you owe Noor Store PKR 150.00. If you have a question, please look at your statement or ask us.'],
     expect.stringContaining('Balance as of 2026-03-10'),
   ]);
   server.pending = 1;
   await act('share', 'cu:1');
   expect([messages()[0], text()]).toEqual([
     expect.stringContaining('PKR 123.45.'),
-    expect.stringContaining('Device book balance.'),
+    expect.stringContaining('As this device knows it.'),
   ]);
   // The payment that came since may be missing in it.
   server.book = { ...WHOLE, partial: true };
@@ -216,7 +219,7 @@ test('a balance is told as the server has it, or by the device while it knows mo
   shell.S.online = false;
   shell.closeSheets();
   await act('share', 'cu:1');
-  expect(shell.$('#toast')?.textContent).toBe('Canonical balance is unavailable');
+  expect(shell.$('#toast')?.textContent).toBe('It isn’t known what is owed');
   shell.S.online = true;
   server.pending = 0;
   server.dues.party_balances = [];

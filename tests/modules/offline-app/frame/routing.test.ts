@@ -118,7 +118,7 @@ test('a customer chosen in this business waits for the sale form; one of the las
 
   choose('c500');
   ready();
-  expect(said()).toContain('This customer is not in the online sale form yet.');
+  expect(said()).toContain('This customer isn’t uploaded yet.');
 
   // What is open for one customer isn't put on another's account, and nobody is chosen for a visit that came later.
   const review = liveSaleReview(platform.page, 'invoice', signedIn());

@@ -91,7 +91,7 @@ test('a second recording adds to the words, and one that fails leaves them alone
 
   await tap('#qvMic');
   await speak('error', 'The microphone could not record. Retry or type.', { code: 'CAPTURE_FAILED' });
-  expect([box.value, label()]).toEqual(['paid Bilal 2000\nby bank', 'Previous input — no new recording accepted']);
+  expect([box.value, label()]).toEqual(['paid Bilal 2000\nby bank', 'Earlier words — nothing new was heard']);
   expect(shell.$('#qvSheet')?.dataset.voiceError).toBe('CAPTURE_FAILED');
 });
 
@@ -115,7 +115,7 @@ test('what is heard after a recording was given up counts no more', async () => 
 
   await tap('#zarlenMic');
   await tap('[data-qvlang="roman"]');
-  expect(status()).toContain('Roman Urdu is typed input');
+  expect(status()).toContain('You can type Roman Urdu');
   expect(shell.$<HTMLButtonElement>('#qvMic')?.disabled).toBe(true);
 });
 
@@ -140,7 +140,7 @@ test('a tap ends the recording with what was heard, or gives it up where that is
 
 test.for([
   ['never answers', () => new Promise(() => {}), 'Server speech availability timed out.', 'NETWORK_FAILURE'],
-  ['has no provider', async () => ({ reason: 'QUOTA' }), 'External transcription is not configured.', 'QUOTA'],
+  ['has no provider', async () => ({ reason: 'QUOTA' }), 'The server can’t listen.', 'QUOTA'],
   ['is out of reach', async () => Promise.reject(new Error()), 'The server could not be reached.', 'NETWORK_FAILURE'],
 ] as const)('a server that %s is no reason to wait', async ([, get, sentence, code]) => {
   vi.stubGlobal('ZarlenUploader', { get });
@@ -176,8 +176,8 @@ test.for([
 
 test('what no form takes stays in the box, with the reason', async () => {
   const refusals = [
-    [{ kind: 'sale' }, 'use New sale or Purchase'],
-    [{ kind: 'payment', requiresOnline: true, blockingReason: 'A tax.' }, 'Draft only: A tax. Your instruction'],
+    [{ kind: 'sale' }, 'Not entered yet:'],
+    [{ kind: 'payment', requiresOnline: true, blockingReason: 'A tax.' }, 'Not entered yet: A tax. Your words'],
   ] as const;
   const read = vi.fn();
   vi.stubGlobal('ZarlenVoiceRecommendations', { read, render: () => null });
@@ -197,7 +197,7 @@ test('words that the device could not save are not called saved', async () => {
   vi.stubGlobal('ZarlenCommandDrafts', { saveCommandState: () => Promise.reject(new Error('The device is full.')) });
   await type('sold 5 bags');
   await tap('#qvGo');
-  expect(status()).toContain('your instruction could not be saved on this device');
+  expect(status()).toContain('Nothing was saved, not even your words');
   expect(box.value).toBe('sold 5 bags');
 });
 
@@ -205,7 +205,11 @@ test.for([
   ['owner', { kind: 'expense', currency: 'PKR' }, null],
   ['accountant', { kind: 'expense', currency: 'PKR' }, 'Your role cannot record this entry.'],
   ['owner', { kind: 'expense', currency: 'USD' }, 'Review the currency in the original message.'],
-  ['owner', { kind: 'sale', currency: 'PKR' }, 'A sale needs the actual customer'],
+  [
+    'owner',
+    { kind: 'sale', currency: 'PKR' },
+    'For a sale choose the customer, the goods and how it is paid, under New sale',
+  ],
 ] as const)('a dictated command of the %s: %o', async ([role, draft, refusal]) => {
   const { opened } = await openVoice({ role });
   const review = () => globalThis.DodevaVhellVoiceDraft?.review({ ...draft, transcript: 'tea 300' });

@@ -105,7 +105,7 @@ test('a sale of this business shows at once; one of another, or of another perso
     throw new Error('unreadable');
   });
   saved(karim.tenantId);
-  expect(page.text('#toast')).toContain('The sale is saved in the local ledger.');
+  expect(page.text('#toast')).toContain('The sale is saved.');
 });
 
 test('a large book comes in portions, and what is sold meanwhile comes first', async () => {

@@ -102,8 +102,7 @@ test.each<[Standing, { sheet: string; panel: string; button: string }]>([
   [
     { pending: null },
     {
-      sheet:
-        'Could not read the device queue, so what is waiting to upload is unknown. Check local storage before uploading.',
+      sheet: 'It isn’t known what waits for upload: this device can’t read its list. Reload the page.',
       panel: 'Device queue unavailable',
       button: '',
     },
@@ -128,10 +127,10 @@ test.each<[Standing, string]>([
   [{}, 'nothing waiting'],
   [
     { pending: 4, held: 1, byType: { sale: 2, party: 1, opening: 1 } },
-    '1 opening stock operation · 1 party · 2 invoices · 1 held on device',
+    '1 opening stock · 1 customer or supplier · 2 invoices · 1 held on device',
   ],
-  [{ pending: 3, retrying: 2, byType: { tax_rate: 3 } }, '3 other operations · 2 retrying'],
-  [{ pending: null }, 'Device queue unavailable — pending and held operations are unknown.'],
+  [{ pending: 3, retrying: 2, byType: { tax_rate: 3 } }, '3 other entries · 2 retrying'],
+  [{ pending: null }, 'It isn’t known what waits for upload.'],
 ])('what waits, by kind: %j', (standing, line) => {
   expect(openScreen(standing).text('pendBreak')).toBe(line);
 });
@@ -141,7 +140,7 @@ test.each<[Standing, [name: string, line: string, initials: string]]>([
   [{ user: { name: '', email: 'ali@shop.pk' } }, ['ali@shop.pk', 'Accountant · Karim General Store', 'A']],
   [
     { user: { name: '', email: '' }, offlineSession: true },
-    ['Offline session', 'Not signed in · records queue locally', 'U'],
+    ['Offline session', 'Not signed in · entries are kept on this device', 'U'],
   ],
 ])('who works here: %j', (standing, told) => {
   const { text } = openScreen(standing);
@@ -156,9 +155,9 @@ test('books that changed on the server cover the shell until they are rebuilt', 
   expect([guard?.hidden, document.activeElement?.id, text('rstatS')]).toEqual([
     false,
     'recoverySignOut',
-    'Local book is from an earlier server version',
+    'These books are older than the server’s',
   ]);
-  expect(text('connP')).toMatch(/^The server books changed after a restore or reset\./);
+  expect(text('connP')).toMatch(/^The books on the server were restored\./);
   expect(text('toast')).toMatch(/^Server books changed\. Sync paused/);
   now.stale = false;
   send(platform.page, 'zarlen:sync-epoch-restored');

@@ -51,7 +51,7 @@ test('an upload sends the engine’s sales too, and lets the server’s copy rep
     failed: 1,
     reasons: ['Period closed'],
   });
-  expect(said).toEqual(['Uploading 2 from the sync engine…']);
+  expect(said).toEqual(['Uploading 2…']);
   expect(rows.map(({ fresh }) => fresh)).toEqual([false, true]);
   expect(sender.book.persist).toHaveBeenCalledOnce();
 });
@@ -73,7 +73,7 @@ test('a queue that can’t be sent is told, never thrown, and each reason once',
   vi.stubGlobal('__ZarlenWriteThrough', { drainOutbox: () => Promise.reject(new Error('The book is closed')) });
   expect(await drainV6Outbox()).toEqual({ uploaded: 0, failed: 2, error: 'The book is closed' });
   expect(v6Reasons({ uploaded: 0, failed: 2, error: 'x', reasons: ['x', 'y', 'x'] })).toEqual(['x', 'y']);
-  expect(v6Reasons({ uploaded: 0, failed: 1 })).toEqual(['The server did not accept the queued counter records']);
+  expect(v6Reasons({ uploaded: 0, failed: 1 })).toEqual(['The server didn’t take the sales of the till']);
   expect(v6Reasons({ uploaded: 2, failed: 0, reasons: ['x'] })).toEqual([]);
 });
 

@@ -79,7 +79,9 @@ test('a stale book is neither sent nor topped up until it is rebuilt', async () 
   await expect(uploader.pull()).rejects.toMatchObject(stale);
   await expect(uploader.pushRaw([sale])).rejects.toMatchObject(stale);
   expect((await uploader.push([sale])).failed).toHaveLength(1);
-  expect(() => uploader.deviceEpoch()).toThrow('This device needs a verified rebuild');
+  expect(() => uploader.deviceEpoch()).toThrow(
+    'The books on the server were restored, so this device must get its books anew',
+  );
   expect(network.requests).toHaveLength(before);
   uploader.markEpochChanged();
   expect(events).toHaveLength(1);

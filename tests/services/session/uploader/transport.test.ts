@@ -41,7 +41,7 @@ test.each([
   [
     'a web page in place of a success',
     new Response('<html>Sign in to the hotel network</html>'),
-    'The API returned a non-JSON response. Check the configured API/proxy route.',
+    'Something else answered in place of the server. If your Wi-Fi asks you to sign in, do that, then try again.',
     'API_PROTOCOL_ERROR',
   ],
 ])('a refusal with %s becomes one error', async (_, answer, message, code) => {
