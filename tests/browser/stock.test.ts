@@ -183,7 +183,7 @@ test('goods go to the godown and back, and their value stays', async ({ shop }) 
   await dialog.getByRole('button', { name: 'Move goods' }).click();
   await page.getByRole('button', { name: 'Yes, move them' }).click();
   await dialog.getByRole('button', { name: 'Retry same transfer' }).click();
-  await page.getByText('posted: PKR 275.00 moved').waitFor();
+  await page.getByText('goods for PKR 275.00 were moved').waitFor();
   expect(new Set(sent).size).toBe(1);
   await page.getByText('PKR 725.00').first().waitFor();
   await page.getByText('PKR 1,000.00').waitFor();
@@ -253,7 +253,7 @@ test('an owner corrects stock without a connection, and it is posted once', asyn
   await form.getByLabel('Counted quantity').fill('9');
   await page.context().setOffline(true);
   await expect.poll(() => page.evaluate(() => globalThis.networkManager?.isOnline)).toBe(false);
-  const post = form.getByRole('button', { name: /^Post / });
+  const post = form.getByRole('button', { name: /^Save / });
   await post.click();
   await form.getByText('A count needs a connection').waitFor();
   await page.keyboard.press('Escape');
