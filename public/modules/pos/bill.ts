@@ -122,6 +122,8 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
   });
   const preview = () => {
     form.check();
+    // Half a day reads as none, and the sale would be due at no time.
+    if (due.validity.badInput && !due.closest('[hidden]')) throw new Error('Enter a valid calendar date.');
     return ticketFigures(ticket());
   };
 
