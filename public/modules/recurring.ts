@@ -142,14 +142,12 @@ const table = recordTable<Schedule>('Recurring journal entries', [
       const note = memo && html`<div class="cell-below">${ownText(memo)}</div>`;
       return safeHtml(html`<b>${ownText(title)}</b>${safeHtml(note || '')}`);
     },
-  },
-  {
-    title: 'Frequency',
-    cell(schedule) {
-      const { frequency, max_runs: limit, run_count: count } = schedule;
-      const runs =
-        limit && html`<div class="cell-below">${inMarkup(['{count} / {limit} occurrences', { count, limit }])}</div>`;
-      return safeHtml(html`${badge(frequency, 'info')}${safeHtml(runs || '')}`);
+    below: {
+      title: 'Frequency',
+      cell({ frequency, max_runs: limit, run_count: count }) {
+        const runs = limit && html` · ${inMarkup(['{count} / {limit} occurrences', { count, limit }])}`;
+        return safeHtml(html`${badge(frequency, 'info')}${safeHtml(runs || '')}`);
+      },
     },
   },
   { title: 'Amount', cell: ({ amount, currency }) => fmt.money(amount, currency), isFigure: true },
@@ -172,14 +170,15 @@ const table = recordTable<Schedule>('Recurring journal entries', [
         problem && html`<div class="cell-below">${inMarkup(['Not posted: {reason}', { reason: say(problem) }])}</div>`;
       return safeHtml(html`<b>${dateMarkup(day)}</b>${safeHtml(reason || '')}`);
     },
+    below: { title: 'Last Run Date', cell: ({ last_run_date: day }) => (day ? dateMarkup(day) : '—') },
   },
-  { title: 'Last Run Date', cell: ({ last_run_date: day }) => (day ? dateMarkup(day) : '—') },
   {
     title: 'Status',
     cell: (schedule) => scheduleBadge(isCompleted(schedule) ? 'completed' : schedule.status),
   },
   {
     title: 'Actions',
+    isCode: true,
     cell(schedule) {
       const isActive = schedule.status === 'active';
       const isOver = isCompleted(schedule);
