@@ -211,7 +211,7 @@ function showTotals(root: HTMLElement, list: BudgetList | undefined, currency: s
   for (const [name, figure] of Object.entries(figures)) part(root, `[data-total="${name}"]`).textContent = figure;
   part(root, '[data-month]').textContent = list?.month ?? '';
   const tone = use && toneOf(use.percent);
-  part(root, '[data-total="use"]').className = `num ${tone === 'over' ? 'stmt-loss' : ''}`;
+  part(root, '[data-total="use"]').className = `kpi-v ${tone === 'over' ? 'stmt-loss' : ''}`;
   part(root, '[data-bar]').innerHTML = use ? bar(use.fraction, tone) : '';
 }
 
@@ -321,12 +321,11 @@ function pageMarkup(month: string): string {
       actionButton('copy', 'Copy prior period', { posts: '/budget-plans/copy' }),
   });
   const plans = { isOff: true, posts: '/budget-plans/copy' };
-  const card = (label: string, name: string, below: string) => html`<div class="stmt-card">
-      <h2>${inMarkup(label)}</h2>
-      <p class="stmt-card__figure"><span class="num" data-total="${name}" data-no-i18n>—</span></p>
-      ${safeHtml(below)}
+  const card = (label: string, name: string, below: string) => html`<div class="kpi">
+      <h2 class="kpi-l">${inMarkup(label)}</h2>
+      <div class="kpi-v" data-total="${name}" data-no-i18n>—</div>
+      <div class="kpi-d">${safeHtml(below)}</div>
     </div>`;
-  const note = (text: string) => html`<p class="muted">${inMarkup(text)}</p>`;
   return html`${safeHtml(head)}
     <section class="card" aria-label="Budget version">
       <div class="grid2">
@@ -342,11 +341,11 @@ function pageMarkup(month: string): string {
         <span data-state></span>
       </div>
     </section>
-    <section class="card"><div class="stmt-cards" aria-live="polite">
-      ${safeHtml(card('Total Monthly Budget', 'limit', html`<p class="muted">${inMarkup('Period:')} <span class="num" data-month data-no-i18n></span></p>`))}
-      ${safeHtml(card('Actual Spending', 'spent', note('Posted journal expenses')))}
+    <section class="kpis" aria-live="polite">
+      ${safeHtml(card('Total Monthly Budget', 'limit', html`${inMarkup('Period:')} <span class="num" data-month data-no-i18n></span>`))}
+      ${safeHtml(card('Actual Spending', 'spent', html`${inMarkup('Posted journal expenses')}`))}
       ${safeHtml(card('Overall Utilization', 'use', '<div data-bar></div>'))}
-      ${safeHtml(card('Over-Budget Accounts', 'over', note('Accounts exceeding 100% limit')))}
-    </div></section>
+      ${safeHtml(card('Over-Budget Accounts', 'over', html`${inMarkup('Accounts exceeding 100% limit')}`))}
+    </section>
     <section class="card" data-budgets></section>`;
 }
