@@ -183,7 +183,7 @@ const table = recordTable<Schedule>('Recurring journal entries', [
       const isActive = schedule.status === 'active';
       const isOver = isCompleted(schedule);
       return rowActions(
-        rowAction('run', 'Run Now', { icon: 'refresh', isOff: !isActive || isOver, posts: '/recurring' }),
+        rowAction('run', 'Run Now', { isOff: !isActive || isOver, posts: '/recurring' }),
         rowAction('toggle', '', {
           icon: isActive ? 'x' : 'check',
           hint: isActive ? 'Pause' : 'Activate',
