@@ -23,6 +23,7 @@ import { needOpeningRight, postOpeningStock } from '../ledger/accounts/openings.
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, priceOf } from '../ledger/amounts.ts';
 import { liveCategory } from '../ledger/categories.ts';
+import { isUncounted, openCounted } from '../ledger/imports/items.ts';
 import { editMaster, type Fields, stated } from '../ledger/masters.ts';
 import {
   createProduct,
@@ -81,6 +82,8 @@ const product = record({
   opening_date: optional(day),
 });
 
+const edited = record({ ...terms, on_hand: emptyOr(quantity), expected_version: optional(whole()) });
+
 export default defineRoutes(
   /** A few are told at once; all the goods of a large shop are read beside the tills. */
   get('/products', { query: asked, ownWrites: true }, async (call) => {
@@ -91,7 +94,10 @@ export default defineRoutes(
   }),
   get('/products/list', { query: asked, apart: true }, listed),
 
-  get('/products/:id', (call) => toldTo(call.role, readProduct(call, call.params.id))),
+  get('/products/:id', (call) => {
+    const { id } = call.params;
+    return toldTo(call.role, { ...readProduct(call, id), is_uncounted: isUncounted(call, id) });
+  }),
   get('/products/:id/history', (call) => {
     liveProduct(call, call.params.id);
     return productHistory(call, call.params.id);
@@ -117,12 +123,13 @@ export default defineRoutes(
     return readProduct(call, productId);
   }),
 
-  put('/products/:id', { body: record({ ...terms, expected_version: optional(whole()) }) }, (call) => {
+  put('/products/:id', { body: edited }, (call) => {
     const { id } = call.params;
-    const { expected_version, ...body } = call.body;
+    const { expected_version, on_hand, ...body } = call.body;
     const { name, base_version } = liveProduct(call, id);
     needLatest(name, Number(base_version ?? 1), expected_version);
     editProduct(call, id, fieldsOf(call, body));
+    if (on_hand) openCounted(call, id, on_hand);
     return readProduct(call, id);
   }),
 

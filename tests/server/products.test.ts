@@ -103,6 +103,26 @@ test('the stock of one item is put right once, and its history names the documen
   expect(rows.map((row: Answer) => [row.code, row.net_debit])).toContainEqual(['5100', '100.00']);
 });
 
+test('what was sold before it was counted has its first count as opening stock, and nobody earns by it', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { till, sale } = await openShop(owner);
+  const id = randomUUID();
+  const items = [{ id: randomUUID(), product_id: id, qty: '1', unit_price_minor: 5550 }];
+  await till.do(
+    ['product', { id, name: tea.name, sku: 'TEA', selling_price_minor: 5550, negative_stock: 'allow' }],
+    ['sale', sale('1', { items })],
+  );
+  expect(await owner.get(`/products/${id}`)).toMatchObject({ stock_qty: '-1', is_uncounted: true });
+  const counted = await owner.put(`/products/${id}`, { ...tea, on_hand: '24' });
+  expect(counted).toMatchObject({ stock_qty: '24' });
+  expect(await owner.get(`/products/${id}`)).toMatchObject({ is_uncounted: false });
+  const { rows } = await owner.get('/ledger/trial-balance');
+  expect(rows.map((row: Answer) => [row.code, row.net_credit])).toContainEqual(['3900', '3000.00']);
+  await expect(owner.put(`/products/${id}`, { ...tea, on_hand: '30' })).rejects.toMatchObject({ status: 409 });
+});
+
 test('a large stock is looked through page by page, by what lies in one place too', async ({ server }) => {
   const owner = await server.signUp();
   const { id: godown } = await owner.post('/locations', { name: 'Godown', code: 'GD' });

@@ -1,8 +1,10 @@
 import type { Place } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup } from '../../core/phrases.ts';
+import { checked } from '../../core/wrong-field.ts';
 import { html } from '../../core.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
+import { quantityTotal } from '../../services/pos-cart-values.ts';
 import { historyHtml } from '../../services/record-history.ts';
 import { type HeldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
@@ -21,11 +23,13 @@ export async function openProduct(
   const dialog = place.dialog();
   const categories = await readCategories(dialog);
   const currency = summaryCurrency() ?? '';
+  const current = await dialog.get(`/products/${encodeURIComponent(product.id)}`).catch(() => undefined);
+  const opening = fieldsOf(current).is_uncounted === true ? countField() : '';
   // Whoever opens the item again sees what became of an edit, and begins anew.
   const record: HeldRecord<ProductRequest> = { identity: null, intent: null, busy: false, refresh: null };
   const { el } = openHeldForm<ProductRequest>(dialog, record, {
     title: 'Edit Product',
-    fields: productFields({ currency, categories, product }),
+    fields: productFields({ currency, categories, product, opening }),
     note: html`<section data-history hidden><h3>${inMarkup('History')}</h3><div></div></section>`,
     texts: {
       send: 'Save Changes',
@@ -39,12 +43,18 @@ export async function openProduct(
       return true;
     },
     async request(fields) {
-      const terms = productTerms((name) => String(fields.get(name) ?? ''), currency);
+      const typed = (name: string) => String(fields.get(name) ?? '');
+      const terms = productTerms(typed, currency);
+      const on_hand = typed('on_hand').trim() && checked('on_hand', () => quantityTotal([typed('on_hand').trim()]));
       return {
         method: 'PUT',
         path: `/products/${encodeURIComponent(product.id)}`,
         key: newRequestId(),
-        body: { ...terms, ...(product.version !== undefined && { expected_version: product.version }) },
+        body: {
+          ...terms,
+          ...(on_hand && { on_hand }),
+          ...(product.version !== undefined && { expected_version: product.version }),
+        },
         question: await barcodeQuestion(dialog, terms, product),
       };
     },
@@ -58,3 +68,8 @@ export async function openProduct(
   part(el, '[data-history] > div').innerHTML = history;
   part(el, '[data-history]').hidden = false;
 }
+
+/** Who sold a thing before entering it was never asked. */
+const countField =
+  () => html`<label class="f">${inMarkup('How many are there now?')}<input name="on_hand" inputmode="decimal"
+  autocomplete="off" data-no-voice></label>`;

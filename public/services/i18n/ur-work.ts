@@ -743,6 +743,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'What do you have today?': 'آج آپ کے پاس کتنا ہے؟',
   'Count the drawer, and look up what lies at the bank. Leave empty what you don’t use.':
     'گلّہ گن لیں اور دیکھ لیں کہ بینک میں کتنا ہے۔ جو استعمال نہیں کرتے اسے خالی چھوڑ دیں۔',
+  'How many are there now?': 'اس وقت کتنے ہیں؟',
   '{name}: how much is there now?': '{name}: ابھی کتنا ہے؟',
   '{name}: how much was there when you began?': '{name}: شروع کرتے وقت کتنا تھا؟',
   'The day you began': 'جس دن آپ نے شروع کیا',

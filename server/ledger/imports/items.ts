@@ -1,4 +1,7 @@
+import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
+import { localStockOnHandScaled } from '../../../packages/database/offline/frame-stock.ts';
+import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { emptyOr, id, Misfit, oneOf, optional, record, text } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -8,7 +11,7 @@ import { confirmDate } from '../accounts/periods.ts';
 import { amount, priceOf } from '../amounts.ts';
 import { categoryNamed } from '../categories.ts';
 import { findMaster, stated } from '../masters.ts';
-import { createProduct, editProduct, meantByList } from '../products.ts';
+import { createProduct, editProduct, liveProduct, meantByList } from '../products.ts';
 import { quantity } from '../read-amounts.ts';
 import { rowImport } from './row-import.ts';
 
@@ -86,12 +89,30 @@ export function openStock(call: Call, productId: string, { name, qty, cost, date
   return true;
 }
 
+/** How many of an item lie there, told for the first time: with those that were sold before, it is the opening stock. */
+export function openCounted(call: Call, productId: string, counted: string | number): void {
+  const { name, cost_price_minor } = liveProduct(call, productId);
+  const missing = qtyToScaled(counted) - localStockOnHandScaled(call.book, productId, call.tenant.id);
+  const qty = writeShortDecimal(missing, QTY_DECIMALS);
+  openStock(call, productId, { name: String(name), qty, cost: Number(cost_price_minor) });
+}
+
+/** It was sold, or only entered, and nobody has said yet how much of it there is. */
+export const isUncounted = ({ book, tenant }: Call, productId: string): boolean =>
+  !book.get(
+    `SELECT 1 FROM stock_movements WHERE tenant_id = ? AND product_id = ? AND qty_delta_scaled > 0
+       AND source_type IN (${CAME}, 'opening_balance') AND sync_state <> 'deleted'`,
+    [tenant.id, productId],
+  );
+
+const CAME = "'purchase', 'production_completion', 'stock_adjustment'";
+
 /** A list names all that lies there. What was bought or made before would be in the stock twice. */
 function needFirst({ book, tenant }: Call, productId: string, name: string, date: string): void {
   const came = book.get(
     `SELECT MIN(movement_date) AS first, SUM(qty_delta_scaled) AS qty FROM stock_movements
      WHERE tenant_id = ? AND product_id = ? AND (movement_date <= ? OR movement_type = 'reversal')
-       AND source_type IN ('purchase', 'production_completion', 'stock_adjustment') AND sync_state <> 'deleted'`,
+       AND source_type IN (${CAME}) AND sync_state <> 'deleted'`,
     [tenant.id, productId, date],
   );
   if (Number(came?.qty ?? 0) <= 0) return;
