@@ -111,7 +111,10 @@ export const inventoryPage = definePage(async (page) => {
   const isNew = params.has('new');
   // A page that is drawn anew doesn't open it again.
   params.delete('new');
+  const isImport = params.get('action') === 'import';
+  params.delete('action');
   if (isNew && page.active()) await productModal(page, null, reload);
+  else if (isImport && page.active()) csvImportModal(page, reload);
 }, fromServer);
 
 async function readPlaces(page: Page): Promise<Fields[]> {

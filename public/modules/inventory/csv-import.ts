@@ -246,8 +246,8 @@ const previewTable = (currency: string) =>
     { title: 'Name', cell: ({ name }) => safeHtml(html`<b data-no-i18n><bdi>${name}</bdi></b>`) },
     { title: 'Item code / barcode', cell: ({ sku, barcode }) => sku || barcode || '—' },
     { title: 'Category', cell: ({ category_name: category }) => category || inMarkup('General') },
-    { title: 'Cost', cell: ({ purchase_price }) => fmt.money(purchase_price, currency), isFigure: true },
-    { title: 'Price', cell: ({ selling_price }) => fmt.money(selling_price, currency), isFigure: true },
+    { title: 'Purchase price', cell: ({ purchase_price }) => fmt.money(purchase_price, currency), isFigure: true },
+    { title: 'Selling price', cell: ({ selling_price }) => fmt.money(selling_price, currency), isFigure: true },
     { title: 'Stock', cell: ({ opening_qty }) => opening_qty, isFigure: true },
   ]);
 

@@ -1,6 +1,6 @@
 import { pageHead } from '../../components/page-head.ts';
 import type { TrustedMarkup } from '../../core/markup.ts';
-import { inMarkup } from '../../core/phrases.ts';
+import { inMarkup, say } from '../../core/phrases.ts';
 import { fmt, html, icons, safeHtml, ui } from '../../core.ts';
 import { narrowingField } from '../../services/dialogs/narrow-choices.ts';
 import type { TenderMethod } from '../../services/pos-cart-values.ts';
@@ -103,7 +103,7 @@ export function productTile(product: TillProduct): string {
 function leftOf({ stock, unit, isInStock }: TillProduct): string {
   if (!isInStock) return html`<span class="chip chip--out">Out</span>`;
   if (stock === undefined) return html`<span class="chip">${inMarkup('Non-stock item')}</span>`;
-  return html`<bdi class="chip" data-no-i18n>${fmt.qty(stock)} ${unit}</bdi>`;
+  return html`<bdi class="chip" data-no-i18n>${fmt.qty(stock)} ${say(unit)}</bdi>`;
 }
 
 export function noProducts(search: string, toAdd?: string): string {
@@ -123,7 +123,7 @@ export function cartRow(line: CartLine, day: string, total: string, hasRate: boo
   const price = hasRate ? '' : `${fmt.money(unit_price, undefined, day)} / `;
   const kind = isService(line) ? 'Service · no stock' : 'Non-stock item';
   const isUncounted = hasRate && stock === undefined;
-  const about = isUncounted ? inMarkup(kind) : safeHtml(html`<bdi class="num" data-no-i18n>${price}${unit}</bdi>`);
+  const about = isUncounted ? inMarkup(kind) : safeHtml(html`<bdi class="num" data-no-i18n>${price}${say(unit)}</bdi>`);
   const rate = html`<input class="rate-in num" type="text" inputmode="decimal" autocomplete="off" aria-label="Rate" value="${unit_price}" data-no-voice />`;
   return html`<div class="cart-row" data-line="${soldId(line)}">
     <span class="cart-row__name"><b data-no-i18n><bdi>${name}</bdi></b>

@@ -743,6 +743,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'What do you have today?': 'آج آپ کے پاس کتنا ہے؟',
   'Count the drawer, and look up what lies at the bank. Leave empty what you don’t use.':
     'گلّہ گن لیں اور دیکھ لیں کہ بینک میں کتنا ہے۔ جو استعمال نہیں کرتے اسے خالی چھوڑ دیں۔',
+  pcs: 'عدد',
+  'Purchase price': 'خرید کی قیمت',
   'How many are there now?': 'اس وقت کتنے ہیں؟',
   '{name}: how much is there now?': '{name}: ابھی کتنا ہے؟',
   '{name}: how much was there when you began?': '{name}: شروع کرتے وقت کتنا تھا؟',
@@ -4109,7 +4111,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Review allocated payment': 'بلوں پر لگی ادائیگی دیکھیں',
   'Review on-account payment': 'کھاتے میں ادائیگی دیکھیں',
   'Open {page}': '{page} کھولیں',
-  'Review users and roles': 'صارف اور اختیارات دیکھیں',
+  'Review users and roles': 'عملہ اور اس کے اختیار دیکھیں',
   'Open existing {page} workflow': '{page} کا صفحہ کھولیں',
   'Current customer ledger balance: {amount}. Positive is receivable; negative is customer credit.':
     'گاہک کا موجودہ بیلنس: {amount}۔ مثبت رقم لینی ہے؛ منفی رقم گاہک کی جمع ہے۔',
@@ -4225,7 +4227,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Tax and cash': 'ٹیکس اور نقد',
   'Aging report': 'پرانے بقایا کی رپورٹ',
   'Inventory report': 'اسٹاک کی رپورٹ',
-  'Users and roles': 'صارف اور اختیارات',
+  'Users and roles': 'عملہ اور اختیار',
 
   // What a spoken entry lacks
   'Say or type the entry first.': 'پہلے اندراج بولیں یا لکھیں۔',

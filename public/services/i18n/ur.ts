@@ -6711,7 +6711,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Finished goods receipts': 'تیار مال کی وصولی',
   'No finished goods received.': 'ابھی کوئی تیار مال نہیں آیا۔',
   Reserved: 'رکھا ہوا',
-  Issued: 'دے دیا',
+  Issued: 'جاری',
   Recorded: 'درج',
   'Review the actual source completion again.': 'تیار مال کی یہ وصولی دوبارہ دیکھیں۔',
 

@@ -152,7 +152,9 @@ export const registers = () =>
         title: 'Stock & Items',
         subtitle: 'What you sell, how much of it is there, and what it cost you',
         subtitleId: 'stockSub',
-        actions: mainButton('Add item', 'id="stockAdd" data-sheet="item"'),
+        actions:
+          button('Bring in a list', 'id="stockList" data-go="goodslist"') +
+          mainButton('Add item', 'id="stockAdd" data-sheet="item"'),
       },
       register(
         'stkTable',

@@ -55,6 +55,15 @@ export const INVENTORY = {
     permission: 'inventory.view',
     staff: { place: 12, icon: 'box', label: 'Inventory', short: 'Stock' },
   },
+  goodslist: {
+    path: '/inventory',
+    label: 'Bring in a list',
+    module: 'inventory',
+    for: seesStock,
+    posts: '/products',
+    permission: 'inventory.view',
+    params: 'action=import',
+  },
   gdn: { label: 'Goods Dispatch', icon: 'send', rare: true, for: leads },
   stockadj: {
     path: '/stock-adjustments',

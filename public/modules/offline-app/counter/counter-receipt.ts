@@ -53,6 +53,8 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
   const box = () => $('#posSaleDone');
   const writer = () => globalThis.ZarlenAccountingPdf;
 
+  const saleJustDone = () => (latest && platform.clock.elapsed() - latest.at < JUST_DONE_MS ? latest.no : undefined);
+
   function hideCounterSaleDone(): void {
     counterSaleDone = null;
     box()?.remove();
@@ -149,6 +151,10 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
   listen(platform.page, 'zarlen:sync-presented', ({ pending }) => {
     if (pending === 0) box()?.querySelector('[data-waits]')?.remove();
   });
+  // Whoever comes back later begins a new bill: the last one would lie over its goods.
+  listen(platform.page, 'zarlen:route-change', () => {
+    if (!saleJustDone()) hideCounterSaleDone();
+  });
   // The sale may be in the old books only.
   listen(platform.page, 'zarlen:sync-epoch-restored', hideCounterSaleDone);
 
@@ -156,7 +162,7 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
     showCounterSaleDone,
     forgetSaleDone: (id) => void (latest?.id === id && hideCounterSaleDone()),
     hideCounterSaleDone,
-    saleJustDone: () => (latest && platform.clock.elapsed() - latest.at < JUST_DONE_MS ? latest.no : undefined),
+    saleJustDone,
     counterReceipt,
     async preloadCounterReceipt() {
       if (isLoaded) return;

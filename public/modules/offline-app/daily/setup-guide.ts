@@ -59,7 +59,7 @@ export function installSetupGuide(shell: Shell): SetupGuideFunctions {
       note: 'Enter each thing with how many of it there are, or bring in a list that you have.',
       ways: [
         ['Add an item', 'item', 'form'],
-        ['Bring in a list', 'inventoryregister'],
+        ['Bring in a list', 'goodslist'],
       ],
       // What the till sold by its name alone lies on no shelf yet.
       isDone: () => D.items.some(({ so, s, neg }) => (neg ? Number(s) > 0 : so || Number(s))),
