@@ -2659,7 +2659,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'بلوں کے حساب سے۔ واپسی اوپر کے خلاصے میں نکالی گئی ہے، یہاں نہیں۔',
   'No product sales in this range.': 'ان دنوں میں کوئی مال نہیں بکا۔',
   'Sold for': 'فروخت کی رقم',
-  Customers: 'گاہکوں سے آمدنی',
+  Customers: 'گاہک',
   'What each customer bought, and owed on the last day.': 'ہر گاہک نے کتنا خریدا، اور آخری دن کتنا دینا تھا۔',
   'No customer sales in this range.': 'ان دنوں میں کسی گاہک کو فروخت نہیں ہوئی۔',
   'Receivable balance': 'لینے والی رقم',

@@ -153,8 +153,8 @@ export const registers = () =>
         subtitle: 'What you sell, how much of it is there, and what it cost you',
         subtitleId: 'stockSub',
         actions:
-          button('Bring in a list', 'id="stockList" data-go="goodslist"') +
-          mainButton('Add item', 'id="stockAdd" data-sheet="item"'),
+          mainButton('Add item', 'id="stockAdd" data-sheet="item"') +
+          button('Bring in a list', 'id="stockList" data-go="goodslist"'),
       },
       register(
         'stkTable',
