@@ -8,6 +8,20 @@ import './ur-work.ts';
 
 globalThis.ZarlenI18n?.addTerms('ur', {
   // Refusals and other short messages
+  'The server is too old for this tax and discount. Update it first. The bill is kept.':
+    'سرور پرانا ہے اور یہ ٹیکس اور رعایت نہیں سمجھتا۔ پہلے اسے اپ ڈیٹ کریں۔ آپ کا بل محفوظ ہے۔',
+  'Connect and sync once. After that New Sale works offline, too.':
+    'ایک بار انٹرنیٹ سے جڑ کر سنک کریں۔ پھر نئی فروخت انٹرنیٹ کے بغیر بھی چلے گی۔',
+  'With your role the lists need the internet.': 'آپ کے عہدے کو فہرستوں کے لیے انٹرنیٹ چاہیے۔',
+  'With your role selling needs the internet.': 'آپ کے عہدے کو بیچنے کے لیے انٹرنیٹ چاہیے۔',
+  'It isn’t known whether this device saved it. Keep this page open and try again.':
+    'معلوم نہیں کہ یہ اس موبائل پر محفوظ ہوا یا نہیں۔ یہ صفحہ کھلا رکھیں اور دوبارہ کوشش کریں۔',
+  'By the tax settings, tax is added to prices in another way. Load the lists again and check the prices.':
+    'ٹیکس کی سیٹنگز کے مطابق ٹیکس قیمت میں کسی اور طرح لگتا ہے۔ فہرستیں دوبارہ لائیں اور قیمتیں دیکھ لیں۔',
+  'This customer isn’t on this device yet. Connect and sync.':
+    'یہ گاہک ابھی اس موبائل پر نہیں۔ انٹرنیٹ سے جڑ کر سنک کریں۔',
+  'The list of accounts is incomplete': 'کھاتوں کی فہرست ادھوری ہے',
+  'The amounts of this sale could not be loaded.': 'اس فروخت کی رقمیں نہیں مل سکیں۔',
   'Profit and loss rows': 'نفع نقصان کی سطریں',
   'Trial Balance rows': 'ٹرائل بیلنس کی سطریں',
   'Balance Sheet rows': 'بیلنس شیٹ کی سطریں',
