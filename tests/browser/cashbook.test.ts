@@ -122,7 +122,7 @@ test('an instruction about a transfer or an expense is posted once, after the pe
   await move();
   const moves = await cutFirstAnswer(page, '**/api/cashbook/move');
   await press('Record transfer');
-  await page.getByText(/^Record PKR 700.00 on .* and fee 0.00\?/).waitFor();
+  await page.getByText(/^PKR 700.00 on .* fee of 0.00\./).waitFor();
   await press('Save');
   await press('Retry same movement');
   await page.getByText('Transfer recorded').waitFor();
