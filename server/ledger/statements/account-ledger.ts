@@ -14,14 +14,15 @@ export function readAccountLedger(call: LedgerCall, accountId: string, { from, t
   if (!account) refuse(404, 'ACCOUNT_NOT_FOUND', 'There is no such account.');
 
   const before = book.get(
-    `SELECT CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS sum ${LINES} AND e.entry_date < ?2`,
+    `SELECT CAST(SUM(debit_minor - credit_minor) AS TEXT) AS sum FROM account_days
+     WHERE account_id = ? AND entry_date < ?`,
     [accountId, from ?? ''],
   );
   const lines = book.all(
     `SELECT e.id, e.entry_date, e.reference, COALESCE(l.memo, e.memo) AS memo,
        CAST(l.debit_minor AS TEXT) AS debit, CAST(l.credit_minor AS TEXT) AS credit
-     ${LINES} AND e.entry_date BETWEEN ?2 AND ?3 ORDER BY e.entry_date, e.created_at, e.rowid, l.line_no`,
-    [accountId, from ?? '', to ?? '9999-12-31'],
+     ${LINES} ORDER BY e.entry_date, e.created_at, e.rowid, l.line_no`,
+    [accountId, from ?? '', to ?? '9999-12-31', tenant.id],
   );
 
   const money = moneyWriter(call);
@@ -51,5 +52,8 @@ export function readAccountLedger(call: LedgerCall, accountId: string, { from, t
   };
 }
 
-const LINES = `FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded'
-  WHERE l.account_id = ?1`;
+/** By the days on which the account moved: neither a quiet one nor a short time costs more with the years. */
+const LINES = `
+  FROM (SELECT DISTINCT entry_date FROM account_days WHERE account_id = ?1 AND entry_date BETWEEN ?2 AND ?3) day
+  CROSS JOIN journal_entries e ON e.tenant_id = ?4 AND e.entry_date = day.entry_date AND e.state <> 'superseded'
+  CROSS JOIN journal_lines l ON l.account_id = ?1 AND l.journal_entry_id = e.id`;
