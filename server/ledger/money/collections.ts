@@ -52,7 +52,7 @@ export function readCollections(call: LedgerCall, type: PartyType) {
 function datedAhead({ book, tenant, today }: LedgerCall, type: PartyType): bigint {
   const row = book.get(
     `SELECT CAST(COALESCE(SUM(l.debit_minor - l.credit_minor), 0) AS TEXT) AS amount
-     FROM journal_entries e JOIN journal_lines l ON l.journal_entry_id = e.id
+     FROM journal_entries e CROSS JOIN journal_lines l ON l.journal_entry_id = e.id
      WHERE e.tenant_id = ?1 AND e.entry_date > ?2 AND l.party_id IS NOT NULL AND +l.account_id IN (${controls(type, '?1')})`,
     [tenant.id, today],
   );

@@ -79,7 +79,8 @@ export const ORDERS = listOf(
 /** What is to be cooked, in the order in which it was taken. */
 export const KITCHEN = listOf(
   'server_restaurant_orders',
-  { columns, join, where: "r.status IN ('sent', 'preparing', 'ready')", order: 'r.rowid' },
+  // The plus sign keeps SQLite to the few that are open.
+  { columns, join, where: "r.status IN ('sent', 'preparing', 'ready')", order: '+r.rowid' },
   tellRow,
 );
 
