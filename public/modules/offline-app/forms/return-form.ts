@@ -212,7 +212,7 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
       ...TITLES,
       fields: () => ({
         sale: markupField(html`<p class="other-road">${inMarkup('Against')} <b><bdi>${sale.no}</bdi></b>
-          ${!sale.party || sale.party === '—' ? inMarkup('Walk-in') : safeHtml(html`<bdi>${sale.party}</bdi>`)}</p>`),
+          ${['', '—', 'Walk-in'].includes(sale.party ?? '') ? inMarkup('Walk-in') : safeHtml(html`<bdi>${sale.party}</bdi>`)}</p>`),
         note: noteField('The money back is worked out from the sale, with its discounts and tax.'),
         goods: goodsField(sale),
         reason: textField('Reason', {
