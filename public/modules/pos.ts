@@ -10,16 +10,18 @@ import { liveSaleReview } from '../services/live-sale-review.ts';
 import { validators } from '../services/response-validators.ts';
 import { firstFocus } from '../services/shell-accessibility/first-focus.ts';
 import { isOffered } from '../services/staff/hosted-menu.ts';
+import { fieldsOf } from '../services/values/answer-reading.ts';
 import { signedIn } from '../shared/owner-snapshot.ts';
 import look from '../styles/till.css';
 import { type Bill, createBill } from './pos/bill.ts';
 import { openCashierSession, usesCashierSessions } from './pos/cashier-session.ts';
 import { bindCheckout } from './pos/checkout.ts';
 import { offerCustomers } from './pos/customers.ts';
-import { createGoods } from './pos/goods.ts';
+import { type Category, createGoods } from './pos/goods.ts';
 import { keepBill } from './pos/kept-bill.ts';
 import { bindKeys } from './pos/keys.ts';
 import { tillMarkup } from './pos/markup.ts';
+import { bindNewItem, mayAddGoods } from './pos/new-item.ts';
 import { CREDIT_DAYS, screenLink, type TillPage } from './pos/page.ts';
 import { showSaleComplete } from './pos/receipt.ts';
 import { type PosSaleIntent, readTaxRules, type TaxRules } from './pos/ticket.ts';
@@ -32,6 +34,7 @@ export const posPage = definePage(async (opened) => {
   const today = fiscalToday();
   opened.root.innerHTML = tillMarkup({
     today,
+    mayAdd: mayAddGoods(),
     due: addCalendarDays(today, CREDIT_DAYS),
     links:
       (usesCashierSessions() ? actionButton('session', 'Cashier session') : '') +
@@ -44,7 +47,15 @@ export const posPage = definePage(async (opened) => {
   const followUp = await keepBill(page, browserPlatform());
   page.assertActive();
   const bill = createBill(page);
-  const goods = createGoods(page, bill);
+  const newItem = bindNewItem(page, bill, (text) => {
+    goods.search.value = text;
+    goods.search.focus();
+    goods.search.dispatchEvent(new Event('input', { bubbles: true }));
+  });
+  const goods = createGoods(page, bill, {
+    found: (isAny, text) => newItem.offer(!isAny, text),
+    addOther: newItem.price,
+  });
   let isTaxRead = false;
   const readTax = async () => {
     bill.setTax(await readRules(page));
@@ -65,7 +76,11 @@ export const posPage = definePage(async (opened) => {
 
   // The till is there before the server has said how its sales are taxed.
   void tryTax();
-  await Promise.all([loadCustomers(page).then(bill.restoreCustomer), goods.loadProducts()]);
+  await Promise.all([
+    loadCustomers(page).then(bill.restoreCustomer),
+    goods.loadProducts(),
+    loadCategories(page).then(goods.offerCategories),
+  ]);
   bill.renderCart();
   void followUp(bill);
   // The owner changes prices while the till is open, and a tile is sold at what it shows.
@@ -91,6 +106,14 @@ function isComputed({ preview }: Bill): boolean {
 async function loadCustomers({ root, get }: Page): Promise<void> {
   const customers = (await unlessWithheld('/customers', () => get('/customers'))) ?? [];
   offerCustomers(root, validators.array(customers, 'GET /customers'));
+}
+
+async function loadCategories({ get }: Page): Promise<Category[]> {
+  const categories = await unlessWithheld('/categories', () => get('/categories')).catch(() => []);
+  const rows = Array.isArray(categories) ? categories.map(fieldsOf) : [];
+  return rows
+    .filter(({ product_count: count }) => count !== 0)
+    .map(({ id, name }) => ({ id: String(id), name: String(name) }));
 }
 
 async function readRules({ get }: Page): Promise<TaxRules> {

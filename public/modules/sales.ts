@@ -9,7 +9,7 @@ import { element } from '../core/element.ts';
 import { part } from '../core/part.ts';
 import { tell } from '../core/phrases.ts';
 import { fmt, html, safeHtml } from '../core.ts';
-import { hasScreen } from '../services/staff/hosted-menu.ts';
+import { shellOwnsPage } from '../services/staff/hosted-menu.ts';
 import { ORDER_WORDS } from '../shared/order-states.ts';
 import { screenLink } from './pos/page.ts';
 import { challanList } from './sales/challan-list.ts';
@@ -100,7 +100,8 @@ function deskMarkup(tab: string | null, q: string, state: string): string {
     buttons:
       mainButton(tab) +
       actionButton('new-challan', 'New Delivery Challan', { icon: 'truck', posts: '/delivery-challans' }) +
-      screenLink(hasScreen('/sales/new') ? '/sales/new' : '/pos', 'POS / Direct Sale'),
+      // The owner's till is no page of this kind.
+      ((!shellOwnsPage() && screenLink('/pos', 'POS / Direct Sale')) || screenLink('/sales/new', 'New Sale')),
   });
   const toolbar = filterBar(
     searchField('Search', 'Search PO #, invoice #, customer, vehicle…', q),

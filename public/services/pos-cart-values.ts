@@ -134,7 +134,7 @@ export function cartTenderProblem({ total, tender, method, customerId, currency,
   const paid = amountMinor(tender, currency, asOf);
   if (method === 'Credit') return customerId ? '' : 'Select a customer for this credit sale.';
   if (due > 0n && paid === 0n) {
-    return 'Enter the amount received, or choose Credit and select the customer. The sale is not posted.';
+    return 'Enter the amount received, or choose On A/c and select the customer. The sale is not posted.';
   }
   if (paid < due && !customerId) {
     return 'Enter full payment, or select the customer for the unpaid balance. The sale is not posted.';

@@ -57,7 +57,7 @@ export const PRODUCTS = listOf(
     orders: {
       name: () => ['r.name COLLATE NOCASE'],
       /** What nobody sells, such as material for the production, comes last. */
-      sold: () => ['COALESCE(r.selling_price_minor, 0) = 0'],
+      sold: () => ['COALESCE(r.selling_price_minor, 0) = 0, r.id'],
       selling_price: () => ['r.selling_price_minor'],
       stock_qty: ({ location }) => stockAt(location),
       created_at: () => ['s.created_at DESC'],

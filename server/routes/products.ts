@@ -80,6 +80,8 @@ const product = record({
   sku: emptyOr(text(100)),
   opening_qty: emptyOr(quantity),
   opening_date: optional(day),
+  /** `allow`: sold before anybody has entered what there is of it. */
+  negative_stock: optional(oneOf('deny', 'allow')),
 });
 
 const edited = record({ ...terms, on_hand: emptyOr(quantity), expected_version: optional(whole()) });
@@ -105,12 +107,16 @@ export default defineRoutes(
 
   post('/products', { body: product }, (call) => {
     const productId = uuidv7();
-    const { sku, opening_qty, opening_date = call.today, purchase_price = '0' } = call.body;
+    const { sku, opening_qty, opening_date = call.today, purchase_price = '0', negative_stock } = call.body;
     confirmDate(call, opening_date);
     if (sku && productBySku(call, sku.trim())) {
       refuse(409, 'SKU_TAKEN', ['There is an item with the code {code} already.', { code: sku.trim() }]);
     }
-    createProduct(call, productId, { ...fieldsOf(call, call.body), sku: sku?.trim() ?? null });
+    createProduct(call, productId, {
+      ...stated({ negative_stock }),
+      ...fieldsOf(call, call.body),
+      sku: sku?.trim() ?? null,
+    });
     const qty = opening_qty ?? '0';
     if (qtyToScaled(qty) !== 0n) {
       const unitCostMinor = priceOf(call, purchase_price);

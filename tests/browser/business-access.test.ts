@@ -78,8 +78,8 @@ test('a cashier who is kept from customers and stock goes on selling', async ({ 
   await owner.put('/capabilities', { ...policy, role_denied: { cashier: denied } });
 
   const till = await shop.open({ as: await shop.server.hire(owner, 'cashier'), path: '/app.html#/pos' });
-  await till.locator('.tile', { hasText: 'Rice' }).click();
-  await till.getByRole('button', { name: 'Exact' }).click();
+  await till.locator('.prod', { hasText: 'Rice' }).click();
+  await till.locator('[data-tender]').first().click();
   await till.getByRole('button', { name: /^Complete/ }).click();
   await expect.poll(async () => (await owner.get('/sales')).length).toBe(1);
   expect(await owner.get('/sales')).toMatchObject([{ total: '118.00', paid: '118.00' }]);
@@ -99,7 +99,7 @@ test('an accountant who is kept from customers sells, and keeps the access witho
   await page.evaluate(() => {
     location.hash = '#/sales/new';
   });
-  await page.locator('.new-sale .tile', { hasText: 'Repair' }).click();
+  await page.locator('.new-sale .prod', { hasText: 'Repair' }).click();
   await page.fill('#saleReceived', '118');
   await page.locator('#saveSale').click();
   await page.getByRole('dialog', { name: 'Successfully posted' }).waitFor();
@@ -137,7 +137,7 @@ test('a business that has switched off what it does not need goes on selling, bu
       location.hash = hash;
     }, path);
   await go('#/sales/new');
-  await page.locator('.new-sale .tile', { hasText: 'Rice' }).click();
+  await page.locator('.new-sale .prod', { hasText: 'Rice' }).click();
   await expect.poll(() => page.locator('#tTotal').innerText()).toBe('PKR 118.00');
   await page.fill('#saleReceived', '118');
   await page.locator('#saveSale').click();

@@ -19,8 +19,8 @@ async function openTill({ owner, server, open, expectError }: Shop): Promise<Pag
   };
   await owner.post('/tax/location', { ...place, registration_status: 'not_registered' });
   const goods = { opening_qty: '20', purchase_price: '50' };
-  await owner.post('/products', { name: 'Tea', sku: 'TEA', barcode: BARCODE, selling_price: '120', ...goods });
   await owner.post('/products', { name: 'Soap', sku: 'SOAP', selling_price: '85.5', ...goods });
+  await owner.post('/products', { name: 'Tea', sku: 'TEA', barcode: BARCODE, selling_price: '120', ...goods });
   const { email, password } = await server.hire(owner, 'cashier');
   const page = await open({ signedIn: false });
   await page.locator('#authCard:not(.restoring) #inEmail').waitFor();
@@ -35,6 +35,14 @@ const type = async ({ keyboard }: Page, text: string, ...keys: string[]) => {
   await keyboard.type(text);
   for (const key of keys) await keyboard.press(key);
 };
+
+/** Whoever has an account buys on it, until money is typed. */
+async function sellTo(till: Page, customer: string, way: 'Cash' | 'On A/c'): Promise<void> {
+  await till.getByRole('button', { name: 'Credit customer' }).click();
+  await till.selectOption('.till [name="customer"]', customer);
+  expect(await till.locator('[data-method="Credit"]').getAttribute('aria-pressed')).toBe('true');
+  if (way === 'Cash') await till.getByRole('button', { name: 'Cash', exact: true }).click();
+}
 
 /** The server saves the sale, and its answer is lost. */
 async function loseAnswer(till: Page): Promise<void> {
@@ -60,7 +68,7 @@ test('a cashier sells without a mouse, and a lost answer never makes a second sa
   await type(till, 'soap', 'Enter');
   await expect.poll(() => lines.count()).toBe(2);
   await type(till, '', 'ArrowUp');
-  await expect.poll(() => till.locator('[data-figure="total"]').first().innerText()).toBe('PKR 291.00');
+  await expect.poll(() => till.locator('[data-figure="total"]').first().innerText()).toBe('291.00');
 
   await till.keyboard.press('F1');
   await till.getByRole('dialog', { name: 'Keyboard shortcuts' }).getByText('complete the sale').first().waitFor();
@@ -81,7 +89,7 @@ test('a cashier sells without a mouse, and a lost answer never makes a second sa
   };
   await till.route('**/api/products?*', arrive, { times: 1 });
   await go('#/pos');
-  await expect.poll(() => total.innerText()).toBe('PKR 289.00');
+  await expect.poll(() => total.innerText()).toBe('289.00');
 
   // More discount than a cashier may give: the bill stays open. The goods arrive while it is being typed.
   await till.locator('.till [name="discount"]').selectText();
@@ -113,14 +121,14 @@ test('a cashier sells without a mouse, and a lost answer never makes a second sa
   // The next customer's first item is scanned before anybody has closed the dialog.
   await type(till, BARCODE, 'Enter');
   await expect.poll(() => lines.count()).toBe(1);
-  expect(await complete.innerText()).toBe('Complete Sale');
+  expect(await complete.innerText()).toBe('Complete Sale · 120.00');
 });
 
 test('after a lost answer and a reload, the till sells again once the sale is cleared up', async ({ shop }) => {
   const till = await openTill(shop);
   const ring = async () => {
     await till.locator('.till [data-product]').first().click();
-    await till.getByRole('button', { name: 'EXACT' }).click();
+    await till.locator('[data-tender]').first().click();
   };
   await ring();
   await loseAnswer(till);
@@ -148,7 +156,7 @@ test('a sale that is given up as pending frees its bill, and is not sold a secon
 }) => {
   const till = await openTill(shop);
   await till.locator('.till [data-product]').first().click();
-  await till.getByRole('button', { name: 'EXACT' }).click();
+  await till.locator('[data-tender]').first().click();
   await loseAnswer(till);
   // The bill is found again as it was sent.
   await till.evaluate(() => location.assign('#/customers'));
@@ -166,10 +174,10 @@ test('a sale that is given up as pending frees its bill, and is not sold a secon
   expect(await shop.owner.get('/sales')).toHaveLength(1);
 
   // The next customer's is another sale.
-  await till.getByRole('button', { name: 'Next sale' }).click();
+  await till.getByRole('button', { name: 'New sale' }).click();
   await till.getByText('Sale complete').waitFor({ state: 'hidden' });
   await till.locator('.till [data-product]').first().click();
-  await till.getByRole('button', { name: 'EXACT' }).click();
+  await till.locator('[data-tender]').first().click();
   await till.getByRole('button', { name: 'Complete Sale' }).click();
   await till.getByText('Sale complete').waitFor();
   expect(await shop.owner.get('/sales')).toHaveLength(2);
@@ -180,7 +188,7 @@ test('a sale that the ended session refuses is on the till again after the sign-
 }) => {
   const till = await openTill(shop);
   await till.locator('.till [data-product]').first().click();
-  await till.getByRole('button', { name: 'EXACT' }).click();
+  await till.locator('[data-tender]').first().click();
   const email = await till.evaluate(() => ZarlenTenantSession?.context()?.email);
   await till.context().clearCookies();
   // On a slow line, what the till reads meanwhile is refused before the sale is.
@@ -199,7 +207,7 @@ test('a sale that the ended session refuses is on the till again after the sign-
   await till.locator('.till .cart-row').waitFor();
   // Another sale than the one that was refused.
   await till.locator('.till [data-product]').last().click();
-  await till.getByRole('button', { name: 'EXACT' }).click();
+  await till.locator('[data-tender]').first().click();
   await till.locator('[data-complete]').click();
   await till.getByText('Sale complete').waitFor();
   expect(await shop.owner.get('/sales')).toHaveLength(1);
@@ -209,7 +217,7 @@ test('a sale that got no answer and is then refused can be corrected', async ({ 
   const till = await openTill(shop);
   await till.locator('.till [data-product]').first().click();
   await till.fill('.till [name="discount"]', '60');
-  await till.getByRole('button', { name: 'EXACT' }).click();
+  await till.locator('[data-tender]').first().click();
   await till.route('**/api/sales', (route) => route.abort());
   await till.locator('[data-complete]').click();
   const retry = till.getByRole('button', { name: 'Retry same sale' });
@@ -218,7 +226,7 @@ test('a sale that got no answer and is then refused can be corrected', async ({ 
   await retry.click();
   await till.locator('#till-problem').getByText('You may give a discount of up to 10 per cent.').waitFor();
   await till.fill('.till [name="discount"]', '0');
-  await till.getByRole('button', { name: 'EXACT' }).click();
+  await till.locator('[data-tender]').first().click();
   await till.getByRole('button', { name: 'Complete Sale' }).click();
   await till.getByText('Sale complete').waitFor();
   expect(await shop.owner.get('/sales')).toHaveLength(1);
@@ -227,7 +235,7 @@ test('a sale that got no answer and is then refused can be corrected', async ({ 
 test('goods that were sold are not kept as the open bill again, not even for a moment', async ({ shop }) => {
   const till = await openTill(shop);
   await type(till, BARCODE, 'Enter');
-  await till.getByRole('button', { name: 'EXACT' }).click();
+  await till.locator('[data-tender]').first().click();
   const kept = () => till.evaluate(() => ZarlenCommandDrafts?.loadCommandState('till-open-bill'));
   await expect.poll(kept).toMatchObject({ tender: '120.00' });
   const trap = () => {
@@ -262,7 +270,7 @@ test('a till that ends while it completes a sale has sold it once, or has the bi
   const sales = () => shop.owner.get('/sales');
   const ring = async () => {
     await till.locator('.till [data-product]').first().click();
-    await till.getByRole('button', { name: 'EXACT' }).click();
+    await till.locator('[data-tender]').first().click();
     await expect.poll(kept).toMatchObject({ tender: '85.50' });
   };
   const openAgain = async () => {
@@ -313,11 +321,11 @@ test('a till that ends while it completes a sale has sold it once, or has the bi
 test('the open bill waits for its cashier, at the prices of the day', async ({ shop }) => {
   const { id: ahmed } = await shop.owner.post('/customers', { name: 'Ahmed' });
   const till = await openTill(shop);
-  await till.selectOption('.till [name="customer"]', ahmed);
+  await sellTo(till, ahmed, 'Cash');
   await type(till, BARCODE, 'Enter');
   await type(till, 'soap', 'Enter');
   const total = till.locator('[data-figure="total"]').first();
-  await expect.poll(() => total.innerText()).toBe('PKR 205.50');
+  await expect.poll(() => total.innerText()).toBe('205.50');
   const isKept = () => till.evaluate(() => ZarlenCommandDrafts?.loadCommandState('till-open-bill'));
   await expect.poll(isKept).toMatchObject({ lines: [{ name: 'Tea' }, { name: 'Soap' }] });
 
@@ -348,7 +356,7 @@ test('the open bill waits for its cashier, at the prices of the day', async ({ s
     await route.continue();
   });
   await till.reload();
-  await expect.poll(() => total.innerText()).toBe('PKR 215.50');
+  await expect.poll(() => total.innerText()).toBe('215.50');
   // And on a device whose storage answers only after the till has opened.
   await till.evaluate(() => location.assign('#/customers'));
   await till.locator('.till').waitFor({ state: 'detached' });
@@ -356,9 +364,9 @@ test('the open bill waits for its cashier, at the prices of the day', async ({ s
   await till.getByRole('heading', { name: 'Customers' }).first().waitFor();
   await answerAfter(till, '.till [data-product]');
   await till.evaluate(() => location.assign('#/pos'));
-  await expect.poll(() => total.innerText()).toBe('PKR 215.50');
+  await expect.poll(() => total.innerText()).toBe('215.50');
   expect(await till.inputValue('.till [name="customer"]')).toBe(ahmed);
-  await till.getByRole('button', { name: 'EXACT' }).click();
+  await till.locator('[data-tender]').first().click();
   await till.getByRole('button', { name: 'Complete Sale' }).click();
   await till.getByText('Sale complete').waitFor();
   await expect.poll(isKept).toBeUndefined();
@@ -369,7 +377,7 @@ test('an amount is typed over its 0, and what a customer takes along unpaid is s
   await shop.owner.put(`/customers/${id}`, { name: 'Ahmed', credit_limit: '2000' });
   const till = await openTill(shop);
   await till.locator('.till [data-product]').last().click();
-  await till.selectOption('.till [name="customer"]', id);
+  await sellTo(till, id, 'Cash');
   const tender = till.locator('.till [name="tender"]');
   // Before the 0.
   await tender.click({ position: { x: 4, y: 12 } });
@@ -401,7 +409,7 @@ test('what was scanned just before the sale is completed is sold with it, also o
 test('what is scanned while a sale is being saved stands on the next bill', async ({ shop }) => {
   const till = await openTill(shop);
   await till.locator('.till [data-product]', { hasText: 'Soap' }).click();
-  await till.locator('[data-exact]').click();
+  await till.locator('[data-tender]').first().click();
   await till.route('**/api/sales', async (route) => {
     await type(till, BARCODE, 'Enter');
     await route.continue();
@@ -427,7 +435,7 @@ test('when the tax rules are changed elsewhere, the open till shows the new tota
   await till.unroute('**/api/tax/rates');
   await lookAgain();
   await expect.poll(() => problem.innerText()).toBe('');
-  await till.locator('[data-exact]').click();
+  await till.locator('[data-tender]').first().click();
 
   // Nobody sells by a rate that the owner still has to review. After that the till goes on by itself.
   const total = () => till.locator('[data-figure="total"]').first().innerText();
@@ -441,15 +449,15 @@ test('when the tax rules are changed elsewhere, the open till shows the new tota
   await problem.getByText('Record the STD tax rule review').waitFor();
   await reviewAll(shop.owner);
   await lookAgain();
-  await expect.poll(total).toBe('PKR 141.60');
+  await expect.poll(total).toBe('141.60');
 
   const today = businessDay();
   await shop.owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '20', valid_from: today });
   await reviewAll(shop.owner, today);
-  await till.locator('[data-exact]').click();
+  await till.locator('[data-tender]').first().click();
   await till.locator('[data-complete]').click();
   await problem.getByText('The tax rules have changed.').waitFor();
-  expect(await total()).toBe('PKR 144.00');
+  expect(await total()).toBe('144.00');
   expect(await shop.owner.get('/sales')).toEqual([]);
 
   await till.locator('.till [name="tender"]').fill('200');
@@ -468,7 +476,7 @@ test('the list of pending submissions opens in the tab that is sent there, too',
   await second.locator('.till [data-product]').first().waitFor();
   for (const tab of [till, second]) {
     await tab.locator('.till [data-product]').first().click();
-    await tab.locator('[data-exact]').click();
+    await tab.locator('[data-tender]').first().click();
   }
   await loseAnswer(till);
   await second.locator('[data-complete]').click();
@@ -502,13 +510,13 @@ test('a till that is open over midnight sells on the new day, and knows what cam
   await problem.getByText('Quantity exceeds available stock').waitFor();
   await count('10');
   await till.fill('.till [name="search"]', 'soap');
-  await soap.getByText('30 pcs').waitFor();
+  await soap.getByText('5 left').waitFor();
   expect(await problem.innerText()).toBe('');
 
   await count('-20');
-  await till.locator('[data-exact]').click();
+  await till.locator('[data-tender]').first().click();
   await till.locator('[data-complete]').click();
-  await soap.getByText('10 pcs').waitFor();
+  await soap.getByText('max').waitFor();
   await problem.getByText('Quantity exceeds available stock').waitFor();
 });
 
@@ -516,21 +524,69 @@ test('after a sale the till is ready for the next person, and its goods stay whe
   const { id: ahmed } = await shop.owner.post('/customers', { name: 'Ahmed' });
   await shop.owner.put(`/customers/${ahmed}`, { name: 'Ahmed', credit_limit: '9000' });
   const till = await openTill(shop);
-  const [customer, tea] = [till.locator('#posCustomer'), till.locator('.till .tile', { hasText: 'Tea' })];
-  await customer.selectOption(ahmed);
+  const [customer, tea] = [till.locator('#posCustomer'), till.locator('.till .prod', { hasText: 'Tea' })];
+  await sellTo(till, ahmed, 'On A/c');
   await tea.click();
   // Typed over the 1 that stands there.
   await till.locator('.till .stepper input').click();
   await till.keyboard.type('20');
-  await till.getByRole('button', { name: 'Credit', exact: true }).click();
   await till.getByRole('button', { name: 'Complete Sale' }).click();
-  await till.getByRole('button', { name: 'Next sale' }).click();
+  await till.getByRole('button', { name: 'New sale' }).click();
   expect(await shop.owner.get('/sales')).toMatchObject([{ total: '2400.00', customer_id: ahmed }]);
   expect(await customer.inputValue()).toBe('');
   expect(await till.locator('[data-method="Cash"]').getAttribute('aria-pressed')).toBe('true');
-  const soap = till.locator('.till .tile', { hasText: 'Soap' });
+  const soap = till.locator('.till .prod', { hasText: 'Soap' });
   const before = await soap.boundingBox();
   await soap.click();
   await till.locator('.till .cart-row').waitFor();
   expect(await soap.boundingBox()).toEqual(before);
+});
+
+test('what is paid by bank, in part or on account is in the books once; only who may enter goods sells a thing that nobody has entered', async ({
+  shop,
+}) => {
+  const { owner, server } = shop;
+  const { id: ahmed } = await owner.post('/customers', { name: 'Ahmed' });
+  await owner.put(`/customers/${ahmed}`, { name: 'Ahmed', credit_limit: '9000' });
+  const till = await openTill(shop);
+  const complete = async (page: Page) => {
+    await page.getByRole('button', { name: 'Complete Sale' }).click();
+    await page.getByRole('button', { name: 'New sale' }).click();
+    await page.getByText('Sale complete').waitFor({ state: 'hidden' });
+  };
+  const tea = till.locator('.till .prod', { hasText: 'Tea' });
+  await tea.click();
+  // Nobody has said yet how much there was: that is a question, and no fault.
+  await till.getByText('How much did the customer give?').waitFor();
+  await till.getByRole('button', { name: 'Complete Sale' }).click();
+  await expect.poll(() => till.locator('.till [name="tender"]').evaluate((at) => at.matches(':focus'))).toBe(true);
+  expect(await till.locator('#till-problem').innerText()).toBe('');
+  await till.getByRole('button', { name: 'Bank', exact: true }).click();
+  await till.locator('[data-tender]').click();
+  await complete(till);
+  await tea.click();
+  await sellTo(till, ahmed, 'Cash');
+  await till.fill('.till [name="tender"]', '50');
+  await complete(till);
+  await tea.click();
+  await sellTo(till, ahmed, 'On A/c');
+  await complete(till);
+  await till.fill('.till [name="search"]', 'Ginger');
+  await till.getByText('No products').waitFor();
+  expect(await till.locator('[data-new-item]').count()).toBe(0);
+
+  const office = await shop.open({ as: await server.hire(owner, 'manager') });
+  await office.locator('#sideNav a').first().waitFor();
+  await office.evaluate(() => location.assign('#/pos'));
+  await office.locator('.till [data-product]').first().waitFor();
+  await type(office, 'Ginger', 'Enter');
+  await expect.poll(() => office.locator('[name="newPrice"]').evaluate((at) => at.matches(':focus'))).toBe(true);
+  await type(office, '45', 'Enter');
+  await office.locator('.till .cart-row', { hasText: 'Ginger' }).waitFor();
+  await office.locator('[data-tender]').first().click();
+  await complete(office);
+
+  const sales: { total: string; paid: string }[] = await owner.get('/sales');
+  const paid = sales.map(({ total, paid: part }) => `${part} of ${total}`).sort();
+  expect(paid).toEqual(['0.00 of 120.00', '120.00 of 120.00', '45.00 of 45.00', '50.00 of 120.00']);
 });

@@ -36,7 +36,7 @@ async function showBeforeStorage(page: Page): Promise<Page> {
   return showForm(page);
 }
 
-const tap = (page: Page, name: string) => page.locator('.new-sale .tile', { hasText: name }).click();
+const tap = (page: Page, name: string) => page.locator('.new-sale .prod', { hasText: name }).click();
 const total = (page: Page) => page.locator('#tTotal');
 const save = (page: Page) => page.locator('#saveSale');
 
@@ -92,7 +92,7 @@ test('goods and services, a discount and a part payment become one invoice, as i
 
   // The next one is nobody's yet.
   await done.getByRole('button', { name: 'New Invoice' }).click();
-  await page.getByText('Tap a product to add it').waitFor();
+  await page.getByText('No items yet.').waitFor();
   expect(await page.locator('#saleCustomer').inputValue()).toBe('');
   expect(await page.locator('#saleNotes').inputValue()).toBe('');
 });
@@ -113,7 +113,7 @@ test('an open invoice survives a reload, and one whose answer was lost is offere
   const buyer = page.locator('#saleCustomer option:checked');
   await expect.poll(() => buyer.textContent()).toBe('Haji Karim · 0300 1234567');
 
-  await page.getByRole('button', { name: 'Credit' }).click();
+  await page.getByRole('button', { name: 'On A/c' }).click();
   await loseAnswer(page);
   expect(await page.locator('#saleDiscount').isDisabled()).toBe(true);
   await page.reload();
@@ -161,7 +161,7 @@ test('who gives up the request of a saved and paid invoice after a reload, and s
 async function openGivenUp(shop: Shop): Promise<Page> {
   const page = await openForm(shop);
   await tap(page, 'Rice');
-  await page.getByRole('button', { name: 'EXACT' }).click();
+  await page.locator('[data-tender]').first().click();
   await loseAnswer(page);
   await giveUpAfterReload(page);
   return page;
@@ -172,7 +172,7 @@ test('an invoice that was saved, given up and changed is not sold a second time,
 }) => {
   const page = await openGivenUp(shop);
   await tap(page, 'Bread');
-  await page.getByRole('button', { name: 'EXACT' }).click();
+  await page.locator('[data-tender]').first().click();
   const [{ invoice_no: number, id }] = await shop.owner.get('/sales');
   const told = page.getByRole('dialog', { name: 'This sale is already saved' });
   for (const answer of ['Cancel', 'Start the next sale']) {
@@ -180,11 +180,11 @@ test('an invoice that was saved, given up and changed is not sold a second time,
     await told.getByText(`The first try was saved as ${number}, for PKR 118.00.`).waitFor();
     await told.getByRole('button', { name: answer }).click();
   }
-  await page.getByText('Tap a product to add it').waitFor();
+  await page.getByText('No items yet.').waitFor();
   expect(await shop.owner.get('/sales')).toMatchObject([{ id, total: '118.00' }]);
 
   await tap(page, 'Bread');
-  await page.getByRole('button', { name: 'EXACT' }).click();
+  await page.locator('[data-tender]').first().click();
   await save(page).click();
   await page.getByRole('dialog', { name: 'Successfully posted' }).waitFor();
   expect(await shop.owner.get('/sales')).toHaveLength(2);
@@ -218,7 +218,7 @@ test('without a connection an invoice is saved on this device, and reaches the s
   const before = await stock();
   await page.context().setOffline(true);
   await expect.poll(mayStandIn).toBe(true);
-  await page.getByRole('button', { name: 'EXACT' }).click();
+  await page.locator('[data-tender]').first().click();
   await save(page).click();
   const done = page.getByRole('dialog', { name: 'Saved on this device, not uploaded yet' });
   await done.getByText('Change to return: PKR 0.00').waitFor();
@@ -271,7 +271,7 @@ test('an open invoice follows a tax rate that was changed elsewhere, and what is
 }) => {
   const page = await openForm(shop);
   await tap(page, 'Rice');
-  await page.locator('#exactBtn').click();
+  await page.locator('[data-tender]').first().click();
   await expect.poll(() => total(page).innerText()).toBe('PKR 118.00');
   const today = businessDay();
   await shop.owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '20', valid_from: today });
@@ -280,7 +280,7 @@ test('an open invoice follows a tax rate that was changed elsewhere, and what is
   await page.locator('#saleTotalsProblem').getByText('The tax rules have changed.').waitFor();
   expect(await total(page).innerText()).toBe('PKR 120.00');
   expect(await shop.owner.get('/sales')).toEqual([]);
-  await page.locator('#exactBtn').click();
+  await page.locator('[data-tender]').first().click();
   await save(page).click();
   const done = page.getByRole('dialog', { name: 'Successfully posted' });
   await done.waitFor();
@@ -305,7 +305,7 @@ test('the date and the tax of an invoice stay for the next one, and say so, unti
   await page.locator('#saleDate').click({ position: { x: 16, y: 20 } });
   await page.keyboard.type([...monthAndDay, year].join(''));
   expect(await page.inputValue('#saleDate')).toBe(earlier);
-  await page.getByRole('button', { name: 'EXACT' }).click();
+  await page.locator('[data-tender]').first().click();
   await save(page).click();
   await page.getByRole('button', { name: 'New Invoice' }).click();
   await page

@@ -152,7 +152,7 @@ test('a till sells nothing in the name of who signed in in another tab', async (
   const till = await shop.open({ signedIn: false });
   await signIn(till, cashier);
   await till.locator('.till [data-product]').first().click();
-  await till.getByRole('button', { name: 'EXACT' }).click();
+  await till.locator('[data-tender]').first().click();
 
   await inOtherTab(till, '/auth/login', { email: manager.email, password: manager.password });
   await till.getByRole('button', { name: 'Complete Sale' }).click();

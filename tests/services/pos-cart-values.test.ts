@@ -67,7 +67,7 @@ test('a line total is rounded once, half away from zero', () => {
 });
 
 describe('the tender', () => {
-  const unpaid = 'Enter the amount received, or choose Credit and select the customer. The sale is not posted.';
+  const unpaid = 'Enter the amount received, or choose On A/c and select the customer. The sale is not posted.';
   const partial = 'Enter full payment, or select the customer for the unpaid balance. The sale is not posted.';
 
   test.each<[TenderMethod, string, string | undefined, string, string]>([

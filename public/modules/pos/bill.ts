@@ -1,19 +1,24 @@
 import { CodedError } from '../../../packages/shared/coded-error.ts';
-import { tell } from '../../core/phrases.ts';
+import { type Phrase, tell } from '../../core/phrases.ts';
+import { isNarrow } from '../../core/widths.ts';
+import { writeList, writeText } from '../../core/write-list.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { clearStickyDocumentId } from '../../services/document-identity.ts';
-import { decimalString, typedNumber } from '../../services/exact-input.ts';
-import { exactSaleTotal, type SaleBreakdown } from '../../services/exact-sale-total.ts';
-import { summaryCurrency } from '../../services/financial-summary.ts';
+import { isPositiveDecimal, typedNumber } from '../../services/exact-input.ts';
+import type { SaleBreakdown } from '../../services/exact-sale-total.ts';
+import { amountMinor } from '../../services/financial-summary.ts';
 import { addCalendarDays, fiscalToday } from '../../services/fiscal-date.ts';
 import { cartChange, cartPaymentAmount, type TenderMethod } from '../../services/pos-cart-values.ts';
 import { TREATMENT_NEEDED } from '../../services/tax-review-policy.ts';
 import { hearLines } from '../../services/till/heard-line.ts';
+import { posMoney } from '../../services/till/shell-pos-money.ts';
+import { cashChip, linesOf, showSaleKind } from '../../services/till/till-parts.ts';
+import { pageMoney } from '../../shared/money.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { buyerName } from './customers.ts';
 import { createLines, type Lines } from './lines.ts';
 import { CREDIT_DAYS, field, part, type TillPage, taxSettingsLink, UNKNOWN } from './page.ts';
-import { type CartLine, type OpenTicket, posTax, type TaxReads, ticketFigures } from './ticket.ts';
+import { type CartLine, type OpenTicket, type PosTaxTerms, posTax, type TaxReads, ticketFigures } from './ticket.ts';
 
 /** The current sale: its lines, its terms, and what it comes to. */
 export interface Bill extends Pick<Lines, 'add' | 'stepLast' | 'restock'> {
@@ -31,6 +36,10 @@ export interface Bill extends Pick<Lines, 'add' | 'stepLast' | 'restock'> {
   setLines(lines: readonly CartLine[]): void;
   /** An empty bill for the next customer; once the form is left, also one of the day and on the usual terms. */
   clear(isLeft?: boolean): void;
+  /** True where money is expected and nobody has said how much there was: then the question for it has the focus. */
+  asksForTender(): boolean;
+  /** Calls this after each change of the bill. */
+  follow(changed: () => void): void;
   /** Says why the sale wasn't completed, until something is changed. */
   fail(message: string): void;
   renderCart(): void;
@@ -39,8 +48,10 @@ export interface Bill extends Pick<Lines, 'add' | 'stepLast' | 'restock'> {
 /** What a form has beyond the fields of the till. */
 export interface BillForm {
   /** What the button says, also while it works. */
-  readonly send: string;
+  send(total: string): Phrase;
   readonly sending: string;
+  /** How it writes amounts. */
+  readonly money: typeof fmt.money;
   /** Prices can be changed, too. */
   readonly hasRates: boolean;
   /** The rest of the ticket, as its fields have it. */
@@ -58,8 +69,9 @@ export interface BillForm {
 }
 
 const TILL: BillForm = {
-  send: 'Complete Sale',
+  send: (total) => ['Complete Sale · {total}', { total }],
   sending: 'Complete Sale',
+  money: fmt.amount,
   hasRates: false,
   read: () => ({}),
   show() {},
@@ -91,6 +103,9 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
   let today = date.value;
   /** Of the bill that the till was left with, until the list has come in which to choose them. */
   let awaitedCustomer = '';
+  /** At the till, only who is a credit customer is asked for, and may owe. */
+  const kinds = [...root.querySelectorAll<HTMLElement>('[data-cmode]')];
+  const followers: (() => void)[] = [];
 
   const isOpen = () => active() && !review.busy && !review.intent;
   const lines = createLines(page, {
@@ -138,7 +153,8 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
     lockReviewedTicket();
     void review.keep?.();
     // The list may be out of sight.
-    part(page, '[data-buyer]').textContent = buyerName(customer);
+    writeText(root.querySelector('[data-buyer]'), buyerName(customer));
+    tellLines(root, lines.all().length);
     const kept = review.intent;
     const day = kept?.body.sale_date ?? date.value;
     try {
@@ -147,20 +163,32 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
       const given = kept?.ticket.tender ?? ticket().tender;
       const applied = kept?.body.amount_received ?? cartPaymentAmount(total, given, method, currency, day);
       const change = cartChange(total, given, currency, day);
-      const money = (amount: string) => fmt.money(amount, currency, day);
+      const money = (amount: string) => form.money(amount, currency, day);
       // Short cash goes on the account of whoever is chosen.
       const isOwed = method !== 'Credit' && change.hasTender && !change.covered && customer.value !== '';
-      for (const only of root.querySelectorAll<HTMLElement>('[data-owed]')) only.hidden = !isOwed;
+      showOnly('[data-owed]', isOwed);
+      showOnly('[data-change]', method === 'Cash' && !isOwed);
+      showOnly(
+        '[data-how-much]',
+        lines.all().length > 0 && method !== 'Credit' && !change.hasTender && !change.covered,
+      );
+      const minor = (amount: string) => amountMinor(amount, currency, day);
+      const written = (amount: bigint) => money(pageMoney().format(amount, currency, day));
+      const chips = posMoney.tenders(minor(total), pageMoney(), currency);
+      // More than it costs is given in cash only.
+      writeList(part(page, '[data-quick]'), chips.slice(0, method === 'Cash' ? undefined : 1).map(cashChip));
+      if (!kept) tell(root.querySelector('[data-tax-name]'), taxName(posTax(ticket())));
+      label(money(total));
       paint({
         subtotal: money(figures.subtotal),
         discount: `−${money(figures.discount)}`,
+        taxable: written(minor(total) - minor(figures.tax)),
         tax: money(figures.tax),
         total: money(total),
         applied: money(applied),
-        change: money(change.amount),
+        change: isOwed ? money('0') : posMoney.change(minor(total), minor(given), written),
         owed: money(figures.due),
       });
-      part(page, '[data-figure="change"]').classList.toggle('is-covered', change.covered && change.hasTender);
       showProblem(failure);
       complete.disabled = review.busy || lines.all().length === 0;
       form.drawn(true);
@@ -168,10 +196,23 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
       // Once that is settled, the refusal before it is over, too.
       failure = '';
       paint({});
+      label(UNKNOWN);
+      writeList(part(page, '[data-quick]'), []);
       showProblem(reasonOf(error), error instanceof CodedError ? error.code : '');
       complete.disabled = true;
       form.drawn(false);
     }
+    for (const changed of followers) changed();
+  }
+
+  const showOnly = (selector: string, isShown: boolean) => {
+    for (const only of root.querySelectorAll<HTMLElement>(selector)) only.hidden = !isShown;
+  };
+
+  function label(total: string): void {
+    const { busy, intent } = review;
+    const isKept = intent !== null && (intent.uncertain || !busy);
+    write(complete, isKept ? 'Retry same sale' : busy ? form.sending : form.send(total));
   }
 
   function paint(figures: Readonly<Record<string, string>>): void {
@@ -199,9 +240,8 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
     const notice = part(page, '[data-retry]');
     notice.hidden = !isKept;
     write(notice, isKept ? KEPT : '');
-    write(complete, isKept ? 'Retry same sale' : busy ? form.sending : form.send);
     complete.setAttribute('aria-busy', String(busy));
-    write(part(page, '[data-tender-label]'), method === 'Cash' ? 'Cash tender' : 'Amount paid');
+    write(part(page, '[data-tender-label]'), method === 'Cash' ? 'Cash tendered' : 'Amount paid');
     root.toggleAttribute('data-submission-retained', isKept);
   }
 
@@ -209,22 +249,21 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
     method = chosen;
     for (const button of root.querySelectorAll<HTMLElement>('[data-method]')) {
       button.setAttribute('aria-pressed', String(button.dataset.method === chosen));
+      button.classList.toggle('on', button.dataset.method === chosen);
     }
     const isCredit = chosen === 'Credit';
-    for (const only of root.querySelectorAll<HTMLElement>('[data-credit]')) only.hidden = !isCredit;
+    showOnly('[data-credit]', isCredit);
     part(page, '[data-paid]').hidden = isCredit;
   }
 
-  function payExactly(): void {
-    try {
-      const { percent, taxContext, cart: taxed } = posTax(ticket());
-      const amount = decimalString(typedNumber(discount.value));
-      tender.value = exactSaleTotal(taxed, amount, percent, summaryCurrency(), date.value, taxContext);
-      forgetFailure();
-      recalc();
-    } catch (error) {
-      page.toast(reasonOf(error), 'error');
-    }
+  /** Whoever isn't asked for can't be the customer. */
+  function sellAs(kind: 'walkin' | 'credit'): void {
+    if (kinds.length === 0) return;
+    showSaleKind(kinds, kind);
+    showOnly('[data-buyers], [data-method="Credit"]', kind === 'credit');
+    if (kind === 'credit') return;
+    customer.value = awaitedCustomer = '';
+    if (method === 'Credit') choose('Cash');
   }
 
   function forgetFailure(): void {
@@ -238,6 +277,9 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
   root.addEventListener('input', ({ target }) => {
     if (!isOpen()) return;
     forgetFailure();
+    // Whoever has an account buys on it, unless money was typed already.
+    if (target === customer && kinds.length > 0 && !isPositiveDecimal(typedNumber(tender.value)))
+      choose(customer.value ? 'Credit' : 'Cash');
     if (target === date) renderCart();
     else recalc();
   });
@@ -248,11 +290,14 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
   });
 
   root.addEventListener('click', ({ target }) => {
-    const button = target instanceof Element ? target.closest<HTMLElement>('[data-method], [data-exact]') : null;
+    const button =
+      target instanceof Element ? target.closest<HTMLElement>('[data-method], [data-tender], [data-cmode]') : null;
     if (!button || !isOpen()) return;
-    if (button.dataset.exact !== undefined) return payExactly();
+    const { method: way, tender: given, cmode } = button.dataset;
     forgetFailure();
-    choose(button.dataset.method as TenderMethod);
+    if (cmode) sellAs(cmode === 'credit' ? 'credit' : 'walkin');
+    if (way) choose(way as TenderMethod);
+    if (given) tender.value = given;
     if (method === 'Credit') tender.value = '0';
     recalc();
   });
@@ -265,6 +310,7 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
     discount.value = left.discount;
     tender.value = left.tender;
     choose(left.method);
+    sellAs(left.customerId ? 'credit' : 'walkin');
     awaitedCustomer = left.customerId;
     form.show(left);
   }
@@ -274,6 +320,7 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
     awaitedCustomer = '';
   }
 
+  sellAs('walkin');
   show(review.intent?.ticket ?? review.openTicket?.());
   review.openTicket = () => ({ ...ticket(), date: date.value === today ? fiscalToday() : date.value });
   review.hasDraft = () => !review.intent && lines.all().length > 0;
@@ -331,9 +378,18 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
       customer.value = awaitedCustomer = '';
       due.value = due.defaultValue && addCalendarDays(date.value, CREDIT_DAYS);
       choose('Cash');
+      sellAs('walkin');
       forgetFailure();
       renderCart();
     },
+    asksForTender() {
+      const { method: way, tender: given } = ticket();
+      const isAsked = way !== 'Credit' && !isPositiveDecimal(given) && isPositiveDecimal(preview().total);
+      // A finger taps what was given; on a phone the field would open the keyboard over it.
+      if (isAsked) (isNarrow() ? part(page, '[data-quick] > button') : tender).focus();
+      return isAsked;
+    },
+    follow: (changed) => void followers.push(changed),
     fail(message) {
       failure = message;
       recalc();
@@ -342,10 +398,18 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
   };
 }
 
+function tellLines(root: HTMLElement, count: number): void {
+  tell(root.querySelector('[data-lines]'), ...linesOf(count));
+  writeText(root.querySelector('[data-count]'), count > 0 ? String(count) : '');
+}
+
+const taxName = ({ percent }: PosTaxTerms): Phrase => ['GST ({rate}% on taxable items)', { rate: percent }];
+
 /** Only what is new: a screen reader says it again whenever it is written. */
-function write(place: HTMLElement, text: string): boolean {
-  if ((place.dataset.said ?? '') === text) return false;
-  place.dataset.said = text;
+function write(place: HTMLElement, text: Phrase): boolean {
+  const said = typeof text === 'string' ? text : JSON.stringify(text);
+  if ((place.dataset.said ?? '') === said) return false;
+  place.dataset.said = said;
   if (text) tell(place, text);
   else place.replaceChildren();
   return true;

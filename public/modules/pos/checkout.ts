@@ -74,6 +74,7 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
     // Goods that were scanned a moment ago belong to this sale. The search has said why some don't get there.
     if (!review.intent && !(await goods.arrived(early))) return addEarly();
     if (complete.disabled) return;
+    if (!review.intent && bill.asksForTender()) return addEarly();
     let sent: PosSale | undefined;
     let refusal: string | undefined;
     let before: SoldBefore | undefined;

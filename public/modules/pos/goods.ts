@@ -1,18 +1,24 @@
 import { keepingFocus } from '../../core/keep-focus.ts';
 import { oneStop } from '../../core/one-stop.ts';
+import { inMarkup, ownText } from '../../core/phrases.ts';
+import { writeList } from '../../core/write-list.ts';
 import { debounce } from '../../core.ts';
 import { printedCode } from '../../shared/printed-code.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { repeated } from '../../shared/repeated.ts';
 import { openCameraBarcodeScanner } from '../cameraScanner.ts';
 import type { Bill } from './bill.ts';
-import { moreGoods, noProducts, productTile } from './markup.ts';
+import { categoryTab, moreGoods, noProducts, productTile } from './markup.ts';
 import { field, part, type TillPage } from './page.ts';
 import { productLine, productNamed, productWithCode, readProducts, type TillProduct } from './products.ts';
+import { soldId } from './ticket.ts';
 
 /** The catalogue, and the ways from it to the bill. */
 export interface Goods {
   readonly search: HTMLInputElement;
   loadProducts(): Promise<void>;
+  /** Offers these groups of goods, each with its id and name. */
+  offerCategories(categories: readonly Category[]): void;
   /** Reads the same again, for goods whose price or stock has changed. Says nothing when it can't. */
   refresh(): Promise<void>;
   /** Puts on the bill what a person typed. */
@@ -38,8 +44,15 @@ interface GoodsOptions {
   addOther?(text: string): 'added' | 'shown' | undefined;
   /** How an item that is missing gets there. */
   readonly toAdd?: string;
+  /** Hears whether nothing was found, and by which text. */
+  found?(isAny: boolean, text: string): void;
   /** Reads what the tiles show. Only the newest answer is given to `show`. */
   load?(path: string, show: (answer: unknown) => void): Promise<void>;
+}
+
+export interface Category {
+  readonly id: string;
+  readonly name: string;
 }
 
 const MOST_TILES = 24;
@@ -48,15 +61,25 @@ const AFTER_TYPING_MS = 250;
 export function createGoods(
   page: TillPage,
   bill: Bill,
-  { place = () => '', scanTitle = 'Scan Barcode for POS Cart', addOther, toAdd, load }: GoodsOptions = {},
+  {
+    place = () => '',
+    scanTitle = 'Scan Barcode for POS Cart',
+    addOther,
+    toAdd,
+    found: tellFound,
+    load,
+  }: GoodsOptions = {},
 ): Goods {
   const { root, toast } = page;
   const search = field(page, 'search');
   const tiles = part(page, '[data-tiles]');
   let shown: readonly TillProduct[] = [];
   let shownFor: string | undefined;
-  let drawn = '';
+  /** On a slow line, its goods may only come later. */
+  let askedFor = '';
+  let end = '';
   let first: Element | null = null;
+  let category = '';
   let revision = 0;
   const coming = new Set<Promise<boolean>>();
   let forNext: string[] | undefined;
@@ -71,8 +94,10 @@ export function createGoods(
 
   function loadProducts(): Promise<void> {
     const text = search.value.trim();
+    askedFor = text;
     // A shop may have thousands of goods; only so many are drawn.
-    return (load ?? loadNewest)(pathOf(text, `&pageSize=${MOST_TILES}`), (answer) => show(text, readProducts(answer)));
+    const wanted = `&pageSize=${MOST_TILES}${category && `&category=${category}`}`;
+    return (load ?? loadNewest)(pathOf(text, wanted), (answer) => show(text, readProducts(answer)));
   }
 
   async function loadNewest(path: string, showAnswer: (answer: unknown) => void): Promise<void> {
@@ -87,14 +112,22 @@ export function createGoods(
     shownFor = text;
     bill.restock(found);
     tiles.removeAttribute('aria-busy');
-    const end = shown.length === MOST_TILES ? moreGoods(text) : '';
-    const markup = shown.length === 0 ? noProducts(text, toAdd) : shown.map(productTile).join('') + end;
-    // A tile that is replaced under the finger isn't pressed. A page may have written something else in their place.
-    if (markup === drawn && first && tiles.firstElementChild === first) return;
-    drawn = markup;
-    keepingFocus(tiles, () => {
-      tiles.innerHTML = markup;
-    });
+    end = shown.length === MOST_TILES ? moreGoods(text) : '';
+    if (shown.length === 0) end = noProducts(text, toAdd);
+    tellFound?.(shown.length > 0, text);
+    draw();
+  }
+
+  /** A page may have written something else in their place, such as why there are none. */
+  const areShown = () => first !== null && tiles.firstElementChild === first;
+
+  /** What is on the bill is marked. A tile that is replaced under the finger isn't pressed: what didn't change stays. */
+  function draw(): void {
+    const twins = repeated(shown.map(({ name }) => name));
+    const quantities = new Map(bill.ticket().cart.map((line) => [soldId(line), line.qty]));
+    const drawn = shown.map((product) => productTile(product, quantities.get(product.id), twins.has(product.name)));
+    if (!areShown()) tiles.replaceChildren();
+    keepingFocus(tiles, () => writeList(tiles, end ? [...drawn, end] : drawn));
     first = tiles.firstElementChild;
   }
 
@@ -163,7 +196,7 @@ export function createGoods(
         if (product && !addFound(product)) return false;
         if (!isOwnText) return true;
         search.value = '';
-        if (shownFor !== '') void reload();
+        if (shownFor !== '' || askedFor !== '') void reload();
         return true;
       }
       if (found.length > 0 && isOwnText) {
@@ -177,7 +210,7 @@ export function createGoods(
     });
   };
 
-  const focusFirstTile = () => tiles.querySelector<HTMLElement>('.tile:enabled')?.focus();
+  const focusFirstTile = () => tiles.querySelector<HTMLElement>('.prod:not([aria-disabled])')?.focus();
 
   oneStop(tiles);
   tiles.addEventListener('click', ({ target }) => {
@@ -186,6 +219,19 @@ export function createGoods(
     const product = shown.find(({ id }) => id === tile.dataset.product);
     if (product?.isInStock) bill.add(productLine(product));
     else toast('Item unavailable; search again', 'warn');
+  });
+  bill.follow(() => {
+    if (areShown()) draw();
+  });
+  root.querySelector('[data-categories]')?.addEventListener('click', ({ target }) => {
+    const tab = target instanceof Element ? target.closest<HTMLElement>('[data-category]') : null;
+    if (!tab) return;
+    category = tab.dataset.category ?? '';
+    for (const other of root.querySelectorAll<HTMLElement>('[data-category]')) {
+      other.classList.toggle('on', other === tab);
+      other.setAttribute('aria-pressed', String(other === tab));
+    }
+    void reload();
   });
   search.addEventListener(
     'input',
@@ -204,6 +250,12 @@ export function createGoods(
   return {
     search,
     loadProducts,
+    offerCategories(categories) {
+      const tabs = part(page, '[data-categories]');
+      const names = categories.map(({ id, name }) => categoryTab(id, ownText(name), false));
+      tabs.innerHTML = categoryTab('', inMarkup('All'), true) + names.join('');
+      tabs.hidden = categories.length === 0;
+    },
     refresh,
     addTyped,
     addScanned,

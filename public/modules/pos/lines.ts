@@ -4,7 +4,7 @@ import { fmt } from '../../core.ts';
 import { typedNumber } from '../../services/exact-input.ts';
 import { stepCartQuantity, stepSaleQuantity } from '../../services/pos-cart-values.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { cartRow, emptyCart } from './markup.ts';
+import { cartRow, emptyCart, pricedLine } from './markup.ts';
 import { field, part, type TillPage, UNKNOWN } from './page.ts';
 import type { TillProduct } from './products.ts';
 import { type CartLine, lineQuantity, lineTotal, soldId } from './ticket.ts';
@@ -42,7 +42,7 @@ export function createLines(page: TillPage, { hasRates, day, isOpen, changed }: 
 
   function lineDisplay(line: CartLine): string {
     try {
-      return fmt.money(lineTotal(line, day()), undefined, day());
+      return fmt.amount(lineTotal(line, day()), undefined, day());
     } catch {
       return UNKNOWN;
     }
@@ -76,6 +76,8 @@ export function createLines(page: TillPage, { hasRates, day, isOpen, changed }: 
     checkQuantity(line);
     const total = rows.querySelector(`${rowOf(soldId(line))} .cart-row__total`);
     if (total) total.textContent = lineDisplay(line);
+    const about = hasRates ? null : rows.querySelector(`${rowOf(soldId(line))} [data-about]`);
+    if (about) about.textContent = pricedLine(line, day());
   }
 
   function step(line: CartLine, by: 1 | -1): boolean {

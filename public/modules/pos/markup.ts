@@ -5,13 +5,13 @@ import { fmt, html, icons, safeHtml, ui } from '../../core.ts';
 import { narrowingField } from '../../services/dialogs/narrow-choices.ts';
 import type { TenderMethod } from '../../services/pos-cart-values.ts';
 import { hasScreen } from '../../services/staff/hosted-menu.ts';
+import { goodsTile } from '../../services/till/goods-tile.ts';
+import { HOW_MUCH, newItemParts, payTile, saleKinds } from '../../services/till/till-parts.ts';
+import { documentMoney } from '../../services/values/shell-document-money.ts';
 import type { TillProduct } from './products.ts';
 import { type CartLine, isService, soldId } from './ticket.ts';
 
 /** What the till is drawn with. Names and units are the business's own words. */
-
-/** In the khata these words mean something else, so at the till they have translations of their own. */
-export const atTill = (word: string) => inMarkup([`${word}{till}`, { till: '' }]);
 
 /** What a customer takes along unpaid. */
 export const OWED = '⚠ Outstanding balance';
@@ -21,90 +21,108 @@ const idMark = (id: string) => safeHtml(id && html`id="${id}"`);
 export const figures = (name: string, label: string | TrustedMarkup, id = '') =>
   html`<div class="totals__row"><span>${label}</span><b class="num" data-figure="${name}" ${idMark(id)}></b></div>`;
 
-export const method = (name: TenderMethod, label: string | TrustedMarkup) =>
-  html`<button type="button" class="seg__btn" data-method="${name}" aria-pressed="${name === 'Cash'}">${label}</button>`;
+export const method = (name: TenderMethod, label: string) =>
+  payTile(label, name === 'Cash', safeHtml(html`data-method="${name}"`));
+
+/** How a customer pays, and with how much. */
+export const payment = (
+  ids: { readonly ways?: string; readonly label?: string; readonly tender?: string; readonly change?: string } = {},
+) =>
+  html`<div class="paygrid" ${idMark(ids.ways ?? '')} role="group" aria-label="Payment method">
+      ${safeHtml(method('Cash', 'Cash') + method('Bank', 'Bank') + method('Credit', 'On A/c'))}
+    </div>
+    <div class="till__paid" data-paid>
+      <label class="f"><span data-tender-label ${idMark(ids.label ?? '')}></span>${safeHtml(amount('tender', ids.tender))}</label>
+      <div data-change>${safeHtml(figures('change', 'Change due', ids.change))}</div>
+      <div class="chips" data-quick></div>
+      <p class="muted" data-how-much hidden>${HOW_MUCH}</p>
+    </div>`;
 
 const day = (name: string, value: string) => html`<input name="${name}" type="date" required value="${value}" />`;
 
 export const amount = (name: string, id = '') =>
   html`<input name="${name}" ${idMark(id)} type="text" inputmode="decimal" autocomplete="off" value="0" data-no-voice />`;
 
-/** `links` are the ways to other screens. */
-export const tillMarkup = ({ today, due, links }: Record<'today' | 'due' | 'links', string>) =>
-  html`<div class="till">
-    ${safeHtml(
-      pageHead({
-        title: 'Point of Sale',
-        about: 'Tap to add · scan a barcode to jump straight to a product',
-        buttons: links,
-      }),
-    )}
+/** `links` are the ways to other screens. `mayAdd`: the person may enter goods. */
+export const tillMarkup = ({ today, due, links, mayAdd }: TillTerms) =>
+  html`<div class="till counter">
+    ${safeHtml(pageHead({ title: 'Point of Sale', about: 'Select items, customer and payment', buttons: links }))}
     <div class="sale-grid">
-      <fieldset class="panel" data-goods>
-        <div class="field-row">
-          <div class="search">${safeHtml(icons.search)}<input id="posSearch" name="search" type="text" autocomplete="off"
-            aria-label="Search products" placeholder="Scan barcode or search…" data-no-voice /></div>
-          <button type="button" class="btn" id="posCamBtn" data-scan title="Scan barcode with camera">${safeHtml(icons.camera)}<span>Scan</span></button>
+      <fieldset data-goods>
+        <div class="pos-search"><input id="posSearch" name="search" type="text" autocomplete="off"
+            aria-label="Search products" placeholder="Search item or scan barcode…" data-no-voice />
+          <button type="button" class="icon-btn" id="posCamBtn" data-scan title="Scan" aria-label="Scan">${safeHtml(icons.scan)}</button>
         </div>
-        <div class="f"><label for="posCustomer">Customer</label>
-          <div data-customer-search hidden>${safeHtml(narrowingField('posCustomer', 'Customer: Search…'))}</div>
-          <select id="posCustomer" name="customer"><option value="" data-i18n="Walk-in">Walk-in</option></select></div>
-        <div class="tiles" data-tiles aria-busy="true">${safeHtml('<span class="tile skeleton" aria-hidden="true"></span>'.repeat(8))}</div>
+        <div class="tabs" data-categories hidden></div>
+        <div class="pgrid" data-tiles aria-busy="true">${safeHtml('<span class="prod skeleton" aria-hidden="true"></span>'.repeat(8))}</div>
+        ${safeHtml(mayAdd ? newItem() : '')}
       </fieldset>
-      <section class="panel" data-bill>
-        <h2>Current Sale</h2>
+      <section data-bill>
         <fieldset class="till__sale" data-sale>
-          <div data-cart></div>
-          <div>
-            <label class="totals__row"><span>Discount</span>${safeHtml(amount('discount'))}</label>
-            ${safeHtml(figures('subtotal', 'Subtotal') + figures('discount', 'Discount') + figures('tax', 'Tax'))}
-            <div class="totals__row totals__row--total"><span>Total</span><b class="num" data-figure="total"></b></div>
+          <h2><span>Current Bill</span> <span class="muted" data-lines></span></h2>
+          <div class="card" data-cart></div>
+          <h2>Customer</h2>
+          <div class="card">
+            ${safeHtml(saleKinds)}
+            <div class="f" data-buyers hidden><label for="posCustomer">Select customer</label>
+              <div data-customer-search hidden>${safeHtml(narrowingField('posCustomer', 'Customer: Search…'))}</div>
+              <select id="posCustomer" name="customer"><option value="" data-i18n="Select customer">Select customer</option></select></div>
+          </div>
+          <h2>Bill Summary</h2>
+          <div class="card">
+            ${safeHtml(figures('subtotal', 'Subtotal'))}
+            <label class="totals__row"><span>Bill discount</span>${safeHtml(amount('discount'))}</label>
+            ${safeHtml(figures('taxable', 'Taxable value'))}
+            <div class="totals__row"><span data-tax-name></span><b class="num" data-figure="tax"></b></div>
+            <div class="totals__row totals__row--total"><span>Total payable</span><b class="num" data-figure="total"></b></div>
             <label class="totals__row"><span>Sale date</span>${safeHtml(day('date', today))}</label>
             <label class="totals__row" data-credit hidden><span>Due date</span>${safeHtml(day('due', due))}</label>
           </div>
-          <div class="seg seg--wide" role="group" aria-label="Payment method">
-            ${safeHtml(method('Cash', 'Cash') + method('Bank', 'Bank') + method('Credit', atTill('Credit')))}
-          </div>
-          <div class="field-row" data-paid>
-            <label class="f"><span data-tender-label></span>${safeHtml(amount('tender'))}</label>
-            <button type="button" class="btn" data-exact>EXACT</button>
-          </div>
-          <div>
-            ${safeHtml(figures('applied', 'Payment applied') + figures('change', atTill('Change')))}
+          <h2>Receipt Mode</h2>
+          <div class="card">
+            ${safeHtml(payment())}
             <div data-owed hidden>${safeHtml(figures('owed', OWED))}</div>
+            <p class="till__problem" id="till-problem" role="alert" data-problem></p>
           </div>
-          <p class="note" data-credit hidden><b>⚠ <span>Credit Sale:</span></b> <span>Payment due from customer. No cash received now.</span></p>
         </fieldset>
         <p class="note" role="status" data-retry hidden></p>
-        <p class="till__problem" id="till-problem" role="alert" data-problem></p>
         <div class="till__done">
-          <button type="button" class="till__sum" data-to-bill><span class="sr-only">Current Sale</span>
-            <b class="num" data-figure="total"></b>
-            <small><span data-credit hidden>${atTill('Credit')}</span> <bdi data-buyer data-no-i18n></bdi></small></button>
+          <button type="button" class="btn" data-to-bill><span>Bill</span> <b data-count data-no-i18n></b></button>
           <button type="button" class="btn btn--primary btn--wide" id="posPayBtn" data-complete disabled aria-keyshortcuts="Control+Enter"></button>
         </div>
       </section>
     </div>
   </div>`;
 
-export function productTile(product: TillProduct): string {
-  const { id, name, sku, image, price, isInStock } = product;
-  const face = image
-    ? html`<img src="${image}" alt="" loading="lazy" />`
-    : html`<span aria-hidden="true">${[...name][0]?.toUpperCase() ?? '?'}</span>`;
-  return html`<button type="button" class="tile" data-product="${id}"${safeHtml(isInStock ? '' : ' disabled')}>
-    <b data-no-i18n><bdi>${name}</bdi></b>
-    <small data-no-i18n><bdi>${sku}</bdi></small>
-    <span class="num">${fmt.money(price)}</span>
-    <span class="till__left">${safeHtml(leftOf(product))}<span class="till__face" data-no-i18n>${safeHtml(face)}</span></span>
-  </button>`;
+interface TillTerms {
+  readonly today: string;
+  readonly due: string;
+  readonly links: string;
+  readonly mayAdd: boolean;
 }
 
-function leftOf({ stock, unit, isInStock }: TillProduct): string {
-  if (!isInStock) return html`<span class="chip chip--out">Out</span>`;
-  if (stock === undefined) return html`<span class="chip">${inMarkup('Non-stock item')}</span>`;
-  return html`<bdi class="chip" data-no-i18n>${fmt.qty(stock)} ${say(unit)}</bdi>`;
-}
+const newItem = () =>
+  html`<form class="card" data-new-item data-no-draft hidden>${safeHtml(
+    newItemParts(html`<div class="till__new">
+      <label class="f"><span>Item name</span><input name="newName" required maxlength="200" autocomplete="off" data-no-voice></label>
+      <label class="f"><span>Selling price</span><input name="newPrice" required inputmode="decimal" autocomplete="off" data-no-voice></label>
+    </div>`),
+  )}</form>`;
+
+export const categoryTab = (id: string, name: TrustedMarkup, isOn: boolean) =>
+  html`<button type="button" class="tab-btn${isOn ? ' on' : ''}" aria-pressed="${isOn}" data-category="${id}">${name}</button>`;
+
+/** Two products of one name are told apart by their codes. */
+export const productTile = ({ id, name, sku, price, stock }: TillProduct, onBill?: string, isTwin = false): string =>
+  goodsTile({
+    name,
+    price: fmt.amount(price),
+    stock: stock === undefined ? 0n : documentMoney.signedQuantity(stock),
+    isFree: stock === undefined,
+    onBill,
+    notes: isTwin ? [html`<bdi data-no-i18n>${sku}</bdi>`] : [],
+    mark: safeHtml(html`data-product="${id}"`),
+  });
 
 export function noProducts(search: string, toAdd?: string): string {
   const elsewhere = hasScreen('/inventory') ? 'Add products in Inventory' : 'The owner adds goods under Stock & Items.';
@@ -116,14 +134,19 @@ export function noProducts(search: string, toAdd?: string): string {
 export const moreGoods = (search: string) =>
   html`<p class="tiles__end">${inMarkup(search ? 'More goods may have these words. Search more exactly.' : 'Search for the other goods.')}</p>`;
 
-export const emptyCart = () => html`<p class="till__empty">Tap a product to add it</p>`;
+export const emptyCart = () =>
+  html`<p class="muted">${inMarkup('No items yet.')}<br>${inMarkup('Tap a product above to add it to the bill.')}</p>`;
+
+/** As the bill has it while its quantity is typed, too. */
+export const pricedLine = ({ unit_price, qty }: CartLine, day: string): string =>
+  `${fmt.amount(unit_price, undefined, day)} × ${qty}`;
 
 export function cartRow(line: CartLine, day: string, total: string, hasRate: boolean): string {
   const { name, unit, unit_price, qty, stock } = line;
-  const price = hasRate ? '' : `${fmt.money(unit_price, undefined, day)} / `;
   const kind = isService(line) ? 'Service · no stock' : 'Non-stock item';
   const isUncounted = hasRate && stock === undefined;
-  const about = isUncounted ? inMarkup(kind) : safeHtml(html`<bdi class="num" data-no-i18n>${price}${say(unit)}</bdi>`);
+  const known = hasRate ? say(unit) : pricedLine(line, day);
+  const about = isUncounted ? inMarkup(kind) : safeHtml(html`<bdi class="num" data-about data-no-i18n>${known}</bdi>`);
   const rate = html`<input class="rate-in num" type="text" inputmode="decimal" autocomplete="off" aria-label="Rate" value="${unit_price}" data-no-voice />`;
   return html`<div class="cart-row" data-line="${soldId(line)}">
     <span class="cart-row__name"><b data-no-i18n><bdi>${name}</bdi></b>

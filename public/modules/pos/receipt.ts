@@ -117,12 +117,12 @@ function markupOf(
       ${safeHtml(settled)}
     </div>
     <div class="till-done__ways">
-      ${safeHtml(action('print', 'Print'))}
+      ${safeHtml(action('print', 'Print receipt'))}
       ${safeHtml(action('summary', 'Share summary'))}
-      ${safeHtml(phone ? '' : action('download', 'Download PDF'))}
+      ${safeHtml(phone ? '' : action('download', 'Save PDF'))}
       ${safeHtml(shares ? action('pdf', 'Share PDF') : '')}
     </div>
     ${safeHtml(messageReviewMarkup('Review receipt summary', ['share', 'copy']))}
-    <div class="dialog__actions"><button type="button" class="btn btn--primary btn--wide" data-close aria-describedby="till-settled">Next sale</button></div>
+    <div class="dialog__actions"><button type="button" class="btn btn--primary btn--wide" data-close aria-describedby="till-settled">New sale</button></div>
   </div>`;
 }

@@ -6206,23 +6206,14 @@ globalThis.ZarlenI18n?.addTerms('ur', {
 
   // The till of cashiers
   POS: 'کاؤنٹر',
-  'Tap to add · scan a barcode to jump straight to a product': 'آئٹم دبا کر شامل کریں · یا بارکوڈ اسکین کریں',
   'Search products': 'آئٹم تلاش کریں',
-  'Scan barcode or search…': 'بارکوڈ اسکین کریں یا تلاش کریں…',
   'Scan barcode with camera': 'کیمرے سے بارکوڈ اسکین کریں',
-  'Current Sale': 'موجودہ بل',
   Discount: 'رعایت',
   'Sale date': 'فروخت کی تاریخ',
   'Payment method': 'ادائیگی کا طریقہ',
   Bank: 'بینک',
-  'Credit{till}': 'ادھار{till}',
-  'Change{till}': 'واپسی{till}',
-  'Cash tender': 'گاہک نے دیے',
   'Amount paid': 'ادا شدہ رقم',
-  EXACT: 'پوری رقم',
   'Payment applied': 'بل میں وصول',
-  'Credit Sale:': 'ادھار فروخت:',
-  'Payment due from customer. No cash received now.': 'رقم گاہک سے لینی ہے۔ ابھی کوئی نقد نہیں ملا۔',
   'It isn’t known whether this sale was saved. The bill is kept: tap Retry. Don’t enter it again.':
     'پتا نہیں چلا کہ فروخت محفوظ ہوئی یا نہیں۔ یہی بل یہاں موجود ہے۔ تصدیق کے لیے دوبارہ کوشش کریں؛ نیا بل نہ بنائیں۔',
   'Retry same sale': 'یہی فروخت دوبارہ بھیجیں',
@@ -6234,7 +6225,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The owner adds goods under Stock & Items.': 'مالک مال اور آئٹم والے صفحے پر آئٹم شامل کرتا ہے۔',
   'Add products in Inventory': 'آئٹم مال کے حساب میں شامل کریں',
   'Item unavailable; search again': 'یہ آئٹم موجود نہیں؛ دوبارہ تلاش کریں',
-  'Tap a product to add it': 'شامل کرنے کے لیے آئٹم دبائیں',
   'Decrease quantity': 'مقدار کم کریں',
   'Increase quantity': 'مقدار بڑھائیں',
   'Remove product': 'آئٹم ہٹائیں',
@@ -6253,7 +6243,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Payment exceeds this sale. Review the payment amount before saving.':
     'رقم بل سے زیادہ ہے۔ محفوظ کرنے سے پہلے رقم دیکھ لیں۔',
   'Select a customer for this credit sale.': 'ادھار کے لیے گاہک چنیں۔',
-  'Enter the amount received, or choose Credit and select the customer. The sale is not posted.':
+  'Enter the amount received, or choose On A/c and select the customer. The sale is not posted.':
     'ملی ہوئی رقم لکھیں، یا ادھار چن کر گاہک چنیں۔ فروخت درج نہیں ہوئی۔',
   'Enter full payment, or select the customer for the unpaid balance. The sale is not posted.':
     'پوری رقم لکھیں، یا باقی رقم کے لیے گاہک چنیں۔ فروخت درج نہیں ہوئی۔',
@@ -6268,7 +6258,6 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Change to return': 'گاہک کو واپس',
   '⚠ Outstanding balance': '⚠ باقی رقم',
   'Share summary': 'رسید کا متن بھیجیں',
-  'Next sale': 'اگلا بل',
   'Review receipt summary': 'رسید کا متن دیکھ لیں',
   'Change the message as you like, then send it yourself.':
     'بھیجنے سے پہلے متن درست کر لیں۔ پیغام آپ خود بھیجتے ہیں، پہنچنے کی تصدیق نہیں ہوتی۔',

@@ -1,6 +1,7 @@
 import { narrowingField } from '../dialogs/narrow-choices.ts';
+import { newItemParts, saleKinds } from '../till/till-parts.ts';
 import { icons } from './icons.ts';
-import { answers, button, card, choice, field, lines, link, mainButton, page, section } from './parts.ts';
+import { answers, button, card, choice, field, link, mainButton, page, section } from './parts.ts';
 
 /** The till. Goods, bill and totals are drawn into it. */
 export const counterPage = () =>
@@ -21,10 +22,7 @@ export const counterPage = () =>
     </div>
     <div class="tabs" id="posCats"></div>
     <div class="pgrid" id="posGrid"></div>
-    <form class="card hide" id="posNew" data-no-draft novalidate>
-      <p><b>Not on the list yet?</b> <span>Type its name and price, and sell it right away.</span></p>
-      <div id="posNewFields"></div>
-      <button class="btn btn--primary">Add to bill</button>
+    <form class="card hide" id="posNew" data-no-draft novalidate>${newItemParts('<div id="posNewFields"></div>')}
     </form>
     ${section('<span>Current Bill</span><span id="posLines"></span>', link('Clear bill', 'id="posClear"'))}
     <div class="card" id="posCart"></div>
@@ -41,14 +39,8 @@ export const counterPage = () =>
     ${answers(button('Hold bill', 'id="posHold2"'), button('Recall held', 'id="posRecall"'))}`,
   );
 
-const saleKind = (mode: string, name: string, line: string, isOn = false) =>
-  `<button type="button"${isOn ? ' class="on"' : ''} data-cmode="${mode}">${lines(name, line)}</button>`;
-
 const customer = `
-  <div class="seg2">
-    ${saleKind('walkin', 'Walk-in', 'Cash counter sale', true)}
-    ${saleKind('credit', 'Credit customer', 'On account')}
-  </div>
+  ${saleKinds}
   <div class="hide" id="posCustPick">
     <div class="fld hide" id="posCustSearch">${narrowingField('posCust')}</div>
     ${choice('posCust', 'Select customer', '<option value="" data-i18n="Select customer">Select customer</option>')}

@@ -12,7 +12,6 @@ export const icons = {
   home: drawing('home', 'M4 11l8-7 8 7M6 9.5V20h4.5v-5.5h3V20H18V9.5'),
   menu: drawing('menu', 'M4 6.5h16M4 12h16M4 17.5h16'),
   mic: drawing('mic', 'M9 6.5a3 3 0 0 1 6 0V11a3 3 0 0 1-6 0ZM5.5 11a6.5 6.5 0 0 0 13 0M12 17.5V21M9 21h6'),
-  scan: drawing('scan', 'M4 8V4h4M16 4h4v4M20 16v4h-4M8 20H4v-4M8 8v8M12 8v8M16 8v8'),
   store: drawing(
     'store',
     'M4.5 10v10h15V10M3.5 9.5L5.5 4h13l2 5.5a2.8 2.8 0 0 1-5.6 0 2.8 2.8 0 0 1-5.7 0 2.8 2.8 0 0 1-5.7 0ZM9.5 20v-5.5h5V20',

@@ -269,7 +269,7 @@ export async function hire(page: Page, { email, password }: typeof CASHIER): Pro
 export async function sellOnline(page: Page, sale: Sale): Promise<void> {
   const search = page.getByLabel('Search products');
   await scan(search, sale.goods);
-  await press(page, 'EXACT');
+  await page.locator('[data-tender]').first().click();
   await press(page, 'Complete Sale');
   const done = page.getByRole('dialog').filter({ hasText: 'Sale complete' });
   receipts.set(sale, /INV-\d+/.exec(await done.innerText())?.[0] ?? '');

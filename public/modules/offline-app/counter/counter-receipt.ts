@@ -183,7 +183,7 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
 }
 
 const changeLine = (amount: string) =>
-  html`<p class="sale-end__change">${inMarkup('change')} <b class="num">${amount}</b></p>`;
+  html`<p class="sale-end__change">${inMarkup('Change to return')} <b class="num">${amount}</b></p>`;
 
 const choice = (action: string, name: string, kind = 'btn') =>
   html`<button type="button" class="${kind}" data-receipt="${action}">${inMarkup(name)}</button>`;

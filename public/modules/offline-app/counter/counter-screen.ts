@@ -11,6 +11,7 @@ import type { SearchedChoice } from '../../../services/dialogs/narrow-choices.ts
 import { customerChoices, TOO_LITTLE_CASH } from '../../../services/till/shell-pos/payment.ts';
 import { attempt, type CounterValues } from '../../../services/till/shell-pos/values.ts';
 import { posScreen } from '../../../services/till/shell-pos.ts';
+import { HOW_MUCH, showSaleKind } from '../../../services/till/till-parts.ts';
 import { mostDiscount } from '../../../services/values/shell-calc.ts';
 import { nextBill, sellTo } from '../../../shared/counter-state.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
@@ -179,7 +180,7 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
       .filter(Boolean)
       .join('');
     const box = html`<div class="warnbox">${safeHtml(icons.alert)}<span>${safeHtml(lines)}</span></div>`;
-    const question = html`<p class="hint">${inMarkup('How much did the customer give?')}</p>`;
+    const question = html`<p class="hint">${inMarkup(HOW_MUCH)}</p>`;
     const place = $('#posPayWarn');
     place?.setAttribute('aria-live', lines ? 'assertive' : 'off');
     place?.classList.toggle('err', lines !== '');
@@ -204,7 +205,7 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
         posBill(...sold);
       });
       writeText($('#posHoldN'), String(bill.held.length));
-      for (const tile of $$('[data-cmode]')) tile.classList.toggle('on', tile.dataset.cmode === bill.cmode);
+      showSaleKind($$('[data-cmode]'), bill.cmode);
       const search = $<HTMLInputElement>('#posQ');
       if (search && search.value !== bill.q) search.value = bill.q;
     }
@@ -266,7 +267,7 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
     'data-cmode'(mode) {
       bill.cmode = mode === 'credit' ? 'credit' : 'walkin';
       if (bill.cmode === 'walkin') bill.pay = 'cash';
-      for (const tile of $$('[data-cmode]')) tile.classList.toggle('on', tile.dataset.cmode === bill.cmode);
+      showSaleKind($$('[data-cmode]'), bill.cmode);
       posPay();
     },
   };

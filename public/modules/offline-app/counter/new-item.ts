@@ -4,6 +4,7 @@ import { fieldId, moneyField, readFields, refuseField, textField } from '../../.
 import { deviceBookOpened } from '../../../shared/device-book.ts';
 import { nameKey } from '../../../shared/own-codes.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import { looksScanned } from '../../../shared/printed-code.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
@@ -24,8 +25,6 @@ const FIELDS = {
   newName: textField('Item name', { needs: 'Enter an item name', max: 200 }),
   newPrice: moneyField('Selling price', { required: true, positive: true }),
 };
-
-const A_CODE = /^\S*\d{4,}\S*$/;
 
 export function installNewItem(shell: Shell): NewItemFunctions {
   const { $, D, COUNTER_STATE: bill } = shell;
@@ -80,7 +79,7 @@ export function installNewItem(shell: Shell): NewItemFunctions {
     const book = globalThis.__ZARLEN_V6_LOCAL__;
     if (!book) throw new Error('The books are not open yet. Your draft is kept.');
     const scanned = bill.q.trim();
-    const barcode = A_CODE.test(scanned) ? scanned : '';
+    const barcode = looksScanned(scanned) ? scanned : '';
     const [uid, c] = [newDocumentId(), shell.nextCode(D.items, 'ITM-')];
     const terms = { id: uid, sku: c, name: n, barcode: barcode || null, sellingPriceMinor: String(minor) };
     offlineUpsertProduct(book, { ...terms, costPriceMinor: 0, sellsUncounted: true });
@@ -117,7 +116,7 @@ export function installNewItem(shell: Shell): NewItemFunctions {
     priceNewItem(text) {
       const wanted = text.toLowerCase();
       const isKnown = ({ n, c }: StockItem) => n.toLowerCase().includes(wanted) || c.toLowerCase().includes(wanted);
-      if (A_CODE.test(text) || !mayEnter() || shell.liveItems().some(isKnown) || !name) return false;
+      if (looksScanned(text) || !mayEnter() || shell.liveItems().some(isKnown) || !name) return false;
       form?.classList.remove('hide');
       proposed = text;
       name.value = text;
@@ -130,7 +129,7 @@ export function installNewItem(shell: Shell): NewItemFunctions {
       form?.classList.toggle('hide', !isOffered);
       if (!isOffered || !name || name.value !== proposed) return;
       const text = bill.q.trim();
-      proposed = A_CODE.test(text) ? '' : text;
+      proposed = looksScanned(text) ? '' : text;
       name.value = proposed;
     },
   };

@@ -1,5 +1,6 @@
 import { part } from '../../../core/part.ts';
 import { tell } from '../../../core/phrases.ts';
+import { fmt } from '../../../core.ts';
 import { summaryCurrency } from '../../../services/financial-summary.ts';
 import { validators } from '../../../services/response-validators.ts';
 import type { BillForm } from '../../pos/bill.ts';
@@ -56,7 +57,8 @@ export function bindFields(page: TillPage, { isInstructed, rules, placeChanged }
     followRules,
     readSources,
     form: {
-      send: 'Save Invoice',
+      send: () => 'Save Invoice',
+      money: fmt.money,
       sending: 'Saving invoice…',
       hasRates: true,
       read() {
@@ -79,14 +81,14 @@ export function bindFields(page: TillPage, { isInstructed, rules, placeChanged }
       place.check();
       if (!date.value) throw new Error('Choose the invoice date');
     },
-    drawn({ method, tender }) {
+    drawn({ tender }) {
       const unusual = terms.unusual(rules(), date.value);
       const line = part(root, '[data-unusual]');
       line.hidden = unusual.length === 0;
       tell(line, ...unusual);
       const isNamed = receipts.all().length > 0;
       if (isNamed) part<HTMLInputElement>(root, '[data-paid] input').value = tender;
-      part(root, '#saleChangeRow').hidden = method !== 'Cash' || isNamed;
+      if (isNamed) part(root, '[data-change]').hidden = true;
       const ways = '#payMethod button, [data-paid] :is(input, button)';
       for (const control of root.querySelectorAll<HTMLButtonElement>(ways)) control.disabled = isNamed;
     },

@@ -4,7 +4,7 @@ import { pageHead } from '../../../components/page-head.ts';
 import { inMarkup } from '../../../core/phrases.ts';
 import { html, icons, safeHtml } from '../../../core.ts';
 import { narrowingField } from '../../../services/dialogs/narrow-choices.ts';
-import { amount, atTill, figures, method } from '../../pos/markup.ts';
+import { amount, figures, payment } from '../../pos/markup.ts';
 import { screenLink, taxSettingsLink } from '../../pos/page.ts';
 
 export interface SaleRights {
@@ -59,7 +59,7 @@ export function newSaleMarkup({ today, prints, rights }: Surroundings): string {
           <p class="new-sale__unusual" data-unusual hidden></p>
           <button type="button" class="till__sum" data-to-bill><span class="sr-only">${inMarkup('Invoice')}</span>
             <b class="num" data-figure="total"></b>
-            <small><span data-credit hidden>${atTill('Credit')}</span> <bdi data-buyer data-no-i18n></bdi></small></button>
+            <small><span data-credit hidden>${inMarkup('On A/c')}</span> <bdi data-buyer data-no-i18n></bdi></small></button>
           <button type="button" class="btn btn--primary btn--wide" id="saveSale" data-complete disabled aria-keyshortcuts="Control+Enter"></button>
         </div>
       </section>
@@ -82,10 +82,10 @@ function catalogue({ goods, services, addsGoods, addsServices }: SaleRights): st
         ${safeHtml((goods ? scan : '') + (goods && addsGoods ? actionButton('new-item', 'New Item', { icon: 'plus', id: 'newSaleProduct' }) : ''))}
       </div>
       <div ${safeHtml(goods ? '' : 'hidden')}>
-        <div class="tiles" id="prodResults" data-tiles aria-busy="true">${safeHtml('<span class="tile skeleton" aria-hidden="true"></span>'.repeat(4))}</div>
+        <div class="pgrid" id="prodResults" data-tiles aria-busy="true">${safeHtml('<span class="prod skeleton" aria-hidden="true"></span>'.repeat(4))}</div>
       </div>
     </div>
-    ${safeHtml(services ? html`${safeHtml(heading)}<div class="tiles" id="serviceResults"><p class="muted">${inMarkup('Loading services…')}</p></div>` : '')}`;
+    ${safeHtml(services ? html`${safeHtml(heading)}<div class="pgrid" id="serviceResults"><p class="muted">${inMarkup('Loading services…')}</p></div>` : '')}`;
 }
 
 function invoice({ goods, othersGoods }: SaleRights, today: string): string {
@@ -117,17 +117,10 @@ function invoice({ goods, othersGoods }: SaleRights, today: string): string {
       </details>
       <div class="totals__row totals__row--total"><span>${inMarkup('Total')}</span><b class="num" id="tTotal" data-figure="total"></b></div>
     </div>
-    <div class="seg seg--wide" id="payMethod" role="group" aria-label="Payment method">
-      ${safeHtml(method('Cash', 'Cash') + method('Bank', 'Bank') + method('Credit', atTill('Credit')))}
-    </div>
     <div data-receipts hidden></div>
-    <div class="field-row" data-paid>
-      <label class="f"><span data-tender-label id="saleTenderLabel"></span>${safeHtml(amount('tender', 'saleReceived'))}</label>
-      <button type="button" class="btn" id="exactBtn" data-exact>EXACT</button>
-    </div>
+    ${safeHtml(payment({ ways: 'payMethod', label: 'saleTenderLabel', tender: 'saleReceived', change: 'saleChange' }))}
     <div>
       ${safeHtml(figures('applied', 'Payment applied', 'saleApplied'))}
-      <div id="saleChangeRow">${safeHtml(figures('change', atTill('Change'), 'saleChange'))}</div>
       ${safeHtml(figures('owed', 'Balance due', 'tDue'))}
     </div>
     <label class="f">${inMarkup('Notes')}<textarea id="saleNotes" rows="2" maxlength="2000" placeholder="Optional note…"></textarea></label>`;

@@ -1,6 +1,7 @@
 import { part } from '../../../core/part.ts';
 import { inMarkup } from '../../../core/phrases.ts';
-import { fmt, html, ui } from '../../../core.ts';
+import { fmt, html, safeHtml, ui } from '../../../core.ts';
+import { goodsTile } from '../../../services/till/goods-tile.ts';
 import { fieldsOf } from '../../../services/values/answer-reading.ts';
 import { normalizeSearch } from '../../../shared/search-text.ts';
 import type { ServiceCartLine } from '../../pos/ticket.ts';
@@ -16,11 +17,14 @@ export interface Service {
 }
 
 export const serviceTile = ({ id, name, price, currency }: Service): string =>
-  html`<button type="button" class="tile" data-service="${id}">
-    <b data-no-i18n><bdi>${name}</bdi></b>
-    <small>${inMarkup('Service · no stock')}</small>
-    <span class="num">${fmt.money(price, currency || undefined)}</span>
-  </button>`;
+  goodsTile({
+    name,
+    price: fmt.money(price, currency || undefined),
+    stock: 0n,
+    isFree: true,
+    notes: [inMarkup('Service · no stock').markup],
+    mark: safeHtml(html`data-service="${id}"`),
+  });
 
 /** The services that are called so, or the one with this code. */
 export function servicesNamed(services: readonly Service[], text: string): readonly Service[] {

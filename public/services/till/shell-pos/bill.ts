@@ -1,16 +1,17 @@
 import { icons } from '../../../core/icons.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
-import { inMarkup, type Phrase, say, tell } from '../../../core/phrases.ts';
+import { inMarkup, say, tell } from '../../../core/phrases.ts';
 import { write, writeList, writeText } from '../../../core/write-list.ts';
 import type { CounterLine } from '../../../shared/counter-state.ts';
 import { groupThousands } from '../../../shared/pay-block.ts';
 import type { QuoteLine } from '../../values/shell-calc.ts';
+import { linesOf } from '../till-parts.ts';
 import { attempt, type CounterValues, NO_FIGURE, taxNotes } from './values.ts';
 
 export function posCart(values: CounterValues): void {
   const { $, COUNTER_STATE, calc } = values;
   const { cart } = COUNTER_STATE;
-  tell($('#posLines'), ...countOf(cart));
+  tell($('#posLines'), ...linesOf(cart.length));
   writeText($('#posBillN'), cart.length > 0 ? String(cart.length) : '');
   const host = $('#posCart');
   if (cart.length === 0) {
@@ -28,11 +29,6 @@ export function posCart(values: CounterValues): void {
     // Nobody's typing is written over.
     if (field !== document.activeElement) field.value = cart[at]?.q ?? '';
   });
-}
-
-function countOf({ length }: readonly CounterLine[]): Phrase[] {
-  if (length === 0) return [];
-  return [length === 1 ? '· 1 line' : ['· {count} lines', { count: length }]];
 }
 
 function billLine(

@@ -1,21 +1,16 @@
 import { redrawRow, writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
-import { inMarkup, say } from '../../../core/phrases.ts';
+import { inMarkup } from '../../../core/phrases.ts';
 import { isNarrow } from '../../../core/widths.ts';
 import { writeList } from '../../../core/write-list.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import { categoryMarkup } from '../../stock/category-name.ts';
 import { documentMoney } from '../../values/shell-document-money.ts';
+import { goodsTile, isSoldOut } from '../goods-tile.ts';
 import { attempt, type CounterValues } from './values.ts';
 
-/** Five units. */
-const LOW = 50_000n;
-/** Of the letters of a price, on a small phone. */
-const MOST_IN_TILE = 10;
 /** Whoever has just entered the PIN waits for the first goods: no more than a phone shows. */
 const ON_A_PHONE: ReadonlySet<number> = new Set([0, 1]);
-/** A longer name may need more than three lines. */
-const MOST_IN_NAME = 28;
 
 export const posCatOf = ({ g }: Pick<StockItem, 'g'>): string => g || 'General';
 
@@ -86,41 +81,13 @@ export const posTile = ({ $, item }: CounterValues, code: string): boolean => re
 
 function tile({ inCart, posPrice, mayReceive }: CounterValues, item: StockItem, notes: readonly string[]): string {
   const { c: code, n: name, neg } = item;
-  const price = attempt(() => posPrice(item.p));
-  const line = inCart(code);
   const stock = attempt(() => documentMoney.signedQuantity(item.s));
-  const free = attempt(() => (stock ?? missing()) - (line ? documentMoney.quantity(line.q) : 0n));
-  const isKnown = stock !== undefined && free !== undefined;
-  /** Nobody has counted it yet. */
-  const isUncounted = Boolean(neg) && isKnown && stock <= 0n;
-  const isOut = !isUncounted && (!isKnown || stock <= 0n);
-
-  let badge: unknown = inMarkup('Unavailable');
-  if (isKnown) badge = stock <= 0n ? inMarkup('Out') : documentMoney.quantityText(stock);
-  const isLow = stock !== undefined && stock <= LOW;
-  const state = isOut ? ' aria-disabled="true" tabindex="-1"' : '';
-  const product = html`<button type="button" class="prod${isOut ? ' out' : ''}${line ? ' chosen' : ''}" data-add="${code}"${safeHtml(state)}>
-    <span class="sr-only">${say(['Add {item} to bill', { item: name }])}</span>
-    <span class="bdg${isUncounted ? ' none' : isLow ? ' low' : ''}">${isUncounted ? '0' : badge}</span>
-    <b aria-hidden="true"${safeHtml(name.length > MOST_IN_NAME ? ' class="long"' : '')}><bdi data-no-i18n>${name}</bdi></b>
-    <span class="num${price && price.length > MOST_IN_TILE ? ' long' : ''}">${price ?? inMarkup('Unavailable')}</span>
-    ${safeHtml(notes.length > 0 ? html`<small>${safeHtml(notes.join(' · '))}</small>` : '')}
-    ${safeHtml(line ? onBill(line.q, free, neg) : '')}
-  </button>`;
-  if (!isOut || stock === undefined || !mayReceive()) return product;
+  const isFree = Boolean(neg);
+  const price = attempt(() => posPrice(item.p));
+  const mark = safeHtml(html`data-add="${code}"`);
+  const product = goodsTile({ name, price, stock, isFree, onBill: inCart(code)?.q, notes, mark });
+  if (!isSoldOut({ stock, isFree }) || stock === undefined || !mayReceive()) return product;
   return html`<div class="prod-out">${safeHtml(product)}
     <button type="button" class="link" data-sheet="grn" data-record="${code}">${inMarkup('New Purchase')} <bdi class="sr-only" data-no-i18n>${name}</bdi></button>
   </div>`;
-}
-
-/** How much of it is on the bill, and how much more there is. */
-function onBill(quantity: string, free: bigint | undefined, neg: StockItem['neg']): string {
-  if (free === undefined) return html`<span class="incart"><b>${inMarkup('Unavailable')}</b></span>`;
-  const left = free > 0n ? (['{quantity} left', { quantity: documentMoney.quantityText(free) }] as const) : 'max';
-  const more = neg && free <= 0n ? '' : html`<small>${inMarkup(left)}</small>`;
-  return html`<span class="incart"><b>${quantity}</b>${safeHtml(more)}</span>`;
-}
-
-function missing(): never {
-  throw new Error('The stock is unknown');
 }

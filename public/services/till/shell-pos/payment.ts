@@ -2,10 +2,10 @@ import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say, tell } from '../../../core/phrases.ts';
 import { write, writeList, writeText } from '../../../core/write-list.ts';
 import { pageMoney } from '../../../shared/money.ts';
-import { groupThousands } from '../../../shared/pay-block.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { LONG_LIST, offerChoices, type SearchedChoice } from '../../dialogs/narrow-choices.ts';
 import { type Credit, posMoney as money } from '../shell-pos-money.ts';
+import { cashChip, payTile } from '../till-parts.ts';
 import { attempt, type CounterValues, NO_FIGURE } from './values.ts';
 
 export const TOO_LITTLE_CASH = 'Cash tendered is less than the total.';
@@ -22,10 +22,7 @@ export function posPay(values: CounterValues): string[] {
   const offered = PAYS.filter(({ key }) => key === 'cash' || cmode === 'credit');
   writeList(
     $('#posPay'),
-    offered.map(({ key, name }) => {
-      const isOn = key === pay;
-      return html`<button type="button" class="pay${isOn ? ' on' : ''}" aria-pressed="${isOn}" data-pay="${key}">${inMarkup(name)}</button>`;
-    }),
+    offered.map(({ key, name }) => payTile(name, key === pay, safeHtml(html`data-pay="${key}"`))),
   );
 
   const warnings: string[] = [];
@@ -40,12 +37,7 @@ export function posPay(values: CounterValues): string[] {
 
   $('#posCash')?.classList.toggle('hide', pay !== 'cash');
   const chips = total === undefined ? [] : (attempt(() => money.tenders(total, pageMoney(), S.cur)) ?? []);
-  writeList(
-    $('#posQuickCash'),
-    chips.map(
-      (text) => html`<button type="button" class="chip num" data-tender="${text}">${groupThousands(text)}</button>`,
-    ),
-  );
+  writeList($('#posQuickCash'), chips.map(cashChip));
   showChange(values, total);
   const field = $<HTMLInputElement>('#posTender');
   if (field && field.value.trim() !== String(tender || '')) field.value = String(tender || '');

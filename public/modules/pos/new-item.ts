@@ -1,0 +1,65 @@
+import { part as partOf } from '../../core/part.ts';
+import { typedNumber } from '../../services/exact-input.ts';
+import { nameKey } from '../../shared/own-codes.ts';
+import { looksScanned } from '../../shared/printed-code.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+import type { Bill } from './bill.ts';
+import type { TillPage } from './page.ts';
+import { productLine, readProducts } from './products.ts';
+
+/** Sells what nobody has entered yet by its name and price, for whoever may enter goods. What there is of it can be entered later. */
+export interface NewItem {
+  /** Nothing on the list has this text, or something has. */
+  offer(isWanted: boolean, text: string): void;
+  /** Whoever types a name that nothing has, and Enter, goes on with its price. */
+  price(text: string): 'shown' | undefined;
+}
+
+export const mayAddGoods = () => globalThis.ZarlenBusinessAccess?.may('POST', '/products') ?? true;
+
+export function bindNewItem(page: TillPage, bill: Bill, find: (text: string) => void): NewItem {
+  const { root, get, post, toast, active } = page;
+  const form = root.querySelector<HTMLFormElement>('[data-new-item]');
+  if (!form) return { offer() {}, price: () => undefined };
+  const name = partOf<HTMLInputElement>(form, '[name="newName"]');
+  const price = partOf<HTMLInputElement>(form, '[name="newPrice"]');
+  let barcode = '';
+
+  form.addEventListener('submit', async (event) => {
+    event.preventDefault();
+    const button = partOf<HTMLButtonElement>(form, '.btn--primary');
+    if (button.disabled || !bill.isOpen()) return;
+    button.disabled = true;
+    const called = name.value.trim();
+    try {
+      const alike = readProducts(await get(`/products?q=${encodeURIComponent(called)}`));
+      const known = alike.find((product) => nameKey(product.name) === nameKey(called));
+      if (known) toast(['{item} is on the list already, at its own price.', { item: known.name }], 'info');
+      const terms = { name: called, selling_price: typedNumber(price.value), barcode, negative_stock: 'allow' };
+      const [product] = known ? [] : readProducts([await post('/products', terms)]);
+      if (!active()) return;
+      form.reset();
+      if (product) bill.add(productLine(product));
+      find(known?.name ?? '');
+    } catch (error) {
+      toast(reasonOf(error), 'error');
+    } finally {
+      button.disabled = false;
+    }
+  });
+
+  return {
+    offer(isWanted, text) {
+      form.hidden = !isWanted;
+      barcode = isWanted && looksScanned(text) ? text : '';
+      if (isWanted) name.value = barcode ? '' : text;
+    },
+    price(text) {
+      if (looksScanned(text)) return undefined;
+      name.value = text;
+      form.hidden = false;
+      price.focus();
+      return 'shown';
+    },
+  };
+}

@@ -1,0 +1,66 @@
+import { html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
+import { inMarkup, say } from '../../core/phrases.ts';
+import { documentMoney } from '../values/shell-document-money.ts';
+
+/** What can be tapped on to sell it, at every till. */
+export interface GoodsTile {
+  readonly name: string;
+  /** Undefined where it can't be told. */
+  readonly price: string | undefined;
+  /** In ten-thousandths. Undefined where nobody knows it. */
+  readonly stock: bigint | undefined;
+  /** It is sold beyond its stock, too: nobody has counted it yet, or nobody does. */
+  readonly isFree: boolean;
+  /** How much of it is on the bill. */
+  readonly onBill?: string | undefined;
+  /** What tells it from other goods, as markup. */
+  readonly notes?: readonly string[];
+  /** The attribute by which its till finds it. */
+  readonly mark: TrustedMarkup;
+}
+
+/** Five units. */
+const LOW = 50_000n;
+/** Of the letters of a price, on a small phone. */
+const MOST_IN_TILE = 10;
+/** A longer name may need more than three lines. */
+const MOST_IN_NAME = 28;
+
+export const isSoldOut = ({ stock, isFree }: Pick<GoodsTile, 'stock' | 'isFree'>): boolean =>
+  stock === undefined || (stock <= 0n && !isFree);
+
+/** Its stock, its name and its price. What is on the bill is green, with its quantity. */
+export function goodsTile({ name, price, stock, isFree, onBill, notes = [], mark }: GoodsTile): string {
+  const isOut = isSoldOut({ stock, isFree });
+  const isUncounted = !isOut && stock !== undefined && stock <= 0n;
+  let badge: unknown = inMarkup('Unavailable');
+  if (stock !== undefined) badge = stock <= 0n ? inMarkup('Out') : documentMoney.quantityText(stock);
+  const isLow = stock !== undefined && stock <= LOW;
+  const state = isOut ? ' aria-disabled="true" tabindex="-1"' : '';
+  return html`<button type="button" class="prod${isOut ? ' out' : ''}${onBill === undefined ? '' : ' chosen'}" ${mark}${safeHtml(state)}>
+    <span class="sr-only">${say(['Add {item} to bill', { item: name }])}</span>
+    <span class="bdg${isUncounted ? ' none' : isLow ? ' low' : ''}">${isUncounted ? '0' : badge}</span>
+    <b aria-hidden="true"${safeHtml(name.length > MOST_IN_NAME ? ' class="long"' : '')}><bdi data-no-i18n>${name}</bdi></b>
+    <span class="num${price && price.length > MOST_IN_TILE ? ' long' : ''}">${price ?? inMarkup('Unavailable')}</span>
+    ${safeHtml(notes.length > 0 ? html`<small>${safeHtml(notes.join(' · '))}</small>` : '')}
+    ${safeHtml(onBill === undefined ? '' : chosen(onBill, stock, isFree))}
+  </button>`;
+}
+
+/** How much of it is on the bill, and how much more there is. */
+function chosen(quantity: string, stock: bigint | undefined, isFree: boolean): string {
+  const free = stock === undefined ? undefined : stock - (quantityOf(quantity) ?? 0n);
+  const left =
+    free && free > 0n ? (['{quantity} left', { quantity: documentMoney.quantityText(free) }] as const) : 'max';
+  const more = free === undefined || (isFree && free <= 0n) ? '' : html`<small>${inMarkup(left)}</small>`;
+  return html`<span class="incart"><b>${quantity}</b>${safeHtml(more)}</span>`;
+}
+
+/** Somebody may still be typing it. */
+function quantityOf(text: string): bigint | undefined {
+  try {
+    return documentMoney.quantity(text);
+  } catch {
+    return undefined;
+  }
+}

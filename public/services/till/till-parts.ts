@@ -1,0 +1,39 @@
+import { html, type TrustedMarkup } from '../../core/markup.ts';
+import { inMarkup, type Phrase } from '../../core/phrases.ts';
+import { groupThousands } from '../../shared/pay-block.ts';
+
+/** What the owner's till and the staff's say and show alike. */
+
+const saleKind = (mode: string, name: string, line: string, isOn: boolean) =>
+  `<button type="button"${isOn ? ' class="on"' : ''} data-cmode="${mode}"><span class="lines"><b>${name}</b><small>${line}</small></span></button>`;
+
+export const saleKinds = `<div class="seg2">
+    ${saleKind('walkin', 'Walk-in', 'Cash counter sale', true)}
+    ${saleKind('credit', 'Credit customer', 'On account', false)}
+  </div>`;
+
+/** Marks the kind of sale that the till is at. */
+export function showSaleKind(tiles: Iterable<HTMLElement>, mode: 'walkin' | 'credit'): void {
+  for (const tile of tiles) tile.classList.toggle('on', tile.dataset.cmode === mode);
+}
+
+/** A way to pay. `mark` is the attribute by which its till finds it. */
+export const payTile = (name: string, isOn: boolean, mark: TrustedMarkup): string =>
+  html`<button type="button" class="pay${isOn ? ' on' : ''}" aria-pressed="${isOn}" ${mark}>${inMarkup(name)}</button>`;
+
+/** An amount that customers hand over. */
+export const cashChip = (amount: string): string =>
+  html`<button type="button" class="chip chip--btn num" data-tender="${amount}">${groupThousands(amount)}</button>`;
+
+export const HOW_MUCH = 'How much did the customer give?';
+
+export const linesOf = (count: number): Phrase[] => {
+  if (count === 0) return [];
+  return [count === 1 ? '· 1 line' : ['· {count} lines', { count }]];
+};
+
+/** Sells what nobody has entered yet: its name and its price are enough. */
+export const newItemParts = (fields: string): string => `
+      <p><b>Not on the list yet?</b> <span>Type its name and price, and sell it right away.</span></p>
+      ${fields}
+      <button class="btn btn--primary">Add to bill</button>`;
