@@ -22,4 +22,4 @@ export async function readPermissions(place: Pick<Place, 'get'>): Promise<Permit
 /** Whether an entry of the journal opens for this person. */
 export const mayReadJournal = (): boolean => globalThis.ZarlenBusinessAccess?.may('GET', '/journal/:id') !== false;
 
-const readList = must(isList, 'It isn’t known what you may do. Please sign in again.');
+const readList = must(isList, 'Your permissions are unavailable. Sign in again.');

@@ -331,7 +331,7 @@ function typedMinor(typed: string, currency: string): bigint {
   const amount = decimalString(typed);
   const money = pageMoney();
   const decimals = amount.split('.')[1]?.length ?? 0;
-  if (decimals > money.currencyExponent(currency)) throw new Error('The amount has too many decimals');
+  if (decimals > money.currencyExponent(currency)) throw new Error('Amount has more decimals than the bank currency');
   const minor = money.toMinorExact(amount, currency);
   if (minor <= 0n) throw new Error('Enter a positive amount');
   return minor;

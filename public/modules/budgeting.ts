@@ -97,14 +97,14 @@ export const budgetingPage = definePage(async (page) => {
         if (!plan) return;
         const isMeant = await confirmReviewedAction(page.active, {
           title: 'Remove Budget Limit?',
-          message: ['Then nothing limits what is spent on it in {month}.', { month }],
+          message: ['This will remove the spending cap for this account in {month}', { month }],
           confirmText: 'Delete',
           danger: true,
         });
         if (!isMeant) return;
         try {
           await page.del(`/budgets/${encodeURIComponent(id)}`);
-          page.toast('Limit removed');
+          page.toast('Budget rule deleted');
         } finally {
           // Without an answer it may be gone all the same.
           await budgets.reload();

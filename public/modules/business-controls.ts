@@ -19,7 +19,7 @@ const SECTIONS = [
     open: openCostingMethod,
   },
   {
-    title: 'What a cashier may do',
+    title: 'Counter controls',
     about: 'How far a cashier may go down with a price. Managers and the owner may always.',
     loading: 'Loading…',
     open: openCounterControls,
@@ -50,7 +50,7 @@ export const businessControlsPage = definePage(async (page) => {
       <div data-section="${at}"><p role="status">${inMarkup(loading)}</p></div>
     </section>`,
   );
-  const head = pageHead({ title: 'Business Controls', about: 'Costs, cashiers, and months that are done' });
+  const head = pageHead({ title: 'Business Controls', about: 'Period, stock and counter controls' });
   page.root.innerHTML = html`${safeHtml(head + cards.join(''))}`;
   await Promise.all(SECTIONS.map(({ open }, at) => open(page, part(page.root, `[data-section="${at}"]`))));
 }, fromServer);

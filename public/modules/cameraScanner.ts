@@ -31,7 +31,7 @@ const REST_AFTER_FIND_MS = 1200;
 const SHOW_FOUND_MS = 1400;
 const FOCUS_AFTER_MS = 300;
 
-const UNAVAILABLE = 'The camera can’t scan here. Type the barcode below.';
+const UNAVAILABLE = 'Camera barcode scanning is unavailable here. Type the barcode below.';
 
 /**
  * Reads barcodes by camera, or typed, one after the other until the person closes it. Opens nothing, and answers nothing,
@@ -124,7 +124,7 @@ export function openCameraBarcodeScanner({
       video.srcObject = opened;
       await video.play();
       if (isOver()) return;
-      rest('Hold the barcode in front of the camera');
+      rest('Camera active · Align barcode');
       torch.hidden = !hasTorch(opened);
       focusField();
       watch(detector, isOver);
@@ -134,7 +134,7 @@ export function openCameraBarcodeScanner({
       const isRefused = error instanceof Error && 'code' in error && String(error.code).startsWith('PERMISSION_');
       if (isRefused) return typeInstead(error.message, 'problem');
       const reason = (error instanceof Error && error.message && reasonOf(error)) || 'Permission denied';
-      typeInstead(['The camera doesn’t work: {reason}', { reason: say(reason) }], 'problem');
+      typeInstead(['Camera unavailable: {reason}', { reason: say(reason) }], 'problem');
     }
   }
 
@@ -165,7 +165,7 @@ export function openCameraBarcodeScanner({
     show(['Scanned: {code}', { code }], 'found');
     stopShowingFound = timers.after(SHOW_FOUND_MS, () => {
       if (!isOpen()) return;
-      if (stream) rest('Hold the next barcode in front of the camera');
+      if (stream) rest('Align barcode to scan another item');
       else show(...rests);
     });
     onScan?.(code);

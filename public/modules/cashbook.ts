@@ -70,11 +70,11 @@ export const cashbookPage = definePage(async (page) => {
     empty: () => ({ icon: 'wallet', title: 'No accounts yet', hint: emptyText(list) }),
     failure: (host, error, retry) => {
       list = undefined;
-      tell(part(root, '[data-status]'), 'The balances can’t be shown');
+      tell(part(root, '[data-status]'), 'Balances unavailable');
       renderReportFailure(host, error, retry);
     },
     about(shown) {
-      tell(part(root, '[data-status]'), shown ? statusOf(shown) : 'Loading your accounts…');
+      tell(part(root, '[data-status]'), shown ? statusOf(shown) : 'Loading current accounts…');
       const count = shown?.rows.length ?? 0;
       tell(part(root, '[data-count]'), count === 1 ? '1 account' : ['{count} accounts', { count }]);
       part(root, '[data-funds]').innerHTML = shown ? fundsMarkup(shown.rows) : '';
@@ -115,7 +115,7 @@ export const cashbookPage = definePage(async (page) => {
     allow('record', home > 0);
     const title = part(root, '[data-register-title]');
     if (account) title.innerHTML = html`${ownText(`${nameOf(account)} · ${account.currency}`)}`;
-    else tell(title, 'In and out');
+    else tell(title, 'Account register');
     drawRegister(part(root, '[data-register]'), account, accounts.load);
   }
 
@@ -233,7 +233,7 @@ function accountMarkup(
       <b class="num">${balance ? safeHtml(html`<span data-no-i18n>${balance}</span>`) : inMarkup('Balance unavailable')}</b>
       ${amount ? safeHtml(html`<small class="muted">${inMarkup(['Dated later: {amount}', { amount }])}</small>`) : ''}
     </button>
-    ${safeHtml(is_main ? '' : rowAction('main', 'Make it the main one', { posts: '/bank-accounts/:id/set-main' }))}
+    ${safeHtml(is_main ? '' : rowAction('main', 'Set primary', { posts: '/bank-accounts/:id/set-main' }))}
   </div>`;
 }
 
@@ -243,10 +243,10 @@ function linkableMarkup({ rows, linkable }: AccountList): string {
   const links = heads.map(
     ({ id, code, name, currency }) => html`<div class="totals__row" data-record="${id}">
       <span>${ownText(accountTitle({ code, name }))} <small class="muted" data-no-i18n>${currency}</small></span>
-      ${safeHtml(rowAction('link', 'Add to this list', { posts: '/bank-accounts' }))}
+      ${safeHtml(rowAction('link', 'Link this account', { posts: '/bank-accounts' }))}
     </div>`,
   );
-  const title = rows.length > 0 ? 'Not in this list yet:' : 'Accounts of your books:';
+  const title = rows.length > 0 ? 'Ledger accounts not listed here yet:' : 'Ledger accounts you can link:';
   return html`<p>${inMarkup(title)}</p>${safeHtml(links.join(''))}`;
 }
 
@@ -275,9 +275,9 @@ function drawRegister(host: HTMLElement, account: Account | undefined, retry: ()
   host.innerHTML = limits.length > 0 ? html`<p class="muted">${safeHtml(limits.join(' · '))}</p>` : '';
   registerTable(currency).draw(host, {
     rows: [
-      { id: 'opening', label: 'Before these entries', balance: opening },
+      { id: 'opening', label: 'Balance before listed entries', balance: opening },
       ...lines.filter(({ entry_date }) => entry_date <= today),
-      { id: 'closing', label: 'Balance now', balance: heldNow(register.value) },
+      { id: 'closing', label: 'Current book balance', balance: heldNow(register.value) },
       ...lines.filter(({ entry_date }) => entry_date > today),
     ],
   });
@@ -296,7 +296,7 @@ const registerTable = (currency: string) => {
   /** Each line has one side. */
   const moved = (side: 'in' | 'out') =>
     posted((row) => (/[1-9]/.test(row[side]) ? money(row[side], row.entry_date) : ''));
-  return recordTable<Line>('In and out', [
+  return recordTable<Line>('Account register', [
     { title: 'Date', cell: (line) => ('entry_date' in line ? dateMarkup(line.entry_date) : inMarkup(line.label)) },
     { title: 'Reference / memo', cell: textMarkup },
     { title: 'Money in', cell: moved('in'), isFigure: true },
@@ -306,7 +306,7 @@ const registerTable = (currency: string) => {
       cell: (line) => money(line.balance, 'entry_date' in line ? line.entry_date : undefined),
       isFigure: true,
     },
-    { title: 'On the statement', cell: posted(({ cleared }) => inMarkup(cleared ? 'Matched' : 'Not matched')) },
+    { title: 'Statement match', cell: posted(({ cleared }) => inMarkup(cleared ? 'Matched' : 'Not matched')) },
   ]);
 };
 
@@ -325,10 +325,10 @@ function pageMarkup(): string {
     about: 'What is in the drawer and at the bank, and what went in and out',
     buttons:
       actionButton('add', 'Add account', { icon: 'plus', isMain: true, posts: '/bank-accounts' }) +
-      actionButton('record', 'Enter movement', { isOff: true, posts: '/cashbook/transaction' }),
+      actionButton('record', 'Record movement', { isOff: true, posts: '/cashbook/transaction' }),
   });
   return html`${safeHtml(head)}
-    <p class="muted" role="status" data-status>${inMarkup('Loading your accounts…')}</p>
+    <p class="muted" role="status" data-status>${inMarkup('Loading current accounts…')}</p>
     <div class="kpis" data-funds></div>
     <section class="card">
       <h2>${inMarkup('Accounts')} <small class="muted" data-count></small></h2>
@@ -338,7 +338,7 @@ function pageMarkup(): string {
     </section>
     <section class="card">
       <div class="page-head">
-        <h2 data-register-title>${inMarkup('In and out')}</h2>
+        <h2 data-register-title>${inMarkup('Account register')}</h2>
         <div class="page-head__actions">${safeHtml(
           actionButton('edit', 'Edit account', { isOff: true, posts: '/bank-accounts/:id' }) +
             actionButton('transfer', 'Transfer', { isOff: true, posts: '/cashbook/move' }),

@@ -25,7 +25,7 @@ export const consolidationPage = definePage(async (page) => {
   // Without a connection everything can be read, and nothing written.
   const may: Permits = isOffline() ? () => false : held;
   root.innerHTML = pageHead({
-    title: 'Several businesses together',
+    title: 'Entity consolidation',
     about: 'The books of several businesses, added up',
     buttons:
       actionButton('new', 'New consolidation group', {

@@ -43,7 +43,7 @@ export const expensesPage = definePage(async (page) => {
     empty: () => ({ icon: 'file', title: 'No expenses yet', hint: 'Record rent, bills, salaries…' }),
     failure(host, error, retry) {
       if (codeOf(error) !== 'OFFLINE_COPY_MISSING' && !isOffline()) return renderReportFailure(host, error, retry);
-      host.innerHTML = ui.empty({ icon: 'file', title: 'This list needs a connection', hint: NO_COPY });
+      host.innerHTML = ui.empty({ icon: 'file', title: 'Expenses are not available offline', hint: NO_COPY });
     },
     about(list) {
       part(root, '[data-figures]').innerHTML = list ? figuresMarkup(list) : '';
@@ -111,7 +111,7 @@ function reverse(place: Place, { id, date, text, amount }: Expense, changed: () 
     saved: (answer) => ({
       notice: fieldsOf(answer).already_reversed
         ? 'This was already reversed. Nothing more was changed.'
-        : 'The expense is taken back. Now enter it as it should be.',
+        : 'Expense reversed. Enter the replacement.',
       async after() {
         await changed();
         await expModal(place, changed);
@@ -155,11 +155,11 @@ function figuresMarkup({ spent, count }: ExpenseList): string {
 function pageMarkup(): string {
   const head = pageHead({
     title: 'Expenses',
-    about: 'What the business spends, and on what',
+    about: 'Every cost that leaves the business, tracked and categorised',
     buttons: actionButton('add', 'Add Expense', { icon: 'plus', isMain: true, posts: '/expenses' }),
   });
   const filters = filterBar(
-    searchField('Search expenses', 'Search by description or supplier…'),
+    searchField('Search expenses', 'Search description or vendor…'),
     dateRange(),
     filterChoice('category', 'Filter by expense category', [['', 'All categories'], ...CATEGORY_NAMES]),
   );

@@ -116,7 +116,7 @@ function pageMarkup(day: string): string {
   const head = pageHead({
     title: 'Reports',
     about: 'Stock on an earlier day',
-    buttons: actionButton('print', 'Print this report', { icon: 'printer', isOff: true }),
+    buttons: actionButton('print', 'Print displayed report', { icon: 'printer', isOff: true }),
   });
   const name = 'Stock at the end of';
   return html`${safeHtml(head)}

@@ -76,8 +76,8 @@ export const inventoryPage = definePage(async (page) => {
       return { icon: 'box', title: 'No products found', hint };
     },
     failure(place, error, retry) {
-      tell(count, 'Your stock can’t be shown');
-      unavailable('box', 'Your stock can’t be shown')(place, error, retry);
+      tell(count, 'Inventory unavailable');
+      unavailable('box', 'Inventory unavailable')(place, error, retry);
     },
     about(found) {
       if (!found) return;

@@ -86,7 +86,7 @@ async function registerPage(page: Page): Promise<void> {
     about(list) {
       setHidden(summary, !list || !isFiltered());
       const count = list?.total ?? 0;
-      tell(summary, ['{count} entries found.', { count: fmt.num(count) }]);
+      tell(summary, ['Found {count} journal entry records matching active filters.', { count: fmt.num(count) }]);
     },
     actions: {
       view: ({ id }) => viewJE(page, id, { changed: entries.reload }),

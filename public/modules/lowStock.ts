@@ -59,7 +59,7 @@ export const lowStockPage = definePage(async (page) => {
         : {
             icon: 'check',
             title: 'You have enough of everything',
-            hint: 'No product is below its minimum.',
+            hint: 'No products are currently below minimum stock thresholds.',
           };
     },
     failure: unavailable('alert', 'Error loading low stock items'),
@@ -85,7 +85,7 @@ function pageMarkup(categories: readonly Fields[]): string {
     html`<a class="${kind}" href="#${path}">${inMarkup(label)}</a>`;
   const head = pageHead({
     title: 'Low Stock Inventory',
-    about: 'Looking what runs low…',
+    about: 'Checking stock thresholds…',
     buttons: link('/reorder', 'Go to Reorder Desk', 'btn btn--primary') + link('/inventory', 'Full Inventory', 'btn'),
   });
   const options = categories.map(({ id, name }) => html`<option value="${id}" data-no-i18n>${name}</option>`);
@@ -94,7 +94,7 @@ function pageMarkup(categories: readonly Fields[]): string {
   const figure = (name: string, label: Phrase) =>
     keyFigure(label, '—', { found: safeHtml(html`data-figure="${name}"`) });
   return html`${safeHtml(head)}
-    ${safeHtml(filterBar(searchField('Search low stock', 'Search by name, item code or barcode…'), choice))}
+    ${safeHtml(filterBar(searchField('Search low stock', 'Filter low stock items by name, SKU, or barcode…'), choice))}
     <div class="kpis">${safeHtml(
       figure('out', 'Out of stock') + figure('low', 'Low Stock Warning') + figure('all', 'Total Critical Items'),
     )}</div>

@@ -59,8 +59,8 @@ async function partyListPage(page: Page, kind: PartyKind): Promise<void> {
     draw: tables[kind].draw,
     empty: () => ({ icon, title: none, hint: filters().q ? 'Try a different search' : empty }),
     failure(place, error, retry) {
-      unavailable(icon, 'The balances can’t be shown')(place, error, retry);
-      tell(part(root, '.page-sub'), isOffline() ? 'Offline · balances unavailable' : 'The balances can’t be shown');
+      unavailable(icon, 'Balances unavailable')(place, error, retry);
+      tell(part(root, '.page-sub'), isOffline() ? 'Offline · balances unavailable' : 'Balances unavailable');
     },
     about: (list) =>
       tell(

@@ -38,7 +38,11 @@ export const reorderPage = definePage(async (page) => {
       return { rows: validators.array(goods, 'GET /reorder').map((row) => readRow(row, suppliers, currency)) };
     },
     draw: reorderTable(suppliers, currency).draw,
-    empty: () => ({ icon: 'check', title: 'You have enough of everything', hint: 'Nothing needs to be ordered now' }),
+    empty: () => ({
+      icon: 'check',
+      title: 'You have enough of everything',
+      hint: 'Nothing is below its reorder point right now',
+    }),
     failure: unavailable('refresh', 'Reorder list unavailable'),
     about(found) {
       if (!found) return;
@@ -82,7 +86,7 @@ export const reorderPage = definePage(async (page) => {
   serveActions(page, root, {
     async order() {
       const orders = ordersOf(rows);
-      if (orders.size === 0) return page.toast('Tick what you want to order, with its quantity and supplier', 'warn');
+      if (orders.size === 0) return page.toast('Tick items with a quantity and a supplier', 'warn');
       const made = await sendOrders(page, orders, suppliers);
       if (made > 0) page.toast([made === 1 ? MADE_ONE : MADE, { count: made }]);
       // What was only refused is corrected as it stands there.

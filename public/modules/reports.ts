@@ -153,7 +153,7 @@ function pageMarkup({ preset, range }: ChosenRange): string {
     about: 'Sales, customers and stock for the days you choose',
     buttons:
       actionButton('pdf', 'Export 30-Day PDF', { icon: 'download', id: 'export30DayPdfBtn', isOff: true }) +
-      actionButton('print', 'Print this report', { icon: 'printer', id: 'printReport', isOff: true }),
+      actionButton('print', 'Print displayed report', { icon: 'printer', id: 'printReport', isOff: true }),
   });
   const chips = Object.keys(RANGE_PRESETS).map(
     (name) =>

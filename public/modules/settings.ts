@@ -81,7 +81,7 @@ function headMarkup(mayChange: boolean): string {
     : [
         mayChange ? actionButton('features', 'Business features & role actions') : '',
         screenLink('/users', 'Staff accounts'),
-        screenLink('/business-controls', 'Costs, cashiers, and months that are done'),
+        screenLink('/business-controls', 'Period, stock and counter controls'),
         screenLink('/integrations', 'Connections'),
       ];
   const head = pageHead({

@@ -34,7 +34,7 @@ export const usersPage = definePage(async (page) => {
     edit: (id) => openAccountDialog(page, accountOf(id)),
     async unlock(id) {
       await page.post(`/users/${encodeURIComponent(id)}/unlock`, {});
-      page.toast('Unlocked');
+      page.toast('Account unlocked successfully');
       await page.redraw();
     },
   });

@@ -260,7 +260,7 @@ export function mountHeaderSearch(field: HTMLInputElement, options: HeaderSearch
     if (!found) {
       return { rows: [], message: 'Nothing can be searched now. Connect and try again.', isFailure: true };
     }
-    const what = found.length > 0 ? 'From this device; there may be newer ones.' : 'No local results available.';
+    const what = found.length > 0 ? 'Showing local records; may be outdated.' : 'No local results available.';
     return { rows: found, message: `Online search failed. ${what} Retry by editing the search.`, isFailure: true };
   }
 
@@ -269,7 +269,7 @@ export function mountHeaderSearch(field: HTMLInputElement, options: HeaderSearch
     if (!found) {
       return { rows: [], message: 'Nothing can be searched offline now. Connect and try again.', isFailure: true };
     }
-    if (found.length > 0) return { rows: found, message: 'Offline: from this device. There may be newer ones.' };
+    if (found.length > 0) return { rows: found, message: 'Offline · local records on this device; may be outdated.' };
     return { rows: [], message: 'Offline: nothing found on this device.' };
   }
 

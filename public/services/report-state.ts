@@ -3,10 +3,10 @@ import { element } from '../core/element.ts';
 import { codeOf } from '../shared/reason-of.ts';
 
 const FAILURES = {
-  unauthorized: ['Please sign in again', 'Then the figures are shown.'],
+  unauthorized: ['Session expired', 'Then the figures are shown.'],
   restricted: ['Not for your role', 'Ask the owner if you need this.'],
   invalid: ['This report can’t be shown', 'The server’s answer was incomplete. Try again.'],
-  offline: ['This report needs a connection', 'Connect, or choose a report that works offline.'],
+  offline: ['Report unavailable offline', 'Reconnect, or open a report that works from the books on this device.'],
   unavailable: ['This report can’t be shown', 'Try again in a moment.'],
 } as const;
 

@@ -283,12 +283,12 @@ function summary(
   } else {
     phrases.push(count === 1 ? '1 item' : ['{count} items', { count }], '·');
     phrases.push(
-      total === undefined ? 'Some items have no known quantity' : unitsOf(units(total), valuation !== null),
+      total === undefined ? 'Quantity unavailable for some items' : unitsOf(units(total), valuation !== null),
       '·',
     );
     phrases.push(
       worth === undefined
-        ? 'Some items have no known value'
+        ? 'Value unavailable for some items'
         : [
             valuation ? '{amount} at cost' : '{amount} estimated value',
             { amount: groupThousands(money.format(worth, currency)) },

@@ -10,7 +10,7 @@ test('the owner restores a backup, and starts fresh', async ({ shop }) => {
   const { page, review, backup } = await openSync(shop);
 
   await choose(page, { ...backup, tenant_id: 'another' });
-  await review.getByText('This backup belongs to another business').waitFor();
+  await review.getByText('Backup belongs to another business or has no business identity').waitFor();
   await choose(page, { ...backup, row_count: 1 });
   await review.getByText('changed or damaged').waitFor();
   await choose(page, backup);
@@ -19,14 +19,14 @@ test('the owner restores a backup, and starts fresh', async ({ shop }) => {
   const restore = review.getByRole('button', { name: 'Restore verified backup' });
   await review.getByLabel('Type the business name to confirm').fill('corner shop');
   await restore.click();
-  await page.locator('#toast').getByText('Write the name of the business just as it stands there').waitFor();
+  await page.locator('#toast').getByText('Type this business name exactly to confirm').waitFor();
   await review.getByLabel('Type the business name to confirm').fill('Corner shop');
   await restore.click();
 
   const recovery = page.getByRole('alertdialog', { name: 'This device needs the new books' });
   await recovery.waitFor();
   expect(await shop.owner.get('/sales')).toEqual([]);
-  await recovery.getByRole('button', { name: 'Get the new books' }).click();
+  await recovery.getByRole('button', { name: 'Rebuild this device from the server' }).click();
   await recovery.waitFor({ state: 'hidden' });
 
   await page.evaluate(() => ZarlenOpeningBooks?.go?.('settings'));
@@ -40,7 +40,7 @@ test('the owner restores a backup, and starts fresh', async ({ shop }) => {
   await page.keyboard.press('Enter');
   await recovery.waitFor();
   expect(await shop.owner.get('/products')).toEqual([]);
-  await recovery.getByRole('button', { name: 'Get the new books' }).click();
+  await recovery.getByRole('button', { name: 'Rebuild this device from the server' }).click();
   await recovery.waitFor({ state: 'hidden' });
   expect(await page.evaluate(() => [globalThis.D?.items.length, globalThis.D?.customers.length])).toEqual([0, 0]);
 });

@@ -48,7 +48,7 @@ test('a bill is written once, posted, paid in parts and taken back, though answe
   await question.getByRole('button', { name: 'Save with calculated tax' }).click();
   await form.getByRole('button', { name: 'Retry same bill' }).waitFor();
   await page.keyboard.press('Escape');
-  await page.getByRole('button', { name: 'Leave anyway' }).click();
+  await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
   await page.getByRole('button', { name: 'Create Bill' }).click();
   expect(await line.getByLabel('Description').inputValue()).toBe('Rent');
   await form.getByRole('button', { name: 'Retry same bill' }).click();
@@ -190,7 +190,7 @@ test('an instruction becomes one draft under its review, which is found again wh
   await page.getByRole('button', { name: 'Save draft' }).click();
   await form.getByRole('button', { name: 'Retry same bill' }).waitFor();
   await page.keyboard.press('Escape');
-  await page.getByRole('button', { name: 'Leave anyway' }).click();
+  await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
   await open();
   await form.getByRole('button', { name: 'Retry same bill' }).click();
   await page.getByText('Bill created', { exact: true }).waitFor();

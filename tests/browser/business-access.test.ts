@@ -57,7 +57,7 @@ test('a right that the owner takes from the cashier leaves the till of who is si
   await office.getByRole('group', { name: 'Point of sale' }).getByLabel('create').uncheck();
   await office.getByLabel('Find a feature or action').fill('');
   await office.getByRole('button', { name: 'Save selections' }).click();
-  await office.getByText('Saved. What you entered before stays.').waitFor();
+  await office.getByText('Selections saved. Historical records are retained.').waitFor();
 
   const comeBack = async () => {
     await till.evaluate(() => window.dispatchEvent(new Event('focus')));

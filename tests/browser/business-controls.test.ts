@@ -9,7 +9,7 @@ async function openControls({ open }: Shop, view: View = {}): Promise<Page> {
   await page.evaluate(() => {
     location.hash = '#/business-controls';
   });
-  await page.getByRole('heading', { name: 'What a cashier may do' }).waitFor();
+  await page.getByRole('heading', { name: 'Counter controls' }).waitFor();
   return page;
 }
 
@@ -20,7 +20,7 @@ test('the owner settles costing, discounts and months; nothing is saved over rul
   const { owner } = shop;
   await owner.put('/settings', { counter_allow_below_cost: 'true', counter_max_discount_bps: '1250' });
   const page = await openControls(shop, { width: 360 });
-  await page.getByLabel('Costing method').selectOption('The average of all (weighted average)');
+  await page.getByLabel('Costing method').selectOption('Weighted average cost');
   await page.getByRole('button', { name: 'Save costing method' }).click();
   await page.getByText('Costing method saved').waitFor();
   expect((await owner.get('/settings/costing-method')).costing_method).toBe('WAC');
@@ -50,7 +50,7 @@ test('the owner settles costing, discounts and months; nothing is saved over rul
 
   await page.route('**/api/settings', (route) => route.fulfill({ status: 500, json: { error: 'Out of order' } }));
   await page.reload();
-  await page.getByText('This can’t be shown:').waitFor();
+  await page.getByText('Counter controls could not be loaded:').waitFor();
   expect(await page.getByRole('button', { name: 'Save counter controls' }).count()).toBe(0);
 });
 

@@ -15,10 +15,10 @@ test('an account is opened, cash goes in, and money moves on with its fee, each 
   const page = await shop.open({ path: '/app.html#/cashbook' });
   const shot = (name: string) => SHOTS && page.screenshot({ path: `${SHOTS}/cash-${name}.png`, fullPage: true });
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
-  await page.getByText('Accounts of your books:').waitFor();
+  await page.getByText('Ledger accounts you can link:').waitFor();
   await shot('empty');
-  await page.getByRole('button', { name: 'Add to this list' }).first().click();
-  await page.getByText('Not in this list yet:').waitFor();
+  await page.getByRole('button', { name: 'Link this account' }).first().click();
+  await page.getByText('Ledger accounts not listed here yet:').waitFor();
   // What lay there before the first entry is asked for at once.
   const cash = await cutFirstAnswer(page, '**/api/opening-balances/money');
   const opening = page.getByRole('dialog', { name: 'What do you have today?' });
@@ -46,13 +46,13 @@ test('an account is opened, cash goes in, and money moves on with its fee, each 
   expect(new Set(openings).size).toBe(1);
 
   const movements = await cutFirstAnswer(page, '**/api/cashbook/transaction');
-  await press('Enter movement');
-  const move = page.getByRole('dialog', { name: 'Cash to or from the bank' });
+  await press('Record movement');
+  const move = page.getByRole('dialog', { name: 'Record bank movement' });
   await move.getByLabel('Amount').fill('100');
-  await move.getByRole('button', { name: 'Enter movement' }).click();
+  await move.getByRole('button', { name: 'Record movement' }).click();
   await move.getByText('the cash comes from the drawer, or goes there').waitFor();
   await move.locator('[name="bank_account_id"]').selectOption({ label: 'Meezan · PKR' });
-  await move.getByRole('button', { name: 'Enter movement' }).click();
+  await move.getByRole('button', { name: 'Record movement' }).click();
   await move.getByRole('button', { name: 'Retry same movement' }).click();
   await page.locator('.money-account').getByText('1,350.50').waitFor();
   expect(new Set(movements).size).toBe(1);
@@ -72,8 +72,8 @@ test('an account is opened, cash goes in, and money moves on with its fee, each 
   expect(await balances(owner, '1000', '1020', '6350')).toEqual(['750.00', '990.50', '10.00']);
 
   await page.locator('.money-account').filter({ hasText: 'Meezan' }).getByText('Meezan').click();
-  const register = page.getByRole('region', { name: 'In and out' });
-  await register.getByText('Balance now').waitFor();
+  const register = page.getByRole('region', { name: 'Account register' });
+  await register.getByText('Current book balance').waitFor();
   await shot('register');
   // A wrong transfer is taken back from there, with its fee.
   await register.getByRole('row').filter({ hasText: '350.00' }).getByRole('link').click();
@@ -82,7 +82,7 @@ test('an account is opened, cash goes in, and money moves on with its fee, each 
   await page.getByText('Reversal posted').waitFor();
   expect(await balances(owner, '1000', '1020', '6350')).toEqual(['400.00', '1350.50', '0']);
   await page.evaluate(() => location.assign('#/cashbook'));
-  await press('Make it the main one');
+  await press('Set primary');
   await press('Edit account');
   await page.getByRole('dialog', { name: 'Edit account' }).getByLabel('Account name').fill('Meezan Gulberg');
   await press('Save details');
@@ -90,7 +90,7 @@ test('an account is opened, cash goes in, and money moves on with its fee, each 
 
   const refused = { status: 403, json: { error: 'Not allowed', code: 'FORBIDDEN' } };
   await page.route('**/api/bank-accounts/*/register?*', (route) => route.fulfill(refused));
-  await press('Make it the main one');
+  await press('Set primary');
   await page.locator('[data-funds]').getByText('No total').waitFor();
   await page.setViewportSize({ width: 360, height: 740 });
   await shot('phone');

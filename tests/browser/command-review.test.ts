@@ -129,7 +129,7 @@ const cases = async (owner: Client, full: FullShop): Promise<readonly [Operation
     [
       'bank.deposit',
       { ...terms, amount: '50', type: 'deposit', bank_account_id: banks[0]?.id },
-      'Cash to or from the bank',
+      'Record bank movement',
     ],
     [
       'inventory.adjust',

@@ -65,7 +65,7 @@ test('a customer order is taken down with exact totals, and a lost answer never 
   await retry.waitFor();
   expect(await line(2).getByLabel('Ordered Qty').isDisabled()).toBe(true);
   await page.keyboard.press('Escape');
-  await page.getByRole('button', { name: 'Leave anyway' }).click();
+  await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
   await form.waitFor({ state: 'detached' });
   await open();
   expect(await line(1).getByLabel('Ordered Qty').inputValue()).toBe('2');

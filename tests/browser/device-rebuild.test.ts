@@ -53,9 +53,9 @@ test('a device whose server was restored keeps what it had, rebuilds itself and 
   const { unsent } = await restoreBehind(shop, page);
   const guard = recovery(page);
 
-  await guard.getByRole('button', { name: 'Download what was kept' }).click();
+  await guard.getByRole('button', { name: 'Download the kept records' }).click();
   await guard.getByText('Nothing has been kept on this device yet').waitFor();
-  await guard.getByRole('button', { name: 'Get the new books' }).click();
+  await guard.getByRole('button', { name: 'Rebuild this device from the server' }).click();
   await guard.waitFor({ state: 'hidden' });
   const names = await page.evaluate(() => globalThis.D?.customers.map(({ n }) => n));
   expect(names).toEqual(['Ayesha Traders']);
@@ -67,7 +67,7 @@ test('a device whose server was restored keeps what it had, rebuilds itself and 
     'Customer · Only on this device',
   ]);
   const download = page.waitForEvent('download');
-  await page.getByRole('button', { name: 'Download what was kept from the old books' }).click();
+  await page.getByRole('button', { name: 'Download records kept from a rebuild' }).click();
   const kept = await contentOf(await download);
   expect(kept).toHaveLength(1);
   expect(JSON.stringify(kept[0].record.canonical_outbox)).toContain(unsent.id);
@@ -132,7 +132,7 @@ test('a browser that keeps no books hands over what was never sent before it let
   await page.context().setOffline(false);
 
   const download = page.waitForEvent('download');
-  await recovery(page).getByRole('button', { name: 'Get the new books' }).click();
+  await recovery(page).getByRole('button', { name: 'Rebuild this device from the server' }).click();
   expect(JSON.stringify(await contentOf(await download))).toContain('Only on this device');
   await recovery(page).waitFor({ state: 'hidden' });
 });
@@ -164,7 +164,7 @@ test('a device notices that the server’s folder was put back, also when others
   for (const name of ['Asma', 'Bilal', 'Careem']) await owner.post('/customers', { name });
   await page.context().setOffline(false);
 
-  await recovery(page).getByRole('button', { name: 'Get the new books' }).click();
+  await recovery(page).getByRole('button', { name: 'Rebuild this device from the server' }).click();
   await recovery(page).waitFor({ state: 'hidden' });
   expect(await owner.get('/sales')).toEqual([]);
   const names = await page.evaluate(() => globalThis.D?.customers.map(({ n }) => n).sort());
@@ -203,7 +203,7 @@ test('a sale that was uploaded, but not downloaded again, is missed when the ser
   });
   await page.unroute('**/api/sync/pull*');
   await page.evaluate(() => ZarlenDB?.sync?.triggerManualSync().catch(() => {}));
-  await recovery(page).getByRole('button', { name: 'Get the new books' }).click();
+  await recovery(page).getByRole('button', { name: 'Rebuild this device from the server' }).click();
   await recovery(page).waitFor({ state: 'hidden' });
   expect(await page.locator('#keptStat').textContent()).toMatch(
     / 0 record\(s\) that never uploaded .* 1 document\(s\) that had been uploaded are no longer in the server books: INV-/,

@@ -275,7 +275,7 @@ test('a write whose result is open is asked about; a refused or finished one is 
     await back(page);
     return answers(page);
   };
-  const keepsRecovery = ['Keep editing', 'Leave anyway'];
+  const keepsRecovery = ['Keep editing', 'Leave and keep recovery'];
   for (const [outcome, expected] of [
     [{}, keepsRecovery],
     [{ status: 503 }, keepsRecovery],

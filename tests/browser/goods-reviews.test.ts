@@ -122,7 +122,7 @@ test('a bill of materials is revised as a draft and then put in force', async ({
   await press(page, 'Save draft');
   await revise.getByRole('button', { name: 'Retry same BOM action' }).waitFor();
   await page.keyboard.press('Escape');
-  await press(page, 'Leave anyway');
+  await press(page, 'Leave and keep recovery');
 
   // Whoever opens it again sees what was sent.
   await reviewBom(page, draft);

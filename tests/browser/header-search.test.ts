@@ -105,7 +105,7 @@ test('the device answers for a server that fails, and says so', async ({ shop })
   expect(messages).toEqual([
     'Online search failed. From this device; there may be newer ones. Retry by editing the search.',
     'Sign in again to search.',
-    'Offline: from this device. There may be newer ones.',
+    'Offline · local records on this device; may be outdated.',
   ]);
   // Two of the same name are told apart by their ids.
   expect(await page.locator('[data-search-identity]').count()).toBe(2);

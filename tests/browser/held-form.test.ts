@@ -84,7 +84,7 @@ test('a form is frozen while its outcome is open, free after a refusal, and done
   await retry.waitFor();
   expect(await amount.isDisabled()).toBe(true);
   await page.keyboard.press('Escape');
-  await page.getByRole('button', { name: 'Leave anyway' }).click();
+  await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
   await form.waitFor({ state: 'detached' });
 
   // Meanwhile the account has gone from the list, and what follows the posting fails.
@@ -103,7 +103,7 @@ test('a form is frozen while its outcome is open, free after a refusal, and done
   expect([await amount.inputValue(), await post.isEnabled()]).toEqual(['', true]);
   const leave = async (route: Route) => {
     await page.keyboard.press('Escape');
-    await page.getByRole('button', { name: 'Leave anyway' }).click();
+    await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
     await route.continue();
   };
   await page.route('**/api/journal', leave, { times: 1 });

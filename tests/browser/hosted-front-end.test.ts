@@ -179,7 +179,7 @@ test('a till that nobody touches for 15 minutes is signed out, and says so to wh
   await page.locator('#authCard:not(.restoring) #inEmail').waitFor();
   await page.clock.runFor(2000);
   await page.mouse.move(200, 200);
-  await page.getByText('You were signed out, because nobody did anything here for 15 minutes.').waitFor();
+  await page.getByText('Session expired due to 15 minutes of inactivity.').waitFor();
 });
 
 test('what staff entered without a connection outlives the end of their session and a new role', async ({ shop }) => {

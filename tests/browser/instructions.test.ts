@@ -29,7 +29,7 @@ const CASES: readonly Case[] = [
   },
   {
     words: 'deposited 700 cash in bank',
-    presses: ['Review bank movement', 'Enter movement', 'Save'],
+    presses: ['Review bank movement', 'Record movement', 'Save'],
   },
   {
     words: 'debit rent 900 credit cash 900',

@@ -85,7 +85,7 @@ test('goods are found, changed and put right once, however often the answer is l
   await again.waitFor();
   // Whoever comes back to the item finds the very same one.
   await page.keyboard.press('Escape');
-  await page.getByRole('button', { name: 'Leave anyway' }).click();
+  await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
   await adjust();
   await again.click();
   await row.getByText('2.5', { exact: true }).waitFor();

@@ -156,7 +156,7 @@ test('an instruction becomes one draft, under the rate of the day for services, 
   await page.getByRole('button', { name: 'Save draft' }).click();
   await form.getByRole('button', { name: 'Retry same invoice' }).waitFor();
   await page.keyboard.press('Escape');
-  await page.getByRole('button', { name: 'Leave anyway' }).click();
+  await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
   await open();
   await form.getByRole('button', { name: 'Review saved invoice' }).click();
   await page.getByText('Invoice draft saved').waitFor();

@@ -184,7 +184,7 @@ test('instructions plan an order and post to it, each once, and wait for the one
   await form.getByRole('button', { name: 'Retry same production action' }).waitFor();
   expect(await form.getByLabel('Minutes worked').isDisabled()).toBe(true);
   await page.keyboard.press('Escape');
-  await press(page, 'Leave anyway');
+  await press(page, 'Leave and keep recovery');
   await instruct('manufacturing.complete', `${path}/complete`, { ...order, quantity: '2' });
   await page.getByText('An earlier production action is unconfirmed.').waitFor();
   await instruct('manufacturing.labor', `${path}/labor`, { ...labour, minutes: '5' });

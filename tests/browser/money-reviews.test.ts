@@ -209,7 +209,7 @@ test('an invoice is paid into a named account, which a retry shows again', async
   await form.getByRole('button', { name: 'Apply' }).click();
   await form.getByRole('button', { name: 'Retry same payment' }).waitFor();
   await page.keyboard.press('Escape');
-  await page.getByRole('button', { name: 'Leave anyway' }).click();
+  await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
   await form.waitFor({ state: 'detached' });
 
   await open();

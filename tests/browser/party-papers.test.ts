@@ -69,7 +69,7 @@ test('an advance settles a sale once, though nobody heard that it had', async ({
   await form.getByRole('button', { name: 'Apply advance' }).click();
   await form.getByRole('button', { name: 'Retry same settlement' }).waitFor();
   await form.getByRole('button', { name: 'Cancel' }).click();
-  await press(page, 'Leave anyway');
+  await press(page, 'Leave and keep recovery');
 
   await page.getByRole('alert').getByText('The previous response was not confirmed').waitFor();
   expect(await page.getByRole('button', { name: 'Take it off a bill' }).count()).toBe(0);

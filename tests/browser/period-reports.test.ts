@@ -37,7 +37,7 @@ test('the reports of a period are shown, remembered and printed whole, or say wh
   await prints(page);
   expect(await page.locator('[data-report-body]').innerText()).toMatch(/Ayesha\s+1\s+PKR 240.00\s+PKR 240.00/);
   await page.getByRole('button', { name: 'Today' }).click();
-  const print = page.getByRole('button', { name: 'Print this report' });
+  const print = page.getByRole('button', { name: 'Print displayed report' });
   await expect.poll(() => print.isEnabled()).toBe(true);
   await print.click();
   await expect.poll(async () => (await printed(page)).at(-1)).toMatch(/Summary/i);

@@ -195,7 +195,7 @@ test('who forgot the PIN proves the password and gets the books from the server 
   await page.evaluate(() => ZarlenBookLock?.discardPin(ZarlenTenantSession?.context()?.tenantId ?? ''));
   await page.reload();
   const unreadable = page.getByRole('dialog', { name: 'This copy of the books cannot be opened' });
-  await unreadable.getByRole('button', { name: 'Delete this copy and download again' }).click();
+  await unreadable.getByRole('button', { name: 'Discard this copy and download again' }).click();
   await unreadable.getByRole('button', { name: 'Discard it now' }).click();
   await unreadable.waitFor({ state: 'hidden' });
   await hasBooks();
@@ -217,7 +217,7 @@ test('who forgot the PIN proves the password and gets the books from the server 
   const trouble = page.getByRole('alert').filter({ hasText: 'The books saved on this device are damaged.' });
   await trouble.getByRole('button', { name: 'Retry' }).click();
   await page.getByText('what was never uploaded from this device is lost').waitFor();
-  await page.getByRole('button', { name: 'Delete this copy and download again' }).click();
+  await page.getByRole('button', { name: 'Discard this copy and download again' }).click();
   await trouble.waitFor({ state: 'hidden' });
   await hasBooks();
 });

@@ -191,7 +191,7 @@ test.for(Object.entries(WORK))('%s once, though the answer was lost', async ([, 
   const retry = dialog.getByRole('button', { name: work.retry });
   await retry.waitFor();
   await page.keyboard.press('Escape');
-  await page.getByRole('button', { name: 'Leave anyway' }).click();
+  await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
   await dialog.waitFor({ state: 'detached' });
 
   // What it did may stand in the records by now, and it is still the same request.

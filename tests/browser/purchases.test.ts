@@ -58,16 +58,16 @@ test('what is ordered comes in two deliveries, each posted once and taxed as on 
 
   const receipts = await cutFirstAnswer(page, '**/api/purchase-orders/*/receive');
   await row.getByRole('button', { name: 'Receive' }).click();
-  const receipt = page.getByRole('dialog', { name: 'What has come of this order?' });
-  const now = receipt.getByLabel('Comes now');
+  const receipt = page.getByRole('dialog', { name: 'Receive Purchase Order / Post Bill' });
+  const now = receipt.getByLabel('Receiving Now');
   await now.fill('10.5');
   await receipt.getByText('That is more than is still to deliver').waitFor();
   await now.fill('4');
-  await receipt.getByRole('button', { name: 'Save What Has Come' }).click();
+  await receipt.getByRole('button', { name: 'Confirm Receipt & Post Bill' }).click();
   await receipt.getByRole('button', { name: 'Retry same receipt' }).waitFor();
   // Whoever comes back finds the very same receipt.
   await page.keyboard.press('Escape');
-  await page.getByRole('button', { name: 'Leave anyway' }).click();
+  await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
   await row.getByRole('button', { name: 'Retry same receipt' }).click();
   expect(await now.inputValue()).toBe('4');
   await receipt.getByRole('button', { name: 'Retry same receipt' }).click();
@@ -86,15 +86,15 @@ test('what is ordered comes in two deliveries, each posted once and taxed as on 
   const note = page.getByRole('dialog', { name: 'Goods received note GRN-000001' });
   await note.getByText('4 units').waitFor();
   await note.getByRole('button', { name: 'Close' }).click();
-  await order.getByRole('button', { name: 'Enter What Has Come' }).click();
+  await order.getByRole('button', { name: 'Receive Goods / Partial Shipment' }).click();
   expect(await now.inputValue()).toBe('6');
   // Whoever can't wait for the answer is asked about that until it is there.
   await page.route('**/api/purchase-orders/*/receive', async (route) => {
     await page.keyboard.press('Escape');
-    await page.getByRole('button', { name: 'Leave anyway' }).waitFor();
+    await page.getByRole('button', { name: 'Leave and keep recovery' }).waitFor();
     await route.fallback();
   });
-  await receipt.getByRole('button', { name: 'Save What Has Come' }).click();
+  await receipt.getByRole('button', { name: 'Confirm Receipt & Post Bill' }).click();
   await receipt.getByText('BILL-000002 · PKR 432.30').waitFor();
   await receipt.getByRole('button', { name: 'Done' }).click();
   await row.getByText('Fully Received').waitFor();
@@ -144,18 +144,18 @@ test('a half-entered order outlives session and page, but neither its posting no
   expect(await page.locator('[data-record]').count()).toBe(1);
 
   // What somebody counts of a delivery is there again as well.
-  const receipt = page.getByRole('dialog', { name: 'What has come of this order?' });
+  const receipt = page.getByRole('dialog', { name: 'Receive Purchase Order / Post Bill' });
   const receive = () => page.getByRole('button', { name: 'Receive', exact: true }).click();
   await receive();
-  await receipt.getByLabel('Comes now').fill('0.25');
+  await receipt.getByLabel('Receiving Now').fill('0.25');
   const counted = () => page.evaluate(() => globalThis.ZarlenCommandDrafts?.loadCommandState('purchase-receipt-form'));
   await expect.poll(async () => JSON.stringify(await counted())).toContain('0.25');
   await page.evaluate(() => ZarlenTenantSession?.release());
   await receipt.waitFor({ state: 'detached' });
   await page.reload();
   await receive();
-  expect(await receipt.getByLabel('Comes now').inputValue()).toBe('0.25');
-  expect(await receipt.getByLabel('Came on').inputValue()).toBe(businessDay());
+  expect(await receipt.getByLabel('Receiving Now').inputValue()).toBe('0.25');
+  expect(await receipt.getByLabel('Receipt / Bill Date').inputValue()).toBe(businessDay());
 });
 
 test('a purchase that is written down without a connection is posted once it is back, and only once', async ({
@@ -305,9 +305,9 @@ test('a reviewed instruction buys with its payment, and another receives what wa
     source_reference: order.order_no,
     items: [{ product_id: rice, qty: '3' }],
   });
-  const receipt = page.getByRole('dialog', { name: 'What has come of this order?' });
-  expect(await receipt.getByLabel('Comes now').inputValue()).toBe('3');
-  await receipt.getByRole('button', { name: 'Save What Has Come' }).click();
+  const receipt = page.getByRole('dialog', { name: 'Receive Purchase Order / Post Bill' });
+  expect(await receipt.getByLabel('Receiving Now').inputValue()).toBe('3');
+  await receipt.getByRole('button', { name: 'Confirm Receipt & Post Bill' }).click();
   await page.getByRole('button', { name: 'Save', exact: true }).click();
   await receipt.getByText('BILL-000002 · PKR 177.00').waitFor();
   await receipt.getByRole('button', { name: 'Done' }).click();

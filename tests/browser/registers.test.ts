@@ -119,7 +119,7 @@ test('a sale, a purchase and a payment are reversed once, also when the answer i
     if (id === 'invoices') {
       // Who leaves finds it in the register, with what was asked for.
       await page.keyboard.press('Escape');
-      await button('Leave anyway').click();
+      await button('Leave and keep recovery').click();
       await row.getByText('Entered twice').waitFor();
       await row.getByRole('button', { name: 'Retry same reversal' }).click();
     }

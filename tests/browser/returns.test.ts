@@ -61,7 +61,7 @@ test('a return whose answer was lost is sent again as it was, and can be reverse
   const retry = form.getByRole('button', { name: 'Retry same return' });
   await retry.waitFor();
   await page.keyboard.press('Escape');
-  await page.getByRole('button', { name: 'Leave anyway' }).click();
+  await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
   await form.waitFor({ state: 'detached' });
 
   await page.getByRole('button', { name: 'Process Return' }).click();
@@ -196,7 +196,7 @@ test('a void whose answer was lost is not sent a second time', async ({ shop }) 
   await dialog.getByRole('button', { name: 'Take it back' }).click();
   await dialog.getByRole('button', { name: 'Retry same correction' }).waitFor();
   await page.keyboard.press('Escape');
-  await page.getByRole('button', { name: 'Leave anyway' }).click();
+  await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
   await dialog.waitFor({ state: 'detached' });
   await page.getByRole('button', { name: 'Void' }).click();
   await page.getByText('Credit note is already voided. Nothing more was changed.').waitFor();

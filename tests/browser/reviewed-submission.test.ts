@@ -106,7 +106,7 @@ test('a posting whose answer was lost is retried as the very same request, also 
   await expect.poll(() => sent.length).toBe(2);
   await expect.poll(() => retry.isEnabled()).toBe(true);
   await page.keyboard.press('Escape');
-  await page.getByRole('button', { name: 'Leave anyway' }).click();
+  await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
   await review.waitFor({ state: 'detached' });
 
   await reviewEntry(page, entry);

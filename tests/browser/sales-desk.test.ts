@@ -77,7 +77,7 @@ test('what is recovered under Pending submissions shows on the page behind', asy
   await delivery.getByRole('button', { name: 'Confirm Partial Delivery' }).click();
   await delivery.getByRole('button', { name: 'Retry same delivery' }).waitFor();
   await delivery.getByRole('button', { name: 'Cancel' }).click();
-  await page.getByRole('button', { name: 'Leave anyway' }).click();
+  await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
   expect(await row.getByText('Partially Delivered').count()).toBe(0);
   await page.getByText('Pending (1)').click();
   await page.getByRole('button', { name: 'Ask the server' }).click();
@@ -149,7 +149,7 @@ test('an order is delivered and invoiced in parts, once each, however often the 
   await retry.waitFor();
   // Whoever comes back finds the very same request.
   await page.keyboard.press('Escape');
-  await page.getByRole('button', { name: 'Leave anyway' }).click();
+  await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
   await bill.waitFor({ state: 'detached' });
   await row.getByRole('button', { name: 'Generate Sales Invoice' }).click();
   await retry.click();

@@ -136,7 +136,7 @@ test('work is written down without a connection, and a change that may be saved 
   await confirm();
   await dialog.getByRole('button', { name: 'Retry same action' }).waitFor();
   await press('Cancel');
-  await page.getByRole('button', { name: 'Leave anyway' }).click();
+  await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
   await dialog.waitFor({ state: 'detached' });
   await open();
   // It is completed already, which the page doesn't know yet: nothing may be cancelled under that request.

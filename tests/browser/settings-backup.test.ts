@@ -84,7 +84,7 @@ test('books leave under a password and come back with every figure as it was', a
   await page.getByText('posted journal entries of now will be gone').waitFor();
   await page.getByLabel('Type the business name to confirm').fill('corner shop');
   await press('Restore');
-  await toast('Write the name of the business just as it stands there');
+  await toast('Type this business name exactly to confirm');
   expect(await shop.owner.get('/customers')).toHaveLength(2);
   await page.getByLabel('Type the business name to confirm').fill('Corner shop');
   const reloaded = page.waitForEvent('load');
@@ -92,7 +92,7 @@ test('books leave under a password and come back with every figure as it was', a
   await reloaded;
   expect(await figuresOf(shop.owner)).toEqual(then);
   const recovery = page.getByRole('alertdialog', { name: 'This device needs the new books' });
-  await recovery.getByRole('button', { name: 'Get the new books' }).click();
+  await recovery.getByRole('button', { name: 'Rebuild this device from the server' }).click();
   await recovery.waitFor({ state: 'hidden' });
   expect(await page.evaluate(() => globalThis.D?.customers.map(({ n }) => n))).toEqual(['Ayesha Traders']);
 
@@ -112,7 +112,7 @@ test('a restore that can not be right, or would lose unsent work, changes nothin
   const before = await figuresOf(shop.owner);
   for (const [content, problem] of [
     ['no file of ours', 'Restore failed: This file is no backup of Zarlen, or it is damaged.'],
-    [JSON.stringify(await other.get('/backup')), 'This backup belongs to another business'],
+    [JSON.stringify(await other.get('/backup')), 'Backup belongs to another business or has no business identity'],
     [plain.toString().replace('"row_count":', '"row_count":1'), 'changed or damaged'],
   ] as const) {
     await choose(content);

@@ -44,7 +44,11 @@ test('what the owner changes is kept and shows; what can’t be kept says why', 
   await page.getByLabel('Currency Display Format').selectOption('suffix');
   expect(await preview.allTextContents()).toEqual(['1,234.56 PKR', '-50.00 PKR']);
   await page.getByLabel('Currency Symbol').fill('Rs');
-  await pressed(page, 'Save Currency & Regional Preferences', 'Preferences saved');
+  await pressed(
+    page,
+    'Save Currency & Regional Preferences',
+    'Currency & regional preferences saved — applied across all reports & views',
+  );
   expect(await owner.get('/settings')).toMatchObject({ currency_symbol: 'Rs', currency_format: 'suffix' });
 
   // It holds after a reload, too, before anybody opens the settings.
@@ -64,7 +68,7 @@ test('a switch holds once the server has it, and goes back when it is refused', 
     route.request().method() === 'PUT' ? route.fulfill({ status: 500, json: {} }) : route.continue(),
   );
   await dark.click();
-  await page.getByText('Not saved. It is as it was before.').waitFor();
+  await page.getByText('Save failed. Previous value restored.').waitFor();
   expect([await dark.isChecked(), await shownTheme()]).toEqual([false, 'light']);
   await page.unroute('**/api/settings');
   await dark.click();
@@ -82,7 +86,7 @@ test('a switch holds once the server has it, and goes back when it is refused', 
   await page.evaluate(() => {
     globalThis.D?.customers.push({ c: 'CUST-1', n: 'Ali' });
   });
-  await pressed(page, 'Sync Everything Now', 'Everything is up to date.');
+  await pressed(page, 'Sync Everything Now', 'Sync complete! Database up to date.');
   expect(await shop.owner.get('/customers')).toMatchObject([{ name: 'Ali' }]);
   await page.locator('summary', { hasText: 'Data & Integrations' }).click();
   await pressed(page, 'Register Device', 'Device registered successfully');

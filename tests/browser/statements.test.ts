@@ -64,7 +64,7 @@ test('each statement opens from the menu as itself, and follows the books and th
 
   await menu('trialbalance');
   await page.locator('.page.on #tbAsOf').fill('');
-  await page.getByText('Correct the dates first.').waitFor();
+  await page.getByText('No report figures are shown until the dates are corrected.').waitFor();
   expect(await page.locator('.page.on').getByRole('button', { name: 'Export' }).isDisabled()).toBe(true);
   await page.locator('.page.on #tbAsOf').fill(businessDay());
   await page.locator('.page.on').getByRole('link', { name: 'Accounts Receivable' }).click();

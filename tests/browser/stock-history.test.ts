@@ -36,7 +36,7 @@ test('the stock of a day is shown from one state of the book only, and printed a
   await page.evaluate(() => {
     window.print = () => {};
   });
-  await button('Print this report').click();
+  await button('Print displayed report').click();
   await expect.poll(() => page.locator('body').getAttribute('data-print-statement')).toBe('');
   await page.evaluate(() => dispatchEvent(new Event('afterprint')));
 
@@ -61,7 +61,7 @@ test('the stock of a day is shown from one state of the book only, and printed a
 
   await page.locator('.page.on [data-stock-history-date]').fill('2020-01-01');
   await page.getByText('Press Show This Day to see it.').waitFor();
-  expect(await button('Print this report').isDisabled()).toBe(true);
+  expect(await button('Print displayed report').isDisabled()).toBe(true);
   await button('Show This Day').click();
   await report.getByText('Nothing had come in by this day.').waitFor();
   await goTo('');

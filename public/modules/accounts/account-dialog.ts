@@ -32,7 +32,7 @@ const UNCONFIRMED = 'It isn’t known whether this was saved. Look at the list';
 export async function accModal(page: Page, existing: AccountRow | null, around: Around): Promise<void> {
   if (isOffline()) {
     page.toast(
-      existing ? 'This needs a connection. Connect, then try again.' : 'A new account needs a connection',
+      existing ? 'This needs a connection. Connect, then try again.' : 'Cannot create accounts in offline mode',
       'error',
     );
   } else if (existing) await openExisting(page, existing.id, around);

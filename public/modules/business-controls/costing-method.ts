@@ -8,9 +8,9 @@ import { fieldsOf, refuse } from '../../services/values/answer-reading.ts';
 import { openSection } from './section.ts';
 
 const COSTING_LABEL: Readonly<Record<string, string>> = {
-  FIFO: 'What came first is sold first (FIFO)',
-  WAC: 'The average of all (weighted average)',
-  LIFO: 'What came last is sold first (LIFO)',
+  FIFO: 'FIFO (first in, first out)',
+  WAC: 'Weighted average cost',
+  LIFO: 'LIFO (last in, first out)',
 };
 
 const labelOf = (method: string) => COSTING_LABEL[method] ?? method;

@@ -16,7 +16,7 @@ const WHOLE_BPS = 10_000n;
 
 /** What a cashier may do on price. Nothing can be saved before the present rules are known. */
 export async function openCounterControls(page: Page, host: HTMLElement): Promise<void> {
-  const section = openSection(page, host, 'This can’t be shown:', async () => {
+  const section = openSection(page, host, 'Counter controls could not be loaded:', async () => {
     const { counter_max_discount_bps: cap, counter_allow_below_cost: isBelow } = fieldsOf(await page.get('/settings'));
     return html`<form class="dialog" data-counter>
       <label class="f">${inMarkup('Largest discount a cashier can give (%)')}<input name="counter_max_discount_pct" inputmode="decimal"

@@ -77,7 +77,7 @@ function openExisting(place: Place, existing: BankAccount, changed: () => unknow
     title: 'Edit account',
     fields: html`${nameFields(existing)}
       <p><span data-no-i18n>${code} · ${currency}</span>. ${inMarkup('Its currency and the balance with which it began stay as they are.')}</p>
-      ${isMain ? safeHtml(html`<p>${inMarkup('This is your main account.')}</p>`) : mainBox()}`,
+      ${isMain ? safeHtml(html`<p>${inMarkup('This is the primary account.')}</p>`) : mainBox()}`,
     submit: 'Save details',
     bodyOf(typed) {
       if (isOffline()) throw new Error(RECONNECT);
@@ -142,5 +142,5 @@ const balanceFields = () =>
 
 const mainBox = () =>
   safeHtml(
-    html`<label class="check"><input type="checkbox" name="is_main">${inMarkup('This is my main account')}</label>`,
+    html`<label class="check"><input type="checkbox" name="is_main">${inMarkup('Set as primary account')}</label>`,
   );

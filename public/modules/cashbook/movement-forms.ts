@@ -35,13 +35,13 @@ export function bankingTxModal(place: Place, { banks, instruction }: MovementSta
   const begun = beginning(instruction, { type: 'deposit', bank_account_id: accounts[0]?.id ?? '' });
   openMovement(place, { banks, instruction }, saved, {
     kind: 'transaction',
-    title: 'Cash to or from the bank',
+    title: 'Record bank movement',
     about: MOVEMENT_NOTE,
     fields: html`<label class="f">${inMarkup('Movement')}<select name="type">${wordOptions(TYPES, begun('type'))}</select></label>
       ${accountField('bank_account_id', 'Account', accounts, begun('bank_account_id'))}
       <div class="grid2">${amountField('amount', 'Amount *', begun('amount'))}${dayField(begun('date'))}</div>
       ${memoField(begun('memo'))}`,
-    send: 'Enter movement',
+    send: 'Record movement',
     unconfirmed: 'It isn’t known whether this was saved',
     terms(text, amount) {
       const [type, bank_account_id] = [text('type'), text('bank_account_id')];
@@ -65,7 +65,7 @@ export function moveModal(place: Place, { banks, instruction }: MovementStart, s
   const accounts = inBusinessCurrency(banks);
   const [first, second] = accounts;
   if (!first || !second) {
-    place.toast('Add a second account first.', 'warn');
+    place.toast('Add two accounts in the business currency before transferring.', 'warn');
     return;
   }
   const begun = beginning(instruction, { from: first.id, to: second.id, transfer_fee: '0' });
@@ -81,7 +81,7 @@ export function moveModal(place: Place, { banks, instruction }: MovementStart, s
     terms(text, amount) {
       const [from, to] = [text('from'), text('to')];
       const isListed = [from, to].every((id) => accounts.some((account) => account.id === id));
-      if (from === to || !isListed) throw new WrongField('to', 'Choose two different accounts');
+      if (from === to || !isListed) throw new WrongField('to', 'Choose two different current accounts');
       return { from, to, amount: amount('amount', true), transfer_fee: amount('transfer_fee') };
     },
     proves: (answer, { amount, transfer_fee: fee }) => answer.moved === amount && answer.fee === fee,
@@ -153,7 +153,7 @@ function openMovement(
 }
 
 const questionFor = ({ amount, date, transfer_fee: fee }: Terms, currency: string): Question => ({
-  title: 'Save this movement?',
+  title: 'Confirm bank movement',
   message: [
     fee ? TRANSFER_QUESTION : MOVEMENT_QUESTION,
     { amount: `${currency} ${amount}`, date: fmt.date(date), fee: String(fee) },

@@ -56,7 +56,7 @@ function bodyOf(typed: (name: string) => string, currency: string): Fields {
     throw new WrongField('purchase_price', 'Write what one of them cost you');
   }
   const opening_date = checked('opening_date', () => financialDate(typed('opening_date') || undefined));
-  if (!opening_date) throw new WrongField('opening_date', 'Choose the day on which you had this stock');
+  if (!opening_date) throw new WrongField('opening_date', 'Choose an opening stock date');
   return { ...terms, sku: typed('sku'), opening_qty, opening_date };
 }
 

@@ -44,7 +44,7 @@ export function productChanges(page: Page, changed: () => unknown): Actions<{ re
     async delete({ id }) {
       const isWanted = await confirmReviewedAction(page.active, {
         title: 'Delete product?',
-        message: 'The product is gone for good. One that was bought or sold before can only be archived.',
+        message: 'This permanently removes the product if it has no sales history.',
         confirmText: 'Delete',
         danger: true,
       });

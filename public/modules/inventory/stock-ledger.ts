@@ -21,7 +21,7 @@ export async function stockLedgerPage(page: Page, id: string): Promise<void> {
   });
 
   async function load(): Promise<void> {
-    root.innerHTML = html`<p role="status">${inMarkup('Loading the history of this item…')}</p>${safeHtml(ui.skeleton())}`;
+    root.innerHTML = html`<p role="status">${inMarkup('Loading selected stock ledger…')}</p>${safeHtml(ui.skeleton())}`;
     try {
       const { product, movements } = await readLedger(page, id);
       root.innerHTML = ledgerMarkup(product);

@@ -69,7 +69,7 @@ export async function drawAudit({ host, open, report }: StatementTab): Promise<v
 }
 
 const HEAD = {
-  title: 'Who Changed What',
+  title: 'Financial Audit Trail & System Log',
   about: 'Who changed what, and when. Nobody can change this list',
 };
 

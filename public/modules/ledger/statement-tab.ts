@@ -173,7 +173,11 @@ function showScopeError(host: HTMLElement, panel: HTMLElement, { message, fieldI
   panel.id = SCOPE_ERROR;
   panel.role = 'alert';
   panel.dataset.reportState = 'invalid-scope';
-  panel.append(text('h2', 'Check report dates'), text('p', message), text('p', 'Correct the dates first.'));
+  panel.append(
+    text('h2', 'Check report dates'),
+    text('p', message),
+    text('p', 'No report figures are shown until the dates are corrected.'),
+  );
   for (const id of fieldIds) {
     const field = host.querySelector(`#${id}`);
     if (!field) continue;

@@ -59,7 +59,7 @@ export function viewPOModal(page: Page, given: Fields, changed: () => unknown): 
       );
     },
     buttons: isReceivable(order)
-      ? actionButton('receive', 'Enter What Has Come', {
+      ? actionButton('receive', 'Receive Goods / Partial Shipment', {
           isMain: true,
           posts: '/purchase-orders/:id/receive',
         })

@@ -26,7 +26,7 @@ export const isWork = ({ line_type }: Pick<PurchaseLine, 'line_type'>): boolean 
 /** An amount in the decimals that its currency has on that day. */
 export function purchaseAmount(amount: unknown, currency: string, day: string): string {
   const text = String(amount ?? '').trim();
-  if (text.startsWith('-')) throw new Error('The price can’t be less than 0');
+  if (text.startsWith('-')) throw new Error('Purchase price cannot be negative');
   return pageMoney().format(amountMinor(moneyString(text, { currency }), currency, day), currency, day);
 }
 

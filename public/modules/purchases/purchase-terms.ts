@@ -27,7 +27,7 @@ const PPM_OF_ORDER = 100n;
 
 /** The request that the filled form comes to: a bill that is posted at once, or an order. Refuses what can't be posted. */
 export function purchaseTerms({ isDirect, currency, lines, taxes, typed }: Entered): Fields & { readonly id: string } {
-  if (lines.length === 0) throw new WrongField('add_product', 'Add at least one product or service');
+  if (lines.length === 0) throw new WrongField('add_product', 'Please add at least one product or service line');
   if (lines.some((line) => isWork(line) && !line.expense_account_id)) {
     throw new Error('Choose an expense account for every service line');
   }
@@ -38,7 +38,7 @@ export function purchaseTerms({ isDirect, currency, lines, taxes, typed }: Enter
     qty: saleQuantity(line.qty),
     unit_price: purchaseAmount(line.unit_price, currency, day),
   }));
-  if (due && due < day) throw new WrongField('due_date', 'It can’t be due before it was bought');
+  if (due && due < day) throw new WrongField('due_date', 'Due date cannot precede the purchase date');
   const code = typed('tax_code');
   const { rate: rule, problem } = taxes.ruleOn(code, day);
   if (problem) throw new WrongField('tax_code', reviewPhrases(problem, code, day).map(say).join(' '));

@@ -73,7 +73,7 @@ export function posted(
   const money = (amount: unknown) => fmt.money(String(amount), currency, date);
   const number = purchaseConfirmation(answer, String(id), currency, date);
   const values = { number, total: money(answer.total), date: fmt.date(date) };
-  const link = { text: 'Open purchase', href: `#/purchases?id=${id}` };
+  const link = { text: 'View posted purchase', href: `#/purchases?id=${id}` };
   if (!initial_payment) {
     const text: Phrase = ['Purchase saved: {number} · {total} · {date}', values];
     return { text, link, notice: ['Purchase {number} is saved.', { number }] as const };

@@ -54,18 +54,18 @@ export async function receivePOModal(
   const first = held.intent?.lines ?? countedLines(openLines(order, instruction), draft.before?.lines);
 
   openHeldForm<ReceiptRequest>(dialog, held, {
-    title: 'What has come of this order?',
-    terms: html`<p>${inMarkup(['Order {number} · {supplier}', { number: order_no, supplier: supplier || '—' }])}</p>`,
+    title: 'Receive Purchase Order / Post Bill',
+    terms: html`<p>${inMarkup(['PO Reference: {number} | Supplier: {supplier}', { number: order_no, supplier: supplier || '—' }])}</p>`,
     fields: html`<div class="fields">
-        <label class="f">${inMarkup('Came on')}<input type="date" name="purchase_date" required value="${instruction?.date ?? fiscalToday()}"></label>
+        <label class="f">${inMarkup('Receipt / Bill Date')}<input type="date" name="purchase_date" required value="${instruction?.date ?? fiscalToday()}"></label>
         ${safeHtml(locationFieldRows('dnLocation', 'Receive into', locations, { name: 'warehouse_id' }))}
       </div>
-      <h3>${inMarkup('What has come')}</h3>
+      <h3>${inMarkup('Items to Receive (Partial Delivery Supported)')}</h3>
       <div data-lines></div>
       <label class="f">${inMarkup('Receipt / Bill Notes')}<textarea name="notes" rows="2" maxlength="2000" dir="auto" placeholder="Inspection notes, box damage, partial delivery reason..."></textarea></label>`,
     draft,
     texts: {
-      send: 'Save What Has Come',
+      send: 'Confirm Receipt & Post Bill',
       retry: 'Retry same receipt',
       held: 'It isn’t known whether this was saved. Tap Retry; don’t enter it again.',
       unconfirmed: 'It isn’t known whether this purchase was saved. Keep this form open and tap Retry',
@@ -82,9 +82,9 @@ export async function receivePOModal(
             },
           },
           { label: 'Ordered', show: ({ ordered }) => ordered },
-          { label: 'Came before', show: (line) => line.received },
+          { label: 'Prev. Received', show: (line) => line.received },
           { label: 'Remaining', show: ({ remaining }) => remaining },
-          { label: 'Comes now', field: 'qty', check: ({ qty, remaining }) => fulfilmentQuantity(qty, remaining) },
+          { label: 'Receiving Now', field: 'qty', check: ({ qty, remaining }) => fulfilmentQuantity(qty, remaining) },
         ],
         lines: first,
       });
@@ -94,7 +94,7 @@ export async function receivePOModal(
         const qty_receiving = fulfilmentQuantity(qty, remaining);
         return qty_receiving ? [{ product_id, service_id, order_line_id, qty_receiving }] : [];
       });
-      if (items.length === 0) throw new Error('Write how many have come, for at least one item');
+      if (items.length === 0) throw new Error('Enter a receiving quantity above zero for at least one item');
       const typed = (name: string) => String(fields.get(name) ?? '').trim();
       const place = typed('warehouse_id');
       return {
@@ -112,7 +112,7 @@ export async function receivePOModal(
     },
     ...(instruction && {
       question: () => ({
-        title: 'Save what has come?',
+        title: 'Confirm purchase order receipt',
         message: say([RECEIVE, { number: order_no }]),
         confirmText: 'Save',
       }),

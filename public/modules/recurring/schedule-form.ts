@@ -81,6 +81,6 @@ export async function newSchedule(place: Place, saved: () => unknown): Promise<v
       };
     },
     accepts: (answer, { body }) => sameId(fieldsOf(answer).id, body.id),
-    saved: () => ({ notice: 'Recurring schedule saved', after: saved }),
+    saved: () => ({ notice: 'Recurring schedule created successfully!', after: saved }),
   });
 }

@@ -22,7 +22,7 @@ export interface ReportSection {
   readonly draw: (host: HTMLElement, answer: unknown, scope: ReportScope) => void;
 }
 
-export const VALUATION = 'Value of your stock';
+export const VALUATION = 'Current inventory valuation';
 
 export const SECTIONS: readonly ReportSection[] = [
   { title: 'Summary', path: ofDays('/reports/summary'), draw: drawSummary },
@@ -98,7 +98,7 @@ function drawSummary(host: HTMLElement, answer: unknown, scope: ReportScope): vo
     tile('Revenue', amounts.revenue),
     tile('Cost of sales', amounts.cogs),
     tile('Gross profit', amounts.profit),
-    tile('Expenses, without the cost of goods', amounts.expenses),
+    tile('Operating expenses excluding cost of sales', amounts.expenses),
     ...(/[1-9]/.test(amounts.other_income) ? [tile('Other income', amounts.other_income)] : []),
     tile('Net income', amounts.net),
     tile('Tax owed for these days', amounts.tax),

@@ -36,7 +36,7 @@ export const currencyCard: SettingsCard = {
         const preview = () => updateCurrencyPreview(desk, form);
         form.addEventListener('input', preview);
         preview();
-        serveSettings(desk, form, 'Preferences saved');
+        serveSettings(desk, form, 'Currency & regional preferences saved — applied across all reports & views');
         serveLanguage(card, desk.page.signal);
         saveAutomaticSetting(desk, card, 'dark_mode', (isDark) => {
           const theme = isDark ? 'dark' : 'light';
@@ -89,7 +89,7 @@ function markupOf(desk: SettingsDesk, rates: unknown): string {
   });
   return html`<form class="dialog">
     <label class="f">${inMarkup('Functional currency')}<input value="${code}" dir="ltr" readonly>
-      <small class="hint">${inMarkup('The currency of your books can’t be changed.')}</small></label>
+      <small class="hint">${inMarkup('Accounting currency is fixed for this ledger.')}</small></label>
     <div class="grid2">
       <label class="f">${inMarkup('Currency Symbol')}<input name="currency_symbol" maxlength="8" autocomplete="off" dir="auto"
         placeholder="${code}" value="${look.currency_symbol}">

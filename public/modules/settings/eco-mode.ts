@@ -38,7 +38,7 @@ async function syncNow({ page }: SettingsDesk, button: HTMLButtonElement): Promi
   const sync = globalThis.ZarlenDB?.sync;
   if (!sync) return page.toast('The books aren’t open yet', 'error');
   if (sync.pullManager.status === 'pulling') return page.toast('Sync already in progress', 'info');
-  const release = busy(button, say('Syncing…'));
+  const release = busy(button, say('Syncing with cloud...'));
   const stop = listen(window, 'zarlen:sync:progress', ({ cursor, head, percent }) => {
     if (head > 0) button.textContent = `${say('Syncing...')} ${cursor}/${head} (${percent}%)`;
   });
@@ -48,7 +48,7 @@ async function syncNow({ page }: SettingsDesk, button: HTMLButtonElement): Promi
     const sent = await globalThis.ZarlenOpeningBooks?.uploadNow?.();
     if (sent?.unanswered) throw new Error(sent.reasons[0]);
     if (isAnythingLeft()) page.toast(NOT_ALL, 'warn');
-    else page.toast('Everything is up to date.');
+    else page.toast('Sync complete! Database up to date.');
   } catch (error) {
     page.toast(['Sync failed: {reason}', { reason: say(reasonOf(error)) }], 'error');
   } finally {

@@ -24,6 +24,6 @@ export function adjustmentFields({ isCount, placeField, goods, reason = '', date
     <div class="field-row">${safeHtml(picker + actionButton('scan', 'Scan', { icon: 'camera' }))}</div>
     <div data-lines></div>
     <div data-waiting></div>
-    <p class="muted" data-no-lines>${inMarkup('Nothing here yet. Add a product above.')}</p>
+    <p class="muted" data-no-lines>${inMarkup('No lines yet — add a product above.')}</p>
     ${safeHtml(isCount ? html`<div>${safeHtml(actionButton('clear', 'Start over', { icon: 'restore' }))}</div>` : '')}`;
 }

@@ -134,7 +134,7 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
       lines.add(adjustedLine(product), options);
       return;
     }
-    dialog.toast('That product is in the list already', 'warn');
+    dialog.toast('That product is already on this adjustment', 'warn');
     // Nobody finds it among hundreds.
     if (!options?.keepsFocus)
       form?.querySelectorAll<HTMLElement>(`[data-field="${isCount ? 'counted' : 'change'}"]`)[at]?.focus();
@@ -270,7 +270,7 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
     async request(fields) {
       const text = (name: string) => String(fields.get(name) ?? '').trim();
       const all = lines.all();
-      if (all.length === 0) throw new WrongField('add_product', 'Add at least one product');
+      if (all.length === 0) throw new WrongField('add_product', 'Add at least one product line');
       const items = all.map((line) => itemOf(line, isCount));
       const adjustment_date = checked('date', () => financialDate(text('date') || undefined));
       if (!text('reason')) throw new WrongField('reason', 'Enter the reason for this stock change');

@@ -91,7 +91,7 @@ export async function openNewTransfer(
         const product = goods.find((one) => one.id === chosen);
         if (!product || held.intent || held.busy) return;
         const isThere = lines.all().some(({ product_id }) => product_id === chosen);
-        if (isThere) dialog.toast('That product is in the list already', 'warn');
+        if (isThere) dialog.toast('That product is already on this adjustment', 'warn');
         else lines.add({ product_id: chosen, name: nameOf(product), qty: '' });
       };
       const textOf = { textOf: nameOf };
@@ -182,5 +182,5 @@ function fieldsFor(locations: readonly Location[], goods: readonly Choice[], dra
     </div>
     ${safeHtml(picker)}
     <div data-lines></div>
-    <p class="muted" data-no-lines>${inMarkup('Nothing here yet. Add a product above.')}</p>`;
+    <p class="muted" data-no-lines>${inMarkup('No lines yet — add a product above.')}</p>`;
 }

@@ -20,7 +20,7 @@ export function openAccountDialog(page: Page, account?: StaffAccount): void {
     bodyOf: (typed) => bodyOf(typed, account),
     save: (body) =>
       account ? dialog.put(`/users/${encodeURIComponent(account.id)}`, body) : dialog.post('/users', body),
-    saved: account ? 'Saved' : 'Added',
+    saved: account ? 'Saved' : 'Staff account created successfully',
     changed: page.redraw,
   });
 }
@@ -62,8 +62,7 @@ const newPerson =
   usernameField('required placeholder="e.g. cashier1@example.com"') + passwordField('Password *', 'required');
 
 const knownPerson = ({ username }: StaffAccount) =>
-  usernameField(html`readonly value="${username}"`) +
-  passwordField('New password (leave empty to keep the old one)', '');
+  usernameField(html`readonly value="${username}"`) + passwordField('New Password (leave blank to keep existing)', '');
 
 const choicesFor = (account: StaffAccount | undefined) =>
   [...STAFF_ROLES]

@@ -44,7 +44,7 @@ export function usersMarkup({ accounts, mayManage }: ShownAccounts): string {
       </div>
     </section>
     <section class="card">
-      <h2>What each role may do</h2>
+      <h2>Role Permissions Reference</h2>
       <div class="grid2">${safeHtml(REFERENCE.map(referenceMarkup).join(''))}</div>
     </section>`;
 }
@@ -90,7 +90,7 @@ function roleBadge(account: StaffAccount) {
 function statusBadge(account: StaffAccount, now: number) {
   if (!account.isActive) return badge('Disabled');
   if (!isLocked(account, now)) return badge('Active', 'ok');
-  return badge(['🔒 Locked (wrong password {count} times)', { count: account.failedAttempts }], 'danger');
+  return badge(['🔒 Locked ({count} fails)', { count: account.failedAttempts }], 'danger');
 }
 
 function actionsFor(account: StaffAccount, now: number) {

@@ -3,7 +3,7 @@ import type { CanonicalReader } from '../../local/canonical-reads.ts';
 type Book = Pick<CanonicalReader, 'snapshotStatus'>;
 
 /** A download hasn't come to its end: figures are shown with this beside them. */
-export const UPDATING = 'Still loading: totals may be too low';
+export const UPDATING = 'Device copy is updating; totals may be incomplete';
 
 /** Fails with the reason why the device's book can't be trusted. It is partial while it lacks the latest of the server. */
 export function readyBook(book: Book): { readonly isPartial: boolean } {

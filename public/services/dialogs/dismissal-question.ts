@@ -100,7 +100,7 @@ export function askBeforeLeaving({ about, atStake, owner, leave, onClose }: Aske
     for (const one of buttons.querySelectorAll('button')) one.disabled = isOn;
   }
 
-  if (atStake === 'open') buttons.append(wayOut('Leave anyway'));
+  if (atStake === 'open') buttons.append(wayOut('Leave and keep recovery'));
   if (isDraft) {
     if (owner?.retainDraft) buttons.append(wayOut('Leave and keep draft', () => owner.retainDraft?.(), true));
     if (owner?.saveDraft) buttons.append(wayOut('Save draft', () => owner.saveDraft?.()));

@@ -18,7 +18,7 @@ export async function encryptBackupData(
   { clock, random } = browserPlatform(),
 ): Promise<string> {
   if (!isFilledText(password) || password.length < SHORTEST_PASSWORD) {
-    refuse('The password needs at least 4 characters.');
+    refuse('Encryption password must be at least 4 characters long.');
   }
   const plain = new TextEncoder().encode(JSON.stringify(backup));
   const salt = random.bytes(16);
@@ -39,14 +39,14 @@ export async function encryptBackupData(
 
 /** Opens the text of such a file, or what it says. */
 export async function decryptBackupData(encrypted: unknown, password: string): Promise<unknown> {
-  if (!isFilledText(password)) refuse('Enter the password of the backup.');
+  if (!isFilledText(password)) refuse('Decryption password is required.');
   const { salt, iv, ciphertext } = readEnvelope(encrypted);
   try {
     const key = await passwordKey(password, salt, ITERATIONS);
     const plain = await crypto.subtle.decrypt({ name: 'AES-GCM', iv }, key, ciphertext);
     return JSON.parse(new TextDecoder().decode(plain));
   } catch {
-    return refuse('That isn’t the password of this backup, or the file is damaged.');
+    return refuse('Decryption failed: Incorrect password or tampered backup file.');
   }
 }
 

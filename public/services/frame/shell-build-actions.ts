@@ -71,7 +71,7 @@ const buildActionsModule = shellFunctionModule(
       tell(
         $('#createSub'),
         S.online
-          ? 'Connected: what you enter is saved at once.'
+          ? 'Connected — new records post to the server straight away.'
           : 'Offline: what you enter is kept here and uploaded later.',
       );
     },

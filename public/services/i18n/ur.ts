@@ -1259,7 +1259,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Create account': 'اکاؤنٹ بنائیں',
   'Welcome back': 'خوش آمدید',
   'Sign in to sync with your business on the server.': 'اپنے کاروبار سے سنک کرنے کے لیے سائن اِن کریں۔',
-  'No connection. You can work all the same; it is uploaded later.':
+  'No connection. You can still work offline and sync later.':
     'انٹرنیٹ نہیں ہے۔ آپ آف لائن کام کر سکتے ہیں، سنک بعد میں ہو جائے گا۔',
   'Email address': 'ای میل',
   Password: 'پاس ورڈ',
@@ -1322,7 +1322,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '(optional)': '(ضروری نہیں)',
   'Tax / NTN number': 'ٹیکس / این ٹی این نمبر',
   'Business type': 'کاروبار کی قسم',
-  'Currency of your books (can’t be changed later)': 'کھاتے کی کرنسی (بعد میں نہیں بدلتی)',
+  'Base currency (fixed after creation)': 'کھاتے کی کرنسی (بعد میں نہیں بدلتی)',
   'Fiscal year end': 'مالی سال کا آخری دن',
   'Confirm & create': 'دیکھ کر بنائیں',
   'Check the details — the business name and tax number appear on every invoice.':
@@ -1362,7 +1362,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'That PIN is not correct': 'یہ پن درست نہیں ہے',
   'Too many wrong PINs. Try again later.': 'کئی بار غلط پن لکھا گیا۔ کچھ دیر بعد کوشش کریں۔',
   'You can try again at {time}.': 'آپ {time} پر دوبارہ کوشش کر سکتے ہیں۔',
-  'Your PIN is set. The books on this device are locked with it.': 'پن لگ گیا۔ اس ڈیوائس کا کھاتہ اب اسی سے کھلتا ہے۔',
+  'PIN set. The books on this device are sealed.': 'پن لگ گیا۔ اس ڈیوائس کا کھاتہ اب اسی سے کھلتا ہے۔',
   'PIN set. Your books are being saved on this device. Keep this page open until it says so.':
     'پن لگ گیا۔ آپ کا کھاتہ اس ڈیوائس پر محفوظ ہو رہا ہے۔ مکمل ہونے کا پیغام آنے تک یہ صفحہ کھلا رکھیں۔',
   'The books cannot be opened': 'کھاتہ نہیں کھل سکا',
@@ -1384,7 +1384,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'This copy of the books cannot be opened': 'کھاتے کی یہ کاپی نہیں کھل سکتی',
   'This device has lost the key of its books, so they can’t be opened. What was uploaded is safe on the server. Delete this copy, and the books are downloaded again; what was never uploaded from this device is lost.':
     'اس ڈیوائس کا کھاتہ جس چابی سے بند ہوا تھا وہ اب اس ڈیوائس میں نہیں، اس لیے یہ نہیں کھل سکتا۔ جو کچھ اپ لوڈ ہو چکا ہے وہ سرور پر محفوظ ہے۔ یہ کاپی ہٹانے سے کھاتہ دوبارہ ڈاؤن لوڈ ہوگا؛ جو ریکارڈ اس ڈیوائس سے کبھی اپ لوڈ نہیں ہوئے وہ ضائع ہو جائیں گے۔',
-  'Delete this copy and download again': 'یہ کاپی ہٹا کر دوبارہ ڈاؤن لوڈ کریں',
+  'Discard this copy and download again': 'یہ کاپی ہٹا کر دوبارہ ڈاؤن لوڈ کریں',
   'Forgot the PIN?': 'پن بھول گئے؟',
   'Without the PIN the books can only come from the server. Connect and sign in with your password first.':
     'پن کے بغیر کھاتہ صرف سرور سے آ سکتا ہے۔ پہلے انٹرنیٹ چلائیں اور اپنے پاس ورڈ سے سائن اِن کریں۔',
@@ -1411,7 +1411,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Recovery code': 'ریکوری کوڈ',
   'New password': 'نیا پاس ورڈ',
   'Set new password': 'نیا پاس ورڈ لگائیں',
-  'To which business does this belong?': 'یہ کس کاروبار کا ہے؟',
+  'Confirm your business before uploading': 'یہ کس کاروبار کا ہے؟',
   'What you entered offline is uploaded to the business in which you sign in now. It can’t be moved to another one afterwards.':
     'آپ نے جو آف لائن لکھا وہ اسی کاروبار میں جائے گا جس میں آپ ابھی سائن اِن کریں گے۔ بعد میں یہ کسی دوسرے کاروبار میں نہیں جا سکتا۔',
   'records created offline': 'ریکارڈ آف لائن بنائے گئے',
@@ -1489,7 +1489,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   Budgeting: 'بجٹ',
   'Asset register': 'اثاثوں کا رجسٹر',
   'Payroll operations': 'تنخواہوں کا کام',
-  'Several businesses together': 'کئی کاروبار اکٹھے',
+  'Entity consolidation': 'کئی کاروبار اکٹھے',
   'Notes to the statements': 'گوشواروں کے نوٹ',
   'Restaurant tables': 'ریستوران کی میزیں',
   'Restaurant menu': 'ریستوران کا مینو',
@@ -1530,8 +1530,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Signed in as {email}': '{email} سے سائن اِن ہو گیا',
   'Signed in with a recovery code. Make a new sheet of codes under Sync & Backup.':
     'ریکوری کوڈ سے سائن اِن ہو گیا۔ سنک اور بیک اپ میں نئے کوڈ بنا لیں۔',
-  'Working offline. What you enter is kept here and uploaded later':
-    'آف لائن کام چل رہا ہے — ریکارڈ اسی موبائل پر جمع ہو رہے ہیں',
+  'Working offline — records queue on this device': 'آف لائن کام چل رہا ہے — ریکارڈ اسی موبائل پر جمع ہو رہے ہیں',
   '1 record downloaded from your business': 'آپ کے کاروبار سے 1 ریکارڈ آ گیا',
   '{count} records downloaded from your business': 'آپ کے کاروبار سے {count} ریکارڈ آ گئے',
   'Enter your full name.': 'اپنا پورا نام لکھیں۔',
@@ -1915,19 +1914,19 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Not available on this device': 'اس ڈیوائس یا کمپیوٹر پر نہیں ہے',
 
   // Sync, upload and sign-out
-  'What waits to be uploaded, your backups, and your PIN': 'کیا اپ لوڈ ہونا باقی ہے، آپ کے بیک اپ اور پن',
+  'Offline records, server upload, import & restore': 'کیا اپ لوڈ ہونا باقی ہے، آپ کے بیک اپ اور پن',
   Connection: 'کنکشن',
   'Live server': 'سرور کے ساتھ',
   'Local only': 'صرف یہیں',
   'Pending Upload': 'اپ لوڈ باقی',
-  'What you entered and the server doesn’t have yet.': 'جو آپ نے لکھا اور ابھی سرور تک نہیں پہنچا۔',
+  'Records created offline that have not reached the server.': 'جو آپ نے لکھا اور ابھی سرور تک نہیں پہنچا۔',
   'records waiting': 'ریکارڈ باقی ہیں',
   'Auto-upload when back online': 'انٹرنیٹ آنے پر خود اپ لوڈ کریں',
   'As soon as there is a connection, it is uploaded by itself': 'انٹرنیٹ آتے ہی خود اپ لوڈ ہو جاتا ہے',
   'Get the news when back online': 'انٹرنیٹ آنے پر نئی چیزیں لیں',
   'What others entered comes to this device by itself': 'دوسروں کا لکھا ہوا خود اس ڈیوائس پر آ جاتا ہے',
   Data: 'ڈیٹا',
-  'Save your books in a file, or bring them back from one.': 'اپنا کھاتہ فائل میں محفوظ کریں، یا فائل سے واپس لائیں۔',
+  'Take a copy out, bring a copy in, or roll back.': 'اپنا کھاتہ فائل میں محفوظ کریں، یا فائل سے واپس لائیں۔',
   'Offline storage': 'آف لائن اسٹوریج',
   'Keep my books on this device': 'میرا کھاتہ اس ڈیوائس پر رکھیں',
   'Recovery codes': 'ریکوری کوڈ',
@@ -1942,7 +1941,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Sign in to check stored backups': 'محفوظ بیک اپ دیکھنے کے لیے سائن اِن کریں',
   'Check backups': 'بیک اپ دیکھیں',
   'Save cloud backup': 'سرور پر بیک اپ بنائیں',
-  'Download what was kept from the old books': 'پرانے کھاتے سے جو بچا رکھا ہے وہ ڈاؤن لوڈ کریں',
+  'Download records kept from a rebuild': 'پرانے کھاتے سے جو بچا رکھا ہے وہ ڈاؤن لوڈ کریں',
   'records pending upload': 'ریکارڈ اپ لوڈ ہونا باقی ہیں',
   'Queued while offline': 'آف لائن جمع ہوئے',
   'Auto-upload on reconnect': 'کنکشن ملنے پر خود اپ لوڈ کریں',
@@ -2223,7 +2222,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Not for your role': 'آپ کے عہدے کے لیے نہیں',
   'This page isn’t for the role {role}.': 'یہ صفحہ {role} کے لیے نہیں۔',
   Cashier: 'کیشیئر',
-  'Ask the owner or a manager.': 'مینیجر یا دکان کے مالک سے اجازت لیں۔',
+  'Please request access from a Manager or Shop Owner.': 'مینیجر یا دکان کے مالک سے اجازت لیں۔',
   'Return to POS Terminal': 'کاؤنٹر پر واپس جائیں',
   'Not available yet': 'ابھی دستیاب نہیں',
   'This screen is not implemented. Nothing was saved. Your existing books are unchanged.':
@@ -2256,13 +2255,12 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'changes kept only while this page is open': 'تبدیلیاں صرف یہ صفحہ کھلا رہنے تک محفوظ ہیں',
   'You are offline. What you enter is kept here and uploads once you are connected.':
     'انٹرنیٹ نہیں ہے۔ جو کام آف لائن ہو سکتا ہے، وہ کنکشن آنے تک یہیں جمع رہے گا۔',
-  'You were signed out, because nobody did anything here for 15 minutes.':
-    '15 منٹ تک یہاں کام نہیں ہوا، اس لیے آپ سائن آؤٹ ہو گئے۔',
+  'Session expired due to 15 minutes of inactivity.': '15 منٹ تک یہاں کام نہیں ہوا، اس لیے آپ سائن آؤٹ ہو گئے۔',
   'Some records have not reached the server yet. Without a PIN this browser does not keep them.':
     'کچھ اندراج ابھی سرور تک نہیں پہنچے۔ PIN کے بغیر یہ براؤزر انہیں نہیں رکھتا۔',
 
   // Create sheet, journal entry, money in and out
-  'Connected: what you enter is saved at once.': 'انٹرنیٹ ہے: آپ کا لکھا ہوا فوراً محفوظ ہوتا ہے۔',
+  'Connected — new records post to the server straight away.': 'انٹرنیٹ ہے: آپ کا لکھا ہوا فوراً محفوظ ہوتا ہے۔',
   'Offline: what you enter is kept here and uploaded later.':
     'آف لائن: آپ کا لکھا ہوا یہیں رہتا ہے اور بعد میں اپ لوڈ ہوتا ہے۔',
   'Your role can’t enter anything here.': 'آپ کا عہدہ یہاں کچھ نہیں لکھ سکتا۔',
@@ -2391,15 +2389,15 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   // Business settings screen
   'Find a setting': 'سیٹنگ تلاش کریں',
   'Registration, tax rules, invoice prefix, backups…': 'رجسٹریشن، ٹیکس، انوائس نمبر، بیک اپ…',
-  'Nothing found. Open a section to see all settings.': 'ایسی کوئی سیٹنگ نہیں ملی۔ کوئی حصہ کھول کر دیکھیں۔',
+  'No matching setting. Open a section to browse all controls.': 'ایسی کوئی سیٹنگ نہیں ملی۔ کوئی حصہ کھول کر دیکھیں۔',
   'Choose what you want to set.': 'جو سیٹنگ بدلنی ہے وہ چنیں۔',
   'Not saved yet. Press Save in this section.': 'ابھی محفوظ نہیں ہوا۔ اسی حصے میں محفوظ کا بٹن دبائیں۔',
   'Saving changes…': 'تبدیلی محفوظ ہو رہی ہے…',
   'Saved successfully.': 'محفوظ ہو گیا۔',
-  'Saved, but not what you changed since.': 'پہلی تبدیلی محفوظ ہو گئی۔ بعد کی تبدیلی ابھی محفوظ نہیں۔',
-  'Not saved. What you entered is still there: try again.':
+  'Earlier changes saved. Newer edits remain unsaved.': 'پہلی تبدیلی محفوظ ہو گئی۔ بعد کی تبدیلی ابھی محفوظ نہیں۔',
+  'Save failed. Your edits remain available; review the error and retry.':
     'محفوظ نہیں ہوا۔ آپ کا لکھا ہوا موجود ہے: دوبارہ کوشش کریں۔',
-  'Not saved. It is as it was before.': 'محفوظ نہیں ہوا۔ پہلے جیسا ہی ہے۔',
+  'Save failed. Previous value restored.': 'محفوظ نہیں ہوا۔ پہلے جیسا ہی ہے۔',
   'Business & Preferences': 'کاروبار اور پسند',
   'Products & Inventory': 'آئٹم اور مال',
   'Accounting & Taxes': 'حساب اور ٹیکس',
@@ -2454,7 +2452,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Save selections': 'انتخاب محفوظ کریں',
   'Reload saved selections': 'محفوظ شدہ انتخاب واپس لائیں',
   'Saving selections…': 'انتخاب محفوظ ہو رہا ہے…',
-  'Saved. What you entered before stays.': 'محفوظ ہو گیا۔ پہلے کا لکھا ہوا موجود ہے۔',
+  'Selections saved. Historical records are retained.': 'محفوظ ہو گیا۔ پہلے کا لکھا ہوا موجود ہے۔',
   'Not saved:': 'محفوظ نہیں ہوا:',
   'Somebody else has changed this meanwhile. Reload to see it.':
     'اس دوران کسی اور نے یہ بدل دیا ہے۔ دیکھنے کے لیے دوبارہ کھولیں۔',
@@ -2797,7 +2795,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Users and permissions': 'عملہ اور اجازتیں',
   'Who works with you, and what each may do.': 'آپ کے ساتھ کون کام کرتا ہے، اور کون کیا کر سکتا ہے۔',
   'Audit history': 'تبدیلیوں کی تاریخ',
-  'Who changed what, and when.': 'کس نے کیا اور کب بدلا۔',
+  'Review recorded activity and changes.': 'کس نے کیا اور کب بدلا۔',
   'Imports, exports and backups': 'امپورٹ، ایکسپورٹ اور بیک اپ',
   'Data import/export and backup settings; restore is owner-only.':
     'ڈیٹا لانا، لے جانا اور بیک اپ؛ بحال صرف مالک کر سکتا ہے۔',
@@ -3050,7 +3048,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'خریداری واپس ہو جائے گی: مال آپ کے مال سے نکلے گا اور سپلائر کو اس کی رقم نہیں دینی ہوگی۔',
   'That works only while nothing of it was sold, returned or paid.':
     'یہ تبھی ہو سکتا ہے جب اس میں سے کچھ بکا، واپس یا ادا نہ ہوا ہو۔',
-  'Take back the payment to the supplier first.': 'پہلے سپلائر کی ادائیگی واپس لیں۔',
+  'Supplier payments must be reviewed separately first.': 'پہلے سپلائر کی ادائیگی واپس لیں۔',
   'Supplier payments are separate.': 'سپلائر کو دی ہوئی رقم الگ ہے۔',
   'The stock is as it was before. The old entry stays in the list. Enter the right one anew.':
     'مال پہلے جیسا ہو جائے گا۔ پرانا اندراج فہرست میں رہے گا۔ درست اندراج نئے سرے سے لکھیں۔',
@@ -3305,13 +3303,13 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'The figures changed while this was being prepared. Check the report and try again.':
     'اس دوران رقمیں بدل گئیں۔ رپورٹ دیکھ کر دوبارہ کوشش کریں۔',
   'Making the backup…': 'بیک اپ بن رہا ہے…',
-  'Backup of {when} · {rows} rows. Keep the file in a safe place.':
+  'Export prepared {when} · {rows} rows. Keep the downloaded file safe.':
     '{when} کا بیک اپ · {rows} سطریں۔ فائل سنبھال کر رکھیں۔',
   'The backup was not saved. Export it again.': 'بیک اپ محفوظ نہیں ہوا۔ دوبارہ ایکسپورٹ کریں۔',
   'Connect and sign in to check backups': 'بیک اپ دیکھنے کے لیے آن لائن آ کر سائن اِن کریں',
   'Checking stored backups…': 'محفوظ بیک اپ دیکھے جا رہے ہیں…',
-  'Last backup on the server: {when} · {rows} rows': 'سرور پر آخری بیک اپ: {when} · {rows} سطریں',
-  'No backup on the server yet': 'سرور پر ابھی کوئی بیک اپ نہیں',
+  'Latest cloud backup: {when} · {rows} rows': 'سرور پر آخری بیک اپ: {when} · {rows} سطریں',
+  'No current cloud backup is stored': 'سرور پر ابھی کوئی بیک اپ نہیں',
   'Could not check backups: {reason}': 'بیک اپ نہیں دیکھے جا سکے: {reason}',
   'Saving cloud backup…': 'کلاؤڈ بیک اپ محفوظ ہو رہا ہے…',
   'Backup failed: {reason}': 'بیک اپ نہیں ہوا: {reason}',
@@ -3486,8 +3484,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{amount}/mo': 'ماہانہ {amount}',
   '{amount} at cost': 'لاگت {amount}',
   '{amount} estimated value': 'اندازاً مالیت {amount}',
-  'Some items have no known quantity': 'کچھ چیزوں کی تعداد معلوم نہیں',
-  'Some items have no known value': 'کچھ چیزوں کی مالیت معلوم نہیں',
+  'Quantity unavailable for some items': 'کچھ چیزوں کی تعداد معلوم نہیں',
+  'Value unavailable for some items': 'کچھ چیزوں کی مالیت معلوم نہیں',
   'An estimate, from what each item cost last.': 'اندازہ ہے، ہر چیز کی آخری لاگت سے۔',
   'What your stock has cost you. The average cost of one is rounded.':
     'مال آپ کو کتنے میں پڑا۔ ایک کی اوسط لاگت گول کی گئی ہے۔',
@@ -3522,7 +3520,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   "Use this phone's time zone": 'اس فون کا ٹائم زون رکھیں',
   'Saved. Today in this business is': 'محفوظ ہو گیا۔ اس کاروبار میں آج کی تاریخ',
   'The time zone was not changed.': 'ٹائم زون نہیں بدلا۔',
-  'Only the look changes. Your books stay the same.': 'صرف اسکرین کی شکل بدلتی ہے۔ کھاتہ اور اجازتیں وہی رہتی ہیں۔',
+  'Changes the layout only. Your books and permissions stay the same.':
+    'صرف اسکرین کی شکل بدلتی ہے۔ کھاتہ اور اجازتیں وہی رہتی ہیں۔',
   Currencies: 'کرنسیاں',
   'Base plus any others you trade in.': 'اپنی کرنسی، اور جن میں لین دین ہو۔',
   'Pakistani Rupee': 'پاکستانی روپیہ',
@@ -3576,7 +3575,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Inventory disabled. Stock, GRN, GDN and Production hidden. Payroll, Fixed Assets and full reporting stay on.':
     'مال کا حساب بند ہے۔ مال، وصولی، روانگی اور تیاری چھپے ہیں۔ تنخواہیں، اثاثے اور سب رپورٹیں کھلی ہیں۔',
   Masters: 'فہرستیں',
-  'Straight to your lists.': 'سیدھے اپنی فہرستوں پر جائیں۔',
+  'Open the registers directly.': 'سیدھے اپنی فہرستوں پر جائیں۔',
   'All accounts of your books': 'آپ کے کھاتے کے سب اکاؤنٹ',
   'Who buys from you': 'جو آپ سے خریدتے ہیں',
   'From whom you buy': 'جن سے آپ خریدتے ہیں',
@@ -3597,7 +3596,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Subtotal before tax': 'ٹیکس سے پہلے جوڑ',
   'Subtotal before tax:': 'ٹیکس سے پہلے میزان:',
   'Unit prices are without tax; line totals include it.': 'فی یونٹ قیمت ٹیکس کے بغیر ہے؛ لائن کی رقم میں ٹیکس شامل ہے۔',
-  '{tax} is added to your prices': 'آپ کی قیمتوں پر {tax} الگ لگتا ہے',
+  '{tax} is added on top of the listed price': 'آپ کی قیمتوں پر {tax} الگ لگتا ہے',
   'Your prices have {tax} in them': 'آپ کی قیمتوں میں {tax} شامل ہے',
   'Takes effect with the next tax rate that you set': 'اگلا ٹیکس ریٹ رکھنے پر لاگو ہوگا',
   'Allow zero-rated items': 'صفر ٹیکس والی چیزیں رکھیں',
@@ -3894,14 +3893,14 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'No matching online records.': 'آن لائن کوئی ملتا ریکارڈ نہیں۔',
   'Search supports at most 120 characters.': 'تلاش میں زیادہ سے زیادہ 120 حرف لکھیں۔',
   'Sign in to search this business.': 'تلاش کے لیے سائن اِن کریں۔',
-  'Offline: from this device. There may be newer ones.': 'آف لائن: اس ڈیوائس سے۔ نئے بھی ہو سکتے ہیں۔',
+  'Offline · local records on this device; may be outdated.': 'آف لائن: اس ڈیوائس سے۔ نئے بھی ہو سکتے ہیں۔',
   'Offline: nothing found on this device.': 'آف لائن: اس ڈیوائس پر کچھ نہیں ملا۔',
   'Nothing can be searched offline now. Connect and try again.':
     'ابھی آف لائن تلاش نہیں ہو سکتی۔ انٹرنیٹ آنے پر کوشش کریں۔',
   'Sign in again to search.': 'تلاش کے لیے دوبارہ سائن اِن کریں۔',
   'Search canceled. Edit the search to retry.': 'تلاش رک گئی۔ الفاظ بدل کر کوشش کریں۔',
   'Online search failed.': 'آن لائن تلاش نہیں ہوئی۔',
-  'From this device; there may be newer ones.': 'اس ڈیوائس سے؛ نئے بھی ہو سکتے ہیں۔',
+  'Showing local records; may be outdated.': 'اس ڈیوائس سے؛ نئے بھی ہو سکتے ہیں۔',
   'No local results available.': 'اس موبائل پر کوئی نتیجہ نہیں۔',
   'Retry by editing the search.': 'الفاظ بدل کر پھر کوشش کریں۔',
   'Nothing can be searched now. Connect and try again.': 'تلاش نہیں چل رہی۔ انٹرنیٹ جوڑ کر پھر کوشش کریں۔',
@@ -3916,7 +3915,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'What you sent may be saved all the same. Don’t enter it again before you know.':
     'جو آپ نے بھیجا وہ محفوظ ہو چکا ہو سکتا ہے۔ معلوم ہونے سے پہلے دوبارہ نہ لکھیں۔',
   'Keep editing': 'جاری رکھیں',
-  'Leave anyway': 'جائیں، جانچ باقی رکھیں',
+  'Leave and keep recovery': 'جائیں، جانچ باقی رکھیں',
   'Leave and keep draft': 'جائیں، کام رکھیں',
   'Save draft': 'ادھورا کام محفوظ کریں',
   'Keyboard shortcuts': 'کی بورڈ کے شارٹ کٹ',
@@ -4007,7 +4006,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'لاک نہیں ہے۔ جو بھی یہ براؤزر استعمال کرے آپ کا کھاتہ پڑھ سکتا ہے۔ بند کرنے کے لیے پن لگائیں۔',
   'Locked by this phone. Set a PIN to be asked for it each time.':
     'اس موبائل نے لاک کیا ہوا ہے۔ پن لگائیں تو ہر بار پوچھا جائے گا۔',
-  'Set a PIN first. Then you can lock the books, and they lock by themselves after 15 minutes.':
+  'Set a PIN first. The books then lock on request and after 15 minutes idle.':
     'پہلے پن لگائیں۔ پھر آپ کھاتہ لاک کر سکتے ہیں، اور 15 منٹ بعد یہ خود لاک ہو جاتا ہے۔',
   'Sign in to this business before setting a PIN': 'پن لگانے سے پہلے اس کاروبار میں سائن اِن کریں',
   'Could not save locally — storage is full': 'یہاں محفوظ نہیں ہوا — اسٹوریج بھر گئی ہے',
@@ -4058,8 +4057,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'سرور کا کھاتہ کسی پچھلے دن پر واپس لایا گیا ہے یا صاف ہوا ہے۔ یہ ڈیوائس اس سے پہلے کا حساب دکھا رہی ہے۔',
   'What was entered here is kept. Until this device has the new books, nothing is uploaded or downloaded.':
     'یہاں جو لکھا گیا وہ محفوظ ہے۔ جب تک نیا کھاتہ نہ آئے، سنک رکا رہے گا۔',
-  'Get the new books': 'نیا کھاتہ لیں',
-  'Download what was kept': 'محفوظ ریکارڈ ڈاؤن لوڈ کریں',
+  'Rebuild this device from the server': 'نیا کھاتہ لیں',
+  'Download the kept records': 'محفوظ ریکارڈ ڈاؤن لوڈ کریں',
   'Sign out safely': 'حفاظت سے سائن آؤٹ کریں',
   'Asking the server for its current books…': 'سرور سے آج کے کھاتے پوچھے جا رہے ہیں…',
   'Keeping this device’s old records…': 'اس ڈیوائس کے پرانے ریکارڈ الگ محفوظ ہو رہے ہیں…',
@@ -4096,7 +4095,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Nothing has been kept on this device yet; the rebuild keeps a copy first.':
     'اس ڈیوائس پر ابھی کچھ الگ محفوظ نہیں؛ کھاتہ دوبارہ بننے سے پہلے کاپی رکھی جاتی ہے۔',
   'Nothing was uploaded; you can try again.': 'کچھ اپ لوڈ نہیں ہوا؛ دوبارہ کوشش کر سکتے ہیں۔',
-  'Done. All {accounts} balances are those of the server.': 'ہو گیا۔ تمام {accounts} کھاتوں کا بقایا سرور جیسا ہے۔',
+  'Rebuilt and verified: {accounts} account balances agree with the server.':
+    'ہو گیا۔ تمام {accounts} کھاتوں کا بقایا سرور جیسا ہے۔',
   'Sync has resumed.': 'سنک پھر چل پڑا۔',
   'The rebuild module did not load. Reload the page and try again.':
     'بحالی کا حصہ نہیں کھلا۔ صفحہ دوبارہ کھول کر کوشش کریں۔',
@@ -4107,15 +4107,15 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     '{count} ریکارڈ جو کبھی اپ لوڈ نہیں ہوئے، ڈاؤن لوڈ کے لیے محفوظ ہیں۔',
   'The sale is saved. Open the app again to see it on the lists.':
     'فروخت اس موبائل کے کھاتے میں محفوظ ہے۔ فہرستیں تازہ کرنے کے لیے کھاتہ دوبارہ کھولیں۔',
-  'Connect and sign in first': 'پہلے انٹرنیٹ سے جڑیں اور سائن اِن کریں',
+  'Connect and sign in to this business for a verified backup': 'پہلے انٹرنیٹ سے جڑیں اور سائن اِن کریں',
   'It can’t be read what waits on this device.': 'اس ڈیوائس پر رکا ہوا کام نہیں دیکھا جا سکا۔',
   'Unlock the books on this device first.': 'پہلے اس ڈیوائس کا کھاتہ کھولیں۔',
   'Something on this device isn’t uploaded yet. Sync first, then bring the backup back.':
     'اس ڈیوائس کا کچھ کام ابھی اپ لوڈ نہیں ہوا۔ پہلے سنک کریں، پھر بیک اپ واپس لائیں۔',
   'Restore cancelled': 'بحالی روک دی گئی',
-  'This backup belongs to another business': 'یہ بیک اپ کسی اور کاروبار کا ہے',
+  'Backup belongs to another business or has no business identity': 'یہ بیک اپ کسی اور کاروبار کا ہے',
   'Backup cannot be restored:': 'یہ بیک اپ بحال نہیں ہو سکتا:',
-  'Reading the backup…': 'بیک اپ پڑھا جا رہا ہے…',
+  'Reading and verifying backup…': 'بیک اپ پڑھا جا رہا ہے…',
   'Reason if reopening a closed period': 'بند مدت دوبارہ کھولنے کی وجہ',
   'Reopen closed periods if required': 'ضرورت ہو تو بند مدتیں دوبارہ کھولیں',
   'Restore verified backup': 'جانچا ہوا بیک اپ بحال کریں',
@@ -4138,7 +4138,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Restore failed:': 'بحالی نہیں ہوئی:',
   'The books on this device are the old ones now. Rebuild this device, so that it gets the new ones.':
     'اس ڈیوائس پر اب پرانا کھاتہ ہے۔ اسے دوبارہ بنائیں تاکہ نیا کھاتہ آ جائے۔',
-  'Write the name of the business just as it stands there': 'کاروبار کا نام بالکل ویسا ہی لکھیں جیسا وہاں ہے',
+  'Type this business name exactly to confirm': 'کاروبار کا نام بالکل ویسا ہی لکھیں جیسا وہاں ہے',
   'Verify the backup again for this business': 'اس کاروبار کے لیے بیک اپ دوبارہ جانچیں',
   'Base currency': 'کھاتے کی کرنسی',
   'Clearing the server books…': 'سرور کے کھاتے صاف ہو رہے ہیں…',
@@ -4153,7 +4153,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'اس ڈیوائس کا کچھ کام ابھی اپ لوڈ نہیں ہوا۔ پہلے سنک کریں، پھر نئی شروعات کریں۔',
   'The books are cleared ({rows} rows). Now rebuild this device, so that it gets the new ones.':
     'کھاتہ صاف ہو گیا ({rows} سطریں)۔ اب اس ڈیوائس کا کھاتہ دوبارہ بنائیں تاکہ نیا آ جائے۔',
-  'Sign in first: this clears the books on the server, too': 'پہلے سائن اِن کریں: اس سے سرور کا کھاتہ بھی صاف ہوتا ہے',
+  'Sign in first: fresh start clears the books on the server': 'پہلے سائن اِن کریں: اس سے سرور کا کھاتہ بھی صاف ہوتا ہے',
   'The server did not confirm the reset.': 'سرور نے صفائی کی تصدیق نہیں کی۔',
   'It isn’t known whether the books were cleared. Open the pages again and look before you go on.':
     'معلوم نہیں ہو سکا کہ کھاتہ صاف ہوا یا نہیں۔ آگے کام کرنے سے پہلے صفحے دوبارہ کھول کر دیکھ لیں۔',
@@ -4258,7 +4258,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   // Stock items
   'Add Stock Item': 'آئٹم شامل کریں',
   'Edit Stock Item': 'آئٹم بدلیں',
-  'Something you buy and sell. If you have some now, say what one cost you.':
+  'An item you buy and sell. Opening stock needs its unit cost.':
     'وہ چیز جو آپ خریدتے اور بیچتے ہیں۔ ابھی موجود ہو تو بتائیں کہ ایک کتنے میں پڑی۔',
   'The name, the category and the selling price. Quantity and cost change when you buy or count.':
     'نام، قسم اور قیمتِ فروخت۔ مقدار اور لاگت خریدنے یا گننے سے بدلتی ہے۔',
@@ -4268,7 +4268,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Item code or barcode (optional)': 'کوڈ / بارکوڈ (ضروری نہیں)',
   'Left blank, one is assigned': 'خالی چھوڑیں تو خود بن جائے گا',
   'Standard rate': 'عام شرح',
-  'How many you have now (optional)': 'موجودہ مقدار (ضروری نہیں)',
+  'Opening quantity (optional)': 'موجودہ مقدار (ضروری نہیں)',
   'Opening quantity': 'موجودہ مقدار',
   'Quantity and cost change when you buy or count.': 'مقدار اور لاگت خریدنے یا گننے سے بدلتی ہے۔',
   'Accounting details': 'حساب کی تفصیل',
@@ -4279,8 +4279,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{name} added': '{name} شامل ہو گیا',
   '{name} added with {quantity} in stock': '{name} شامل ہو گیا، مال {quantity}',
   'What your stock cost': 'موجودہ مال کی لاگت',
-  'Write what one cost, or all of it.': 'ایک کی لاگت لکھیں یا سارے مال کی۔',
-  'Every item in stock has its cost. There is nothing to do here.':
+  'Enter the cost per unit, or the value of the whole lot — either one.': 'ایک کی لاگت لکھیں یا سارے مال کی۔',
+  'Every item with stock already has a unit cost. Nothing to set.':
     'جن آئٹموں کا مال ہے، سب کی لاگت لکھی ہوئی ہے۔ کچھ لکھنا باقی نہیں۔',
   '{count} item has stock but no cost. Write what one cost you, or all of it: the other is worked out. Write what you PAID, not the selling price.':
     '{count} آئٹم کا مال ہے مگر لاگت نہیں۔ ایک کی لاگت لکھیں یا سارے کی: دوسری خود نکل آئے گی۔ وہ قیمت لکھیں جو آپ نے ادا کی، بیچنے والی نہیں۔',
@@ -4292,7 +4292,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'total value of stock': 'مال کی کل مالیت',
   'A cost must be an exact amount greater than zero in {currency}':
     'لاگت {currency} میں صفر سے زیادہ اور درست رقم ہونی چاہیے',
-  'Write what one cost, or all of it, for at least one item': 'کم از کم ایک آئٹم کی لاگت یا مالیت لکھیں',
+  'Enter a cost or a stock value for at least one item': 'کم از کم ایک آئٹم کی لاگت یا مالیت لکھیں',
   'Saved for {count} item. Sync to upload it': '{count} آئٹم کی لاگت لکھی گئی · مال اپ لوڈ کرنے کے لیے دوبارہ سنک کریں',
   'Saved for {count} items. Sync to upload them':
     '{count} آئٹموں کی لاگت لکھی گئی · مال اپ لوڈ کرنے کے لیے دوبارہ سنک کریں',
@@ -4300,7 +4300,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   // Accounts
   Liability: 'واجبات',
   Equity: 'سرمایہ',
-  'Choose the kind of account. Its number comes by itself.': 'کھاتے کی قسم چنیں۔ نمبر خود آ جائے گا۔',
+  'Pick the classification — the code is generated from it.': 'کھاتے کی قسم چنیں۔ نمبر خود آ جائے گا۔',
   'Sub-classification': 'ذیلی قسم',
   'Account code': 'کھاتے کا کوڈ',
   '{type} · {base} series': '{type} · سلسلہ {base}',
@@ -4344,12 +4344,12 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'There are entries on this account. You can rename it, not delete it.':
     'اس کھاتے میں اندراج ہیں۔ نام بدل سکتے ہیں، حذف نہیں کر سکتے۔',
   'Delete account': 'کھاتہ ختم کریں',
-  'There are entries on this account, so its number stays': 'اس کھاتے میں اندراج ہیں، اس لیے نمبر نہیں بدلتا',
+  'Cannot change the code of an account with activity': 'اس کھاتے میں اندراج ہیں، اس لیے نمبر نہیں بدلتا',
   'That account code is already in use': 'یہ کوڈ کسی اور کھاتے کا ہے',
-  'There are entries on this account, so its kind stays': 'اس کھاتے میں اندراج ہیں، اس لیے قسم نہیں بدلتی',
+  'Cannot change the type of an account with journal lines': 'اس کھاتے میں اندراج ہیں، اس لیے قسم نہیں بدلتی',
   'Account not found': 'کھاتہ نہیں ملا',
-  'Zarlen needs this account': 'یہ کھاتہ نظام کے لیے ضروری ہے',
-  'There are entries on this account, so it can’t be deleted': 'اس کھاتے میں اندراج ہیں، اس لیے یہ حذف نہیں ہو سکتا',
+  'Cannot delete a system-required account': 'یہ کھاتہ نظام کے لیے ضروری ہے',
+  'Cannot delete account with activity': 'اس کھاتے میں اندراج ہیں، اس لیے یہ حذف نہیں ہو سکتا',
   'Bank & Cash': 'بینک اور نقد',
   'Accounts Receivable': 'گاہکوں کا ادھار',
   'Other Current Asset': 'دیگر اثاثے',
@@ -4398,10 +4398,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   '{name} added to payroll': '{name} تنخواہوں میں شامل ہو گیا',
 
   // Goods in, out and back
-  'Goods you bought from a supplier. They go into your stock, and the supplier is owed for them.':
+  'Books goods in from a supplier: raises stock and the amount you owe.':
     'سپلائر سے خریدا ہوا مال۔ یہ آپ کے مال میں شامل ہوتا ہے اور سپلائر کا ادھار بڑھتا ہے۔',
   'Supplier tax amount': 'سپلائر کے ٹیکس کی رقم',
-  'Add the supplier first.': 'پہلے سپلائر شامل کریں۔',
+  'Add a supplier first — stock has to be received from someone.': 'پہلے سپلائر شامل کریں۔',
   'Add the item first, or bring in your price list under Settings.':
     'پہلے آئٹم شامل کریں، یا سیٹنگز سے اپنی ریٹ لسٹ امپورٹ کریں۔',
   'Add a stock item first.': 'پہلے آئٹم شامل کریں۔',
@@ -4654,8 +4654,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
 
   // Where sales and bills are written
   'New Sales Invoice': 'نئی سیلز انوائس',
-  'Sell it at the counter: that makes the invoice.': 'کاؤنٹر پر بیچیں، انوائس خود بن جائے گی۔',
-  'Sell it at the Counter: that makes the invoice': 'کاؤنٹر پر بیچیں، انوائس خود بن جائے گی',
+  'Raise this at the counter, so the invoice records what was sold.': 'کاؤنٹر پر بیچیں، انوائس خود بن جائے گی۔',
+  'An invoice needs at least one line — ring it up at the Counter': 'کاؤنٹر پر بیچیں، انوائس خود بن جائے گی',
   'New Purchase Bill': 'نیا خریداری بل',
   'Where to enter what you bought.': 'جو خریدا، وہ کہاں لکھنا ہے۔',
   'Open Supplier Bills': 'سپلائروں کے بل کھولیں',
@@ -4834,7 +4834,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'every row has a phone number and none has a sku, price or quantity':
     'ہر سطر میں فون نمبر ہے اور کسی میں کوڈ، قیمت یا مقدار نہیں',
   'Verification result is incomplete': 'تصدیق کا جواب ادھورا ہے',
-  'Opening balances need a connection.': 'ابتدائی بقایا کے لیے انٹرنیٹ چاہیے۔',
+  'Account opening balances require a connection to the server.': 'ابتدائی بقایا کے لیے انٹرنیٹ چاہیے۔',
   '{code} has an unknown kind of account': '{code} کی قسم معلوم نہیں',
   '{code} is {classification}; conversion openings belong on the balance sheet (3900)':
     '{code} {classification} ہے؛ ابتدائی بقایا صرف اثاثے، واجبات اور سرمائے کے کھاتوں میں آتا ہے (3900)',
@@ -4861,10 +4861,10 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'اس فائل میں جرنل {number} کے دونوں طرف برابر نہیں؛ کچھ ایکسپورٹ نہیں ہوا۔',
   'Journal {number} has a line with both a debit and a credit; nothing was exported.':
     'جرنل {number} کی ایک سطر میں ڈیبٹ اور کریڈٹ دونوں ہیں؛ کچھ ایکسپورٹ نہیں ہوا۔',
-  'The password needs at least 4 characters.': 'پاس ورڈ کم از کم 4 حروف کا ہو۔',
-  'Enter the password of the backup.': 'بیک اپ کا پاس ورڈ لکھیں۔',
+  'Encryption password must be at least 4 characters long.': 'پاس ورڈ کم از کم 4 حروف کا ہو۔',
+  'Decryption password is required.': 'بیک اپ کا پاس ورڈ لکھیں۔',
   'This file is no backup of Zarlen, or it is damaged.': 'یہ فائل Zarlen کا بیک اپ نہیں، یا خراب ہے۔',
-  'That isn’t the password of this backup, or the file is damaged.': 'یہ اس بیک اپ کا پاس ورڈ نہیں، یا فائل خراب ہے۔',
+  'Decryption failed: Incorrect password or tampered backup file.': 'یہ اس بیک اپ کا پاس ورڈ نہیں، یا فائل خراب ہے۔',
   'This file is empty. Write the headings first, then one product in each row.':
     'یہ فائل خالی ہے۔ پہلے سرخیاں لکھیں، پھر ہر سطر میں ایک چیز۔',
   'No column has the names of the goods. Write "Name" above it and choose the file again.':
@@ -4894,7 +4894,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Fill this in.': 'یہ خانہ بھریں۔',
   'Choose one.': 'ایک چنیں۔',
   'Tick this box to go on.': 'آگے بڑھنے کے لیے اس پر نشان لگائیں۔',
-  'This file has headings, but no goods below them.': 'فائل میں صرف سرخیاں ہیں، کوئی چیز نہیں۔',
+  'The file has a header but no product rows.': 'فائل میں صرف سرخیاں ہیں، کوئی چیز نہیں۔',
   'A quotation mark in this file is never closed. Correct it and choose the file again.':
     'اس فائل میں کوٹیشن کا ایک نشان بند نہیں ہوا۔ اسے درست کر کے فائل دوبارہ چنیں۔',
   'This row has {values} fields, but there are {columns} headings. Look for a comma too many.':
@@ -4976,7 +4976,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'A copy will be created with zero stock.': 'ایک نقل بنے گی جس کا مال صفر ہوگا۔',
   'Product duplicated': 'آئٹم کی نقل بن گئی',
   'Delete product?': 'آئٹم حذف کریں؟',
-  'The product is gone for good. One that was bought or sold before can only be archived.':
+  'This permanently removes the product if it has no sales history.':
     'آئٹم ہمیشہ کے لیے حذف ہو جائے گا۔ جو کبھی خریدا یا بیچا گیا ہو، وہ حذف نہیں ہوتا، صرف فہرست سے ہٹایا جا سکتا ہے۔',
   '{reason} Archive it instead?': '{reason} اس کی جگہ بند کر دیں؟',
   'Cannot delete': 'حذف نہیں ہو سکتا',
@@ -5038,7 +5038,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Choose how this item is taxed.': 'چنیں کہ اس چیز پر کیسا ٹیکس لگتا ہے۔',
   'Your shop isn’t registered for sales tax, so none is charged. If it registers later, this choice counts.':
     'آپ کی دکان سیلز ٹیکس میں رجسٹرڈ نہیں، اس لیے ٹیکس نہیں لگتا۔ بعد میں رجسٹر ہوئی تو یہی انتخاب چلے گا۔',
-  'Loading the history of this item…': 'آئٹم کی تفصیل کھل رہی ہے…',
+  'Loading selected stock ledger…': 'آئٹم کی تفصیل کھل رہی ہے…',
   'This item isn’t there any more, or it is archived.': 'یہ آئٹم اب موجود نہیں، یا فہرست سے ہٹا دیا گیا ہے۔',
   'The history of this item needs a connection.': 'اس آئٹم کی تفصیل کے لیے انٹرنیٹ چاہیے۔',
   'In stock now · as of': 'ابھی موجود · وقت',
@@ -5051,7 +5051,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Try clearing the filters': 'چھانٹیاں ہٹا کر دیکھیں',
   'Add your first product to get started': 'شروع کرنے کے لیے پہلا آئٹم شامل کریں',
   'No products found': 'کوئی آئٹم نہیں ملا',
-  'Your stock can’t be shown': 'آپ کا مال نہیں دکھ سکا',
+  'Inventory unavailable': 'آپ کا مال نہیں دکھ سکا',
   '{count} product': '{count} آئٹم',
   '{count} products': '{count} آئٹم',
   '{count} product (LOCAL)': '{count} آئٹم (اس ڈیوائس پر)',
@@ -5175,11 +5175,11 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'No staff accounts found': 'عملے کا کوئی اکاؤنٹ نہیں',
   You: 'آپ',
   Active: 'چالو',
-  '🔒 Locked (wrong password {count} times)': '🔒 تالا لگا ہے (غلط کوششیں: {count})',
+  '🔒 Locked ({count} fails)': '🔒 تالا لگا ہے (غلط کوششیں: {count})',
   'Edit {name}': '{name} بدلیں',
   '🔓 Unlock': '🔓 تالا کھولیں',
   'Unlock Account': 'اکاؤنٹ کا تالا کھولیں',
-  'What each role may do': 'ہر کردار کیا کر سکتا ہے',
+  'Role Permissions Reference': 'ہر کردار کیا کر سکتا ہے',
   Manager: 'مینیجر',
   'Sees and does everything: books, profit, staff, backups and settings.':
     'سب کچھ دیکھتا اور کرتا ہے: کھاتہ، منافع، عملہ، بیک اپ اور سیٹنگز۔',
@@ -5204,7 +5204,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Edit Staff Account': 'عملے کا اکاؤنٹ بدلیں',
   'Email address *': 'ای میل *',
   'Password *': 'پاس ورڈ *',
-  'New password (leave empty to keep the old one)': 'نیا پاس ورڈ (پرانا رکھنا ہو تو خالی چھوڑیں)',
+  'New Password (leave blank to keep existing)': 'نیا پاس ورڈ (پرانا رکھنا ہو تو خالی چھوڑیں)',
   'Role & Permissions': 'کردار اور اجازتیں',
   'Account Status (Active)': 'اکاؤنٹ چالو ہے',
   'Create Account': 'اکاؤنٹ بنائیں',
@@ -5488,7 +5488,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Supplier:': 'سپلائر:',
   'Issued Delivery Notes ({count})': 'وصولی کی رسیدیں ({count})',
   'Print purchase order': 'آرڈر پرنٹ کریں',
-  'Enter What Has Come': 'آیا ہوا مال لکھیں',
+  'Receive Goods / Partial Shipment': 'آیا ہوا مال لکھیں',
   Carrier: 'ٹرانسپورٹر',
   'View Delivery Note': 'وصولی کی رسید دیکھیں',
   'Receive into': 'مال کہاں رکھنا ہے',
@@ -5517,15 +5517,15 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'خریداری اور ادائیگی ایک ساتھ درج ہوتی ہیں۔ مینیجر کی منظوری چاہیے ہو تو رقم تب تک آپ کے پاس رہتی ہے۔ یہاں سے کسی کو پیسے نہیں بھیجے جاتے۔',
   'Quote required': 'قیمت طے کرنی ہے',
   'No item code': 'کوڈ نہیں',
-  'The price can’t be less than 0': 'قیمت صفر سے کم نہیں ہو سکتی',
+  'Purchase price cannot be negative': 'قیمت صفر سے کم نہیں ہو سکتی',
   'Product / Service': 'آئٹم / سروس',
   'Expense account': 'خرچے کا اکاؤنٹ',
   'Choose expense account': 'خرچے کا اکاؤنٹ چنیں',
   'Order Qty': 'آرڈر مقدار',
   'Print purchase': 'خریداری پرنٹ کریں',
-  'Add at least one product or service': 'کم از کم ایک آئٹم یا سروس شامل کریں',
+  'Please add at least one product or service line': 'کم از کم ایک آئٹم یا سروس شامل کریں',
   'Choose an expense account for every service line': 'ہر سروس کے لیے خرچے کا اکاؤنٹ چنیں',
-  'It can’t be due before it was bought': 'ادائیگی کی تاریخ خریداری سے پہلے نہیں ہو سکتی',
+  'Due date cannot precede the purchase date': 'ادائیگی کی تاریخ خریداری سے پہلے نہیں ہو سکتی',
   'Enter a tax rate from 0 to 100 percent': 'ٹیکس کی شرح 0 سے 100 فیصد تک لکھیں',
   'Tax cannot exceed 100 percent': 'ٹیکس 100 فیصد سے زیادہ نہیں ہو سکتا',
   'Write the tax with at most two decimals': 'ٹیکس زیادہ سے زیادہ دو اعشاریہ تک لکھیں',
@@ -5551,22 +5551,22 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'خریداری درج ہو گئی: {number} · {total} · {date} · سپلائر کو ادائیگی درج ہو گئی؛ باقی {remainder}',
   'Purchase saved: {number} · {total} · {date} · The payment waits until a manager approves it.':
     'خریداری درج ہو گئی: {number} · {total} · {date} · ادائیگی مینیجر کی منظوری تک رکی ہے۔',
-  'Open purchase': 'خریداری کھولیں',
+  'View posted purchase': 'خریداری کھولیں',
   'Purchase {number} is saved.': 'خریداری {number} درج ہو گئی۔',
   'Payment saved. Still owed to the supplier: {amount}': 'ادائیگی درج ہو گئی۔ سپلائر کا باقی: {amount}',
   'Purchase saved. The payment waits until a manager approves it.':
     'خریداری درج ہو گئی۔ ادائیگی مینیجر کی منظوری تک رکی ہے۔',
-  'What has come of this order?': 'اس آرڈر کا کیا مال آیا؟',
-  'Order {number} · {supplier}': 'آرڈر {number} · {supplier}',
-  'Came on': 'آنے کی تاریخ',
-  'What has come': 'کیا آیا',
+  'Receive Purchase Order / Post Bill': 'اس آرڈر کا کیا مال آیا؟',
+  'PO Reference: {number} | Supplier: {supplier}': 'آرڈر {number} · {supplier}',
+  'Receipt / Bill Date': 'آنے کی تاریخ',
+  'Items to Receive (Partial Delivery Supported)': 'کیا آیا',
   'Receipt / Bill Notes': 'وصولی / بل کے نوٹ',
   'Inspection notes, box damage, partial delivery reason...': 'مال کی جانچ، ٹوٹ پھوٹ، کم مال آنے کی وجہ…',
-  'Save What Has Come': 'آیا ہوا مال درج کریں',
-  'Came before': 'پہلے آیا',
-  'Comes now': 'ابھی آیا',
-  'Write how many have come, for at least one item': 'کم از کم ایک آئٹم کی مقدار صفر سے زیادہ لکھیں',
-  'Save what has come?': 'آیا ہوا مال درج کریں؟',
+  'Confirm Receipt & Post Bill': 'آیا ہوا مال درج کریں',
+  'Prev. Received': 'پہلے آیا',
+  'Receiving Now': 'ابھی آیا',
+  'Enter a receiving quantity above zero for at least one item': 'کم از کم ایک آئٹم کی مقدار صفر سے زیادہ لکھیں',
+  'Confirm purchase order receipt': 'آیا ہوا مال درج کریں؟',
   'Saved as purchase {number}. The goods are in your stock.':
     'خریداری {number} درج ہو گئی۔ مال آپ کے مال میں شامل ہو گیا۔',
   'The goods of {number} go into your stock, at the prices of the order. You owe them to the supplier.':
@@ -5781,18 +5781,19 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'This invoice isn’t there any more. Say or write it again.': 'یہ انوائس دستیاب نہیں۔ اپنی بات دوبارہ لکھیں۔',
 
   // Why figures are missing
-  'Please sign in again': 'دوبارہ سائن اِن کریں',
+  'Session expired': 'دوبارہ سائن اِن کریں',
   'Then the figures are shown.': 'پھر رقمیں نظر آئیں گی۔',
   'Ask the owner if you need this.': 'ضرورت ہو تو مالک سے کہیں۔',
   'This report can’t be shown': 'یہ رپورٹ نہیں دکھ سکتی',
-  'This report needs a connection': 'اس رپورٹ کے لیے انٹرنیٹ چاہیے',
-  'Connect, or choose a report that works offline.': 'انٹرنیٹ سے جڑیں، یا ایسی رپورٹ چنیں جو آف لائن چلتی ہے۔',
+  'Report unavailable offline': 'اس رپورٹ کے لیے انٹرنیٹ چاہیے',
+  'Reconnect, or open a report that works from the books on this device.':
+    'انٹرنیٹ سے جڑیں، یا ایسی رپورٹ چنیں جو آف لائن چلتی ہے۔',
   'Try again in a moment.': 'تھوڑی دیر بعد دوبارہ کوشش کریں۔',
 
   // Cash and bank accounts
-  'The balances can’t be shown': 'بیلنس دستیاب نہیں',
+  'Balances unavailable': 'بیلنس دستیاب نہیں',
   'It isn’t known whether this is the main account now': 'مرکزی اکاؤنٹ کی تصدیق نہیں ہوئی',
-  'In and out': 'آمد و رفت',
+  'Account register': 'آمد و رفت',
   'Connect first, then add the account.': 'اکاؤنٹ جوڑنے سے پہلے انٹرنیٹ بحال کریں۔',
   'It isn’t known whether the account was added. Open this page again.':
     'جوڑنے کی تصدیق نہیں ہوئی۔ دوبارہ کوشش سے پہلے اکاؤنٹ تازہ کریں۔',
@@ -5809,27 +5810,27 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'No total': 'کل رقم دستیاب نہیں',
   'In cash and bank': 'کیش اور بینک میں',
   Primary: 'مرکزی',
-  'Make it the main one': 'مرکزی بنائیں',
-  'Add to this list': 'فہرست میں شامل کریں',
-  'Not in this list yet:': 'جو ابھی اس فہرست میں نہیں:',
-  'Accounts of your books:': 'آپ کے کھاتے کے اکاؤنٹ:',
+  'Set primary': 'مرکزی بنائیں',
+  'Link this account': 'فہرست میں شامل کریں',
+  'Ledger accounts not listed here yet:': 'جو ابھی اس فہرست میں نہیں:',
+  'Ledger accounts you can link:': 'آپ کے کھاتے کے اکاؤنٹ:',
   'No account selected.': 'کوئی اکاؤنٹ نہیں چنا گیا۔',
   'Offline · as last loaded': 'آف لائن · آخری بار کا حال',
   'the latest {count} entries': 'آخری {count} اندراجات',
-  'Before these entries': 'ان اندراجات سے پہلے',
-  'Balance now': 'ابھی کا بیلنس',
+  'Balance before listed entries': 'ان اندراجات سے پہلے',
+  'Current book balance': 'ابھی کا بیلنس',
   'These books are kept in {currency}. An account in another currency can be listed, but nothing can be posted to it.':
     'یہ کھاتے {currency} میں ہیں۔ کسی اور کرنسی کا اکاؤنٹ فہرست میں آ سکتا ہے، مگر اس میں کچھ درج نہیں ہو سکتا۔',
   'Dated later: {amount}': 'آگے کی تاریخ میں: {amount}',
   'No recorded movements in this account.': 'اس اکاؤنٹ میں کوئی لین دین درج نہیں۔',
   'Reference / memo': 'حوالہ / نوٹ',
-  'On the statement': 'بینک کی اسٹیٹمنٹ پر',
+  'Statement match': 'بینک کی اسٹیٹمنٹ پر',
   Matched: 'مل گیا',
   'Not matched': 'نہیں ملا',
   'Cash and bank accounts': 'کیش اور بینک اکاؤنٹ',
   'What is in the drawer and at the bank, and what went in and out': 'دراز اور بینک میں کتنا ہے، اور کیا آیا اور گیا',
-  'Enter movement': 'لین دین لکھیں',
-  'Loading your accounts…': 'اکاؤنٹ پڑھے جا رہے ہیں…',
+  'Record movement': 'لین دین لکھیں',
+  'Loading current accounts…': 'اکاؤنٹ پڑھے جا رہے ہیں…',
   'Edit account': 'اکاؤنٹ میں تبدیلی',
   'Add cash or bank account': 'کیش یا بینک اکاؤنٹ شامل کریں',
   'Add Bank Account': 'بینک اکاؤنٹ شامل کریں',
@@ -5837,7 +5838,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'یہاں 0 لکھیں۔ دوسری کرنسی کے اکاؤنٹ کی رقم آپ کا اکاؤنٹنٹ جرنل میں لکھتا ہے۔',
   'Its currency and the balance with which it began stay as they are.':
     'درج شدہ ابتدائی بیلنس اور کرنسی یہاں نہیں بدلے جا سکتے۔',
-  'This is your main account.': 'یہ آپ کا مرکزی اکاؤنٹ ہے۔',
+  'This is the primary account.': 'یہ آپ کا مرکزی اکاؤنٹ ہے۔',
   'Save details': 'تفصیل محفوظ کریں',
   'Reconnect before saving to the book.': 'کھاتے میں محفوظ کرنے سے پہلے انٹرنیٹ بحال کریں۔',
   'It isn’t known whether the account was saved': 'معلوم نہیں ہو سکا کہ اکاؤنٹ محفوظ ہوا یا نہیں',
@@ -5849,24 +5850,24 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'Opening date *': 'ابتدائی تاریخ *',
   'Opening balance *': 'ابتدائی بیلنس *',
   'Write what is in this account on that day.': 'لکھیں کہ اس تاریخ کو اس اکاؤنٹ میں کتنا تھا۔',
-  'This is my main account': 'یہ میرا مرکزی اکاؤنٹ ہے',
+  'Set as primary account': 'یہ میرا مرکزی اکاؤنٹ ہے',
   'Add a bank account first.': 'پہلے بینک اکاؤنٹ شامل کریں۔',
-  'Cash to or from the bank': 'بینک میں جمع یا بینک سے نکلوائی رقم',
+  'Record bank movement': 'بینک میں جمع یا بینک سے نکلوائی رقم',
   Movement: 'لین دین',
   'Amount *': 'رقم *',
   'It isn’t known whether this was saved': 'معلوم نہیں ہو سکا کہ یہ محفوظ ہوا یا نہیں',
   'Choose a bank account: the cash comes from the drawer, or goes there.':
     'بینک اکاؤنٹ چنیں: نقد رقم دراز سے آتی یا وہیں جاتی ہے۔',
-  'Add a second account first.': 'پہلے دوسرا اکاؤنٹ شامل کریں۔',
+  'Add two accounts in the business currency before transferring.': 'پہلے دوسرا اکاؤنٹ شامل کریں۔',
   'Transfer between accounts': 'اکاؤنٹس کے درمیان منتقلی',
   '{currency}. Write the fee of the bank apart from the amount.': '{currency}۔ بینک کی فیس رقم سے الگ لکھیں۔',
   'Transfer fee': 'منتقلی کی فیس',
   'Record transfer': 'منتقلی لکھیں',
-  'Choose two different accounts': 'دو الگ اکاؤنٹ چنیں',
+  'Choose two different current accounts': 'دو الگ اکاؤنٹ چنیں',
   'Retry same movement': 'وہی لین دین دوبارہ بھیجیں',
   'Transfer recorded': 'منتقلی درج ہو گئی',
   'Movement recorded': 'لین دین درج ہو گیا',
-  'Save this movement?': 'یہ لین دین درج کریں؟',
+  'Confirm bank movement': 'یہ لین دین درج کریں؟',
   '{amount} on {date}. This only writes it down. Zarlen sends no money itself.':
     '{date} کو {amount}۔ یہ صرف لکھا جاتا ہے۔ یہاں سے کسی کو پیسے نہیں بھیجے جاتے۔',
   '{amount} on {date}, and a fee of {fee}. This only writes it down. Zarlen sends no money itself.':
@@ -5884,23 +5885,23 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   // Expenses
   'No expenses yet': 'ابھی کوئی خرچ نہیں',
   'Record rent, bills, salaries…': 'کرایہ، بل، تنخواہیں لکھیں…',
-  'This list needs a connection': 'اس فہرست کے لیے انٹرنیٹ چاہیے',
+  'Expenses are not available offline': 'اس فہرست کے لیے انٹرنیٹ چاہیے',
   'Look at this expense again.': 'یہ خرچ دوبارہ دیکھ لیں۔',
   'Open this page once while you are connected: from then on you can read it offline, too. What you enter offline is kept.':
     'انٹرنیٹ ہو تو یہ صفحہ ایک بار کھول لیں: پھر یہ انٹرنیٹ کے بغیر بھی کھلے گا۔ جو آپ آف لائن لکھیں وہ محفوظ رہتا ہے۔',
   What: 'کیا',
   'This needs a connection. What you entered is kept: connect, then save again.':
     'اس کے لیے انٹرنیٹ چاہیے۔ آپ کا لکھا ہوا محفوظ ہے: انٹرنیٹ آنے پر دوبارہ محفوظ کریں۔',
-  'The expense is taken back. Now enter it as it should be.': 'خرچ واپس لے لیا گیا۔ اب درست خرچ لکھیں۔',
+  'Expense reversed. Enter the replacement.': 'خرچ واپس لے لیا گیا۔ اب درست خرچ لکھیں۔',
   'An expense that is saved can’t be changed. Take it back now, then enter it anew?':
     'درج شدہ خرچ بدلا نہیں جا سکتا۔ اسے واپس لے کر نیا لکھیں؟',
   'Total spent': 'کل خرچ',
   Entries: 'اندراجات',
   Average: 'اوسط',
-  'What the business spends, and on what': 'کاروبار کا ہر خرچ، قسم کے ساتھ',
+  'Every cost that leaves the business, tracked and categorised': 'کاروبار کا ہر خرچ، قسم کے ساتھ',
   'Add Expense': 'خرچ لکھیں',
   'Search expenses': 'خرچے تلاش کریں',
-  'Search by description or supplier…': 'تفصیل یا سپلائر تلاش کریں…',
+  'Search description or vendor…': 'تفصیل یا سپلائر تلاش کریں…',
   'Filter by expense category': 'خرچ کی قسم',
   'By Category': 'قسم کے حساب سے',
   'Standard (STD)': 'معیاری (STD)',
@@ -6368,8 +6369,8 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'معلوم نہیں ہو سکا کہ یہ محفوظ ہوا یا نہیں۔ اسی کو دوبارہ بھیجیں۔',
   'Review period close': 'مدت بند کرنے کی جانچ',
   'Review period lock': 'مدت پر تالا لگانے کی جانچ',
-  'Nothing can be entered in it until it is reopened.': 'جب تک دوبارہ نہ کھلے، اس میں کچھ درج نہیں ہو سکتا۔',
-  'It can never be opened again.': 'یہ پھر کبھی نہیں کھل سکتا۔',
+  'Closing prevents new entries until an authorized reopening.': 'جب تک دوبارہ نہ کھلے، اس میں کچھ درج نہیں ہو سکتا۔',
+  'Locking is permanent; this period cannot be reopened.': 'یہ پھر کبھی نہیں کھل سکتا۔',
   'If something in it isn’t done yet, you are told, and it stays open.':
     'اس میں کچھ باقی ہوا تو بتا دیا جائے گا اور یہ کھلا رہے گا۔',
   'Close this period?': 'یہ مدت بند کریں؟',
@@ -6881,7 +6882,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
     'اسٹاک اور کھاتے میں مال کی قیمت الگ الگ ہے۔ اپنے اکاؤنٹنٹ سے اسٹاک کی مالیت کی رپورٹ دیکھنے کو کہیں۔',
   'Say whether the supplier’s price has the tax in it, as on the bill.':
     'بل دیکھ کر بتائیں کہ سپلائر کی قیمت میں ٹیکس شامل ہے یا نہیں۔',
-  'Leave empty to work it out from the rate': 'خالی چھوڑیں تو ریٹ سے خود نکلے گا',
+  'Calculated from the rate when blank': 'خالی چھوڑیں تو ریٹ سے خود نکلے گا',
   'The currency can’t be changed later.': 'کرنسی بعد میں نہیں بدل سکتی۔',
   'Item code': 'آئٹم کا کوڈ',
 });

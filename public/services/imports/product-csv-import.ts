@@ -99,7 +99,7 @@ export function parseProductCsv(text: string, checks: ProductCsvChecks): Product
     fail(header.line, 'No column has the names of the goods. Write "Name" above it and choose the file again.');
     return file;
   }
-  if (records.length === 0) fail(header.line, 'This file has headings, but no goods below them.');
+  if (records.length === 0) fail(header.line, 'The file has a header but no product rows.');
   const unknown = unknownPrice(list);
   if (unknown) {
     fail(header.line, unknown);

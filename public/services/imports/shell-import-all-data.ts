@@ -48,7 +48,7 @@ const importModule = shellFunctionModule(
       const host = $('#backupReview');
       if (!context || !host) return;
       DAILY_STATE.pendingVerifiedBackup = null;
-      tell(host, 'Reading the backup…');
+      tell(host, 'Reading and verifying backup…');
       const isInPlace = dailyWriteGuard(host);
       const text = await file.text().catch(() => null);
       if (!isInPlace()) return;
@@ -61,7 +61,7 @@ const importModule = shellFunctionModule(
       }
       const { tenantId } = context;
       if (!isBackupOf(backup, tenantId)) {
-        return tell(host, 'This backup belongs to another business');
+        return tell(host, 'Backup belongs to another business or has no business identity');
       }
       try {
         const answer = await checkBackup(backup);

@@ -59,7 +59,7 @@ const restoreModule = (platform: Pick<Platform, 'storage'>) =>
           return toast('Something on this device isn’t uploaded yet. Sync first, then bring the backup back');
         }
         if ($<HTMLInputElement>('#backupConfirm')?.value !== S.tenant) {
-          return toast('Write the name of the business just as it stands there');
+          return toast('Type this business name exactly to confirm');
         }
         const reopen_closed_periods = $<HTMLInputElement>('#backupReopen')?.checked === true;
         const reason = $<HTMLInputElement>('#backupReason')?.value.trim() ?? '';

@@ -115,7 +115,7 @@ export async function openBookForReplacement(isCurrent: () => boolean, changed: 
   if (!isOpen || !isCurrent()) throw new Error(changed);
 }
 
-const SIGN_IN = 'Sign in first: this clears the books on the server, too';
+const SIGN_IN = 'Sign in first: fresh start clears the books on the server';
 
 function refusalOf(needs: FreshNeeds): string | undefined {
   const { ZarlenUploader: uploader, ZarlenTenantSession: session } = globalThis;

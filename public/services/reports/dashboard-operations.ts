@@ -73,7 +73,7 @@ const DETAILS: readonly Detail[] = [
   },
   {
     name: 'inventory',
-    label: () => 'Value of your stock',
+    label: () => 'Current inventory valuation',
     page: 'inventoryregister',
     path: () => '/reports/inventory?items=none',
     draw(answer, { to }, currency) {
@@ -111,7 +111,7 @@ const DETAILS: readonly Detail[] = [
           html`<button type="button" class="daily-row" data-entry="${id}"><span class="daily-grow"><span><time data-i18n-date="${date}">${fmt.date(date)}</time> · ${ownText(reference || sayNote(memo) || id)}</span></span>
             <b class="num" dir="ltr" data-no-i18n>${currency} ${documentMoney.amount(total)}</b></button>`,
       );
-      const head = rows.length > 0 ? 'The latest entries.' : 'No posted transactions.';
+      const head = rows.length > 0 ? 'Latest posted entries by accounting date.' : 'No posted transactions.';
       return html`<p class="daily-note">${inMarkup(head)}</p>${safeHtml(rows.join(''))}`;
     },
   },

@@ -18,7 +18,7 @@ export interface PeriodDraft extends ReviewDraft {
 const ACTIONS = {
   close: {
     title: 'Review period close',
-    effect: 'Nothing can be entered in it until it is reopened.',
+    effect: 'Closing prevents new entries until an authorized reopening.',
     question: 'Close this period?',
     warning: '{period} · {start} → {end}. Nothing can be entered in it until it is reopened.',
     confirmText: 'Close period',
@@ -26,7 +26,7 @@ const ACTIONS = {
   },
   lock: {
     title: 'Review period lock',
-    effect: 'It can never be opened again.',
+    effect: 'Locking is permanent; this period cannot be reopened.',
     question: 'Lock this period permanently?',
     warning: '{period} · {start} → {end}. This cannot be reopened.',
     confirmText: 'Lock period',

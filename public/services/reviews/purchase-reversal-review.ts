@@ -45,7 +45,7 @@ export const openPurchaseReversalReview = (given: PurchaseReversalDraft, ends?: 
         figures: [date, total],
         effect: [effect, 'The old purchase stays in the list. Enter the right one anew.'],
         reason,
-        note: ['Take back the payment to the supplier first.', condition],
+        note: ['Supplier payments must be reviewed separately first.', condition],
         request: (_, written) => ({
           path: `/purchases/${id}/${action}`,
           body: { reason: written, expected_reversal_date: day },

@@ -96,7 +96,7 @@ function draw(screen: Screen, loaded: Configuration, modules: unknown): void {
       configuration = readConfiguration({ ...configuration, policy: isRecord(answer) && answer.policy });
       selections = editSelections(configuration);
       isUnsaved = false;
-      tell(status, 'Saved. What you entered before stays.');
+      tell(status, 'Selections saved. Historical records are retained.');
       send(window, 'zarlen:capability-policy-saved');
       await globalThis.ZarlenBusinessAccess?.refresh();
       if (flow.active()) drawList();

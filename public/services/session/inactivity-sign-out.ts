@@ -29,7 +29,7 @@ export function installInactivitySignOut(platform: Platform): void {
     onReturn() {
       if (!session.read(sessionKeys.endedIdle) || person()) return;
       session.remove(sessionKeys.endedIdle);
-      toast('You were signed out, because nobody did anything here for 15 minutes.', 'warn');
+      toast('Session expired due to 15 minutes of inactivity.', 'warn');
     },
   });
 }

@@ -75,7 +75,7 @@ const forgottenPassword = sheet(
 const reconnect = sheet(
   'reconnectSheet',
   {
-    title: 'To which business does this belong?',
+    title: 'Confirm your business before uploading',
     lead: sub(
       'What you entered offline is uploaded to the business in which you sign in now. It can’t be moved to another one afterwards.',
     ),

@@ -76,7 +76,7 @@ const dashboard = page(
     ${section('Low Stock Alerts', link('Reorder →', 'data-go="lowstock"'))}
     ${table('dashLow', 'Item', num('On hand'), num('Reorder level'), num('Status'))}
   </div>`,
-  fold('dashboardOperations', 'Purchases, stock and latest entries', ''),
+  fold('dashboardOperations', 'Purchases, inventory and recent transactions', ''),
   `<section class="briefing" id="dailyBriefing" aria-label="Daily briefing" aria-live="polite"></section>
   <section id="directorView" aria-label="Director view" aria-live="polite" hidden></section>`,
   fold(

@@ -92,7 +92,7 @@ const appearance = [
   ),
   block(
     'Interface',
-    'Only the look changes. Your books stay the same.',
+    'Changes the layout only. Your books and permissions stay the same.',
     `<div class="fld"><select id="settingsInterface" ${named('Interface')}>
       <option value="professional" data-i18n="Professional">Professional</option>
       <option value="simple" data-i18n="Simple">Simple</option>
@@ -224,7 +224,7 @@ const clearData = block(
 
 const masters = block(
   'Masters',
-  'Straight to your lists.',
+  'Open the registers directly.',
   (
     [
       ['coa', 'Chart of Accounts', 'All accounts of your books'],

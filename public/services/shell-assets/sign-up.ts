@@ -105,7 +105,7 @@ export const createAccountPane = `
           optional('Province / emirate / tax jurisdiction'),
           'type="text" maxlength="100" autocomplete="address-level1"',
         )}
-        ${choice('uCur', 'Currency of your books (can’t be changed later)', options(currencies))}
+        ${choice('uCur', 'Base currency (fixed after creation)', options(currencies))}
         ${choice('uFy', 'Fiscal year end', options(fiscalYearEnds))}
       </div>
     </details>

@@ -5,7 +5,7 @@ import { alternatives, answers, block, button, count, lines, mainButton, option,
 export const syncPage = () =>
   page(
     'sync',
-    { title: 'Sync & Backup', subtitle: 'What waits to be uploaded, your backups, and your PIN' },
+    { title: 'Sync & Backup', subtitle: 'Offline records, server upload, import & restore' },
     block(
       'Connection',
       '',
@@ -15,8 +15,8 @@ export const syncPage = () =>
       ])}
       <p class="hint" id="connNow"></p>`,
     ),
-    block('Pending Upload', 'What you entered and the server doesn’t have yet.', pendingUpload),
-    block('Data', 'Save your books in a file, or bring them back from one.', data),
+    block('Pending Upload', 'Records created offline that have not reached the server.', pendingUpload),
+    block('Data', 'Take a copy out, bring a copy in, or roll back.', data),
   );
 
 const pendingUpload = `
@@ -52,7 +52,7 @@ const data = `
   ${button('Sign out everywhere else', 'id="sessEnd"')}
   ${answers(button('Export data', 'id="expAll"'), button('Import data', 'id="impAll"'))}
   <input type="file" id="impFile" accept="application/json,.json" hidden>
-  <button type="button" class="btn hide" id="keptDl">Download what was kept from the old books</button>
+  <button type="button" class="btn hide" id="keptDl">Download records kept from a rebuild</button>
   <p class="hint" id="keptStat" role="status" aria-live="polite"></p>
   ${standing('Bring back a backup', 'lastSnap', 'Choose a backup file to check before restoring')}
   <div id="backupReview" aria-live="polite"></div>

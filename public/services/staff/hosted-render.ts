@@ -115,7 +115,7 @@ function showRestricted(view: HTMLElement, path: string): void {
     'shield',
     'Not for your role',
     html`<p data-no-i18n>${safeHtml(restriction(path))}</p>`,
-    html`<p>Ask the owner or a manager.</p>`,
+    html`<p>Please request access from a Manager or Shop Owner.</p>`,
     html`<a class="btn btn--primary" href="#/pos">${safeHtml(icons.receipt)}<span>Return to POS Terminal</span></a>`,
   );
 }

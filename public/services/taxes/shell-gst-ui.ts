@@ -108,7 +108,7 @@ function drawPriceMode({ $, S, taxNameToday, taxOf }: GstNeeds): void {
   const { mode } = taxOf({ t: 1 });
   const isInForce = mode === null || (mode === 'exclusive') === S.taxExcl;
   const meaning: Phrase = S.taxExcl
-    ? ['{tax} is added to your prices', { tax: say(tax) }]
+    ? ['{tax} is added on top of the listed price', { tax: say(tax) }]
     : ['Your prices have {tax} in them', { tax: say(tax) }];
   tell($('#taxModeT'), S.taxExcl ? 'Prices exclude tax' : 'Prices include tax');
   tell($('#taxModeS'), isInForce ? meaning : 'Takes effect with the next tax rate that you set');

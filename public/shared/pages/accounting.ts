@@ -148,7 +148,7 @@ export const ACCOUNTING = {
   },
   consolidation: {
     path: '/consolidation',
-    label: 'Several businesses together',
+    label: 'Entity consolidation',
     icon: 'network',
     rare: true,
     redraw: 'always',

@@ -297,7 +297,7 @@ export async function restoreBackup(page: Page, content: string): Promise<void> 
 export async function rebuild(page: Page): Promise<void> {
   const notice = page.getByRole('alertdialog', { name: await word(page, 'This device needs the new books') });
   await notice.waitFor();
-  await press(page, 'Get the new books');
+  await press(page, 'Rebuild this device from the server');
   // The whole book comes anew.
   await notice.waitFor({ state: 'hidden', timeout: 120_000 });
 }
@@ -306,7 +306,7 @@ export async function readKept(page: Page): Promise<string> {
   await goTo(page, 'Sync & Backup');
   const [file] = await Promise.all([
     page.waitForEvent('download'),
-    press(page, 'Download what was kept from the old books'),
+    press(page, 'Download records kept from a rebuild'),
   ]);
   return text(await file.createReadStream());
 }

@@ -59,9 +59,9 @@ test.for([
   ['6050', { code: '6051', name: 'Tea', kind: 'revenue', sub: 'Sales' }, '6051 updated'],
   ['6050', { name: '' }, 'Enter an account name'],
   ['6050', { code: '6060' }, 'That account code is already in use'],
-  ['6060', { code: '6061' }, 'There are entries on this account, so its number stays'],
-  ['6060', { kind: 'revenue' }, 'There are entries on this account, so its kind stays'],
-  ['1100', { code: '1101' }, 'There are entries on this account, so its number stays'],
+  ['6060', { code: '6061' }, 'Cannot change the code of an account with activity'],
+  ['6060', { kind: 'revenue' }, 'Cannot change the type of an account with journal lines'],
+  ['1100', { code: '1101' }, 'Cannot change the code of an account with activity'],
   ['1100', { name: 'Customers' }, '1100 updated'],
 ] as const)('account %s becomes %j: %s', async ([code, edit, message]) => {
   const { shell, write, save, said, isOpen } = open();

@@ -52,13 +52,13 @@ test('a supplier states prices with or without tax, whatever the rule says, as l
 });
 
 test.for<[string, Form]>([
-  ['Add at least one product or service', { lines: [] }],
+  ['Please add at least one product or service line', { lines: [] }],
   ['Choose an expense account for every service line', { lines: [{ ...freight, expense_account_id: '' }] }],
   ['Enter a quantity above zero', { lines: [{ ...rice, qty: '0' }] }],
   ['Use an exact quantity with at most four decimal places', { lines: [{ ...rice, qty: '1.23456' }] }],
-  ['The price can’t be less than 0', { lines: [{ ...rice, unit_price: '-1' }] }],
+  ['Purchase price cannot be negative', { lines: [{ ...rice, unit_price: '-1' }] }],
   ['Enter an amount such as 1250.00', { lines: [{ ...freight, unit_price: '' }] }],
-  ['It can’t be due before it was bought', { typed: { due_date: '2026-03-09' } }],
+  ['Due date cannot precede the purchase date', { typed: { due_date: '2026-03-09' } }],
   ['No such rule.', { typed: { tax_code: 'OLD' } }],
   ['The tax rule in force on that day says 17%. Enter 17,', { typed: { tax_code: 'NEW' } }],
   ['Tax cannot exceed 100 percent', { typed: { tax_rate: '100.0001' } }],

@@ -29,7 +29,7 @@ test('a file opens with its password only, and by the published recipe', async (
 
   expect(await decryptBackupData(file, 'چاول1')).toEqual(backup);
   expect(await decryptBackupData({ ...envelope, kdf: 'edited' }, 'چاول1')).toEqual(backup);
-  const failed = 'That isn’t the password of this backup, or the file is damaged.';
+  const failed = 'Decryption failed: Incorrect password or tampered backup file.';
   await expect(decryptBackupData(file, 'چاول2')).rejects.toThrow(failed);
   const changed = envelope.ciphertext.replace(/^./, (first: string) => (first === 'A' ? 'B' : 'A'));
   await expect(decryptBackupData({ ...envelope, ciphertext: changed }, 'چاول1')).rejects.toThrow(failed);
@@ -54,6 +54,6 @@ test.each([
 });
 
 test('a password is needed', async () => {
-  await expect(seal('123')).rejects.toThrow('The password needs at least 4 characters.');
-  await expect(decryptBackupData(await seal('1234'), '')).rejects.toThrow('Enter the password of the backup.');
+  await expect(seal('123')).rejects.toThrow('Encryption password must be at least 4 characters long.');
+  await expect(decryptBackupData(await seal('1234'), '')).rejects.toThrow('Decryption password is required.');
 });

@@ -119,7 +119,7 @@ test('names that begin like a formula are names, and come back from our own file
 
 test.each([
   ['', [1, 'This file is empty. Write the headings first, then one product in each row.']],
-  ['\n\nname,sku\n', [3, 'This file has headings, but no goods below them.']],
+  ['\n\nname,sku\n', [3, 'The file has a header but no product rows.']],
   ['title\nMouse', [1, 'No column has the names of the goods. Write "Name" above it and choose the file again.']],
   [
     'name\n"Mouse\nCable\nSoap',

@@ -99,7 +99,7 @@ test('a save clears only the edits that it covered', () => {
   const first = notifySettingsSave(window, 'saving', values);
   edit('[name="business_name"]');
   notifySettingsSave(window, 'saved', values, first);
-  expect([status(), asks()]).toEqual(['Saved, but not what you changed since.', true]);
+  expect([status(), asks()]).toEqual(['Earlier changes saved. Newer edits remain unsaved.', true]);
 
   const second = notifySettingsSave(window, 'saving', values);
   notifySettingsSave(window, 'failed', values, second);
@@ -115,7 +115,7 @@ test('a switch that went back, a reset form and another business leave nothing t
   const { status } = openHub(FORM);
   edit('[data-settings-field]');
   notifySettingsSave(window, 'reverted', { dark_mode: '1' });
-  expect([status(), asks()]).toEqual(['Not saved. It is as it was before.', false]);
+  expect([status(), asks()]).toEqual(['Save failed. Previous value restored.', false]);
 
   const form = host.querySelector('form');
   edit('[name="phone"]');

@@ -51,7 +51,7 @@ export function installBackups(shell: Shell): BackupFunctions {
       tell(
         status,
         isSaved
-          ? ['Backup of {when} · {rows} rows. Keep the file in a safe place.', { when, rows }]
+          ? ['Export prepared {when} · {rows} rows. Keep the downloaded file safe.', { when, rows }]
           : 'The backup was not saved. Export it again.',
       );
     } catch (error) {
@@ -75,10 +75,10 @@ export function installBackups(shell: Shell): BackupFunctions {
         status,
         latest
           ? [
-              'Last backup on the server: {when} · {rows} rows',
+              'Latest cloud backup: {when} · {rows} rows',
               { when: momentText(String(latest.created_at)), rows: rowsOf(latest) },
             ]
-          : 'No backup on the server yet',
+          : 'No current cloud backup is stored',
       );
       if (button) button.disabled = false;
     } catch (error) {

@@ -135,7 +135,7 @@ export function installBookLocking(shell: Shell): BookLockFunctions {
     lockAppFromMore() {
       if (isOpenWithPin()) return void lockBooksNow();
       if (!lock() || !business()) return shell.toast('Sign in to this business before setting a PIN');
-      shell.toast('Set a PIN first. Then you can lock the books, and they lock by themselves after 15 minutes.');
+      shell.toast('Set a PIN first. The books then lock on request and after 15 minutes idle.');
       shell.showPinGate('set');
     },
 

@@ -38,7 +38,7 @@ export function tellBookTrouble(shell: Shell): void {
       confirm({
         title: say('This copy of the books cannot be opened'),
         message: say(isKeyLost ? KEY_LOST : DAMAGED),
-        confirmText: say('Delete this copy and download again'),
+        confirmText: say('Discard this copy and download again'),
         danger: !isKeyLost,
       }),
     );

@@ -49,7 +49,7 @@ const GATES: Readonly<Record<GateForm, Gate>> = {
   unreadable: {
     title: 'This copy of the books cannot be opened',
     fields: 0,
-    main: ['discard', 'Delete this copy and download again'],
+    main: ['discard', 'Discard this copy and download again'],
     second: ['out', 'Sign out'],
   },
 };
@@ -58,7 +58,7 @@ const SHOWN_AFTER_MS = 50;
 const LONGEST_FRAME_MS = 1_000;
 const SHORT_SAVE_MS = 600;
 
-const SEALED = 'Your PIN is set. The books on this device are locked with it.';
+const SEALED = 'PIN set. The books on this device are sealed.';
 const NOT_SEALED = 'Your PIN is set, but the books aren’t saved with it yet. Try again.';
 
 export function installPinGate(shell: Shell): PinGateFunctions {

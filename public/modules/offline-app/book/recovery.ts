@@ -34,8 +34,8 @@ const GUARD = html`<section id="recoveryGuard" role="alertdialog" aria-modal="tr
   <p>The books on the server were put back to an earlier day, or cleared. What this device shows is from before that.</p>
   <p>What was entered here is kept. Until this device has the new books, nothing is uploaded or downloaded.</p>
   <p id="recoveryStatus" role="status" aria-live="polite"></p>
-  <button type="button" class="btn btn--primary" id="recoveryRebuild">Get the new books</button>
-  <button type="button" class="btn" id="recoveryKept">Download what was kept</button>
+  <button type="button" class="btn btn--primary" id="recoveryRebuild">Rebuild this device from the server</button>
+  <button type="button" class="btn" id="recoveryKept">Download the kept records</button>
   <button type="button" class="btn" id="recoverySignOut">Sign out safely</button>
 </section>`;
 
@@ -134,7 +134,7 @@ function told({ accounts, kept, missing }: RebuildSummary): Phrase[] {
     { count: missing.length, numbers },
   ];
   return [
-    ['Done. All {accounts} balances are those of the server.', { accounts }],
+    ['Rebuilt and verified: {accounts} account balances agree with the server.', { accounts }],
     ['{count} record(s) that never uploaded are kept for download.', { count: kept.records }],
     ...(missing.length > 0 ? [gone] : []),
     'Sync has resumed.',

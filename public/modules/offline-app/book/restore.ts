@@ -113,7 +113,7 @@ export function installRestore(shell: Shell): RestoreFunctions {
 
     backupSession() {
       const context = workingOnline(shell);
-      if (!context) shell.toast('Connect and sign in first');
+      if (!context) shell.toast('Connect and sign in to this business for a verified backup');
       return context;
     },
 

@@ -25,7 +25,7 @@ export async function issuePaper(
     async prepare() {
       const isConnected = S.online && server?.isAuthenticated() === true;
       if (!server || !(isConnected || isOnDevice)) {
-        throw new Error('Connect and sign in first');
+        throw new Error('Connect and sign in to this business for a verified backup');
       }
       const { content, fileName } = await read(server);
       verify();

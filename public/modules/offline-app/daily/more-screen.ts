@@ -122,7 +122,7 @@ function choicesMarkup(): string {
     const isChosen = safeHtml(name === mode.effective() ? 'selected' : '');
     return html`<option value="${name}" data-i18n="${label}" ${isChosen}>${say(label)}</option>`;
   });
-  const note = inMarkup('Only the look changes. Your books stay the same.');
+  const note = inMarkup('Changes the layout only. Your books and permissions stay the same.');
   return `${language}${choice('dailyInterface', 'Interface', options.join(''))}
     ${html`<p class="daily-note">${note}</p>`}`;
 }

@@ -46,7 +46,7 @@ export function installAccountForms(shell: Shell): object {
 
   FORMS.account = fieldForm(shell, {
     t: 'New Account',
-    s: 'Choose the kind of account. Its number comes by itself.',
+    s: 'Pick the classification — the code is generated from it.',
     fields: () => ({
       kind: chipsField('Classification', CLASS_CHOICES),
       sub: choiceField('Sub-classification', subChoices('asset')),

@@ -63,12 +63,12 @@ export function installAccountHeads(shell: Shell): AccountHeadFunctions {
     if (!code) return 'Enter an account code';
     const isActive = shell.headHasActivity(head.c);
     if (code !== head.c) {
-      if (isProtectedHead(head) || isActive) return 'There are entries on this account, so its number stays';
+      if (isProtectedHead(head) || isActive) return 'Cannot change the code of an account with activity';
       const isHeld = shell.acctOf(code) || leaving().some(({ c }) => c === code);
       if (isHeld || STANDARD.includes(Number(code))) return 'That account code is already in use';
     }
     return (isActive || isProtectedHead(head)) && kind !== head.k
-      ? 'There are entries on this account, so its kind stays'
+      ? 'Cannot change the type of an account with journal lines'
       : undefined;
   }
 
@@ -103,8 +103,8 @@ export function installAccountHeads(shell: Shell): AccountHeadFunctions {
     deleteAccountHead(code) {
       const head = shell.acctOf(code);
       if (!head) return refuse('Account not found');
-      if (isProtectedHead(head)) return refuse('Zarlen needs this account');
-      if (shell.headHasActivity(code)) return refuse('There are entries on this account, so it can’t be deleted');
+      if (isProtectedHead(head)) return refuse('Cannot delete a system-required account');
+      if (shell.headHasActivity(code)) return refuse('Cannot delete account with activity');
       // The server would send it back. It may have it though nobody heard its answer: what was sent has an id.
       if (head.uid) {
         D.acctTombs = [...(D.acctTombs ?? []), { c: code, uid: head.uid, n: head.n, was: { ...head } }];

@@ -32,7 +32,7 @@ export function installItemForm(shell: Shell): object {
 
   FORMS.item = fieldForm(shell, {
     t: 'Add Stock Item',
-    s: 'Something you buy and sell. If you have some now, say what one cost you.',
+    s: 'An item you buy and sell. Opening stock needs its unit cost.',
     te: 'Edit Stock Item',
     se: 'The name, the category and the selling price. Quantity and cost change when you buy or count.',
     edits: true,
@@ -50,7 +50,7 @@ export function installItemForm(shell: Shell): object {
         cost: item ? NONE : moneyField('Unit cost'),
         quantity: item
           ? NONE
-          : quantityField('How many you have now (optional)', { called: 'Opening quantity', positive: false }),
+          : quantityField('Opening quantity (optional)', { called: 'Opening quantity', positive: false }),
         note: noteField('Quantity and cost change when you buy or count.'),
         details: markupField(html`<details>
           <summary>${inMarkup('Accounting details')}</summary>

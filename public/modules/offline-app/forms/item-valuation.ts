@@ -85,13 +85,13 @@ export function installItemValuation(shell: Shell): object {
 
   FORMS.itemcost = {
     t: 'What your stock cost',
-    s: 'Write what one cost, or all of it.',
+    s: 'Enter the cost per unit, or the value of the whole lot — either one.',
 
     body() {
       unvalued = findUnvalued();
       const count = unvalued.length;
       if (count === 0) {
-        return html`<p>${inMarkup('Every item in stock has its cost. There is nothing to do here.')}</p>`;
+        return html`<p>${inMarkup('Every item with stock already has a unit cost. Nothing to set.')}</p>`;
       }
       return html`<p>${inMarkup([count === 1 ? LEAD.one : LEAD.many, { count }])}</p>
         ${safeHtml(unvalued.map(itemMarkup).join(''))}
@@ -120,7 +120,7 @@ export function installItemValuation(shell: Shell): object {
     }
     const count = costs.length;
     if (count === 0) {
-      shell.toast('Write what one cost, or all of it, for at least one item');
+      shell.toast('Enter a cost or a stock value for at least one item');
       return false;
     }
     // Not an edit of the item: the server may have it already, and only waits for its opening stock.

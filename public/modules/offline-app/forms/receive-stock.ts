@@ -66,7 +66,7 @@ const TAX_IN_PRICE =
 const BY_LOT = '{name} is a medicine: receive it as a lot, under Pharmacy lots.';
 
 const NO_SUPPLIER = {
-  note: 'Add the supplier first.',
+  note: 'Add a supplier first — stock has to be received from someone.',
   kind: 'supplier',
   button: 'Add supplier',
 };
@@ -354,7 +354,7 @@ export function installReceiveStock(shell: Shell): object {
 
   const form = fieldForm(shell, {
     t: 'New Purchase',
-    s: 'Goods you bought from a supplier. They go into your stock, and the supplier is owed for them.',
+    s: 'Books goods in from a supplier: raises stock and the amount you owe.',
     fields: () => ({
       supplier: partyField('Supplier', 'suppliers'),
       item: goodsField,
@@ -369,7 +369,7 @@ export function installReceiveStock(shell: Shell): object {
       priceMode: choiceField('Price includes tax', PRICE_MODES),
       rate: rateField,
       claimedTax: {
-        draw: moneyField('Supplier tax amount (optional)', { example: say('Leave empty to work it out from the rate') })
+        draw: moneyField('Supplier tax amount (optional)', { example: say('Calculated from the rate when blank') })
           .draw,
         read: (id) =>
           typed('claimedTax') ? (shell.readMoneyField(id, 'Supplier tax amount')?.minor ?? REFUSED) : undefined,

@@ -8,11 +8,11 @@ export function installRedirectForms(shell: Shell): object {
 
   FORMS.inv = {
     t: 'New Sales Invoice',
-    s: 'Sell it at the counter: that makes the invoice.',
+    s: 'Raise this at the counter, so the invoice records what was sold.',
     body: () => html`<p>${inMarkup('An invoice says what was sold, not only how much it came to.')}</p>
       <p>${inMarkup('Sell it at the Counter, to the same customer: that makes the invoice.')}</p>`,
     init: () => () => {
-      shell.toast('Sell it at the Counter: that makes the invoice');
+      shell.toast('An invoice needs at least one line — ring it up at the Counter');
       return false;
     },
   };

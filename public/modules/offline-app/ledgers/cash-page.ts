@@ -50,7 +50,7 @@ export function installCashPage(shell: Shell): CashPageFunctions {
       const isNew = !head.sy && !head.srv && Number(head.b) === 0;
       const balance = reader.accountBalanceByCode(code, { to: shell.isoToday() }) ?? (isNew ? 0 : null);
       if (balance !== null) return { code, name: accountName(head), balance: whole(balance) };
-      throw new Error('One account has no balance yet. Sync, then look again.');
+      throw new Error('A cash or bank account has no balance yet. Sync the account and try again.');
     });
   }
 

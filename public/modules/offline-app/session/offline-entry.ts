@@ -38,7 +38,7 @@ export function installOfflineEntry(shell: Shell): OfflineEntryFunctions {
       return;
     }
     shell.enterShell(true);
-    shell.toast('Working offline. What you enter is kept here and uploaded later');
+    shell.toast('Working offline — records queue on this device');
   }
 
   /** Where nothing was kept, an empty book opens: without the shop's goods, customers and tax rate. */

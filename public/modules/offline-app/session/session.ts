@@ -117,7 +117,7 @@ export function installSession(shell: Shell): SessionFunctions {
     write('#netLbl', isReached ? 'Online' : 'Offline');
     const hint = isReached
       ? 'Sign in to sync with your business on the server.'
-      : 'No connection. You can work all the same; it is uploaded later.';
+      : 'No connection. You can still work offline and sync later.';
     write('#inHint', hint);
   }
 

@@ -28,9 +28,9 @@ export async function restoreFromFile(page: Page, file: File, businessName: stri
 
 async function review(page: Page, backup: unknown, businessName: string): Promise<void> {
   if (!isBackupOf(backup, globalThis.ZarlenTenantSession?.context()?.tenantId)) {
-    throw new Error('This backup belongs to another business');
+    throw new Error('Backup belongs to another business or has no business identity');
   }
-  page.toast('Reading the backup…', 'info');
+  page.toast('Reading and verifying backup…', 'info');
   const check = await checkBackup(backup);
   page.assertActive();
   if (!check.valid) throw new Error(check.problems.join(' '));
@@ -42,7 +42,7 @@ async function review(page: Page, backup: unknown, businessName: string): Promis
     isNew: false,
     icon: 'restore',
     title: 'Restore this backup?',
-    fields: html`<p>${inMarkup('Everything that is in your books now is replaced by what is in the backup.')}</p>
+    fields: html`<p>${inMarkup('ALL current data will be replaced by the backup contents.')}</p>
       <p class="muted">${inMarkup(backupSummary(check))}</p>
       ${safeHtml(check.warnings.length > 0 ? html`<p class="note warn" dir="auto">${check.warnings.join(' ')}</p>` : '')}
       <label class="f">${inMarkup('Type the business name to confirm')}<input name="business" required autocomplete="off" placeholder="${businessName}" dir="auto"></label>
@@ -57,8 +57,7 @@ async function review(page: Page, backup: unknown, businessName: string): Promis
         reopen_closed_periods: typed.has('reopen'),
         reason: String(typed.get('reason') ?? '').trim(),
       };
-      if (typed.get('business') !== businessName)
-        throw new Error('Write the name of the business just as it stands there');
+      if (typed.get('business') !== businessName) throw new Error('Type this business name exactly to confirm');
       if (order.reopen_closed_periods && !order.reason) throw new Error('Give a reason for reopening closed periods');
       return order;
     },

@@ -22,8 +22,8 @@ const TYPES = {
 };
 
 const MODES = {
-  exclusive: 'Added to the price',
-  inclusive: 'In the price already',
+  exclusive: 'Exclusive — added on top of the price',
+  inclusive: 'Inclusive — already inside the price',
 };
 
 const textOf = (typed: FormData, name: string) => String(typed.get(name) ?? '').trim();
@@ -98,7 +98,7 @@ export async function openRateDialog(page: Page, changed: (rate?: SavedRate) => 
       <label class="f">${inMarkup('Tax code')}<select name="tax_code" required data-no-i18n>${safeHtml(choices)}</select></label>
       <label class="f">${inMarkup('Rate (%)')}<input name="rate_percent" type="number" inputmode="decimal" required min="0" max="100" step="0.0001" placeholder="17"></label>
       <label class="f">${inMarkup('In force from')}<input name="valid_from" type="date" required value="${today}"></label>
-      <label class="f">${inMarkup('Until (empty if it stays)')}<input name="valid_to" type="date">
+      <label class="f">${inMarkup('Until (leave blank for open-ended)')}<input name="valid_to" type="date">
         <small class="hint">${inMarkup('After this day no rate holds until you add the next one.')}</small></label>
       <label class="f">${inMarkup('Applied')}<select name="mode">${options(MODES)}</select></label>
       <p class="muted">${inMarkup('From then on an invoice with another rate isn’t saved.')}</p>`,

@@ -12,7 +12,7 @@ export const accounts: ImportKind = {
   path: '/import/accounts',
   bodyKey: 'rows',
   // The server may have the head already, and would drop what a later upload says of its balance.
-  offlineOpenings: 'Opening balances need a connection.',
+  offlineOpenings: 'Account opening balances require a connection to the server.',
   open: accountFile,
 };
 

@@ -51,7 +51,7 @@ const ROWS: Readonly<Record<string, readonly Row[]>> = {
     ['Payroll', 'Who works for you, and their pay.', 'payrollops'],
   ],
   Planning: [
-    ['Several businesses together', 'The books of several businesses, added up.', 'consolidation'],
+    ['Entity consolidation', 'The books of several businesses, added up.', 'consolidation'],
     [
       'Notes to the statements',
       'The notes ICAP’s standard for small-sized entities requires, checked against the books.',
@@ -65,7 +65,7 @@ const ROWS: Readonly<Record<string, readonly Row[]>> = {
     ['Cash and bank reconciliation', 'Cash records, bank accounts and statement matching.', 'recon'],
     ['Period locks and controls', 'Financial year, fiscal periods and business controls.', 'controls'],
     ['Users and permissions', 'Who works with you, and what each may do.', 'users'],
-    ['Audit history', 'Who changed what, and when.', 'audit'],
+    ['Audit history', 'Review recorded activity and changes.', 'audit'],
     [
       'Imports, exports and backups',
       'Data import/export and backup settings; restore is owner-only.',

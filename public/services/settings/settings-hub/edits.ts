@@ -2,7 +2,7 @@ import type { SettingsSaveNotice } from '../../../shared/events.ts';
 
 const CHOOSE = 'Choose what you want to set.';
 const UNSAVED = 'Not saved yet. Press Save in this section.';
-const KEPT = 'Not saved. What you entered is still there: try again.';
+const KEPT = 'Save failed. Your edits remain available; review the error and retry.';
 
 /** Changed fields, each with the number of its last edit. */
 type Changes = Map<string, number>;
@@ -65,7 +65,7 @@ export function followEdits(
       if (changes.get(form)?.get(field) === edit) forgetField(form, field);
     }
     if (!isSaved) tell(KEPT);
-    else if (unsaved()) tell('Saved, but not what you changed since.');
+    else if (unsaved()) tell('Earlier changes saved. Newer edits remain unsaved.');
     else {
       saved();
       tell('Saved successfully.');
@@ -74,7 +74,7 @@ export function followEdits(
 
   function revert(fields: readonly string[]): void {
     for (const form of [...changes.keys()]) for (const field of fields) forgetField(form, field);
-    tell(unsaved() ? KEPT : 'Not saved. It is as it was before.');
+    tell(unsaved() ? KEPT : 'Save failed. Previous value restored.');
   }
 
   for (const event of ['input', 'change']) host.addEventListener(event, note, { capture: true, signal });

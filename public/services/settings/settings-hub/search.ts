@@ -21,7 +21,7 @@ export function findSettings(typed: string, areas: Areas, results: HTMLElement):
   for (const setting of other?.querySelectorAll<HTMLElement>(OTHER_PAGE.findable) ?? []) {
     if (isFound(setting, query)) found.push(resultFor(setting, OTHER_PAGE.title, OTHER_PAGE.page));
   }
-  const none = 'Nothing found. Open a section to see all settings.';
+  const none = 'No matching setting. Open a section to browse all controls.';
   results.append(...(found.length > 0 ? found.slice(0, MOST_RESULTS) : [element('p', { class: 'muted' }, none)]));
 }
 

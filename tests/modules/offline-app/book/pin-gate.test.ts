@@ -74,7 +74,7 @@ test('nobody waits for a large book that was never kept here, and it is called s
   expect(page.text('#toast')).toContain('being saved on this device');
   store(true);
   await page.platform.settle();
-  expect(page.text('#toast')).toBe('Your PIN is set. The books on this device are locked with it.');
+  expect(page.text('#toast')).toBe('PIN set. The books on this device are sealed.');
 });
 
 test('a PIN whose books could not be sealed yet is not called done', async () => {

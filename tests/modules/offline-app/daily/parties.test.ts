@@ -135,7 +135,10 @@ test('while the books are downloading no half of them stands for what somebody o
   server.book = { ...WHOLE, partial: true };
   shell.bookChanged();
   await platform.settle();
-  expect([balances()[0], text('[data-khata-source]')]).toEqual(['150.50', 'Still loading: totals may be too low']);
+  expect([balances()[0], text('[data-khata-source]')]).toEqual([
+    '150.50',
+    'Device copy is updating; totals may be incomplete',
+  ]);
 });
 
 test('what somebody works at on a customer’s page stays through every redraw, and isn’t there for the next one', async () => {
