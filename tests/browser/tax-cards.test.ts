@@ -30,7 +30,7 @@ test('a new shop that is registered sells after one form, though an answer was l
   shop.expectError(/ERR_FAILED/);
   const { page, press, owner, isInSight, sell } = await openNewShop(shop, 'registered');
   // No rule says how the rice is taxed, so neither does the till.
-  expect(await page.locator('#posGrid small').first().textContent()).toBe('RICE5');
+  expect(await page.locator('#posGrid small').first().textContent()).toBe('39 left');
   await press('Open tax settings');
   await isInSight('taxCountryHost');
   await press('Set up Sales tax');
@@ -189,6 +189,7 @@ test('a bill comes to what the till said, though another tax rate waits for the 
   await page.getByText('Complete Sale · 23.67').waitFor();
   await page.fill('#posTender', '23.67');
   await page.getByRole('button', { name: /^Complete Sale/ }).click();
+  await page.getByText('Not now').click();
   const sold = () => page.evaluate(() => __ZARLEN_V6_LOCAL__?.raw().get('SELECT total_minor FROM sales')?.total_minor);
   await expect.poll(sold).toBe(2367);
 });
