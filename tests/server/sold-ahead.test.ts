@@ -84,6 +84,19 @@ test('what was sold before it came gets its cost once it is bought, on the day o
   await expectAgreement(owner);
 });
 
+test('what was sold before it came follows a purchase that is entered again at another cost', async ({ server }) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const chai = soldAtOnce(device(owner), 'Chai', {});
+  await chai.done;
+  const books = () => balances(owner, '1200', '5000');
+  const wrong = await buy(owner, chai.id, '10', '400');
+  expect(await books()).toEqual(['3200.00', '800.00']);
+  await owner.post(`/purchases/${wrong.id}/reverse`, { id: randomUUID(), reason: 'Mistake' });
+  await buy(owner, chai.id, '10', '40');
+  expect(await books()).toEqual(['320.00', '80.00']);
+  await expectAgreement(owner);
+});
+
 test('whoever counts for the first time what was sold before has earned nothing by it', async ({ server }) => {
   const owner = await server.signUp({ currency: 'PKR' });
   const chai = soldAtOnce(device(owner), 'Chai', {});

@@ -19,8 +19,10 @@ export function settleMoves(call: LedgerCall): void {
 export function postLateCosts(call: LedgerCall): void {
   const { book } = call;
   countMovements(book);
-  const late = book.all('SELECT * FROM server_late_costs ORDER BY rowid');
-  if (late.length === 0) return;
+  const late = book.all(
+    `SELECT sale_id, product_id, day, SUM(cost_minor) AS cost_minor FROM server_late_costs
+     GROUP BY sale_id, product_id HAVING SUM(cost_minor) <> 0 ORDER BY MIN(rowid)`,
+  );
   book.run('DELETE FROM server_late_costs');
   for (const { sale_id = null, product_id = null, day, cost_minor } of late) {
     const [from, cost] = [String(day), BigInt(Number(cost_minor))];

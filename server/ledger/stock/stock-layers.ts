@@ -209,10 +209,11 @@ export function undoingOf(book: SqliteLike, movement: SqlRow, sourceId: string):
 
 /** The layers of a shelf are worth what its movements come to, so what a movement says of its cost holds. */
 function takeOut(book: SqliteLike, movement: Movement): void {
+  if (movement.undoing) uncover(book, movement, movement.undoing.undone);
   const parts = take(openLayers(book, movement, movement.undoing), -movement.qty);
   const { missing, rest } = leftOf(parts, -movement.qty, -movement.valueMinor);
   if (missing > 0n) {
-    const id = layerFor(book, movement);
+    const id = layerFor(book, movement, { isShort: true });
     parts.push({ id, layerId: id, qty: missing, costMinor: rest });
   }
   // What the goods took with them above the cost of their layers, the next ones lack.
@@ -238,8 +239,8 @@ function bringIn(book: SqliteLike, movement: Movement, isAnew: boolean): void {
   const { missing, rest } = leftOf(parts, movement.qty, movement.valueMinor);
   for (const [at, { id, layerId, qty, costMinor }] of parts.entries()) {
     change(book, 'server_stock_draws', id, -qty, -costMinor);
-    const layer = book.get('SELECT place_id, received_on FROM server_stock_layers WHERE id = ?', [layerId]);
-    const isBack = layer?.place_id === placeId && !isAveraged(book);
+    const layer = book.get('SELECT place_id, received_on, qty FROM server_stock_layers WHERE id = ?', [layerId]);
+    const isBack = layer?.place_id === placeId && (Number(layer.qty) < 0 || !isAveraged(book));
     const target = isBack ? layerId : layerFor(book, { ...movement, date: String(layer?.received_on) });
     const isLast = missing === 0n && at === parts.length - 1;
     const cost = isLast ? costMinor + rest : costMinor;
@@ -254,43 +255,94 @@ function bringIn(book: SqliteLike, movement: Movement, isAnew: boolean): void {
       });
     }
   }
-  if (missing === 0n) return;
-  const layerId = layerFor(book, movement);
-  const late = isAnew ? 0n : chargeSoldAhead(book, layerId, { ...movement, qty: missing, valueMinor: rest });
-  change(book, 'server_stock_layers', layerId, missing, rest - late);
+  if (missing > 0n) change(book, 'server_stock_layers', layerFor(book, movement), missing, rest);
+  coverSoldAhead(book, movement, isAnew);
 }
 
-/** What was sold before it came costs what it comes for now. Gives what these sales lacked. */
-function chargeSoldAhead(book: SqliteLike, layerId: number, { qty, valueMinor, ...shelf }: Movement): bigint {
-  const layer = book.get('SELECT -qty AS ahead, -cost_minor AS charged FROM server_stock_layers WHERE id = ?', [
-    layerId,
-  ]);
-  const [ahead, charged] = [BigInt(Number(layer?.ahead)), BigInt(Number(layer?.charged))];
-  if (ahead <= 0n) return 0n;
-  const draws = book.all(
-    'SELECT id, layer_id, qty, cost_minor FROM server_stock_draws WHERE layer_id = ? AND qty > 0 ORDER BY id DESC',
-    [layerId],
+/**
+ * Goods that are there belong to those first who were sold them before they came, and cost these what they came for. Made anew,
+ * the movements say that already.
+ */
+function coverSoldAhead(book: SqliteLike, shelf: Shelf, isAnew: boolean): void {
+  const row = book.get(
+    `SELECT id, id AS layer_id, -qty AS qty, -cost_minor AS cost_minor FROM server_stock_layers
+     WHERE product_id = ? AND place_id = ? AND qty < 0`,
+    [shelf.productId, shelf.placeId],
   );
-  let late = 0n;
-  for (const { id, qty: sold } of take(take(draws.map(partOf), ahead).reverse(), qty)) {
-    const more = divRound(valueMinor * sold, qty) - divRound(charged * sold, ahead);
-    const movement = book.get(
-      `SELECT m.id, m.source_id, m.movement_date FROM server_stock_draws d
-       JOIN stock_movements m ON m.source_id = d.source_id AND m.source_type = 'sale' AND m.movement_type = 'sale'
-       WHERE d.id = ? AND m.product_id = ? AND m.warehouse_id = ? AND m.qty_delta_scaled < 0 LIMIT 1`,
-      [id, shelf.productId, shelf.placeId],
-    );
-    if (!movement || more === 0n) continue;
-    const { id: movementId = null, source_id: sale_id = null, movement_date: day = null } = movement;
-    book.run('UPDATE stock_movements SET total_cost_minor = COALESCE(total_cost_minor, 0) - ? WHERE id = ?', [
-      more,
-      movementId,
-    ]);
-    change(book, 'server_stock_draws', id, 0n, more);
-    insert(book, 'server_late_costs', { sale_id, product_id: shelf.productId, day, cost_minor: more });
-    late += more;
+  if (!row) return;
+  const short = partOf(row);
+  const draws = book.all('SELECT * FROM server_stock_draws WHERE layer_id = ? AND qty > 0 ORDER BY id DESC', [
+    short.id,
+  ]);
+  const ahead = take(draws.map(partOf), short.qty).reverse();
+  const { missing, rest } = leftOf(ahead, short.qty, short.costMinor);
+  // It came back elsewhere.
+  if (missing > 0n) ahead.unshift({ id: 0, layerId: short.id, qty: missing, costMinor: rest });
+  for (const draw of ahead) {
+    let { qty, costMinor } = draw;
+    for (const part of take(openLayers(book, shelf), qty)) {
+      const charged = divRound(costMinor * part.qty, qty);
+      const worth = part.costMinor > 0n ? part.costMinor : 0n;
+      const cost = !isAnew && chargeLate(book, shelf, draw.id, worth - charged) ? worth : charged;
+      change(book, 'server_stock_layers', short.id, part.qty, charged);
+      change(book, 'server_stock_layers', part.id, -part.qty, -cost);
+      moveDraw(book, { ...draw, qty: part.qty, costMinor: charged }, part.id, cost);
+      qty -= part.qty;
+      costMinor -= charged;
+    }
+    if (qty > 0n) return;
   }
-  return late;
+}
+
+/** Whether it was a sale that took the goods, which costs so much more now. */
+function chargeLate(book: SqliteLike, { productId, placeId }: Shelf, drawId: number, more: bigint): boolean {
+  const sale = book.get(
+    `SELECT s.id, s.sale_date, m.id AS movement_id FROM server_stock_draws d JOIN sales s ON s.id = d.source_id
+     JOIN stock_movements m ON m.tenant_id = s.tenant_id AND m.source_type = 'sale' AND m.source_id = s.id
+     WHERE d.id = ? AND m.product_id = ? AND m.warehouse_id = ? AND m.movement_type = 'sale' LIMIT 1`,
+    [drawId, productId, placeId],
+  );
+  if (!sale) return false;
+  const { id: sale_id = null, sale_date: day = null, movement_id = null } = sale;
+  book.run('UPDATE stock_movements SET total_cost_minor = COALESCE(total_cost_minor, 0) - ? WHERE id = ?', [
+    more,
+    movement_id,
+  ]);
+  insert(book, 'server_late_costs', { sale_id, product_id: productId, day, cost_minor: more });
+  return true;
+}
+
+/** Where a receipt is undone whose goods were sold, these were sold before others come. */
+function uncover(book: SqliteLike, movement: Movement, undone: string): void {
+  const shelf = [movement.productId, movement.placeId];
+  const held = book.get(
+    'SELECT COALESCE(SUM(qty), 0) AS qty FROM server_stock_layers WHERE product_id = ? AND place_id = ? AND qty > 0',
+    shelf,
+  );
+  const lacking = -movement.qty - BigInt(Number(held?.qty));
+  if (lacking <= 0n) return;
+  const sold = book.all(
+    `SELECT d.* FROM server_stock_layers l JOIN server_stock_draws d ON d.layer_id = l.id AND d.qty > 0
+     JOIN sales s ON s.id = d.source_id
+     WHERE l.product_id = ? AND l.place_id = ? AND l.qty >= 0 AND (l.source_id = ? OR ?) ORDER BY d.id DESC`,
+    [...shelf, undone, Number(isAveraged(book))],
+  );
+  for (const draw of take(sold.map(partOf), lacking)) {
+    const short = layerFor(book, movement, { isShort: true });
+    change(book, 'server_stock_layers', draw.layerId, draw.qty, draw.costMinor);
+    change(book, 'server_stock_layers', short, -draw.qty, -draw.costMinor);
+    moveDraw(book, draw, short, draw.costMinor);
+  }
+}
+
+function moveDraw(book: SqliteLike, { id, qty, costMinor }: LayerPart, layerId: number, cost: bigint): void {
+  change(book, 'server_stock_draws', id, -qty, -costMinor);
+  book.run(
+    `INSERT INTO server_stock_draws (source_id, layer_id, qty, cost_minor)
+     SELECT source_id, ?, ?, ? FROM server_stock_draws WHERE id = ?`,
+    [layerId, qty, cost, id],
+  );
+  book.run('DELETE FROM server_stock_draws WHERE id = ? AND qty = 0', [id]);
 }
 
 const leftOf = (parts: readonly LayerPart[], qty: bigint, costMinor: bigint) => ({
@@ -298,15 +350,19 @@ const leftOf = (parts: readonly LayerPart[], qty: bigint, costMinor: bigint) => 
   rest: costMinor - sum(parts.map((part) => part.costMinor)),
 });
 
-/** Mostly a new one. What was sold before it came is settled with the next goods, and averaged stock is one layer. */
-function layerFor(book: SqliteLike, { productId, placeId, date, sourceId }: Movement): number {
-  const [open] = isAveraged(book) ? openLayers(book, { productId, placeId }) : [];
+/** Mostly a new one. What is sold before it comes has one of its own, and averaged stock is one layer. */
+function layerFor(
+  book: SqliteLike,
+  { productId, placeId, date, sourceId }: Movement,
+  { isShort = false } = {},
+): number {
+  const [open] = isAveraged(book) && !isShort ? openLayers(book, { productId, placeId }) : [];
   const row =
     open ??
     book.get(
       `SELECT id FROM server_stock_layers WHERE product_id = ? AND place_id = ?
-         AND (qty < 0 OR (qty = 0 AND cost_minor <> 0))`,
-      [productId, placeId],
+         AND (qty < 0 OR (qty = 0 AND cost_minor <> 0)) AND (qty = 0 OR ?) ORDER BY qty LIMIT 1`,
+      [productId, placeId, Number(isShort)],
     ) ??
     book.get(
       `INSERT INTO server_stock_layers (product_id, place_id, received_on, source_id, qty, cost_minor)
