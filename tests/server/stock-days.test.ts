@@ -247,6 +247,47 @@ test('goods that were sold before they came never cost less than nothing', async
   expect(call.book.all('SELECT cogs_minor AS cost FROM sales ORDER BY rowid')).toEqual([{ cost: 200 }, { cost: 200 }]);
 });
 
+test.for((['FIFO', 'LIFO', 'WAC'] as const).flatMap((method) => [2, 29].map((seed) => [method, seed] as const)))(
+  '%s: whatever is sold before it comes, and taken back, costs what its goods came for (seed %i)',
+  async ([method, seed]) => {
+    const { call, rice, main } = await openShop(method);
+    const { book } = call;
+    book.run("UPDATE products SET negative_stock = 'allow'");
+    const { below, pick } = dice(seed * 7919);
+    const undoings: (() => void)[] = [];
+    const common = () => ({ id: randomUUID(), warehouseId: main, taxRatePpm: 0 });
+    const buy = () => {
+      const items = [{ productId: rice, qty: 1 + below(9), unitCostMinor: 300 + below(900) }];
+      const { id } = postPurchase(call, { ...common(), purchaseDate: pick(DAYS), items }, UNTAXED);
+      undoings.push(() => void reverseTrade(call, 'purchase', id));
+    };
+    const sell = () => {
+      const items = [{ productId: rice, qty: 1 + below(6), unitPriceMinor: 2000 }];
+      const { id } = postSale(call, { ...common(), saleDate: pick(DAYS), items });
+      undoings.push(() => void reverseTrade(call, 'sale', id));
+    };
+    const undo = () => undoings.splice(below(undoings.length || 1), 1)[0]?.();
+    for (let step = 0; step < 60; step++) {
+      book.transaction(() => {
+        pick([buy, buy, sell, sell, sell, undo])();
+        postLateCosts(call);
+      });
+      const shelf = book.get('SELECT SUM(qty_delta_scaled) AS qty, SUM(total_cost_minor) AS cost FROM stock_movements');
+      const [qty, cost] = [Number(shelf?.qty), Number(shelf?.cost)];
+      expect(stockAccount(book)).toBe(cost);
+      // Neither goods that cost less than nothing nor a cost without goods.
+      expect(qty === 0 ? cost === 0 : cost === 0 || qty > 0 === cost > 0, `step ${step}: ${qty} at ${cost}`).toBe(true);
+      const wrong = book.all(
+        `SELECT id FROM sales s WHERE cogs_minor < 0 OR cogs_minor <> (SELECT SUM(cogs_minor) FROM sale_items WHERE sale_id = s.id)
+           OR cogs_minor <> (SELECT COALESCE(SUM(l.debit_minor - l.credit_minor), 0) FROM journal_entries e
+             JOIN journal_lines l ON l.journal_entry_id = e.id JOIN accounts a ON a.id = l.account_id AND a.code = '5000'
+             WHERE e.source_type = 'sale_cogs' AND e.source_id = s.id)`,
+      );
+      expect(wrong).toEqual([]);
+    }
+  },
+);
+
 const stockAccount = (book: SqliteLike): unknown =>
   book.get(
     `SELECT COALESCE(SUM(l.debit_minor - l.credit_minor), 0) AS balance FROM journal_lines l

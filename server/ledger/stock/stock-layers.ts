@@ -34,6 +34,7 @@ export const stockLayersMigration: Migration = {
       cost_minor INTEGER NOT NULL
     );
     CREATE INDEX server_draws_of_document ON server_stock_draws (source_id);
+    CREATE INDEX server_draws_of_layer ON server_stock_draws (layer_id);
 
     CREATE TABLE server_uncounted_movements (id INTEGER PRIMARY KEY, movement_id TEXT NOT NULL);
     CREATE TRIGGER server_movement_written AFTER INSERT ON stock_movements
@@ -57,7 +58,9 @@ export const lateCostsMigration: Migration = {
   id: '2026-12-30 late costs',
   sql: `
     CREATE TABLE server_late_costs (sale_id TEXT NOT NULL, product_id TEXT NOT NULL, day TEXT NOT NULL, cost_minor INTEGER NOT NULL);
-    CREATE INDEX server_draws_of_layer ON server_stock_draws (layer_id);`,
+    CREATE INDEX IF NOT EXISTS server_draws_of_layer ON server_stock_draws (layer_id);`,
+  // Goods that came before charge nobody: a report could be the first to count them, and posts nothing.
+  run: (book) => countMovements(book, { isAnew: true }),
 };
 
 export function moveCost(
