@@ -110,7 +110,9 @@ export interface Undoing {
 /** What would leave a shelf now, by the method; where a document is undone, its own goods first. */
 export function nextParts(book: SqliteLike, shelf: Shelf, qty: bigint, undoing?: Undoing): LayerPart[] {
   countMovements(book);
-  return take(openLayers(book, shelf, undoing), qty);
+  const parts = take(openLayers(book, shelf, undoing), qty);
+  const missing = qty - sum(parts.map((part) => part.qty));
+  return undoing && missing > 0n ? [...parts, ...soldSince(book, shelf, undoing.undone, missing)] : parts;
 }
 
 /** All that lies on a shelf, or in every place, with what it had cost. */
@@ -317,26 +319,30 @@ function chargeLate(book: SqliteLike, { productId, placeId }: Shelf, drawId: num
 
 /** Where a receipt is undone whose goods were sold, these were sold before others come. */
 function uncover(book: SqliteLike, movement: Movement, undone: string): void {
-  const shelf = [movement.productId, movement.placeId];
   const held = book.get(
     'SELECT COALESCE(SUM(qty), 0) AS qty FROM server_stock_layers WHERE product_id = ? AND place_id = ? AND qty > 0',
-    shelf,
+    [movement.productId, movement.placeId],
   );
   const lacking = -movement.qty - BigInt(Number(held?.qty));
   if (lacking <= 0n) return;
-  const sold = book.all(
-    `SELECT d.* FROM server_stock_layers l JOIN server_stock_draws d ON d.layer_id = l.id AND d.qty > 0
-     JOIN sales s ON s.id = d.source_id
-     WHERE l.product_id = ? AND l.place_id = ? AND l.qty >= 0 AND (l.source_id = ? OR ?) ORDER BY d.id DESC`,
-    [...shelf, undone, Number(isAveraged(book))],
-  );
-  for (const draw of take(sold.map(partOf), lacking)) {
+  for (const draw of soldSince(book, movement, undone, lacking)) {
     const short = layerFor(book, movement, { isShort: true });
     change(book, 'server_stock_layers', draw.layerId, draw.qty, draw.costMinor);
     change(book, 'server_stock_layers', short, -draw.qty, -draw.costMinor);
     moveDraw(book, draw, short, draw.costMinor);
   }
 }
+
+/** What was sold of the goods that a document had brought, the last first. */
+const soldSince = (book: SqliteLike, { productId, placeId }: Shelf, broughtBy: string, qty: bigint): LayerPart[] => {
+  const sold = book.all(
+    `SELECT d.* FROM server_stock_layers l JOIN server_stock_draws d ON d.layer_id = l.id AND d.qty > 0
+     JOIN sales s ON s.id = d.source_id
+     WHERE l.product_id = ? AND l.place_id = ? AND l.qty >= 0 AND (l.source_id = ? OR ?) ORDER BY d.id DESC`,
+    [productId, placeId, broughtBy, Number(isAveraged(book))],
+  );
+  return take(sold.map(partOf), qty);
+};
 
 function moveDraw(book: SqliteLike, { id, qty, costMinor }: LayerPart, layerId: number, cost: bigint): void {
   change(book, 'server_stock_draws', id, -qty, -costMinor);
