@@ -21,20 +21,8 @@ function cellsOf(row: object, mayManage = true): string[] {
 
 test.each<[string, object, string, string, string]>([
   ['an old lock is over', { locked_until: past }, 'Cashier', 'Active', 'Edit'],
-  [
-    'a lock without a count',
-    { locked_until: future },
-    'Cashier',
-    '🔒 Locked (wrong password 5 times)',
-    '🔓 UnlockEdit',
-  ],
-  [
-    'a counted lock',
-    { locked_until: future, failed_attempts: 7 },
-    'Cashier',
-    '🔒 Locked (wrong password 7 times)',
-    '🔓 UnlockEdit',
-  ],
+  ['a lock without a count', { locked_until: future }, 'Cashier', '🔒 Locked (5 fails)', '🔓 UnlockEdit'],
+  ['a counted lock', { locked_until: future, failed_attempts: 7 }, 'Cashier', '🔒 Locked (7 fails)', '🔓 UnlockEdit'],
   ['disabled comes first', { locked_until: future, active: false }, 'Cashier', 'Disabled', '🔓 UnlockEdit'],
   ['the older name of the role', { role: 'clerk' }, 'Cashier', 'Active', 'Edit'],
   ['a role of a later version', { role: 'auditor' }, 'auditor', 'Active', 'Edit'],

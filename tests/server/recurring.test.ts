@@ -87,7 +87,7 @@ test('a closed month stays as it is, and a run is posted once however often some
   await owner.post(`/fiscal-periods/${(await periodOf(owner, '2026-04-01')).id}/close`, {});
   const late = await plan('Late', 'Yearly', '2026-04-30');
   const listed = async () => (await owner.get('/recurring')).rows.find((row: Answer) => row.id === late.id);
-  expect(await listed()).toMatchObject({ run_count: 0, problem: expect.stringContaining('is closed') });
+  expect(await listed()).toMatchObject({ run_count: 0, problem: expect.stringContaining('are closed') });
   server.pass({ days: 1 });
   expect(await listed()).toMatchObject({ run_count: 1, problem: null, next_run_date: '2027-04-30' });
 });

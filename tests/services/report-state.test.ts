@@ -33,5 +33,5 @@ test('the panel takes the place of the report and retries once', () => {
   expect(retry).toHaveBeenCalledOnce();
 
   renderReportFailure(target, { status: 401 });
-  expect(target.textContent).toBe('Please sign in againThen the figures are shown.');
+  expect(target.textContent).toBe('Session expiredThen the figures are shown.');
 });

@@ -12,7 +12,15 @@ test('each part of the shell is found by an id of its own', () => {
 });
 
 test('entries lead to pages that are there, or to those that a module brings', () => {
-  const broughtByModules = ['lowstock', 'payrollops', 'billsserver', 'salesnew', 'journalvoucher', 'conflicts'];
+  const broughtByModules = [
+    'lowstock',
+    'payrollops',
+    'billsserver',
+    'salesnew',
+    'journalvoucher',
+    'conflicts',
+    'goodslist',
+  ];
   const targets = new Set(all(/ data-go="([^"]*)"/g));
   expect([...targets].filter((page) => !ids.includes(`p-${page}`)).sort()).toEqual(broughtByModules.sort());
 });

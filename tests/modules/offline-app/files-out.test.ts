@@ -148,7 +148,7 @@ describe('a verified backup', () => {
     await shell.exportAllData();
     expect(saved[0]?.name).toBe('dodevav-verified-2026-03-02.json');
     expect(JSON.parse((await saved[0]?.text) ?? '')).toEqual(backup);
-    expect(shell.$('#lastSnap')?.textContent).toContain('7 rows. Keep the file in a safe place.');
+    expect(shell.$('#lastSnap')?.textContent).toContain('7 rows. Keep the downloaded file safe.');
     get.mockResolvedValueOnce({ ...backup, tenant_id: 'shop-2' });
     await shell.exportAllData();
     expect(shell.$('#lastSnap')?.textContent).toBe('Export failed: The server’s backup was incomplete. Try again.');
@@ -176,7 +176,7 @@ describe('a verified backup', () => {
     });
     press('#backupCreate');
     const status = shell.$('#cloudBackupStatus');
-    await vi.waitFor(() => expect(status?.textContent).toContain('Last backup on the server: '));
+    await vi.waitFor(() => expect(status?.textContent).toContain('Latest cloud backup: '));
     expect(status?.textContent).toContain('8 rows');
   });
 });

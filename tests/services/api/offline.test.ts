@@ -99,7 +99,7 @@ describe('documents on the device', () => {
     flush.mockResolvedValueOnce(false);
     await expect(page.client.post('/expenses', expense)).rejects.toMatchObject({
       code: 'OFFLINE_SAVE_UNCONFIRMED',
-      message: expect.stringContaining('could not be confirmed'),
+      message: expect.stringContaining('It isn’t known whether'),
     });
     expect(await page.client.post('/expenses', expense)).toMatchObject({ entry_id: 'e1' });
     const [first, second] = create.mock.calls.map(([, body]) => body.id);

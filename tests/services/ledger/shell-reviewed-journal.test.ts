@@ -108,7 +108,7 @@ test.for([
   const { post, ids, state: is } = poster([...failures, {}]);
   for (const _ of failures) await expect(post(rent)).rejects.toThrow('No.');
   expect(is.now).toBe(state);
-  if (next === 'same') await expect(post(dearer)).rejects.toThrow('uncertain outcome');
+  if (next === 'same') await expect(post(dearer)).rejects.toThrow('It isn’t known whether');
   expect(await post(rent)).toBe(true);
   expect(new Set(ids()).size).toBe(next === 'same' ? 1 : 2);
 });

@@ -28,7 +28,7 @@ test('a customer whose opening balance isn’t in the book yet withholds the tot
 });
 
 test('what the book can’t tell for certain refuses the whole list', () => {
-  expect(() => readAgeing([...parties, { c: 'CUST-009', n: 'Again', uid: 'a' }], bands)).toThrow('Duplicate');
-  expect(() => readAgeing(parties, new Map([['a', ['1', '2', '3']]]))).toThrow('incomplete');
+  expect(() => readAgeing([...parties, { c: 'CUST-009', n: 'Again', uid: 'a' }], bands)).toThrow('the same record');
+  expect(() => readAgeing(parties, new Map([['a', ['1', '2', '3']]]))).toThrow('how old the debts are');
   expect(() => readAgeing(parties, new Map([['a', ['1.5', '0', '0', '0']]]))).toThrow('inexact');
 });

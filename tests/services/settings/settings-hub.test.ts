@@ -103,7 +103,7 @@ test('a save clears only the edits that it covered', () => {
 
   const second = notifySettingsSave(window, 'saving', values);
   notifySettingsSave(window, 'failed', values, second);
-  expect([status()?.slice(0, 10), asks()]).toEqual(['Not saved.', true]);
+  expect([status()?.slice(0, 10), asks()]).toEqual(['Save faile', true]);
   // A save of something else says nothing about them.
   notifySettingsSave(window, 'saved', values, notifySettingsSave(window, 'saving', { theme: 'dark' }));
   expect(asks()).toBe(true);

@@ -135,13 +135,13 @@ test('the stock page says what its figures rest on', () => {
   const items = new Map([[row.product_id, writeValuedItem(row)]]);
   Object.assign(till.STOCK_VALUATION_STATE, { valuation: { items, reconciliation }, read: { state: 'ready' } });
   const [subtitle, rice, tea] = shown();
-  expect(subtitle).toMatch(/^2 items · Some items have no known quantity .* Stock and books don’t agree/);
+  expect(subtitle).toMatch(/^2 items · Quantity unavailable for some items .* Stock and books don’t agree/);
   expect([rice, tea]).toEqual([
     ['—', '—', '—', '—', 'Not known yet'],
     ['4', '12.50', '50.00', '2', 'FIFO'],
   ]);
   Object.assign(till.STOCK_VALUATION_STATE, { read: { state: 'error', message: 'The server is busy.' } });
   expect(shown()[0]).toBe(
-    '2 items · 10.0001 units, as last known · Some items have no known value · The server is busy.',
+    '2 items · 10.0001 units, as last known · Value unavailable for some items · The server is busy.',
   );
 });

@@ -19,7 +19,7 @@ test('every screen has its page once, and its menu entry below the shell’s own
     ...['stock', 'grn', 'gdn', 'wip', 'rentalassets', 'lowstock'],
   ]);
   expect(new Set(entries).size).toBe(entries.length);
-  expect(shell.$$('.mod-host')).toHaveLength(58);
+  expect(shell.$$('.mod-host')).toHaveLength(59);
   expect(shell.$('#side [data-go="selectedrecord"]')).toBeNull();
 });
 

@@ -42,7 +42,7 @@ test.each([
   const { shell, review, openForm, fillJournalVoucher } = openJournal();
   shell.openMoneyJournal(kind);
   expect(shell.$('#moneyJournalSheet.on')).not.toBeNull();
-  for (const amount of ['0', '1,000', '']) expect(review(amount)).toContain('positive amount');
+  for (const amount of ['0', '1,000', '']) expect(review(amount)).toContain('an amount above zero');
   expect(openForm).not.toHaveBeenCalled();
 
   const capital = shell.D.accounts.find(({ s }) => s === 'Capital')?.c;
