@@ -183,7 +183,7 @@ test('a purchase that is written down without a connection is posted once it is 
   const waits = page.locator('.page.on').getByText('Waiting to upload', { exact: true });
   await waits.waitFor();
   await page.context().setOffline(false);
-  await page.locator('.page.on').getByText('BILL-000001').waitFor();
+  await page.locator('.page.on').getByRole('region', { name: 'Purchases' }).getByText('BILL-000001').waitFor();
   const bought: Answer[] = await shop.owner.get('/purchases');
   expect(bought.map(({ total }) => total)).toEqual(['70.80']);
 });
