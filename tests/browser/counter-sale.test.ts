@@ -326,6 +326,7 @@ test('the till sells without a connection, and sends the sales when it is back',
     await ringUp(till);
     await till.locator('#posTender').fill('1770');
     await till.locator('#posComplete').click();
+    if (number === 'INV-1043') await till.getByText('Not now').click();
     await till.locator('#posSaleDone').getByText(number).waitFor();
   }
   await till.getByText('Keep this page open until the sale is uploaded').waitFor();
@@ -355,7 +356,7 @@ test('a sale waits in the page when the session ends before it is sent, and goes
   await till.locator('#posSaleDone').getByText('INV-1043').waitFor();
   await shop.owner.post('/auth/sessions/end-others');
   await till.evaluate(() => ZarlenOpeningBooks?.go?.('sync'));
-  await till.getByText('saved drafts and queued work are kept').waitFor();
+  await till.getByText('What you entered is kept').waitFor();
   await expect.poll(() => asksBeforeLeaving(till)).toBe(true);
 
   await till.unroute('**/api/sync/push');

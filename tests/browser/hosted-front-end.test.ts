@@ -148,7 +148,7 @@ test('staff are asked before they leave what they typed on a page, and not once 
   }
   expect(await discount.inputValue()).toBe('7');
   await page.getByRole('button', { name: 'Save counter controls' }).click();
-  await page.getByText('Saved').waitFor();
+  await page.getByText('Counter controls saved').waitFor();
   await page.locator('#sideNav a[href="#/expenses"]').click();
   await headed(page, 'Expenses');
 });

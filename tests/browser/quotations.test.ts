@@ -171,7 +171,7 @@ test('from the quotation to the return, the page, the papers and the ledger say 
   await press('Save quotation');
   await press('Mark sent');
   await press('Accepted');
-  await page.locator('#dailyQuotations').getByText('Accepted', { exact: true }).waitFor();
+  await page.locator('#dailyQuotations').getByText('Accepted', { exact: true }).first().waitFor();
 
   await go('customerorders');
   await press('New Customer PO');

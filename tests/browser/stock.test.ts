@@ -107,7 +107,7 @@ test('a count by scanning goes on after a break and a reload, and every differen
   expect(counted).toMatchObject({ net_qty: String(net), value: `${net * 10}.00`, line_count: ITEMS });
   await page.getByText('Annual stock take').waitFor();
   await page.getByRole('button', { name: 'Count stock' }).click();
-  await dialog.getByText('Nothing here yet').waitFor();
+  await dialog.getByText('No lines yet').waitFor();
 });
 
 test('what runs out is ordered once, though the answer was lost, and then it is on order', async ({ shop }) => {

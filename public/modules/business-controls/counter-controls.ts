@@ -40,7 +40,7 @@ export async function openCounterControls(page: Page, host: HTMLElement): Promis
         counter_allow_below_cost: String(typed.has('counter_allow_below_cost')),
       });
       markSaved(form);
-      page.toast('Saved');
+      page.toast('Counter controls saved');
     } catch (error) {
       page.toast(reasonOf(error, 'That could not be done'), 'error');
     } finally {

@@ -1959,6 +1959,7 @@ globalThis.ZarlenI18n?.addTerms('ur', {
   'You buy the same thing at different prices: which one counts as the cost when it is sold? Choose before you first buy or sell; then it stays.':
     'ایک ہی چیز الگ الگ قیمتوں پر آتی ہے: بکنے پر کون سی قیمت لاگت مانی جائے؟ پہلی خرید و فروخت سے پہلے چن لیں؛ پھر یہ نہیں بدلتا۔',
   'Loading costing method…': 'لاگت کا طریقہ کھل رہا ہے…',
+  'Counter controls saved': 'محفوظ ہو گیا',
   'Counter controls': 'کیشیئر کیا کر سکتا ہے',
   'How far a cashier may go down with a price. Managers and the owner may always.':
     'کیشیئر قیمت کتنی کم کر سکتا ہے۔ مینیجر اور مالک پر یہ پابندی نہیں۔',
