@@ -4,7 +4,7 @@ import { openShop } from '../server/ledger/device.ts';
 import { type Shop, test } from './harness.ts';
 
 /** What pages report when the books of their server were replaced. */
-const REPLACED = /DATA_EPOCH_CHANGED|status of 409|restored? or reset|verified rebuild|previous session/;
+const REPLACED = /DATA_EPOCH_CHANGED|status of 409|restored? or reset|server were restored|previous session/;
 
 test('the owner restores a backup, and starts fresh', async ({ shop }) => {
   const { page, review, backup } = await openSync(shop);

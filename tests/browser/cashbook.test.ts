@@ -157,6 +157,6 @@ test('a cheque that is dated ahead is in no drawer yet', async ({ shop }) => {
   await till.getByText('Dated later: PKR 600.00').waitFor();
   expect(await till.locator('b.num').textContent()).toContain('50.00');
   expect(await page.locator('[data-funds]').textContent()).toContain('PKR 50.00');
-  await page.getByRole('row', { name: /Balance now.*50\.00/ }).waitFor();
+  await page.getByRole('row', { name: /Current book balance.*50\.00/ }).waitFor();
   SHOTS && (await page.screenshot({ path: `${SHOTS}/cash-later.png`, fullPage: true }));
 });

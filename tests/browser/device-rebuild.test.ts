@@ -9,7 +9,7 @@ import { type Shop, test } from './harness.ts';
 const PIN = '482916';
 
 /** What pages report of a server that refuses their book, and of lines that were cut. */
-const STALE = /DATA_EPOCH_CHANGED|status of 409|restored? or reset|verified rebuild|net::ERR_|previous session/;
+const STALE = /DATA_EPOCH_CHANGED|status of 409|restored? or reset|server were restored|net::ERR_|previous session/;
 
 const opened = (page: Page) => page.locator('#dodevaVhell:not(.locked)').waitFor();
 const recovery = (page: Page) => page.getByRole('alertdialog', { name: 'This device needs the new books' });

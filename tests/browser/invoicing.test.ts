@@ -152,7 +152,7 @@ test('an instruction becomes one draft, under the rate of the day for services, 
   await form.getByText('Draft invoice preview: PKR 116.50').waitFor();
   const sent = await cutFirstAnswer(page, '**/api/invoices');
   await form.getByRole('button', { name: 'Save', exact: true }).click();
-  await page.getByText('Save this invoice draft for PKR 116.50?').waitFor();
+  await page.getByText('Save this draft for PKR 116.50?').waitFor();
   await page.getByRole('button', { name: 'Save draft' }).click();
   await form.getByRole('button', { name: 'Retry same invoice' }).waitFor();
   await page.keyboard.press('Escape');

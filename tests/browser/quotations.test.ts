@@ -152,7 +152,7 @@ test('from the quotation to the return, the page, the papers and the ledger say 
   const dialog = (name: string | RegExp) => page.getByRole('dialog', { name });
   const owes = async (amount: string, rest?: string) => {
     await go('party');
-    await page.locator('[data-party-balances]').getByText(`PKR ${amount}`).waitFor({ timeout: 30_000 });
+    await page.locator('[data-party-balances]').getByText(`PKR ${amount}`).first().waitFor({ timeout: 30_000 });
     await press('Statement');
     await page.locator('[data-statement-closing]').getByText(`PKR ${amount}`).waitFor({ timeout: 30_000 });
     await press('Back to party');
@@ -171,7 +171,7 @@ test('from the quotation to the return, the page, the papers and the ledger say 
   await press('Save quotation');
   await press('Mark sent');
   await press('Accepted');
-  await page.locator('#dailyQuotations').getByText('Accepted', { exact: true }).first().waitFor();
+  await page.locator('#dailyQuotations').getByText('Accepted', { exact: true }).waitFor();
 
   await go('customerorders');
   await press('New Customer PO');

@@ -6,7 +6,7 @@ import { openShop } from '../server/ledger/device.ts';
 import { type Shop, test } from './harness.ts';
 
 /** What pages report when the books of their server were replaced. */
-const REPLACED = /DATA_EPOCH_CHANGED|status of 409|restored? or reset|verified rebuild|previous session/;
+const REPLACED = /DATA_EPOCH_CHANGED|status of 409|restored? or reset|server were restored|previous session/;
 const PASSPHRASE = 'a long passphrase for the file';
 
 /** Every figure that people see of the books. */
