@@ -41,7 +41,7 @@ test('a customer is added, found, reminded, pays, and the rest is written off, t
   const wrong = await owner.post('/sales', { customer_id, items: [{ product_id, qty: '1', unit_price: '100' }] });
   await owner.post(`/sales/${wrong.id}/reverse`, { reason: 'Wrong customer' });
   await page.getByRole('link', { name: 'Ayesha' }).click();
-  await page.getByText('Customer owes you').waitFor();
+  await page.getByText('Customer owes you', { exact: true }).waitFor();
   await page.getByRole('row', { name: wrong.invoice_no }).getByText('Void').waitFor();
   await press('Reminder');
   const message = page.getByLabel('Review message');

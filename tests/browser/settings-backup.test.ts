@@ -78,7 +78,7 @@ test('books leave under a password and come back with every figure as it was', a
   await choose(sealed);
   await page.getByLabel('Password of the backup').fill('a wrong one');
   await press('Bring Back');
-  await page.getByRole('alert').getByText('That isn’t the password of this backup').waitFor();
+  await page.getByRole('alert').getByText('Incorrect password or tampered').waitFor();
   await page.getByLabel('Password of the backup').fill(PASSPHRASE);
   await press('Bring Back');
   await page.getByText('posted journal entries of now will be gone').waitFor();
@@ -162,7 +162,7 @@ test('an administrator, who keeps no book on the device, restores one too, and o
   await page.fill('#inEmail', email);
   await page.fill('#inPass', password);
   await page.press('#inPass', 'Enter');
-  await page.getByText('Canonical ledger').waitFor();
+  await page.getByText('From your books').waitFor();
   await page.evaluate(() => {
     location.hash = '#/settings';
   });

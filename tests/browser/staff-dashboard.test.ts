@@ -13,7 +13,7 @@ test('staff begin with the month as the ledger has it, and see no figure that it
   await page.fill('#inEmail', email);
   await page.fill('#inPass', password);
   await page.press('#inPass', 'Enter');
-  await page.getByText('Canonical ledger').waitFor();
+  await page.getByText('From your books').waitFor();
   const tiles = () => page.locator('.kpi:visible').allInnerTexts();
   expect((await tiles()).map((text) => text.replace(/\s+/g, ' '))).toEqual([
     ...['Revenue PKR 240.00', 'Cost of sales PKR 100.00', 'Gross profit PKR 140.00'],
