@@ -37,12 +37,12 @@ test('a customer pays two bills with one payment, exactly, and a lost answer mak
   const form = page.getByRole('dialog', { name: 'Record customer collection' });
   const review = form.getByRole('button', { name: 'Review payment' });
   const message = form.locator('[data-review-status]');
-  const amount = form.getByRole('textbox', { name: /^Amount/ });
+  const amount = form.getByRole('textbox', { name: /^Amount ·/ });
   await form.getByLabel('Treatment').selectOption('party_control');
   await amount.fill('12,00');
   await form.getByLabel('Named cash / bank account').selectOption({ index: 1 });
-  await form.getByLabel('Payment allocation').selectOption('@multiple');
-  const part = (number: number) => form.getByRole('group', { name: `Allocation ${number}` });
+  await form.getByLabel('Which bills it pays').selectOption('@multiple');
+  const part = (number: number) => form.getByRole('group', { name: `Bill ${number}` });
   await part(1).getByLabel('Unpaid bill').selectOption(first.id);
   await part(1).getByLabel('Amount for this bill ·').fill('1000');
   await form.getByRole('button', { name: 'Add a bill' }).click();

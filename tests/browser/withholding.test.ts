@@ -34,7 +34,7 @@ test('an owner pays a supplier less the tax, corrects the certificate and finds 
   await form.getByLabel('Treatment').selectOption('party_control');
   await form.getByLabel('Amount · PKR', { exact: true }).fill('100000');
   await form.getByLabel('Named cash / bank account').selectOption({ index: 1 });
-  await form.getByLabel('Payment allocation').selectOption({ index: 2 });
+  await form.getByLabel('Which bills it pays').selectOption({ index: 2 });
   await form.getByText('No rule of this section covers this filer status').waitFor();
   await form.getByLabel('filer status').selectOption('filer');
   await form
