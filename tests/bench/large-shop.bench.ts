@@ -65,7 +65,7 @@ async function measure(shop: Shop, page: Page, browser: CDPSession, sold: number
   note('… downloaded, MB', downloaded() / MB, 40);
 
   note('Setting a PIN, s', (await setPin(page)) / 1000, 1);
-  await page.getByText('The books on this device are locked with it.').waitFor();
+  await page.getByText('The books on this device are sealed.').waitFor();
   for (let at = 0; at < UNLOCKS; at += 1) {
     await page.reload();
     await type(page, '#pinSheet.on #pinIn', PIN);

@@ -33,7 +33,7 @@ test('the owner settles costing, discounts and months; nothing is saved over rul
   await page.getByText('Enter a discount between 0 and 100 %').waitFor();
   await cap.fill('7.5');
   await page.getByRole('button', { name: 'Save counter controls' }).click();
-  await page.getByText('Saved').waitFor();
+  await page.getByText('Counter controls saved').waitFor();
   expect(await owner.get('/settings')).toMatchObject({
     counter_max_discount_bps: '750',
     counter_allow_below_cost: 'true',

@@ -52,7 +52,7 @@ const TOMORROW = '2026-03-11';
 const TROUBLE = [
   /net::ERR_|fetching the script|status of (401|403|409)/,
   /device is offline|sync failed|background sync/i,
-  /DATA_EPOCH_CHANGED|restored? or reset|verified rebuild|previous session/,
+  /DATA_EPOCH_CHANGED|restored? or reset|server were restored|previous session/,
   /The book did not open|open in another tab/,
   // A download was still storing when the idle lock took the key.
   /writes frozen: .*The books are locked on this device/,

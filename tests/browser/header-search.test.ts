@@ -103,7 +103,7 @@ test('the device answers for a server that fails, and says so', async ({ shop })
   await page.fill('input', 'ali');
   messages.push(await painted(page));
   expect(messages).toEqual([
-    'Online search failed. From this device; there may be newer ones. Retry by editing the search.',
+    'Online search failed. Showing local records; may be outdated. Retry by editing the search.',
     'Sign in again to search.',
     'Offline · local records on this device; may be outdated.',
   ]);

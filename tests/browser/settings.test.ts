@@ -78,7 +78,7 @@ test('a switch holds once the server has it, and goes back when it is refused', 
   expect(await shownTheme()).toBe('dark');
 
   await page.getByLabel('Enable Eco-Mode').click();
-  await page.getByText('Eco-Mode is on').waitFor();
+  await page.getByText('Eco-Mode is on: the regular sync').waitFor();
   // Another device of the business follows at its next contact.
   const other = await shop.open();
   await expect.poll(() => other.evaluate(() => localStorage.getItem('eco_mode'))).toBe('true');

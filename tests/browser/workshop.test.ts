@@ -71,7 +71,7 @@ test('work whose parts ran out is replaced by another order and billed once, tho
   await screen.getByRole('button', { name: 'Open work order' }).click();
   await approveAndComplete('Brakes');
   await press('Review workshop invoice');
-  expect(await dialog.getByLabel('Tax').inputValue()).toBe('370.00');
+  expect(await dialog.getByLabel('Tax', { exact: true }).inputValue()).toBe('370.00');
   await shot('bill-form');
   await confirm();
   await dialog.getByText('There is not enough of Brake pad at this location. Needed: 6, left: 4.').waitFor();

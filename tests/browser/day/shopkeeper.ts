@@ -80,7 +80,7 @@ export async function signUp(page: Page): Promise<void> {
   await press(page, 'Continue');
   await fill(page, { 'Business name': SHOP });
   await choose(page, 'Tax country', 'Pakistan');
-  await choose(page, 'Tax registration', 'Not registered');
+  await page.getByText('You charge no tax.').click();
   await press(page, 'Continue');
   await page.getByRole('checkbox', { name: 'I agree to the terms' }).click();
   await page.locator('#btnCreate').click();
@@ -146,7 +146,7 @@ async function importList(page: Page, name: string, lines: readonly string[]): P
   await picker.setFiles({ name: `${name}.csv`, mimeType: 'text/csv', buffer: Buffer.from(lines.join('\r\n')) });
   const rows = lines.length - 1;
   await press(page, `Import ${rows} rows`);
-  await told(page, `created ${rows}, updated 0, skipped 0, rejected 0`);
+  await told(page, `${rows} added, 0 changed, 0 left as they were, 0 refused`);
 }
 
 // What happens in a day
@@ -270,7 +270,7 @@ export async function sellOnline(page: Page, sale: Sale): Promise<void> {
   const search = page.getByLabel('Search products');
   await scan(search, sale.goods);
   await page.locator('[data-tender]').first().click();
-  await press(page, 'Complete Sale');
+  await press(page, 'Complete Sale', { exact: false });
   const done = page.getByRole('dialog').filter({ hasText: 'Sale complete' });
   receipts.set(sale, /INV-\d+/.exec(await done.innerText())?.[0] ?? '');
   await page.keyboard.press('Escape');
