@@ -32,10 +32,10 @@ test('a long list whose answer is lost in the middle comes in once, and once mor
     await page.evaluate(() => ZarlenOpeningBooks?.go?.('settings'));
   }
 
-  await importFile('created 1100, updated 0, skipped 0, rejected 0');
+  await importFile('1100 added, 0 changed, 0 left as they were, 0 refused');
   // Three parts, of which one was asked for again.
   expect(parts).toBe(4);
-  await importFile('created 0, updated 0, skipped 1100, rejected 0');
+  await importFile('0 added, 0 changed, 1100 left as they were, 0 refused');
   expect(await shop.owner.get('/customers')).toHaveLength(1100);
   expect(await page.evaluate(() => globalThis.D?.customers.length)).toBe(1100);
   const { rows } = await shop.owner.get('/ledger/trial-balance');
@@ -53,7 +53,7 @@ test('an accountant, who has no settings of the business, brings its lists along
   const file = 'date,debit_account,credit_account,amount\n2026-12-01,6000,1000,5';
   await picker.setFiles({ name: 'journal.csv', mimeType: 'text/csv', buffer: Buffer.from(file) });
   await page.getByRole('button', { name: 'Import 1 row' }).click();
-  await page.locator('#toast', { hasText: 'created 1' }).waitFor();
+  await page.locator('#toast', { hasText: '1 added' }).waitFor();
   // What the role may not write isn't offered.
   await page.locator('[data-imp="employees"]').waitFor({ state: 'hidden' });
 });

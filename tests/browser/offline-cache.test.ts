@@ -66,7 +66,7 @@ test('the application opens without its server, and every tab keeps its release'
   await site.goAway();
   await first.reload();
   expect(await releaseOf(first)).toBe('two');
-  await eventually(() => note(first)).toContain('This page keeps its verified release.');
+  await eventually(() => note(first)).toContain('You have the version from your last visit');
   await first.goto('/');
   await first.waitForURL('**/app.html');
 

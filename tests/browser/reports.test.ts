@@ -32,7 +32,7 @@ test('a report is made from the device, leads to the ledger behind each figure, 
   await page.context().setOffline(true);
   await expect.poll(() => page.locator('#netLbl').textContent()).toBe('Offline');
   await open('Stock Valuation');
-  await expect.poll(() => page.locator('#repBody').innerText()).toContain('Approximate');
+  await expect.poll(() => page.locator('#repBody').innerText()).toContain('About: what each item cost last');
   await open('Reorder / Low Stock');
   await expect.poll(() => page.locator('#repSub').innerText()).toContain('12 for every item');
   await open('Debtors Ageing');

@@ -169,7 +169,7 @@ test('a till sells nothing in the name of who signed in in another tab', async (
 });
 
 test('what an owner enters while somebody else is signed in in another tab waits for the owner', async ({ shop }) => {
-  shop.expectError(/status of 409|in this browser now|as somebody else now/);
+  shop.expectError(/status of 40[19]|in this browser now|as somebody else now/);
   const { email, password } = await shop.server.hire(await shop.server.signUp(), 'cashier');
   const page = await shop.open();
   await shellOf(page, 'Corner shop');
