@@ -7,6 +7,8 @@ import { digest, type Files, list, writeTree } from './build/files.ts';
 import { type Pages, readPages, scriptsOf, stamp, withoutEmpty } from './build/pages.ts';
 import { quickTexts } from './build/quick-texts.ts';
 import { namedWidths } from './build/widths.ts';
+import { builtInTexts, packsOf } from './texts/packs.ts';
+import { readTable } from './texts/table.ts';
 
 export interface BuildOptions {
   /** Gets `public/` (the web root), `server/` and `release.json`. */
@@ -28,9 +30,6 @@ const unloaded = ['app-bootstrap', 'conflict-resolver', 'offline-storage', 'sync
   (name) => `services/${name}.ts`,
 );
 
-/** A language pack is loaded when somebody chooses its language. */
-const languagePack = /^services\/i18n\/[a-z]{2}\.ts$/;
-
 /** Served, but no part of what a device keeps for offline use. */
 const notKept = /^downloads\//;
 
@@ -43,7 +42,7 @@ const notKept = /^downloads\//;
 export async function build({ outDir = 'dist', release, dev = false }: BuildOptions = {}) {
   const pages = await readPages();
   const scripts = scriptsOf(pages);
-  const packs = await list('public', languagePack);
+  const texts = readTable();
   const sheets = await list('public', /\.css$/);
   const routes = await list('server', /^routes\/.+\.ts$/);
   const readable = { minify: !dev };
@@ -55,12 +54,16 @@ export async function build({ outDir = 'dist', release, dev = false }: BuildOpti
       ...readable,
       format: 'esm',
       splitting: true,
-      define: { WEBSITE_DOCUMENTS: JSON.stringify(documents) },
+      define: {
+        WEBSITE_DOCUMENTS: JSON.stringify(documents),
+        // Browsers read long records several times faster as text, and every start reads this one.
+        BUILT_IN_TEXTS: JSON.stringify(JSON.stringify(builtInTexts(texts))),
+      },
       plugins: [...plugins, startInOnePiece(scripts.modules)],
     }),
     // Whole, so that the pages' own modules don't fall into more chunks for their sake.
     bundle('public', unloaded, { ...readable, format: 'esm', plugins }),
-    bundle('public', [...scripts.classics, ...packs], { ...readable, format: 'iife', plugins }),
+    bundle('public', scripts.classics, { ...readable, format: 'iife', plugins }),
     bundle('public', sheets, look),
     bundle('server', ['main.ts', ...routes], {
       format: 'esm',
@@ -72,6 +75,7 @@ export async function build({ outDir = 'dist', release, dev = false }: BuildOpti
   refuseSecondAddress(modules.outputs);
 
   const files: Files = new Map([...modules.files, ...alone.files, ...classics.files, ...styles.files]);
+  for (const [path, script] of packsOf(texts)) files.set(path, Buffer.from(script));
   const shell = 'services/shell-assets.js';
   files.set(shell, putTogether(required(files, shell)));
   for (const path of await list('public', /(?<!\.ts|\.css|\.html)$/)) {

@@ -42,7 +42,7 @@ async function stopServer() {
 /** Changes with every source that is written, added or removed. Asking is cheap, and works on every kind of disk. */
 async function fingerprint() {
   const seen: string[] = [];
-  for (const folder of ['packages', 'public', 'server', 'tools/dev']) {
+  for (const folder of ['packages', 'public', 'server', 'texts', 'tools/dev']) {
     for (const path of await list(folder)) {
       const file = await stat(`${folder}/${path}`).catch(() => undefined);
       seen.push(`${path} ${file?.mtimeMs}`);

@@ -59,8 +59,6 @@ test('Urdu turns the page right to left, also for what comes later, and English 
 });
 
 test('days have the name of their month also in languages that Chromium lacks', async ({ shop }) => {
-  // Their packs are still to be written.
-  shop.expectError(/i18n\/(sd|pa|ps)\.js/);
   const page = await shop.open({ shell: false });
   const days = await page.evaluate(() =>
     ['ur', 'sd', 'pa', 'ps'].map((code) => {

@@ -3,19 +3,17 @@ import { sayNote } from '../../public/core/entry-note.ts';
 import { valuesIn } from '../../public/core/messages.ts';
 import { ENTRY_NOTES, entryNote } from '../../public/shared/entry-notes.ts';
 import { fillMessage, type MessageValues } from '../../public/shared/fill-message.ts';
+import { entriesOf } from '../../tools/texts/packs.ts';
+import { readTable } from '../../tools/texts/table.ts';
 
-const terms = new Map<string, string>();
+const terms = new Map(Object.entries(entriesOf('ur', readTable())));
 let language = 'ur';
 vi.stubGlobal('ZarlenI18n', {
-  addTerms: (_code: string, entries: Record<string, string>) => {
-    for (const [english, urdu] of Object.entries(entries)) terms.set(english, urdu);
-  },
   language: () => language,
   translate: (text: string) => terms.get(text) ?? text,
   formatMessage: (text: string, values: MessageValues) =>
     fillMessage(text, terms.get(text) ?? text, valuesIn('ur', values)),
 });
-await import('../../public/services/i18n/ur.ts');
 
 test('what an automatic entry says is stored in English and read in Urdu; what people wrote stays', () => {
   const values = { name: 'Oven', month: 'December 2026', from: '1 Dec 2026', to: '31 Dec 2026', reference: 'JV-7' };

@@ -6,18 +6,16 @@ import { reasonText, refusalText } from '../../public/core/refusal-text.ts';
 import { fillMessage, type MessageValues, type Reason } from '../../public/shared/fill-message.ts';
 import { refusalOf } from '../../server/http/errors.ts';
 import { refuse } from '../../server/http/refusal.ts';
+import { entriesOf } from '../../tools/texts/packs.ts';
+import { readTable } from '../../tools/texts/table.ts';
 
-const terms = new Map<string, string>();
+const terms = new Map(Object.entries(entriesOf('ur', readTable())));
 vi.stubGlobal('ZarlenI18n', {
-  addTerms: (_code: string, entries: Record<string, string>) => {
-    for (const [english, urdu] of Object.entries(entries)) terms.set(english, urdu);
-  },
   language: () => 'ur',
   translate: (text: string) => terms.get(text) ?? text,
   formatMessage: (text: string, values: MessageValues) =>
     fillMessage(text, terms.get(text) ?? text, valuesIn('ur', values)),
 });
-await import('../../public/services/i18n/ur.ts');
 
 /** What a page gets for it. */
 function answerOf(work: () => never): unknown {

@@ -1,15 +1,11 @@
-import { expect, vi } from 'vitest';
+import { expect } from 'vitest';
 import { fieldLabel, inWords, WORDED } from '../../public/services/record-history.ts';
+import { entriesOf } from '../../tools/texts/packs.ts';
+import { readTable } from '../../tools/texts/table.ts';
 import { openFullShop } from './full-shop.ts';
 import { type Answer, test } from './harness.ts';
 
-const urdu = new Set<string>();
-vi.stubGlobal('ZarlenI18n', {
-  addTerms: (_code: string, terms: object) => {
-    for (const english of Object.keys(terms)) urdu.add(english);
-  },
-});
-await import('../../public/services/i18n/ur.ts');
+const urdu = new Set(Object.keys(entriesOf('ur', readTable())));
 
 /** These words come from what the server stores, so no screen names them. */
 test('whatever the audit log and the stock history say has its Urdu, and names in place of ids', async ({ server }) => {

@@ -1,6 +1,5 @@
 import { type LanguageCode, languages } from '../../core/languages.ts';
 import type { Platform } from '../../platform/platform.ts';
-import builtInTerms from './built-in-terms.json';
 
 /** Whole English texts as screens show them, each with its translation. */
 export type Entries = Readonly<Record<string, string>>;
@@ -17,11 +16,15 @@ export interface Dictionaries {
 }
 
 /**
- * The commonest words, and texts that no pack holds. They come with the page, so that its first picture is never wholly
- * English: each text of an area with one translation for each column.
+ * The commonest words. They come with the page, so that its first picture is never wholly English. The build takes them from
+ * `texts/built-in.txt`.
  */
-type BuiltInTerms = Readonly<Record<string, string[]>>;
-const BUILT_IN_COLUMNS: readonly LanguageCode[] = ['ur', 'sd', 'pa', 'ps'];
+declare const BUILT_IN_TEXTS: string | undefined;
+interface BuiltInTexts {
+  readonly codes: readonly LanguageCode[];
+  /** An English text, then its translation for each of these languages. */
+  readonly rows: readonly (readonly string[])[];
+}
 
 const LONGEST_LOAD_MS = 15_000;
 
@@ -44,10 +47,13 @@ export function createDictionaries(
   const dictionaries = new Map<string, Dictionary>(
     languages.map(({ code }) => [code, { code, terms: new Map(), packLoaded: code === 'en', download: null }]),
   );
-  for (const [key, translations] of Object.values<BuiltInTerms>(builtInTerms).flatMap((area) => Object.entries(area))) {
-    for (const [column, code] of BUILT_IN_COLUMNS.entries()) {
-      const text = translations[column];
-      if (text) dictionaries.get(code)?.terms.set(key, text);
+  if (typeof BUILT_IN_TEXTS !== 'undefined') {
+    const { codes, rows }: BuiltInTexts = JSON.parse(BUILT_IN_TEXTS);
+    for (const [key = '', ...translations] of rows) {
+      for (const [column, code] of codes.entries()) {
+        const text = translations[column];
+        if (text) dictionaries.get(code)?.terms.set(key, text);
+      }
     }
   }
 

@@ -1,6 +1,5 @@
 import { beforeAll, expect, test } from 'vitest';
 import { fmt } from '../../../public/core/fmt.ts';
-import builtInTerms from '../../../public/services/i18n/built-in-terms.json';
 import { type ReminderDraft, reminderContract } from '../../../public/services/messages/reminder-contract.ts';
 import {
   buildMessage,
@@ -8,6 +7,7 @@ import {
   type ReminderTemplateModel,
 } from '../../../public/services/messages/reminder-template.ts';
 import { payBlockOf } from '../../../public/shared/pay-block.ts';
+import { readTable } from '../../../tools/texts/table.ts';
 import { installPageMoney } from '../../shared/money/fixture.ts';
 import { id } from '../recovery/submission-results/answers.ts';
 
@@ -116,12 +116,12 @@ test.for<[sentence: string, kind: MessageKind, change: object]>([
 });
 
 test('every language of the phrases keeps what is filled in', () => {
-  const terms: Record<string, string[]> = Object.assign({}, ...Object.values(builtInTerms));
+  const rows = new Map(readTable().flatMap((area) => area.rows.map(({ english, texts }) => [english, texts])));
   const slots = (text: string) => text.match(/\{\w+\}/g)?.sort();
   for (const kind of ['friendly', 'overdue', 'final', 'statement', 'confirmation'] as const) {
     buildMessage(model, kind, (phrase) => {
-      const translations = terms[phrase] ?? [];
-      expect(translations.map(slots), phrase).toEqual(Array(4).fill(slots(phrase)));
+      const { ur = '', pa = '', ps = '', sd = '' } = rows.get(phrase) ?? {};
+      expect([ur, pa, ps, sd].map(slots), phrase).toEqual(Array(4).fill(slots(phrase)));
       return phrase;
     });
   }

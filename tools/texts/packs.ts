@@ -1,0 +1,57 @@
+import { type Area, BUILT_IN, CODES, type Code, escaped } from './table.ts';
+
+/** Arabic has no words built in: its pack brings them all. */
+const BUILT_IN_CODES = ['ur', 'sd', 'pa', 'ps'] as const satisfies readonly Code[];
+
+/** Read often, but not first: a pack brings them in a second call. */
+const LATER = ['banking', 'dashboard', 'integrations'];
+
+const NAMES: Readonly<Record<Code, string>> = {
+  ur: 'Urdu, as shopkeepers in Pakistan speak it',
+  ar: 'Arabic, as accountants write it',
+  pa: 'Punjabi in Shahmukhi letters, as shopkeepers speak it',
+  ps: 'Pashto, as shopkeepers speak it',
+  sd: 'Sindhi, as shopkeepers speak it',
+};
+
+/** The built-in words as pages get them: each English text with a translation for each of these languages. */
+export function builtInTexts(table: readonly Area[]) {
+  const rows = table.filter(({ name }) => name === BUILT_IN).flatMap((area) => area.rows);
+  return {
+    codes: BUILT_IN_CODES,
+    rows: rows.map(({ english, texts }) => [english, ...BUILT_IN_CODES.map((code) => texts[code] ?? '')]),
+  };
+}
+
+/** The scripts that pages load when somebody chooses a language, by their address. */
+export const packsOf = (table: readonly Area[]): [path: string, script: string][] =>
+  CODES.map((code) => [`services/i18n/${code}.js`, packOf(code, table)]);
+
+export function packOf(code: Code, table: readonly Area[]): string {
+  const own = table.filter(({ name }) => name !== BUILT_IN || !BUILT_IN_CODES.some((builtIn) => builtIn === code));
+  const call = (page: string, areas: readonly Area[]) =>
+    `${page}.ZarlenI18n?.addTerms('${code}', ${literal(entriesOf(code, areas))});`;
+  return `/*
+ * ${NAMES[code]}. Each key is a whole English text of the screens, to the letter; what is not here shows in English.
+ * The wording is machine-assisted and waits for the review of a native speaker.
+ */
+(function (page) {
+  'use strict';
+  ${call(
+    'page',
+    own.filter(({ name }) => !LATER.includes(name)),
+  )}
+})(window);
+${call(
+  'window',
+  own.filter(({ name }) => LATER.includes(name)),
+)}
+`;
+}
+
+export const entriesOf = (code: Code, areas: readonly Area[]): Record<string, string> =>
+  Object.fromEntries(
+    areas.flatMap(({ rows }) => rows.flatMap(({ english, texts }) => (texts[code] ? [[english, texts[code]]] : []))),
+  );
+
+const literal = (entries: object) => JSON.stringify(entries).replace(/[\u200e\u200f]/g, escaped);
