@@ -186,14 +186,16 @@ const challans = recordTable<OrderRecord['challans'][number]>('Linked delivery c
   { title: 'Actions', isCode: true, cell: () => rowActions(rowAction('view-challan', 'View Challan')) },
 ]);
 
+const INVOICE_COLUMN = {
+  title: 'Invoice #',
+  cell: ({ number }: { readonly number: string }) => number,
+  isCode: true,
+  below: { title: 'Date', cell: ({ date }: { readonly date: unknown }) => dateMarkup(date) },
+};
+
 const salesApart = ({ currency }: OrderRecord) =>
   recordTable<OrderRecord['apart'][number]>('Sales without the order', [
-    {
-      title: 'Invoice #',
-      cell: ({ number }) => number,
-      isCode: true,
-      below: { title: 'Date', cell: ({ date }) => dateMarkup(date) },
-    },
+    INVOICE_COLUMN,
     { title: 'Delivered goods', cell: ({ goods }) => goods },
     { title: 'Total', cell: ({ total }) => fmt.money(total, currency), isFigure: true },
     {
@@ -209,12 +211,7 @@ const salesApart = ({ currency }: OrderRecord) =>
 
 const invoicesOf = ({ currency }: OrderRecord) =>
   recordTable<OrderRecord['invoices'][number]>('Linked sales invoices', [
-    {
-      title: 'Invoice #',
-      cell: ({ number }) => number,
-      isCode: true,
-      below: { title: 'Date', cell: ({ date }) => dateMarkup(date) },
-    },
+    INVOICE_COLUMN,
     { title: 'Method', cell: methodBadge },
     { title: 'Total', cell: ({ total }) => fmt.money(total, currency), isFigure: true },
     { title: 'Status', cell: ({ due }) => dueBadge({ due, currency }) },
