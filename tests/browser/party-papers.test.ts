@@ -45,7 +45,7 @@ test('a statement closes with what the server says is owed, and leaves as a PDF 
   expect(await closing.textContent()).toContain('PKR 1,275.60');
   await press(page, 'Share');
   const message = page.locator('[data-reminder-text]');
-  expect(await message.inputValue()).toContain('Receivable balance PKR 1,275.60. Request the detailed statement');
+  expect(await message.inputValue()).toContain('You owe us PKR 1,275.60. Request the detailed statement');
 });
 
 test('an advance settles a sale once, though nobody heard that it had', async ({ shop }) => {

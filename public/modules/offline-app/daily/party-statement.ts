@@ -135,9 +135,12 @@ export function installPartyStatement(shell: Shell): Record<string, never> {
       return;
     }
     const { lines, party } = statement;
-    const { title, balance } = wordsOf(statement);
+    const { title } = wordsOf(statement);
     const date = lines.at(-1)?.date;
-    const amount = `${S.cur} ${documentMoney.amount(closing(statement))}`;
+    // The party reads this, so it is said from their side.
+    const owed = closingOf(statement.isSupplier, lines);
+    const balance = statement.isSupplier === owed >= 0 ? 'We owe you' : 'You owe us';
+    const amount = `${S.cur} ${documentMoney.amount(shell.majorOf(Math.abs(owed)))}`;
     const values = { business: S.tenant, title: say(title), name: statement.name, balance: say(balance), amount };
     const message = date
       ? say([
