@@ -2,6 +2,7 @@ import { resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { Worker, workerData } from 'node:worker_threads';
 import { answerApart } from './http/apart.ts';
+import { readSupport } from './http/support-settings.ts';
 import { keepRunning } from './keeper.ts';
 import { makeCopy } from './ledger/sync/make-copy.ts';
 import { readFamilies, startServer } from './start.ts';
@@ -30,6 +31,7 @@ async function serve() {
       port: Number(ZARLEN_PORT || 4180),
       readingThread: () => new Worker(program, { argv: [READ] }),
       copies: { start: (workerData) => new Worker(program, { argv: [COPY], workerData }) },
+      support: readSupport(process.env),
       phoneOrigins: ZARLEN_PHONE_ORIGINS.split(',').filter(Boolean),
     });
     const stop = () => void server.close().then(() => process.exit(0));

@@ -8,6 +8,7 @@ import { registerRoutes } from './http/frame.ts';
 import { phoneAccess } from './http/origin.ts';
 import type { Family } from './http/route.ts';
 import { registerStatic } from './http/static.ts';
+import { registerSupport, type Support } from './http/support-settings.ts';
 import { type Post, startWebhookPost, type WebhookPost } from './integrations/deliver-webhooks.ts';
 import { type CopyTerms, keepCopies } from './ledger/sync/keep-copies.ts';
 import { createBusinesses } from './store/businesses.ts';
@@ -26,6 +27,8 @@ export interface ServerOptions {
   now?: () => number;
   /** Origins of the phone application's pages, which call from outside with a token of their own. */
   phoneOrigins?: readonly string[];
+  /** Whom visitors of the public pages can ask. */
+  support?: Support;
   /** Routes beside those in the folder, for tests. */
   families?: readonly Family[];
   /** Starts a thread for long reads. */
@@ -86,6 +89,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
     webhookPost = startWebhookPost({ people, businesses, now }, options.postWebhook);
     registerRoutes(app, routes, { people, businesses, now, phoneOrigins, readsApart, beginDay, copies });
     app.get('/healthz', async () => ({ status: 'ok' }));
+    registerSupport(app, options.support ?? {});
     if (webRoot) registerStatic(app, webRoot);
     return { url: await app.listen({ port, host }), close };
   } catch (error) {

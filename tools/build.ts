@@ -7,6 +7,8 @@ import { digest, type Files, list, writeTree } from './build/files.ts';
 import { type Pages, readPages, scriptsOf, stamp, withoutEmpty } from './build/pages.ts';
 import { quickTexts } from './build/quick-texts.ts';
 import { namedWidths } from './build/widths.ts';
+import { readFacts } from './site/facts.ts';
+import { writeSite } from './site/site.ts';
 import { builtInTexts, packsOf } from './texts/packs.ts';
 import { readTable } from './texts/table.ts';
 
@@ -30,8 +32,8 @@ const unloaded = ['app-bootstrap', 'conflict-resolver', 'offline-storage', 'sync
   (name) => `services/${name}.ts`,
 );
 
-/** Served, but no part of what a device keeps for offline use. */
-const notKept = /^downloads\//;
+/** Served, but no part of what a device keeps for offline use: a till needs no pictures of itself. */
+const notKept = /^downloads\/|^assets\/(screens\/|og-image)/;
 
 /**
  * Builds what the server serves, and the server. A script is built because a page loads it: `/boot/x.js` comes from
@@ -40,7 +42,8 @@ const notKept = /^downloads\//;
  * that a device fetches only those that changed.
  */
 export async function build({ outDir = 'dist', release, dev = false }: BuildOptions = {}) {
-  const pages = await readPages();
+  const site = writeSite(readFacts());
+  const pages = new Map([...(await readPages()), ...site.pages]);
   const scripts = scriptsOf(pages);
   const texts = readTable();
   const sheets = await list('public', /\.css$/);
@@ -74,7 +77,7 @@ export async function build({ outDir = 'dist', release, dev = false }: BuildOpti
   ]);
   refuseSecondAddress(modules.outputs);
 
-  const files: Files = new Map([...modules.files, ...alone.files, ...classics.files, ...styles.files]);
+  const files: Files = new Map([...modules.files, ...alone.files, ...classics.files, ...styles.files, ...site.files]);
   for (const [path, script] of packsOf(texts)) files.set(path, Buffer.from(script));
   const shell = 'services/shell-assets.js';
   files.set(shell, putTogether(required(files, shell)));

@@ -6,12 +6,6 @@ import { publish } from '../shared/publish.ts';
 import { startLogRing } from './startup/log-ring.ts';
 import { createStartupTiming } from './startup/timing.ts';
 
-// The server gives the application for its root page too, but it has one address: bookmarks and screens know that one.
-const delivery = document.querySelector<HTMLMetaElement>('meta[name=zarlen-ui-delivery]')?.content;
-if (delivery === 'web' && location.pathname === '/') {
-  history.replaceState(history.state, '', `/app.html${location.search}${location.hash}`);
-}
-
 const logBoot = publish('logBoot', startLogRing());
 logBoot('[INDEX-HTML] Page loaded, DOM parsing started');
 logBoot(`[INDEX-HTML] Timestamp: ${new Date().toISOString()}`);

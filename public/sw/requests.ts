@@ -15,7 +15,8 @@ interface Parts {
 
 const UNAVAILABLE = 'This UI module is unavailable in the page release. Finish or save work, then reopen online.';
 
-const LEFT_TO_BROWSER = new Set(['/sw.js', '/api/sync/events', '/healthz']);
+/** The settings of the public pages belong to the server, not to a release. */
+const LEFT_TO_BROWSER = new Set(['/sw.js', '/site-config.js', '/api/sync/events', '/healthz']);
 
 /** Answers what the pages ask for. Null leaves a request to the browser. */
 export function createRequests(scope: WorkerScope, { assets, snapshots, tabs, ensureSnapshot, notifyClient }: Parts) {

@@ -26,18 +26,6 @@ const TYPES: Readonly<Record<string, string>> = {
   '.apk': 'application/vnd.android.package-archive',
 };
 
-const MISSING_PAGE = `<!doctype html>
-<html lang="en">
-<head>
-<meta charset="utf-8">
-<meta name="viewport" content="width=device-width, initial-scale=1">
-<meta name="color-scheme" content="light dark">
-<title>There is no such page — Zarlen</title>
-</head>
-<body><h1>There is no such page</h1><a href="/app.html">Open Zarlen</a></body>
-</html>
-`;
-
 interface Release {
   readonly name: string;
   /** Changes when a build has ended. */
@@ -77,14 +65,13 @@ export function registerStatic(app: FastifyInstance, webRoot: string): void {
       const path = `/${params['*']}`;
       const release = releaseFor(path, query.v, current, previous);
       answer.headers({ 'x-zarlen-asset-version': release.name, 'x-content-type-options': 'nosniff' });
-      const file = release.files.get(path);
-      if (!file) {
-        answer.code(404).headers({ 'cache-control': 'no-cache', 'content-type': TYPES['.html'] });
-        return answer.send(MISSING_PAGE);
-      }
+      const found = release.files.get(path);
+      const file = found ?? release.files.get('/404.html');
+      if (!file) return answer.code(404).send();
+      if (!found) answer.code(404);
 
       const { bytes, tag, encoding } = await contentFor(file, headers['accept-encoding']);
-      const fixed = isChunk(path) || (query.v === release.name && !isPage(file));
+      const fixed = found && (isChunk(path) || (query.v === release.name && !isPage(file)));
       answer.headers({
         etag: tag,
         // A stamped address means one content for ever; a page has the same address in every release.
@@ -97,7 +84,7 @@ export function registerStatic(app: FastifyInstance, webRoot: string): void {
         }),
         ...(file.link && { link: file.link }),
       });
-      if (holds(headers['if-none-match'], tag)) return answer.code(304).send();
+      if (found && holds(headers['if-none-match'], tag)) return answer.code(304).send();
       if (encoding) answer.header('content-encoding', encoding);
       return answer.header('content-type', file.type).send(bytes);
     },
@@ -139,9 +126,9 @@ function readRelease(webRoot: string): Release {
     const path = join(entry.parentPath, entry.name);
     files.set(`/${relative(webRoot, path).replaceAll(sep, '/')}`, siteFile(extname(path), readFileSync(path)));
   }
-  const application = files.get('/app.html');
-  // No page that leads there: it would cost each start a second one.
-  if (application) files.set('/', application);
+  // `index.html` is where the phone application begins.
+  const home = files.get('/home.html');
+  if (home) files.set('/', home);
   for (const file of files.values()) if (isPage(file)) file.link = preloads(file.plain.bytes.toString(), files);
   const read = { name: String(release), builtAt: built, files };
   releases.set(webRoot, read);

@@ -7,7 +7,12 @@ import { isReadable } from './readable.ts';
 import { openSecrets, type Secrets } from './secrets.ts';
 
 export type StartErrorCode =
-  'PORT_TAKEN' | 'PORT_UNUSABLE' | 'DATA_FOLDER_UNWRITABLE' | 'DATA_FOLDER_IN_USE' | 'DATA_FOLDER_UNREADABLE';
+  | 'PORT_TAKEN'
+  | 'PORT_UNUSABLE'
+  | 'DATA_FOLDER_UNWRITABLE'
+  | 'DATA_FOLDER_IN_USE'
+  | 'DATA_FOLDER_UNREADABLE'
+  | 'SETTING_UNUSABLE';
 
 /** Why the server can't start, when a person can mend it: the message is the sentence to print. */
 export class StartError extends Error {

@@ -45,6 +45,7 @@ test('the application opens without its server, and every tab keeps its release'
 
   const first = await device.newPage();
   await first.goto('/');
+  await first.getByRole('link', { name: 'Log in' }).click();
   await first.waitForURL('**/app.html');
   await first.waitForLoadState();
   await first.evaluate(() => dispatchEvent(new Event('zarlen:workspace-ready')));
@@ -68,6 +69,7 @@ test('the application opens without its server, and every tab keeps its release'
   expect(await releaseOf(first)).toBe('two');
   await eventually(() => note(first)).toContain('You have the version from your last visit');
   await first.goto('/');
+  await first.getByRole('link', { name: 'Log in' }).click();
   await first.waitForURL('**/app.html');
 
   await first.goto('/elsewhere.html');

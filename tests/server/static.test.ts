@@ -26,6 +26,8 @@ beforeEach(() => {
   build('r1', {
     'app.html':
       '<link rel="stylesheet" href="/styles/app.css?v=r1"><script type="module" src="/start.js?v=r1"></script>',
+    'home.html': 'home',
+    '404.html': 'not here',
     'start.js': 'start()',
     'chunks/a1.js': 'chart()',
     'styles/app.css': 'body{}',
@@ -102,9 +104,9 @@ test('a page names what it loads before the browser has read it', async () => {
   ]);
 });
 
-test('the root page is the application', async () => {
-  const [root, application] = await Promise.all([get('/'), get('/app.html')]);
-  expect(root.body).toBe(application.body);
+test('the root is the home page, and an address without a page gets the one that helps on', async () => {
+  expect((await get('/')).body).toBe('home');
+  expect(await get('/gone.html', { 'if-none-match': '*' })).toMatchObject({ statusCode: 404, body: 'not here' });
 });
 
 test('a new build is served as soon as it is complete, and open pages still get the files of theirs', async () => {

@@ -256,6 +256,7 @@ describe('a page never mixes releases', () => {
     ['/downloads/zarlen.apk', null],
     ['/api/sync/events', null],
     ['/healthz', null],
+    ['/site-config.js', null],
     ['/photo.png', null],
     ['https://other.test/a.js', null],
     ['/start.js', 200],

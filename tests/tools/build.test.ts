@@ -27,7 +27,8 @@ test('pages name only code that was built, each with the release', async () => {
     ([, address]) => address,
   );
   expect(addresses.length).toBeGreaterThan(20);
-  const built = new Set(files.map((path) => `${path}?v=${release}`));
+  // The server writes the last from the operator's settings.
+  const built = new Set([...files, 'site-config.js'].map((path) => `${path}?v=${release}`));
   expect(addresses.filter((address) => !built.has(`${address}`))).toEqual([]);
 });
 

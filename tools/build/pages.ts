@@ -35,12 +35,15 @@ function fill(template: string, values: Record<string, string>) {
   });
 }
 
+/** The server writes this script from the operator's settings. */
+const SETTINGS = 'site-config';
+
 /** The sources below `public` of the scripts that pages load. */
 export function scriptsOf(pages: Pages) {
   const modules = new Set<string>();
   const classics = new Set<string>();
   for (const [tag, path] of [...pages.values()].join('').matchAll(/<script\b[^>]*\bsrc="\/([^"]+)\.js"[^>]*>/g)) {
-    (tag.includes('type="module"') ? modules : classics).add(`${path}.ts`);
+    if (path !== SETTINGS) (tag.includes('type="module"') ? modules : classics).add(`${path}.ts`);
   }
   return { modules: [...modules], classics: [...classics] };
 }

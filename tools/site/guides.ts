@@ -1,0 +1,108 @@
+import type { Facts } from './facts.ts';
+import { cashbookOrSoftware } from './guides/cashbook-or-software.ts';
+import { customerUdhar } from './guides/customer-udhar.ts';
+import { expenses } from './guides/expenses.ts';
+import { firstDay } from './guides/first-day.ts';
+import { khataOnPhone } from './guides/khata-on-phone.ts';
+import { reminders } from './guides/reminders.ts';
+import { stock } from './guides/stock.ts';
+import { withoutInternet } from './guides/without-internet.ts';
+import type { Language, Page } from './page.ts';
+import { callToAction, opening } from './parts.ts';
+import { NAME, organization } from './template.ts';
+
+/** An everyday task of a small shop, and how it is done here. */
+export interface Guide {
+  /** Its address for good: other pages and search engines know it. */
+  readonly slug: string;
+  readonly published: string;
+  readonly modified: string;
+  readonly en: GuideText;
+  readonly ur?: GuideText;
+}
+
+export interface GuideText {
+  /** A word or two above the title. */
+  readonly topic: string;
+  readonly title: string;
+  /** One sentence. It stands below the title, too. */
+  readonly description: string;
+  /** Sections of headings, paragraphs, steps and links. */
+  readonly body: string;
+}
+
+export const GUIDES: readonly Guide[] = [
+  cashbookOrSoftware,
+  withoutInternet,
+  customerUdhar,
+  firstDay,
+  khataOnPhone,
+  stock,
+  expenses,
+  reminders,
+];
+
+export const guideAddress = (slug: string, language: Language) =>
+  `/guides/${language === 'ur' ? 'ur/' : ''}${slug}.html`;
+
+export const guidePages = (language: Language): Page[] =>
+  GUIDES.flatMap((guide) => {
+    const text = guide[language];
+    return text ? [pageOf(language, guide, text)] : [];
+  });
+
+const WORDS = {
+  en: { guide: 'GUIDE', published: 'Published', by: `${NAME} guides`, other: ['ur', 'اردو میں پڑھیں'] },
+  ur: {
+    guide: 'رہنما',
+    published: 'شائع ہوا',
+    by: `<span lang="en">${NAME}</span> کی طرف سے`,
+    other: ['en', 'Read in English'],
+  },
+} as const;
+
+const pageOf = (language: Language, { slug, published, modified, ur }: Guide, text: GuideText): Page => ({
+  path: guideAddress(slug, language),
+  language,
+  ...(ur && { twin: guideAddress(slug, language === 'ur' ? 'en' : 'ur') }),
+  name: text.title,
+  title: text.title,
+  description: text.description,
+  modified,
+  priority: language === 'ur' ? 0.6 : 0.7,
+  tells: ['organization', 'application'],
+  isArticle: true,
+  body: (page, facts) => articleOf(page, facts, text, published),
+});
+
+function articleOf(page: Page, facts: Facts, { topic, body }: GuideText, published: string) {
+  const { language, title, description, modified, path, twin } = page;
+  const words = WORDS[language];
+  const [code, other] = words.other;
+  const { origin } = facts;
+  const more = `<p class="note">${words.published} <time datetime="${published}" itemprop="datePublished" content="${published}">${shown(published)}</time> · ${words.by}${
+    twin ? ` · <a href="${twin}" lang="${code}" hreflang="${code}">${other}</a>` : ''
+  }</p>`;
+  return `
+      <article itemscope itemtype="https://schema.org/Article">
+        <meta itemprop="headline" content="${title}" />
+        <meta itemprop="description" content="${description}" />
+        <meta itemprop="dateModified" content="${modified}" />
+        <meta itemprop="inLanguage" content="${language}" />
+        <link itemprop="mainEntityOfPage" href="${origin}${path}" />
+        <link itemprop="image" href="${origin}/assets/og-image.png" />
+        <div hidden itemprop="author" itemscope itemtype="https://schema.org/Organization">${organization(facts)}
+        </div>
+        <div hidden itemprop="publisher" itemscope itemtype="https://schema.org/Organization">${organization(facts)}
+          <div itemprop="logo" itemscope itemtype="https://schema.org/ImageObject"><link itemprop="url" href="${origin}/assets/korvel-icon-512.png" /></div>
+        </div>
+        ${opening(page, facts, { eyebrow: `${words.guide} · ${topic.toUpperCase()}`, title, lead: description, more })}
+        <div class="prose wrap" itemprop="articleBody">
+          ${body}
+        </div>
+      </article>
+      ${callToAction(language)}`;
+}
+
+const shown = (day: string) =>
+  new Date(day).toLocaleDateString('en-GB', { day: 'numeric', month: 'short', year: 'numeric', timeZone: 'UTC' });

@@ -1,0 +1,154 @@
+import type { HomeTexts } from './home.ts';
+
+export const english: HomeTexts = {
+  page: {
+    title: 'Zarlen: sell, keep khata, know your profit',
+    description:
+      'The book for your shop, on your phone. Bills, khata, stock and profit, in English and Urdu, with or without internet.',
+  },
+  hero: {
+    title: 'Sell. <br />Keep khata. <br />Know your profit.',
+    lead: 'Zarlen is the book for your shop, on your phone. It goes on when the internet doesn’t.',
+    start: 'Open your book',
+    look: 'Try it first',
+    note: 'No card, no plan to choose. In English and Urdu.',
+    till: 'The till: four goods on a bill, its total and the button that completes the sale',
+    home: 'The first page: today’s sales, what was earned, the cash in the drawer, money to receive and to pay',
+  },
+  day: [
+    {
+      title: 'A bill in a few taps.',
+      text: 'Tap the goods, or scan them with the phone’s camera. Take cash, or write it on khata. The stock goes down by itself.',
+      picture: 'pos-phone',
+      alt: 'A bill in the making at the till',
+    },
+    {
+      title: 'No udhar is forgotten.',
+      text: 'Everybody who owes you, and how much. The reminder for WhatsApp is written; you only send it.',
+      picture: 'khata-phone',
+      alt: 'The list of customers with what each of them owes',
+    },
+    {
+      title: 'In the evening you know.',
+      text: 'What you sold, what you earned, what should lie in the drawer. You add up nothing.',
+      picture: 'dashboard-phone',
+      alt: 'The first page with the figures of the day',
+    },
+  ],
+  trades: {
+    title: 'For your kind of work',
+    label: 'Kinds of business',
+    start: 'Start with this',
+    more: 'See more',
+    all: [
+      {
+        tab: 'Shops &amp; wholesale',
+        title: 'Shops and wholesale',
+        points: [
+          'A till with barcodes, discounts and bills on hold',
+          'Khata with statements and reminders',
+          'Stock in the shop and the godown, and what runs low',
+        ],
+      },
+      {
+        tab: 'Manufacturing',
+        title: 'Manufacturing',
+        points: [
+          'What goes into each product, and what that costs',
+          'Which material you still need for an order',
+          'Production from raw material to finished goods',
+        ],
+      },
+      {
+        tab: 'Freelancers &amp; agencies',
+        title: 'Freelancers and agencies',
+        points: [
+          'Quotations and invoices that look the part',
+          'Projects with their hours and costs',
+          'Invoices that come again every month',
+        ],
+      },
+    ],
+  },
+  demo: {
+    title: 'Try it here',
+    lead: 'Tap what happens in a shop. The books write themselves. Then switch the internet off and go on.',
+    events: [
+      'Cash sale <b>1,200</b>',
+      'Udhar sale to Kamrel <b>2,500</b>',
+      'Kamrel pays <b>1,000</b>',
+      'Stock bought on credit <b>6,000</b>',
+      'Supplier paid <b>3,000</b>',
+    ],
+    reset: 'Start again',
+    net: 'Internet: on',
+    queue: 'All synced',
+    status: 'Opening books: stock Rs 20,000 and cash Rs 5,000, put in by the owner.',
+    table: ['Account', 'Debit', 'Credit', 'Total'],
+    accounts: [
+      'Cash',
+      'Khata (customers owe)',
+      'Inventory',
+      'Suppliers (payable)',
+      'Owner’s capital',
+      'Sales',
+      'Cost of goods sold',
+    ],
+    balanced: 'Debits = credits · In balance',
+    figures: ['Gross profit', 'Kamrel’s khata', 'Stock at cost'],
+    journal: 'Latest entries',
+    opening: ['Opening balances', 'Dr Inventory 20,000 · Dr Cash 5,000 · Cr Owner’s capital 25,000'],
+  },
+  local: {
+    title: 'Made for Pakistan',
+    points: [
+      'Made first for Pakistan',
+      'Rupees',
+      'Khata and udhar',
+      'Sales tax and withholding',
+      'Urdu from right to left',
+    ],
+  },
+  languages: {
+    title: 'Read it in your language',
+    lead: 'English and Urdu throughout. The main pages also speak Sindhi, Punjabi, Pashto and Arabic.',
+    label: 'Language of the sample',
+  },
+  accountant: {
+    title: 'Your accountant will nod.',
+    lead: 'Each sale is a balanced entry in double-entry books. Trial balance, profit and loss and balance sheet stand ready on any day.',
+    alt: 'A trial balance whose debits and credits agree',
+  },
+  safety: {
+    title: 'Your books stay yours',
+    points: [
+      ['Locked with a PIN', 'The copy on your phone is encrypted. After a while without a touch it locks itself.'],
+      ['Nothing is rubbed out', 'A mistake is taken back by an entry of its own. You see who did what, and when.'],
+      ['Staff see their part', 'A cashier sells and doesn’t see your profit. You decide who may do what.'],
+      ['Take everything with you', 'The whole book is one file that you can save, under a password if you like.'],
+    ],
+  },
+  install: {
+    title: 'On your phone in a minute',
+    lead: 'Zarlen opens in the browser. Put it on the home screen and it opens like any other app.',
+    open: 'Open in the browser',
+    button: 'Install Zarlen',
+    apk: 'Download for Android',
+    ways: [
+      ['Android', 'In Chrome open the menu ⋮ and tap “Add to Home screen”.'],
+      ['iPhone', 'In Safari tap the share button, then “Add to Home Screen”.'],
+      ['Computer', 'In Chrome or Edge click the install sign in the address bar.'],
+    ],
+  },
+  missing: {
+    title: 'What it doesn’t do yet',
+    lead: 'Better to know it now.',
+    points: [
+      'Pharmacies sell only medicines that need no prescription.',
+      'It keeps the figures for your tax return, but doesn’t file the return for you.',
+      'You can’t put together reports of your own.',
+    ],
+  },
+  guides: 'How others keep their books',
+  whatsapp: 'Ask us on WhatsApp',
+};

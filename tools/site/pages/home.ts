@@ -1,0 +1,293 @@
+import { readTable } from '../../texts/table.ts';
+import type { Facts } from '../facts.ts';
+import { GUIDES, guideAddress } from '../guides.ts';
+import { type Language, type Page, SIGN_UP } from '../page.ts';
+import { button, type Card, callToAction, cards, screen } from '../parts.ts';
+import { english } from './home-english.ts';
+import { urdu } from './home-urdu.ts';
+
+/** The home page, in both languages. */
+
+export interface HomeTexts {
+  readonly page: Pick<Page, 'title' | 'description'>;
+  readonly hero: { title: string; lead: string; start: string; look: string; note: string; till: string; home: string };
+  /** What a day with it is like, each with its picture. */
+  readonly day: readonly { title: string; text: string; picture: string; alt: string }[];
+  readonly trades: { title: string; label: string; start: string; more: string; all: readonly Trade[] };
+  readonly demo: DemoTexts;
+  readonly local: { title: string; points: readonly string[] };
+  readonly languages: { title: string; lead: string; label: string };
+  readonly accountant: { title: string; lead: string; alt: string };
+  readonly safety: { title: string; points: readonly Card[] };
+  readonly install: { title: string; lead: string; open: string; button: string; ways: readonly Card[]; apk: string };
+  readonly missing: { title: string; lead: string; points: readonly string[] };
+  readonly guides: string;
+  readonly whatsapp: string;
+}
+
+interface Trade {
+  readonly tab: string;
+  readonly title: string;
+  readonly points: readonly string[];
+}
+
+interface DemoTexts {
+  readonly title: string;
+  readonly lead: string;
+  /** The buttons, in the order of `DEMO_EVENTS`. */
+  readonly events: readonly string[];
+  readonly reset: string;
+  readonly net: string;
+  readonly queue: string;
+  readonly status: string;
+  readonly table: readonly [account: string, debit: string, credit: string, total: string];
+  /** Cash, khata, inventory, suppliers, capital, sales, cost of goods sold. */
+  readonly accounts: readonly string[];
+  readonly balanced: string;
+  readonly figures: readonly [profit: string, khata: string, stock: string];
+  readonly journal: string;
+  readonly opening: readonly [label: string, text: string];
+}
+
+const TRADES = [
+  { id: 'retail', solutions: 'retail' },
+  { id: 'manufacturing', solutions: 'manufacturing' },
+  { id: 'freelance', solutions: 'freelancers' },
+] as const;
+
+const DEMO_EVENTS = ['cash', 'credit', 'receipt', 'purchase', 'pay'] as const;
+
+/** The books with which the demo begins: debit, credit. */
+const OPENING = [['5,000'], [], ['20,000'], [], ['', '25,000'], [], []] as const;
+
+const SCRIPTS = ['site-nav', 'site-config', 'site-segments', 'site-demo', 'site-privacy'];
+
+const homePage = (language: Language, texts: HomeTexts) =>
+  ({
+    language,
+    scripts: SCRIPTS,
+    tells: ['organization', 'application'],
+    modified: '2026-12-30',
+    ...texts.page,
+    body: (_, facts) => bodyOf(language, texts, facts),
+  }) satisfies Partial<Page>;
+
+export const homeEnglish: Page = { path: '/', twin: '/ur.html', name: 'Home', priority: 1, ...homePage('en', english) };
+export const homeUrdu: Page = { path: '/ur.html', twin: '/', name: 'ہوم', priority: 0.9, ...homePage('ur', urdu) };
+
+const bodyOf = (language: Language, texts: HomeTexts, facts: Facts) =>
+  [
+    heroOf(language, texts, facts),
+    dayOf(language, texts),
+    tradesOf(texts),
+    demoOf(texts.demo),
+    localOf(texts),
+    languagesOf(language, texts),
+    accountantOf(texts),
+    `
+      <section class="band">
+        <div class="wrap">
+          <h2>${texts.safety.title}</h2>
+          ${cards(texts.safety.points)}
+        </div>
+      </section>`,
+    installOf(texts, facts),
+    missingOf(texts),
+    guidesOf(language, texts),
+    callToAction(language),
+    `
+      <a id="whatsappSupport" class="whatsapp" href="/help.html" target="_blank" rel="noopener" hidden>${texts.whatsapp}</a>`,
+  ].join('');
+
+const heroOf = (language: Language, { hero, install }: HomeTexts, { apk }: Facts) => `
+      <section class="hero">
+        <div class="wrap">
+          <div class="hero-words">
+            <h1>${hero.title}</h1>
+            <p class="lead">${hero.lead}</p>
+            <div class="actions">
+              ${button(SIGN_UP, hero.start)}
+              ${button('#try', hero.look, 'secondary')}
+              ${apk ? button('/downloads/zarlen.apk', install.apk, 'secondary', 'download data-apk-hero') : ''}
+            </div>
+            <p class="note">${hero.note}</p>
+          </div>
+          <div class="hero-screens">
+            ${screen('dashboard-phone', hero.home, { language, isFirst: true })}
+            ${screen('pos-phone', hero.till, { language })}
+          </div>
+        </div>
+      </section>`;
+
+const dayOf = (language: Language, { day }: HomeTexts) => `
+      <section class="band stories">
+        ${day
+          .map(
+            ({ title, text, picture, alt }) => `<div class="wrap story">
+          <div>
+            <h2>${title}</h2>
+            <p class="lead">${text}</p>
+          </div>
+          ${screen(picture, alt, { language })}
+        </div>`,
+          )
+          .join('\n        ')}
+      </section>`;
+
+const tradesOf = ({ trades }: HomeTexts) => `
+      <section class="band band-tinted" id="business">
+        <div class="wrap">
+          <h2>${trades.title}</h2>
+          <div class="segment-tabs" role="tablist" aria-label="${trades.label}" hidden>
+            ${TRADES.map(
+              ({ id }, at) =>
+                `<button type="button" role="tab" id="seg-tab-${id}" aria-controls="seg-${id}">${trades.all[at]?.tab}</button>`,
+            ).join('\n            ')}
+          </div>
+          ${TRADES.map(
+            (
+              { id, solutions },
+              at,
+            ) => `<div class="segment" role="tabpanel" id="seg-${id}" aria-labelledby="seg-tab-${id}">
+            <h3>${trades.all[at]?.title}</h3>
+            <ul class="checks">${trades.all[at]?.points.map((point) => `<li>${point}</li>`).join('')}</ul>
+            <div class="actions">
+              ${button(`${SIGN_UP}&amp;segment=${id}`, trades.start)}
+              ${button(`/solutions.html#${solutions}`, trades.more, 'secondary')}
+            </div>
+          </div>`,
+          ).join('\n          ')}
+        </div>
+      </section>`;
+
+const demoOf = (demo: DemoTexts) => `
+      <section class="band demo" id="try">
+        <div class="wrap">
+          <h2>${demo.title}</h2>
+          <p class="lead">${demo.lead}</p>
+          <div class="demo-buttons">
+            ${DEMO_EVENTS.map((event, at) => `<button type="button" data-demo="${event}" disabled>${demo.events[at]}</button>`).join('\n            ')}
+            <button type="button" class="demo-reset" data-demo="reset" disabled>${demo.reset}</button>
+          </div>
+          <div class="demo-line">
+            <button type="button" id="demoNet" aria-pressed="true" disabled>${demo.net}</button>
+            <span id="demoQueue">${demo.queue}</span>
+          </div>
+          <p id="demoStatus" role="status">${demo.status}</p>
+          <div class="demo-books">
+            <dl class="demo-figures">
+              ${(['demoGp', 'demoKhata', 'demoStock'] as const)
+                .map(
+                  (id, at) =>
+                    `<div><dt>${demo.figures[at]}</dt><dd id="${id}" dir="ltr">Rs ${at === 2 ? '20,000' : '0'}</dd></div>`,
+                )
+                .join('\n              ')}
+            </dl>
+            <div class="demo-tb">
+              <table>
+                <thead><tr>${demo.table
+                  .slice(0, 3)
+                  .map((head) => `<th scope="col">${head}</th>`)
+                  .join('')}</tr></thead>
+                <tbody id="demoTb">
+                  ${OPENING.map(
+                    ([debit = '', credit = ''], at) =>
+                      `<tr><th scope="row">${demo.accounts[at]}</th><td>${debit}</td><td>${credit}</td></tr>`,
+                  ).join('\n                  ')}
+                </tbody>
+                <tfoot><tr><th scope="row">${demo.table[3]}</th><td id="demoDr">25,000</td><td id="demoCr">25,000</td></tr></tfoot>
+              </table>
+              <p id="demoBalanced">${demo.balanced}</p>
+            </div>
+            <div class="demo-entries">
+              <h3>${demo.journal}</h3>
+              <ol id="demoJournal"><li><strong>${demo.opening[0]}</strong><span>${demo.opening[1]}</span></li></ol>
+            </div>
+          </div>
+        </div>
+      </section>`;
+
+const localOf = ({ local }: HomeTexts) => `
+      <section class="local" aria-label="${local.title}">
+        <ul class="wrap">${local.points.map((point) => `<li>${point}</li>`).join('')}</ul>
+      </section>`;
+
+const LANGUAGES = [
+  ['en', 'English'],
+  ['ur', 'اردو'],
+  ['sd', 'سنڌي'],
+  ['pa', 'پنجابی'],
+  ['ps', 'پښتو'],
+  ['ar', 'العربية'],
+] as const;
+
+/** The application's own words, by which the card shows how it reads. */
+export const SAMPLE = [
+  ...['Cash', 'Ledger', 'Trial Balance', 'Profit & Loss', 'Balance Sheet', 'customers', 'suppliers', 'Offline'],
+] as const;
+
+function languagesOf(language: Language, { languages }: HomeTexts) {
+  const rows = language === 'en' ? [] : readTable().flatMap((area) => area.rows);
+  const labelOf = (key: string) => rows.find(({ english }) => english === key)?.texts.ur ?? key;
+  return `
+      <section class="band" id="languages">
+        <div class="wrap">
+          <h2>${languages.title}</h2>
+          <p class="lead">${languages.lead}</p>
+          <div class="language-buttons" role="group" aria-label="${languages.label}">
+            ${LANGUAGES.map(
+              ([code, name]) =>
+                `<button type="button" data-lang="${code}" lang="${code}" aria-pressed="${code === language}">${name}</button>`,
+            ).join('\n            ')}
+          </div>
+          <ul class="language-card" id="langCard" lang="${language}" dir="${language === 'ur' ? 'rtl' : 'ltr'}">
+            ${SAMPLE.map((key) => `<li data-key="${key.replace('&', '&amp;')}">${labelOf(key).replace('&', '&amp;')}</li>`).join('\n            ')}
+          </ul>
+        </div>
+      </section>`;
+}
+
+const accountantOf = ({ accountant }: HomeTexts) => `
+      <section class="band band-tinted wide-picture">
+        <div class="wrap">
+          <h2>${accountant.title}</h2>
+          <p class="lead">${accountant.lead}</p>
+          ${screen('trial-balance-desktop', accountant.alt)}
+        </div>
+      </section>`;
+
+const installOf = ({ install }: HomeTexts, { apk }: Facts) => `
+      <section class="band" id="install">
+        <div class="wrap">
+          <h2>${install.title}</h2>
+          <p class="lead">${install.lead}</p>
+          <div class="actions">
+            <button type="button" class="btn btn-primary" id="installApp" hidden>${install.button}</button>
+            ${button('/app.html', install.open, 'secondary')}
+            ${apk ? button('/downloads/zarlen.apk', install.apk, 'secondary', 'download data-apk-download') : ''}
+          </div>
+          ${cards(install.ways)}
+          ${apk ? `<p class="note" data-apk-card dir="ltr">APK ${apk.version} · ${apk.size} · SHA-256 <code>${apk.digest}</code></p>` : ''}
+        </div>
+      </section>`;
+
+const missingOf = ({ missing }: HomeTexts) => `
+      <section class="band band-text" id="roadmap">
+        <div class="wrap">
+          <h2>${missing.title}</h2>
+          <p class="lead">${missing.lead}</p>
+          <ul>${missing.points.map((point) => `<li>${point}</li>`).join('')}</ul>
+        </div>
+      </section>`;
+
+const guidesOf = (language: Language, { guides }: HomeTexts) => `
+      <section class="band" id="guides">
+        <div class="wrap">
+          <h2>${guides}</h2>
+          ${cards(
+            GUIDES.flatMap(({ slug, [language]: guide }) =>
+              guide ? [[guide.title, guide.description, guideAddress(slug, language)] as const] : [],
+            ).slice(0, 6),
+          )}
+        </div>
+      </section>`;

@@ -1,0 +1,121 @@
+import type { Facts } from './facts.ts';
+import { type Language, type Page, SIGN_UP } from './page.ts';
+import { breadcrumbs } from './template.ts';
+
+/** What pages are put together from. Each gives markup and takes texts as markup. */
+
+export const button = (address: string, text: string, kind: 'primary' | 'secondary' = 'primary', more = '') =>
+  `<a class="btn btn-${kind}" href="${address}"${more && ` ${more}`}>${text}</a>`;
+
+const some = (wanted: string | undefined, markup: string) => (wanted ? markup : '');
+
+interface Opening {
+  readonly eyebrow?: string;
+  readonly title: string;
+  readonly lead?: string;
+  /** Buttons, and lines such as a date. */
+  readonly more?: string;
+}
+
+/** The head of a page that isn't the home page. */
+export const opening = (page: Page, facts: Facts, { eyebrow, title, lead, more = '' }: Opening) => `
+      <section class="opening wrap">
+        ${breadcrumbs(page, facts)}
+        ${some(eyebrow, `<p class="eyebrow">${eyebrow}</p>`)}
+        <h1>${title}</h1>
+        ${some(lead, `<p class="lead">${lead}</p>`)}
+        ${more}
+      </section>`;
+
+interface Section {
+  readonly id?: string;
+  readonly title: string;
+  readonly lead?: string;
+  /** `tinted` sets it off from its neighbours; `text` is as wide as lines are read with ease. */
+  readonly look?: 'tinted' | 'text';
+}
+
+export const section = ({ id, title, lead, look }: Section, ...content: readonly string[]) => `
+      <section class="band${look ? ` band-${look}` : ''}"${id ? ` id="${id}"` : ''}>
+        <div class="wrap">
+          <h2>${title}</h2>
+          ${some(lead, `<p class="lead">${lead}</p>`)}
+          ${content.join('\n          ')}
+        </div>
+      </section>`;
+
+export type Card = readonly [title: string, text: string, address?: string];
+
+/** Short texts side by side. One with an address is a link as a whole. */
+export const cards = (all: readonly Card[]) => `<ul class="cards">${all
+  .map(
+    ([title, text, address]) => `
+            <li class="card">
+              <h3>${address ? `<a href="${address}">${title}</a>` : title}</h3>
+              <p>${text}</p>
+            </li>`,
+  )
+  .join('')}
+          </ul>`;
+
+/** What to do, in its order. */
+export const steps = (all: readonly (readonly [title: string, text: string])[]) => `<ol class="steps">${all
+  .map(
+    ([title, text]) => `
+            <li><h3>${title}</h3><p>${text}</p></li>`,
+  )
+  .join('')}
+          </ol>`;
+
+/** Questions that open their answers. Search engines read them, too. */
+export const questions = (
+  all: readonly (readonly [question: string, answer: string])[],
+) => `<div class="questions" itemscope itemtype="https://schema.org/FAQPage">${all
+  .map(
+    ([question, answer]) => `
+            <details itemprop="mainEntity" itemscope itemtype="https://schema.org/Question">
+              <summary itemprop="name">${question}</summary>
+              <div itemprop="acceptedAnswer" itemscope itemtype="https://schema.org/Answer"><div itemprop="text">${answer}</div></div>
+            </details>`,
+  )
+  .join('')}
+          </div>`;
+
+interface Screen {
+  readonly language?: Language;
+  /** For what is seen first. Other pictures load when somebody comes near. */
+  readonly isFirst?: boolean;
+}
+
+/** A picture of the application in the reader's own colours. What there is stands in `screens.ts`. */
+export function screen(name: string, alt: string, { language = 'en', isFirst = false }: Screen = {}): string {
+  const address = `/assets/screens/${name}${language === 'ur' ? '-ur' : ''}`;
+  const [look, width, height] = name.endsWith('-phone') ? ['phone', 390, 844] : ['desktop', 1280, 800];
+  return `<picture class="screen screen-${look}">
+            <source srcset="${address}-dark.png" media="(prefers-color-scheme: dark)" />
+            <img src="${address}.png" width="${width}" height="${height}" alt="${alt}"${isFirst ? '' : ' loading="lazy"'} decoding="async" />
+          </picture>`;
+}
+
+const CALL = {
+  en: {
+    title: 'Make your first bill today.',
+    text: 'It takes an email address and a few minutes.',
+    start: 'Get started',
+  },
+  ur: { title: 'پہلا بل آج ہی بنائیں۔', text: 'بس ای میل اور چند منٹ چاہئیں۔', start: 'شروع کریں' },
+} as const;
+
+/** Ends a page with the one thing to do next. */
+export const callToAction = (
+  language: Language = 'en',
+  { title, text }: { title: string; text: string } = CALL[language],
+  [address, action]: readonly [string, string] = [SIGN_UP, CALL[language].start],
+) => `
+      <section class="band call">
+        <div class="wrap">
+          <h2>${title}</h2>
+          <p class="lead">${text}</p>
+          ${button(address, action)}
+        </div>
+      </section>`;
