@@ -12,6 +12,7 @@ export interface PhoneBridge {
   readonly speech?: SpeechRecogniser;
   readonly haptics?: Haptics;
   readonly startupTiming?: StartupTimingService;
+  readonly nativeSqlite?: NativeSqlite;
 }
 
 declare global {
@@ -47,6 +48,8 @@ export interface AppFiles {
   list(folder: AppFolder, path: string): Promise<string[]>;
   /** The address under which the share sheet finds the file. */
   uri(folder: AppFolder, path: string): Promise<string>;
+  /** Which permissions for files the phone knows, and whether the application has them. */
+  checkPermissions?(): Promise<unknown>;
 }
 
 export interface ShareRequest {
@@ -58,7 +61,7 @@ export interface ShareRequest {
 }
 
 export interface ShareSheet {
-  canShare(): Promise<boolean>;
+  canShare?(): Promise<boolean>;
   /** Ends when the sheet has closed. It fails with a message that holds "cancel" when the person dismissed it. */
   share(request: ShareRequest): Promise<void>;
 }
@@ -93,6 +96,32 @@ export interface Haptics {
 export interface StartupTimingService {
   /** The start-up times of the application around the page. Whoever takes them checks them. */
   snapshot(): Promise<unknown>;
+}
+
+interface NativeDatabase {
+  readonly database: string;
+  readonly readonly: boolean;
+}
+
+interface NativeStatement extends NativeDatabase {
+  readonly statement: string;
+  readonly values: readonly (string | number)[];
+}
+
+/** The phone's own SQLite, which encrypts what it keeps. Books lie elsewhere; the self-test of the device tries it. */
+export interface NativeSqlite {
+  /** Fails when it has one already. */
+  setEncryptionSecret(secret: { passphrase: string }): Promise<unknown>;
+  createConnection(
+    connection: NativeDatabase & { encrypted: boolean; mode: 'secret'; version: number },
+  ): Promise<unknown>;
+  open(database: NativeDatabase): Promise<unknown>;
+  closeConnection(database: NativeDatabase): Promise<unknown>;
+  isDatabaseEncrypted(database: NativeDatabase): Promise<{ result?: boolean }>;
+  getDatabaseList(): Promise<{ values?: readonly string[] }>;
+  execute(batch: NativeDatabase & { statements: string; transaction: boolean }): Promise<unknown>;
+  run(change: NativeStatement & { transaction: boolean }): Promise<unknown>;
+  query(question: NativeStatement): Promise<{ values?: readonly Record<string, unknown>[] }>;
 }
 
 /** Pages that the application serves from its own files have this scheme instead of http. */

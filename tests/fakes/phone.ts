@@ -11,12 +11,26 @@ export type PhoneFault =
   /** Renaming never answers, as when the application is killed there. Start a new phone on the same disk. */
   | 'crash before rename'
   | 'share cancelled'
-  | 'permission denied';
+  | 'permission denied'
+  /** There is no memory card. */
+  | 'volume missing'
+  | 'no share sheet'
+  /** The next ones need `fakeNativeSqlite`. */
+  | 'secret refused'
+  | 'database locked'
+  | 'database open to all'
+  | 'database elsewhere'
+  | 'rules ignored'
+  /** In the middle of an entry. */
+  | 'database full'
+  /** After the first answer. */
+  | 'connection lost';
 
 export interface PhoneControls {
   /** Lasts until `heal`, also over a restart. */
   fail(...faults: PhoneFault[]): Promise<void>;
   heal(): Promise<void>;
+  isFailing(fault: PhoneFault): Promise<boolean>;
   /** What went into the share sheet since the page started, with the contents of its files. */
   readonly shared: readonly (ShareRequest & { contents: readonly string[] })[];
   /** What the phone understands when the person speaks next. */
@@ -58,7 +72,7 @@ export function fakePhone({ platform = 'android', disk = memoryDisk() }: FakePho
       },
     },
     share: {
-      canShare: async () => true,
+      canShare: async () => !(await failing('no share sheet')),
       async share(request) {
         if (await failing('share cancelled')) throw new Error('Share canceled');
         const contents = await Promise.all((request.files ?? []).map((uri) => disk.get(uri.slice(ADDRESS.length))));
@@ -89,6 +103,7 @@ export function fakePhone({ platform = 'android', disk = memoryDisk() }: FakePho
   const controls: PhoneControls = {
     fail: (...faults) => disk.set('faults', faults),
     heal: () => disk.delete('faults'),
+    isFailing: failing,
     shared,
     hear: (...matches) => {
       words = matches;
@@ -111,6 +126,7 @@ function appFiles(disk: PhoneDisk, failing: (fault: PhoneFault) => Promise<boole
     read,
     stat: async (folder, path) => ({ size: (await read(folder, path)).length }),
     async write(folder, path, data) {
+      if (folder === 'EXTERNAL' && (await failing('volume missing'))) throw new Error('The volume is not mounted');
       const full = await failing('storage full');
       await disk.set(`${folder}/${path}`, full ? data.slice(0, data.length / 2) : data);
       if (full) throw new Error('No space left on device');
@@ -133,5 +149,6 @@ function appFiles(disk: PhoneDisk, failing: (fault: PhoneFault) => Promise<boole
       await read(folder, path);
       return `${ADDRESS}${folder}/${path}`;
     },
+    checkPermissions: async () => ({ publicStorage: 'prompt' }),
   };
 }
