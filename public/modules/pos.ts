@@ -66,7 +66,7 @@ export const posPage = definePage(async (opened) => {
       if (!isTaxRead) bill.setTax(error instanceof Error ? error : new Error(String(error)));
     });
   const complete = bindCheckout(page, bill, goods, {
-    offline: 'This sale can’t be saved offline. The bill is kept: connect and tap Complete again.',
+    offline: 'This sale can’t be saved offline. The bill is kept: connect and press “Complete Sale” again.',
     transport: page,
     readTax,
     stage() {},

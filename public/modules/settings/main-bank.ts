@@ -8,7 +8,7 @@ import type { SettingsCard } from './card.ts';
 import { sectionRead } from './desk.ts';
 import { saveButton } from './fields.ts';
 
-const NONE = 'No bank accounts found — create one in Bank Master';
+const NONE = 'No bank accounts found. Add one under Cash & Bank';
 
 /** Which account stands first where money is paid or received. */
 export const mainBankCard: SettingsCard = {

@@ -170,7 +170,7 @@ function digestField(place: Place, spec: WorkflowField, value: unknown): Drawn {
     if (!file) return;
     if (file.size > LARGEST_FILE) {
       chooser.value = '';
-      tell(dialog.status, 'Choose a file up to10MB or enter its externally calculated digest.');
+      tell(dialog.status, 'Choose a file up to 10 MB, or enter its digest.');
       return;
     }
     reading = file;

@@ -85,11 +85,11 @@ function heldBack(blocked: readonly BlockedEntry[]): Phrase {
   const values = { count: blocked.length, reasons: reasonsOf(blocked) };
   return blocked.length === 1
     ? [
-        '1 record the server cannot take yet ({reasons}) stay on this device — the server has no matching operation for them yet. They are not lost.',
+        '1 record the server cannot take yet ({reasons}) stays on this device. It is not lost.',
         values,
       ]
     : [
-        '{count} records the server cannot take yet ({reasons}) stay on this device — the server has no matching operation for them yet. They are not lost.',
+        '{count} records the server cannot take yet ({reasons}) stay on this device. They are not lost.',
         values,
       ];
 }

@@ -161,7 +161,7 @@ function explain({ pending, held, online, authenticated, stale }: Facts, uploads
   if (held === 0) return [waiting];
   return [
     waiting,
-    held === 1 ? '1 held record needs review.' : ['{count} held records needs review.', { count: held }],
+    held === 1 ? '1 held record needs review.' : ['{count} held records need review.', { count: held }],
   ];
 }
 

@@ -31,7 +31,7 @@ const TEXTS = {
   failed: 'Dispatch confirmation unavailable:',
   review: 'Look at the dispatch notes before you enter it again.',
   unconfirmed: 'Dispatch confirmation is incomplete; retry the same dispatch.',
-  badCurrency: 'Dated dispatch currency needs a confirmed backend contract',
+  badCurrency: 'This currency had other decimals on that date. This dispatch can’t be saved here',
   badAmount: 'Dispatch confirmation cost is invalid; retry the same dispatch.',
 };
 

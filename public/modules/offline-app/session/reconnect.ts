@@ -265,7 +265,7 @@ function problemOf(email: string, password: string, uploader: Uploader | undefin
 const needsReview = (count: number): Phrase =>
   count === 1
     ? '1 held record needs review before upload'
-    : ['{count} held records needs review before upload', { count }];
+    : ['{count} held records need review before upload', { count }];
 
 /** What waits in a business is sent when somebody works there. */
 export const leftBehind = (business: string, isPageOnly: boolean): Phrase => [

@@ -86,7 +86,7 @@ function openSheet({ pending = 10 as number | null, held = 0, blocked = [] as Bl
 test.each([
   [{ pending: null }, 'Device queue unavailable. Check local storage before uploading.', false],
   [{ pending: 0 }, 'Nothing to upload', false],
-  [{ pending: 0, held: 3 }, '3 held records needs review before upload', true],
+  [{ pending: 0, held: 3 }, '3 held records need review before upload', true],
 ])('with %j nothing goes up: "%s"', (standing, told, showsPage) => {
   const { shell, rest, text, isOpen } = openSheet(standing);
   shell.pushNow();
@@ -105,7 +105,7 @@ test('the sheet names the business, what goes up and what stays', () => {
   shell.pushNow();
   expect([isOpen(), text('rcPend'), text('rcBiz')]).toEqual([true, '10', 'Karim General Store']);
   expect(text('rcHeld')).toMatch(
-    /^5 records the server cannot take yet \(No customer; No item; and 2 other reasons\) stay on this device —/,
+    /^5 records the server cannot take yet \(No customer; No item; and 2 other reasons\) stay on this device\./,
   );
 });
 

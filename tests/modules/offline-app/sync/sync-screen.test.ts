@@ -82,7 +82,7 @@ test.each<[Standing, { sheet: string; panel: string; button: string }]>([
   [
     { pending: 1, held: 2, signedIn: false },
     {
-      sheet: '1 record pending upload — sign in to send them. 2 held records needs review.',
+      sheet: '1 record pending upload — sign in to send them. 2 held records need review.',
       panel: '1 pending upload · 2 held for review',
       button: 'Upload now',
     },
@@ -90,7 +90,7 @@ test.each<[Standing, { sheet: string; panel: string; button: string }]>([
   [
     { held: 2 },
     {
-      sheet: 'No pending uploads. Downloaded records may still need checking. 2 held records needs review.',
+      sheet: 'No pending uploads. Downloaded records may still need checking. 2 held records need review.',
       panel: '2 held for review',
       button: 'Review held',
     },
