@@ -84,12 +84,6 @@ export function reasonsOf(blocked: readonly BlockedEntry[], shown = REASONS_SHOW
 function heldBack(blocked: readonly BlockedEntry[]): Phrase {
   const values = { count: blocked.length, reasons: reasonsOf(blocked) };
   return blocked.length === 1
-    ? [
-        '1 record the server cannot take yet ({reasons}) stays on this device. It is not lost.',
-        values,
-      ]
-    : [
-        '{count} records the server cannot take yet ({reasons}) stay on this device. They are not lost.',
-        values,
-      ];
+    ? ['1 record the server cannot take yet ({reasons}) stays on this device. It is not lost.', values]
+    : ['{count} records the server cannot take yet ({reasons}) stay on this device. They are not lost.', values];
 }

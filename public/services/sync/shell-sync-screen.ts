@@ -159,10 +159,7 @@ function explain({ pending, held, online, authenticated, stale }: Facts, uploads
   }
   const waiting: Phrase = pending === 0 ? NOTHING_WAITS : waitingToUpload(pending, authenticated);
   if (held === 0) return [waiting];
-  return [
-    waiting,
-    held === 1 ? '1 held record needs review.' : ['{count} held records need review.', { count: held }],
-  ];
+  return [waiting, held === 1 ? '1 held record needs review.' : ['{count} held records need review.', { count: held }]];
 }
 
 export function waitingToUpload(count: number, authenticated: boolean): Phrase {
