@@ -371,7 +371,7 @@ function openPosted(place: Place, bill: BillDetail, saved: () => unknown): void 
   const isUnpaid = status === 'received';
   const notes = {
     void: 'This bill is voided. The original record remains visible.',
-    unpaid: 'Use Correct posted (reversal) to void this bill and post a replacement.',
+    unpaid: 'Is it wrong? Take it back, then enter it again.',
     paid: 'This bill is already posted. Review its payments before a correction.',
   };
   openPostedDocument(
