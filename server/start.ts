@@ -7,6 +7,7 @@ import { answerError } from './http/errors.ts';
 import { registerRoutes } from './http/frame.ts';
 import { phoneAccess } from './http/origin.ts';
 import type { Family } from './http/route.ts';
+import { registerVisits } from './http/site-visits.ts';
 import { registerStatic } from './http/static.ts';
 import { registerSupport, type Support } from './http/support-settings.ts';
 import { type Post, startWebhookPost, type WebhookPost } from './integrations/deliver-webhooks.ts';
@@ -90,7 +91,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
     registerRoutes(app, routes, { people, businesses, now, phoneOrigins, readsApart, beginDay, copies });
     app.get('/healthz', async () => ({ status: 'ok' }));
     registerSupport(app, options.support ?? {});
-    if (webRoot) registerStatic(app, webRoot);
+    if (webRoot) registerVisits(app, { file: folder.people, hasPage: registerStatic(app, webRoot), now });
     return { url: await app.listen({ port, host }), close };
   } catch (error) {
     await close();

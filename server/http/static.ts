@@ -50,9 +50,9 @@ interface Content {
 
 /**
  * Serves the built pages and names their release on every answer. A release is read whole: a build that runs meanwhile
- * mixes nothing, and what lies outside the web root has no address.
+ * mixes nothing, and what lies outside the web root has no address. Says which addresses are pages.
  */
-export function registerStatic(app: FastifyInstance, webRoot: string): void {
+export function registerStatic(app: FastifyInstance, webRoot: string): (path: string) => boolean {
   let current = readRelease(webRoot);
   let previous = current;
 
@@ -89,6 +89,10 @@ export function registerStatic(app: FastifyInstance, webRoot: string): void {
       return answer.header('content-type', file.type).send(bytes);
     },
   );
+  return (path) => {
+    const file = current.files.get(path);
+    return file !== undefined && isPage(file);
+  };
 }
 
 /** A page that was loaded before an update goes on with the files of its own release. */
