@@ -8,6 +8,7 @@ import { type Pages, readPages, scriptsOf, stamp, withoutEmpty } from './build/p
 import { quickTexts } from './build/quick-texts.ts';
 import { namedWidths } from './build/widths.ts';
 import { readFacts } from './site/facts.ts';
+import { languageSample } from './site/language-sample.ts';
 import { writeSite } from './site/site.ts';
 import { builtInTexts, packsOf } from './texts/packs.ts';
 import { readTable } from './texts/table.ts';
@@ -66,7 +67,12 @@ export async function build({ outDir = 'dist', release, dev = false }: BuildOpti
     }),
     // Whole, so that the pages' own modules don't fall into more chunks for their sake.
     bundle('public', unloaded, { ...readable, format: 'esm', plugins }),
-    bundle('public', scripts.classics, { ...readable, format: 'iife', plugins }),
+    bundle('public', scripts.classics, {
+      ...readable,
+      format: 'iife',
+      define: { LANGUAGE_SAMPLE: JSON.stringify(languageSample(texts)) },
+      plugins,
+    }),
     bundle('public', sheets, look),
     bundle('server', ['main.ts', ...routes], {
       format: 'esm',

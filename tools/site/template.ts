@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs';
 import { product } from '../../package.json';
 import type { Facts } from './facts.ts';
 import { HOME, type Language, NAMES, type Page, SIGN_UP } from './page.ts';
@@ -232,6 +231,5 @@ function schemaOf({ tells = ['organization'], language, description }: Page, fac
 /** The server writes the settings script itself, from what the operator chose. */
 const scriptsOf = ({ scripts = COMMON_SCRIPTS }: Page) =>
   scripts
-    .filter((name) => name === 'site-config' || existsSync(`public/scripts/${name}.ts`))
     .map((name) => `    <script src="/${name === 'site-config' ? name : `scripts/${name}`}.js" defer></script>`)
     .join('\n');

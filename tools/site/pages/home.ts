@@ -1,6 +1,18 @@
+import {
+  ACCOUNTS,
+  type Account,
+  amountOf,
+  type DemoEvent,
+  EVENTS,
+  entryText,
+  OPENING,
+  openingLines,
+  WORDS,
+} from '../../../public/scripts/demo-books.ts';
 import { readTable } from '../../texts/table.ts';
 import type { Facts } from '../facts.ts';
 import { GUIDES, guideAddress } from '../guides.ts';
+import { languageSample, SAMPLE } from '../language-sample.ts';
 import { type Language, type Page, SIGN_UP } from '../page.ts';
 import { button, type Card, callToAction, cards, screen } from '../parts.ts';
 import { english } from './home-english.ts';
@@ -31,22 +43,14 @@ interface Trade {
   readonly points: readonly string[];
 }
 
+/** What its script doesn't write: the rest stands in `demo-books.ts`. */
 interface DemoTexts {
   readonly title: string;
   readonly lead: string;
-  /** The buttons, in the order of `DEMO_EVENTS`. */
-  readonly events: readonly string[];
   readonly reset: string;
-  readonly net: string;
-  readonly queue: string;
-  readonly status: string;
   readonly table: readonly [account: string, debit: string, credit: string, total: string];
-  /** Cash, khata, inventory, suppliers, capital, sales, cost of goods sold. */
-  readonly accounts: readonly string[];
-  readonly balanced: string;
   readonly figures: readonly [profit: string, khata: string, stock: string];
   readonly journal: string;
-  readonly opening: readonly [label: string, text: string];
 }
 
 const TRADES = [
@@ -54,11 +58,6 @@ const TRADES = [
   { id: 'manufacturing', solutions: 'manufacturing' },
   { id: 'freelance', solutions: 'freelancers' },
 ] as const;
-
-const DEMO_EVENTS = ['cash', 'credit', 'receipt', 'purchase', 'pay'] as const;
-
-/** The books with which the demo begins: debit, credit. */
-const OPENING = [['5,000'], [], ['20,000'], [], ['', '25,000'], [], []] as const;
 
 const SCRIPTS = ['site-nav', 'site-config', 'site-segments', 'site-demo', 'site-privacy'];
 
@@ -80,7 +79,7 @@ const bodyOf = (language: Language, texts: HomeTexts, facts: Facts) =>
     heroOf(language, texts, facts),
     dayOf(language, texts),
     tradesOf(texts),
-    demoOf(texts.demo),
+    demoOf(language, texts),
     localOf(texts),
     languagesOf(language, texts),
     accountantOf(texts),
@@ -160,26 +159,39 @@ const tradesOf = ({ trades }: HomeTexts) => `
         </div>
       </section>`;
 
-const demoOf = (demo: DemoTexts) => `
+function demoOf(language: Language, { demo }: HomeTexts) {
+  const words = WORDS[language];
+  const events = Object.entries(EVENTS) as [DemoEvent, (typeof EVENTS)[DemoEvent]][];
+  const totals = { debit: 0, credit: 0 };
+  for (const [account, side] of ACCOUNTS) totals[side] += OPENING[account];
+  const figures = { demoGp: 0, demoKhata: OPENING.khata, demoStock: OPENING.stock };
+  const cell = (account: Account, isHere: boolean) =>
+    `<td>${isHere && OPENING[account] ? amountOf(OPENING[account]) : ''}</td>`;
+  return `
       <section class="band demo" id="try">
         <div class="wrap">
           <h2>${demo.title}</h2>
           <p class="lead">${demo.lead}</p>
           <div class="demo-buttons">
-            ${DEMO_EVENTS.map((event, at) => `<button type="button" data-demo="${event}" disabled>${demo.events[at]}</button>`).join('\n            ')}
+            ${events
+              .map(
+                ([event, { lines }]) =>
+                  `<button type="button" data-demo="${event}" disabled>${words.events[event]} <b>${amountOf(lines[0]?.[2] ?? 0)}</b></button>`,
+              )
+              .join('\n            ')}
             <button type="button" class="demo-reset" data-demo="reset" disabled>${demo.reset}</button>
           </div>
           <div class="demo-line">
-            <button type="button" id="demoNet" aria-pressed="true" disabled>${demo.net}</button>
-            <span id="demoQueue">${demo.queue}</span>
+            <button type="button" id="demoNet" aria-pressed="true" disabled>${words.online}</button>
+            <span id="demoQueue">${words.synced}</span>
           </div>
-          <p id="demoStatus" role="status">${demo.status}</p>
+          <p id="demoStatus" role="status">${words.openingStatus}</p>
           <div class="demo-books">
             <dl class="demo-figures">
-              ${(['demoGp', 'demoKhata', 'demoStock'] as const)
+              ${Object.entries(figures)
                 .map(
-                  (id, at) =>
-                    `<div><dt>${demo.figures[at]}</dt><dd id="${id}" dir="ltr">Rs ${at === 2 ? '20,000' : '0'}</dd></div>`,
+                  ([id, amount], at) =>
+                    `<div><dt>${demo.figures[at]}</dt><dd id="${id}" dir="ltr">Rs ${amountOf(amount)}</dd></div>`,
                 )
                 .join('\n              ')}
             </dl>
@@ -189,23 +201,22 @@ const demoOf = (demo: DemoTexts) => `
                   .slice(0, 3)
                   .map((head) => `<th scope="col">${head}</th>`)
                   .join('')}</tr></thead>
-                <tbody id="demoTb">
-                  ${OPENING.map(
-                    ([debit = '', credit = ''], at) =>
-                      `<tr><th scope="row">${demo.accounts[at]}</th><td>${debit}</td><td>${credit}</td></tr>`,
-                  ).join('\n                  ')}
-                </tbody>
-                <tfoot><tr><th scope="row">${demo.table[3]}</th><td id="demoDr">25,000</td><td id="demoCr">25,000</td></tr></tfoot>
+                <tbody id="demoTb">${ACCOUNTS.map(
+                  ([account, side]) =>
+                    `<tr><th scope="row">${words.accounts[account]}</th>${cell(account, side === 'debit')}${cell(account, side === 'credit')}</tr>`,
+                ).join('')}</tbody>
+                <tfoot><tr><th scope="row">${demo.table[3]}</th><td id="demoDr">${amountOf(totals.debit)}</td><td id="demoCr">${amountOf(totals.credit)}</td></tr></tfoot>
               </table>
-              <p id="demoBalanced">${demo.balanced}</p>
+              <p id="demoBalanced">${words.balanced}</p>
             </div>
             <div class="demo-entries">
               <h3>${demo.journal}</h3>
-              <ol id="demoJournal"><li><strong>${demo.opening[0]}</strong><span>${demo.opening[1]}</span></li></ol>
+              <ol id="demoJournal"><li><strong>${words.opening}</strong><span>${entryText(openingLines, words)}</span></li></ol>
             </div>
           </div>
         </div>
       </section>`;
+}
 
 const localOf = ({ local }: HomeTexts) => `
       <section class="local" aria-label="${local.title}">
@@ -221,14 +232,8 @@ const LANGUAGES = [
   ['ar', 'العربية'],
 ] as const;
 
-/** The application's own words, by which the card shows how it reads. */
-export const SAMPLE = [
-  ...['Cash', 'Ledger', 'Trial Balance', 'Profit & Loss', 'Balance Sheet', 'customers', 'suppliers', 'Offline'],
-] as const;
-
 function languagesOf(language: Language, { languages }: HomeTexts) {
-  const rows = language === 'en' ? [] : readTable().flatMap((area) => area.rows);
-  const labelOf = (key: string) => rows.find(({ english }) => english === key)?.texts.ur ?? key;
+  const labels = languageSample(readTable())[language];
   return `
       <section class="band" id="languages">
         <div class="wrap">
@@ -241,7 +246,7 @@ function languagesOf(language: Language, { languages }: HomeTexts) {
             ).join('\n            ')}
           </div>
           <ul class="language-card" id="langCard" lang="${language}" dir="${language === 'ur' ? 'rtl' : 'ltr'}">
-            ${SAMPLE.map((key) => `<li data-key="${key.replace('&', '&amp;')}">${labelOf(key).replace('&', '&amp;')}</li>`).join('\n            ')}
+            ${SAMPLE.map((key) => `<li data-key="${key.replace('&', '&amp;')}">${(labels?.[key] ?? key).replace('&', '&amp;')}</li>`).join('\n            ')}
           </ul>
         </div>
       </section>`;

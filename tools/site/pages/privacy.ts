@@ -18,7 +18,9 @@ export const privacy: Page = {
       ),
       section(
         { id: 'visit-counts', title: 'Cookies and visit counts', look: 'text' },
-        '<p>One cookie keeps you signed in. Nothing else needs one.</p>',
+        `<p>One cookie keeps you signed in. Nothing else needs one, and these public pages read none.</p>
+          <p>When you open one of them, the server adds one to a count: for that day, that page, and the site whose link brought you. It keeps nothing about you: no name, no address of your device, no list of what you looked at.</p>
+          <p>Say “Don’t count my visits” in the notice at the foot of the page and this browser sends nothing more. The same holds if your browser asks sites not to track you.</p>`,
       ),
     ].join(''),
 };
