@@ -59,25 +59,25 @@ const cases = async (owner: Client, full: FullShop): Promise<readonly [Operation
   };
   const month = date.slice(0, 7);
   return [
-    ['sale.reverse', { ...reverse, source_id: sale.id, source_reference: sale.invoice_no }, 'Review sale reversal'],
+    ['sale.reverse', { ...reverse, source_id: sale.id, source_reference: sale.invoice_no }, 'Take this sale back?'],
     [
       'purchase.reverse',
       { ...reverse, source_id: purchase.id, source_reference: purchase.bill_no },
-      'Review purchase reversal',
+      'Take this purchase back?',
     ],
-    ['bank.reverse', { ...terms, source_id: moved.id, source_reference: '' }, 'Take this movement back'],
+    ['bank.reverse', { ...terms, source_id: moved.id, source_reference: '' }, 'Take this movement back?'],
     [
       'inventory.reverse',
       {
         ...{ ...reverse, source_kind: 'adjustment', source_id: adjustment.id },
         source_reference: adjustment.adjustment_no,
       },
-      'Review stock reversal',
+      'Take this change of stock back?',
     ],
     [
       'inventory.transferreverse',
       { ...reverse, source_kind: 'transfer', source_id: transfer.id, source_reference: transfer.transfer_no },
-      'Review stock reversal',
+      'Take this change of stock back?',
     ],
     [
       'journal.correct',

@@ -347,13 +347,12 @@ test('whatever moved goods is taken back once, though each answer is lost', asyn
       if ('source_kind' in given) await kit.reviewStockReversal(given);
       else await kit.openPurchaseReversalReview(given);
     }, draft);
-    const review = page.getByRole('dialog', { name: /^Review (purchase|stock) reversal$/ });
+    const review = page.getByRole('dialog', { name: /^Take this (purchase|change of stock) back/ });
     if (name !== 'transfer') await review.getByLabel('Written reason').fill('Entered twice');
-    await press(review, 'Review and confirm');
     await loseAnswer(page, path);
-    await page.getByRole('button', { name: /^Reverse (purchase|stock)$/ }).click();
+    await press(review, 'Take it back');
     await press(review, 'Retry same reversal');
-    await review.getByText(`${number} is reversed.`).waitFor();
+    await review.getByText(`${number} is taken back.`).waitFor();
     await press(review, 'Close');
     expectOne(sent.splice(0));
   }

@@ -116,12 +116,11 @@ test('a cash book movement and an advance are each taken back once, though the a
     source_id: movement.id,
     source_reference: 'the withdrawal',
   });
-  const bankReview = page.getByRole('dialog', { name: 'Take this movement back' });
+  const bankReview = page.getByRole('dialog', { name: 'Take this movement back?' });
   await bankReview.getByText(reference).waitFor();
   await bankReview.getByLabel('Written reason').fill('Entered twice');
-  await bankReview.getByRole('button', { name: 'Review and confirm' }).click();
   await loseAnswer();
-  await page.getByRole('button', { name: 'Take it back' }).click();
+  await bankReview.getByRole('button', { name: 'Take it back' }).click();
   await bankReview.getByText('It isn’t known whether it was taken back. Tap Retry.').waitFor();
   await bankReview.getByRole('button', { name: 'Retry same reversal' }).click();
   await bankReview.getByRole('link', { name: 'Open entry' }).waitFor();
@@ -136,16 +135,15 @@ test('a cash book movement and an advance are each taken back once, though the a
       )),
     { ...terms, advance_id: advance.id, advance_no: advance.advance_no },
   );
-  const advanceReview = page.getByRole('dialog', { name: 'Review employee advance reversal' });
-  const send = advanceReview.getByRole('button', { name: 'Review reversal' });
+  const advanceReview = page.getByRole('dialog', { name: 'Reverse this employee advance?' });
+  const send = advanceReview.getByRole('button', { name: 'Take it back' });
   await advanceReview.getByText('ADV-000001').waitFor();
   await advanceReview.getByLabel('Correction reason').fill('Too few');
   await send.click();
   await advanceReview.getByText('Give a reason of at least eight characters.').waitFor();
   await advanceReview.getByLabel('Correction reason').fill('Paid twice');
-  await send.click();
   await loseAnswer();
-  await page.getByRole('button', { name: 'Reverse advance' }).click();
+  await send.click();
   await advanceReview.getByRole('button', { name: 'Retry same reversal' }).click();
   await page.getByText('List read').waitFor();
 
@@ -201,7 +199,7 @@ test('an invoice is paid into a named account, which a retry shows again', async
   const source = form.getByLabel('Named cash / bank account');
   await form.getByText('This only writes it down in the chosen account. No money is sent.').waitFor();
   const offered = await source.locator('option').allTextContents();
-  expect(offered).toEqual(['Choose the account…', 'Meezan (1011)', 'Cash in Hand (1000)', 'Bank Account (1010)']);
+  expect(offered).toEqual(['Choose the account…', 'Meezan', 'Cash in Hand', 'Bank Account']);
   await form.getByLabel('Amount').fill('500');
   await source.selectOption(bank.account_id);
   await form.getByLabel('Reference (optional)').fill('Cheque 77');

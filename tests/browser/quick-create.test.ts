@@ -89,8 +89,7 @@ test('a cashier takes a payment from wherever they are, and asks for the reversa
   await till.evaluate((id) => location.assign(`#/customers?id=${id}`), buyer);
   await till.getByRole('button', { name: 'Reverse payment' }).click();
   await till.getByLabel('Written reason').fill('It was 150');
-  await till.getByRole('button', { name: 'Review and confirm' }).click();
-  await till.getByRole('dialog').getByRole('button', { name: 'Reverse payment' }).click();
+  await till.getByRole('button', { name: 'Take it back' }).click();
   await till.getByText('Sent for approval').waitFor();
 });
 

@@ -102,18 +102,17 @@ test('a sale, a purchase and a payment are reversed once, also when the answer i
   const dialog = page.getByRole('dialog').last();
   const button = (name: string) => dialog.getByRole('button', { name });
 
-  for (const [id, number, path, noun] of [
-    ['invoices', 'INV-000002', `/sales/${sale}`, 'sale'],
-    ['bills', 'BILL-000001', `/purchases/${purchase}`, 'purchase'],
-    ['payments', 'RCP-000001', `/payments/${receipt}`, 'payment'],
+  for (const [id, number, path] of [
+    ['invoices', 'INV-000002', `/sales/${sale}`],
+    ['bills', 'BILL-000001', `/purchases/${purchase}`],
+    ['payments', 'RCP-000001', `/payments/${receipt}`],
   ] as const) {
     await go(page, id);
     const row = page.locator(`#p-${id} tbody tr`, { hasText: number });
     const sent = await loseAnswer(page, `**/api${path}/reverse`);
     await row.getByRole('button', { name: 'Reverse' }).click();
     await dialog.getByLabel('Written reason').fill('Entered twice');
-    await button('Review and confirm').click();
-    await button(`Reverse ${noun}`).click();
+    await button('Take it back').click();
     await button('Retry same reversal').waitFor();
     const before = await shop.owner.get('/ledger/trial-balance');
     if (id === 'invoices') {
@@ -149,10 +148,9 @@ test('a reversal that never reached the server goes out again, and is given up w
     await page.locator('#invTable tr', { hasText: number }).getByRole('button', { name: 'Reverse' }).click();
     await dialog.getByLabel('Written reason').fill('Entered twice');
     // Some of it was paid.
-    await dialog.getByRole('checkbox').check();
+    for (const box of await dialog.getByRole('checkbox').all()) await box.check();
     await page.route('**/reverse', (route) => route.abort(), { times: 1 });
-    await press('Review and confirm');
-    await press('Reverse sale');
+    await press('Take it back');
     await dialog.getByRole('button', { name: 'Retry same reversal' }).waitFor();
   };
   await reverse('INV-000001');

@@ -86,7 +86,7 @@ test('a posting whose answer was lost is retried as the very same request, also 
   const { page, sent } = await openPage(shop);
   const review = page.getByRole('dialog', { name: 'Take back an entry' });
   const reason = review.getByLabel('Written reason');
-  const confirm = review.getByRole('button', { name: 'Review and confirm' });
+  const confirm = review.getByRole('button', { name: 'Take it back' });
   const retry = review.getByRole('button', { name: 'Retry same reversal' });
 
   await reviewEntry(page, entry);
@@ -156,7 +156,7 @@ test.for(Object.entries(LEAVING))('nothing is shown or posted once the %s has go
   await signIn(page);
   await reviewEntry(page, entry);
   await dialogs.getByLabel('Written reason').fill('Entered twice');
-  await dialogs.getByRole('button', { name: 'Review and confirm' }).click();
+  await dialogs.getByRole('button', { name: 'Take it back' }).click();
   await page.getByRole('button', { name: 'Take back' }).waitFor();
   await leave(page);
   await expect.poll(() => dialogs.count()).toBe(0);
@@ -199,29 +199,21 @@ test('a paid sale is taken back only with a word about its receipts', async ({ s
     return { json: { id: sale.id, status: 'void' } };
   });
   await reviewSale(page);
-  const review = page.getByRole('dialog', { name: 'Review sale reversal' });
+  const review = page.getByRole('dialog', { name: 'Take this sale back?' });
   const status = review.locator('[data-review-status]');
   expect((await review.locator('p').allInnerTexts()).slice(0, 2).map((text) => text.replace(/\s+/g, ' '))).toEqual([
     'INV-<7> · 2 Mar 2026 · PKR 1,180.00',
-    'Reversal date: 2 Mar 2026. The goods go back into stock, and the sale no longer counts. It stays in the list, marked as reversed.',
+    'The goods go back into stock, and the sale no longer counts. It stays in the list, marked as reversed.',
   ]);
   await review.getByLabel('Written reason').fill(' Wrong customer ');
-  const submit = review.getByRole('button', { name: 'Review and confirm' });
+  const submit = review.getByRole('button', { name: 'Take it back' });
   await submit.click();
   expect(await status.textContent()).toMatch(/^This sale was paid/);
   await review.getByLabel('Also take back the money').check();
   await submit.click();
-  await page
-    .getByText(
-      'INV-<7> · PKR 1,180.00 · reversal date 2 Mar 2026. Wrong customer. Also take back the money that was received for this sale alone. No replacement sale will be posted.',
-    )
-    .waitFor();
-  await page.getByRole('button', { name: 'Reverse sale' }).click();
   const original = review.getByRole('link', { name: 'Open original sale' });
   expect(await original.getAttribute('href')).toBe(`#/sales?id=${sale.id}&tab=invoices`);
-  expect(await status.textContent()).toBe(
-    'Sale INV-<7> is reversed. Its original record remains visible; no replacement was posted.',
-  );
+  expect(await status.textContent()).toBe('Sale INV-<7> is taken back.');
   expect(bodies).toEqual([{ reason: 'Wrong customer', with_payments: true, expected_reversal_date: '2026-03-02' }]);
 });
 
@@ -229,11 +221,10 @@ test('a reversal that waits for a manager is no refusal and is not asked for aga
   const { page } = await openPage(shop);
   await scriptSale(page, () => ({ json: { pending_approval: true, approval_id: 'a-1' } }));
   await reviewSale(page);
-  const review = page.getByRole('dialog', { name: 'Review sale reversal' });
+  const review = page.getByRole('dialog', { name: 'Take this sale back?' });
   await review.getByLabel('Written reason').fill('Wrong customer');
   await review.getByLabel('Also take back the money').check();
-  await review.getByRole('button', { name: 'Review and confirm' }).click();
-  await page.getByRole('button', { name: 'Reverse sale' }).click();
+  await review.getByRole('button', { name: 'Take it back' }).click();
   const status = review.getByRole('status');
   await status.getByText('Sent for approval.').waitFor();
   expect(await status.textContent()).toMatch(/nothing has changed in the books yet\.$/);
@@ -246,11 +237,10 @@ test('a reversal that never reached the server goes out at the next press', asyn
   await scriptSale(page, () => ({ json: { id: sale.id, status: 'void' } }));
   await cut(page, 'before the server');
   await reviewSale(page);
-  const review = page.getByRole('dialog', { name: 'Review sale reversal' });
+  const review = page.getByRole('dialog', { name: 'Take this sale back?' });
   await review.getByLabel('Written reason').fill('Wrong customer');
   await review.getByLabel('Also take back the money').check();
-  await review.getByRole('button', { name: 'Review and confirm' }).click();
-  await page.getByRole('button', { name: 'Reverse sale' }).click();
+  await review.getByRole('button', { name: 'Take it back' }).click();
   await review.getByRole('button', { name: 'Retry same reversal' }).click();
-  await review.getByText('Sale INV-<7> is reversed.').waitFor();
+  await review.getByText('Sale INV-<7> is taken back.').waitFor();
 });

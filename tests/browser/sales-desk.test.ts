@@ -175,12 +175,11 @@ test('an order is delivered and invoiced in parts, once each, however often the 
   expect((await shop.owner.get('/sales'))[0].paid).toBe('190.00');
 
   await invoice.getByRole('button', { name: 'Reverse sale' }).click();
-  const review = page.getByRole('dialog', { name: 'Review sale reversal' });
+  const review = page.getByRole('dialog', { name: 'Take this sale back?' });
   await review.getByLabel('Written reason').fill('Wrong quantity');
   await review.getByLabel('Also take back the money').check();
-  await review.getByRole('button', { name: 'Review and confirm' }).click();
-  await page.getByRole('button', { name: 'Reverse sale' }).last().click();
-  await review.getByText('is reversed').waitFor();
+  await review.getByRole('button', { name: 'Take it back' }).click();
+  await review.getByText('is taken back').waitFor();
   const ordered = await shop.owner.get(`/customer-pos/${await row.getAttribute('data-record')}`);
   expect(ordered.items[0]).toMatchObject({ delivered_qty: '2.5', uninvoiced_qty: '2.5' });
 });

@@ -1,7 +1,7 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { html } from '../../core/markup.ts';
 import type { Modal } from '../../core/modal.ts';
-import { inMarkup, say } from '../../core/phrases.ts';
+import { inMarkup } from '../../core/phrases.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { type Fields, fieldsOf, isText, refuse } from '../values/answer-reading.ts';
 import { newRequestId } from './held-form.ts';
@@ -39,7 +39,7 @@ export const reviewAdvanceReversal = (
       const number = isText(reference) ? reference : advance_no;
       const amount = `${currency} ${pageMoney().format(BigInt(String(principal_minor)), currency, date)}`;
       return {
-        title: 'Review employee advance reversal',
+        title: 'Reverse this employee advance?',
         terms: html`<p data-no-i18n><bdi>${employee_name}</bdi> · <bdi>${number}</bdi> · <span class="num">${amount} · ${date}</span></p>
           <p>${inMarkup(EFFECT)}</p>`,
         reason: {
@@ -49,9 +49,9 @@ export const reviewAdvanceReversal = (
           short: true,
           refusal: 'Give a reason of at least eight characters.',
         },
+        danger: true,
         texts: {
           ...REVERSAL_TEXTS,
-          send: 'Review reversal',
           held: 'Retry the same reversal.',
           refused: '',
           unconfirmed: 'It isn’t known whether it was taken back. Tap Retry.',
@@ -64,20 +64,13 @@ export const reviewAdvanceReversal = (
             key: `advance-reverse-${reversal}`,
           };
         },
-        question: ({ body }) => ({
-          title: 'Reverse this employee advance?',
-          message: `${number} · ${date} · ${body.reason}. ${say('The employee owes this no more, and the money counts as back with you.')}`,
-          confirmText: 'Reverse advance',
-          danger: true,
-        }),
         accepts: (answer, { body }) => isRecord(answer) && answer.id === id && answer.reversal_entry_id === body.id,
         saved: () => ({ after: onDone }),
       };
     },
   });
 
-const EFFECT =
-  'Reverse the original employee receivable and cash/bank accounting impact. This requires a wholly unrecovered advance. It records no expense write-off and sends no bank transfer.';
+const EFFECT = 'The employee owes this no more, and the money counts as back with you.';
 
 /** The advance as the server has it now. */
 function findUnrecovered(answer: unknown, { advance_id, advance_no, currency }: AdvanceReversalDraft): Fields {

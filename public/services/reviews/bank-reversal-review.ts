@@ -1,11 +1,11 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { html } from '../../core/markup.ts';
 import type { Modal } from '../../core/modal.ts';
-import { inMarkup, say } from '../../core/phrases.ts';
+import { inMarkup } from '../../core/phrases.ts';
 import { isDocumentId } from '../document-identity.ts';
 import { financialDate, summaryCurrency } from '../financial-summary.ts';
 import { readJournalDetail } from '../journal-values.ts';
-import { REVERSAL_REASON, type ReversalDraft } from './document-reversal.ts';
+import { type ReversalDraft, reversalReason } from './document-reversal.ts';
 import { newRequestId } from './held-form.ts';
 import { reversalDay } from './reversal-day.ts';
 import { openReviewedSubmission, REVERSAL_TEXTS } from './reviewed-submission.ts';
@@ -29,10 +29,10 @@ export async function reviewBankReversal(given: Omit<ReversalDraft, 'action'>): 
       const reference = String(entry.reference || source_reference);
       const amount = `${currency} ${entry.debit}`;
       return {
-        title: 'Take this movement back',
+        title: 'Take this movement back?',
         terms: html`<p data-no-i18n><bdi class="nowrap">${reference}</bdi> · <span class="num">${entry.date} · ${amount}</span></p>
           <p>${inMarkup([EFFECT, { date }])}</p>`,
-        reason: REVERSAL_REASON,
+        reason: reversalReason(date),
         danger: true,
         texts: {
           ...REVERSAL_TEXTS,
@@ -45,11 +45,6 @@ export async function reviewBankReversal(given: Omit<ReversalDraft, 'action'>): 
         request: (_, reason) => ({
           path: `/cashbook/${id}/reverse`,
           body: { id: newRequestId(), reason, expected_reversal_date: date },
-        }),
-        question: ({ body }) => ({
-          title: 'Take this movement back?',
-          message: `${reference} · ${amount} · ${date}. ${body.reason}. ${say('This changes your books, not what is at the bank.')}`,
-          confirmText: 'Take it back',
         }),
         accepts: (answer, { body }) => isRecord(answer) && answer.id === body.id && answer.original_id === id,
         saved: (_, { body }) => ({

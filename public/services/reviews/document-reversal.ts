@@ -2,7 +2,7 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { fmt } from '../../core/fmt.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import type { Modal } from '../../core/modal.ts';
-import { type Phrase, say } from '../../core/phrases.ts';
+import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { isDocumentId } from '../document-identity.ts';
 import { amountMinor, financialDate, summaryCurrency } from '../financial-summary.ts';
@@ -46,17 +46,21 @@ export interface DocumentReversal<Draft extends ReversalDraft> extends ReversalE
 export interface ReversalForm extends Pick<ReviewForm, 'reason' | 'consents' | 'request' | 'accepts'> {
   /** The figures that tell the document from others: its day, its amount. */
   figures: readonly string[];
-  /** What the reversal does, sentence by sentence, as they are translated. */
-  effect: readonly string[];
+  /** What the reversal does, sentence by sentence. */
+  effect: readonly Phrase[];
   /** Sentences below the fields. */
   note: readonly string[];
-  /** Stands in the last question after the reason. */
-  warning: Phrase | ((body: Fields) => Phrase);
   /** The page on which the document stands, if it has one. */
   href?: string;
-  /** The dialog's title, which the last question repeats, and the text of its buttons, where people have simpler ones for it. */
-  words?: { readonly title: string; readonly send: string; readonly done: string };
 }
+
+/** The one question: the dialog says below it what happens, and its button does it. */
+const WORDS = {
+  sale: ['Take this sale back?', 'Sale {number} is taken back.'],
+  purchase: ['Take this purchase back?', 'Purchase {number} is taken back.'],
+  payment: ['Take this payment back?', 'Payment {number} is taken back.'],
+  stock: ['Take this change of stock back?', 'The change of stock {number} is taken back.'],
+} as const;
 
 /** Under which its request is held while the outcome is open. */
 export const reversalKind = (noun: DocumentReversal<ReversalDraft>['noun'], id: string) => `${noun}-reversal:${id}`;
@@ -70,13 +74,17 @@ export const moneyNow = (reversalDay: string): string[] =>
 /** Why a document is taken back; every such dialog asks for it in the same words. */
 export const REVERSAL_REASON = { refusal: 'Enter a written reason of up to 1,000 characters.' };
 
+/** Who takes back on the same day what was entered has mostly mistyped. */
+export const reversalReason = (day: string) =>
+  day === fiscalToday() ? { ...REVERSAL_REASON, proposed: say('Entered by mistake') } : REVERSAL_REASON;
+
 /** Shows what taking the document back will do, and does it once the person has confirmed it. */
 export async function openReversalReview<Draft extends ReversalDraft>(
   given: Draft,
   { noun, operation, read, reversible = ['posted'], isMeant, form, after, closed }: DocumentReversal<Draft>,
 ): Promise<Modal> {
   if (!isCurrent(given)) throw new Error(`Review the actual ${noun} again in this business.`);
-  const name = `${noun[0]?.toUpperCase()}${noun.slice(1)}`;
+  const [title, done] = WORDS[noun];
   return openReviewedSubmission<Draft>({
     draft: given,
     kind: reversalKind(noun, given.source_id),
@@ -101,47 +109,24 @@ export async function openReversalReview<Draft extends ReversalDraft>(
 
       const own = financialDate(document[`${noun}_date`] ?? document.transfer_date ?? document.date);
       const date = await reversalDay({ get }, { day: own ?? draft.date, id });
-      const { figures, effect, note, warning, href, words, ...rest } = form(document, { ...draft, date });
+      const { figures, effect, note, href, ...rest } = form(document, { ...draft, date });
       return {
         ...rest,
-        title: words?.title ?? `Review ${noun} reversal`,
+        title,
         terms: html`<p data-no-i18n><bdi class="nowrap">${reference}</bdi> · <span class="num">${figures.join(' · ')}</span></p>
-          <p>
-            <span>Reversal date:</span> <time data-no-i18n>${fmt.date(date)}</time>.
-            ${safeHtml(spans(effect))}
-          </p>`,
-        note: html`<p>${safeHtml(spans(note))}</p>`,
+          ${safeHtml(effect.map((one) => html`<p>${inMarkup(one)}</p>`).join(''))}
+          <p>${inMarkup('Reversal date:')} <time data-no-i18n>${fmt.date(date)}</time></p>`,
+        note: note.length > 0 ? html`<p>${safeHtml(spans(note))}</p>` : '',
         danger: true,
         texts: {
           ...REVERSAL_TEXTS,
-          ...(words && { send: words.send }),
           ...(!draft.command_review_id && { refused: 'Close this and open it again.' }),
           unverified: `The saved ${noun} status is unconfirmed. Keep the original request and reconcile Pending submissions.`,
         },
         key: `${noun}-reversal-`,
-        question: ({ body }) => ({
-          title: words?.title ?? `Confirm ${noun} reversal`,
-          message: [
-            say([
-              '{document} · reversal date {date}. {reason}.',
-              {
-                document: `${reference} · ${figures.at(-1)}`,
-                date,
-                reason: String(body.reason ?? say(['Reverse {document}', { document: reference }])),
-              },
-            ]),
-            say(typeof warning === 'function' ? warning(body) : warning),
-            words ? '' : say(`No replacement ${noun} will be posted.`),
-          ].join(' '),
-          confirmText: words?.send ?? `Reverse ${noun}`,
-        }),
         verify: async () => (await find(['void'])) !== undefined,
         saved: () => ({
-          text: [
-            words?.done ??
-              `${name} {number} is reversed. Its original record remains visible; no replacement was posted.`,
-            { number: reference },
-          ],
+          text: [done, { number: reference }],
           ...(href && { link: { text: `Open original ${noun}`, href } }),
           after,
         }),

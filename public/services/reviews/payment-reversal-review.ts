@@ -3,9 +3,9 @@ import {
   isVoided,
   moneyNow,
   openReversalReview,
-  REVERSAL_REASON,
   type ReversalDraft,
   type ReversalEnds,
+  reversalReason,
   reversibleAmount,
 } from './document-reversal.ts';
 import { newRequestId } from './held-form.ts';
@@ -31,13 +31,12 @@ export const openPaymentReversalReview = (given: ReversalDraft, ends?: ReversalE
             ? 'The money goes back into cash or the bank, and what it had paid is owed to the supplier again.'
             : 'The money comes out of cash or the bank again, and what it had paid is owed by the customer again.',
         ],
-        reason: REVERSAL_REASON,
+        reason: reversalReason(day),
         note: ['The journal keeps the original and its reversal.', ...moneyNow(day)],
         request: (_, reason) => ({
           path: `/payments/${id}/reverse`,
           body: { id: newRequestId(), reason, expected_reversal_date: day },
         }),
-        warning: 'What it had paid is due again.',
         accepts: (answer) => isVoided(answer, id),
       };
     },

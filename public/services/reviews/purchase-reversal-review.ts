@@ -2,9 +2,9 @@ import type { Modal } from '../../core/modal.ts';
 import {
   isVoided,
   openReversalReview,
-  REVERSAL_REASON,
   type ReversalDraft,
   type ReversalEnds,
+  reversalReason,
   reversibleAmount,
 } from './document-reversal.ts';
 
@@ -16,14 +16,14 @@ export interface PurchaseReversalDraft extends ReversalDraft {
 const GOODS = {
   operation: 'purchase.reverse',
   action: 'reverse',
-  reason: REVERSAL_REASON,
+  min: 0,
   effect: 'The goods that are still there go back, and the supplier isn’t owed for them.',
   condition: 'Remaining goods must still be available for the purchase return.',
 };
 const SERVICES = {
   operation: 'service.purchasecorrect',
   action: 'reverse-services',
-  reason: { ...REVERSAL_REASON, min: 8 },
+  min: 8,
   effect: 'The purchase is taken back: its goods leave your stock, and the supplier isn’t owed for them.',
   condition: 'That works only while nothing of it was sold, returned or paid.',
 };
@@ -39,18 +39,17 @@ export const openPurchaseReversalReview = (given: PurchaseReversalDraft, ends?: 
       purchase.bill_no === source_reference && purchase.currency === currency,
     form(purchase, draft) {
       const { source_id: id, date: day } = draft;
-      const { action, reason, effect, condition } = termsOf(draft);
+      const { action, min, effect, condition } = termsOf(draft);
       const { date, total } = reversibleAmount(purchase, { day: 'purchase_date', noun: 'purchase' });
       return {
         figures: [date, total],
         effect: [effect, 'The old purchase stays in the list. Enter the right one anew.'],
-        reason,
+        reason: { ...reversalReason(day), ...(min && { min }) },
         note: ['Supplier payments must be reviewed separately first.', condition],
         request: (_, written) => ({
           path: `/purchases/${id}/${action}`,
           body: { reason: written, expected_reversal_date: day },
         }),
-        warning: 'Supplier payments are separate.',
         accepts: (answer) => isVoided(answer, id),
         href: `#/purchases?id=${encodeURIComponent(id)}`,
       };

@@ -1,5 +1,4 @@
 import { createModal, type Modal } from '../../core/modal.ts';
-import type { Question } from '../../core/questions.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { signedIn } from '../../shared/owner-snapshot.ts';
 import { commandReviewTransport, getFromServer } from '../api.ts';
@@ -70,14 +69,13 @@ export interface Opening<Draft> {
 
 /** One dialog. Markup comes from `html`. */
 export interface ReviewForm extends HeldForm {
-  question(request: ReviewedRequest): Question;
   /** Begins the key of a new request, such as `asset-`. Without it and a key of the request's own, the road makes one. */
   key?: string;
 }
 
 /** What every reversal of a document says. */
 export const REVERSAL_TEXTS: FormTexts = {
-  send: 'Review and confirm',
+  send: 'Take it back',
   retry: 'Retry same reversal',
   offline: 'Reconnect before confirming this reversal.',
   saving: 'Saving…',

@@ -1,17 +1,14 @@
 import type { Modal } from '../../core/modal.ts';
-import { say } from '../../core/phrases.ts';
 import { fiscalToday } from '../fiscal-date.ts';
 import {
   isVoided,
   moneyNow,
   openReversalReview,
-  REVERSAL_REASON,
   type ReversalDraft,
   type ReversalEnds,
+  reversalReason,
   reversibleAmount,
 } from './document-reversal.ts';
-
-const OWN_RECEIPTS = 'Also take back the money that was received for this sale alone';
 
 /** Takes back one posted sale with its tax and cost, and on request the money received for it alone. */
 export const openSaleReversalReview = (given: ReversalDraft, ends?: ReversalEnds): Promise<Modal> =>
@@ -37,19 +34,19 @@ export const openSaleReversalReview = (given: ReversalDraft, ends?: ReversalEnds
         figures: [date, total],
         effect: [
           'The goods go back into stock, and the sale no longer counts. It stays in the list, marked as reversed.',
+          ...(isOwnCash ? [['{total} goes back in cash.', { total }] as const] : []),
         ],
-        reason: isOwnCash ? { ...REVERSAL_REASON, proposed: say('Entered by mistake') } : REVERSAL_REASON,
-        ...(isOwnCash && {
-          words: { title: 'Take this sale back?', send: 'Take it back', done: 'Sale {number} is taken back.' },
-        }),
-        consents: [
-          {
-            name: 'with_payments',
-            label: isOwnCash ? ['Take the sale back and return {total} in cash', { total }] : OWN_RECEIPTS,
-            isGiven: isOwnCash,
-            refusal: isPaid ? 'This sale was paid. Tick the box to take that money back with it.' : undefined,
-          },
-        ],
+        reason: reversalReason(day),
+        ...(isPaid &&
+          !isOwnCash && {
+            consents: [
+              {
+                name: 'with_payments',
+                label: 'Also take back the money that was received for this sale alone',
+                refusal: 'This sale was paid. Tick the box to take that money back with it.',
+              },
+            ],
+          }),
         note: isOwnCash
           ? []
           : [
@@ -59,12 +56,8 @@ export const openSaleReversalReview = (given: ReversalDraft, ends?: ReversalEnds
             ],
         request: (fields, reason) => ({
           path: `/sales/${id}/reverse`,
-          body: { reason, with_payments: fields.has('with_payments'), expected_reversal_date: day },
+          body: { reason, with_payments: isOwnCash || fields.has('with_payments'), expected_reversal_date: day },
         }),
-        warning({ with_payments }) {
-          if (!with_payments) return 'The money received for it stays as it is.';
-          return isOwnCash ? ['{total} goes back in cash.', { total }] : `${OWN_RECEIPTS}.`;
-        },
         accepts: (answer) => isVoided(answer, id),
         href: `#/sales?id=${encodeURIComponent(id)}&tab=invoices`,
       };

@@ -3,7 +3,7 @@ import { fmt } from '../../core/fmt.ts';
 import type { Modal } from '../../core/modal.ts';
 import { financialDate } from '../financial-summary.ts';
 import { validators } from '../response-validators.ts';
-import { isVoided, openReversalReview, REVERSAL_REASON, type ReversalDraft } from './document-reversal.ts';
+import { isVoided, openReversalReview, type ReversalDraft, reversalReason } from './document-reversal.ts';
 import { newRequestId } from './held-form.ts';
 
 export interface StockReversalDraft extends ReversalDraft {
@@ -34,13 +34,12 @@ export function reviewStockReversal(given: StockReversalDraft): Promise<Modal> {
       return {
         figures: [fmt.date(date), currency],
         effect: [EFFECT],
-        ...(isTransfer ? {} : { reason: REVERSAL_REASON }),
+        ...(isTransfer ? {} : { reason: reversalReason(day) }),
         note: isTransfer ? ['The reversal retains the original transfer reason and linkage.', LAYERS] : [LAYERS],
         request: (_, reason) => ({
           path: `${path}/${id}/reverse`,
           body: { id: newRequestId(), ...(!isTransfer && { reason }), expected_reversal_date: day },
         }),
-        warning: 'That works only while the goods are still there.',
         accepts: (answer, { body }) => (isTransfer ? isRecord(answer) && answer.id === body.id : isVoided(answer, id)),
         href: `#${path}?${new URLSearchParams({ id, q })}`,
       };
