@@ -145,11 +145,10 @@ test('a supplier is paid, and a payment whose storing failed stands in the way u
   await page.click('#formSave');
   await toast(page, /Bank has only .*0\.00.*Press Save again/);
   await page.click('#formSave');
-  await page.getByRole('heading', { name: /^Payment (saved locally|PAY)/ }).waitFor();
+  await page.getByRole('heading', { name: /500\.00 paid to Ravi Mills$/ }).waitFor();
+  await page.getByText('You owe supplier PKR 2,500.00').waitFor();
   expect(await balance(page, supplier_id)).toBe(-250_000);
   await expect.poll(() => paymentsOnServer(shop), UPLOAD).toEqual(['Ravi Mills: 500.00']);
-  await page.getByRole('button', { name: 'Check server confirmation' }).click();
-  await page.getByText('Posted on the server.').waitFor();
   await page.locator('#formBody').getByRole('button', { name: 'Close' }).click();
 
   await failNextSave(page);

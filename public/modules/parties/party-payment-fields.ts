@@ -3,7 +3,7 @@ import { inMarkup, say } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import { amountMinor } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
-import { moneySourceName } from '../../services/ledger/account-name.ts';
+import { accountChoice } from '../../services/ledger/account-name.ts';
 import { type AllocationRow, MAX_ALLOCATIONS, type OpenDocument } from '../../services/reviews/payment-allocations.ts';
 import type { ReviewDraft } from '../../services/reviews/reviewed-submission.ts';
 import { refuse } from '../../services/values/answer-reading.ts';
@@ -96,7 +96,7 @@ export function paymentFields({
         none: 'Choose the account…',
         isRequired: true,
         saved: { id: source?.id },
-        textOf: moneySourceName,
+        textOf: (one) => accountChoice(one, sources),
       }),
     )}
     ${safeHtml(

@@ -3,7 +3,7 @@ import type { Place } from '../../components/page.ts';
 import { element } from '../../core/element.ts';
 import { unlessWithheld } from '../../services/api/unless-off.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
-import { accountTitle } from '../../services/ledger/account-name.ts';
+import { accountChoice } from '../../services/ledger/account-name.ts';
 
 const HEADS = { cash: '1000', bank: '1010' } as const;
 
@@ -16,7 +16,7 @@ export async function offerFurther(place: Place, field: HTMLSelectElement): Prom
       const { id, active, parent_id, currency } = account;
       if (!head || parent_id !== head.id || active === false || currency !== summaryCurrency()) continue;
       const option = { value: `${method} ${id}`, dir: 'auto', 'data-no-i18n': '' };
-      field.append(element('option', option, accountTitle(account)));
+      field.append(element('option', option, accountChoice(account, accounts)));
     }
   }
 }

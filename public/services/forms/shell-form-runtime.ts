@@ -22,7 +22,7 @@ import { html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import type { AccountHead, Party, ShellBook, StockItem } from '../../shared/shell-records.ts';
 import { firstChoices, isOffered, LONG_LIST, narrowingField } from '../dialogs/narrow-choices.ts';
-import { accountName } from '../ledger/account-name.ts';
+import { accountChoice } from '../ledger/account-name.ts';
 
 /** False: refused, and the person knows why. True: saved. */
 export type SaveAnswer = boolean | Promise<boolean>;
@@ -312,8 +312,10 @@ export const accountField = <Head extends Pick<AccountHead, 'c' | 'n'>>(
   recordField({
     ...{ needs, value, label, first: 'Choose an account…' },
     records: () => heads,
-    choice: (head) => [head.c, `${accountName(head)} (${head.c})`],
+    choice: (head) => [head.c, accountChoice(titled(head), heads.map(titled))],
   });
+
+const titled = ({ c, n }: Pick<AccountHead, 'c' | 'n'>) => ({ code: c, name: n });
 
 interface RecordOptions<Entry> {
   readonly label: string;

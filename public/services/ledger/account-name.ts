@@ -21,12 +21,19 @@ const isOfSystem = (code: string, name: string) => STANDARD.get(code) === name |
 export const accountName = ({ c, n }: Pick<AccountHead, 'c' | 'n'>): string => (isOfSystem(c, n) ? say(n) : n);
 
 /** How lists and choices write an account: "1000 · Cash in Hand". */
-export const accountTitle = ({ code, name }: { readonly code?: unknown; readonly name?: unknown }): string =>
+export const accountTitle = ({ code, name }: Account): string =>
   `${code} · ${accountName({ c: String(code), n: String(name) })}`;
 
-/** How a choice names an account that money comes from or goes to, and whether that is cash or a bank. */
-export const moneySourceName = ({ name, code, method }: { name?: unknown; code?: unknown; method?: unknown }): string =>
-  `${accountName({ c: String(code), n: String(name) })} (${code}) · ${say(String(method))}`;
+type Account = { readonly code?: unknown; readonly name?: unknown };
+
+/**
+ * How a choice names an account: without its code, which reads like an amount of money beside "Cash in Hand". Only of several
+ * that are called the same, the code tells which is meant.
+ */
+export const accountChoice = (account: Account, among: readonly Account[] = []): string =>
+  among.some(({ code, name }) => name === account.name && code !== account.code)
+    ? accountTitle(account)
+    : accountName({ c: String(account.code), n: String(account.name) });
 
 /** The same for markup, where it follows the person when the language is switched. */
 export const accountNameMarkup = (code: string, name: string): TrustedMarkup =>

@@ -3,7 +3,7 @@ import { part } from '../../core/part.ts';
 import { inMarkup, say, tell } from '../../core/phrases.ts';
 import { WrongField } from '../../core/wrong-field.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { accountName } from '../ledger/account-name.ts';
+import { accountChoice } from '../ledger/account-name.ts';
 import { type Fields, fieldsOf, isList, refuse } from '../values/answer-reading.ts';
 import type { OwnedWorkflow } from '../view-workflow.ts';
 
@@ -41,7 +41,7 @@ export function paymentSourceFields(
       if (!flow.active()) return;
       if (!isList(sources)) return refuse('The list of accounts is incomplete');
       const offered = sources.map(fieldsOf);
-      source.insertAdjacentHTML('beforeend', offered.map(optionFor).join(''));
+      source.insertAdjacentHTML('beforeend', offered.map((account) => optionFor(account, offered)).join(''));
       const kept = offered.find(({ id }) => id === initial?.cash_account_id);
       if (kept) source.value = String(kept.id);
       tell(status, 'This only writes it down in the chosen account. No money is sent.');
@@ -64,8 +64,8 @@ export function paymentSourceFields(
   };
 }
 
-const optionFor = ({ id, name, code }: Fields) =>
-  html`<option value="${id}" dir="auto" data-no-i18n>${accountName({ c: String(code), n: String(name) })} (${code})</option>`;
+const optionFor = (account: Fields, offered: readonly Fields[]) =>
+  html`<option value="${account.id}" dir="auto" data-no-i18n>${accountChoice(account, offered)}</option>`;
 
 const fieldsFor = (reference: string) => {
   const none = 'Choose the account…';

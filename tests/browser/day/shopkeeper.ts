@@ -184,7 +184,7 @@ export async function live(page: Page, happening: Happening): Promise<void> {
       await choose(page, 'Pay', happening.name);
       await fill(page, { Amount: happening.amount });
       await press(page, 'Save');
-      await page.getByRole('heading', { name: /^Payment (saved locally|PAY)/ }).waitFor();
+      await page.getByRole('heading', { name: / paid to / }).waitFor();
       return press(page, 'Close');
     case 'sale':
       await ringUp(page, happening);

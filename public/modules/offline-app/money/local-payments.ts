@@ -1,41 +1,42 @@
 import { REFUSED } from '../../../../packages/database/held-operations.ts';
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { element } from '../../../core/element.ts';
-import { html } from '../../../core/markup.ts';
-import { inMarkup, say, tell } from '../../../core/phrases.ts';
+import { html, safeHtml } from '../../../core/markup.ts';
+import { inMarkup, type Phrase, say, tell } from '../../../core/phrases.ts';
 import type { LocalJournalIntent } from '../../../services/ledger/local-journal-recovery.ts';
 import { refusalSentence } from '../../../services/sync/shell-upload-run.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { listen } from '../../../shared/events.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
+import type { PartyBalance } from '../daily/party-balances.ts';
 import { isEntryInBook } from './unconfirmed-entries.ts';
 
 /** What a payment becomes after it was entered here: one that the server may not know yet, or one that may not be stored. */
 export interface LocalPaymentFunctions {
-  /** Takes the place of the open form: the payment is saved, and the server can be asked whether it has it. */
-  showLocalPaymentReceipt(payment: SavedPayment): void;
+  /** Takes the place of the open form: what was paid, what is still owed, and the way to take it back. */
+  showPaymentDone(payment: SavedPayment): void;
   /** Offers in the open form the payment whose saving nobody confirmed. It stands in the way of every other one. */
   mountPendingLocalPayment(): Promise<void>;
 }
 
 export interface SavedPayment {
   id: string;
-  /** Whom it was paid to. */
-  party: string;
   minor: bigint;
   day: string;
+  /** What was paid to whom. */
+  said: Phrase;
+  owed: PartyBalance;
 }
 
 declare module '../context.ts' {
   interface ShellFunctions extends LocalPaymentFunctions {}
 }
 
-/** What the server says of a payment that it holds. */
-const SERVER_STATUS: Readonly<Record<string, string>> = {
-  posted: 'Posted on the server.',
-  pending_approval: 'Pending approval on the server; cash has not moved there.',
-};
+const NOT_UPLOADED = 'Not uploaded yet. Don’t enter this payment again.';
+const AWAITS_APPROVAL = 'Pending approval on the server; cash has not moved there.';
+const ANOTHER =
+  'The server has something else in place of this payment. Look under Sync & Backup before you enter another.';
 
 export function installLocalPayments(shell: Shell): LocalPaymentFunctions {
   const { $, D, S, platform } = shell;
@@ -47,81 +48,71 @@ export function installLocalPayments(shell: Shell): LocalPaymentFunctions {
     return `${currency} ${documentMoney.amount(money.format(documentMoney.whole(minor), currency, day))}`;
   }
 
-  // The receipt
+  // How it ends
 
-  /** The number that the server gave this very payment, and its status there. */
-  async function askServer({ id, minor, day }: SavedPayment, currency: string) {
-    const uploader = globalThis.ZarlenUploader;
-    if (!S.online || !platform.network.online() || !uploader?.isAuthenticated()) {
-      throw new Error(say('Connect and sign in to ask the server. The payment is kept.'));
-    }
-    const answer = await uploader.get(`/payments/${encodeURIComponent(id)}`);
+  /** What the server says of this very payment, where that is more than that it has it. */
+  async function askServer({ id, minor, day }: SavedPayment, currency: string): Promise<string | undefined> {
+    const answer = await globalThis.ZarlenUploader?.get(`/payments/${encodeURIComponent(id)}`);
     const payment = isRecord(answer) ? answer : {};
-    const number = typeof payment.payment_no === 'string' ? payment.payment_no.trim() : '';
-    const status = SERVER_STATUS[String(payment.status)];
     const isSame =
       payment.id === id &&
       payment.currency === currency &&
       payment.payment_date === day &&
       minorOf(payment.amount, currency, day) === minor;
-    if (isSame && number && status) return { number, status };
-    throw new Error(
-      say('The server has something else in place of this payment. Look under Sync & Backup before you enter another.'),
-    );
+    if (isSame && payment.status === 'posted') return undefined;
+    return isSame && payment.status === 'pending_approval' ? AWAITS_APPROVAL : ANOTHER;
   }
 
-  function showLocalPaymentReceipt(payment: SavedPayment): void {
+  function showPaymentDone(payment: SavedPayment): void {
     const [sheet, body] = [$('#formSheet'), $('#formBody')];
     if (!sheet || !body) return;
-    const { id, party, minor, day } = payment;
+    const { id, day, said, owed } = payment;
     const currency = S.cur;
     shell.endForm();
     shell.callIfThere('stopFormUndo');
+    const mayTakeBack = S.online && shell.canReverseDoc('payments', { no: '', uid: id, dt: day });
+    const takeBack = html`<button type="button" class="btn" data-take-back>${inMarkup('Take it back')}</button>`;
     body.innerHTML = html`<section class="note form-end">
-      <h5 tabindex="-1">${inMarkup('Payment saved locally')}</h5>
-      <p><bdi>${party}</bdi> · <span class="num">${amountOf(minor, currency, day)}</span> · ${shell.dailyDate(day)}</p>
-      <p class="hint">${inMarkup('Operation')} <bdi data-no-i18n>${id}</bdi></p>
-      <p role="status">${inMarkup('Not uploaded yet. Don’t enter this payment again.')}</p>
+      <h5 tabindex="-1">${inMarkup(said)}</h5>
+      <p>${shell.dailyDate(day)} · ${inMarkup(owed.word)}
+        ${safeHtml(owed.amount && owed.state !== 'settled' ? html`<b class="num">${currency} ${owed.amount.replace(/^-/, '')}</b>` : '')}</p>
+      <p role="status"></p>
       <div class="answers">
-        <button type="button" class="btn" data-check>${inMarkup('Check server confirmation')}</button>
+        ${safeHtml(mayTakeBack ? takeBack : '')}
         <button type="button" class="btn btn--primary" data-close>${inMarkup('Close')}</button>
       </div>
     </section>`;
     const [heading, status] = [$('h5', body), $('[role="status"]', body)];
-    const check = $<HTMLButtonElement>('[data-check]', body);
+    const button = $('[data-take-back]', body);
+    if (!S.online) tell(status, NOT_UPLOADED, shell.keptByPage());
     globalThis.ZarlenDismissal?.markClean(sheet);
     shell.sheet('#formSheet', true);
     heading?.focus();
+    button?.addEventListener('click', () => {
+      shell.tap();
+      shell.closeSheets();
+      void shell.reverseDocument('payments', id);
+    });
 
     const isOwned = shell.captureWriteView();
-    const isShown = () => isOwned() && check?.isConnected === true;
-    async function confirm(): Promise<void> {
+    const isShown = () => isOwned() && status?.isConnected === true;
+    async function follow(pending: number | null): Promise<void> {
       const refusal = refusalOf(id);
-      if (refusal) return tell(status, [REFUSAL, { reason: refusal }]);
-      const known = await askServer(payment, currency);
-      if (!isShown()) return;
-      stopWaiting();
-      tell(heading, ['Payment {number}', { number: known.number }]);
-      tell(status, known.status);
-    }
-    // Whoever leaves it open sees that it has arrived.
-    const stopWaiting = listen(platform.page, 'zarlen:sync-presented', ({ pending }) => {
-      if (!isShown()) stopWaiting();
-      else if (pending === 0 || refusalOf(id)) confirm().catch(() => undefined);
-    });
-    check?.addEventListener('click', async () => {
-      if (check.disabled || !isShown()) return;
-      shell.tap();
-      check.disabled = true;
-      try {
-        await confirm();
-      } catch (error) {
+      if (refusal) tell(status, [REFUSAL, { reason: refusal }]);
+      else if (pending !== 0) return S.online ? undefined : tell(status, NOT_UPLOADED, shell.keptByPage());
+      else {
+        const more = await askServer(payment, currency);
         if (!isShown()) return;
-        const reason = reasonOf(error, String(error));
-        tell(status, ['It isn’t known whether the server has it: {reason} Note this number: {id}', { reason, id }]);
-      } finally {
-        if (isShown()) check.disabled = false;
+        tell(status, more ?? '');
+        if (!more) return;
       }
+      // What isn't in the books can't be taken out of them.
+      button?.remove();
+    }
+    const stopFollowing = listen(platform.page, 'zarlen:sync-presented', ({ pending }) => {
+      if (!isShown()) stopFollowing();
+      // It arrived; whoever can't be asked now says no more.
+      else follow(pending).catch(() => undefined);
     });
   }
 
@@ -216,7 +207,7 @@ export function installLocalPayments(shell: Shell): LocalPaymentFunctions {
     shell.toast(say('The earlier payment is saved') + shell.savedHere('pending sync'));
   }
 
-  return { showLocalPaymentReceipt, mountPendingLocalPayment };
+  return { showPaymentDone, mountPendingLocalPayment };
 }
 
 const REFUSAL = 'The server refused this payment: {reason} Settle it under Sync Conflicts. Do not enter it again.';

@@ -17,7 +17,7 @@ import {
   refuseField,
   textField,
 } from '../../../services/forms/shell-form-runtime.ts';
-import { accountName } from '../../../services/ledger/account-name.ts';
+import { accountChoice } from '../../../services/ledger/account-name.ts';
 import { type CashSource, cashSources } from '../../../services/ledger/cash-sources.ts';
 import { type OpenDocument, openDocuments } from '../../../services/parties/shell-party-payment-documents.ts';
 import { DOCUMENTS_UNAVAILABLE, OLDEST_FIRST } from '../../../services/parties/shell-party-payment-preview.ts';
@@ -107,6 +107,7 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
   let isOwned = () => false;
   /** The payment of which the person knows that the account doesn't hold it. */
   let shortfall = '';
+  let warning: Phrase = '';
 
   // Fields
 
@@ -132,7 +133,7 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
 
   function sourceField(label: string): Field<CashSource> {
     const sources = readSources();
-    const choices = sources.map(({ code, name }): Choice => [code, `${accountName({ c: code, n: name })} (${code})`]);
+    const choices = sources.map((source): Choice => [source.code, accountChoice(source, sources)]);
     const none: Choice = ['', 'Your cash and bank accounts aren’t here yet: sync first'];
     return {
       draw: choiceField(label, choices.length > 0 ? choices : [none], { names: choices.length > 0 }).draw,
@@ -225,10 +226,13 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
       shortfall = payment;
       // The marks keep a minus before its figure in Urdu.
       const held = `\u2066${documentMoney.amount(shell.majorOf(balance))}\u2069`;
-      shell.toast([SHORT[moneyKind], { balance: held }]);
+      warning = [SHORT[moneyKind], { balance: held }];
+      shell.toast(warning);
       return false;
     }
     shortfall = '';
+    if (warning) shell.withdraw(warning);
+    warning = '';
     return true;
   }
 
@@ -294,14 +298,13 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
     void forgetVoiceDraft($('#formBody [data-instruction]')?.textContent ?? '');
     // A retried payment may have come in from the device book already.
     D.payments = [{ ...payment, v6: true, uid: id }, ...D.payments.filter(({ uid }) => uid !== id)];
-    const figures = {
-      number: payment.no,
-      amount: documentMoney.amount(amount.major),
-      party: party.n,
-    };
-    finishSave(shell, { page: kind === 'rcpt' ? 'payments' : undefined });
-    shell.toast(say([saved, figures]) + shell.savedHere());
-    if (kind === 'pay') shell.showLocalPaymentReceipt({ id, party: party.n, minor: amount.minor, day: date });
+    const figures = { number: payment.no, amount: documentMoney.amount(amount.major), party: party.n };
+    const said: Phrase = [saved, figures];
+    const isSupplier = kind === 'pay';
+    const owed = shell.dailyBalance({ key: '', isSupplier, party });
+    finishSave(shell, { page: isSupplier ? undefined : 'payments' });
+    if (isSupplier) shell.showPaymentDone({ id, minor: amount.minor, day: date, said, owed });
+    else shell.toast(`${say(said)} · ${[say(owed.word), owed.amount].filter(Boolean).join(' ')}${shell.savedHere()}`);
     return true;
   }
 
