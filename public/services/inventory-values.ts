@@ -1,3 +1,4 @@
+import { scaleDecimal, writeShortDecimal } from '../../packages/shared/decimal.ts';
 import { decimalUnits } from '../../packages/shared/exact-text.ts';
 import { pageMoney } from '../shared/money.ts';
 import { amountMinor, sumAmounts } from './financial-summary.ts';
@@ -72,6 +73,12 @@ export function movementQuantity(quantity: unknown): string {
   const text = quantityTotal([size]);
   return text === '0' ? text : minus + text;
 }
+
+/** How many there are after a change, which may be negative. Fails while one of them isn't a number. */
+export const quantityAfter = (onHand: string, change: string): string =>
+  writeShortDecimal(scaleDecimal(onHand, QUANTITY_UNITS) + scaleDecimal(change, QUANTITY_UNITS), 4);
+
+const QUANTITY_UNITS = 10_000n;
 
 export function compareStockQuantities(one: unknown, other: unknown): -1 | 0 | 1 {
   const [first, second] = [movementQuantity(one), movementQuantity(other)];

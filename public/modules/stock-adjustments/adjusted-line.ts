@@ -2,7 +2,7 @@ import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { decimalUnits, isDecimal, isSignedDecimal } from '../../../packages/shared/exact-text.ts';
 import type { Choice } from '../../components/choices.ts';
 import type { LineColumn } from '../../components/line-editor.ts';
-import { movementQuantity } from '../../services/inventory-values.ts';
+import { movementQuantity, quantityAfter } from '../../services/inventory-values.ts';
 import type { Fields } from '../../services/values/answer-reading.ts';
 
 /** A product whose stock is put right. Texts as typed. */
@@ -36,6 +36,14 @@ export const adjustedColumns = (isCount: boolean): readonly LineColumn<AdjustedL
   isCount
     ? { label: 'Counted quantity', field: 'counted', check: countedOf }
     : { label: 'Change', field: 'change', isSigned: true, check: changeOf },
+  ...(isCount
+    ? []
+    : [
+        {
+          label: 'Afterwards',
+          show: ({ on_hand, change }: AdjustedLine) => quantityAfter(on_hand, change.trim() || '0'),
+        },
+      ]),
   { label: 'Unit cost', field: 'unit_cost', hint: 'If none on record', check: costOf },
 ];
 
