@@ -104,13 +104,16 @@ export function simpleHome(shell: Shell): SimpleHome {
   }
 
   function moneyMarkup(figures: HomeFigures | undefined): string {
-    const cash = html`<div class="kpi-d">${inMarkup('Cash & bank')} <b>${amountMarkup(figures?.money)}</b></div>`;
+    const cash = html`<button type="button" class="kpi-d" data-daily="go" data-value="cashbook">${inMarkup('Cash & bank')}
+      <b>${amountMarkup(figures?.money)}</b></button>`;
     // The customers paid more than that.
     const notes = [hasReturns(shell) && 'After returns', S.gst > 0 && 'Before tax'];
     const note = notes.flatMap((words) => (words ? html` · ${inMarkup(words)}` : [])).join('');
     const sales = html`<div class="kpi home-sales">
-      <div class="kpi-l">${inMarkup("Today's sales")}${safeHtml(note)}</div>
-      <div class="kpi-v">${amountMarkup(figures?.sales)}</div>
+      <button type="button" data-daily="go" data-value="${shell.hasScreen('invoices') ? 'invoices' : 'salesorders'}">
+        <span class="kpi-l">${inMarkup("Today's sales")}${safeHtml(note)}</span>
+        <span class="kpi-v">${amountMarkup(figures?.sales)}</span>
+      </button>
       ${safeHtml(keepsBooks(shell.dailyRole()) ? cash : '')}
     </div>`;
     // Whoever wonders about a sum sees what it is made of.
