@@ -12,6 +12,7 @@ import {
   type SearchedChoice,
 } from '../services/dialogs/narrow-choices.ts';
 import { typedNumber } from '../services/exact-input.ts';
+import { asksForTax } from '../services/taxes/asks-for-tax.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 
 /**
@@ -86,6 +87,8 @@ export interface LineColumn<Line> {
   choices?: (line: Line) => readonly SearchedChoice[] | undefined;
   /** They are a few short words, and need no more room than a number. */
   isBrief?: boolean;
+  /** Belongs to the tax of the line. Where the business has nothing to do with tax, it stands only below lines that bear some. */
+  isTax?: boolean;
   /** Lets the search go on where those end (see `findAmong`). */
   find?: FindChoices;
   /** Fails with the sentence that says what is wrong with the field. */
@@ -105,8 +108,10 @@ const SIDE_BY_SIDE = 7;
 
 export function lineEditor<Line extends object>(
   host: HTMLElement,
-  { columns, lines: first, name = 'Line {number}', remove, keepsOne, least = 0, entered }: Lines<Line>,
+  { columns: all, lines: first, name = 'Line {number}', remove, keepsOne, least = 0, entered }: Lines<Line>,
 ): LineEditor<Line> {
+  const isTaxed = first.some((line) => all.some((column) => column.isTax && Number(enteredIn(line, column)) > 0));
+  const columns = isTaxed || asksForTax() ? all : all.filter(({ isTax }) => !isTax);
   const lines = first.map((line) => ({ ...line }));
   host.className = columns.length > SIDE_BY_SIDE ? 'line-editor' : 'line-editor line-editor--table';
 

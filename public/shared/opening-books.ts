@@ -49,8 +49,8 @@ export interface OpeningBooks {
   sendNewRecords?(): Promise<void>;
   /** The look of this device from now on. */
   chooseTheme?(theme: 'light' | 'dark' | 'system'): void;
-  /** How the business is registered for tax today; empty when nobody has said. */
-  taxRegistration(): string;
+  /** The business is registered for tax, or has recorded a rate. Until anybody has said, it may be. */
+  asksForTax(): boolean;
 }
 
 /** A screen of the book server that can be taken along for offline use. */

@@ -4,6 +4,7 @@ import { checked } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { moneyString } from '../../services/exact-input.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
+import { taxFields } from '../../services/taxes/asks-for-tax.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { majorText, minorMoney } from './amounts.ts';
 
@@ -44,11 +45,12 @@ export function billFields({ currency, net, day: fixedDay, tax: dueTax = '0', co
   let netMinor = 0n;
   const taxIn = (typed: FormData) => moneyString(typed.get('tax_amount'), { currency });
   const dayIn = (typed: FormData) => String(typed.get('invoice_date'));
+  const taxed = html`<label class="f">${inMarkup('Tax code')}<input name="tax_code" required maxlength="32" value="${code}" autocomplete="off"></label>
+    <label class="f">${inMarkup('Tax')}<input name="tax_amount" required inputmode="decimal" value="${dueTax}" autocomplete="off"></label>`;
   return {
     fields: html`<div class="grid2">
         ${safeHtml(fixedDay ? html`<input type="hidden" name="invoice_date" value="${fixedDay}">` : dayField())}
-        <label class="f">${inMarkup('Tax code')}<input name="tax_code" required maxlength="32" value="${code}" autocomplete="off"></label>
-        <label class="f">${inMarkup('Tax')}<input name="tax_amount" required inputmode="decimal" value="${dueTax}" autocomplete="off"></label>
+        ${safeHtml(Number(dueTax) > 0 ? taxed : taxFields(taxed))}
       </div>
       <p data-bill-total></p>`,
 

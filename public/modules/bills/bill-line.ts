@@ -77,18 +77,20 @@ export function billColumns(pricing: () => Pricing, { accounts, taxCodes }: Bill
       field: 'tax_code',
       choices: ({ tax_code }) => withCode(taxCodes, tax_code),
       isBrief: true,
+      isTax: true,
     },
     tax,
     {
       label: 'Supplier tax amount (optional)',
       field: 'tax_amount',
+      isTax: true,
       check({ tax_amount }) {
         const { money, currency, day } = pricing();
         if (tax_amount) money(tax_amount, currency, day);
       },
     },
     { ...account, label: 'Expense / asset account' },
-    { label: 'Tax preview', isText: true, show: (line) => previewOf(line, pricing()) },
+    { label: 'Tax preview', isText: true, isTax: true, show: (line) => previewOf(line, pricing()) },
   ];
 }
 

@@ -14,11 +14,12 @@ import { getV6OfflineCreate, isDocumentId, newDocumentId } from '../../services/
 import { decimalString, typedNumber } from '../../services/exact-input.ts';
 import { amountMinor, sumAmounts, summaryCurrency, writtenDay } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
-import { accountTitle, moneySourceName } from '../../services/ledger/account-name.ts';
+import { accountChoice } from '../../services/ledger/account-name.ts';
 import { validators } from '../../services/response-validators.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { keepForm } from '../../services/reviews/kept-form.ts';
+import { taxFields } from '../../services/taxes/asks-for-tax.ts';
 import { fieldsOf, isList } from '../../services/values/answer-reading.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { worksSignedOut } from '../../shared/opening-books.ts';
@@ -90,7 +91,7 @@ export async function expModal(place: Place, saved: () => unknown, instruction?:
       const source = part<HTMLSelectElement>(form, '[name="cash_account_id"]').value;
       const chosen = chosenSource(method, source);
       const account = chosen ? accounts.find(({ id }) => id === chosen.id) : settled(method);
-      const text = account ? accountTitle(account) : say(NO_SETTLEMENT);
+      const text = account ? accountChoice(account, accounts) : say(NO_SETTLEMENT);
       tell(part(form, '[data-total]'), totalOf(form, currency));
       if (line && line.textContent !== text)
         line.innerHTML = account ? html`${ownText(text)}` : html`${inMarkup(text)}`;
@@ -219,7 +220,7 @@ async function readSources({ get }: Pick<Place, 'get'>): Promise<readonly Choice
     if (!isDocumentId(id) || (method !== 'cash' && method !== 'bank')) {
       throw new Error('Payment source list is unconfirmed');
     }
-    return { ...source, id: String(id), name: moneySourceName(source) };
+    return { ...source, id: String(id), name: accountChoice(source, sources) };
   });
 }
 
@@ -233,7 +234,7 @@ function fieldsFor({ heads, suppliers, sources, rates }: Lists, instruction?: Co
     none: 'Choose what it was for…',
     isRequired: true,
     saved: { id: given('account_id') },
-    textOf: accountTitle,
+    textOf: (one) => accountChoice(one, heads),
   });
   const supplier = recordChoice('party_id', 'Supplier', suppliers, {
     none: 'No supplier',
@@ -256,7 +257,7 @@ function fieldsFor({ heads, suppliers, sources, rates }: Lists, instruction?: Co
     <label class="f">${inMarkup('Description *')}
       <input name="description" required maxlength="500" autocomplete="off" dir="auto" value="${instruction ? given('memo') || say('Reviewed expense') : ''}"></label>
     <div class="grid2">${safeHtml(supplier)}<div>${amount('amount', 'Amount *', given('amount'))}<p class="hint" role="status" data-total></p></div>
-      ${safeHtml(instruction ? '' : taxRate)}${amount('tax_amount', 'Tax amount', '0')}
+      ${safeHtml(taxFields((instruction ? '' : taxRate) + amount('tax_amount', 'Tax amount', '0').markup))}
       <label class="f">${inMarkup('Settlement')}<select name="payment_method">${wordOptions(methods, given('payment_method', 'cash'))}</select></label>
     </div>
     <div data-source>${safeHtml(source)}</div>

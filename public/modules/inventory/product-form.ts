@@ -9,6 +9,7 @@ import { inventoryAmount, inventoryProfit } from '../../services/inventory-value
 import { quantityTotal } from '../../services/pos-cart-values.ts';
 import { validators } from '../../services/response-validators.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { taxFields } from '../../services/taxes/asks-for-tax.ts';
 import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { showProfitStatus } from './profit.ts';
@@ -53,7 +54,8 @@ export function productFields({ currency, categories, product = {}, opening = ''
         <option value="" data-i18n="Uncategorized">${say('Uncategorized')}</option>${safeHtml(options.join(''))}</select></label>`
     : html`<input type="hidden" name="category_id" value="${textOf('category_id')}">`;
   const isSupported = TAX_CLASSES.some(([name]) => name === tax_class);
-  const isUntaxed = UNTAXED_SHOPS.includes(globalThis.ZarlenOpeningBooks?.taxRegistration());
+  const taxClass = html`<label class="f">${inMarkup('Tax')}<select name="tax_class">
+        ${wordOptions(isSupported ? TAX_CLASSES : [['', OTHER_TAX], ...TAX_CLASSES], String(tax_class))}</select></label>`;
   const isKnown = safeHtml(product.id ? 'readonly' : 'name="sku"');
   return html`<label class="f">${inMarkup('Product name *')}<input name="name" required maxlength="200" dir="auto"
       value="${textOf('name')}" placeholder="e.g. Basmati Rice 5kg"></label>
@@ -61,10 +63,8 @@ export function productFields({ currency, categories, product = {}, opening = ''
       <label class="f">${inMarkup('Item code')}<input ${isKnown} maxlength="100" value="${textOf('sku')}" placeholder="RICE-005" data-no-voice></label>
       <label class="f">${inMarkup('Barcode')}<input name="barcode" maxlength="100" value="${textOf('barcode')}" data-no-voice></label>
       ${safeHtml(category)}
-      <label class="f">${inMarkup('Tax')}<select name="tax_class">
-        ${wordOptions(isSupported ? TAX_CLASSES : [['', OTHER_TAX], ...TAX_CLASSES], String(tax_class))}</select></label>
+      ${safeHtml(tax_class === 'standard' ? taxFields(taxClass) : taxClass)}
     </div>
-    ${safeHtml(isUntaxed ? html`<p class="muted">${inMarkup(UNTAXED)}</p>` : '')}
     <div class="fields">
       ${safeHtml(amount('purchase_price', 'Purchase price ({currency}) *') + amount('selling_price', 'Selling price ({currency}) *'))}
     </div>
@@ -143,8 +143,3 @@ export function showMargin(form: HTMLFormElement, currency: string): void {
 }
 
 const isGiven = (value: unknown) => value !== undefined && value !== null && value !== '';
-
-const UNTAXED_SHOPS: readonly unknown[] = ['not_registered', 'unconfigured'];
-
-const UNTAXED =
-  'Your shop isn’t registered for sales tax, so none is charged. If it registers later, this choice counts.';

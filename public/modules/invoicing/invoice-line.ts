@@ -93,6 +93,7 @@ export function invoiceColumns({
   const code: LineColumn<TradeLine> = {
     label: 'Tax',
     field: 'tax_code',
+    isTax: true,
     choices: () => [
       [GOODS_TAX_CODE, say('Sales tax on goods')],
       [SERVICE_TAX_CODE, say('Sales tax on services')],

@@ -74,7 +74,12 @@ export async function newJob(page: Page, saved: () => unknown): Promise<void> {
           { label: 'Quantity', field: 'quantity', check: ({ quantity }) => saleQuantity(quantity) },
           { label: 'Unit price', field: 'unit_price', check: ({ unit_price }) => moneyString(unit_price) },
           { label: 'Discount amount', field: 'discount', check: ({ discount }) => moneyString(discount) },
-          { label: 'Tax amount', field: 'tax_amount', check: ({ tax_amount }) => moneyString(tax_amount) },
+          {
+            label: 'Tax amount',
+            field: 'tax_amount',
+            isTax: true,
+            check: ({ tax_amount }) => moneyString(tax_amount),
+          },
           { label: 'Line Total', show: totalOf },
         ],
         lines: heldBody<JobBody>(FORM.key)?.lines ?? draft.before?.lines ?? [NEW_LINE],

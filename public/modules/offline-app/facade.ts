@@ -76,7 +76,7 @@ export function installFacade(shell: Shell) {
     book: () => ({ D }),
     syncBuckets: shell.syncBuckets,
     pullNow: () => shell.pullNow(),
-    taxRegistration: () => shell.taxRegistrationOn(shell.isoToday()),
+    asksForTax: () => shell.asksForTax(),
   });
   return {};
 }

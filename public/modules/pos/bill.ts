@@ -18,7 +18,15 @@ import { reasonOf } from '../../shared/reason-of.ts';
 import { buyerName } from './customers.ts';
 import { createLines, type Lines } from './lines.ts';
 import { CREDIT_DAYS, field, part, type TillPage, taxSettingsLink, UNKNOWN } from './page.ts';
-import { type CartLine, type OpenTicket, type PosTaxTerms, posTax, type TaxReads, ticketFigures } from './ticket.ts';
+import {
+  type CartLine,
+  chargesTax,
+  type OpenTicket,
+  type PosTaxTerms,
+  posTax,
+  type TaxReads,
+  ticketFigures,
+} from './ticket.ts';
 
 /** The current sale: its lines, its terms, and what it comes to. */
 export interface Bill extends Pick<Lines, 'add' | 'stepLast' | 'restock'> {
@@ -168,10 +176,10 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
       const isOwed = method !== 'Credit' && change.hasTender && !change.covered && customer.value !== '';
       showOnly('[data-owed]', isOwed);
       showOnly('[data-change]', method === 'Cash' && !isOwed);
-      showOnly(
-        '[data-how-much]',
-        lines.all().length > 0 && method !== 'Credit' && !change.hasTender && !change.covered,
-      );
+      // Its line stays once the money is there: whoever taps again must find the same buttons in the same places.
+      showOnly('[data-how-much]', lines.all().length > 0 && method !== 'Credit');
+      const isAsked = !change.hasTender && !change.covered;
+      root.querySelector('[data-how-much]')?.setAttribute('aria-hidden', String(!isAsked));
       const minor = (amount: string) => amountMinor(amount, currency, day);
       const written = (amount: bigint) => money(pageMoney().format(amount, currency, day));
       const chips = posMoney.tenders(minor(total), pageMoney(), currency);
@@ -351,6 +359,7 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
     preview,
     setTax(read) {
       tax = read;
+      showOnly('[data-taxed]', chargesTax(read, date.value));
       // Somebody may be typing in a line.
       recalc();
     },

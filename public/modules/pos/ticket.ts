@@ -127,6 +127,10 @@ export function readTaxRules(rates: unknown, location: unknown, hasOwnCalculator
   return { rates, locations: history, calculatesDocuments: hasOwnCalculator ?? version === 2 };
 }
 
+/** False where the shop isn't registered. While nobody knows, it may be. */
+export const chargesTax = (tax: OpenTicket['tax'], day: string): boolean =>
+  !tax || tax instanceof Error || !isUntaxed(taxLocationOn(tax.locations, day));
+
 /** The reviewed tax rules of the day, or the reason why this bill can't be taxed. */
 export function posTax({ cart, date, discount, tax, treatment, percent: typed }: OpenTicket): PosTaxTerms {
   if (cart.length === 0) return { percent: '0', terms: { tax_code: 'STD', tax_rate_ppm: 0, mixed: false }, cart };

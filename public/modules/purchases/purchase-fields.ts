@@ -4,7 +4,7 @@ import { wordOptions } from '../../components/filters.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
-import { moneySourceName } from '../../services/ledger/account-name.ts';
+import { accountChoice } from '../../services/ledger/account-name.ts';
 import { locationFieldRows } from '../../services/location-field.ts';
 import { tradesIn } from '../../services/session/enabled-modules.ts';
 import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
@@ -45,7 +45,7 @@ export function fieldsFor(start: PurchaseStart, lists: Lists): string {
         ${safeHtml(text('tax_rate', 'Tax rate (%)', percent))}
       </div>
     </div>`;
-  const untaxed = hidden('tax_code', '') + hidden('price_mode', 'exclusive') + hidden('tax_rate', '0');
+  const untaxed = hidden('tax_code', taxes.first) + hidden('price_mode', 'exclusive') + hidden('tax_rate', '0');
   const picker = (name: string, label: string, none: string, choices: readonly Choice[], add: string) =>
     html`<div class="field-row field-row--wraps">${safeHtml(recordChoice(name, label, choices, { none }) + add)}</div>`;
   const [newSupplier, newItem, newService] = [
@@ -63,7 +63,7 @@ export function fieldsFor(start: PurchaseStart, lists: Lists): string {
       <label class="f">${inMarkup(isDirect ? 'Purchase Date' : 'Order Date')}<input type="date" name="day" required value="${day}"></label>
       ${safeHtml(isDirect ? place + billed : '')}
     </div>
-    ${safeHtml(taxes.codes.length > 0 ? taxed : untaxed)}
+    ${safeHtml(taxes.isAsked || Number(percent) > 0 ? taxed : untaxed)}
     <p class="muted" data-treatment aria-live="polite"></p>
     ${safeHtml(tradesIn('inventory') ? picker('add_product', 'Add product', 'Select product to add...', products, newItem) : '')}
     ${safeHtml(tradesIn('services') ? picker('add_service', 'Add service', 'Select service to add...', services, newService) : '')}
@@ -78,7 +78,7 @@ export function fieldsFor(start: PurchaseStart, lists: Lists): string {
 function paymentFields({ amount, settlement_mode, cash_account_id }: Fields, sources: readonly MoneySource[]): string {
   const options = sources.map((source) => {
     const chosen = safeHtml(source.id === cash_account_id ? 'selected' : '');
-    return html`<option value="${source.id}" data-no-i18n ${chosen}>${moneySourceName(source)}</option>`;
+    return html`<option value="${source.id}" data-no-i18n ${chosen}>${accountChoice(source, sources)}</option>`;
   });
   const modes = [
     ['partial', 'A part; the rest stays owed'],

@@ -19,6 +19,8 @@ export interface SupplierTaxes {
   readonly codes: readonly TaxCodeRow[];
   /** The code to begin with: none, unless the business isn't registered and no code comes to anything. */
   readonly first: string;
+  /** Whether forms ask for it. Else a purchase costs what the supplier's bill says. */
+  readonly isAsked: boolean;
   /** The code for a rate that somebody has named. */
   usualOn(day: string): string;
   /** The rule of a code on a day, or the problem with it. */
@@ -49,12 +51,15 @@ export async function readSupplierTaxes({ get }: Pick<Place, 'get'>): Promise<Su
   const { history, ...policy } = validators.requiredObject(location, 'GET /tax/location', ['history']);
   const withholds = policy.withholds === true;
   const places = validators.array(history, 'GET /tax/location.history') as Rows<TaxLocationRow>;
-  if (known.length === 0) return { codes: known, first: '', usualOn: () => '', ruleOn: () => UNTAXED, withholds };
+  if (known.length === 0) {
+    return { codes: known, first: '', isAsked: false, usualOn: () => '', ruleOn: () => UNTAXED, withholds };
+  }
   const isRegistered = !isUntaxed(taxLocationOn(places, fiscalToday()));
-  const isCharged = dated?.some(({ rate_ppm }) => Number(rate_ppm) > 0);
+  const isAsked = isRegistered || (dated?.some(({ rate_ppm }) => Number(rate_ppm) > 0) ?? false);
   return {
     codes: known.filter(({ active }) => active !== false),
-    first: isRegistered || isCharged ? '' : 'STD',
+    first: isAsked ? '' : 'STD',
+    isAsked,
     usualOn: (day) => supplierTaxCode(dated, day),
     ruleOn: (code, day) => purchaseTaxReview(places, dated, known, day, code),
     withholds,
@@ -71,7 +76,7 @@ export const reviewPhrases = (said: string, taxCode: string, date: string): Phra
  */
 export function followSupplierTax(
   form: HTMLFormElement,
-  { ruleOn }: SupplierTaxes,
+  { ruleOn, codes, isAsked }: SupplierTaxes,
   dayField: string,
   isHeld: boolean,
 ): void {
@@ -83,7 +88,10 @@ export function followSupplierTax(
     const { rate: rule, problem, explanation } = ruleOn(code.value, day.value);
     if (!isTyped) rate.value = rule ? purchaseTaxPercent(rule.rate_ppm) : '';
     if (rule) mode.value = rule.mode;
-    tell(part(form, '[data-treatment]'), ...reviewPhrases(problem ?? explanation ?? '', code.value, day.value));
+    const said = problem ?? (isAsked || codes.length === 0 ? explanation : undefined) ?? '';
+    const place = part(form, '[data-treatment]');
+    tell(place, ...reviewPhrases(said, code.value, day.value));
+    place.hidden = said === '';
   }
 
   rate.addEventListener('input', () => {

@@ -174,7 +174,7 @@ const columnsFor = (heads: ReturnType<typeof offered>, currency: string) =>
       field: 'unit_price',
       check: ({ unit_price }: RecurringLine) => moneyString(unit_price, { currency }),
     },
-    { label: 'Tax %', field: 'tax_percent' },
+    { label: 'Tax %', field: 'tax_percent', isTax: true },
     { label: 'Discount %', field: 'discount_percent' },
   ] as const;
 

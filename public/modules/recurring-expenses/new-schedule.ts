@@ -12,7 +12,8 @@ import { unlessOff } from '../../services/api/unless-off.ts';
 import { moneyString } from '../../services/exact-input.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
-import { accountTitle } from '../../services/ledger/account-name.ts';
+import { accountChoice } from '../../services/ledger/account-name.ts';
+import { taxFields } from '../../services/taxes/asks-for-tax.ts';
 import { fieldsOf, isList, minorOf, sameJson } from '../../services/values/answer-reading.ts';
 import { CATEGORY_NAMES, SETTLEMENTS, settlementOf } from '../expenses/expense-kinds.ts';
 import { followTax, rateOptions } from '../expenses/expense-tax.ts';
@@ -117,7 +118,6 @@ function fieldsFor(
   rates: Rows<TaxRateRow>,
   suppliers?: readonly Choice[],
 ): string {
-  const withCode = { textOf: accountTitle };
   const methods = SETTLEMENTS.filter(([key]) =>
     key === 'ap' ? suppliers : sources.some(({ method }) => method === key),
   ).map(([key, label]) => [key, label] as const);
@@ -126,16 +126,25 @@ function fieldsFor(
     operationField('Frequency', html`<select name="frequency">${wordOptions(FREQUENCIES, 'Monthly')}</select>`),
     operationField('Start date', html`<input type="date" name="start_date" required value="${fiscalToday()}">`),
     operationField('End date', html`<input type="date" name="end_date">`),
-    recordChoice('account_id', 'Expense account', heads, { none: 'Choose an account', isRequired: true, ...withCode }),
+    recordChoice('account_id', 'Expense account', heads, {
+      none: 'Choose an account',
+      isRequired: true,
+      textOf: (one) => accountChoice(one, heads),
+    }),
     operationField('Category', html`<select name="category">${wordOptions(CATEGORY_NAMES, 'rent')}</select>`),
     operationField('Amount without tax', html`<input name="amount" required inputmode="decimal" autocomplete="off">`),
-    operationField(
-      'Tax amount',
-      html`<input name="tax_amount" required inputmode="decimal" value="0" autocomplete="off">`,
+    taxFields(
+      operationField(
+        'Tax amount',
+        html`<input name="tax_amount" required inputmode="decimal" value="0" autocomplete="off">`,
+      ) +
+        operationField(
+          'Tax code',
+          html`<select name="tax_code">${safeHtml(rateOptions(rates, fiscalToday()))}</select>`,
+        ),
     ),
-    operationField('Tax code', html`<select name="tax_code">${safeHtml(rateOptions(rates, fiscalToday()))}</select>`),
     operationField('Settlement', html`<select name="payment_method">${wordOptions(methods)}</select>`),
-    html`<div data-source>${safeHtml(recordChoice('cash_account_id', 'Paid from', sources, { none: 'Choose the account', ...withCode }))}</div>`,
+    html`<div data-source>${safeHtml(recordChoice('cash_account_id', 'Paid from', sources, { none: 'Choose the account', textOf: (one) => accountChoice(one, sources) }))}</div>`,
     suppliers ? recordChoice('party_id', 'Supplier', suppliers, { none: 'Choose supplier' }) : '',
   ].join('');
   const notes = html`<textarea name="notes" rows="2" required maxlength="2000" dir="auto"></textarea>`;
@@ -150,7 +159,7 @@ function followSettlement(form: HTMLFormElement, sources: readonly Choice[]): vo
   const source = part<HTMLSelectElement>(host, 'select');
   const offered = sources.filter((one) => one.method === method);
   const kept = offered.find(({ id }) => id === source.value) ?? (offered.length === 1 ? offered[0] : undefined);
-  const options = offered.map((account) => new Option(accountTitle(account), account.id));
+  const options = offered.map((account) => new Option(accountChoice(account, sources), account.id));
   source.replaceChildren(new Option(say('Choose the account'), ''), ...options);
   source.value = kept?.id ?? '';
   host.hidden = isOwed;

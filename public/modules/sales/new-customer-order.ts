@@ -3,6 +3,7 @@ import { inMarkup } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import { decimalString, quantityString } from '../../services/exact-input.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
+import { taxFields } from '../../services/taxes/asks-for-tax.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { MAIN_WAREHOUSE } from './dispatch-field.ts';
 import { openOrderForm } from './order-form.ts';
@@ -29,13 +30,13 @@ export const openNewCustomerPOModal = (page: Page, saved: () => unknown): Promis
         <label class="f">${inMarkup('Salesperson / Agent')}<input name="salesperson" maxlength="500"></label>`,
       foot: html`<div class="fields">
           <label class="f">${inMarkup('Order discount (amount)')}<input name="discount" inputmode="decimal" value="0"></label>
-          <label class="f">${inMarkup('Order tax (amount)')}<input name="tax_amount" inputmode="decimal" value="0"></label>
+          ${safeHtml(taxFields(html`<label class="f">${inMarkup('Order tax (amount)')}<input name="tax_amount" inputmode="decimal" value="0"></label>`))}
         </div>
         <label class="f">${inMarkup('PO Remarks / Special Instructions')}
           <textarea name="remarks" rows="2" maxlength="2000" placeholder="Delivery instructions or terms reference"></textarea></label>`,
       columns: [
         { label: 'Discount', field: 'discount' },
-        { label: 'Tax %', field: 'tax_percent' },
+        { label: 'Tax %', field: 'tax_percent', isTax: true },
       ],
       texts: {
         send: 'Save Customer Purchase Order',

@@ -104,10 +104,12 @@ export const tradeColumns = (pricing: () => Pricing, accounts: readonly Searched
       field: 'price_mode',
       choices: () => PRICE_MODES.map(([mode, text]) => [mode, say(text)] as const),
       isBrief: true,
+      isTax: true,
     },
     tax: {
       label: 'Tax rate (%)',
       field: 'tax_percent',
+      isTax: true,
       check: ({ tax_percent }) => typedPercent(tax_percent, TAX_DECIMALS),
     },
     account: {

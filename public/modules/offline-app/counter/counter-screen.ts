@@ -78,6 +78,7 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
       return offered.choices;
     },
     rateFor: shell.rateFor,
+    asksForTax: shell.asksForTax,
     taxOf: shell.taxOf,
     calc: () => shell.calc(),
     posMoney: shell.posMoney,
@@ -180,11 +181,14 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
       .filter(Boolean)
       .join('');
     const box = html`<div class="warnbox">${safeHtml(icons.alert)}<span>${safeHtml(lines)}</span></div>`;
-    const question = html`<p class="hint">${inMarkup(HOW_MUCH)}</p>`;
+    const isAsked = warnings.some(isTooEarly);
+    // Its line stays once the cash is there: whoever taps again must find the same buttons in the same places.
+    const isOver = safeHtml(isAsked ? '' : 'aria-hidden="true"');
+    const question = html`<p class="hint" ${isOver}>${inMarkup(HOW_MUCH)}</p>`;
     const place = $('#posPayWarn');
     place?.setAttribute('aria-live', lines ? 'assertive' : 'off');
     place?.classList.toggle('err', lines !== '');
-    write(place, lines ? box : warnings.some(isTooEarly) ? question : '');
+    write(place, lines ? box : bill.pay === 'cash' && bill.cart.length > 0 ? question : '');
     $('#posComplete')?.classList.toggle('dim', lines !== '');
   }
 

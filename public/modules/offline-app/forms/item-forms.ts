@@ -1,4 +1,3 @@
-import { isUntaxed, taxLocationOn } from '../../../../packages/accounting-core/tax-review.ts';
 import { html } from '../../../core/markup.ts';
 import { inMarkup } from '../../../core/phrases.ts';
 import {
@@ -20,8 +19,6 @@ const TAX_CLASSES: readonly Choice[] = [
   ['1', 'Standard rate'],
   ['0', 'Zero-rated'],
 ];
-const NOT_REGISTERED =
-  'Your shop isn’t registered for sales tax, so none is charged. If it registers later, this choice counts.';
 const NO_COST = 'Write what one of them cost you';
 
 const NONE = markupField('');
@@ -37,7 +34,7 @@ export function installItemForm(shell: Shell): object {
     se: 'The name, the category and the selling price. Quantity and cost change when you buy or count.',
     edits: true,
     fields(item?: StockItem) {
-      const isTaxed = !isUntaxed(taxLocationOn(shell.S.taxLocationPolicy, shell.isoToday()));
+      const isTaxed = item?.t === 0 || shell.callIfThere('asksForTax') !== false;
       return {
         name: textField('Item name', { value: item?.n, example: 'e.g. Sugar 50kg Bag', needs: 'Enter an item name' }),
         sku: item
@@ -45,8 +42,7 @@ export function installItemForm(shell: Shell): object {
           : textField('Item code or barcode (optional)', { example: 'Left blank, one is assigned', max: 100 }),
         category: textField('Category', { value: item?.g, example: 'General', max: 120 }),
         price: moneyField('Selling price', { value: item?.p }),
-        tax: choiceField('Tax', TAX_CLASSES, { value: item?.t === 0 ? '0' : '1' }),
-        registration: isTaxed ? NONE : noteField(NOT_REGISTERED),
+        tax: isTaxed ? choiceField('Tax', TAX_CLASSES, { value: item?.t === 0 ? '0' : '1' }) : NONE,
         cost: item ? NONE : moneyField('Unit cost'),
         quantity: item
           ? NONE

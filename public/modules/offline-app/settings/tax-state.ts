@@ -1,5 +1,5 @@
 import { type ItemTax, itemTax, type TaxRules } from '../../../../packages/accounting-core/item-tax.ts';
-import { type TaxRateRow, taxLocationOn } from '../../../../packages/accounting-core/tax-review.ts';
+import { isUntaxed, type TaxRateRow, taxLocationOn } from '../../../../packages/accounting-core/tax-review.ts';
 import {
   FIRST_TAX_LEARN_DELAY,
   type RateSeqState,
@@ -36,6 +36,8 @@ export interface TaxStateFunctions {
   stdRateInForce(rates: readonly TaxRateRow[], day: string): number | null;
   /** The country of the tax location in force today. */
   taxCountryToday(): string | null;
+  /** False for a shop that isn't registered and has recorded no rate: tax would only be in its way. */
+  asksForTax(): boolean;
   /** What that country calls its sales tax. */
   taxNameToday(): string;
   /** The percentages that are usual there. */
@@ -94,6 +96,9 @@ export function installTaxState(shell: Shell): TaxStateFunctions {
   const isZeroRated = ({ t }: Pick<StockItem, 't'>) => S.taxZero && t === 0;
   const taxOf = (item: Pick<StockItem, 't'>, day = shell.isoToday()) => itemTax(isZeroRated(item), day, rules());
   const taxCountryToday = () => taxLocationOn(S.taxLocationPolicy, shell.isoToday())?.country_code || null;
+  const asksForTax = () =>
+    !isUntaxed(taxLocationOn(S.taxLocationPolicy, shell.isoToday())) ||
+    (S.taxReviewedRates ?? []).some(({ rate_ppm }) => Number(rate_ppm) > 0);
   const country = () => globalThis.__ZarlenTaxCatalogue?.TAX_COUNTRY_CATALOGUE[taxCountryToday() ?? ''];
 
   function setServerStd(percent: number | null, isSaved = false): void {
@@ -200,6 +205,7 @@ export function installTaxState(shell: Shell): TaxStateFunctions {
     ensureZeroTaxCode: async () => globalThis.__zarlenZeroTaxCode === true,
     stdRateInForce,
     taxCountryToday,
+    asksForTax,
     taxNameToday: () => country()?.tax_name || 'GST',
     countryGstRates: () => usualRates(country()),
     learnServerTaxRate,

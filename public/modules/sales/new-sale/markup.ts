@@ -109,7 +109,7 @@ function invoice({ goods, othersGoods }: SaleRights, today: string): string {
     <div>
       <label class="totals__row">${inMarkup('Discount')}${safeHtml(amount('discount', 'saleDiscount'))}</label>
       ${safeHtml(figures('subtotal', 'Subtotal', 'tSub') + figures('discount', 'Discount', 'tDisc'))}
-      <details class="new-sale__tax">
+      <details class="new-sale__tax" data-taxed>
         <summary>${safeHtml(figures('tax', 'Tax', 'tTax'))}</summary>
         <label class="f">${inMarkup('Tax classification')}<select id="saleTreatment">${wordOptions(TREATMENTS)}</select></label>
         <label class="totals__row">${inMarkup('Tax %')}<input id="saleTax" type="text" inputmode="decimal" autocomplete="off" value="0" data-no-voice></label>

@@ -53,7 +53,7 @@ function billLine(
 }
 
 /** The rows stay and only their figures change, so that the discount can be typed without being disturbed. */
-export function posTotals({ $, COUNTER_STATE, calc, posMoney, rateFor }: CounterValues): void {
+export function posTotals({ $, COUNTER_STATE, calc, posMoney, rateFor, asksForTax }: CounterValues): void {
   const host = $('#posTotals');
   if (!host) return;
   if (!$('#posDisc')) host.innerHTML = rows();
@@ -66,6 +66,8 @@ export function posTotals({ $, COUNTER_STATE, calc, posMoney, rateFor }: Counter
   figure('posRound', quote?.roundingMinor, '+');
   figure('posTotal', quote?.totalMinor);
   const rate = String(rateFor({ t: 1 }));
+  const isTaxed = asksForTax();
+  for (const id of ['posTaxable', 'posTax']) $(`#${id}`)?.parentElement?.toggleAttribute('hidden', !isTaxed);
   write($('#posTaxName'), inMarkup(['GST ({rate}% on taxable items)', { rate }]).markup);
 
   const discount = $<HTMLInputElement>('#posDisc');

@@ -20,6 +20,7 @@ export interface CounterValues {
   partyLabel(list: readonly Party[], party: Party): string;
   rateFor(item: Pick<StockItem, 't'>): number;
   taxOf(item: Pick<StockItem, 't'>): ItemTax;
+  asksForTax(): boolean;
   calc(): Quote;
   posMoney(minor: bigint): string;
   posPrice(price: StoredDecimal | undefined): string;
