@@ -23,13 +23,13 @@ test.for([360, 1280] as const)(
     await page.getByLabel('Find a setting').focus();
     await page.keyboard.type('rebuild');
     await press('Tab');
-    expect(await focused(page)).toBe('Advanced → Rebuild ledger');
+    expect(await focused(page)).toBe('Advanced → Check the ledger');
     await press('Enter');
-    await expect.poll(() => focused(page)).toBe('Rebuild ledger');
+    await expect.poll(() => focused(page)).toBe('Check the ledger');
     await press('Tab', 'Enter');
-    await page.getByRole('dialog', { name: 'Rebuild the ledger?' }).waitFor();
+    await page.getByRole('dialog', { name: 'Check the ledger?' }).waitFor();
     await press('Escape');
-    await expect.poll(() => focused(page)).toBe('Rebuild ledger…');
+    await expect.poll(() => focused(page)).toBe('Check the ledger…');
     await press('Enter', 'Tab', 'Enter');
     await page.getByText('Every sale and purchase agrees with its own lines. Nothing was changed.').waitFor();
 

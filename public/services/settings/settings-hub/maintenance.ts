@@ -12,14 +12,14 @@ let dialogs = 0;
 
 /** Has the server check every sale and purchase against its own lines. The books stay as they are. */
 export function maintenanceArea(signal: AbortSignal): HTMLDetailsElement {
-  const start = element('button', { type: 'button', class: 'btn' }, 'Rebuild ledger…');
+  const start = element('button', { type: 'button', class: 'btn' }, 'Check the ledger…');
   const result = element('p', { role: 'status' });
   const area = newArea('Sync and maintenance');
   area.append(
     element(
       'div',
       { class: 'card' },
-      element('h3', {}, 'Rebuild ledger'),
+      element('h3', {}, 'Check the ledger'),
       element(
         'p',
         { class: 'muted' },
@@ -59,7 +59,7 @@ async function isConfirmed(): Promise<boolean> {
     element(
       'form',
       { method: 'dialog', class: 'dialog' },
-      element('h2', { id }, 'Rebuild the ledger?'),
+      element('h2', { id }, 'Check the ledger?'),
       element(
         'p',
         {},
@@ -69,7 +69,7 @@ async function isConfirmed(): Promise<boolean> {
         'div',
         { class: 'dialog__actions' },
         answer('', 'Cancel', 'btn'),
-        answer('rebuild', 'Rebuild ledger', 'btn btn--primary'),
+        answer('rebuild', 'Check the ledger', 'btn btn--primary'),
       ),
     ),
   );
