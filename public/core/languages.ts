@@ -16,3 +16,7 @@ export const languages = [
 ] as const satisfies readonly Language[];
 
 export type LanguageCode = (typeof languages)[number]['code'];
+
+/** The day's story and the microphones know Urdu and English alone. Who reads another language of Pakistan knows Urdu, too. */
+export const urduOrEnglish = (code: string | undefined): 'ur' | 'en' =>
+  ['ur', 'sd', 'pa', 'ps'].includes(code ?? '') ? 'ur' : 'en';

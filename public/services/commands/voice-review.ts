@@ -1,3 +1,4 @@
+import { urduOrEnglish } from '../../core/languages.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, type Phrase, tell } from '../../core/phrases.ts';
 import type { Platform } from '../../platform/platform.ts';
@@ -27,7 +28,7 @@ export function createVoiceReview({ page }: Platform, capture: VoiceInput['captu
     const [words, language] = [part<HTMLTextAreaElement>('voiceTranscript'), part<HTMLSelectElement>('voiceLanguage')];
     const status = part('voiceStatus');
     words.value = field.value;
-    language.value = document.documentElement.lang === 'ur' ? 'ur-PK' : 'en-PK';
+    language.value = `${urduOrEnglish(document.documentElement.lang)}-PK`;
 
     /** Rises when what is still heard counts no more. */
     let turn = 0;

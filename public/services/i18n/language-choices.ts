@@ -1,22 +1,21 @@
+import { languages } from '../../core/languages.ts';
 import type { MerchantI18n } from '../merchant-i18n.ts';
 
-/** The languages whose dictionary there is. */
-const SPOKEN: readonly string[] = ['en', 'ur'];
+/** Punjabi and Sindhi in the letters of India, which our dictionaries don't have. */
+const OTHER_LETTERS = /^(?:pa(?!.*(?:arab|pk))|sd.*(?:deva|in)\b)/i;
 
-/** For who has chosen none yet: the first of the browser's languages that has a dictionary. */
+/** For who has chosen none yet: the first of the browser's languages that we speak. */
 export const browserLanguage = (): string | undefined =>
   (globalThis.navigator?.languages ?? [])
-    .map((language) => SPOKEN.find((code) => language.toLowerCase().split('-')[0] === code))
+    .filter((language) => !OTHER_LETTERS.test(language))
+    .map((language) => languages.find(({ code }) => language.toLowerCase().split('-')[0] === code)?.code)
     .find((code) => code !== undefined);
 
-/** What a language picker offers, the language in force chosen. Who chose one without a dictionary before keeps it. */
-export function languageChoices(i18n: MerchantI18n): readonly HTMLOptionElement[] {
-  const spoken = i18n.language();
-  return i18n.languages
-    .filter(({ code }) => SPOKEN.includes(code) || code === spoken)
-    .map(({ code, label }) => {
-      const option = new Option(label, code, false, code === spoken);
-      option.dataset.noI18n = '';
-      return option;
-    });
-}
+/** What a language picker offers: each by its own name, the one in force chosen. */
+export const languageChoices = (i18n: MerchantI18n): readonly HTMLOptionElement[] =>
+  i18n.languages.map(({ code, label }) => {
+    const option = new Option(label, code, false, code === i18n.language());
+    option.lang = code;
+    option.dataset.noI18n = '';
+    return option;
+  });

@@ -1,4 +1,5 @@
 import { isCalendarDay } from '../../../../packages/shared/calendar-day.ts';
+import { urduOrEnglish } from '../../../core/languages.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, say } from '../../../core/phrases.ts';
 import { writeList } from '../../../core/write-list.ts';
@@ -48,7 +49,7 @@ export function installBriefing(shell: Shell): BriefingFunctions {
   function languageNow(): BriefingLanguage {
     const chosen = local.read(localKeys.briefingLanguage);
     if (isLanguage(chosen)) return chosen;
-    return globalThis.ZarlenI18n?.language() === 'ur' ? 'ur' : 'en';
+    return urduOrEnglish(globalThis.ZarlenI18n?.language());
   }
 
   const owner = () => businessOwner(() => [S.cur, languageNow(), day]);
