@@ -1,15 +1,16 @@
 import { CodedError } from '../../packages/shared/coded-error.ts';
 import type { Platform } from '../platform/platform.ts';
+import type { BookFile } from './book-file.ts';
 
 /** The sole right to write a business's stored book. */
 export interface BookClaim {
   /** What this page still holds of the book and no storage does; newer than any stored image. */
-  readonly unsaved: Uint8Array | null;
+  readonly unsaved: BookFile | null;
   /**
    * Lets others open the book once its last save has ended. An image given here stays in the page's memory, and keeps them
    * out, until its person returns.
    */
-  release(unsaved: Uint8Array | null, lastSave?: Promise<unknown>): void;
+  release(unsaved: BookFile | null, lastSave?: Promise<unknown>): void;
 }
 
 export interface BookClaims {
@@ -23,7 +24,7 @@ export interface BookClaims {
 const CLOSING_MS = 2_000;
 
 export function createBookClaims({ locks, timers }: Pick<Platform, 'locks' | 'timers'>): BookClaims {
-  const kept = new Map<string, { userId: string; image: Uint8Array; saved: Promise<void>; unlock: () => void }>();
+  const kept = new Map<string, { userId: string; image: BookFile; saved: Promise<void>; unlock: () => void }>();
   /** What this page has closed, until the last save has ended: on a slow device that of a large book takes its time. */
   const closing = new Map<string, Promise<void>>();
 

@@ -95,7 +95,7 @@ export function createBookFactory(platform: Platform, { startSqlEngine, release 
     let tracked: TrackedDatabase | undefined;
     try {
       const store = storeFor(tenantId, names);
-      const image = claim.unsaved ? BookFile.of(claim.unsaved) : await store.load();
+      const image = claim.unsaved ?? (await store.load());
       const template = !image && templates ? await readSchemaTemplate(templates) : null;
       const schema = template ?? (image ? null : await preparedBook());
       const opened = openTracked(SQL, image ?? (schema ? BookFile.of(schema) : undefined));

@@ -5,7 +5,6 @@ import type { BookLock, HeldKey, SealedBytes, SealedRun } from '../shared/book-l
 import { codeOf, messageOf } from '../shared/reason-of.ts';
 import { BookFile, PART } from './book-file.ts';
 import {
-  assertSame,
   BOOK_DAMAGED,
   type BookNames,
   copyName,
@@ -14,9 +13,10 @@ import {
   type Shelf,
   StoredBook,
   type StoredImage,
-  storeImage,
+  storeCopy,
 } from './image-store.ts';
-import { piecesOf, writeChanges } from './tracked-database.ts';
+import { createPacking } from './packing.ts';
+import { writeChanges } from './tracked-database.ts';
 
 type Bytes = Uint8Array<ArrayBuffer>;
 
@@ -41,6 +41,8 @@ interface SealedBook {
 }
 
 export const IMAGES = 'database';
+
+const { packPiece } = createPacking();
 
 /** To copy all of a large book takes a phone longer than a tap may wait. */
 const PIECES_AT_ONCE = 64;
@@ -97,10 +99,10 @@ export function browserImageStore(
     for (const { bytes: blob, pieces } of runs) {
       const bytes = new Uint8Array(await blob.arrayBuffer().catch(unreadable));
       let start = 0;
-      for (const { place, iv, size } of pieces) {
-        opened.push(
-          await lock.openBytes(place, { alg: 'AES-256-GCM', iv, bytes: bytes.subarray(start, start + size) }),
-        );
+      for (const { place, iv, size, isOfImage } of pieces) {
+        const sealed = { alg: 'AES-256-GCM', iv, bytes: bytes.subarray(start, start + size) } as const;
+        const piece = await lock.openBytes(place, sealed);
+        opened.push(isOfImage ? packPiece(piece) : piece);
         start += size;
       }
     }
@@ -137,8 +139,7 @@ export function browserImageStore(
       const sealing = sealingKey();
       // On disk it would be the only readable book there.
       if (!sealing) return null;
-      await storeImage(piecesOf(image as Bytes), shelf(name, sealing));
-      assertSame(image, (await read(name))?.image ?? null);
+      await storeCopy(image, shelf(name, sealing), async () => (await read(name))?.image);
       return name;
     },
     async discard() {
@@ -305,8 +306,8 @@ function runsOf(place: string, { id, image, changes, firstChange }: SealedBook):
       const { iv, more = [] } = sealed;
       const first = more.reduce((rest, { size }) => rest - size, sizeOf(sealed));
       return [
-        { place: name, iv, size: first },
-        ...more.map((piece, at) => ({ ...piece, place: pieceName(name, iv, at + 1) })),
+        { place: name, iv, size: first, isOfImage: true },
+        ...more.map((piece, at) => ({ ...piece, place: pieceName(name, iv, at + 1), isOfImage: true })),
       ];
     }),
     ...changes.map((change, at) => ({

@@ -5,7 +5,6 @@ import { messageOf } from '../shared/reason-of.ts';
 import { BookFile, PART } from './book-file.ts';
 import { bookFile, type DeviceBookEncryption, replaceFile } from './device-book-encryption.ts';
 import {
-  assertSame,
   type BookNames,
   copyName,
   hex,
@@ -14,9 +13,9 @@ import {
   type Shelf,
   StoredBook,
   type StoredImage,
-  storeImage,
+  storeCopy,
 } from './image-store.ts';
-import { piecesOf, writeChanges } from './tracked-database.ts';
+import { writeChanges } from './tracked-database.ts';
 
 type Bytes = Uint8Array<ArrayBuffer>;
 
@@ -89,8 +88,7 @@ export function phoneImageStore(
     burden: () => book.burden,
     async keepCopy(label, image) {
       const name = copyName(names, label);
-      await storeImage(piecesOf(image as Bytes), shelfOf(files, encryption, name, own));
-      assertSame(image, (await read(name, own))?.image ?? null);
+      await storeCopy(image, shelfOf(files, encryption, name, own), async () => (await read(name, own))?.image);
       return name;
     },
     async discard() {

@@ -1,7 +1,10 @@
 import type { BookFile } from './book-file.ts';
-import { type Pieces, type TrackedDatabase, writesOf } from './tracked-database.ts';
+import { createPacking } from './packing.ts';
+import { type Pieces, piecesOf, type TrackedDatabase, writesOf } from './tracked-database.ts';
 
 type Bytes = Uint8Array<ArrayBuffer>;
+
+const { readHead } = createPacking();
 
 /** The code of a saved book that was read and is none: no later try opens it. */
 export const BOOK_DAMAGED = 'BOOK_DAMAGED';
@@ -17,7 +20,7 @@ export interface ImageStore {
   /** How much longer the changes make the next start, as a part of what the image alone takes. */
   burden(): number;
   /** Keeps a copy beside the book and gives its name once it was read back; null where a device keeps no books. */
-  keepCopy(label: string, image: Uint8Array): Promise<string | null>;
+  keepCopy(label: string, image: Pieces): Promise<string | null>;
   discard(): Promise<void>;
 }
 
@@ -34,7 +37,7 @@ export type BookNames = readonly [own: string, ...older: string[]];
 export interface Shelf {
   /** The length of every part but the last. */
   readonly partSize: number;
-  /** Puts a part of an image in the place of the last one of its number. */
+  /** Puts a part of an image in the place of the last one of its number, in packed pieces. */
   putPart(id: string, part: number, bytes: Iterable<Bytes>): Promise<void>;
   /** Makes this image the book, and drops all others. Fails when one of its parts isn't there. */
   choose(id: string, parts: number): Promise<void>;
@@ -228,7 +231,7 @@ export async function storeImage(image: Pieces, shelf: Shelf): Promise<{ id: str
   try {
     for (const piece of image) {
       part.push(piece);
-      size += piece.length;
+      size += readHead(piece)?.size ?? piece.length;
       if (size % shelf.partSize === 0) await put();
     }
     await put();
@@ -254,9 +257,20 @@ export function inOrder(found: readonly number[], first?: number): number[] {
 
 export const copyName = ([own]: BookNames, label: string) => `${own}.quarantine.${label.replace(/[^\w-]/g, '')}`;
 
-/** The live book is deleted on the strength of this copy. */
-export function assertSame(image: Uint8Array, copy: BookFile | null): void {
-  const kept = copy?.subarray(0, copy.size);
-  if (kept?.length === image.length && kept.every((byte, at) => byte === image[at])) return;
+/** Stores a copy and reads it back: the live book is deleted on the strength of it. Nobody has both of them in memory. */
+export async function storeCopy(
+  image: Pieces,
+  shelf: Shelf,
+  readBack: () => Promise<BookFile | undefined>,
+): Promise<void> {
+  const digest = (piece: Bytes) => crypto.subtle.digest('SHA-256', piece).then((hash) => hex(new Uint8Array(hash)));
+  const stored: Promise<string>[] = [];
+  await storeImage(
+    eachSeen(image, (piece) => void stored.push(digest(piece))),
+    shelf,
+  );
+  const copy = await readBack();
+  const kept = copy ? Array.from(piecesOf(copy), digest) : [];
+  if (String(await Promise.all(stored)) === String(await Promise.all(kept))) return;
   throw new Error('The kept copy of the database could not be verified');
 }

@@ -15,7 +15,7 @@ import { BrowserLocalDatabase, createSyncCursor } from './local-database.ts';
 import { LocalDatabaseAdapter } from './local-database-adapter.ts';
 import { createSqliteAdapter, wrapSqliteLikeImmediate } from './sqlite-adapter.ts';
 import { lastNumberIn } from './sync/last-change.ts';
-import type { TrackedDatabase } from './tracked-database.ts';
+import { piecesOf, type TrackedDatabase } from './tracked-database.ts';
 
 const AT_ONCE_MS = 10;
 
@@ -64,10 +64,10 @@ export async function openStoredBook(
 
   function close(): void {
     if (!adapter) return;
-    let unsaved: Uint8Array | null = null;
+    let unsaved: BookFile | null = null;
     try {
       if (adapter._hasOpenTransaction()) plain.exec('ROLLBACK');
-      if ((adapter._dirty || !stored) && holdsUnsentWork(plain)) unsaved = tracked.database.export();
+      if ((adapter._dirty || !stored) && holdsUnsentWork(plain)) unsaved = tracked.file();
     } finally {
       adapter = null;
       tracked.database.close();
@@ -104,7 +104,7 @@ export async function openStoredBook(
   };
   adapter.quarantineImage = async (label) => {
     await adapter?.flush();
-    return store.keepCopy(label, tracked.database.export());
+    return store.keepCopy(label, piecesOf(tracked.file().copy()));
   };
   adapter.discardStoredImage = async () => {
     const again = await claimAgain();

@@ -1,6 +1,7 @@
 import type { Database, SqlJsStatic } from 'sql.js';
 import type { BookRows } from '../../packages/database/open-book.ts';
 import { BookFile, PART } from './book-file.ts';
+import { BLOCK } from './packing.ts';
 
 /**
  * A database in memory that knows which parts of its image the stored one lacks. A year's book is too large to be stored
@@ -14,10 +15,12 @@ export interface TrackedDatabase {
    * whole blocks.
    */
   changes(options?: { most?: number; inBlocks?: boolean | undefined }): Pieces | null;
-  /** The whole image. */
+  /** The whole image, in packed pieces. */
   image(): Pieces;
-  /** These bytes of the image, copied at once. Null while the stored image, with its changes, isn't the book as it is now. */
+  /** These bytes of the image as they are now, in packed pieces. Null while the stored image, with its changes, isn't the book as it is now. */
   storedPart(start: number, end: number): readonly Bytes[] | null;
+  /** The file itself. It outlives the database. */
+  file(): BookFile;
   /** The length of the image. */
   size(): number;
   /** Tells that the last of them is stored. */
@@ -34,7 +37,6 @@ export type Pieces = Iterable<Bytes>;
 
 type Bytes = Uint8Array<ArrayBuffer>;
 
-const BLOCK = 4_096;
 /** A block with its number before it. */
 const ENTRY = 4 + BLOCK;
 const BLOCKS_IN_PIECE = PART / BLOCK;
@@ -112,11 +114,10 @@ export function openTracked(SQL: SqlJsStatic, file = emptyFile(SQL), { isStored 
     isAllNew = false;
   }
 
-  /** Reads blocks of the file as they stand now. */
-  function blocksNow(): (block: number) => Bytes {
-    const before = new Map<number, Bytes>();
-    replaced = before;
-    return (block) => before.get(block) ?? blockOf(block);
+  /** What will have been written over. With it the file is read as it stands now. */
+  function beforeWrites(): ReadonlyMap<number, Bytes> {
+    replaced = new Map();
+    return replaced;
   }
 
   return {
@@ -125,22 +126,22 @@ export function openTracked(SQL: SqlJsStatic, file = emptyFile(SQL), { isStored 
       const isKnown = isInUse();
       take();
       if (!isKnown || isLeavingWhole || leaving.size * ENTRY > most) return null;
-      return entriesOf(inBlocks ? [...leaving.keys()].map((block) => [block, null]) : [...leaving], blocksNow());
+      const before = beforeWrites();
+      const blocks = inBlocks ? [...leaving.keys()].map((block) => [block, null] as const) : [...leaving];
+      return entriesOf(blocks, (block) => before.get(block) ?? blockOf(block));
     },
     image() {
       const isKnown = isInUse();
       take();
-      // The engine gives images memory of their own, never a shared one.
-      return isKnown ? imageOf(file.size, blocksNow()) : piecesOf(database.export() as Bytes);
+      return isKnown ? piecesOf(file, beforeWrites()) : piecesOf(BookFile.of(database.export()));
     },
     storedPart(start, end) {
       if (isAllNew || isLeavingWhole || changed.size > 0 || leaving.size > 0 || !isInUse()) return null;
       const parts: Bytes[] = [];
-      for (let at = start; at < Math.min(end, file.size); at += PART) {
-        parts.push(file.subarray(at, Math.min(at + PART, end)).slice());
-      }
+      for (let at = start; at < Math.min(end, file.size); at += PART) parts.push(file.piece(at, at + PART));
       return parts;
     },
+    file: () => (isInUse() ? file : BookFile.of(database.export())),
     size: () => file.size,
     stored() {
       for (const before of leaving.values()) {
@@ -184,9 +185,10 @@ export function* writesOf(change: Bytes): Iterable<{ start: number; bytes: Bytes
   }
 }
 
-/** An image that nobody writes into any more. */
-export function* piecesOf(image: Bytes): Pieces {
-  for (let at = 0; at < image.length; at += PART) yield image.subarray(at, at + PART);
+/** All of a file that nobody writes into, or as it was before. */
+export function* piecesOf(file: BookFile, before?: ReadonlyMap<number, Bytes>): Pieces {
+  const { size } = file;
+  for (let at = 0; at < size; at += PART) yield file.piece(at, Math.min(at + PART, size), before);
 }
 
 function emptyFile(SQL: SqlJsStatic): BookFile {
@@ -195,14 +197,6 @@ function emptyFile(SQL: SqlJsStatic): BookFile {
   const image = database.export();
   database.close();
   return BookFile.of(image);
-}
-
-function* imageOf(size: number, read: (block: number) => Bytes): Pieces {
-  for (let start = 0; start < size; start += PART) {
-    const piece = new Uint8Array(Math.min(PART, size - start));
-    for (let at = 0; at < piece.length; at += BLOCK) piece.set(read((start + at) / BLOCK), at);
-    yield piece;
-  }
 }
 
 function* entriesOf(blocks: readonly (readonly [number, Bytes | null])[], read: (block: number) => Bytes): Pieces {

@@ -30,6 +30,8 @@ export interface SealedRun {
     /** Base64. */
     iv: string;
     size: number;
+    /** It comes as `BookFile` appends it. */
+    isOfImage?: boolean;
   }[];
 }
 

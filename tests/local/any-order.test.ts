@@ -43,9 +43,9 @@ interface Device {
 const numbersIn = ({ records, chosen }: Device, kind: string) =>
   [...records.keys()].flatMap((key) => (key.startsWith(`${chosen} ${kind} `) ? Number(key.split(' ')[2]) : []));
 
-function joined(pieces: Iterable<Uint8Array>): Uint8Array<ArrayBuffer> {
+function joined(pieces: Iterable<Uint8Array<ArrayBuffer>>): Uint8Array<ArrayBuffer> {
   const file = new BookFile();
-  for (const piece of pieces) file.set(piece, file.size);
+  for (const piece of pieces) file.append(piece);
   return file.subarray(0, file.size).slice();
 }
 

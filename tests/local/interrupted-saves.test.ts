@@ -7,7 +7,7 @@ import { createDeviceBookEncryption } from '../../public/local/device-book-encry
 import type { ImageStore } from '../../public/local/image-store.ts';
 import { browserImageStore, IMAGES } from '../../public/local/image-store-browser.ts';
 import { phoneImageStore } from '../../public/local/image-store-phone.ts';
-import { openTracked, piecesOf, type TrackedDatabase } from '../../public/local/tracked-database.ts';
+import { openTracked, type TrackedDatabase } from '../../public/local/tracked-database.ts';
 import { answerOf, indexedStore } from '../../public/platform/indexed-store.ts';
 import { createBookLock } from '../../public/services/book/book-lock.ts';
 import { toBase64 } from '../../public/shared/base64.ts';
@@ -75,6 +75,11 @@ interface Device {
   storeOld(image: Uint8Array<ArrayBuffer>): Promise<void>;
 }
 
+/** Earlier releases stored their pieces as they were. */
+function* unpacked(image: Uint8Array<ArrayBuffer>) {
+  for (let at = 0; at < image.length; at += PART) yield image.subarray(at, at + PART);
+}
+
 const devices: Record<string, () => Device> = {
   browser() {
     vi.stubGlobal('indexedDB', new IDBFactory());
@@ -97,7 +102,7 @@ const devices: Record<string, () => Device> = {
       async storeOld(image) {
         const place = 'book.sqlite';
         const sealed: SealedBytes[] = [];
-        for (const piece of piecesOf(image)) {
+        for (const piece of unpacked(image)) {
           const [first] = sealed;
           sealed.push(await lock.sealBytes(first ? `${place}.${first.iv}/${sealed.length}` : place, piece));
         }
@@ -213,8 +218,10 @@ async function reopen(device: Device, writes?: Writes) {
 test.each([
   ['browser', 'a new book'],
   ['browser', 'a book of an earlier release'],
+  ['browser', 'a book in parts of an earlier release'],
   ['phone', 'a new book'],
   ['phone', 'a book of an earlier release'],
+  ['phone', 'a book in parts of an earlier release'],
 ])(
   'on a %s %s is whole and has all that was said to be saved, wherever it is interrupted',
   { timeout: 120_000 },
@@ -223,11 +230,9 @@ test.each([
 
     async function day(at?: number, fault?: Fault) {
       const device = makeDevice();
-      if (which !== 'a new book') await device.storeOld(shop);
-      else {
-        const first = openTracked(SQL, BookFile.of(shop));
-        await device.open().save(first);
-      }
+      const first = openTracked(SQL, BookFile.of(shop));
+      if (which === 'a book of an earlier release') await device.storeOld(shop);
+      else await device.open().save(which === 'a new book' ? first : { ...first, image: () => unpacked(shop) });
       const writes = writing(at, fault);
       const { store, book } = await reopen(device, writes);
       let saved = 0;

@@ -23,6 +23,13 @@ function contentOf(image: Uint8Array) {
   return sumOf(database);
 }
 
+/** The book that was stored in these pieces. */
+function fileIn(pieces: Pieces): BookFile {
+  const file = new BookFile();
+  for (const piece of pieces) file.append(piece);
+  return file;
+}
+
 const sizeOf = (pieces: Pieces | null) => [...(pieces ?? [])].reduce((size, { length }) => size + length, 0);
 
 const FILL = `WITH RECURSIVE row (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM row WHERE n < 200)
@@ -56,10 +63,10 @@ test('a book in a new file is stored whole, also after a save that failed, and t
   const file = fileOf(`CREATE TABLE note (id INTEGER PRIMARY KEY, n, t); ${FILL}`);
   const tracked = openTracked(SQL, file, { isStored: false });
   expect([tracked.storedPart(0, 0), tracked.changes()]).toEqual([null, null]);
-  expect(sizeOf(tracked.image())).toBe(tracked.size());
+  expect(fileIn(tracked.image()).size).toBe(tracked.size());
   tracked.database.run(FILL);
   expect([tracked.storedPart(0, 0), tracked.changes()]).toEqual([null, null]);
-  const stored = BookFile.of(Buffer.concat([...tracked.image()]));
+  const stored = fileIn(tracked.image());
   tracked.stored();
   expect(tracked.storedPart(0, 0)).toEqual([]);
   tracked.database.run(FILL);
@@ -82,7 +89,7 @@ test('what turns back to what it was is stored as it is now, whichever saves fai
     // A write comes between a save that was refused and the image that is stored in its place.
     if (round % 13 === 0) {
       turn(1 - side);
-      stored = BookFile.of(Buffer.concat([...tracked.image()]));
+      stored = fileIn(tracked.image());
       changes = [];
     } else if (round % 4 === 1) continue;
     else changes.push(...change);
@@ -103,7 +110,8 @@ test('the whole image is that of the moment when it was asked for, also in its l
     database.run(`UPDATE note SET n = 0, t = 'sold'; ${FILL}`);
   }
   expect(pieces.length).toBeGreaterThan(2);
-  expect(contentOf(Buffer.concat(pieces))).toEqual(then);
+  const stored = fileIn(pieces);
+  expect(contentOf(stored.subarray(0, stored.size))).toEqual(then);
 });
 
 test('a small change of a large book is a small change', () => {

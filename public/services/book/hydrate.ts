@@ -147,13 +147,26 @@ const keptOut = new WeakMap<Book, Map<string, Set<string>>>();
  * What each row was last merged from. A book is read whole after every sale elsewhere, and most of it is as it was. With the
  * cost that an item had then: the shell's pull may have told one since that was taken back.
  */
-const merged = new WeakMap<object, readonly [content: string, cost: unknown]>();
+const merged = new WeakMap<object, number>();
 
 const costOf = (row: object) => ('k' in row ? row.k : undefined);
 
-function isAsMerged(row: object, content: string): boolean {
-  const [known, cost] = merged.get(row) ?? [];
-  return known === content && cost === costOf(row) && !('s' in row && isAdrift(row));
+const isAsMerged = (row: object, content: string) =>
+  merged.get(row) === signOf(row, content) && !('s' in row && isAdrift(row));
+
+/** Stands for what a row was merged from: to remember the words of a hundred thousand takes more memory than the rows. */
+function signOf(row: object, content: string): number {
+  const text = content + costOf(row);
+  let one = 0;
+  let two = 1;
+  for (let at = 0; at < text.length; at += 1) {
+    const letter = text.charCodeAt(at);
+    one = Math.imul(one ^ letter, 0x9e3779b1);
+    two = Math.imul(two ^ letter, 0x5f356495);
+    one ^= one >>> 15;
+    two ^= two >>> 13;
+  }
+  return (one >>> 0) * 2 ** 21 + (two >>> 11);
 }
 
 /**
@@ -213,7 +226,7 @@ function hydrate(db: Book, D: ShellBook, only?: BookRows, touched?: Set<unknown>
       else if (merge(rows, record, at)) {
         count += 1;
         const [row] = rows.find('uid', record.id);
-        if (row && !row.fresh) merged.set(row, [content, costOf(row)]);
+        if (row && !row.fresh) merged.set(row, signOf(row, content));
       }
       if (!isOwn && isNews(record)) changed += rows.changes - before;
     }

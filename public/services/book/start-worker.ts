@@ -1,3 +1,5 @@
+import { createPacking, type Packing } from '../../local/packing.ts';
+
 /** The address of each script. Making one, and giving it back, stops the page until the browser has answered. */
 const addresses = new Map<string, string>();
 
@@ -14,11 +16,11 @@ export function startWorker(script: string): { readonly worker: Worker; stop(): 
  * but what every page has.
  */
 export async function makeBeside<Work>(
-  make: (work: Work) => Promise<ArrayBuffer[]>,
+  make: (work: Work, packing: Packing) => Promise<ArrayBuffer[]>,
   work: Work,
 ): Promise<readonly ArrayBuffer[]> {
-  const script = `const make = ${make};
-    onmessage = ({ data }) => make(data).then((made) => postMessage(made, made), () => postMessage(null));`;
+  const script = `const make = ${make}, packing = (${createPacking})();
+    onmessage = ({ data }) => make(data, packing).then((made) => postMessage(made, made), () => postMessage(null));`;
   const { worker, stop } = startWorker(script);
   const answer = new Promise<readonly ArrayBuffer[]>((resolve, reject) => {
     const fail = () => reject(new Error('The work beside the page was not done'));

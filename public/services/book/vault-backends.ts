@@ -18,7 +18,9 @@ export type VaultRecord = { saved_at: string } & (
 export interface RecordParts {
   readonly names: readonly string[];
   /** Those that no place has yet. */
-  readonly added: ReadonlyMap<string, VaultRecord>;
+  readonly added: ReadonlySet<string>;
+  /** Makes the records of some of them. A large book has hundreds, and together they take more memory than a phone has left. */
+  make(names: readonly string[]): Promise<readonly (readonly [name: string, record: VaultRecord])[]>;
 }
 
 /** The place has lost parts of a book, so it needs all of them. */
@@ -94,17 +96,18 @@ function indexedBackend({ timers }: Platform): Backend {
       let added = [...(parts?.added ?? [])];
       // The page stands still while the browser takes a record: many go by turns, and count only with the last ones.
       for (; added.length > PARTS_AT_ONCE; added = added.slice(PARTS_AT_ONCE)) {
-        const some = added.slice(0, PARTS_AT_ONCE);
+        const some = (await parts?.make(added.slice(0, PARTS_AT_ONCE))) ?? [];
         await transact('readwrite', async (kv) => {
           for (const [name, part] of some) kv.put(part, [key, name]);
         });
       }
+      const last = (await parts?.make(added)) ?? [];
       await transact('readwrite', async (kv) => {
         const held = parts && answerOf(kv.getAllKeys(partsOf(key)));
         // Its failure is that of the transaction.
         held?.catch(() => {});
         // All at once: whoever waits for a sale waits for one answer. A missing part undoes them.
-        for (const [name, part] of added) kv.put(part, [key, name]);
+        for (const [name, part] of last) kv.put(part, [key, name]);
         kv.put(record, key);
         if (!held) return;
         for (const name of outdated(namesOf(await held), parts)) kv.delete([key, name]);
@@ -165,7 +168,10 @@ function fileBackend(files: AppFiles): Backend {
     name: 'filesystem',
     async put(key, record, parts) {
       const old = parts ? outdated(await partsOf(key), parts) : [];
-      for (const [name, part] of parts?.added ?? []) await replaceFile(files, partOf(key, name), textOf(part));
+      for (const added of parts?.added ?? []) {
+        for (const [name, part] of (await parts?.make([added])) ?? [])
+          await replaceFile(files, partOf(key, name), textOf(part));
+      }
       await replaceFile(files, pathOf(key), textOf(record));
       // The new record stands by now, and needs none of them.
       await deleteParts(key, old).catch(() => {});

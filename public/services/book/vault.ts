@@ -175,13 +175,13 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
     const { record, inParts } = entry;
     const known = landedParts.get(key);
     // A book that was large may be small again: then no part is left.
-    const added = inParts || known ? await recordsOf(entry, known) : undefined;
+    const added = inParts || known ? recordsOf(entry, known) : undefined;
     const put = async (backend: Backend) => {
       try {
         await backend.put(key, record, added);
       } catch (error) {
         if (!(error instanceof PartsGone)) throw error;
-        await backend.put(key, record, await recordsOf(entry));
+        await backend.put(key, record, recordsOf(entry));
       }
     };
     const answers = await Promise.all(durable.map((backend) => attempt(backend, () => put(backend))));
@@ -207,16 +207,26 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
   }
 
   /** What has to be written of a book in parts, where these are there already. */
-  async function recordsOf({ inParts }: Entry, known: ReadonlySet<string> = new Set()) {
-    const added = new Map<string, VaultRecord>();
+  function recordsOf({ inParts }: Entry, known: ReadonlySet<string> = new Set()): RecordParts {
     const { parts = [], recordOf } = inParts ?? {};
-    const missing = parts.filter(({ name }) => !known.has(name));
-    // A sale changes the goods and the invoices. More at once would hold up the page.
-    for (let at = 0; recordOf && at < missing.length; at += 2) {
-      const some = missing.slice(at, at + 2);
-      await Promise.all(some.map(async (part) => added.set(part.name, await recordOf(part))));
-    }
-    return { names: parts.map(({ name }) => name), added } satisfies RecordParts;
+    const names = parts.map(({ name }) => name);
+    return {
+      names,
+      added: new Set(names.filter((name) => !known.has(name))),
+      async make(some) {
+        const made: [string, VaultRecord][] = [];
+        const wanted = parts.filter(({ name }) => some.includes(name));
+        // A sale changes the goods and the invoices. More at once would hold up the page.
+        for (let at = 0; recordOf && at < wanted.length; at += 2) {
+          if (at > 0) await nextTurn();
+          const two = wanted.slice(at, at + 2);
+          made.push(
+            ...(await Promise.all(two.map(async (part) => [part.name, await recordOf(part)] as [string, VaultRecord]))),
+          );
+        }
+        return made;
+      },
+    };
   }
 
   /**
