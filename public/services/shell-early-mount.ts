@@ -127,8 +127,9 @@ function showRestoring(card: HTMLElement): void {
   card.prepend(note);
   card.classList.add('restoring');
   setTimeout(() => {
-    // The shell, which asks for the PIN by then, brings the form back itself.
-    if (!card.classList.contains('restoring') || globalThis.ZarlenBookLock?.locked()) return;
+    // Whom the server has recognised waits for the books or for the PIN. The shell brings the form back itself.
+    const isKnown = globalThis.ZarlenUploader?.isAuthenticated() || globalThis.ZarlenBookLock?.locked();
+    if (!card.classList.contains('restoring') || isKnown) return;
     card.classList.remove('restoring');
     note.hidden = true;
   }, LONGEST_RESTORE_MS);

@@ -98,9 +98,9 @@ async function reopenSession(shell: Shell): Promise<void> {
   const showForm = showRestoring(shell);
   let stopWaiting = () => {};
   const wait = () => {
-    // Who is typing the PIN is signed in already.
+    // Whom the server has recognised only waits for the books, or is typing the PIN: a form would say that they are signed out.
     stopWaiting = platform.timers.after(LONGEST_RESTORE_MS, () =>
-      shell.callIfThere('bookLocked') ? wait() : showForm(),
+      uploader.isAuthenticated() || shell.callIfThere('bookLocked') ? wait() : showForm(),
     );
   };
   wait();
