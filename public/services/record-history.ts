@@ -76,6 +76,19 @@ export function inWords(name: string): string {
   return words.charAt(0).toUpperCase() + words.slice(1);
 }
 
+/** How goods get their cost. */
+export const COSTING_METHODS: Readonly<Record<string, string>> = {
+  FIFO: 'FIFO (first in, first out)',
+  WAC: 'Weighted average cost',
+  LIFO: 'LIFO (last in, first out)',
+};
+
+/** Words of the server that say nothing to people. */
+const VALUES: Readonly<Record<string, Readonly<Record<string, string>>>> = {
+  negative_stock: { allow: 'Allowed', deny: 'Not allowed' },
+  costing_method: COSTING_METHODS,
+};
+
 /** Say only which record it is. */
 const IDENTITIES = ['id', 'party_id'];
 
@@ -132,6 +145,8 @@ export function changesMarkup({ action, before_state, after_state }: Fields): Tr
 
 function written(name: string, value: unknown): TrustedMarkup {
   if (value === undefined || value === null || value === '') return ownText('—');
+  const known = VALUES[name]?.[String(value)];
+  if (known) return inMarkup(known);
   if (value === 'hidden') return safeHtml(html`<i>${inMarkup('hidden')}</i>`);
   if (typeof value === 'boolean' || SWITCHES.includes(name)) return inMarkup(value ? 'Yes' : 'No');
   if (name.endsWith('_minor')) return ownText(moneyOf(value));

@@ -4,16 +4,11 @@ import type { Page } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
+import { COSTING_METHODS } from '../../services/record-history.ts';
 import { fieldsOf, refuse } from '../../services/values/answer-reading.ts';
 import { openSection } from './section.ts';
 
-const COSTING_LABEL: Readonly<Record<string, string>> = {
-  FIFO: 'FIFO (first in, first out)',
-  WAC: 'Weighted average cost',
-  LIFO: 'LIFO (last in, first out)',
-};
-
-const labelOf = (method: string) => COSTING_LABEL[method] ?? method;
+const labelOf = (method: string) => COSTING_METHODS[method] ?? method;
 
 const PATH = '/settings/costing-method';
 
@@ -26,7 +21,7 @@ export async function openCostingMethod(page: Page, host: HTMLElement): Promise<
     if (isFree !== true) {
       return html`<p><b>${inMarkup(labelOf(present))}</b> <span class="muted">${inMarkup('It stays as it is: goods were bought or sold already.')}</span></p>`;
     }
-    const offered = Array.isArray(methods) ? methods.map(String) : Object.keys(COSTING_LABEL);
+    const offered = Array.isArray(methods) ? methods.map(String) : Object.keys(COSTING_METHODS);
     const options = wordOptions(
       offered.map((one) => [one, labelOf(one)]),
       present,

@@ -79,8 +79,11 @@ export function installRecoveryCodes(shell: Shell): RecoveryCodeFunctions {
     });
   }
 
+  /** Saving the file ticks the box. Whoever ticks it then, too, means the same, and would take the tick away. */
+  let isTickedBySaving = false;
   onTap('#codesAck', () => {
-    tick('#codesAck', !isTicked('#codesAck'));
+    tick('#codesAck', isTickedBySaving || !isTicked('#codesAck'));
+    isTickedBySaving = false;
     say('');
   });
   onTap('#codesCopy', async () => {
@@ -96,6 +99,7 @@ export function installRecoveryCodes(shell: Shell): RecoveryCodeFunctions {
   onTap('#codesSave', async () => {
     try {
       await saveFile(new Blob([codesText()], { type: 'text/plain' }), 'dodevav-recovery-codes.txt', platform);
+      isTickedBySaving = !isTicked('#codesAck');
       tick('#codesAck', true);
     } catch (error) {
       say(reasonOf(error, 'The file could not be saved. Copy the codes instead.'));
@@ -114,7 +118,7 @@ export function installRecoveryCodes(shell: Shell): RecoveryCodeFunctions {
     return [
       speak('Zarlen — recovery codes'),
       `${speak('Business')}: ${S.tenant}`,
-      `${speak('Account')}: ${S.user?.email ?? ''}`,
+      `${speak('Your account')}: ${S.user?.email ?? ''}`,
       `${speak('Issued')}: ${new Date(platform.clock.now()).toLocaleString()}`,
       '',
       speak('Each code works ONCE. Keep this with your shop papers.'),
@@ -158,6 +162,7 @@ export function installRecoveryCodes(shell: Shell): RecoveryCodeFunctions {
     if (list)
       list.innerHTML = codes.map((code, at) => html`<span><small>${at + 1}</small> <b>${code}</b></span>`).join('');
     tick('#codesAck', false);
+    isTickedBySaving = false;
     say('');
     shell.closeSheets();
     shell.sheet('#codesSheet', true);

@@ -31,7 +31,7 @@ export function foldTopBar(platform: Platform, root: HTMLElement, bar: HTMLEleme
   bar.insertAdjacentHTML('afterend', menu);
 
   const account = bar.querySelector<HTMLElement>('#rmenuBtn');
-  if (account && !account.hasAttribute('aria-label')) rename(account, 'Account');
+  if (account && !account.hasAttribute('aria-label')) rename(account, 'Your account');
   const moving = [...bar.querySelectorAll(MOVING)]
     .sort((a, b) => MOVING.indexOf(a.id) - MOVING.indexOf(b.id))
     .map((control) => ({ control, home: markPlace(control) }));
