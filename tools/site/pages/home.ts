@@ -95,7 +95,10 @@ const bodyOf = (language: Language, texts: HomeTexts, facts: Facts) =>
     guidesOf(language, texts),
     callToAction(language),
     `
-      <a id="whatsappSupport" class="whatsapp" href="/help.html" target="_blank" rel="noopener" hidden>${texts.whatsapp}</a>`,
+      <a id="whatsappSupport" class="whatsapp" href="/help.html" target="_blank" rel="noopener" hidden>
+        <svg viewBox="0 0 24 24" aria-hidden="true"><path d="M7.9 20A9 9 0 1 0 4 16.1L2 22Z" /></svg>
+        <span>${texts.whatsapp}</span>
+      </a>`,
   ].join('');
 
 const heroOf = (language: Language, { hero, install }: HomeTexts, { apk }: Facts) => `
