@@ -5,13 +5,15 @@ import { answerApart } from './http/apart.ts';
 import { readSupport } from './http/support-settings.ts';
 import { keepRunning } from './keeper.ts';
 import { makeCopy } from './ledger/sync/make-copy.ts';
-import { readFamilies, startServer } from './start.ts';
+import { migrationsOf, readFamilies, startServer } from './start.ts';
 import { StartError } from './store/data-folder.ts';
+import { renewBook } from './store/up-to-date.ts';
 
 /** The built server as a program: settings in, one address out. */
 const SERVE = 'serve';
 const READ = 'read';
 const COPY = 'copy';
+const RENEW = 'renew';
 const program = fileURLToPath(import.meta.url);
 
 // What is said may go to a file on a full disk; the books can still be read then.
@@ -20,6 +22,7 @@ for (const output of [process.stdout, process.stderr]) output.on('error', () => 
 if (process.argv[2] === SERVE) await serve();
 else if (process.argv[2] === READ) answerApart((await readFamilies()).flatMap((family) => family.default));
 else if (process.argv[2] === COPY) await makeCopy(workerData);
+else if (process.argv[2] === RENEW) renewBook(workerData, migrationsOf(await readFamilies()));
 else keepRunning(program, SERVE);
 
 async function serve() {
@@ -30,6 +33,7 @@ async function serve() {
       webRoot: fileURLToPath(new URL('../public/', import.meta.url)),
       port: Number(ZARLEN_PORT || 4180),
       readingThread: () => new Worker(program, { argv: [READ] }),
+      renewingThread: (workerData) => new Worker(program, { argv: [RENEW], workerData }),
       copies: { start: (workerData) => new Worker(program, { argv: [COPY], workerData }) },
       support: readSupport(process.env),
       phoneOrigins: ZARLEN_PHONE_ORIGINS.split(',').filter(Boolean),

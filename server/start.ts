@@ -14,8 +14,10 @@ import { type Post, startWebhookPost, type WebhookPost } from './integrations/de
 import { type CopyTerms, keepCopies } from './ledger/sync/keep-copies.ts';
 import { createBusinesses } from './store/businesses.ts';
 import { openDataFolder, StartError } from './store/data-folder.ts';
+import type { Migration } from './store/migrations.ts';
 import type { PASSWORD_COST } from './store/passwords.ts';
 import { createPeople } from './store/people.ts';
+import type { Renewal } from './store/up-to-date.ts';
 
 export interface ServerOptions {
   /** Holds people, sessions and every business's book. One server at a time. */
@@ -34,6 +36,8 @@ export interface ServerOptions {
   families?: readonly Family[];
   /** Starts a thread for long reads. */
   readingThread?: () => Worker;
+  /** Starts a thread that brings a large book up to date. Without it that is done in this one. */
+  renewingThread?: (renewal: Renewal) => Worker;
   /** When a business gets a new copy for its devices, and the thread that makes it. */
   copies?: CopyTerms;
   /** Sends messages to other software, in place of the network. */
@@ -58,11 +62,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   const { dataDir, webRoot, port = 0, host = '127.0.0.1', now = Date.now, phoneOrigins = [], passwordCost } = options;
   const families = [...(await readFamilies()), ...(options.families ?? [])];
   const folder = openDataFolder(dataDir);
-  const businesses = createBusinesses(
-    folder.businesses,
-    families.flatMap(({ migrations = [] }) => migrations),
-    now,
-  );
+  const businesses = createBusinesses(folder.businesses, migrationsOf(families), now, options.renewingThread);
   const app = fastify({ forceCloseConnections: true, frameworkErrors: answerError, requestTimeout: UPLOAD_MS });
   const routes = families.flatMap((family) => family.default);
   const beginDay = oncePerDay(families.flatMap(({ daily = [] }) => daily));
@@ -104,6 +104,9 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
     throw new StartError('PORT_UNUSABLE', `This port can't be used. ${other}`, error);
   }
 }
+
+export const migrationsOf = (families: readonly Family[]): Migration[] =>
+  families.flatMap(({ migrations = [] }) => migrations);
 
 /** Every file in `routes`, beside this one, and in its rooms is a family; the built server has the same folder. */
 export async function readFamilies(): Promise<Family[]> {

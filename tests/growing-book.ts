@@ -5,7 +5,7 @@ const GROWING = new Set([
   ...['sales', 'sale_items', 'sale_service_items', 'purchases', 'purchase_items', 'expenses'],
   ...['payments', 'payment_allocations', 'payment_document_allocations', 'payment_allocation_history'],
   ...['journal_entries', 'journal_lines', 'journal_aging_context', 'journal_cash_flow_evidence', 'stock_movements'],
-  ...['server_feed', 'server_operations', 'server_entry_authors', 'server_audit', 'server_stock_draws'],
+  ...['server_feed', 'server_operations', 'server_posted_entries', 'server_audit', 'server_stock_draws'],
   ...['server_documents', 'server_document_details', 'server_billings', 'server_restaurant_orders'],
 ]);
 
@@ -22,7 +22,7 @@ const OF_THE_WHOLE = [
   // The trail of changes: how many there are, and of what kinds.
   /^SELECT (COUNT\(\*\)|DISTINCT|user_id) .*FROM server_audit/,
   // What all expenses of a category came to, and what a device should hold by now.
-  /AS category, SUM\(|GROUP BY kind, entity_id$/,
+  /AS category, SUM\(|GROUP BY kind, entity_id UNION ALL/,
   // Only open orders are in that index.
   /status NOT IN \('settled', 'cancelled'\)/,
   // Only looked for when a row was missing before.

@@ -22,6 +22,7 @@ import {
 } from './migrations/exact-quantities.ts';
 import { goodsSoldByIndex } from './migrations/goods-sold.ts';
 import { journalByDay } from './migrations/journal-by-day.ts';
+import { indexesWithoutTenant, layTablesAnew } from './migrations/lean-tables.ts';
 import { appendOnlyLedger, balancedPostedEntries, immutablePostedLines } from './migrations/ledger-guards.ts';
 import { manufacturingTables, planningTables, routingTables } from './migrations/manufacturing.ts';
 import { dropRepeatedGuards } from './migrations/one-guard.ts';
@@ -42,12 +43,12 @@ export interface Migration {
   sql: string;
   /** Runs after the script, in the same transaction. */
   after?: (db: SqlStatements) => void;
-  /** Fills what the script has made, little by little, in the same transaction. */
-  fill?: (db: SqlStatements) => Iterable<void>;
+  /** Fills what the script has made, little by little, in the same transaction. May tell how far it is, up to 1. */
+  fill?: (db: SqlStatements) => Iterable<unknown>;
 }
 
 /** The schema version that this release reads and writes. */
-export const LOCAL_SCHEMA_VERSION = 33;
+export const LOCAL_SCHEMA_VERSION = 35;
 
 /** Each step of the schema, for good: books in the field stand at every one of them, so a change is a new step. */
 export const LOCAL_MIGRATIONS: readonly Migration[] = [
@@ -89,6 +90,8 @@ export const LOCAL_MIGRATIONS: readonly Migration[] = [
   { version: 31, name: 'sums_by_account_and_day', sql: accountDays, fill: countAccountDays },
   { version: 32, name: 'settled_documents_from_their_index', sql: settledByDocument },
   { version: 33, name: 'documents_by_party', sql: documentsByParty },
+  { version: 34, name: 'lines_with_their_document', sql: '', fill: layTablesAnew },
+  { version: 35, name: 'indexes_without_tenant', sql: indexesWithoutTenant },
 ];
 
 const VERSION_TABLE = `
@@ -108,9 +111,9 @@ const TENANT_TABLES = [
 ];
 
 /** Brings a book up to date; in a database that holds nothing of a book yet, it starts one. */
-export function migrateBook(db: SqliteLike, tenantId: string): MigrationReport {
+export function migrateBook(db: SqliteLike, tenantId: string, tell?: (done: number) => void): MigrationReport {
   const started = startNewBook(db);
-  const { from, to, applied } = applyMigrations(db, tenantId, LOCAL_MIGRATIONS);
+  const { from, to, applied } = applyMigrations(db, tenantId, LOCAL_MIGRATIONS, tell);
   db.transaction(() => layStatistics(db));
   return { from: started.length ? 0 : from, to, applied: [...started, ...applied] };
 }
@@ -138,14 +141,23 @@ export function* layOutNewBook(db: SqlStatements): Generator<number[]> {
 }
 
 /** Each step and its record are committed together, so a failed one is tried again. */
-export function applyMigrations(db: SqliteLike, tenantId: string, migrations: readonly Migration[]): MigrationReport {
+export function applyMigrations(
+  db: SqliteLike,
+  tenantId: string,
+  migrations: readonly Migration[],
+  tell: (done: number) => void = () => {},
+): MigrationReport {
   const { from, due } = migrationsDue(db, migrations);
-  for (const migration of due) db.transaction(() => Array.from(apply(db, tenantId, migration)));
+  for (const migration of due) {
+    db.transaction(() => {
+      for (const done of apply(db, tenantId, migration)) if (typeof done === 'number') tell(done);
+    });
+  }
   return { from, to: schemaVersion(db), applied: due.map(({ version }) => version) };
 }
 
 /** The same little by little, for a page that has to answer meanwhile. Nobody else may use the book until it is done. */
-export function* bringUpToDate(db: SqlStatements, tenantId: string): Generator<void> {
+export function* bringUpToDate(db: SqlStatements, tenantId: string): Generator<unknown> {
   for (const migration of migrationsDue(db, LOCAL_MIGRATIONS).due) {
     db.exec('BEGIN');
     yield* apply(db, tenantId, migration);
@@ -161,7 +173,7 @@ function migrationsDue(db: SqlStatements, migrations: readonly Migration[]) {
   return { from, due: migrations.filter(({ version }) => version > from) };
 }
 
-function* apply(db: SqlStatements, tenantId: string, migration: Migration): Generator<void> {
+function* apply(db: SqlStatements, tenantId: string, migration: Migration): Generator<unknown> {
   const { version, sql, after, fill } = migration;
   if (version === 15) adoptRowsWithoutTenant(db, TENANT_TABLES, tenantId);
   db.exec(sql);

@@ -12,7 +12,12 @@ export function layStatistics(db: SqlStatements): void {
     `SELECT entry.tbl_name AS tbl, entry.name AS idx, entry.sql, part.name AS column
      FROM sqlite_schema AS entry, pragma_index_info(entry.name) AS part
      WHERE entry.type = 'index' AND entry.name NOT IN (SELECT idx FROM sqlite_stat1 WHERE idx IS NOT NULL)
-     ORDER BY entry.rowid, part.seqno`,
+     UNION ALL
+     -- Rows that lie in the order of their key have no index for it: the table itself is one, and bears its name.
+     SELECT entry.name, entry.name, NULL, part.name
+     FROM sqlite_schema AS entry, pragma_index_list(entry.name) AS own, pragma_index_info(own.name) AS part
+     WHERE entry.type = 'table' AND own.origin = 'pk' AND own.name NOT IN (SELECT name FROM sqlite_schema)
+       AND entry.name NOT IN (SELECT idx FROM sqlite_stat1 WHERE idx IS NOT NULL)`,
   );
   if (columns.length === 0) return;
   const indexes = new Map<string, { tbl: string; sql: string; names: string[] }>();

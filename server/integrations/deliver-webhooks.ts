@@ -6,6 +6,7 @@ import { mayDo } from '../business/access.ts';
 import { headOf } from '../ledger/feed.ts';
 import { dataEpoch } from '../ledger/sync/epoch.ts';
 import { FEED_KINDS } from '../ledger/sync/kinds.ts';
+import { readMoment, readTold } from '../ledger/sync/told.ts';
 import type { Businesses, Tenant } from '../store/businesses.ts';
 import type { People } from '../store/people.ts';
 import type { Delivery, Event, Outcome, Seen, Webhook } from '../store/webhooks.ts';
@@ -145,9 +146,9 @@ function bodyOf({ book, id }: Tenant, { payloadMode }: Webhook, { id: event, eve
       id: event,
       type: eventType,
       business_id: id,
-      occurred_at: row.received_at,
+      occurred_at: readMoment(row),
       record: { kind: row.kind, id: row.entity_id },
-      ...(payloadMode === 'full' && { data: JSON.parse(String(row.payload)) }),
+      ...(payloadMode === 'full' && { data: readTold({ book, tenant: { id } }, row) }),
     })
   );
 }

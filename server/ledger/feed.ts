@@ -1,10 +1,11 @@
-import { randomUUID } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import type { OperationType } from '../../packages/database/open-book.ts';
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
 import { decodeHlc, encodeHlc, Hlc } from '../../packages/shared/hlc.ts';
 import type { Call } from '../http/route.ts';
 import { FEED_KINDS, type FeedKind, rowsOf } from './sync/kinds.ts';
 import { wake } from './sync/listeners.ts';
+import { keepMoment, keepTold } from './sync/told.ts';
 
 /**
  * The feed tells every device what changed in a business. Whoever writes a record that devices hold says so in the same
@@ -35,10 +36,12 @@ export function publishChange(call: LedgerCall, kind: FeedKind, operation: Opera
   if (!record) throw new Error(`There is no ${kind} ${id} to publish`);
   // Of a deleted record only what it is found by goes out.
   const told = operation === 'DELETE' ? { id, code: record.code } : { ...record, ...takenBackOn(call, stock, id) };
+  const hlc = stamp(call);
+  const received = keepMoment(kind, hlc, now.toISOString());
   const change = book.get(
     `INSERT INTO server_feed (kind, operation, entity_id, op_id, hlc, payload, received_at)
      VALUES (?, ?, ?, ?, ?, ?, ?) RETURNING seq`,
-    [kind, operation, id, randomUUID(), stamp(call), JSON.stringify(told), now.toISOString()],
+    [kind, operation, id, newOperationId(), hlc, keepTold(kind, operation, told), received],
   );
   const seq = Number(change?.seq);
   // A posted entry never changes, not even in this.
@@ -64,6 +67,9 @@ export function publishChange(call: LedgerCall, kind: FeedKind, operation: Opera
   wake(tenant.id);
   return seq;
 }
+
+/** By which a device knows whether this is still the book that told it of a change. */
+const newOperationId = () => randomBytes(6).toString('base64url');
 
 /** Devices take the goods of a document back by themselves, on the same day. */
 function takenBackOn({ book, tenant }: LedgerCall, stock: string | undefined, id: string): object | undefined {

@@ -159,7 +159,8 @@ export function repeatMaster(
   const row = findMaster(call, kind, id);
   if (!row || row.sync_state === 'deleted') return;
   const isOther = Object.entries(sent).some(([field, value]) => Object.hasOwn(row, field) && row[field] !== value);
-  const sql = 'SELECT 1 FROM server_feed WHERE kind = ? AND entity_id = ? AND received_at > ?';
+  const sql =
+    "SELECT 1 FROM server_feed WHERE kind = ? AND kind <> 'journal_entry' AND entity_id = ? AND received_at > ?";
   if (isOther || call.book.get(sql, [kind, id, since])) publishChange(call, kind, 'UPDATE', id);
 }
 

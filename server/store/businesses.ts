@@ -1,22 +1,16 @@
-import { existsSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Worker } from 'node:worker_threads';
 import { applyMigrations, LOCAL_MIGRATIONS, migrateBook } from '../../packages/database/migrations.ts';
 import type { SqliteLike, SqlValue } from '../../packages/database/sqlite-like.ts';
-import { layStatistics } from '../../packages/database/statistics.ts';
 import { businessDay } from '../../packages/shared/business-day.ts';
 import { refuse } from '../http/refusal.ts';
-import { entryAuthors } from '../ledger/accounts/entry-authors.ts';
-import { moneyHeads } from '../ledger/accounts/money-heads.ts';
-import { accountMonthsMigration, budgetsMigration } from '../ledger/budgets/budgets-migration.ts';
-import { documentsMigration, wholeSigns } from '../ledger/documents-migration.ts';
-import { accountGroups, mastersMigration } from '../ledger/masters-migration.ts';
-import { ledgerMigration } from '../ledger/migration.ts';
 import { hasLedger, startLedger } from '../ledger/new-ledger.ts';
-import { lateCostsMigration, movedCostsMigration, stockLayersMigration } from '../ledger/stock/stock-layers.ts';
 import { openSqlite } from '../sqlite.ts';
 import { openLastBook } from './last-book.ts';
 import { type Migration, migrate } from './migrations.ts';
 import { isReadable, mendIndexes } from './readable.ts';
+import { bringUpToDate, isUpToDate, nameOf, OWN_MIGRATIONS, type Renewal, type RenewalNews } from './up-to-date.ts';
 
 /** What a business said about itself at sign-up. Its book is the only place that keeps it. */
 export interface BusinessProfile {
@@ -63,16 +57,24 @@ export interface BookForm {
 /** Each open book takes up to 32 MB of memory. */
 const MOST_OPEN = 50;
 const UNUSED_MS = 30 * 60_000;
+/** In bytes: what takes a smaller book past its release keeps nobody waiting. */
+const LARGE = 16 * 1024 * 1024;
+/** Whatever was in the way of a renewal, such as a full disk, may be gone by then. */
+const REST_MS = 60_000;
 
 export function createBusinesses(
   folder: string,
   migrations: readonly Migration[],
   now: () => number = Date.now,
+  renewApart?: (renewal: Renewal) => Worker,
 ): Businesses {
   const books = new Map<string, { book: SqliteLike; usedAt: number }>();
   const lastBook = openLastBook(join(folder, 'last-book'));
   /** Those that would end the server once more. */
   const damaged = new Map<string, string>();
+  /** Those that a thread works on, and how far it is. */
+  const renewed = new Map<string, number>();
+  const proved = new Set<string>();
   const steps = [...OWN_MIGRATIONS, ...migrations];
   const fileOf = (tenantId: string) => {
     if (!/^[0-9a-f-]{36}$/.test(tenantId)) throw new Error('A business id is a UUID');
@@ -85,19 +87,47 @@ export function createBusinesses(
   const openBook = (tenantId: string) => {
     const known = damaged.get(tenantId);
     if (known !== undefined) refuseDamaged(known);
+    const done = renewed.get(tenantId);
+    if (done !== undefined) refuseForNow(done);
     closeUnused();
     const book = openSqlite(fileOf(tenantId), () => lastBook.enter(tenantId));
     try {
-      if (lastBook.before.includes(tenantId) || existsSync(markOf(tenantId))) checkBook(tenantId, book);
+      const isSuspect = !proved.has(tenantId) && (lastBook.before.includes(tenantId) || existsSync(markOf(tenantId)));
+      const isLarge = renewApart && statSync(fileOf(tenantId)).size > LARGE;
+      if (isLarge && (isSuspect || !isUpToDate(book, steps))) renew(tenantId, isSuspect);
+      if (isSuspect) checkBook(tenantId, book);
       // Without it a REPLACE deletes posted rows behind the back of their guards.
       book.exec('PRAGMA recursive_triggers = ON');
-      bringUpToDate(book, tenantId);
+      bringUpToDate(book, tenantId, steps);
     } catch (error) {
       book.close();
       throw error;
     }
     books.set(tenantId, { book, usedAt: now() });
     return book;
+  };
+
+  /** The books of years take minutes for it. The other shops work on meanwhile, and their own reads how far it is. */
+  const renew = (tenantId: string, isSuspect: boolean) => {
+    const thread = renewApart?.({ file: fileOf(tenantId), tenantId, isSuspect });
+    lastBook.enterApart(tenantId);
+    renewed.set(tenantId, 0);
+    thread?.on('message', (news: RenewalNews) => {
+      if ('done' in news) renewed.set(tenantId, news.done);
+      else setAside(tenantId, news.damaged);
+    });
+    thread?.once('error', (error) => {
+      console.error(`The book ${fileOf(tenantId)} can't be brought up to date:`, error);
+      setTimeout(() => renewed.delete(tenantId), REST_MS).unref();
+    });
+    thread?.once('exit', (code) => {
+      if (code !== 0) return;
+      renewed.delete(tenantId);
+      if (damaged.has(tenantId)) return;
+      proved.add(tenantId);
+      rmSync(markOf(tenantId), { force: true });
+    });
+    refuseForNow(0);
   };
 
   /** After a sudden end of the server, which this book may have brought about. */
@@ -107,6 +137,11 @@ export function createBusinesses(
       return mendIndexes(book);
     }
     const name = nameOf(book);
+    setAside(tenantId, name);
+    refuseDamaged(name);
+  };
+
+  const setAside = (tenantId: string, name: string) => {
     damaged.set(tenantId, name);
     try {
       writeFileSync(markOf(tenantId), '');
@@ -114,7 +149,6 @@ export function createBusinesses(
       // On a full disk it is found out anew after the next start.
     }
     console.error(`The book ${fileOf(tenantId)} is damaged and stays closed. Put it back from a copy.`);
-    refuseDamaged(name);
   };
 
   /** A request may wait for something with its book in hand, but not for as long as this. */
@@ -125,12 +159,6 @@ export function createBusinesses(
       book.close();
       books.delete(tenantId);
     }
-  };
-
-  const bringUpToDate = (book: SqliteLike, tenantId: string) => {
-    migrateBook(book, tenantId);
-    migrate(book, steps);
-    book.transaction(() => layStatistics(book));
   };
 
   const fill = (tenant: Tenant) => {
@@ -175,7 +203,7 @@ export function createBusinesses(
           steps.filter(({ id }) => form.steps.includes(id)),
         );
         await fill(book);
-        bringUpToDate(book, tenantId);
+        bringUpToDate(book, tenantId, steps);
         return book;
       } catch (error) {
         book.close();
@@ -212,18 +240,19 @@ function refuseBook(state: string): never {
   refuse(503, 'BOOK_MISSING', [sentence, { state: [state] }]);
 }
 
+function refuseForNow(done: number): never {
+  refuse(503, 'BOOK_RENEWED', [
+    'The books are being made ready after an update: {percent}% is done. The till goes on without them, and nothing is lost.',
+    { percent: Math.floor(done * 100) },
+  ]);
+}
+
 function refuseDamaged(name: string): never {
   refuse(503, 'BOOK_DAMAGED', [
     'The book of "{name}" is damaged on the server and was set aside. Put the server\'s data folder back from a copy.',
     { name },
   ]);
 }
-
-/** As far as it can be read. */
-const nameOf = (book: SqliteLike) =>
-  Buffer.from(
-    (book.get('SELECT CAST(name AS BLOB) AS name FROM server_business')?.name ?? []) as Uint8Array,
-  ).toString();
 
 function readProfile(book: SqliteLike): BusinessProfile {
   const row = book.get('SELECT * FROM server_business');
@@ -238,57 +267,3 @@ function readProfile(book: SqliteLike): BusinessProfile {
     registrationStatus: text(row.registration_status),
   };
 }
-
-const OWN_MIGRATIONS: readonly Migration[] = [
-  {
-    id: '2026-12-27 refusals',
-    sql: `
-      CREATE TABLE server_refusals (
-        seq INTEGER PRIMARY KEY,
-        person_id TEXT NOT NULL,
-        key TEXT NOT NULL,
-        method TEXT NOT NULL,
-        path TEXT NOT NULL,
-        body_digest TEXT NOT NULL,
-        status INTEGER NOT NULL,
-        answer TEXT NOT NULL,
-        UNIQUE (person_id, key, method, path)
-      );`,
-  },
-  ledgerMigration,
-  mastersMigration,
-  accountGroups,
-  moneyHeads,
-  budgetsMigration,
-  accountMonthsMigration,
-  documentsMigration,
-  wholeSigns,
-  stockLayersMigration,
-  movedCostsMigration,
-  lateCostsMigration,
-  entryAuthors,
-  {
-    id: '0000 business',
-    sql: `
-      CREATE TABLE server_business (
-        only_row INTEGER PRIMARY KEY CHECK (only_row = 1),
-        name TEXT NOT NULL DEFAULT '',
-        currency TEXT NOT NULL DEFAULT '',
-        timezone TEXT NOT NULL DEFAULT 'UTC',
-        country_code TEXT,
-        subdivision TEXT,
-        registration_status TEXT
-      );
-      CREATE TABLE server_submissions (
-        person_id TEXT NOT NULL,
-        key TEXT NOT NULL,
-        method TEXT NOT NULL,
-        path TEXT NOT NULL,
-        body_digest TEXT NOT NULL,
-        status INTEGER NOT NULL,
-        answer TEXT NOT NULL,
-        accepted_at TEXT NOT NULL,
-        PRIMARY KEY (person_id, key, method, path)
-      ) WITHOUT ROWID;`,
-  },
-];

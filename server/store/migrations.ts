@@ -9,17 +9,24 @@ export interface Migration {
   readonly sql?: string;
   /** For what SQL alone can't do; runs after `sql`, in the same transaction. */
   readonly run?: (file: SqliteLike) => void;
+  /** The same for what takes its time: it tells how far it is, up to 1. */
+  readonly fill?: (file: SqliteLike) => Iterable<number>;
 }
 
 /** Takes the steps that this file hasn't taken yet, all or none. */
-export function migrate(file: SqliteLike, migrations: readonly Migration[]): void {
+export function migrate(
+  file: SqliteLike,
+  migrations: readonly Migration[],
+  tell: (done: number) => void = () => {},
+): void {
   file.transaction(() => {
     file.exec('CREATE TABLE IF NOT EXISTS server_migrations (id TEXT PRIMARY KEY, taken_at TEXT NOT NULL)');
     const taken = new Set(file.all('SELECT id FROM server_migrations').map(({ id }) => id));
     const open = migrations.filter(({ id }) => !taken.has(id)).sort((a, b) => (a.id < b.id ? -1 : 1));
-    for (const { id, sql, run } of open) {
+    for (const { id, sql, run, fill } of open) {
       if (sql) file.exec(sql);
       run?.(file);
+      for (const done of fill?.(file) ?? []) tell(done);
       file.run("INSERT INTO server_migrations VALUES (?, strftime('%Y-%m-%dT%H:%M:%fZ'))", [id]);
     }
   });

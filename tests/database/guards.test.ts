@@ -25,11 +25,10 @@ const all =
 
 const entry = (row: Row = {}) =>
   put('journal_entries', { id: idOf('new'), entry_date: '2026-03-02', currency: 'PKR', created_at: at, ...row });
-const line = (id: string, row: Row) =>
+const line = (no: string, row: Row) =>
   put('journal_lines', {
-    id: idOf(id),
     journal_entry_id: idOf('new'),
-    line_no: Number(id),
+    line_no: Number(no),
     account_id: idOf('1000'),
     currency: 'PKR',
     ...row,
@@ -116,7 +115,7 @@ const FORBIDDEN: [what: string, write: Write, answer: RegExp][] = [
   ['post into a closed period', all(balanced, run("UPDATE journal_entries SET state = 'final', entry_date = '2026-01-31' WHERE id = ?", idOf('new'))), /fiscal period is closed/],
   ['post in a currency that the lines lack', all(balanced, run("UPDATE journal_entries SET state = 'final', currency = 'USD' WHERE id = ?", idOf('new'))), /another tenant or currency/],
   ['change a posted amount', run('UPDATE journal_lines SET debit_minor = 5 WHERE debit_minor > 0'), APPEND_ONLY],
-  ['change an amount before posting', all(balanced, run('UPDATE journal_lines SET debit_minor = 5 WHERE id = ?', idOf('1'))), APPEND_ONLY],
+  ['change an amount before posting', all(balanced, run('UPDATE journal_lines SET debit_minor = 5 WHERE journal_entry_id = ?', idOf('new'))), APPEND_ONLY],
   ['change the memo of a posted line', run("UPDATE journal_lines SET memo = 'x'"), APPEND_ONLY],
   ['change the sync state of a posted entry', run("UPDATE journal_entries SET sync_state = 'synced'"), APPEND_ONLY],
   ['unpost an entry', run("UPDATE journal_entries SET state = 'provisional'"), APPEND_ONLY],
@@ -128,7 +127,7 @@ const FORBIDDEN: [what: string, write: Write, answer: RegExp][] = [
   ['book both sides in one line', all(entry(), line('1', { debit_minor: 5, credit_minor: 5 })), /exactly one/],
   ["book on next door's account", all(entry(), line('1', { debit_minor: 5, account_id: idOf('1000', NEXT_DOOR) })), /account/i],
   ["book for next door's customer", all(entry(), line('1', { debit_minor: 5, party_id: idOf('buyer', NEXT_DOOR) })), /party/i],
-  ['give two lines one number', all(balanced, line('1', { id: idOf('other'), debit_minor: 5 })), /UNIQUE/],
+  ['give two lines one number', all(balanced, line('1', { debit_minor: 5 })), /UNIQUE/],
   ["sell next door's product", all(sale(), saleLine({ product_id: idOf('rice', NEXT_DOOR) })), /product/i],
   ['sell from the store next door', sale({ warehouse_id: idOf('store', NEXT_DOOR) }), /warehouse is missing/],
   ['sell to a supplier', sale({ customer_id: idOf('mill') }), /customer is missing, wrong type/],
@@ -149,7 +148,7 @@ const FORBIDDEN: [what: string, write: Write, answer: RegExp][] = [
 // biome-ignore format: one case a line
 const ALLOWED: [what: string, write: Write][] = [
   ['post a balanced entry', all(balanced, promote)],
-  ['reword a line before posting', all(balanced, run("UPDATE journal_lines SET memo = 'Rent' WHERE id = ?", idOf('1')))],
+  ['reword a line before posting', all(balanced, run("UPDATE journal_lines SET memo = 'Rent' WHERE journal_entry_id = ?", idOf('new')))],
   ['write a posted entry as it stands', run('UPDATE journal_entries SET memo = memo')],
   ['take a posted entry that is there already', run('INSERT INTO journal_entries SELECT * FROM journal_entries WHERE TRUE ON CONFLICT DO NOTHING')],
   ['drop the lines of an entry before posting', all(balanced, run('DELETE FROM journal_lines WHERE journal_entry_id = ?', idOf('new')))],

@@ -82,6 +82,11 @@ test('a book of every earlier version becomes the same book, with its trade in i
       { account_id: 'cash', lines: 1, debit_minor: 1111, credit_minor: 0 },
       { account_id: 'income', lines: 1, debit_minor: 0, credit_minor: 1111 },
     ]);
+    // Each line has an id that is made of its entry's and its number.
+    expect(db.all('SELECT id, line_no, memo FROM journal_lines ORDER BY line_no')).toMatchObject([
+      { id: '00000001', line_no: 1 },
+      { id: '00000002', line_no: 2 },
+    ]);
     expect(db.all('PRAGMA foreign_key_check')).toEqual([]);
     // The server's changes are read again, for what the new columns keep of them.
     expect(book.cursor()).toBe(0);

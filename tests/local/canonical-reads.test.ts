@@ -95,7 +95,7 @@ test('cash flows by what the money was for, whatever the order of the days', () 
   const id = idOf('usd');
   const row = { id, entry_date: DAY, reference: 'JV', source_type: 'manual', state: 'provisional', created_at: DAY };
   insert(book.db, 'journal_entries', { ...entry, ...row });
-  const line = { ...entry, id: idOf('line'), journal_entry_id: id, line_no: 1, account_id: idOf('1000') };
+  const line = { ...entry, journal_entry_id: id, line_no: 1, account_id: idOf('1000') };
   insert(book.db, 'journal_lines', { ...line, debit_minor: 1, credit_minor: 0 });
   expect(() => read.cashFlow()).toThrow(expect.objectContaining({ code: 'CASH_FLOW_SOURCE_INVALID' }));
 });

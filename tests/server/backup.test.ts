@@ -161,6 +161,11 @@ test('a backup of an earlier release is brought up to date', async ({ server }) 
     );
     for (const table of ['documents', 'document_details', 'approvals', 'delivered_goods'])
       delete content.data[`server_${table}`];
+    // Each line had an id of its own.
+    const { columns, rows } = content.data.journal_lines;
+    const at = columns.indexOf('former_id');
+    columns[at] = 'id';
+    for (const row of rows) row[at] = randomUUID();
   });
   await restore(owner, older);
   // How a sale was paid was not kept then.

@@ -105,7 +105,7 @@ const filledTables = (db: SqliteLike) =>
 /** In their order, without what each book stamps for itself. */
 const rowsOf = (db: SqliteLike, table: string) =>
   db.all(`SELECT * FROM ${table} NOT INDEXED`).map(({ created_at: _, ...row }) => {
-    const hasOwnId = ['journal_lines', 'payment_allocations', 'sync_conflicts'].includes(table);
+    const hasOwnId = ['payment_allocations', 'sync_conflicts'].includes(table);
     return hasOwnId ? { ...row, id: null } : row;
   });
 

@@ -78,7 +78,6 @@ export function writeOfflineExpense(book: Posting, expense: OfflineExpense): Out
         sourceType: 'expense',
         sourceId: id,
         currency,
-        hlc: signed.hlc,
         lines: [
           { accountId: spentOn, debitMinor: amountMinor },
           { accountId: paidFrom, creditMinor: amountMinor },

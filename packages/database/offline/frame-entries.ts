@@ -1,4 +1,3 @@
-import { uuidv7 } from '../../shared/uuid.ts';
 import { insert } from '../insert.ts';
 import { OutboxError } from '../outbox-error.ts';
 import { paymentTargets } from '../reads/ageing-payments.ts';
@@ -26,7 +25,6 @@ export interface ProvisionalEntry {
   /** The source document; a manual journal has none. */
   sourceId?: string | null | undefined;
   currency: string;
-  hlc: string;
   lines: readonly EntryLine[];
 }
 
@@ -43,7 +41,7 @@ export function postEntry(book: Posting, db: SqliteLike, entry: ProvisionalEntry
 
 /** Writes a balanced entry that stands until the server's own arrives. */
 export function postProvisional(db: SqliteLike, tenantId: string, entry: ProvisionalEntry): void {
-  const { id, entryDate, reference, memo, sourceType, sourceId, currency, hlc } = entry;
+  const { id, entryDate, reference, memo, sourceType, sourceId, currency } = entry;
   const lines = entry.lines.map((line) => ({
     ...line,
     debitMinor: exactMinorInput(line.debitMinor, 'A journal debit'),
@@ -69,13 +67,11 @@ export function postProvisional(db: SqliteLike, tenantId: string, entry: Provisi
     source_id: sourceId ?? null,
     currency,
     state: 'provisional',
-    hlc,
     sync_state: 'local',
     created_at: new Date().toISOString(),
   });
   for (const [at, line] of lines.entries()) {
     insert(db, 'journal_lines', {
-      id: uuidv7(),
       tenant_id: tenantId,
       journal_entry_id: id,
       line_no: at + 1,
@@ -178,7 +174,7 @@ function documentEntry(
      FROM journal_lines l JOIN accounts a ON a.id = l.account_id AND a.tenant_id = l.tenant_id
      WHERE l.journal_entry_id = ? AND l.tenant_id = ?
        AND a.code NOT IN ('1000', '1010', '1100', '2000') AND l.debit_minor <> l.credit_minor
-     ORDER BY l.rowid`,
+     ORDER BY l.line_no`,
     [entry.id ?? null, tenantId],
   );
   return {

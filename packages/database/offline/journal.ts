@@ -72,7 +72,6 @@ export function writeOfflineJournal(book: Posting, journal: OfflineJournal): Out
   refuseStock(lines.map((line) => line.account_code));
 
   const reference = journal.reference || book.numberFor('JV', id);
-  const { hlc } = book.sign();
   const { tenantId } = book.identity;
   const accountIds = journal.lines.map(({ accountId: id, accountCode: code }) =>
     idOfNamed(book.raw(), tenantId, { id, code }),
@@ -97,7 +96,6 @@ export function writeOfflineJournal(book: Posting, journal: OfflineJournal): Out
         memo,
         sourceType: 'manual',
         currency,
-        hlc,
         lines: lines.map((line, at) => ({
           accountId: accountIds[at] ?? accountByCode(db, tenantId, line.account_code),
           debitMinor: line.debit_minor,

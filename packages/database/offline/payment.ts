@@ -160,7 +160,6 @@ export function writeOfflinePayment<Written>(
       sourceType: 'payment',
       sourceId: id,
       currency,
-      hlc: signed.hlc,
       lines: [
         { ...debited, debitMinor: amountMinor },
         { ...credited, creditMinor: amountMinor },

@@ -55,6 +55,7 @@ export function insertPurchase(book: Posting, db: SqliteLike, plan: PurchasePlan
     insert(db, 'stock_movements', {
       id: uuidv7(),
       ...signed,
+      hlc: null,
       product_id: productId,
       warehouse_id: warehouseId,
       movement_date: plan.date,
@@ -88,7 +89,6 @@ export function postPurchaseEntry(book: Posting, db: SqliteLike, plan: PurchaseP
     sourceType: 'purchase',
     sourceId: plan.id,
     currency: plan.currency,
-    hlc: plan.signed.hlc,
     lines: [
       { accountId: head('1200'), debitMinor: plan.acquisitionMinor },
       ...(recoverableTaxMinor > 0 ? [{ accountId: head('1300'), debitMinor: recoverableTaxMinor }] : []),

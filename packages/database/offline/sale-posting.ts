@@ -65,6 +65,7 @@ export function insertSale(book: Posting, db: SqliteLike, plan: SalePlan): void 
     insert(db, 'stock_movements', {
       id: uuidv7(),
       ...signed,
+      hlc: null,
       product_id: productId,
       warehouse_id: plan.warehouseId,
       movement_date: plan.date,
@@ -92,7 +93,7 @@ export function insertSale(book: Posting, db: SqliteLike, plan: SalePlan): void 
 export function postSaleEntries(book: Posting, db: SqliteLike, plan: SalePlan): void {
   const { id, invoiceNo, terms, costMinor } = plan;
   const head = (code: string) => accountByCode(db, book.identity.tenantId, code);
-  const common = { entryDate: plan.date, sourceId: id, currency: plan.currency, hlc: plan.signed.hlc };
+  const common = { entryDate: plan.date, sourceId: id, currency: plan.currency };
 
   const tender = terms.paymentMethod === 'bank' ? '1010' : '1000';
   postEntry(book, db, {

@@ -31,7 +31,7 @@ interface MovedBy {
 }
 
 export function addMovements(db: SqliteLike, change: SyncChange, by: MovedBy, movements: readonly Movement[]): void {
-  const common = { tenant_id: authoritativeTenant(change), ...by, provisional: 0, ...signedBy(change) };
+  const common = { tenant_id: authoritativeTenant(change), ...by, provisional: 0, ...signedBy(change), hlc: null };
   insertAll(db, 'stock_movements', common, movements, 'ON CONFLICT (id) DO NOTHING');
 }
 

@@ -1,6 +1,5 @@
 import { insertAll } from '../../database/insert.ts';
 import type { SqliteLike } from '../../database/sqlite-like.ts';
-import { uuidv7 } from '../../shared/uuid.ts';
 import { keepAgeingContext } from './ageing-context.ts';
 import {
   type Apply,
@@ -55,6 +54,8 @@ export const applyJournalEntry: Apply = (db, change) => {
     state: 'provisional',
     superseded_by: null,
     ...signedBy(change),
+    // The clock settles edits, and there are none of an entry.
+    hlc: null,
   };
   upsert(db, 'journal_entries', entry, { created_at: new Date().toISOString() });
   insertAll(
@@ -62,7 +63,6 @@ export const applyJournalEntry: Apply = (db, change) => {
     'journal_lines',
     { tenant_id, journal_entry_id: id, currency },
     lines.map((line) => ({
-      id: uuidv7(),
       line_no: requiredSqlInteger(line.line_no, 'Journal line number'),
       account_id: optionalText(line.account_id),
       party_id: optionalText(line.party_id),

@@ -19,8 +19,11 @@ export const entryAuthors: Migration = {
 /** What the server posts by itself has no author. */
 export function keepAuthor({ book, session, now }: LedgerCall, entryId: string): void {
   if (!session) return;
-  const author = [entryId, now.toISOString(), session.personId, session.email];
-  book.run('INSERT INTO server_entry_authors VALUES (?, ?, ?, ?) ON CONFLICT DO NOTHING', author);
+  const author = [session.personId, session.email];
+  const find = 'SELECT id FROM server_authors WHERE person_id = ? AND email = ?';
+  const add = 'INSERT INTO server_authors (person_id, email) VALUES (?, ?) RETURNING id';
+  const { id = null } = book.get(find, author) ?? book.get(add, author) ?? {};
+  book.run('INSERT INTO server_posted_entries VALUES (?, ?, ?) ON CONFLICT DO NOTHING', [now.getTime(), entryId, id]);
 }
 
 const MOST_TOLD = 200;
@@ -30,17 +33,22 @@ const DAY_MS = 86_400_000;
 export function largeEntries(call: Call, { days, fromMinor }: { days: number; fromMinor: number }) {
   const { book, session, now } = call;
   const money = moneyWriter(call);
-  const since = new Date(now.getTime() - days * DAY_MS).toISOString();
+  const since = now.getTime() - days * DAY_MS;
   return book
     .all(
-      `SELECT e.id, e.entry_date, e.reference, e.memo, a.email AS posted_by, a.posted_at,
+      `SELECT e.id, e.entry_date, e.reference, e.memo, a.email AS posted_by, p.posted_ms,
          CAST(SUM(l.debit_minor) AS TEXT) AS total
-       FROM server_entry_authors a
-       JOIN journal_entries e ON e.id = a.entry_id AND e.state <> 'superseded'
+       FROM server_posted_entries p
+       JOIN server_authors a ON a.id = p.author_id
+       JOIN journal_entries e ON e.id = p.entry_id AND e.state <> 'superseded'
        JOIN journal_lines l ON l.journal_entry_id = e.id
-       WHERE a.posted_at >= ? AND a.person_id <> ?
-       GROUP BY e.id HAVING SUM(l.debit_minor) >= ? ORDER BY SUM(l.debit_minor) DESC, a.posted_at DESC LIMIT ${MOST_TOLD}`,
+       WHERE p.posted_ms >= ? AND a.person_id <> ?
+       GROUP BY e.id HAVING SUM(l.debit_minor) >= ? ORDER BY SUM(l.debit_minor) DESC, p.posted_ms DESC LIMIT ${MOST_TOLD}`,
       [since, session.personId, fromMinor],
     )
-    .map(({ total, ...entry }) => ({ ...entry, total: money(total) }));
+    .map(({ total, posted_ms, ...entry }) => ({
+      ...entry,
+      posted_at: new Date(Number(posted_ms)).toISOString(),
+      total: money(total),
+    }));
 }

@@ -5,7 +5,7 @@ import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { refuse } from '../../http/refusal.ts';
 import { type Despite, needUnseen } from '../banking/locks.ts';
 import { checkBudgets } from '../budgets/budget-control.ts';
-import { type LedgerCall, publishChange, stamp } from '../feed.ts';
+import { type LedgerCall, publishChange } from '../feed.ts';
 import { listWhoOwes } from '../parties.ts';
 import { nextNumber, postingOf } from '../posting.ts';
 import { type AgeingFacts, keepAgeing } from './ageing.ts';
@@ -54,7 +54,6 @@ export function postJournalEntry(call: LedgerCall, entry: NewEntry): string {
     sourceType: source?.type ?? 'manual',
     sourceId: source?.id,
     currency: tenant.currency,
-    hlc: stamp(call),
     lines: entry.lines
       .filter(({ debit = 0, credit = 0 }) => Number(debit) !== 0 || Number(credit) !== 0)
       .map(({ account, debit, credit, party, memo }) => ({

@@ -23,7 +23,8 @@ const BESIDE_THE_BOOKS: ReadonlySet<string> = new Set([
   'server_policy',
   // Who did what, from where, and what they were answered.
   'server_audit',
-  'server_entry_authors',
+  'server_authors',
+  'server_posted_entries',
   'server_submissions',
   'server_refusals',
   'server_command_reviews',

@@ -47,7 +47,10 @@ function takeOut(call: LedgerCall, id: string): void {
 function forgetCopies({ book }: LedgerCall, id: string): void {
   const without = (column: string) =>
     `${column} = json_replace(${column}, ${Object.keys(ERASED).map((field) => `'$.${field}', NULL`)})`;
-  book.run(`UPDATE server_feed SET ${without('payload')} WHERE kind = 'party' AND entity_id = ?`, [id]);
+  book.run(
+    `UPDATE server_feed SET ${without('payload')} WHERE kind = 'party' AND kind <> 'journal_entry' AND entity_id = ?`,
+    [id],
+  );
   book.run('UPDATE server_ledger SET erased_seq = (SELECT MAX(seq) FROM server_feed)');
   book.run(
     `UPDATE server_submissions SET ${without('answer')}

@@ -19,7 +19,7 @@ const LAST_ACTIVITY = `
   )
   SELECT p.id, p.party_type, p.display_name, p.email, p.phone, p.address,
     max(COALESCE(posted.day, ''), COALESCE(written.day, ''), COALESCE((SELECT substr(received_at, 1, 10) FROM server_feed
-      WHERE kind = 'party' AND entity_id = p.id ORDER BY seq LIMIT 1), '')) AS last_activity
+      WHERE kind = 'party' AND kind <> 'journal_entry' AND entity_id = p.id ORDER BY seq LIMIT 1), '')) AS last_activity
   FROM parties p LEFT JOIN posted ON posted.party_id = p.id LEFT JOIN written ON written.party_id = p.id
   WHERE p.tenant_id = ?1 AND p.sync_state <> 'deleted' AND p.id > ?2
     AND COALESCE(NULLIF(p.email, ''), NULLIF(p.phone, ''), NULLIF(p.address, '')) IS NOT NULL`;

@@ -12,6 +12,7 @@ import type { LedgerCall } from '../feed.ts';
 import { findMaster } from '../masters.ts';
 import { owedByCustomer } from '../parties.ts';
 import { readGoods } from '../stock/stock-moves.ts';
+import { readTold } from '../sync/told.ts';
 
 const DEFAULT_DISCOUNT_BPS = 1000;
 
@@ -57,18 +58,16 @@ function belowPrice(call: LedgerCall, { productId, qty, unitPriceMinor }: Produc
  * The lowest price that a product had since that day. A till may show one that has been raised meanwhile, and a sale without an
  * answer, or from a pile of paper, comes later than it was made.
  */
-function lowestPrice({ book, tenant }: LedgerCall, productId: string, since: string): number {
-  const { price } =
-    book.get(
-      `SELECT MIN(price) AS price FROM (
-         SELECT selling_price_minor AS price FROM products WHERE id = ?1 AND tenant_id = ?2
-         UNION ALL
-         SELECT CAST(json_extract(payload, '$.selling_price_minor') AS INTEGER) FROM server_feed
-         WHERE kind = 'product' AND entity_id = ?1 AND seq >= COALESCE(
-           (SELECT MAX(seq) FROM server_feed WHERE kind = 'product' AND entity_id = ?1 AND received_at <= ?3), 0))`,
-      [productId, tenant.id, since],
-    ) ?? {};
-  return Number(price ?? 0);
+function lowestPrice(call: LedgerCall, productId: string, since: string): number {
+  const told = call.book.all(
+    `SELECT entity_id, payload FROM server_feed
+     WHERE kind = 'product' AND kind <> 'journal_entry' AND entity_id = ?1 AND seq >= COALESCE(
+       (SELECT MAX(seq) FROM server_feed
+        WHERE kind = 'product' AND kind <> 'journal_entry' AND entity_id = ?1 AND received_at <= ?2), 0)`,
+    [productId, since],
+  );
+  const prices = told.map((row) => Number(readTold(call, row).selling_price_minor ?? Infinity));
+  return Math.min(Number(findMaster(call, 'product', productId)?.selling_price_minor ?? 0), ...prices);
 }
 
 /** A customer gets no more credit at the counter than the owner's own till gives. */

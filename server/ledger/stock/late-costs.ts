@@ -42,8 +42,8 @@ export function postLateCosts(call: LedgerCall): void {
     moveCost(book, String(product_id), { from, to: date, costMinor: -cost });
     book.run('UPDATE sales SET cogs_minor = COALESCE(cogs_minor, 0) + ? WHERE id = ?', [cost, sale_id]);
     book.run(
-      `UPDATE sale_items SET cogs_minor = COALESCE(cogs_minor, 0) + ?1 WHERE id =
-         (SELECT id FROM sale_items WHERE sale_id = ?2 AND product_id = ?3 ORDER BY line_no LIMIT 1)`,
+      `UPDATE sale_items SET cogs_minor = COALESCE(cogs_minor, 0) + ?1 WHERE sale_id = ?2 AND line_no =
+         (SELECT MIN(line_no) FROM sale_items WHERE sale_id = ?2 AND product_id = ?3)`,
       [cost, sale_id, product_id],
     );
     publishChange(call, 'sale', 'UPDATE', String(sale_id));

@@ -20,13 +20,13 @@ export const deliveredGoods = ({ book }: Pick<LedgerCall, 'book'>, productId: st
   );
 
 /** The stock of every product that ever moved. */
-export function stockOnHand({ book, tenant }: LedgerCall, placeId: string): ReadonlyMap<unknown, OnHand> {
-  // The plus sign keeps SQLite to the index that holds the quantities too.
+export function stockOnHand({ book }: LedgerCall, placeId: string): ReadonlyMap<unknown, OnHand> {
+  // An index holds all that this asks for.
   const rows = book.all(
     `SELECT product_id, CAST(SUM(qty_delta_scaled) AS TEXT) AS everywhere,
-       CAST(SUM(CASE warehouse_id WHEN ?2 THEN qty_delta_scaled ELSE 0 END) AS TEXT) AS here
-     FROM stock_movements WHERE +tenant_id = ?1 AND sync_state <> 'deleted' GROUP BY product_id`,
-    [tenant.id, placeId],
+       CAST(SUM(CASE warehouse_id WHEN ? THEN qty_delta_scaled ELSE 0 END) AS TEXT) AS here
+     FROM stock_movements WHERE sync_state <> 'deleted' GROUP BY product_id`,
+    [placeId],
   );
   const delivered = new Map(
     book
@@ -50,13 +50,12 @@ export interface Holding {
 }
 
 /** Everything that lies anywhere. */
-export function stockHoldings({ book, tenant }: LedgerCall): Holding[] {
+export function stockHoldings({ book }: LedgerCall): Holding[] {
   const rows = book.all(
     `SELECT product_id, warehouse_id, CAST(SUM(qty_delta_scaled) AS TEXT) AS qty,
        CAST(COALESCE(SUM(total_cost_minor), 0) AS TEXT) AS value
-     FROM stock_movements WHERE +tenant_id = ? AND sync_state <> 'deleted' GROUP BY product_id, warehouse_id
+     FROM stock_movements WHERE sync_state <> 'deleted' GROUP BY product_id, warehouse_id
      HAVING SUM(qty_delta_scaled) <> 0 OR SUM(total_cost_minor) <> 0`,
-    [tenant.id],
   );
   return rows.map(({ product_id, warehouse_id, qty, value }) => ({
     productId: String(product_id),

@@ -18,8 +18,10 @@ export function checkEpoch(call: Pick<LedgerCall, 'book'>, epoch: number): void 
  */
 export function checkPast(call: LedgerCall, lastChange: string | undefined, since = 0): void {
   const { book, now } = call;
-  const [seq = '', operation] = lastChange?.split(':') ?? [];
-  const isKnown = !lastChange || book.get('SELECT op_id FROM server_feed WHERE seq = ?', [seq])?.op_id === operation;
+  const [seq = '', operation = ''] = lastChange?.split(':') ?? [];
+  const told = book.get('SELECT op_id FROM server_feed WHERE seq = ?', [seq])?.op_id;
+  // Of the long ids of earlier releases the book has kept the beginning.
+  const isKnown = !lastChange || (told !== undefined && operation.startsWith(String(told)));
   if (isKnown && since <= headOf(call)) return;
   // The days that are gone had epochs, too, and none of them may come again.
   book.transaction(() => raiseEpoch(call, Math.floor(now.getTime() / 1000)));

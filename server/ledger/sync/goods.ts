@@ -45,7 +45,7 @@ export function readGoods(call: LedgerCall, tillPlace?: string) {
        FROM products p LEFT JOIN server_products s ON s.id = p.id
        LEFT JOIN product_cost_cache c ON c.product_id = p.id LEFT JOIN (
          SELECT product_id, SUM(iif(warehouse_id = ?2, qty_delta_scaled, 0)) AS here
-         FROM stock_movements WHERE +tenant_id = ?1 AND sync_state <> 'deleted' GROUP BY product_id
+         FROM stock_movements WHERE sync_state <> 'deleted' GROUP BY product_id
        ) m ON m.product_id = p.id
        WHERE +p.tenant_id = ?1 AND (p.sync_state <> 'deleted' OR ${IS_TOLD}) ORDER BY p.rowid)`,
     [tenant.id, place?.id ?? mainPlace(call)],

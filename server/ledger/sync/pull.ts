@@ -4,6 +4,7 @@ import type { SyncChange, SyncPullPage } from '../../../packages/sync/wire.ts';
 import type { Tenant } from '../../store/businesses.ts';
 import { headOf, type LedgerCall } from '../feed.ts';
 import { dataEpoch } from './epoch.ts';
+import { readMoment, readTold } from './told.ts';
 
 /** The changes after a cursor, a page at a time. */
 export function readChanges(
@@ -21,8 +22,8 @@ export function readChanges(
     op_id: String(row.op_id),
     hlc: String(row.hlc),
     tenant_id: tenant.id,
-    payload: JSON.parse(String(row.payload)),
-    received_at: String(row.received_at),
+    payload: readTold({ book, tenant }, row),
+    received_at: readMoment(row),
   }));
   const cursor = changes.at(-1)?.server_seq ?? Math.max(since, head);
   return { changes, cursor, head: Math.max(head, cursor), has_more: cursor < head };
@@ -33,7 +34,9 @@ export function readManifest({ book, tenant }: LedgerCall, upto: number): SyncMa
   const ids = new Map<string, string[]>();
   // Beside a MAX, SQLite gives the other columns of that very row.
   const latest = book.all(
-    'SELECT kind, entity_id, operation, MAX(seq) FROM server_feed WHERE seq <= ? GROUP BY kind, entity_id',
+    `SELECT kind, entity_id, operation, MAX(seq) FROM server_feed
+     WHERE kind <> 'journal_entry' AND seq <= ?1 GROUP BY kind, entity_id
+     UNION ALL SELECT DISTINCT kind, entity_id, 'CREATE', 0 FROM server_feed WHERE kind = 'journal_entry' AND seq <= ?1`,
     [upto],
   );
   for (const { kind, entity_id, operation } of latest) {

@@ -48,7 +48,7 @@ export function applyOperation(call: Call, operation: Operation): SyncResult {
   const { op_id, entity_id = null } = operation;
   const known = book.get('SELECT entity_id, applied_at FROM server_operations WHERE op_id = ?', [op_id]);
   if (known) {
-    const id = String(known.entity_id);
+    const id = String(known.entity_id || entity_id);
     repeatMaster(call, operation.entity_type ?? '', id, { since: String(known.applied_at), sent: operation.payload });
     return { op_id, entity_id: id, status: 'duplicate' };
   }
@@ -64,8 +64,10 @@ export function applyOperation(call: Call, operation: Operation): SyncResult {
       if (!done.duplicate) noteAuthor(pushed, operation, done);
       book.run('INSERT INTO server_operations VALUES (?, ?, ?)', [
         op_id,
-        done.entityId ?? String(entity_id),
-        now.toISOString(),
+        // Mostly the one that comes with it again.
+        done.entityId ?? '',
+        // Only of what may be edited does a repeat ask since when.
+        operation.entity_type === 'sale' ? '' : now.toISOString(),
       ]);
       return done;
     });

@@ -112,7 +112,6 @@ test('an entry balances and has two lines, or nothing of it is written', () => {
           reference: 'JV-1',
           sourceType: 'manual',
           currency: 'PKR',
-          hlc: '',
           lines,
         }),
       ),

@@ -35,7 +35,6 @@ export function enter(
   });
   for (const [at, [code, amount]] of Object.entries(lines).entries()) {
     insert(db, 'journal_lines', {
-      id: idOf(`${name}${at}`),
       tenant_id: SHOP,
       journal_entry_id: idOf(name),
       line_no: at + 1,

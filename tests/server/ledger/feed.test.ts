@@ -177,3 +177,40 @@ test('the file of an earlier release becomes a book when it is opened', async ()
   businesses.close();
   await rm(folder, { recursive: true });
 });
+
+test('a device that an earlier release told of changes goes on from its place, and a new one hears the same', async () => {
+  const server = await startTestServer();
+  const owner = await server.signUp();
+  const { till, sale, buyer } = await openShop(owner);
+  const payment = { id: randomUUID(), direction: 'receipt', party_id: buyer, amount_minor: 30_000 };
+  await till.do(['sale', sale('2')], ['payment', payment], ['sale', sale('1')]);
+  const told = (await till.pull()).map((change) => ({ ...change, op_id: randomUUID() }));
+  const authored = await owner.get('/reports/director-controls?days=7&threshold=1');
+
+  const { tenant_id } = await owner.get('/auth/me');
+  await server.restart(async () => {
+    const book = openSqlite(join(server.dataDir, 'businesses', `${tenant_id}.sqlite`));
+    book.exec(`
+      DELETE FROM server_migrations WHERE id = '2026-12-30 years in half the room';
+      CREATE TABLE server_entry_authors AS SELECT entry_id, strftime('%FT%R:%fZ', posted_ms / 1000.0, 'unixepoch') AS posted_at,
+        person_id, email FROM server_posted_entries JOIN server_authors a ON a.id = author_id;
+      DROP TABLE server_posted_entries; DROP TABLE server_authors; DROP INDEX feed_of_record;`);
+    for (const { server_seq, op_id, payload, received_at } of told) {
+      book.run('UPDATE server_feed SET op_id = ?, payload = ?, received_at = ? WHERE seq = ?', [
+        ...[op_id, JSON.stringify(payload), received_at, server_seq],
+      ]);
+    }
+    book.close();
+  });
+
+  const before = told[told.length - 3];
+  const place = `since=${before.server_seq}&last_change=${before.server_seq}:${before.op_id}`;
+  const shortened = told.map((change) => ({ ...change, op_id: change.op_id.slice(0, 8) }));
+  expect((await owner.get(`/sync/pull?${place}`)).changes).toEqual(shortened.slice(-2));
+  expect(await till.pull()).toEqual(shortened);
+  await expect(owner.get(`/sync/pull?since=1&last_change=${before.server_seq}:another`)).rejects.toMatchObject({
+    code: 'DATA_EPOCH_CHANGED',
+  });
+  expect(await owner.get('/reports/director-controls?days=7&threshold=1')).toEqual(authored);
+  await server.close();
+});

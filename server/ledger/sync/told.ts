@@ -1,0 +1,45 @@
+import { deflateRawSync, inflateRawSync } from 'node:zlib';
+import type { SqlRow, SqlValue } from '../../../packages/database/sqlite-like.ts';
+import type { LedgerCall } from '../feed.ts';
+import type { Told } from '../record.ts';
+import { FEED_KINDS, rowsOf } from './kinds.ts';
+
+/** Of these SQL reads or changes what they told: contact details can be erased. */
+const READ_BY_SQL = ['party', 'account'];
+/** Most changes are of these. */
+const DAILY = ['journal_entry', 'sale'];
+
+/**
+ * What stands in most records: it isn't stored anew with each. Never to be changed, for what was packed with it is read with it.
+ */
+const USUAL = `"document_kind":"","expense_id":"","document_id":"","supplier_id":"","bill_no":"BILL-0","purchase_date":"20","supplier_name":"","unit_cost_minor":"","payment_no":"RCP-0","direction":"receipt","party_id":"","payment_date":"20","amount_minor":"","method":"cash","cash_account_id":"","reference":null,"party_name":"","allocations":[{"id":"","purchase_id":"","sale_id":"","amount_minor":""}]}{"id":"","invoice_no":"INV-0","customer_id":null,"warehouse_id":"","sale_date":"2026-","due_date":null,"notes":null,"currency":"PKR","status":"posted","subtotal_minor":"000","discount_minor":"0","tax_minor":"0","total_minor":"000","cogs_minor":"00","customer_name":null,"items":[{"id":"","line_no":1,"product_id":"","cogs_minor":"00","qty":"1","unit_price_minor":"000","line_total_minor":"000","discount_minor":"0","tax_minor":"0"},{"id":"","line_no":2,"product_id":""}],"service_items":[]}`;
+const dictionary = Buffer.from(USUAL);
+
+/**
+ * How the feed keeps what a change told. Of a posted entry it keeps nothing: that never changes, so it is read from the journal
+ * when a device asks. Sales are the most of what is left, and take a quarter of their room packed.
+ */
+export function keepTold(kind: string, operation: string, told: Told): SqlValue {
+  if (kind === 'journal_entry' && operation !== 'DELETE') return '';
+  const json = JSON.stringify(told);
+  return READ_BY_SQL.includes(kind) ? json : deflateRawSync(json, { dictionary });
+}
+
+export function readTold(
+  { book, tenant }: Pick<LedgerCall, 'book'> & { readonly tenant: { readonly id: string } },
+  { entity_id, payload }: SqlRow,
+): Told {
+  if (payload instanceof Uint8Array) return JSON.parse(inflateRawSync(payload, { dictionary }).toString());
+  if (payload) return JSON.parse(String(payload));
+  const entry = FEED_KINDS.journal_entry.payload(rowsOf(book, tenant.id), String(entity_id));
+  if (!entry) throw new Error(`The entry ${entity_id} was told, and isn't in the journal`);
+  return entry;
+}
+
+/** The stamp of a change begins with its moment. Only where the clock was put back do they differ. */
+export const keepMoment = (kind: string, hlc: string, received: string): string =>
+  DAILY.includes(kind) && momentOf(hlc) === received ? '' : received;
+
+export const readMoment = ({ hlc, received_at }: SqlRow): string => String(received_at || momentOf(String(hlc)));
+
+const momentOf = (hlc: string) => new Date(Number.parseInt(hlc, 16)).toISOString();

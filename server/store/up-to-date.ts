@@ -1,0 +1,121 @@
+import { parentPort } from 'node:worker_threads';
+import { LOCAL_SCHEMA_VERSION, migrateBook, schemaVersion } from '../../packages/database/migrations.ts';
+import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
+import { layStatistics } from '../../packages/database/statistics.ts';
+import { entryAuthors } from '../ledger/accounts/entry-authors.ts';
+import { moneyHeads } from '../ledger/accounts/money-heads.ts';
+import { accountMonthsMigration, budgetsMigration } from '../ledger/budgets/budgets-migration.ts';
+import { documentsMigration, wholeSigns } from '../ledger/documents-migration.ts';
+import { accountGroups, mastersMigration } from '../ledger/masters-migration.ts';
+import { ledgerMigration } from '../ledger/migration.ts';
+import { lateCostsMigration, movedCostsMigration, stockLayersMigration } from '../ledger/stock/stock-layers.ts';
+import { leanBooks } from '../ledger/sync/lean-feed.ts';
+import { openSqlite } from '../sqlite.ts';
+import { type Migration, migrate } from './migrations.ts';
+import { isReadable, mendIndexes } from './readable.ts';
+
+/** Work on a book that takes a thread of its own. */
+export interface Renewal {
+  readonly file: string;
+  readonly tenantId: string;
+  /** The server may have ended over it, so every record is tried first. */
+  readonly isSuspect: boolean;
+}
+
+/** How far it is, up to 1; or the name of a business whose book can't be read. */
+export type RenewalNews = { readonly done: number } | { readonly damaged: string };
+
+/** What such a thread does. */
+export function renewBook({ file, tenantId, isSuspect }: Renewal, families: readonly Migration[]): void {
+  const tell = (news: RenewalNews) => parentPort?.postMessage(news);
+  const book = openSqlite(file);
+  try {
+    if (isSuspect && !isReadable(book)) {
+      tell({ damaged: nameOf(book) });
+      return;
+    }
+    if (isSuspect) mendIndexes(book);
+    bringUpToDate(book, tenantId, [...OWN_MIGRATIONS, ...families], (done) => tell({ done }));
+  } finally {
+    book.close();
+  }
+}
+
+export function bringUpToDate(
+  book: SqliteLike,
+  tenantId: string,
+  steps: readonly Migration[],
+  tell: (done: number) => void = () => {},
+): void {
+  migrateBook(book, tenantId, (done) => tell(done / 2));
+  migrate(book, steps, (done) => tell((1 + done) / 2));
+  book.transaction(() => layStatistics(book));
+}
+
+export function isUpToDate(book: SqliteLike, steps: readonly Migration[]): boolean {
+  const kept = "SELECT COUNT(*) AS n FROM sqlite_schema WHERE name IN ('local_schema_version', 'server_migrations')";
+  if (book.get(kept)?.n !== 2 || schemaVersion(book) < LOCAL_SCHEMA_VERSION) return false;
+  const taken = new Set(book.all('SELECT id FROM server_migrations').map(({ id }) => id));
+  return steps.every(({ id }) => taken.has(id));
+}
+
+/** The name of the business, as far as it can be read. */
+export const nameOf = (book: SqliteLike): string =>
+  Buffer.from(
+    (book.get('SELECT CAST(name AS BLOB) AS name FROM server_business')?.name ?? []) as Uint8Array,
+  ).toString();
+
+export const OWN_MIGRATIONS: readonly Migration[] = [
+  {
+    id: '2026-12-27 refusals',
+    sql: `
+      CREATE TABLE server_refusals (
+        seq INTEGER PRIMARY KEY,
+        person_id TEXT NOT NULL,
+        key TEXT NOT NULL,
+        method TEXT NOT NULL,
+        path TEXT NOT NULL,
+        body_digest TEXT NOT NULL,
+        status INTEGER NOT NULL,
+        answer TEXT NOT NULL,
+        UNIQUE (person_id, key, method, path)
+      );`,
+  },
+  ledgerMigration,
+  mastersMigration,
+  accountGroups,
+  moneyHeads,
+  budgetsMigration,
+  accountMonthsMigration,
+  documentsMigration,
+  wholeSigns,
+  stockLayersMigration,
+  movedCostsMigration,
+  lateCostsMigration,
+  entryAuthors,
+  leanBooks,
+  {
+    id: '0000 business',
+    sql: `
+      CREATE TABLE server_business (
+        only_row INTEGER PRIMARY KEY CHECK (only_row = 1),
+        name TEXT NOT NULL DEFAULT '',
+        currency TEXT NOT NULL DEFAULT '',
+        timezone TEXT NOT NULL DEFAULT 'UTC',
+        country_code TEXT,
+        subdivision TEXT,
+        registration_status TEXT
+      );
+      CREATE TABLE server_submissions (
+        person_id TEXT NOT NULL,
+        key TEXT NOT NULL,
+        method TEXT NOT NULL,
+        path TEXT NOT NULL,
+        body_digest TEXT NOT NULL,
+        status INTEGER NOT NULL,
+        answer TEXT NOT NULL,
+        accepted_at TEXT NOT NULL,
+        PRIMARY KEY (person_id, key, method, path)
+      ) WITHOUT ROWID;`,
+  },
+];
