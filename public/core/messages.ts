@@ -12,9 +12,12 @@ const DATE_LOCALES: Readonly<Partial<Record<LanguageCode, string>>> = {
 
 const LOCALES: Readonly<Record<string, string | undefined>> = DATE_LOCALES;
 
-/** Chromium knows no Pashto and writes Sindhi months as "M03". Their names are the same words in Urdu. */
+/**
+ * Chromium knows no Pashto, writes Sindhi months as "M03" and puts the year first in Punjabi. Their months have the same names
+ * in Urdu, and the same order.
+ */
 const FALLBACK = 'ur-PK';
-const NAMELESS_MONTH = /M\d\d/;
+const STRANGE_DAY = /M\d\d|^\d{4}/;
 
 /** Before a day, whose first figure would otherwise go with Latin text on its other side: "PKR 500.00 · 1" and the month. */
 const RIGHT_TO_LEFT = '\u200f';
@@ -45,7 +48,7 @@ export function dayIn<Value>(code: string, day: Value): Value | string {
   if (Number.isNaN(noon.getTime()) || !noon.toISOString().startsWith(day)) return day;
   try {
     const written = write(noon, [locale, FALLBACK], DAY);
-    return RIGHT_TO_LEFT + (NAMELESS_MONTH.test(written) ? write(noon, [FALLBACK], DAY) : written);
+    return RIGHT_TO_LEFT + (STRANGE_DAY.test(written) ? write(noon, [FALLBACK], DAY) : written);
   } catch {
     return day;
   }
@@ -57,7 +60,7 @@ export function monthIn(code: string, month: string): string {
   try {
     const middle = new Date(`${month}-15T12:00:00Z`);
     const written = write(middle, [locale, FALLBACK], MONTH);
-    return NAMELESS_MONTH.test(written) ? write(middle, [FALLBACK], MONTH) : written;
+    return STRANGE_DAY.test(written) ? write(middle, [FALLBACK], MONTH) : written;
   } catch {
     return month;
   }

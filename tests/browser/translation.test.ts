@@ -66,5 +66,5 @@ test('days have the name of their month also in languages that Chromium lacks', 
       return ZarlenI18n?.formatDate('2026-03-02');
     }),
   );
-  for (const day of days) expect(day).toContain('مارچ');
+  for (const day of days) expect(day).toContain('2 مارچ، 2026');
 });

@@ -146,6 +146,8 @@ test('a customer is written what their receipts say, and what is owed in words',
   const inUrdu = await owner.get(`/whatsapp/customer/ledger-statement/${buyer}?language=ur`);
   expect(inUrdu.message).toMatch(/10 مارچ، 2026.*TC-7.*300\.00/);
   expect(inUrdu.message).toMatch(/آپ نے ہمیں .*PKR 450\.00.* دینے ہیں/);
+  const inSindhi = await owner.get(`/whatsapp/customer/ledger-statement/${buyer}?language=sd`);
+  expect(inSindhi.message).toMatch(/توهان کي اسان جا .*PKR 450\.00.* ڏيڻا آهن/);
   expect((await written('pending-bills')).message).toMatch(/PKR 300\.00\n.*PKR 150\.00/);
 
   await owner.post('/payments', { party_id: buyer, amount: '500' });

@@ -255,7 +255,7 @@ test('days are written as each language writes them, with the digits of the till
     }
     return i18n.formatDate('2026-03-02');
   });
-  expect(new Set(days).size).toBeGreaterThan(3);
+  expect(new Set(days).size).toBeGreaterThan(2);
   for (const day of days) expect(day).toMatch(/(^|\D)0?2\D.*2026|2026\D.*\D0?2(\D|$)/);
 });
 

@@ -244,9 +244,9 @@ async function showChanges({ root, active }: Page, id: string): Promise<void> {
 async function readMessage(place: Place, kind: PartyKind, party: PartyProfile, message: string): Promise<Prepared> {
   if (isOffline()) refuse('Connect to prepare a current message.');
   const { id, phone, email } = party;
-  const isUrdu = customerLanguage(browserPlatform()) === 'ur';
+  const language = customerLanguage(browserPlatform());
   const path = `/whatsapp/${CFG[kind].type}/${message}/${encodeURIComponent(id)}`;
-  const answer = await place.get(isUrdu ? `${path}?language=ur` : path);
+  const answer = await place.get(language === 'en' ? path : `${path}?language=${language}`);
   const { message: text, url } = fieldsOf(answer);
   if (!isText(text) || !isText(url)) return refuse('The message draft is incomplete');
   manualMessages.whatsAppUrl(url, text);

@@ -3,9 +3,9 @@ import { element } from '../../core/element.ts';
 import { moveInto } from '../../core/move-into.ts';
 import { say } from '../../core/phrases.ts';
 import type { Platform } from '../../platform/platform.ts';
-import { listen } from '../../shared/events.ts';
 import type { TypedField, VoiceInput } from '../../shared/voice-services.ts';
 import look from '../../styles/voice-input.css';
+import { onLanguageChange } from '../i18n/merchant-i18n-redraw.ts';
 import { icons } from '../shell-assets/icons.ts';
 
 const TYPED = ':is(input:is(:not([type]), [type="text"], [type="number"], [type="date"]), textarea)';
@@ -34,7 +34,7 @@ export function offerFieldMicrophones({ page, timers }: Platform, open: VoiceInp
     const field = button && fieldOf(button);
     if (field) open(field, nameOf(field));
   });
-  listen(page, 'zarlen:language-change', () => {
+  onLanguageChange(page, () => {
     // The labels change first.
     timers.nextFrame(() => {
       for (const button of document.querySelectorAll('.voice-field-button')) {

@@ -4,12 +4,12 @@ import type { Question } from '../../core/questions.ts';
 import { DRAWER } from '../../core/widths.ts';
 import { applyTheme, html, icons, safeHtml, setTheme, ui } from '../../core.ts';
 import type { Platform } from '../../platform/platform.ts';
-import { listen } from '../../shared/events.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { get } from '../api.ts';
 import { canShowRecord, mountHeaderSearch, openSearchRecord, type SearchResultRow } from '../header-search.ts';
 import { languageChoices } from '../i18n/language-choices.ts';
+import { onLanguageChange } from '../i18n/merchant-i18n-redraw.ts';
 import { holdsDraft, losesDraft } from '../live-sale-review.ts';
 import { searchDestination } from '../search-destination.ts';
 import { holdsUnsentWork, signOut } from '../session/hosted-sign-out.ts';
@@ -246,7 +246,7 @@ function setupLanguage(platform: Platform): void {
   if (!choice || !i18n) return;
   const draw = () => choice.replaceChildren(...languageChoices(i18n));
   choice.addEventListener('change', () => i18n.setLanguage(choice.value));
-  listen(page, 'zarlen:language-change', () => {
+  onLanguageChange(page, () => {
     draw();
     paintMe(platform);
   });
