@@ -8,7 +8,7 @@ import { reminders } from './guides/reminders.ts';
 import { stock } from './guides/stock.ts';
 import { withoutInternet } from './guides/without-internet.ts';
 import type { Language, Page } from './page.ts';
-import { callToAction, opening } from './parts.ts';
+import { type Card, callToAction, cards, opening } from './parts.ts';
 import { NAME, organization } from './template.ts';
 
 /** An everyday task of a small shop, and how it is done here. */
@@ -50,6 +50,14 @@ export const guidePages = (language: Language): Page[] =>
     const text = guide[language];
     return text ? [pageOf(language, guide, text)] : [];
   });
+
+/** Leads to the guides, the first ones if there is no room for all. */
+export const guideCards = (language: Language, most?: number) =>
+  cards(
+    GUIDES.flatMap(({ slug, [language]: guide }): Card[] =>
+      guide ? [[guide.title, guide.description, guideAddress(slug, language)]] : [],
+    ).slice(0, most),
+  );
 
 const WORDS = {
   en: { guide: 'GUIDE', published: 'Published', by: `${NAME} guides`, other: ['ur', 'اردو میں پڑھیں'] },

@@ -24,10 +24,12 @@ type Shown = (page: Page) => Promise<void>;
 const PICTURES: Readonly<Record<string, { languages: readonly string[]; show: Shown }>> = {
   'dashboard-phone': { languages: ['en', 'ur'], show: (page) => open(page, 'dashboard') },
   'pos-phone': { languages: ['en', 'ur'], show: fillBill },
-  'khata-phone': { languages: ['en', 'ur'], show: (page) => open(page, 'parties') },
-  'dashboard-desktop': { languages: ['en', 'ur'], show: (page) => open(page, 'dashboard') },
+  'khata-phone': { languages: ['en', 'ur'], show: showKhata },
+  'sold-phone': { languages: ['en', 'ur'], show: sell },
+  'offline-phone': { languages: ['en', 'ur'], show: sellOffline },
+  'dashboard-desktop': { languages: ['en'], show: (page) => open(page, 'dashboard') },
   'pos-desktop': { languages: ['en'], show: fillBill },
-  'trial-balance-desktop': { languages: ['en'], show: (page) => open(page, 'trialbalance') },
+  'trial-balance-desktop': { languages: ['en', 'ur'], show: (page) => open(page, 'trialbalance') },
 };
 
 const SCREENS = { phone: { width: 390, height: 844 }, desktop: { width: 1280, height: 800 } };
@@ -90,8 +92,9 @@ async function photograph(browser: Browser, shop: Shop, { file, name, language, 
   // As a new owner finds it.
   if (isPhone) await page.evaluate(() => globalThis.ZarlenInterfaceMode?.set('simple'));
   await show(page);
-  // Until the passing messages are gone.
+  // Until the passing messages are gone, and every figure is there.
   await page.waitForTimeout(5000);
+  await page.waitForFunction(() => !document.querySelector('.page.on [aria-busy="true"]'));
   await page.screenshot({ path: file });
   await device.close();
   await shrink(file);
@@ -131,6 +134,36 @@ async function drawPreview(browser: Browser) {
     <aside><img src="${await read('screens/dashboard-phone.png')}"></aside>`);
   await page.screenshot({ path: 'public/assets/og-image.png' });
   await shrink('public/assets/og-image.png');
+}
+
+/** Who owes what comes below the totals. */
+async function showKhata(page: Page) {
+  await open(page, 'parties');
+  const first = page.locator('.page.on').getByText('Ayesha Bibi').first();
+  await first.waitFor();
+  await page.waitForTimeout(3000);
+  await first.evaluate((name) => {
+    const main = name.closest('main');
+    main?.scrollBy(0, name.getBoundingClientRect().top - main.getBoundingClientRect().top - 32);
+  });
+}
+
+/** The bill is paid, and the next one can begin. */
+async function sell(page: Page) {
+  await fillBill(page);
+  await page.locator('#posComplete').click();
+  await page.locator('#posTender').fill('3000');
+  await page.locator('#posComplete').click();
+}
+
+async function sellOffline(page: Page) {
+  await page.locator('#bookPinOffer .btn').click();
+  for (const field of ['#pinIn', '#pinIn2']) await page.locator(field).fill('729146');
+  await page.locator('#pinGo').click();
+  // Until the device has the whole book.
+  await page.waitForTimeout(15_000);
+  await page.context().setOffline(true);
+  await sell(page);
 }
 
 /** Pages have few colours, so the files get a third of their size without a difference to the eye. */
@@ -177,7 +210,10 @@ async function openShop(url: string): Promise<Shop> {
     new Date(Date.now() - back * 86_400_000).toLocaleDateString('en-CA', { timeZone: 'Asia/Karachi' });
   const days = 35;
 
-  await ask('/auth/signup', { ...account, shop_name: 'Madina General Store', time_zone: 'Asia/Karachi' });
+  await ask('/auth/signup', {
+    ...{ ...account, shop_name: 'Madina General Store', timezone: 'Asia/Karachi' },
+    ...{ country_code: 'PK', registration_status: 'not_registered' },
+  });
   const bank = await add('/bank-accounts', { code: '1011', name: 'Current account', opening_balance: '40000' });
   const categories = new Map<string, string>();
   const goods: { id: string; price: number; cost: number }[] = [];
@@ -210,7 +246,11 @@ async function openShop(url: string): Promise<Shop> {
       await add('/sales', { sale_date: day(back), items, ...onKhata });
     }
     if (back % 5 === 3) {
-      await add('/payments', { party_id: customers[back % customers.length], amount: '1500', payment_date: day(back) });
+      await add('/payments', {
+        party_id: customers[((back - 3) / 5) % customers.length],
+        amount: '1500',
+        payment_date: day(back),
+      });
     }
     if (back % 7 === 4) {
       const items = [0, 1, 2, 3, 4, 5].map((at) => ({

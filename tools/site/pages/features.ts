@@ -1,5 +1,6 @@
+import { guideCards } from '../guides.ts';
 import type { Page } from '../page.ts';
-import { callToAction, opening, screen } from '../parts.ts';
+import { callToAction, opening, screen, section } from '../parts.ts';
 import { catalogue } from './catalogue.ts';
 
 const STORIES = [
@@ -50,6 +51,7 @@ export const features: Page = {
         ).join('\n        ')}
       </section>`,
       catalogue(),
+      section({ id: 'guides', title: 'How it is done' }, guideCards('en')),
       callToAction(),
     ].join(''),
 };

@@ -1,13 +1,6 @@
-import { GUIDES, guideAddress } from '../guides.ts';
-import type { Language, Page } from '../page.ts';
-import { callToAction, cards, opening, section, steps } from '../parts.ts';
-
-const all = (language: Language) =>
-  cards(
-    GUIDES.flatMap(({ slug, [language]: guide }) =>
-      guide ? [[guide.title, guide.description, guideAddress(slug, language)] as const] : [],
-    ),
-  );
+import { guideCards } from '../guides.ts';
+import type { Page } from '../page.ts';
+import { callToAction, opening, section, steps } from '../parts.ts';
 
 export const guidesIndex: Page = {
   path: '/guides.html',
@@ -29,8 +22,8 @@ export const guidesIndex: Page = {
           ['Look at the evening', 'The first page says what you sold and what you earned.'],
         ]),
       ),
-      section({ id: 'guides', title: 'Guides' }, all('en')),
-      `<div lang="ur" dir="rtl">${section({ title: 'اردو میں' }, all('ur'))}</div>`,
+      section({ id: 'guides', title: 'Guides' }, guideCards('en')),
+      `<div lang="ur" dir="rtl">${section({ title: 'اردو میں' }, guideCards('ur'))}</div>`,
       section(
         { title: 'Something else?' },
         '<p><a href="/help.html">The help centre</a> answers what comes up in the first weeks.</p>',

@@ -18,21 +18,21 @@ export const english: HomeTexts = {
   day: [
     {
       title: 'A bill in a few taps.',
-      text: 'Tap the goods, or scan them with the phone’s camera. Take cash, or write it on khata. The stock goes down by itself.',
-      picture: 'pos-phone',
-      alt: 'A bill in the making at the till',
+      text: 'Tap the goods or scan them. The change is worked out, and the stock goes down by itself.',
+      picture: 'sold-phone',
+      alt: 'A sale is complete: the till says how much change to return',
     },
     {
       title: 'No udhar is forgotten.',
-      text: 'Everybody who owes you, and how much. The reminder for WhatsApp is written; you only send it.',
+      text: 'See who owes you, and how much. The reminder for WhatsApp is written; you only send it.',
       picture: 'khata-phone',
       alt: 'The list of customers with what each of them owes',
     },
     {
-      title: 'In the evening you know.',
-      text: 'What you sold, what you earned, what should lie in the drawer. You add up nothing.',
-      picture: 'dashboard-phone',
-      alt: 'The first page with the figures of the day',
+      title: 'No internet? Go on selling.',
+      text: 'Your book is on your phone, behind a PIN. What you sell is sent when the line is back.',
+      picture: 'offline-phone',
+      alt: 'The till without a connection: the sale is complete and kept on the phone',
     },
   ],
   trades: {

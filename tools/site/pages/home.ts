@@ -11,7 +11,7 @@ import {
 } from '../../../public/scripts/demo-books.ts';
 import { readTable } from '../../texts/table.ts';
 import type { Facts } from '../facts.ts';
-import { GUIDES, guideAddress } from '../guides.ts';
+import { guideCards } from '../guides.ts';
 import { languageSample, SAMPLE } from '../language-sample.ts';
 import { type Language, type Page, SIGN_UP } from '../page.ts';
 import { button, type Card, callToAction, cards, screen } from '../parts.ts';
@@ -82,7 +82,7 @@ const bodyOf = (language: Language, texts: HomeTexts, facts: Facts) =>
     demoOf(language, texts),
     localOf(texts),
     languagesOf(language, texts),
-    accountantOf(texts),
+    accountantOf(language, texts),
     `
       <section class="band">
         <div class="wrap">
@@ -122,18 +122,18 @@ const heroOf = (language: Language, { hero, install }: HomeTexts, { apk }: Facts
       </section>`;
 
 const dayOf = (language: Language, { day }: HomeTexts) => `
-      <section class="band stories">
-        ${day
-          .map(
-            ({ title, text, picture, alt }) => `<div class="wrap story">
-          <div>
+      <section class="band">
+        <ul class="wrap day">
+          ${day
+            .map(
+              ({ title, text, picture, alt }) => `<li>
             <h2>${title}</h2>
-            <p class="lead">${text}</p>
-          </div>
-          ${screen(picture, alt, { language })}
-        </div>`,
-          )
-          .join('\n        ')}
+            <p>${text}</p>
+            ${screen(picture, alt, { language })}
+          </li>`,
+            )
+            .join('\n          ')}
+        </ul>
       </section>`;
 
 const tradesOf = ({ trades }: HomeTexts) => `
@@ -141,26 +141,26 @@ const tradesOf = ({ trades }: HomeTexts) => `
         <div class="wrap">
           <h2>${trades.title}</h2>
           <div class="segment-tabs" role="tablist" aria-label="${trades.label}" hidden>
-            ${TRADES.map(
-              ({ id }, at) =>
-                `<button type="button" role="tab" id="seg-tab-${id}" aria-controls="seg-${id}">${trades.all[at]?.tab}</button>`,
-            ).join('\n            ')}
+            ${TRADES.map(({ id }, at) => tabOf(id, trades.all[at]?.tab ?? '')).join('\n            ')}
           </div>
-          ${TRADES.map(
-            (
-              { id, solutions },
-              at,
-            ) => `<div class="segment" role="tabpanel" id="seg-${id}" aria-labelledby="seg-tab-${id}">
-            <h3>${trades.all[at]?.title}</h3>
-            <ul class="checks">${trades.all[at]?.points.map((point) => `<li>${point}</li>`).join('')}</ul>
-            <div class="actions">
-              ${button(`${SIGN_UP}&amp;segment=${id}`, trades.start)}
-              ${button(`/solutions.html#${solutions}`, trades.more, 'secondary')}
-            </div>
-          </div>`,
-          ).join('\n          ')}
+          <div class="segments">
+            ${TRADES.map(({ id, solutions }, at) => panelOf(id, solutions, trades, trades.all[at])).join('\n            ')}
+          </div>
         </div>
       </section>`;
+
+const tabOf = (id: string, text: string) =>
+  `<button type="button" role="tab" id="seg-tab-${id}" aria-controls="seg-${id}">${text}</button>`;
+
+const panelOf = (id: string, solutions: string, { start, more }: HomeTexts['trades'], trade?: Trade) =>
+  `<div class="segment" role="tabpanel" id="seg-${id}" aria-labelledby="seg-tab-${id}">
+              <h3>${trade?.title}</h3>
+              <ul class="checks">${trade?.points.map((point) => `<li>${point}</li>`).join('')}</ul>
+              <div class="actions">
+                ${button(`${SIGN_UP}&amp;segment=${id}`, start)}
+                ${button(`/solutions.html#${solutions}`, more, 'secondary')}
+              </div>
+            </div>`;
 
 function demoOf(language: Language, { demo }: HomeTexts) {
   const words = WORDS[language];
@@ -194,7 +194,7 @@ function demoOf(language: Language, { demo }: HomeTexts) {
               ${Object.entries(figures)
                 .map(
                   ([id, amount], at) =>
-                    `<div><dt>${demo.figures[at]}</dt><dd id="${id}" dir="ltr">Rs ${amountOf(amount)}</dd></div>`,
+                    `<div><dt>${demo.figures[at]}</dt><dd id="${id}">Rs ${amountOf(amount)}</dd></div>`,
                 )
                 .join('\n              ')}
             </dl>
@@ -255,12 +255,12 @@ function languagesOf(language: Language, { languages }: HomeTexts) {
       </section>`;
 }
 
-const accountantOf = ({ accountant }: HomeTexts) => `
+const accountantOf = (language: Language, { accountant }: HomeTexts) => `
       <section class="band band-tinted wide-picture">
         <div class="wrap">
           <h2>${accountant.title}</h2>
           <p class="lead">${accountant.lead}</p>
-          ${screen('trial-balance-desktop', accountant.alt)}
+          ${screen('trial-balance-desktop', accountant.alt, { language })}
         </div>
       </section>`;
 
@@ -292,10 +292,6 @@ const guidesOf = (language: Language, { guides }: HomeTexts) => `
       <section class="band" id="guides">
         <div class="wrap">
           <h2>${guides}</h2>
-          ${cards(
-            GUIDES.flatMap(({ slug, [language]: guide }) =>
-              guide ? [[guide.title, guide.description, guideAddress(slug, language)] as const] : [],
-            ).slice(0, 6),
-          )}
+          ${guideCards(language, 6)}
         </div>
       </section>`;

@@ -1,5 +1,5 @@
 import type { Page } from '../page.ts';
-import { button, cards } from '../parts.ts';
+import { button, cards, section } from '../parts.ts';
 
 export const notFound: Page = {
   path: '/404.html',
@@ -19,11 +19,12 @@ export const notFound: Page = {
           ${button('/app.html', 'Open the app', 'secondary')}
         </div>
       </section>
-      <section class="band wrap" aria-label="Other pages">
-          ${cards([
-            ['View features', 'What Zarlen does.', '/features.html'],
-            ['Get help', 'Answers for the first weeks.', '/help.html'],
-            ['See pricing', 'What it costs.', '/pricing.html'],
-          ])}
-      </section>`,
+      ${section(
+        { title: 'Perhaps this helps' },
+        cards([
+          ['View features', 'What Zarlen does.', '/features.html'],
+          ['Get help', 'Answers for the first weeks.', '/help.html'],
+          ['See pricing', 'What it costs.', '/pricing.html'],
+        ]),
+      )}`,
 };

@@ -75,6 +75,12 @@ const ROLES: readonly Card[] = [
   ['The accountant', 'finds the same sale as a balanced entry.'],
 ];
 
+const CHOICES: readonly Card[] = [
+  ['What you do', 'Retail and trading, manufacturing, or services.'],
+  ['Where you are', 'Pakistan, the Gulf or the United Kingdom, with currency and year end to match.'],
+  ['How you read', 'English or Urdu. The main pages also in Sindhi, Punjabi, Pashto and Arabic.'],
+];
+
 export const solutions: Page = {
   path: '/solutions.html',
   language: 'en',
@@ -88,7 +94,7 @@ export const solutions: Page = {
     [
       opening(page, facts, {
         title: 'Made for the work you do.',
-        lead: 'Say at the sign-up what your business is. The menu then shows what you need.',
+        lead: 'A shop, a factory or an agency: the same book, with what your work needs.',
       }),
       ...SOLUTIONS.map(({ id, segment, title, lead, points }, at) =>
         section(
@@ -100,11 +106,19 @@ export const solutions: Page = {
           </div>`,
         ),
       ),
-      section({ title: 'And for these trades', look: 'tinted' }, cards(TRADES)),
+      section(
+        {
+          title: 'And for these trades',
+          lead: 'Turn on the tools of your trade after the sign-up, under Capabilities.',
+          look: 'tinted',
+        },
+        cards(TRADES),
+      ),
       section(
         { title: 'One sale, seen by each', lead: 'Everybody works in the same book, each with their own part of it.' },
         cards(ROLES),
       ),
+      section({ title: 'You choose at the start', look: 'tinted' }, cards(CHOICES)),
       callToAction('en', { title: 'See how it goes.', text: 'Four steps from a new account to your first report.' }, [
         '/guides.html',
         'How it works',
