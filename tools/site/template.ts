@@ -130,6 +130,8 @@ const menuOf = (language: Language) =>
     .filter((path) => language === 'en' || path !== '/security.html')
     .map((path) => [path, NAMES[path][language]] as const);
 
+const opensMenu = ({ scripts = COMMON_SCRIPTS }: Page) => scripts.includes('site-nav');
+
 function headerOf(page: Page) {
   const { language, menu, path: here } = page;
   const words = WORDS[language];
@@ -138,7 +140,7 @@ function headerOf(page: Page) {
   );
   return `    <header class="site-header">
       ${brand(language)}
-      <button type="button" class="menu-toggle" aria-label="${words.menu}" aria-expanded="false" aria-controls="site-nav">☰</button>
+      ${opensMenu(page) ? `<button type="button" class="menu-toggle" aria-label="${words.menu}" aria-expanded="false" aria-controls="site-nav">☰</button>` : ''}
       <nav class="site-nav" id="site-nav" aria-label="${words.main}">
         ${[...links, ...(menu ? [] : [otherLanguage(page)])].join('\n        ')}
       </nav>
