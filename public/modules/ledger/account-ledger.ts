@@ -138,19 +138,18 @@ function ledgerMarkup({ ledger, totals, accounts, accountId, range }: Shown, fig
     </div>`;
 }
 
-const COLUMNS = ['Date', 'Entry ID', 'Reference / Memo', 'Debit', 'Credit', 'Running Balance'];
+const COLUMNS = ['Date', 'Reference', 'Memo', 'Debit', 'Credit', 'Running Balance'];
 
 function postingMarkup(posting: Fields, figure: CellFigure): string {
   const { date, entry_id, journal_entry_id, reference, memo, debit, credit, balance } = posting;
   const id = String(entry_id ?? journal_entry_id ?? '');
+  const name = sayNote(reference) || say('Entry');
   const entry = isDocumentId(id)
     ? safeHtml(
-        html`<a class="nowrap" href="#/journal?id=${encodeURIComponent(id)}" data-posting="${id}" title="${id}" aria-label="${say('Open journal entry')} …${id.slice(-8)}" data-no-i18n>…${id.slice(-8)}</a>`,
+        html`<a href="#/journal?id=${encodeURIComponent(id)}" data-posting="${id}" aria-label="${say('Open journal entry')} ${name}"><b>${ownText(name)}</b></a>`,
       )
-    : inMarkup('Journal identity unavailable');
-  const below =
-    memo && memo !== reference ? safeHtml(html`<div class="cell-below">${ownText(sayNote(memo))}</div>`) : '';
-  const text = safeHtml(html`<b>${ownText(sayNote(reference) || '—')}</b>${below}`);
+    : safeHtml(html`<b>${ownText(name)}</b> ${inMarkup('Journal identity unavailable')}`);
+  const text = memo && memo !== reference ? sayNote(memo) : '—';
   return row([ownText(fmt.date(financialDate(date))), entry, text, figure(debit), figure(credit), figure(balance)]);
 }
 
