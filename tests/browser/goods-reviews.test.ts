@@ -261,7 +261,7 @@ test('a job is completed and invoiced, and a booking cancelled, each from what i
   await loseAnswer(page, /\/api\/jobs$/);
   await press(page, 'Confirm service action');
   await press(create, 'Retry same service action');
-  await create.getByRole('link', { name: 'Open actual saved record' }).waitFor();
+  await create.getByRole('link', { name: 'Open the saved record' }).waitFor();
   await press(create, 'Close');
   expectOne(sent);
   const { items: jobs } = await owner.get('/jobs');
@@ -292,7 +292,7 @@ test('a job is completed and invoiced, and a booking cancelled, each from what i
   const visit = { customer_id, service_id, staff_id, starts_at: '2027-01-04T10:00:00+05:00', duration_minutes: 30 };
   const { id: booking } = await owner.post('/appointments', visit);
   await showRecord(page, booking, true);
-  const shown = page.getByRole('dialog', { name: 'Actual service booking' });
+  const shown = page.getByRole('dialog', { name: 'Service booking' });
   const next = shown.getByRole('button', { name: 'Review cancellation' });
   await page.context().setOffline(true);
   await shown.getByText('Offline: this is the last loaded server record.').waitFor();

@@ -71,7 +71,7 @@ test('a generator is hired out with a deposit, and each step of it is saved once
   const bills = await cutFirstAnswer(page, '**/api/contracts/*/bill');
   await confirm();
   await press('Retry same action');
-  await dialog.getByRole('link', { name: 'Open actual sale' }).waitFor();
+  await dialog.getByRole('link', { name: 'Open sale' }).waitFor();
   expect(new Set(bills).size).toBe(1);
   await press('Close rental agreement');
   await confirm();

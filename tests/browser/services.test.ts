@@ -83,7 +83,7 @@ test('an address leads to one saved job, as often as it is read', async ({ shop 
   const lines = [{ service_id, quantity: '2', unit_price: '150' }];
   const { id } = await shop.owner.post('/jobs', { title: 'Moving a shop', customer_id, lines });
   await page.evaluate((to) => location.assign(to), `#/services?job=${id}`);
-  const record = page.getByRole('dialog', { name: 'Actual service job' });
+  const record = page.getByRole('dialog', { name: 'Service job' });
   await record.getByText('Moving a shop').waitFor();
   await page.keyboard.press('Escape');
   await page.getByText('Actual server record loaded. Reopen to refresh before another action.').waitFor();
@@ -93,6 +93,6 @@ test('an address leads to one saved job, as often as it is read', async ({ shop 
   await record.getByRole('button', { name: 'Review completion' }).click();
   await page.getByRole('button', { name: 'Review action' }).click();
   await page.getByRole('button', { name: 'Confirm service action' }).click();
-  await page.getByRole('link', { name: 'Open actual saved record' }).click();
+  await page.getByRole('link', { name: 'Open the saved record' }).click();
   await record.getByText('· completed').waitFor();
 });

@@ -97,7 +97,7 @@ test('work whose parts ran out is replaced by another order and billed once, tho
   await confirm();
   await press('Retry same action');
   await opened('Front brakes invoiced');
-  await dialog.getByRole('link', { name: 'Open actual sale' }).waitFor();
+  await dialog.getByRole('link', { name: 'Open sale' }).waitFor();
   expect(new Set(bills).size).toBe(1);
   expect(await owner.get('/sales')).toMatchObject([{ total: '2970.00' }]);
   expect(await owner.get(`/products/${pad}`)).toMatchObject({ stock_qty: '0' });

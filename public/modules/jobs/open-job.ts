@@ -24,7 +24,7 @@ export async function openJob(page: Page, id: string, may: Permits, changed: () 
       drawJob(body, job);
       if (!job.sale_id) return;
       const sale = `#/sales?id=${encodeURIComponent(job.sale_id)}`;
-      body.insertAdjacentHTML('beforeend', html`<a class="btn" href="${sale}">${inMarkup('Open actual sale')}</a>`);
+      body.insertAdjacentHTML('beforeend', html`<a class="btn" href="${sale}">${inMarkup('Open sale')}</a>`);
     },
     buttons: steps.map(({ status, label }) => actionButton(status, label)).join(''),
     actions: Object.fromEntries(
@@ -156,7 +156,7 @@ function invoiceJob(page: Page, saved: ServiceJob, may: Permits, changed: () => 
     }),
     describe: ({ invoice_date }) => [
       `${customerOf(job)} · ${totalOf(job)} · ${fmt.date(invoice_date)}`,
-      'This posts the actual saved job to customer receivables and service revenue/tax. Payment is separate. No stock or COGS.',
+      'Check the quantities, prices, discounts and tax of the job. The customer then owes it to you, and the payment is entered by itself. No stock moves.',
     ],
     // The customer may be there to pay: the job leads to its sale.
     saved: (answer) => Promise.all([changed(), answer && openJob(page, id, may, changed)]),

@@ -116,7 +116,7 @@ const BILL_BUTTON = rowActions(rowAction('bill', 'Review rental invoice'));
 function billingMarkup(billing: Agreement['billings'][number], currency: string): TrustedMarkup {
   const paid = minorMoney(billing.paid_minor, currency);
   return safeHtml(html`${ownText(billing.invoice_no)} · ${inMarkup(['Paid {amount}', { amount: paid }])}
-    <a href="#/sales?id=${encodeURIComponent(billing.sale_id)}">${inMarkup('Open actual sale')}</a>`);
+    <a href="#/sales?id=${encodeURIComponent(billing.sale_id)}">${inMarkup('Open sale')}</a>`);
 }
 
 const CHARGES = recordTable<Charge & { readonly amount: string; readonly invoice: TrustedMarkup }>(

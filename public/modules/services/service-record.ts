@@ -16,20 +16,20 @@ import { moment, reviewServiceWorkflow, type ServiceDraft } from './workflow-rev
 
 /** Shows a saved job or booking as the server has it, with the one thing that can be done next. */
 export async function showServiceRecord(page: Page, id: string, booking: boolean): Promise<Modal> {
-  if (!isDocumentId(id)) throw new Error('Choose an actual saved service record.');
+  if (!isDocumentId(id)) throw new Error('Choose a saved booking or job.');
   const dialog = page.dialog({ get: getFromServer });
   const path = `${booking ? '/appointments' : '/jobs'}/${id}`;
   const record = readServiceRecord(await dialog.get(path, { signal: page.signal }), id, booking);
   const next = nextStep(record, booking);
 
   const { el, close } = openRecordView(dialog, {
-    title: booking ? 'Actual service booking' : 'Actual service job',
+    title: booking ? 'Service booking' : 'Service job',
     draw(body) {
       body.innerHTML = html`<p>${ownText(String(booking ? record.reference : record.job_no))} · ${inMarkup(record.status)}</p>
         <p>${ownText(String(record.customer_name ?? ''))}</p>
         ${safeHtml(factList(booking ? bookingFacts(record) : []))}
         ${safeHtml(booking ? '' : jobMarkup(record as ServiceJob))}
-        ${safeHtml(record.sale_id && html`<a href="#/sales?id=${encodeURIComponent(record.sale_id)}">${inMarkup('Open actual sale')}</a>`)}
+        ${safeHtml(record.sale_id && html`<a href="#/sales?id=${encodeURIComponent(record.sale_id)}">${inMarkup('Open sale')}</a>`)}
         <p class="muted" data-connection></p>
         <p role="status" data-status></p>`;
     },
@@ -67,7 +67,7 @@ export async function showServiceRecord(page: Page, id: string, booking: boolean
       part(el, '[data-connection]'),
       isAway
         ? 'Offline: this is the last loaded server record. Reconnect and reopen before changing it.'
-        : 'Actual server record loaded; reopen to refresh before another action.',
+        : 'This is how it stands on the server. Open it again before you change more.',
     );
     const button = el.querySelector<HTMLButtonElement>('[data-act=next]');
     if (button) button.disabled = isAway;

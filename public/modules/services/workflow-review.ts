@@ -22,14 +22,12 @@ interface Action {
   request(draft: ServiceDraft, fields: FormData, reason: string): ReviewedRequest;
 }
 
-const NO_MONEY =
-  'This changes the actual booking or job status only. No invoice, stock, payment or availability override is created.';
+const NO_MONEY = 'Only the status of the booking or job changes. Nothing is billed, paid or taken out of stock.';
 
 const ACTIONS = {
   jobcreate: {
     title: 'Review service job draft',
-    effect:
-      'Save this as a draft only. Enter each actual tax amount explicitly, including zero. Completion and invoicing need separate reviews.',
+    effect: 'This is saved as a draft. Write the tax of each line, also where it is 0. You complete and bill it later.',
     request: ({ title, customer_id, lines = [], currency }, fields) => ({
       path: '/jobs',
       body: {
@@ -91,7 +89,7 @@ const ACTIONS = {
   jobinvoice: {
     title: 'Review completed job invoice',
     effect:
-      'Confirm the actual saved job quantities, rates, discounts and tax. This posts a customer receivable and service revenue/tax. Payment is separate. No stock or COGS is created.',
+      'Check the quantities, prices, discounts and tax of the job. The customer then owes it to you, and the payment is entered by itself. No stock moves.',
     confirm: 'Post job invoice',
     request: ({ source_id, date, expected_revision, total }) => ({
       path: `/jobs/${source_id}/invoice`,
@@ -107,7 +105,7 @@ export async function reviewServiceWorkflow(
   after?: () => unknown,
 ): Promise<Modal> {
   if (!Object.hasOwn(ACTIONS, given.action) || given.currency !== summaryCurrency()) {
-    throw new Error('Review the actual service workflow again.');
+    throw new Error('Open this booking or job again.');
   }
   return openReviewedSubmission<ServiceDraft>({
     draft: given,
@@ -163,10 +161,10 @@ export async function reviewServiceWorkflow(
           const saved = `#/services?${isBooking ? 'booking' : 'job'}=${encodeURIComponent(String(id))}`;
           return {
             text: isInvoice
-              ? 'Actual job invoiced. Review the saved sale before recording payment.'
-              : 'Service action saved. Review the actual saved record.',
+              ? 'The job is billed. Check the sale before you record its payment.'
+              : 'Saved. Open the record to check it.',
             link: {
-              text: 'Open actual saved record',
+              text: 'Open the saved record',
               href: isInvoice ? `#/sales?id=${encodeURIComponent(String(sale_id))}` : saved,
             },
             after,
@@ -200,10 +198,7 @@ function termsMarkup(draft: ServiceDraft, record: Fields): string {
       inMarkup(['New slot: {time} · {minutes} minutes', { time: moment(starts_at), minutes: duration_minutes ?? 0 }]),
     status && inMarkup(['Target status: {status}', { status: say(status) }]),
     total &&
-      inMarkup([
-        'Actual saved job total: {total} · invoice date {date}',
-        { total: `${currency} ${total}`, date: fmt.date(date) },
-      ]),
+      inMarkup(['Job total: {total} · invoice date {date}', { total: `${currency} ${total}`, date: fmt.date(date) }]),
   ];
   const lines = isList(record.lines) ? record.lines.map(fieldsOf) : [];
   return [

@@ -99,7 +99,7 @@ function drawOrder(body: HTMLElement, { asset, currency, billing, terms, ...orde
     body.insertAdjacentHTML(
       'beforeend',
       html`<p><b>${inMarkup('Invoice')}</b> ${ownText(billing.invoice_no)} · ${inMarkup(state)} · ${ownText(money(billing.total_minor))}
-        <a href="#/sales?id=${encodeURIComponent(billing.sale_id)}">${inMarkup('Open actual sale')}</a></p>`,
+        <a href="#/sales?id=${encodeURIComponent(billing.sale_id)}">${inMarkup('Open sale')}</a></p>`,
     );
   }
   const note =

@@ -41,13 +41,13 @@ export function recommendEntry(
     ? []
     : [...entry.problems, ['Confirm one exact positive amount in {currency}.', { currency }]];
   if (isOpen && entry.amount) problems.push(ASK_DIRECTION);
-  if (!sides.debit) problems.push(`Choose or configure the actual ${debitRole}.`);
-  if (!sides.credit) problems.push(`Choose or configure the actual ${creditRole}.`);
+  if (!sides.debit) problems.push(`Choose or add: ${debitRole}.`);
+  if (!sides.credit) problems.push(`Choose or add: ${creditRole}.`);
   if (provisional || kind === 'receipt' || kind === 'payment') {
     problems.push(
       party
         ? ['Confirm {name} and whether this settles a balance or is an advance.', { name: party.name }]
-        : `Choose the actual ${type}; similar names are not verified matches.`,
+        : `Choose the ${type}: a similar name may be somebody else.`,
     );
   }
   if (provisional) problems.push(NEEDS_ITEMS);
