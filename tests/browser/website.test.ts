@@ -1,4 +1,5 @@
 import { expect } from 'vitest';
+import { faults } from './faults.ts';
 import { test } from './harness.ts';
 
 const PAGE = { signedIn: false, shell: false } as const;
@@ -8,19 +9,19 @@ test('the list of features narrows to a kind of business and to what is searched
   const count = page.locator('#capCount');
   const show = (name: string) => page.getByRole('button', { name, exact: true }).click();
   const shown = async () => [await count.textContent(), await page.locator('#reports li:visible').count()];
-  expect(await shown()).toEqual(['Showing 43 of 65 capabilities for Retail & wholesale', 19]);
+  expect(await shown()).toEqual(['Showing 42 of 63 capabilities for Retail & wholesale', 19]);
   expect(await page.locator('#g-manufacturing').isVisible()).toBe(false);
   await show('Rentals');
-  expect(await shown()).toEqual(['Showing 23 of 65 capabilities for Rentals', 15]);
+  expect(await shown()).toEqual(['Showing 23 of 63 capabilities for Rentals', 15]);
   await show('Everything');
   const search = page.getByRole('searchbox', { name: 'Search' });
   await search.fill(' Stock  TRANSFERS ');
   expect(await page.locator('.cap:visible').getAttribute('data-feature')).toBe('inventory.transfers');
   await search.fill('zebra');
-  expect(await count.textContent()).toBe('Showing 0 of 65 capabilities');
+  expect(await count.textContent()).toBe('Showing 0 of 63 capabilities');
   expect(await page.getByText('Nothing matches.').isVisible()).toBe(true);
   await search.fill(' ');
-  expect(await shown()).toEqual(['Showing all 65 capabilities', 27]);
+  expect(await shown()).toEqual(['Showing all 63 capabilities', 22]);
 });
 
 test('the books to try balance, refuse what cannot be, and upload once', async ({ shop }) => {
@@ -109,4 +110,29 @@ test('a visit is counted until the visitor says no', async ({ shop }) => {
   await page.keyboard.press('Escape');
   expect(await menu.evaluate((button) => button === document.activeElement && button.ariaExpanded)).toBe('false');
   expect(visits).toHaveLength(1);
+});
+
+test('everybody can read every page, on a slow line too', { timeout: 120_000 }, async ({ shop }) => {
+  const found: string[] = [];
+  for (const view of [{ width: 360 }, { width: 1280, theme: 'dark' }] as const) {
+    const page = await shop.open({ ...PAGE, ...view, path: '/404.html' });
+    const sitemap = await (await page.request.get('/sitemap.xml')).text();
+    const listed = Array.from(sitemap.matchAll(/<loc>https?:\/\/[^/]+(.+?)<\/loc>/g), ([, path = '']) => path);
+    const pages = ['/404.html', '/landing.html', ...listed.filter((one) => one !== '/app.html')];
+    // What all pages are made of stands on these three.
+    for (const path of view.width === 360 ? pages : ['/', '/ur.html', '/features.html']) {
+      await page.goto(path);
+      found.push(...(await faults(page, path)));
+      const loaded = await page.evaluate(() => ({
+        wider: document.documentElement.scrollWidth - innerWidth,
+        bytes: performance
+          .getEntries()
+          .filter((one) => one instanceof PerformanceResourceTiming && !one.name.includes('/assets/screens/'))
+          .reduce((sum, one) => sum + (one as PerformanceResourceTiming).encodedBodySize, 0),
+      }));
+      if (loaded.wider > 0) found.push(`${path} is wider than the screen`);
+      if (loaded.bytes > 100_000) found.push(`${path} weighs ${loaded.bytes} bytes`);
+    }
+  }
+  expect(found).toEqual([]);
 });

@@ -55,8 +55,9 @@ test('search engines get the pages that are for them, and visitors all that the 
   const texts = [...(features?.querySelectorAll('.cap') ?? [])].map(({ textContent = '' }) =>
     textContent.toLowerCase(),
   );
-  expect(texts).toHaveLength(BUSINESS_FEATURES.length);
+  // Two stand in the catalogue and can't be used yet.
+  expect(texts).toHaveLength(BUSINESS_FEATURES.length - 2);
   // The filter of the page searches these texts.
-  expect(texts.filter((text) => text.includes('included'))).toHaveLength(34);
+  expect(texts.filter((text) => text.includes('included'))).toHaveLength(33);
   expect(texts.filter((text) => text.includes('stock') && text.includes('transfers'))).toHaveLength(1);
 });

@@ -25,8 +25,8 @@ const FEATURES: Readonly<Record<string, readonly [segments: string, text: string
   'catalog.products': [GOODS, 'Your goods with price, cost and barcode.'],
   'catalog.services': ['freelance workshop rental', 'What you do for a price, beside what you sell.'],
   'catalog.categories': [GOODS, 'Groups that make a long list short, at the till too.'],
-  'catalog.units': [GOODS, 'Sell by the piece, the kilo or the carton.'],
-  'catalog.prices': ['retail manufacturing', 'Other prices for other customers.'],
+  'catalog.units': [GOODS, 'Pieces, kilos or cartons, as your own list names them.'],
+  'catalog.prices': ['retail manufacturing', 'What each product costs you, and what you take for it.'],
   'inventory.visibility': [GOODS, 'What there is, and where.'],
   'inventory.opening': [GOODS, 'Begin with what lies on the shelves today.'],
   'inventory.adjustments': [GOODS, 'Write off what broke, and add what turned up.'],
@@ -69,14 +69,12 @@ const FEATURES: Readonly<Record<string, readonly [segments: string, text: string
   'accounting.reversals': [EVERY, 'Take a mistake back, with both entries in sight.'],
   'accounting.assets': ['manufacturing rental accountant', 'Machines and vehicles, and what they lose in value.'],
   'accounting.budgets': ['manufacturing accountant', 'Plan a year and see how it goes.'],
-  'accounting.dimensions': ['manufacturing freelance accountant', 'Know what each project or branch has earned.'],
   'accounting.recurring': ['freelance rental accountant', 'Rent and monthly invoices that come again by themselves.'],
-  'accounting.fx': ['retail freelance accountant', 'The currency in which your books are kept.'],
   'administration.business': [EVERY, 'Name, address, receipts, and how you like to work.'],
   'administration.taxes': [EVERY, 'Tax by place and registration, worked out on each bill.'],
   'administration.users': [EVERY, 'Staff with an account of their own, and what each may do.'],
   'administration.audit': ['manufacturing accountant', 'Who changed what, and when.'],
-  'administration.compliance': ['accountant', 'What the law asks of you, with its deadlines.'],
+  'administration.compliance': ['accountant', 'Duties and requests under the law, step by step.'],
   'data.import': [EVERY, 'Bring goods and customers from a spreadsheet.'],
   'data.export': [EVERY, 'Take lists and reports along as files.'],
   'data.backup': [EVERY, 'The whole book as one file, and back again.'],
@@ -99,8 +97,7 @@ const FEATURES: Readonly<Record<string, readonly [segments: string, text: string
 };
 
 const NOTES: Readonly<Record<string, string>> = {
-  'assistance.voice': 'Optional, needs setting up',
-  'assistance.commands': 'Optional, needs setting up',
+  'assistance.voice': 'In browsers that understand speech',
   'operations.pharmacy': 'After review',
 };
 
@@ -116,26 +113,24 @@ const REPORTS: readonly (readonly [path: string, segments: string, label: string
   ['/reports/summary', 'all', 'Monthly summary'],
   ['/reports/daily-briefing', 'retail all', 'Daily briefing'],
   ['/reports/trend', 'all', 'Sales and profit trend'],
-  ['/reports/metrics', 'accountant manufacturing', 'Days to collect and days to pay (DSO, DPO)'],
   ['/reports/customer-aging', 'all', 'Customer ageing'],
   ['/reports/supplier-aging', 'all', 'Supplier ageing'],
   ['/reports/collections', 'retail freelance all', 'Collections due from customers'],
   ['/reports/supplier-collections', 'all', 'Payments due to suppliers'],
   ['/reports/customers', 'all', 'Sales by customer'],
   ['/reports/products', 'retail manufacturing restaurant pharmacy', 'Sales by product'],
-  ['/reports/service-revenue', 'freelance workshop', 'Service revenue'],
-  ['/reports/staff-productivity', 'workshop freelance restaurant', 'Staff productivity'],
   ['/reports/inventory', 'retail manufacturing pharmacy restaurant', 'Inventory valuation'],
   ['/reports/stock-history', 'retail manufacturing pharmacy', 'Stock movement history'],
   ['/reports/lowstock', 'retail manufacturing pharmacy restaurant', 'Low stock and reorder'],
   ['/reports/expenses', 'all', 'Expenses'],
   ['/reports/expense-breakdown', 'all', 'Expense breakdown'],
   ['/reports/tax', 'accountant all', 'Sales tax report'],
-  ['/reports/by-dimension', 'freelance manufacturing accountant', 'Profit by project or cost centre'],
-  ['/reports/reconciliation', 'accountant', 'Books reconciliation: documents against the ledger'],
 ];
 
-export const TOTALS = { capabilities: BUSINESS_FEATURES.length, modules: MODULES.length, reports: REPORTS.length };
+/** What the catalogue names and nobody can use yet isn't promised. */
+const BUILT = BUSINESS_FEATURES.filter(({ id }) => !['accounting.dimensions', 'accounting.fx'].includes(id));
+
+const TOTALS = { capabilities: BUILT.length, modules: MODULES.length, reports: REPORTS.length };
 
 export const catalogue = () => `
       <!-- catalogue -->
@@ -169,11 +164,11 @@ export const catalogue = () => `
       </section>
       <!-- /catalogue -->`;
 
-const groups = () => [...new Set(BUSINESS_FEATURES.map(({ group }) => group))];
+const groups = () => [...new Set(BUILT.map(({ group }) => group))];
 
 function groupOf(group: string) {
   const id = `g-${group.toLowerCase().replace('&', '').split(/\s+/).join('-')}`;
-  const features = BUSINESS_FEATURES.filter((feature) => feature.group === group);
+  const features = BUILT.filter((feature) => feature.group === group);
   return `<section class="cap-group" aria-labelledby="${id}">
             <h3 id="${id}">${group.replace('&', '&amp;')}</h3>
             <ul>${features.map(cardOf).join('')}

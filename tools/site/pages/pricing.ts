@@ -31,13 +31,10 @@ export const pricing: Page = {
         { title: 'Good to know', look: 'text' },
         questions([
           ['Do I need a bank card to begin?', '<p>No. An email address and a password are enough.</p>'],
-          [
-            'What else may cost something?',
-            '<p>Your phone, your internet and your printer are your own. Voice entry needs a service that your operator sets up.</p>',
-          ],
+          ['What else may cost something?', '<p>Your phone, your internet and your printer are your own.</p>'],
           [
             'What if I stop?',
-            '<p>Take your whole book along as a file, and lists and reports as spreadsheets. Nothing holds them back.</p>',
+            '<p>Take your whole book along as a file, and your lists and reports, too. Nothing holds them back.</p>',
           ],
         ]),
       ),
