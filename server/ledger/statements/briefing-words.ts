@@ -45,13 +45,13 @@ const SENTENCES = {
   },
   collect: {
     en: 'Collect {amount} that customers are late with.',
-    ur: 'گاہکوں سے {amount} وصول کریں جن کی تاریخ گزر چکی ہے۔',
-    roman: 'Gahkon se {amount} wasool karein jin ki tareekh guzar chuki hai.',
+    ur: 'گاہکوں سے {amount} وصول کریں جن کی تاریخ گزر گئی ہے۔',
+    roman: 'Gahkon se {amount} wasool karein jin ki tareekh guzar gayi hai.',
   },
   pay: {
     en: 'Pay suppliers {amount} that is due today or late.',
-    ur: 'سپلائرز کو {amount} ادا کریں جو آج یا پہلے سے واجب ہیں۔',
-    roman: 'Suppliers ko {amount} ada karein jo aaj ya pehle se wajib hain.',
+    ur: 'سپلائروں کو {amount} ادا کریں جن کی تاریخ آج ہے یا گزر گئی ہے۔',
+    roman: 'Suppliers ko {amount} ada karein jin ki tareekh aaj hai ya guzar gayi hai.',
   },
   reorder: {
     en: 'Reorder what runs out: {count}.',
