@@ -269,7 +269,7 @@ interface Covered {
 /** Lies over a screen until it shows something. Gives back what takes it away. */
 function cover(host: HTMLElement, body: HTMLElement, { label, onContent }: Covered): () => void {
   const text = element('span', { class: 'sr-only', 'data-module-loading': '' });
-  tell(text, 'Loading', label);
+  tell(text, ['Loading {page}', { page: say(label) }]);
   const bars = element('div', { 'data-module-skeleton': '', 'aria-hidden': 'true' });
   for (const width of [62, 88, 74]) {
     bars.append(element('span', { class: 'skeleton', style: `width: ${width}%; height: 14px; margin-block: 12px` }));

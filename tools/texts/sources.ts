@@ -40,6 +40,8 @@ function languagesFor(sources: readonly string[]): readonly Code[] {
 
 const LITERAL = /'((?:[^'\\\n]|\\.)*)'|"((?:[^"\\\n]|\\.)*)"|`((?:[^`\\]|\\.)*)`/g;
 const BETWEEN_TAGS = />([^<>{}]+)</g;
+/** What the code in a template says. */
+const IN_TEMPLATE = /'((?:[^'\\\n]|\\.)*)'/g;
 
 /** Finds the sources in which a text stands, whole if there are such. */
 function readSources(): (english: string) => readonly string[] {
@@ -58,6 +60,7 @@ function readSources(): (english: string) => readonly string[] {
       for (const [, single, double, template = ''] of source.matchAll(LITERAL)) {
         const text = single ?? double ?? template;
         add(text);
+        for (const [, said = ''] of template.matchAll(IN_TEMPLATE)) add(said);
         if (/[<$]/.test(text)) for (const piece of text.split(/<[^>]*>|\$\{[^}]*\}/)) add(piece);
       }
       for (const [, text = ''] of source.matchAll(BETWEEN_TAGS)) add(text);
