@@ -4,6 +4,7 @@ import { createContext, runInContext } from 'node:vm';
 import * as esbuild from 'esbuild';
 import { version } from '../package.json';
 import { digest, type Files, list, writeTree } from './build/files.ts';
+import { NOTICES, writeNotices } from './build/notices.ts';
 import { type Pages, readPages, scriptsOf, stamp, withoutEmpty } from './build/pages.ts';
 import { quickTexts } from './build/quick-texts.ts';
 import { namedWidths } from './build/widths.ts';
@@ -51,7 +52,7 @@ export async function build({ outDir = 'dist', release, dev = false }: BuildOpti
   const routes = await list('server', /^routes\/.+\.ts$/);
   const readable = { minify: !dev };
   const look = { ...readable, external: ['/assets/*'], plugins: [namedWidths] };
-  const documents = [...pages.keys(), ...(await list('public', /\.md$/))];
+  const documents = [...pages.keys(), NOTICES, ...(await list('public', /\.md$/))];
   const plugins = [sheetsAsText(look), recordsAsText, quickTexts];
   const [modules, alone, classics, styles, server] = await Promise.all([
     bundle('public', scripts.modules, {
@@ -85,6 +86,8 @@ export async function build({ outDir = 'dist', release, dev = false }: BuildOpti
 
   const files: Files = new Map([...modules.files, ...alone.files, ...classics.files, ...styles.files, ...site.files]);
   for (const [path, script] of packsOf(texts)) files.set(path, Buffer.from(script));
+  const sources = [modules, alone, classics].flatMap(({ inputs }) => Object.keys(inputs));
+  files.set(NOTICES, Buffer.from(await writeNotices([...sources, ...Object.values(vendored)])));
   const shell = 'services/shell-assets.js';
   files.set(shell, putTogether(required(files, shell)));
   for (const path of await list('public', /(?<!\.ts|\.css|\.html)$/)) {

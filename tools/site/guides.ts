@@ -88,7 +88,7 @@ function articleOf(page: Page, facts: Facts, { topic, body }: GuideText, publish
   const words = WORDS[language];
   const [code, other] = words.other;
   const { origin } = facts;
-  const more = `<p class="note">${words.published} <time datetime="${published}" itemprop="datePublished" content="${published}">${shown(published)}</time> · ${words.by}${
+  const more = `<p class="note">${words.published} <time dir="ltr" datetime="${published}" itemprop="datePublished" content="${published}">${shown(published)}</time> · ${words.by}${
     twin ? ` · <a href="${twin}" lang="${code}" hreflang="${code}">${other}</a>` : ''
   }</p>`;
   return `

@@ -93,7 +93,7 @@ export function screen(name: string, alt: string, { language = 'en', isFirst = f
   const [look, width, height] = name.endsWith('-phone') ? ['phone', 390, 844] : ['desktop', 1280, 800];
   return `<picture class="screen screen-${look}">
             <source srcset="${address}-dark.png" media="(prefers-color-scheme: dark)" />
-            <img src="${address}.png" width="${width}" height="${height}" alt="${alt}"${isFirst ? '' : ' loading="lazy"'} decoding="async" />
+            <img src="${address}.png" width="${width}" height="${height}" alt="${alt}"${isFirst ? '' : ' loading="lazy" decoding="async"'} />
           </picture>`;
 }
 
