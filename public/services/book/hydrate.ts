@@ -61,9 +61,9 @@ const LISTS = {
 
 const TABLES = Object.keys(LISTS);
 
-/** All rows of the lists. */
+/** All rows of the lists that are saved. Of the journal only news come: pages read it in the device book, where it has most of the rows. */
 function allPortions(db: Book): BookRows[] {
-  return TABLES.flatMap((table) => {
+  return TABLES.filter((table) => table !== 'journal_entries').flatMap((table) => {
     const { first, size } = allOf(db, table);
     return Array.from({ length: Math.ceil(size / PORTION) }, (_, at) => {
       const before = at * PORTION;
@@ -169,17 +169,6 @@ function signOf(row: object, content: string): number {
   return (one >>> 0) * 2 ** 21 + (two >>> 11);
 }
 
-/**
- * The journal isn't saved with the other lists. When it is read after a start, nothing of it is new to the person; later on
- * only what has no document, which is counted itself.
- */
-function isNewsInJournal(journal: object = []): (entry: SqlRow) => boolean {
-  const isFirst = !readJournals.has(journal);
-  readJournals.add(journal);
-  return ({ source_id }) => !isFirst && source_id === null;
-}
-const readJournals = new WeakSet<object>();
-
 function hydrate(db: Book, D: ShellBook, only?: BookRows, touched?: Set<unknown>): ReturnType<Hydration['hydrate']> {
   if (!db || !D) return {};
   const at = new Date().toISOString();
@@ -241,7 +230,14 @@ function hydrate(db: Book, D: ShellBook, only?: BookRows, touched?: Set<unknown>
     invoices: fill(D.invoices, 'sales', SALES, mergeSale),
     bills: fill(D.bills, 'purchases', PURCHASES, mergePurchase),
     payments: fill(D.payments, 'payments', PAYMENTS, mergePayment),
-    journal: fill(D.journal, 'journal_entries', ENTRIES, mergeEntry, isNewsInJournal(D.journal)),
+    // A document is counted itself, and of a journal that is read whole nothing is new to the person.
+    journal: fill(
+      D.journal,
+      'journal_entries',
+      ENTRIES,
+      mergeEntry,
+      ({ source_id }) => Boolean(only) && source_id === null,
+    ),
   };
   return Object.defineProperty(counts, 'changed', { value: changed });
 }

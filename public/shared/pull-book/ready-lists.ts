@@ -10,7 +10,10 @@ import { type KnownRows, PulledBook } from './pulled-book.ts';
  * tenth of the time that the whole feed takes. They come as lines, each short enough that a tap doesn't wait for it.
  */
 
-/** Lists in which a new device has nothing but what was entered on it a moment ago. The goods come before them. */
+/**
+ * Lists in which a new device has nothing but what was entered on it a moment ago. The goods come before them, and the journal is
+ * read in the device book alone.
+ */
 const READY = [
   'customers',
   'suppliers',
@@ -29,7 +32,6 @@ const READY = [
   'assets',
   'employees',
   'attendance',
-  'journal',
 ] as const satisfies readonly (keyof ShellBook)[];
 type ReadyName = (typeof READY)[number];
 

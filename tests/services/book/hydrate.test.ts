@@ -205,7 +205,7 @@ test('portion by portion the lists become the same, and later need only what was
   const times = { sy: expect.toSatisfy(() => true) };
   expect(book.invoices).toEqual(whole.invoices);
   expect(book.items).toEqual(whole.items.map((item) => ({ ...item, ...times })));
-  expect(book.journal).toHaveLength(whole.journal?.length ?? 0);
+  expect(book.journal).toEqual([]);
 
   // The price that was paid belongs to the goods, whose own record says nothing new.
   db.run("UPDATE purchases SET status = 'void'");
