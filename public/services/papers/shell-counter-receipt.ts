@@ -89,9 +89,9 @@ export function counterReceiptDocument(
     ['Tax', tax],
     ['Total', total],
     [say(['Paid ({method})', { method: say(payName) }]), cash ? total : majorOf(0n)],
-    ['Change', majorOf(change)],
+    ['Change due', majorOf(change)],
   ];
-  const ifAny = ['Discount', 'Tax', 'Change'];
+  const ifAny = ['Discount', 'Tax', 'Change due'];
   return {
     kind: 'invoice',
     business,
