@@ -128,6 +128,6 @@ export const english: HomeTexts = {
       'You can’t put together reports of your own.',
     ],
   },
-  guides: 'How others keep their books',
+  guides: 'How it is done',
   whatsapp: 'Ask us on WhatsApp',
 };
