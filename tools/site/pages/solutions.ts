@@ -110,15 +110,18 @@ export const solutions: Page = {
         {
           title: 'And for these trades',
           lead: 'Turn on the tools of your trade after the sign-up, under Capabilities.',
-          look: 'tinted',
         },
         cards(TRADES),
       ),
       section(
-        { title: 'One sale, seen by each', lead: 'Everybody works in the same book, each with their own part of it.' },
+        {
+          look: 'tinted',
+          title: 'One sale, seen by each',
+          lead: 'Everybody works in the same book, each with their own part of it.',
+        },
         cards(ROLES),
       ),
-      section({ title: 'You choose at the start', look: 'tinted' }, cards(CHOICES)),
+      section({ title: 'You choose at the start' }, cards(CHOICES)),
       callToAction('en', { title: 'See how it goes.', text: 'Four steps from a new account to your first report.' }, [
         '/guides.html',
         'How it works',
