@@ -273,7 +273,7 @@ test('a job is completed and invoiced, and a booking cancelled, each from what i
   const complete = page.getByRole('dialog', { name: 'Review service job status' });
   await press(complete, 'Review action');
   await press(page, 'Confirm service action');
-  await complete.getByText('Service action saved.').waitFor();
+  await complete.getByText('Saved. Open the record to check it.').waitFor();
   await press(complete, 'Done');
 
   const { revision } = await owner.get(`/jobs/${job}`);
@@ -285,7 +285,7 @@ test('a job is completed and invoiced, and a booking cancelled, each from what i
   await loseAnswer(page, /\/invoice$/);
   await press(page, 'Post job invoice');
   await press(bill, 'Retry same service action');
-  await bill.getByText('Actual job invoiced.').waitFor();
+  await bill.getByText('The job is billed.').waitFor();
   await press(bill, 'Close');
   expect(await balances(owner, '1100', '4000')).toEqual(['1200.00', '-1200.00']);
 
@@ -303,7 +303,7 @@ test('a job is completed and invoiced, and a booking cancelled, each from what i
   await cancel.getByLabel('Cancellation reason').fill('She fell ill');
   await press(cancel, 'Review action');
   await press(page, 'Cancel booking');
-  await cancel.getByText('Service action saved.').waitFor();
+  await cancel.getByText('Saved. Open the record to check it.').waitFor();
   expect(await owner.get(`/appointments/${booking}`)).toMatchObject({ status: 'cancelled' });
 });
 

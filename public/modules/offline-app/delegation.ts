@@ -236,7 +236,8 @@ export function installDelegation(shell: Shell): DelegationFunctions {
 
   function bizSub(): void {
     const tax = callIfThere('taxNameToday') ?? 'GST';
-    writeText($('#bizSub'), `${shell.syncWord(BUSINESS_NAMES[S.biz])} · ${shell.syncWord(tax)} ${S.gst}%`);
+    const taxed = shell.callIfThere('asksForTax') === false ? '' : ` · ${shell.syncWord(tax)} ${S.gst}%`;
+    writeText($('#bizSub'), shell.syncWord(BUSINESS_NAMES[S.biz]) + taxed);
   }
 
   function needs() {

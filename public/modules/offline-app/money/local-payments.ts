@@ -25,7 +25,7 @@ export interface SavedPayment {
   minor: bigint;
   day: string;
   /** What was paid to whom. */
-  said: Phrase;
+  said: readonly [sentence: string, figures: Readonly<Record<string, string>>];
   owed: PartyBalance;
 }
 
@@ -50,8 +50,8 @@ export function installLocalPayments(shell: Shell): LocalPaymentFunctions {
 
   // How it ends
 
-  /** What the server says of this very payment, where that is more than that it has it. */
-  async function askServer({ id, minor, day }: SavedPayment, currency: string): Promise<string | undefined> {
+  /** The number that the server gave this very payment, and what is to be said of it beyond that it is there. */
+  async function askServer({ id, minor, day }: SavedPayment, currency: string) {
     const answer = await globalThis.ZarlenUploader?.get(`/payments/${encodeURIComponent(id)}`);
     const payment = isRecord(answer) ? answer : {};
     const isSame =
@@ -59,21 +59,25 @@ export function installLocalPayments(shell: Shell): LocalPaymentFunctions {
       payment.currency === currency &&
       payment.payment_date === day &&
       minorOf(payment.amount, currency, day) === minor;
-    if (isSame && payment.status === 'posted') return undefined;
-    return isSame && payment.status === 'pending_approval' ? AWAITS_APPROVAL : ANOTHER;
+    const number = isSame && typeof payment.payment_no === 'string' ? payment.payment_no : undefined;
+    if (number && payment.status === 'posted') return { number };
+    return { number, more: number && payment.status === 'pending_approval' ? AWAITS_APPROVAL : ANOTHER };
   }
 
   function showPaymentDone(payment: SavedPayment): void {
     const [sheet, body] = [$('#formSheet'), $('#formBody')];
     if (!sheet || !body) return;
     const { id, day, said, owed } = payment;
+    const [sentence, figures] = said;
+    // The marks keep number and name apart where people read from the right.
+    const titleOf = (number = ''): Phrase => [sentence, { ...figures, number: `\u2068${number}\u2069` }];
     const currency = S.cur;
     shell.endForm();
     shell.callIfThere('stopFormUndo');
     const mayTakeBack = S.online && shell.canReverseDoc('payments', { no: '', uid: id, dt: day });
     const takeBack = html`<button type="button" class="btn" data-take-back>${inMarkup('Take it back')}</button>`;
     body.innerHTML = html`<section class="note form-end">
-      <h5 tabindex="-1">${inMarkup(said)}</h5>
+      <h5 tabindex="-1">${inMarkup(titleOf(figures.number))}</h5>
       <p>${shell.dailyDate(day)} · ${inMarkup(owed.word)}
         ${safeHtml(owed.amount && owed.state !== 'settled' ? html`<b class="num">${currency} ${owed.amount.replace(/^-/, '')}</b>` : '')}</p>
       <p role="status"></p>
@@ -101,8 +105,10 @@ export function installLocalPayments(shell: Shell): LocalPaymentFunctions {
       if (refusal) tell(status, [REFUSAL, { reason: refusal }]);
       else if (pending !== 0) return S.online ? undefined : tell(status, NOT_UPLOADED, shell.keptByPage());
       else {
-        const more = await askServer(payment, currency);
+        const { number, more } = await askServer(payment, currency);
         if (!isShown()) return;
+        // Lists and papers have the server's number.
+        if (number) tell(heading, titleOf(number));
         tell(status, more ?? '');
         if (!more) return;
       }

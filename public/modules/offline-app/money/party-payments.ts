@@ -299,7 +299,7 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
     // A retried payment may have come in from the device book already.
     D.payments = [{ ...payment, v6: true, uid: id }, ...D.payments.filter(({ uid }) => uid !== id)];
     const figures = { number: payment.no, amount: documentMoney.amount(amount.major), party: party.n };
-    const said: Phrase = [saved, figures];
+    const said = [saved, figures] as const;
     const isSupplier = kind === 'pay';
     const owed = shell.dailyBalance({ key: '', isSupplier, party });
     finishSave(shell, { page: isSupplier ? undefined : 'payments' });
