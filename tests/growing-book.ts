@@ -23,6 +23,8 @@ const OF_THE_WHOLE = [
   /^SELECT (COUNT\(\*\)|DISTINCT|user_id) .*FROM server_audit/,
   // What all expenses of a category came to, and what a device should hold by now.
   /AS category, SUM\(|GROUP BY kind, entity_id UNION ALL/,
+  // How many entries there are: SQLite counts a whole table by its smallest index, page by page.
+  /^SELECT \(SELECT COUNT\(\*\) FROM journal_entries\) - \(SELECT/,
   // Only open orders are in that index.
   /status NOT IN \('settled', 'cancelled'\)/,
   // Only looked for when a row was missing before.

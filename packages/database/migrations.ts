@@ -22,7 +22,7 @@ import {
 } from './migrations/exact-quantities.ts';
 import { goodsSoldByIndex } from './migrations/goods-sold.ts';
 import { journalByDay } from './migrations/journal-by-day.ts';
-import { indexesWithoutTenant, layTablesAnew } from './migrations/lean-tables.ts';
+import { indexesWithoutTenant, layTablesAnew, supersededEntries } from './migrations/lean-tables.ts';
 import { appendOnlyLedger, balancedPostedEntries, immutablePostedLines } from './migrations/ledger-guards.ts';
 import { manufacturingTables, planningTables, routingTables } from './migrations/manufacturing.ts';
 import { dropRepeatedGuards } from './migrations/one-guard.ts';
@@ -48,7 +48,7 @@ export interface Migration {
 }
 
 /** The schema version that this release reads and writes. */
-export const LOCAL_SCHEMA_VERSION = 35;
+export const LOCAL_SCHEMA_VERSION = 36;
 
 /** Each step of the schema, for good: books in the field stand at every one of them, so a change is a new step. */
 export const LOCAL_MIGRATIONS: readonly Migration[] = [
@@ -92,6 +92,7 @@ export const LOCAL_MIGRATIONS: readonly Migration[] = [
   { version: 33, name: 'documents_by_party', sql: documentsByParty },
   { version: 34, name: 'lines_with_their_document', sql: '', fill: layTablesAnew },
   { version: 35, name: 'indexes_without_tenant', sql: indexesWithoutTenant },
+  { version: 36, name: 'superseded_entries_from_their_index', sql: supersededEntries },
 ];
 
 const VERSION_TABLE = `

@@ -4,6 +4,9 @@ import { nextTurn } from '../platform/next-turn.ts';
 /** To look into all of them takes a phone longer than a tap may wait. */
 const TABLES_AT_ONCE = 10;
 
+/** Guards let no row in here that isn't of the same business as its accounts, goods and places, and those are looked at. */
+const GUARDED = ['sales', 'sale_items', 'stock_movements', 'journal_entries', 'journal_lines'];
+
 /** Writes into a book whose it is, and refuses one that belongs to another business or holds any row of one. */
 export async function claimForTenant(db: SqlStatements, tenantId: string): Promise<void> {
   db.exec('CREATE TABLE IF NOT EXISTS device_book_owner (id INTEGER PRIMARY KEY CHECK(id=1), tenant_id TEXT NOT NULL)');
@@ -15,7 +18,8 @@ export async function claimForTenant(db: SqlStatements, tenantId: string): Promi
       `SELECT name FROM sqlite_schema AS entry
        WHERE type = 'table' AND EXISTS (SELECT 1 FROM pragma_table_info(entry.name) WHERE name = 'tenant_id')`,
     )
-    .map(({ name }) => String(name));
+    .map(({ name }) => String(name))
+    .filter((name) => !GUARDED.includes(name));
   // An older sync kept its position under a tenant of that name.
   if (tables.includes('sync_state')) db.exec("DELETE FROM sync_state WHERE tenant_id = 'local'");
   for (const [at, table] of tables.entries()) {

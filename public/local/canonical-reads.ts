@@ -291,7 +291,7 @@ export function canonicalReads(
       const { db, identity } = canonicalBook();
       const idsOf = (question: string, ...more: number[]): string[] =>
         JSON.parse(String(db.get(question, [identity.tenantId, ...more])?.ids));
-      const length = Number(db.get(ENTRY_COUNT, [identity.tenantId])?.entries);
+      const length = Number(db.get(ENTRY_COUNT)?.entries);
       const at = lateRows(() => length, {
         first: (count) => idsOf(LATEST_IDS, count),
         last: (count) => idsOf(FIRST_IDS, count),
@@ -361,9 +361,7 @@ const FIRST_IDS = idsInOrder(LATEST_FIRST.replaceAll('DESC', 'ASC'));
 /** SQLite counts a whole table many times as fast as those of its rows that fit. */
 const ENTRY_COUNT = `
   SELECT (SELECT COUNT(*) FROM journal_entries)
-    - (SELECT COUNT(*) FROM journal_entries WHERE tenant_id < ?1)
-    - (SELECT COUNT(*) FROM journal_entries WHERE tenant_id > ?1)
-    - (SELECT COUNT(*) FROM journal_entries WHERE tenant_id = ?1 AND state = 'superseded') AS entries`;
+    - (SELECT COUNT(*) FROM journal_entries WHERE state = 'superseded') AS entries`;
 
 /** Under what the business has put its accounts: the chart of the shell's lists knows it, the book doesn't. */
 function groupsOnPage(): (code: string) => unknown {

@@ -1,10 +1,12 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { offlineEngine } from '../../packages/database/engine.ts';
 import { insert } from '../../packages/database/insert.ts';
+import { offlinePayment } from '../../packages/database/offline/payment.ts';
 import { canonicalReads } from '../../public/local/canonical-reads.ts';
 import { createV6OfflineCreate } from '../../public/services/offline/offline-authority.ts';
-import { idOf, NEXT_DOOR } from '../database/book.ts';
+import { idOf, NEXT_DOOR, openSql } from '../database/book.ts';
 import { DAY } from '../database/offline/till.ts';
+import { readsWhole } from '../growing-book.ts';
 import { openCounter } from '../services/offline/offline-counter.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
@@ -98,4 +100,38 @@ test('cash flows by what the money was for, whatever the order of the days', () 
   const line = { ...entry, journal_entry_id: id, line_no: 1, account_id: idOf('1000') };
   insert(book.db, 'journal_lines', { ...line, debit_minor: 1, credit_minor: 0 });
   expect(() => read.cashFlow()).toThrow(expect.objectContaining({ code: 'CASH_FLOW_SOURCE_INVALID' }));
+});
+
+test('nothing that a till writes or reads costs more with every year', () => {
+  const prepare = vi.spyOn(Reflect.getPrototypeOf(openSql().getDb()) as { prepare(sql: string): unknown }, 'prepare');
+  const { book, read } = openBooks();
+  const create = createV6OfflineCreate(() => book, offlineEngine);
+  const bought = idOf('bought');
+  const items = [{ product_id: idOf('rice'), qty: '2', unit_cost_minor: 200 }];
+  create('/purchases', { id: bought, purchase_date: DAY, supplier_id: idOf('mill'), tax_rate_ppm: 0, items });
+  const [cash, buyer, mill] = [idOf('1000'), idOf('buyer'), idOf('mill')];
+  offlinePayment(book, { direction: 'disbursement', partyId: idOf('mill'), purchaseId: bought, amountMinor: 100 });
+  const latest = String(read.journalEntryIds().at(0));
+  const days = { from: DAY, to: NEXT_DAY };
+  const asked = [
+    () => [read.accountBalance(cash), read.accountBalances(days), read.accountPostings('1000'), read.trialBalance()],
+    () => [read.partyStatement(buyer), read.partyBalance(mill), read.partyAging(mill, false, NEXT_DAY)],
+    () => [
+      read.accountMovements('1000', days),
+      read.salesOn(DAY),
+      read.goodsReceived(bought),
+      read.financialReport(days),
+    ],
+    () => [
+      read.cashFlow(days),
+      read.cashFlowSeries({ dates: [DAY] }),
+      read.journalLines(latest),
+      read.journalEntry(latest),
+    ],
+  ];
+  for (const ask of asked) expect(ask()).not.toContain(undefined);
+  const statements = new Set(prepare.mock.calls.map(([sql]) => sql));
+  prepare.mockRestore();
+  expect(statements.size).toBeGreaterThan(80);
+  expect([...statements].flatMap((sql) => readsWhole(book.db, sql))).toEqual([]);
 });

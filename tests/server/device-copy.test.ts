@@ -10,6 +10,7 @@ import { id, record } from '../../server/http/read.ts';
 import { defineRoutes, post } from '../../server/http/route.ts';
 import { eraseContact } from '../../server/ledger/compliance/erase-contact.ts';
 import { openSql } from '../database/book.ts';
+import { readsWhole } from '../growing-book.ts';
 import { applyPage } from '../sync/appliers/feed.ts';
 import { openFullShop } from './full-shop.ts';
 import { type Answer, type Client, startTestServer, type TestServer } from './harness.ts';
@@ -65,18 +66,24 @@ test('a copy has every row that a new device would make of the feed', async () =
   const copy = await nextCopy();
 
   const { tenant_id } = await owner.get('/auth/me');
-  const device = new LocalDatabase(openSql(), {
+  const sql = openSql();
+  const device = new LocalDatabase(sql, {
     tenantId: tenant_id,
     userId: 'owner',
     deviceId: 'phone',
     functionalCurrency: 'PKR',
   });
   device.migrate();
+  const prepare = vi.spyOn(Reflect.getPrototypeOf(sql.getDb()) as { prepare(sql: string): unknown }, 'prepare');
   for (let isMore = true; isMore; ) {
     const { changes, cursor, has_more } = await owner.get(`/sync/pull?since=${device.cursor()}`);
     applyPage(device, changes, cursor);
     isMore = has_more;
   }
+  const statements = new Set(prepare.mock.calls.map(([text]) => text));
+  prepare.mockRestore();
+  const slower = [...statements].flatMap((text) => readsWhole(sql, text));
+  expect(slower, 'a change takes a device no longer after years').toEqual([]);
 
   const opened = device.db.get('SELECT warehouse_id FROM stock_movements WHERE product_id = ?', [oil]);
   expect(opened, 'goods lie where the business had them').toEqual({ warehouse_id: godown });

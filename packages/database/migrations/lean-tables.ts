@@ -114,3 +114,8 @@ CREATE INDEX idx_sm_source ON stock_movements (source_type, source_id);
 DROP INDEX IF EXISTS idx_sales_date;
 CREATE INDEX idx_sales_date ON sales (sale_date DESC);
 `;
+
+/** How many entries there are is asked by every look at the journal, and few are ever replaced. */
+export const supersededEntries = `
+CREATE INDEX idx_je_superseded ON journal_entries (id) WHERE state = 'superseded';
+`;
