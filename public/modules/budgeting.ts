@@ -16,6 +16,7 @@ import { inMarkup, ownText, say } from '../core/phrases.ts';
 import { fmt, html, safeHtml, ui } from '../core.ts';
 import { summaryCurrency } from '../services/financial-summary.ts';
 import { addCalendarDays, fiscalToday } from '../services/fiscal-date.ts';
+import { accountName, accountNameMarkup } from '../services/ledger/account-name.ts';
 import { confirmReviewedAction } from '../services/owned-confirmation.ts';
 import { inWords } from '../services/record-history.ts';
 import { type BudgetPlanDraft, reviewBudgetPlan } from '../services/reviews/budget-plan-review.ts';
@@ -230,8 +231,10 @@ const tableOf = (currency: string, isDraft: boolean) =>
     {
       title: 'Account Code & Name',
       cell({ account_id, account_code, account_name, notes }) {
-        const name = account_name || `Account #${account_id}`;
-        return safeHtml(html`<b class="num">${account_code}</b> ${ownText(name)}
+        const name = account_name
+          ? accountNameMarkup(account_code ?? '', account_name)
+          : ownText(`Account #${account_id}`);
+        return safeHtml(html`<b class="num">${account_code}</b> ${name}
           ${safeHtml(notes && html`<div class="cell-below">${ownText(notes)}</div>`)}`);
       },
       below: { title: 'Type', cell: ({ account_type }) => inMarkup(account_type || 'Expense') },
@@ -267,8 +270,8 @@ const tableOf = (currency: string, isDraft: boolean) =>
     },
     {
       title: 'Actions',
-      cell({ account_name }) {
-        const name = account_name ?? '';
+      cell({ account_code, account_name }) {
+        const name = accountName({ c: account_code ?? '', n: account_name ?? '' });
         const remove = rowAction('remove', '', {
           icon: 'trash',
           hint: ['Remove Budget: {name}', { name }],

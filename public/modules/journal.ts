@@ -188,7 +188,7 @@ function anomaliesMarkup(count: number, found: readonly ReturnType<typeof fields
   const rows = found.map(({ id, entry_date: date, debit, credit, reference, reason }) => {
     const amount = (value: unknown) => fmt.money(String(value), undefined, String(date));
     return html`<div class="toolbar" data-record="${id}">
-      ${safeHtml(rowAction('view', ['Entry #{number}', { number: String(reference || id) }]))}
+      ${safeHtml(rowAction('view', ['Entry #{number}', { number: sayNote(reference || id) }]))}
       ${dateMarkup(date)} ${inMarkup(['Dr {debit} · Cr {credit}', { debit: amount(debit), credit: amount(credit) }])}
       <span class="muted">${inMarkup(String(reason))}</span>
     </div>`;

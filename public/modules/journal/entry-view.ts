@@ -47,7 +47,7 @@ export const mayCorrect = (entry: Posted): boolean => isManual(entry) && entry.i
 export const mayReverse = (entry: Posted): boolean =>
   entry.is_reversed !== true && isReversibleEntry(entry.source_type);
 
-export const entryName = ({ id, reference, ref }: Posted): string => String(reference || ref || id);
+export const entryName = ({ id, reference, ref }: Posted): string => sayNote(reference || ref || id);
 
 export async function readEntry({ get }: Pick<Place, 'get'>, id: string): Promise<JournalEntry> {
   return readJournalDetail(await get(`/journal/${encodeURIComponent(id)}`), id, summaryCurrency() ?? '');

@@ -9,6 +9,7 @@ import { newDocumentId } from '../../services/document-identity.ts';
 import { moneyString } from '../../services/exact-input.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
+import { accountName } from '../../services/ledger/account-name.ts';
 import { FREQUENCIES } from '../../services/recurring-values.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import { keepForm } from '../../services/reviews/kept-form.ts';
@@ -26,7 +27,8 @@ export async function newSchedule(place: Place, saved: () => unknown): Promise<v
     ({ role }) => !partyKindOf(role) && role !== SystemAccount.Inventory,
   );
   const currency = summaryCurrency() ?? '';
-  const textOf = ({ code, name, type }: (typeof accounts)[number]) => `${code} - ${name} (${say(String(type))})`;
+  const textOf = ({ code, name, type }: (typeof accounts)[number]) =>
+    `${code} - ${accountName({ c: String(code), n: String(name) })} (${say(String(type))})`;
   const account = (name: string, label: string, preset?: string) =>
     recordChoice(name, label, accounts, {
       none: 'Choose an account',

@@ -5,6 +5,7 @@ import { openRecordDialog } from '../../components/record-dialog.ts';
 import { openRecordView } from '../../components/record-view.ts';
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
+import { accountTitle } from '../../services/ledger/account-name.ts';
 import { refuse } from '../../services/values/answer-reading.ts';
 import { type Designation, readDesignations } from './checklist.ts';
 import { revisionLine } from './note-card.ts';
@@ -71,7 +72,7 @@ export async function openDesignations(page: Place, role: string, changed: () =>
             recordChoice('subject', isParty ? 'Party' : 'Account', open, {
               none: isParty ? 'Choose a party' : 'Choose an account',
               isRequired: true,
-              ...(!isParty && { textOf: ({ code, name }) => `${code} ${name}` }),
+              ...(!isParty && { textOf: accountTitle }),
             }) +
             (isParty
               ? html`<label class="f">${inMarkup('Relationship')}<input name="relationship" maxlength="500" dir="auto" required></label>`

@@ -7,6 +7,7 @@ import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import { WrongField } from '../../core/wrong-field.ts';
 import { isDocumentId } from '../document-identity.ts';
 import { summaryCurrency } from '../financial-summary.ts';
+import { accountTitle } from '../ledger/account-name.ts';
 import { validators } from '../response-validators.ts';
 import { type Fields, fieldsOf } from '../values/answer-reading.ts';
 import type { ReviewedRequest } from './held-submission.ts';
@@ -230,7 +231,7 @@ function allocationTable(allocations: readonly Fields[], currency: string): stri
   // Most versions are for one month, and it stands above the table.
   const hasMonths = new Set(allocations.map(({ month }) => month)).size > 1;
   const row = ({ account_code, account_name, account_active, month, limit_amount }: Fields) => html`<tr>
-      <td><bdi data-no-i18n>${account_code} · ${account_name}${hasMonths ? ` · ${month}` : ''}</bdi>
+      <td><bdi data-no-i18n>${accountTitle({ code: account_code, name: account_name })}${hasMonths ? ` · ${month}` : ''}</bdi>
         ${account_active ? '' : inMarkup('· inactive')}</td>
       <td class="num" data-no-i18n>${fmt.money(String(limit_amount), currency)}</td>
     </tr>`;
