@@ -74,7 +74,7 @@ export const tillMarkup = ({ today, due, links, mayAdd }: TillTerms) =>
             <label class="totals__row"><span>Bill discount</span>${safeHtml(amount('discount'))}</label>
             <div data-taxed>${safeHtml(figures('taxable', 'Taxable value'))}</div>
             <div class="totals__row" data-taxed><span data-tax-name></span><b class="num" data-figure="tax"></b></div>
-            <div class="totals__row totals__row--total"><span>Total payable</span><b class="num" data-figure="total"></b></div>
+            <div class="totals__row totals__row--total"><span>Total</span><b class="num" data-figure="total"></b></div>
             <label class="totals__row"><span>Sale date</span>${safeHtml(day('date', today))}</label>
             <label class="totals__row" data-credit hidden><span>Due date</span>${safeHtml(day('due', due))}</label>
           </div>

@@ -89,5 +89,5 @@ const rows = () =>
     row(inMarkup('Taxable value'), 'posTaxable'),
     html`<div class="totals__row"><span id="posTaxName"></span><span class="num" id="posTax"></span></div>`,
     row(inMarkup('Round off'), 'posRound'),
-    html`<div class="totals__row totals__row--total"><span>${inMarkup('Total payable')}</span><b class="num" id="posTotal"></b></div>`,
+    html`<div class="totals__row totals__row--total"><span>${inMarkup('Total')}</span><b class="num" id="posTotal"></b></div>`,
   ].join('');
