@@ -3,6 +3,7 @@ import { Window } from 'happy-dom';
 import { expect, test } from 'vitest';
 import { BUSINESS_FEATURES } from '../../public/shared/business-capabilities.ts';
 import { writeSite } from '../../tools/site/site.ts';
+import { readTable } from '../../tools/texts/table.ts';
 
 const site = writeSite({ origin: 'https://zarlen.example' });
 const documents = new Map(
@@ -28,6 +29,15 @@ test('every link of the website leads somewhere', () => {
     return origin === 'https://zarlen.example' && isThere ? [] : [`${path} → ${named}`];
   });
   expect(lost).toEqual([]);
+});
+
+test('help and guides call buttons by the names that stand on them', () => {
+  const rows = readTable().flatMap((area) => area.rows);
+  const shown = { en: new Set(rows.map(({ english }) => english)), ur: new Set(rows.map(({ texts }) => texts.ur)) };
+  const named = all('.named');
+  const unknown = named.filter(({ path, one }) => !shown[path.includes('/ur/') ? 'ur' : 'en'].has(one.textContent));
+  expect(named.length).toBeGreaterThan(100);
+  expect(unknown.map(({ path, one }) => `${path}: ${one.textContent}`)).toEqual([]);
 });
 
 test('pages keep what they promise to browsers and to readers', () => {

@@ -2,11 +2,12 @@ import type { Facts } from './facts.ts';
 import { cashbookOrSoftware } from './guides/cashbook-or-software.ts';
 import { customerUdhar } from './guides/customer-udhar.ts';
 import { expenses } from './guides/expenses.ts';
-import { firstDay } from './guides/first-day.ts';
+import { firstMonth } from './guides/first-month.ts';
 import { khataOnPhone } from './guides/khata-on-phone.ts';
 import { reminders } from './guides/reminders.ts';
 import { stock } from './guides/stock.ts';
 import { withoutInternet } from './guides/without-internet.ts';
+import { withNames } from './names.ts';
 import type { Language, Page } from './page.ts';
 import { type Card, callToAction, cards, opening } from './parts.ts';
 import { NAME, organization } from './template.ts';
@@ -27,19 +28,32 @@ export interface GuideText {
   readonly title: string;
   /** One sentence. It stands below the title, too. */
   readonly description: string;
-  /** Sections of headings, paragraphs, steps and links. */
+  /** Sections of headings, paragraphs, steps and links. `names.ts` says how buttons are named. */
   readonly body: string;
 }
 
-export const GUIDES: readonly Guide[] = [
+/** In the order of the sitemap. */
+const GUIDES: readonly Guide[] = [
   cashbookOrSoftware,
   withoutInternet,
   customerUdhar,
-  firstDay,
+  firstMonth,
   khataOnPhone,
   stock,
   expenses,
   reminders,
+];
+
+/** As a new owner comes to need them. */
+const READING_ORDER: readonly Guide[] = [
+  firstMonth,
+  khataOnPhone,
+  customerUdhar,
+  reminders,
+  withoutInternet,
+  expenses,
+  stock,
+  cashbookOrSoftware,
 ];
 
 export const guideAddress = (slug: string, language: Language) =>
@@ -54,7 +68,7 @@ export const guidePages = (language: Language): Page[] =>
 /** Leads to the guides, the first ones if there is no room for all. */
 export const guideCards = (language: Language, most?: number) =>
   cards(
-    GUIDES.flatMap(({ slug, [language]: guide }): Card[] =>
+    READING_ORDER.flatMap(({ slug, [language]: guide }): Card[] =>
       guide ? [[guide.title, guide.description, guideAddress(slug, language)]] : [],
     ).slice(0, most),
   );
@@ -88,7 +102,7 @@ function articleOf(page: Page, facts: Facts, { topic, body }: GuideText, publish
   const words = WORDS[language];
   const [code, other] = words.other;
   const { origin } = facts;
-  const more = `<p class="note">${words.published} <time dir="ltr" datetime="${published}" itemprop="datePublished" content="${published}">${shown(published)}</time> · ${words.by}${
+  const more = `<p class="note">${words.published} <time datetime="${published}" itemprop="datePublished" content="${published}">${shown(published, language)}</time> · ${words.by}${
     twin ? ` · <a href="${twin}" lang="${code}" hreflang="${code}">${other}</a>` : ''
   }</p>`;
   return `
@@ -106,11 +120,13 @@ function articleOf(page: Page, facts: Facts, { topic, body }: GuideText, publish
         </div>
         ${opening(page, facts, { eyebrow: `${words.guide} · ${topic.toUpperCase()}`, title, lead: description, more })}
         <div class="prose wrap" itemprop="articleBody">
-          ${body}
+          ${withNames(body, language)}
         </div>
       </article>
       ${callToAction(language)}`;
 }
 
-const shown = (day: string) =>
-  new Date(day).toLocaleDateString('en-GB', { day: 'numeric', month: 'short', year: 'numeric', timeZone: 'UTC' });
+const shown = (day: string, language: Language) =>
+  new Date(day).toLocaleDateString(language === 'ur' ? 'ur-PK-u-nu-latn' : 'en-GB', {
+    ...{ day: 'numeric', month: language === 'ur' ? 'long' : 'short', year: 'numeric', timeZone: 'UTC' },
+  });

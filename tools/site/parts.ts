@@ -81,6 +81,27 @@ export const questions = (
   .join('')}
           </div>`;
 
+/** The parts of a long text, each with an address of its own, and a list of them before. */
+export const chapters = (
+  all: readonly (readonly [id: string, title: string, text: string])[],
+) => `<ul class="contents">${all
+  .map(
+    ([id, title]) => `
+            <li><a href="#${id}">${title}</a></li>`,
+  )
+  .join('')}
+          </ul>${all
+            .map(
+              ([id, title, text]) => `
+          <h2 id="${id}">${title}</h2>
+          ${text}`,
+            )
+            .join('')}`;
+
+/** Stands above texts that bind people. */
+export const TO_BE_CHECKED =
+  '<p class="to-check"><strong>For the operator of this server:</strong> this text describes what the software does. Have it checked by somebody who knows the law where you are, and add who you are, before others rely on it.</p>';
+
 interface Screen {
   readonly language?: Language;
   /** For what is seen first. Other pictures load when somebody comes near. */

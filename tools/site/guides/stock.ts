@@ -6,10 +6,32 @@ export const stock: Guide = {
   modified: '2026-12-30',
   en: {
     topic: 'Stock',
-    title: 'Stock in a small shop',
-    description: 'Know what is there and what runs low.',
+    title: 'Knowing what is on the shelf',
+    description: 'What came, what is left and what to order, without counting the whole shop.',
     body: `
-      <p>Enter each product with its cost, its price and how much there is. Sales and purchases keep the count from then on.</p>
-      <p>The list of what runs low tells you what to order.</p>`,
+      <p>Each sale takes its goods off the stock by itself. You only enter what comes in, and look now and then whether the shelf agrees.</p>
+      <h2>When goods come in</h2>
+      <ol>
+        <li>At Home tap [Buy stock].</li>
+        <li>Choose the supplier and the goods. What is new gets its name and price on the way.</li>
+        <li>Enter how many came and what one costs, and tap [Save Purchase].</li>
+      </ol>
+      <p>Now you owe the supplier. When you pay, tap [Money out], [Supplier payment].</p>
+      <h2>Before something runs out</h2>
+      <p>Open [More], [Stock], tap [Edit] beside an item and enter the [Minimum stock], say five. Once there are only five left, Home says so, and [What to order] lists it. Do this for the ten things that customers come for.</p>
+      <h2>When the shelf says something else</h2>
+      <ol>
+        <li>At Home tap [What to order], then [Full Inventory].</li>
+        <li>Tap [Adjust stock] beside the item.</li>
+        <li>Say whether there are more or fewer, how many, and why: torn, lost, taken home.</li>
+      </ol>
+      <p>The missing piece costs you what you paid for it, and the books say so.</p>
+      <h2>A little each week</h2>
+      <ol>
+        <li>Monday: count one shelf, not the shop.</li>
+        <li>Put right what doesn’t agree.</li>
+        <li>Look at [What to order] before you call the supplier.</li>
+      </ol>
+      <p>In two months you have counted everything once, and never closed for it.</p>`,
   },
 };
