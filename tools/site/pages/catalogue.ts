@@ -54,7 +54,7 @@ const FEATURES: Readonly<Record<string, readonly [segments: string, text: string
   'money.receipts': [EVERY, 'Money that customers pay, against their oldest bills first.'],
   'money.payments': [EVERY, 'Money that you pay, against the right bills.'],
   'money.expenses': [EVERY, 'Rent, electricity, tea: what the business spends.'],
-  'money.cash': [EVERY, 'What should be in the drawer, and each cashier’s shift.'],
+  'money.cash': [EVERY, 'What should be in the drawer, and what went in and out.'],
   'money.bank': [EVERY, 'Each account with its balance.'],
   'money.reconciliation': [
     'retail manufacturing freelance accountant',

@@ -71,7 +71,7 @@ const TRADES: readonly Card[] = [
 
 const ROLES: readonly Card[] = [
   ['The owner', 'sees everything, and decides who sees what.'],
-  ['The cashier', 'sells, and counts the drawer at the end of the shift.'],
+  ['The cashier', 'sells and takes payments, and doesn’t see your profit.'],
   ['The accountant', 'finds the same sale as a balanced entry.'],
 ];
 
