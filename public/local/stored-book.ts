@@ -82,7 +82,11 @@ export async function openStoredBook(
   let isBroughtUpToDate = false;
   if (globalThis.ZarlenV6LocalDatabase) {
     await startNewBook(plain, platform);
+    // To be able to undo it, the engine would hold the old book and the new one, and never give that memory back. The book that is
+    // stored stays as it was until all is done.
+    if (stored) plain.exec('PRAGMA journal_mode = OFF; PRAGMA cache_spill = ON');
     isBroughtUpToDate = await inTurns(bringUpToDate(plain, identity.tenantId), platform);
+    plain.exec('PRAGMA cache_spill = OFF; PRAGMA journal_mode = MEMORY');
   }
   await nextTurn();
   book.migrate();
