@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises';
 import type { CDPSession, Page } from 'playwright-core';
 import { test } from 'vitest';
 import { openShop, type Shop } from '../browser/harness.ts';
@@ -21,20 +22,37 @@ const UNLOCKS = 3;
 
 type Note = (figure: string, value: number, limit: number) => void;
 
-/** What people do in a large shop, on a laptop and on a cheap phone, whose processor has a quarter of the speed. */
-test.for([
+/** What grows with the years of a shop. All else has one limit for all. */
+interface Limits {
+  readonly whole: number;
+  readonly download: number;
+  readonly unlock: number;
+  readonly tab: number;
+}
+
+const SHOPS = [
+  ['a large shop', 1, { whole: 30, download: 40, unlock: 1, tab: 300 }],
+  ['a shop of five years', 6, { whole: 60, download: 160, unlock: 1.5, tab: 600 }],
+] as const;
+const MACHINES = [
   ['laptop', 1, 1280],
   ['phone', 4, 360],
-] as const)('a large shop on a %s', { timeout: 3_600_000 }, async ([machine, slowness, width], ctx) => {
+] as const;
+
+/** What people do in a large shop, on a laptop and on a cheap phone, whose processor has a quarter of the speed. */
+test.for(
+  SHOPS.flatMap(([name, times, limits]) => MACHINES.map((machine) => [name, ...machine, times, limits] as const)),
+)('%s on a %s', { timeout: 3_600_000 }, async ([name, machine, slowness, width, times, limits], ctx) => {
   const values = new Map<string, { limit: number; all: number[] }>();
-  const note: Note = (figure, value, limit) => {
+  const note: Note = (what, value, limit) => {
+    const figure = times > 1 ? `${what} (${name})` : what;
     const known = values.get(figure) ?? { limit, all: [] };
     values.set(figure, { limit, all: [...known.all, value] });
     // It takes minutes: whoever waits sees how far it has come.
     console.log(`${machine}: ${figure}: ${Math.round(value * 10) / 10} (limit ${limit})`);
   };
 
-  const { shop, close } = await openShop(await largeShop());
+  const { shop, close } = await openShop(await largeShop(times));
   ctx.onTestFinished(close);
   for (let device = 0; device < DEVICES; device += 1) {
     const page = await shop.open({ signedIn: false, path: '/offline-fallback.html', width });
@@ -44,8 +62,8 @@ test.for([
     await watchTasks(page);
     await page.goto('/app.html');
     const sold = device * SALES_IN_A_ROW;
-    await measure(shop, page, browser, sold, note);
-    if (device === DEVICES - 1) await measureMemory(page, browser, sold + SALES_IN_A_ROW, note);
+    await measure(shop, page, browser, sold, { note, sales: SALES * times, limits });
+    if (device === DEVICES - 1) await measureMemory(page, browser, sold + SALES_IN_A_ROW, { note, limits });
     await page.context().close();
   }
   ctx.task.meta.figures = [...values].map(([figure, { limit, all }]): Figure => {
@@ -56,13 +74,19 @@ test.for([
 });
 
 /** `sold` counts the goods that are sold out. */
-async function measure(shop: Shop, page: Page, browser: CDPSession, sold: number, note: Note): Promise<void> {
+async function measure(
+  shop: Shop,
+  page: Page,
+  browser: CDPSession,
+  sold: number,
+  { note, sales, limits }: { note: Note; sales: number; limits: Limits },
+): Promise<void> {
   const downloaded = await countBytes(browser);
-  const { goods, whole } = await signIn(shop, page);
+  const { goods, whole } = await signIn(shop, page, sales);
   note('First sign-in: first goods at the till, s', goods / 1000, 2);
-  note('… the whole book is there, s', whole / 1000, 30);
+  note('… the whole book is there, s', whole / 1000, limits.whole);
   note('… longest wait of a tap meanwhile, ms', await longestWait(page), 100);
-  note('… downloaded, MB', downloaded() / MB, 40);
+  note('… downloaded, MB', downloaded() / MB, limits.download);
 
   note('Setting a PIN, s', (await setPin(page)) / 1000, 1);
   await page.getByText('The books on this device are sealed.').waitFor();
@@ -70,7 +94,7 @@ async function measure(shop: Shop, page: Page, browser: CDPSession, sold: number
     await page.reload();
     await type(page, '#pinSheet.on #pinIn', PIN);
     await longestWait(page);
-    note('Unlock: the till takes a tap, s', (await unlock(page)) / 1000, 1);
+    note('Unlock: the till takes a tap, s', (await unlock(page)) / 1000, limits.unlock);
     note('… longest wait of a tap, ms', await longestWait(page), 50);
     // A second tap right behind the first one counts as the same.
     await page.waitForTimeout(500);
@@ -112,7 +136,12 @@ async function measure(shop: Shop, page: Page, browser: CDPSession, sold: number
 }
 
 /** Behind all else: a browser that was made to tidy its memory does so again and again while the next pages open. */
-async function measureMemory(page: Page, browser: CDPSession, sold: number, note: Note): Promise<void> {
+async function measureMemory(
+  page: Page,
+  browser: CDPSession,
+  sold: number,
+  { note, limits }: { note: Note; limits: Limits },
+): Promise<void> {
   const used = async () => {
     await browser.send('HeapProfiler.collectGarbage');
     return (await browser.send('Runtime.getHeapUsage')).usedSize;
@@ -121,6 +150,18 @@ async function measureMemory(page: Page, browser: CDPSession, sold: number, note
   const before = await used();
   await sellInARow(page, sold);
   note('Memory that as many more sales have taken, MB', ((await used()) - before) / MB, 10);
+  note('Memory of the tab then, MB', (await memoryOfTab(page)) / MB, limits.tab);
+}
+
+/** What the system counts for the page and its workers: a phone ends the largest first. Told on Linux alone. */
+async function memoryOfTab(page: Page): Promise<number> {
+  const browser = await page.context().browser()?.newBrowserCDPSession();
+  const { processInfo = [] } = (await browser?.send('SystemInfo.getProcessInfo')) ?? {};
+  const sizes = processInfo.map(async ({ id, type }) => {
+    const told = type === 'renderer' ? await readFile(`/proc/${id}/smaps_rollup`, 'utf8').catch(() => '') : '';
+    return 1024 * Number(/^Pss: +(\d+)/m.exec(told)?.[1] ?? 0);
+  });
+  return Math.max(...(await Promise.all(sizes)));
 }
 
 /** Counts what the server answers from now on, as it goes over the line. */
@@ -136,7 +177,7 @@ async function countBytes(browser: CDPSession): Promise<() => number> {
 /** As fast as people do. Meanwhile the page finishes its start. */
 const type = (page: Page, field: string, text: string) => page.locator(field).pressSequentially(text, { delay: 80 });
 
-async function signIn({ owner }: Shop, page: Page) {
+async function signIn({ owner }: Shop, page: Page, sales: number) {
   const { server_seq: head } = await owner.get('/sync/status');
   await page.locator('#authCard:not(.restoring) #inEmail').fill(owner.email);
   await type(page, '#inPass', owner.password);
@@ -148,8 +189,8 @@ async function signIn({ owner }: Shop, page: Page) {
   await appears(page, '#posGrid [data-add]:not([aria-disabled])');
   const goods = performance.now() - began;
   await page.waitForFunction(
-    ([sales, latest]) => (D?.invoices.length ?? 0) >= sales && (ZarlenDB?.db?.cursor() ?? 0) >= latest,
-    [SALES, Number(head)] as const,
+    ([least, latest]) => (D?.invoices.length ?? 0) >= least && (ZarlenDB?.db?.cursor() ?? 0) >= latest,
+    [sales, Number(head)] as const,
     { polling: 250 },
   );
   return { goods, whole: performance.now() - began };

@@ -1,6 +1,6 @@
 import { cp, mkdir, mkdtemp, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { onTestFinished } from 'vitest';
 import { LOCAL_SCHEMA_VERSION } from '../../packages/database/migrations.ts';
 import { MAX_PUSH_OPERATIONS } from '../../packages/sync/wire.ts';
@@ -8,13 +8,16 @@ import { makeCopy } from '../../server/ledger/sync/make-copy.ts';
 import type { StoredShop } from '../browser/harness.ts';
 import { startTestServer } from '../server/harness.ts';
 import { device } from '../server/ledger/device.ts';
+import { repeatSales } from './repeat-sales.ts';
 
 /** A shop of some years. Raise the number when it changes: every machine then makes it anew. */
-const VERSION = 2;
+const VERSION = 4;
 export const GOODS = 20_000;
 export const CUSTOMERS = 5_000;
 export const SALES = 30_000;
 const SALES_A_DAY = 100;
+const DAY_MS = 86_400_000;
+const DAYS = SALES / SALES_A_DAY;
 const LAST_DAY = Date.parse('2026-03-10');
 
 const CACHE = 'node_modules/.cache/zarlen-bench';
@@ -23,9 +26,9 @@ const CACHE = 'node_modules/.cache/zarlen-bench';
  * A copy of the shop's data folder, for one server of the running test, and its owner. The server itself posts every document, which takes
  * minutes; so the folder is kept beside the installed packages, and later runs begin with it.
  */
-export async function largeShop(): Promise<StoredShop> {
-  const stored = `${CACHE}/shop-${VERSION}-${GOODS}-${CUSTOMERS}-${SALES}`;
-  if (!(await stat(stored).catch(() => undefined))) await make(stored);
+export async function largeShop(times = 1): Promise<StoredShop> {
+  const stored = `${CACHE}/shop-${VERSION}-${GOODS}-${CUSTOMERS}-${SALES * times}`;
+  if (!(await stat(stored).catch(() => undefined))) await make(stored, times);
   const dataDir = await mkdtemp(join(tmpdir(), 'zarlen-'));
   // Once the server that is opened on it has stopped: what is announced last comes first.
   onTestFinished(() => rm(dataDir, { recursive: true }));
@@ -37,29 +40,38 @@ export async function largeShop(): Promise<StoredShop> {
 /** After some years the shop has its copy for new devices, too. */
 async function addCopy(stored: string, businesses: string): Promise<void> {
   const made = `${stored}.whole-${LOCAL_SCHEMA_VERSION}`;
-  const [id = ''] = (await readdir(businesses)).flatMap((name) => /^(.+)\.sqlite$/.exec(name)?.[1] ?? []);
+  const file = await bookIn(dirname(businesses));
+  const id = basename(file, '.sqlite');
   const copy = `${businesses}/${id}.devices`;
   if (await stat(made).catch(() => undefined)) return cp(made, copy);
   const tenant = { id, currency: 'PKR', timezone: 'Asia/Karachi' };
-  await makeCopy({ file: `${businesses}/${id}.sqlite`, copy, tenant });
+  await makeCopy({ file, copy, tenant });
   await cp(copy, made);
 }
 
-async function make(stored: string): Promise<void> {
+/** The one business of a data folder. */
+async function bookIn(folder: string): Promise<string> {
+  const files = await readdir(join(folder, 'businesses'));
+  return join(folder, 'businesses', files.find((name) => name.endsWith('.sqlite')) ?? '');
+}
+
+async function make(stored: string, times: number): Promise<void> {
   console.log(`The large shop is made; this happens once.`);
+  const lastDay = LAST_DAY - (times - 1) * DAYS * DAY_MS;
   const server = await startTestServer();
   try {
     const owner = await server.signUp({ shop_name: 'Large shop' });
     const till = device(owner);
-    for (const batch of batches(documents())) await till.do(...batch);
+    for (const batch of batches(documents(lastDay))) await till.do(...batch);
     // Without a tax rule nothing can be sold.
-    await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '18', valid_from: dayOf(SALES - 1) });
+    await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '18', valid_from: '2026-03-10' });
     const { email, password } = owner;
     await server.restart(async () => {
       await mkdir(CACHE, { recursive: true });
       const half = await mkdtemp(`${CACHE}/half-`);
       await cp(server.dataDir, half, { recursive: true });
       await writeFile(join(half, 'owner.json'), JSON.stringify({ email, password }));
+      if (times > 1) repeatSales(await bookIn(half), times, DAYS);
       // Whoever is interrupted leaves no half of a shop.
       await rename(half, stored);
     });
@@ -71,7 +83,9 @@ async function make(stored: string): Promise<void> {
 type Change = readonly [kind: string, payload: Record<string, unknown>];
 
 /** Everything that the shop has done, in its order. */
-function* documents(): Generator<Change> {
+function* documents(lastDay: number): Generator<Change> {
+  const dayOf = (sale: number) =>
+    new Date(lastDay - Math.floor((SALES - 1 - sale) / SALES_A_DAY) * DAY_MS).toISOString().slice(0, 10);
   const random = seeded(18);
   const pick = <T>(list: readonly T[]) => list[Math.floor(random() * list.length)] as T;
   const prices: number[] = [];
@@ -85,7 +99,7 @@ function* documents(): Generator<Change> {
   for (let at = 0; at < GOODS; at += 1000) {
     const items = prices.slice(at, at + 1000).map((price, of) => ({
       product_id: idOf('a', at + of),
-      qty: '500',
+      qty: '5000',
       unit_cost_minor: price * 0.8,
     }));
     yield ['opening_stock', { id: idOf('b', at), opening_date: dayOf(0), items }];
@@ -141,12 +155,16 @@ export const barcodeOf = (item: number) => ({
   barcode: `896${String(item).padStart(10, '0')}`,
 });
 
-/** The day of a sale. */
-const dayOf = (sale: number) =>
-  new Date(LAST_DAY - Math.floor((SALES - 1 - sale) / SALES_A_DAY) * 86_400_000).toISOString().slice(0, 10);
-
-/** The same in every run; one letter for each kind. */
-const idOf = (kind: string, at: number) => `0190000${kind}-0000-7000-8000-${at.toString(16).padStart(12, '0')}`;
+/** The same in every run, for one letter of each kind. As devices make them: in the order of time, and else of chance. */
+function idOf(kind: string, at: number): string {
+  const random = seeded(kind.charCodeAt(0) * 2 ** 24 + at);
+  const hex = (digits: number) =>
+    Math.floor(random() * 16 ** digits)
+      .toString(16)
+      .padStart(digits, '0');
+  const time = (0x0190_0000_0000 + at * 60_000).toString(16).padStart(12, '0');
+  return `${time.slice(0, 8)}-${time.slice(8)}-7${hex(3)}-8${hex(3)}-${hex(6)}${hex(6)}`;
+}
 
 function* batches(all: Iterable<Change>): Generator<Change[]> {
   let batch: Change[] = [];
