@@ -86,7 +86,7 @@ const barButton = (id: string, name: string, content: string) =>
   `<button type="button" class="tb-btn" id="${id}" aria-label="${name}">${content}</button>`;
 
 export const menu = (release: string) => `
-  <div class="side" id="side" role="navigation" aria-label="Main navigation" tabindex="-1">
+  <div class="side" id="side" role="navigation" aria-label="Main navigation" data-i18n-aria-label="Main navigation" tabindex="-1">
     <div class="brand">
       <span class="logo brand-mark">ZL</span>
       ${lines('Zarlen', `${release} · Synced`, { line: 'brandSub' })}
