@@ -116,7 +116,7 @@ export function readRegister(
 export function bankAmount(value: unknown, currency: string, date: string, positive = false): string {
   if (!date || financialDate(date) !== date) refuse('Choose an actual accounting date');
   const minor = amountMinor(value, currency, date);
-  if (positive && minor <= 0n) refuse('Enter an amount above zero');
+  if (positive && minor <= 0n) refuse('Enter an amount above zero.');
   if (minor < 0n) refuse('Enter a nonnegative amount');
   return sumAmounts([value], currency, date);
 }

@@ -103,7 +103,7 @@ function componentsOf(lines: readonly Line[], product: string) {
     throw new Error('Every component needs a product and a quantity above zero');
   }
   if (lines.some(({ component_product_id: id }) => id === product)) {
-    throw new Error('A product cannot be made from itself');
+    throw new Error('A product cannot be made from itself.');
   }
   return lines.map(({ component_product_id, quantity, scrap_percent }, at) => ({
     line_no: at + 1,

@@ -170,7 +170,7 @@ export class NetworkManager {
   async #ask(address: string): Promise<boolean> {
     const { network, timers } = this.#platform;
     const silence = new AbortController();
-    const stop = timers.after(ATTEMPT_MS, () => silence.abort(new Error('The server did not answer in time')));
+    const stop = timers.after(ATTEMPT_MS, () => silence.abort(new Error('The server did not answer in time.')));
     try {
       const { ok, headers } = await network.fetch(address, { cache: 'no-cache', signal: silence.signal });
       // A network that wants a sign-in of its own answers everything with its page.

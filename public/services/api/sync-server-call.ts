@@ -23,7 +23,7 @@ export async function callServer(network: Network, path: string, init: RequestIn
         .json()
         .catch(() => null),
     );
-  if (isWorkers) throw new TypeError('The server could not be reached');
+  if (isWorkers) throw new TypeError('The server could not be reached.');
   return answer;
 }
 

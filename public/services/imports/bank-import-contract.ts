@@ -92,7 +92,7 @@ export function importBody(options: ImportOptions): ImportBody {
 
 /** The request of the dry run once more, now to be stored. Nothing of it is read from the form again. */
 export function commitBody(previewed: KeptPreview | null | undefined, controls: StatementControls = {}): ImportBody {
-  if (!previewed?.body || !isDigest(previewed.token)) refuse('Preview the statement before importing it');
+  if (!previewed?.body || !isDigest(previewed.token)) refuse('Preview the statement before importing it.');
   const { body, token, totals } = previewed;
   return { ...body, dry_run: false, preview_token: token, preview_totals: { ...totals }, ...controlsOf(controls) };
 }

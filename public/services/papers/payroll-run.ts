@@ -119,6 +119,6 @@ export function payrollAmounts(currency: string, { end }: PayrollPeriod, money: 
 
 function periodOf({ period_start, period_end, payment_date }: Fields): PayrollPeriod {
   const [start, end, payday] = [period_start, period_end, payment_date].map(financialDate);
-  if (!start || !end || !payday || start > end) refuse('Payroll period is unavailable');
+  if (!start || !end || !payday || start > end) refuse('Payroll period is unavailable.');
   return { start, end, payday };
 }

@@ -77,7 +77,7 @@ describe('bank accounts', () => {
     ['Choose an actual accounting date', () => bankAmount('5', 'PKR', '')],
     ['Choose an actual accounting date', () => bankAmount('5', 'PKR', undefined as never)],
     ['Enter a nonnegative amount', () => bankAmount('-1', 'PKR', '2025-06-30')],
-    ['Enter an amount above zero', () => bankAmount('0', 'PKR', '2025-06-30', true)],
+    ['Enter an amount above zero.', () => bankAmount('0', 'PKR', '2025-06-30', true)],
   ])('%s', (sentence, read) => {
     expect(refusal(read)?.message).toBe(sentence);
   });
