@@ -134,7 +134,12 @@ const REASONS: Readonly<Record<string, string>> = {
   SCHEMA_AHEAD: 'A newer version of the app has opened these books. Reload the page; on a phone, update the app.',
 };
 
-const reasonOf = (error: unknown): string => REASONS[String(isRecord(error) && error.code)] ?? messageOf(error);
+const NO_MEMORY =
+  'This device has too little free memory for the books. Nothing is lost. Close other tabs and apps, then press Retry.';
+
+/** So a browser says that it gives a page no more memory. */
+const reasonOf = (error: unknown): string =>
+  error instanceof RangeError ? NO_MEMORY : (REASONS[String(isRecord(error) && error.code)] ?? messageOf(error));
 
 declare global {
   /** What the audit of the open book found. */
