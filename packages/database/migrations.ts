@@ -149,22 +149,40 @@ export function applyMigrations(
   tell: (done: number) => void = () => {},
 ): MigrationReport {
   const { from, due } = migrationsDue(db, migrations);
-  for (const migration of due) {
-    db.transaction(() => {
-      for (const done of apply(db, tenantId, migration)) if (typeof done === 'number') tell(done);
-    });
+  const putBack = setReferencesAside(db);
+  try {
+    for (const migration of due) {
+      db.transaction(() => {
+        for (const done of apply(db, tenantId, migration)) if (typeof done === 'number') tell(done);
+      });
+    }
+  } finally {
+    putBack();
   }
   return { from, to: schemaVersion(db), applied: due.map(({ version }) => version) };
 }
 
 /** The same little by little, for a page that has to answer meanwhile. Nobody else may use the book until it is done. */
 export function* bringUpToDate(db: SqlStatements, tenantId: string): Generator<unknown> {
-  for (const migration of migrationsDue(db, LOCAL_MIGRATIONS).due) {
+  const { due } = migrationsDue(db, LOCAL_MIGRATIONS);
+  const putBack = setReferencesAside(db);
+  for (const migration of due) {
     db.exec('BEGIN');
     yield* apply(db, tenantId, migration);
     db.exec('COMMIT');
     yield;
   }
+  putBack();
+}
+
+/**
+ * A step that lays a table anew drops the old one, and with it would go whatever refers to its rows. Within a transaction SQLite
+ * changes nothing in this. Gives what puts it back.
+ */
+function setReferencesAside(db: SqlStatements): () => void {
+  const { foreign_keys: before = 0 } = db.get('PRAGMA foreign_keys') ?? {};
+  db.exec('PRAGMA foreign_keys = OFF');
+  return () => db.exec(`PRAGMA foreign_keys = ${before}`);
 }
 
 function migrationsDue(db: SqlStatements, migrations: readonly Migration[]) {

@@ -55,12 +55,16 @@ test('a new book starts with what the steps leave', async () => {
 test('a book of every earlier version becomes the same book, with its trade in it', () => {
   const first = oldBook().getDb().export();
   let image = first;
-  for (const { version } of LOCAL_MIGRATIONS.slice(1)) {
+  const evidence = { entry_id: 'entry', tenant_id: SHOP, context: '{}' };
+  for (const { version, sql: script } of LOCAL_MIGRATIONS.slice(1)) {
     const sql = openSql(image);
     const { db } = new LocalDatabase(sql, identity);
     expect(applyMigrations(db, SHOP, upTo(version))).toEqual({ from: version - 1, to: version, applied: [version] });
+    if (script.includes('CREATE TABLE journal_cash_flow_evidence')) insert(db, 'journal_cash_flow_evidence', evidence);
     image = sql.getDb().export();
   }
+
+  expect(openSql(image).all('SELECT * FROM journal_cash_flow_evidence')).toEqual([evidence]);
 
   const schema = schemaOf(openBook().db);
   for (const book of [openBook(image), openBook(first)]) {
