@@ -58,11 +58,13 @@ export const cards = (all: readonly Card[]) => `<ul class="cards">${all
   .join('')}
           </ul>`;
 
-/** What to do, in its order. */
-export const steps = (all: readonly (readonly [title: string, text: string])[]) => `<ol class="steps">${all
+/** What to do, in its order, each with a picture if it has one. */
+export const steps = (
+  all: readonly (readonly [title: string, text: string, picture?: string])[],
+) => `<ol class="steps">${all
   .map(
-    ([title, text]) => `
-            <li><h3>${title}</h3><p>${text}</p></li>`,
+    ([title, text, picture = '']) => `
+            <li><h3>${title}</h3><p>${text}</p>${picture}</li>`,
   )
   .join('')}
           </ol>`;

@@ -27,6 +27,8 @@ const PICTURES: Readonly<Record<string, { languages: readonly string[]; show: Sh
   'khata-phone': { languages: ['en', 'ur'], show: showKhata },
   'sold-phone': { languages: ['en', 'ur'], show: sell },
   'offline-phone': { languages: ['en', 'ur'], show: sellOffline },
+  'signup-phone': { languages: ['en'], show: signUp },
+  'reminder-phone': { languages: ['en', 'ur'], show: remind },
   'dashboard-desktop': { languages: ['en'], show: (page) => open(page, 'dashboard') },
   'pos-desktop': { languages: ['en'], show: fillBill },
   'trial-balance-desktop': { languages: ['en', 'ur'], show: (page) => open(page, 'trialbalance') },
@@ -146,6 +148,19 @@ async function showKhata(page: Page) {
     const main = name.closest('main');
     main?.scrollBy(0, name.getBoundingClientRect().top - main.getBoundingClientRect().top - 32);
   });
+}
+
+/** The message for a customer who owes something. */
+async function remind(page: Page) {
+  await showKhata(page);
+  const buttons = page.locator('.page.on').getByRole('button', { name: /^(Remind|یاد دلائیں)$/ });
+  await buttons.first().click();
+}
+
+/** What somebody sees who isn't known here yet. */
+async function signUp(page: Page) {
+  await page.context().clearCookies();
+  await page.goto('/app.html?auth=signup');
 }
 
 /** The bill is paid, and the next one can begin. */

@@ -1,4 +1,5 @@
 import type { Guide } from '../guides.ts';
+import { screen } from '../parts.ts';
 
 export const reminders: Guide = {
   slug: 'payment-reminders-on-whatsapp',
@@ -18,6 +19,7 @@ export const reminders: Guide = {
         <li>Tap [WhatsApp]. It opens with the message, and you send it.</li>
       </ol>
       <p>Nothing is ever sent without you.</p>
+      ${screen('reminder-phone', 'The written message, with its kind, its language and the button for WhatsApp')}
       <h2>Several at once</h2>
       <p>Open [Customers], [Open collections], tick the names and tap [Review selected reminders]. You go through them one after the other.</p>
       <h2>Make it easy to pay</h2>
