@@ -180,8 +180,7 @@ function shelfOf(database: IndexedStore, name: string, { sealBytes }: HeldKey, p
         if ((await answerOf(images.count(partsOf(place, id)))) < parts) {
           throw new Error('The browser has cleared away a part of the saved database');
         }
-        const sealedImage = { alg: 'AES-256-GCM', iv: id, bytes: new Uint8Array() } satisfies SealedPieces;
-        images.put({ sealedImage }, place);
+        images.put(chosen(id), place);
         dropOthers(images, place, id);
       }),
     async addChanges(id, first, changes) {
@@ -222,7 +221,15 @@ const dropRest = (database: IndexedStore, place: string) =>
     const { sealedImage } = value;
     dropOthers(images, place, sealedImage.iv);
     if (sizeOf(sealedImage) > 0) images.delete(partsOf(place, sealedImage.iv));
+    // The next parts of it are packed.
+    else images.put(chosen(sealedImage.iv), place);
   });
+
+/**
+ * Tells which image is the book. A tab may still run an earlier release, which takes packed parts for damage and offers to delete the
+ * book with all that waits in it. So it finds no `bytes` here, and without them it leaves the book alone.
+ */
+const chosen = (iv: string) => ({ sealedImage: { alg: 'AES-256-GCM', iv } });
 
 function dropOthers(images: IDBObjectStore, place: string, id: string): void {
   images.delete(IDBKeyRange.bound([place], [place, id], false, true));
@@ -328,7 +335,7 @@ function runsOf(place: string, { id, image, changes, firstChange }: SealedBook):
   return runs;
 }
 
-const sizeOf = ({ bytes }: Stored) => (bytes instanceof Blob ? bytes.size : bytes.length);
+const sizeOf = ({ bytes }: Partial<Stored>) => (bytes instanceof Blob ? bytes.size : (bytes?.length ?? 0));
 
 const bytesOf = async ({ bytes }: Stored) =>
   bytes instanceof Blob ? new Uint8Array(await bytes.arrayBuffer()) : bytes;

@@ -485,6 +485,14 @@ test.each(['browser', 'browser without a PIN', 'phone'])(
 
 test('changes wait beside the stored image while somebody sells, and go into it when the shop is quiet', async () => {
   const book = await openSealed();
+  // In a tab that was left open an earlier release takes packed parts for damage, unless it fails before: over the length of this.
+  const place = `riridarez-${SHOP}.sqlite`;
+  const isLeftAlone = async () => !('bytes' in ((await stored())[place] as { sealedImage: object }).sealedImage);
+  expect(await isLeftAlone()).toBe(true);
+  const { sealedImage } = (await stored())[place] as { sealedImage: object };
+  await openImages().transact('database', 'readwrite', (transaction) => {
+    transaction.objectStore('database').put({ sealedImage: { ...sealedImage, bytes: new Uint8Array() } }, place);
+  });
   const names: string[] = [];
   const keys = async () => Object.keys(await stored()).filter((key) => key.includes(SHOP)).length;
   for (let sale = 1; sale <= 120; sale += 1) {
@@ -499,6 +507,7 @@ test('changes wait beside the stored image while somebody sells, and go into it 
   expect(await keys()).toBe(image + 120);
   await platform.advance(30_000);
   await vi.waitFor(async () => expect(await keys()).toBe(image));
+  expect(await isLeftAlone()).toBe(true);
   await session().release();
   expect(customers(await reopen())).toEqual(names);
 });
