@@ -29,7 +29,7 @@ const vendored = {
   'vendor/zxing_reader.wasm': 'node_modules/zxing-wasm/dist/reader/zxing_reader.wasm',
 };
 
-/** Modules that belong to every release although no page loads them. */
+/** No page here loads these modules. Other pages and the phone application rely on them. */
 const unloaded = ['app-bootstrap', 'conflict-resolver', 'offline-storage', 'sync-manager', 'sync-service'].map(
   (name) => `services/${name}.ts`,
 );

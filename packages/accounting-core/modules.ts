@@ -10,7 +10,6 @@ export interface ModuleNavigation {
 
 export interface ModuleRecord {
   readonly id: string;
-  readonly version: string;
   readonly name: string;
   readonly description: string;
   /** Modules that must be on for this one. */
@@ -18,8 +17,11 @@ export interface ModuleRecord {
   /** Present on the one module that is always on. */
   readonly core?: true;
   readonly permissions: readonly string[];
+
+  // The rest is for other pages and the phone application: to change it changes nothing here. The menus stand in
+  // `public/shared/pages/`.
+  readonly version: string;
   readonly routes: readonly string[];
-  /** What the module brings to a menu by its own account. The menus of the application stand in `public/shared/pages/`. */
   readonly navigation: readonly ModuleNavigation[];
   readonly reports: readonly string[];
   readonly migrations: readonly number[];

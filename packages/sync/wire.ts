@@ -18,7 +18,7 @@ export interface SyncOperation {
   entered_by?: string;
 }
 
-/** Body of `POST /api/sync/push`. */
+/** Body of `POST /api/sync/push`. For other pages and the phone application. */
 export interface PushRequest {
   device_id: string;
   data_epoch: number;

@@ -8,7 +8,10 @@ const storage = keyValueStore(() => localStorage);
 export const wantsStillness = (): boolean =>
   matchMedia('(prefers-reduced-motion: reduce)').matches || storage.read(localKeys.ecoMode) === 'true';
 
-/** Lets a number run up to its value. Not for money: a figure in between would be a wrong one. */
+/**
+ * Lets a number run up to its value. Not for money: a figure in between would be a wrong one.
+ * For other pages and the phone application: nothing here calls it.
+ */
 export function countUp(
   element: Element | null | undefined,
   target: number,
@@ -26,7 +29,7 @@ export function countUp(
   });
 }
 
-/** Shows an amount at once, as it is. */
+/** Shows an amount at once, as it is. For other pages and the phone application: nothing here calls it. */
 export function moneyCountUp(element: Element | null | undefined, target: Amount): void {
   if (element) element.textContent = fmt.money(target);
 }

@@ -10,7 +10,10 @@ export type { TrustedMarkup };
 
 export { esc };
 
-/** As `esc`, and safe inside an attribute of any quoting. */
+/**
+ * As `esc`, and safe inside an attribute of any quoting.
+ * For other pages and the phone application: nothing here calls it.
+ */
 export function escAttr(value: unknown): string {
   return esc(value).replaceAll('`', '&#96;');
 }

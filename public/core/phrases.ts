@@ -57,8 +57,6 @@ export interface Speech {
   readonly isFromRight: boolean;
 }
 
-export const screenSpeech = (): Speech => ({ say, isFromRight: isReadFromRight() });
-
 /** Says what the language's pack knows; the rest stays in English. `ZarlenI18n.loadPack` fetches the pack. */
 export function speechIn(code: string): Speech {
   const terms = globalThis.ZarlenI18n?.termsFor(code);

@@ -9,6 +9,7 @@ export interface RuleLine {
 /**
  * Rules for amounts in major units with two decimals, and a chart of its own: its codes are not those of the device
  * book's chart. Whatever is posted counts in exact minor units instead.
+ * For other pages and the phone application: nothing here calls it.
  */
 export interface AccountingRules {
   /** The account of an expense category. */

@@ -64,6 +64,7 @@ const STATEMENTS: ReadonlyMap<string, (tab: StatementTab) => Promise<void>> = ne
 /**
  * Prints a statement of the ledger as its tab would show it, for all posted days: `tb`, `pl`, `bs`, or `gl` for one account,
  * which is the first one if none is given. It never fails: the person is told why nothing was printed.
+ * For other pages and the phone application: nothing here calls it.
  */
 export async function exportLedgerPDFReport(page: Page, report = 'tb', accountId = ''): Promise<void> {
   page.toast('Generating Financial Statement PDF...', 'info');

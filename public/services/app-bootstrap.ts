@@ -9,7 +9,10 @@ const LONGEST_WAIT_MS = 5_000;
 
 console.info('[app-bootstrap] Starting application bootstrap');
 
-/** True when the application is on the screen; undefined while the sign-in has it, or after a failure was shown. */
+/**
+ * True when the application is on the screen; undefined while the sign-in has it, or after a failure was shown.
+ * For other pages and the phone application: nothing here calls it.
+ */
 export async function bootstrapApp(): Promise<true | undefined> {
   try {
     const start = performance.now();

@@ -122,6 +122,7 @@ export function readBillSummary(answer: unknown, expectedId: string | null = nul
   };
 }
 
+/** For other pages and the phone application: nothing here calls it. */
 export function readBillList(answer: unknown): Bill[] {
   return bills.list(answer, 'bills', (row) => readBillSummary(row), LISTED);
 }
@@ -218,7 +219,7 @@ export function confirmBillUpdated(
   return saved;
 }
 
-/** The body that would leave a draft as it is. */
+/** The body that would leave a draft as it is. For other pages and the phone application: nothing here calls it. */
 export function billDraftSourceBody(bill: BillDetail): BillBody {
   return {
     party_id: bill.party_id,

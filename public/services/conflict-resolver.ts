@@ -26,7 +26,10 @@ type Book = Pick<BookAdapter, 'all' | 'exec' | 'getLocalDatabase' | 'prepare' | 
 const DAY_MS = 86_400_000;
 const COLUMNS = ['reason', 'resolved_at', 'resolution', 'resolved_by'];
 
-/** Settles what the device book notes as recomputed differently by the server. */
+/**
+ * Settles what the device book notes as recomputed differently by the server.
+ * For other pages and the phone application: nothing here calls it.
+ */
 export class ConflictResolver {
   readonly db: Book;
   readonly appliers: SyncAppliers | undefined;

@@ -131,7 +131,10 @@ export function isIndexedDbMoneyStore(name: unknown): boolean {
   return INDEXEDDB_MONEY_STORES.some((store) => store === String(name ?? ''));
 }
 
-/** True for a create that would have to stay on a device whose book can't take it. */
+/**
+ * True for a create that would have to stay on a device whose book can't take it.
+ * For other pages and the phone application: nothing here calls it.
+ */
 export function isOfflineFinancialCreateBlocked(
   path: unknown,
   { local = false, online = true }: { local?: boolean; online?: boolean } = {},

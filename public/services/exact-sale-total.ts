@@ -89,7 +89,10 @@ export function exactSaleBreakdown(lines: readonly SaleLine[], terms: SaleTerms 
   };
 }
 
-/** The total alone. Without a tax context, extra decimals are rounded instead of refused. */
+/**
+ * The total alone. Without a tax context, extra decimals are rounded instead of refused.
+ * For other pages and the phone application: nothing here calls it.
+ */
 export function exactSaleTotal(
   lines: readonly SaleLine[],
   discount = '0',

@@ -131,6 +131,7 @@ export function readInvoiceSummary(answer: unknown, expectedId: string | null = 
   };
 }
 
+/** For other pages and the phone application: nothing here calls it. */
 export function readInvoiceList(answer: unknown): Invoice[] {
   return invoices.list(answer, 'invoices', (row) => readInvoiceSummary(row), LISTED);
 }

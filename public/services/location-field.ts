@@ -19,7 +19,10 @@ export interface LocationOptions {
 const UNAVAILABLE = 'The places of your stock aren’t on this device. Connect and sync.';
 const GONE = 'The selected stock location is no longer available. Choose a current location and review the cart.';
 
-/** As `locationFieldRows`, with the locations that the business has now. */
+/**
+ * As `locationFieldRows`, with the locations that the business has now.
+ * For other pages and the phone application: nothing here calls it.
+ */
 export async function locationField(id: string, label: string, options: LocationOptions = {}): Promise<string> {
   const client = globalThis.ZarlenHttpClient;
   if (!client) throw new Error(UNAVAILABLE);

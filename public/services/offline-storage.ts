@@ -1,3 +1,4 @@
+// For other pages and the phone application: nothing here calls it.
 import { browserPlatform } from '../platform/browser-platform.ts';
 import type { DeviceBook } from '../shared/device-book.ts';
 import { createOfflineRecords, type OfflineRecords, recordsOwner } from './offline/offline-records.ts';

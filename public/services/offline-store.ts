@@ -48,6 +48,9 @@ interface ServerChange {
 const PULL_LIMIT = 500;
 const WRITES: ReadonlySet<string> = new Set(['POST', 'PUT', 'PATCH', 'DELETE']);
 
+// Of the functions below, the pages here call only those that list what is kept and send what waits. The others are for
+// other pages and the phone application.
+
 let current: OfflineStore | undefined;
 
 /** A new sign-in gets a store of its own. */

@@ -97,6 +97,7 @@ export function saleLineTotal(price: unknown, quantity: unknown, currency: strin
   return money.format(money.timesQtyExact(minor, count), currency, asOf);
 }
 
+/** For other pages and the phone application: nothing here calls it. */
 export function cartLineTotal(
   price: unknown,
   quantity: unknown,

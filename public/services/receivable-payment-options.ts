@@ -36,7 +36,10 @@ export function receivablePaymentOptions(answer: unknown): PaymentOption[] {
     .filter(({ due, currency, asOf }) => amountMinor(due, currency, asOf) > 0n);
 }
 
-/** The text of a typed payment. How it is allocated is for the server to decide. */
+/**
+ * The text of a typed payment. How it is allocated is for the server to decide.
+ * For other pages and the phone application: nothing here calls it.
+ */
 export function receivePaymentAmount(value: unknown, currency: string): string {
   if (!isText(value)) return refuse('Enter a payment amount');
   const text = value.trim();

@@ -9,9 +9,6 @@ export interface DayRange {
   to: string;
 }
 
-/** "none", "previous-period" (as many days, just before) or "previous-year" (the same days a year earlier). */
-export type ComparisonMode = 'none' | 'previous-period' | 'previous-year';
-
 const METRICS = {
   gross_sales: 'Sales revenue',
   discounts: 'Sales discounts',

@@ -21,8 +21,6 @@ export type ServiceJob = Fields & FieldsRead<typeof JOB>;
 
 export type ServiceBooking = Fields & FieldsRead<typeof BOOKING>;
 
-export type ServiceLine = Fields & FieldsRead<typeof LINE>;
-
 const UNCONFIRMED = 'The actual selected service record identity, revision or status is unconfirmed.';
 const NO_TIMES = 'The actual booking time range is unavailable.';
 const NO_LINES = 'The actual saved job lines or currency are unavailable.';

@@ -395,7 +395,7 @@ export const mayBeSentAgain = (request: SubmissionRequest): boolean =>
   (KNOWN_STEP.test(request.path) && hasId(request)) ||
   changesVersion(request);
 
-/** The id of the record that a write made. */
+/** The id of the record that a write made. For other pages and the phone application: nothing here calls it. */
 export function submissionOutcomeIdentity(path: string, answer: unknown): unknown {
   const { outcome } = submissionRoute(path)?.route ?? { outcome: DEFAULT_OUTCOME };
   const named = outcome.map((place) => place.split('.').reduce(memberOf, answer));

@@ -38,7 +38,10 @@ export type SyncErrorNotice = { readonly timestamp: number } & (
 
 type Notice<T> = T extends unknown ? Omit<T, 'timestamp'> : never;
 
-/** Sends the requests of an older queue, one at a time, whenever the connection comes back. */
+/**
+ * Sends the requests of an older queue, one at a time, whenever the connection comes back.
+ * For other pages and the phone application: nothing here calls it.
+ */
 export class SyncManager {
   isSyncing = false;
   /** When the last run ended, in milliseconds since 1970. */

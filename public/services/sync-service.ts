@@ -64,6 +64,7 @@ const FINAL: ReadonlySet<unknown> = new Set([400, 401, 403]);
 /**
  * Speaks the server's earlier sync protocol. It hands the changes that it gets to its caller and writes none into a
  * book, so it never moves the book's cursor either: the next download would miss them.
+ * For other pages and the phone application: nothing here calls it.
  */
 export class SyncService {
   syncInProgress = false;

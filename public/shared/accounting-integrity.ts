@@ -6,7 +6,10 @@ import { publish } from './publish.ts';
 type Statements = Pick<BookAdapter, 'prepare'>;
 type TenantId = string | number;
 
-/** Finds what makes reports disagree with the ledger. It reads and never mends; a business without an id is number 1. */
+/**
+ * Finds what makes reports disagree with the ledger. It reads and never mends; a business without an id is number 1.
+ * For other pages and the phone application: nothing here calls it.
+ */
 export interface AccountingIntegrity {
   journalIntegrity(db: Statements, tenantId?: TenantId): JournalCheck;
   /** Says whether a fiscal period may be closed. */

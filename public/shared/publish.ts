@@ -1,4 +1,7 @@
-/** The names under which units are put on the page. Each unit declares its own, typed, in its own file. */
+/**
+ * The names under which units are put on the page. Each unit declares its own, typed, in its own file. Other pages and the
+ * phone application rely on them: they stay as they are, odd spellings too, also where no other file here names them.
+ */
 type PageName = Extract<keyof typeof globalThis, string>;
 
 interface PublishOptions {

@@ -26,10 +26,6 @@ export function policyOf({ book }: { book: SqliteLike }): CapabilityPolicy {
   return row ? (JSON.parse(String(row.policy)) as CapabilityPolicy) : EMPTY_CAPABILITY_POLICY;
 }
 
-/** Whether the business has switched a feature off, for everybody. */
-export const isSwitchedOff = (tenant: { book: SqliteLike }, feature: string): boolean =>
-  capabilityRefusal(policyOf(tenant), 'owner', [`${feature}.view`]) !== undefined;
-
 /** Refuses a request that the role, the business's policy or its choice of modules doesn't allow. */
 export function checkAccess(tenant: Tenant, role: string, method: string, path: string, body: unknown): void {
   const keys = requestCapabilityKeys(method, path, body);

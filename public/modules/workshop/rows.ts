@@ -52,7 +52,6 @@ export const readWorkOrders = rowsOf({
   },
   status: must(isOneOf(...WORK_ORDER_STATUSES), NO_RECORDS),
 });
-export type WorkOrderRow = ReturnType<typeof readWorkOrders>[number];
 
 const saved = must(isFilledText, NO_TERMS);
 const maybe = optional(must(isText, NO_TERMS));

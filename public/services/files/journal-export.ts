@@ -74,6 +74,7 @@ export const journalExportFileNameFor = (
   format: JournalFormat | (string & {}),
 ): string => `journal-lines_${from}_to_${to}_${currency}${ENDINGS[format] ?? '.csv'}`;
 
+/** For other pages and the phone application: nothing here calls it. */
 export const journalExportFileName = (journal: Fields): string => journalExportFileNameFor(journal, 'quickbooks');
 
 /** The lines with the numbers of their journals, or a refusal: half a journal must not reach other books. */

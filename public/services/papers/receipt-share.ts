@@ -68,7 +68,10 @@ export function canonicalSaleDisplay(sale: SharedSale): SaleDisplay {
   };
 }
 
-/** The chat link that the server suggested, with the text as the person changed it. */
+/**
+ * The chat link that the server suggested, with the text as the person changed it.
+ * For other pages and the phone application: nothing here calls it.
+ */
 export function reviewedWhatsAppUrl(suggested: string, message: string): string {
   const messages = globalThis.ZarlenManualMessage;
   if (!messages) throw new Error('Sending by chat is unavailable. Copy the text instead.');

@@ -33,7 +33,10 @@ const KINDS: readonly (readonly [RegExp, string])[] = [
 ];
 const AMOUNTS = ['total', 'amount', 'amount_paid', 'amount_received', 'tendered'];
 
-/** A request in one line: what it is, its title, its amount, its items, its id and when it was stored, as far as it has them. */
+/**
+ * A request in one line: what it is, its title, its amount, its items, its id and when it was stored, as far as it has them.
+ * For other pages and the phone application: nothing here calls it.
+ */
 export const pendingSummary = (request: Summarized): string =>
   summaryOf(request)
     .map((part) => part.map(({ text }) => text).join(' '))

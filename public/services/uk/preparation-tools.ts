@@ -52,8 +52,6 @@ export interface PreparationTools extends UKFields {
   active(): boolean;
 }
 
-export type TextControl = HTMLInputElement | HTMLTextAreaElement;
-
 export interface Column {
   readonly key: string;
   readonly label: string;

@@ -132,7 +132,7 @@ export interface SuggestedLine {
   state?: 'verified' | 'suggested' | 'unresolved';
 }
 
-/** GET /ai-entry/commands/reviews/:id: what became of a review. */
+/** GET /ai-entry/commands/reviews/:id: what became of a review. For other pages and the phone application. */
 export interface CommandReviewOutcome {
   id: string;
   operation: string;

@@ -3,7 +3,7 @@ import type { LedgerCall } from '../feed.ts';
 import { taxLocations } from '../tax/tax-locations.ts';
 import { readStatements, type StatementPeriods } from './financial-statements.ts';
 import { latestEntries, type NoteEntry } from './note-entries.ts';
-import { NOTES, type NoteKind } from './note-kinds.ts';
+import { NOTES } from './note-kinds.ts';
 import { openBooks } from './note-schedules.ts';
 
 const STANDARD = {
@@ -73,7 +73,5 @@ export function readChecklist(call: LedgerCall, asked: StatementPeriods) {
 function stateOf(content: unknown, entry: NoteEntry | undefined): State {
   return content ? 'generated' : (entry?.state ?? 'missing');
 }
-
-export const noteKind = (key: string): NoteKind | undefined => NOTES.find((kind) => kind.key === key);
 
 const tellEntry = ({ revision: _, ...entry }: NoteEntry) => entry;

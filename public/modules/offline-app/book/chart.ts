@@ -32,6 +32,7 @@ export const CANONICAL_CHART: readonly Readonly<AccountHead>[] = DEFAULT_CHART.f
   return group ? Object.freeze({ c: code, n: name, k: classOfType(type), s: group, b: 0 }) : [];
 });
 
+// For other pages and the phone application: nothing here reads these two.
 export const TAX_PAYABLE_CODE = '2100';
 export const TAX_RECEIVABLE_CODE = '1300';
 

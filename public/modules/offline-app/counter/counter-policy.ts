@@ -12,7 +12,10 @@ import { worksAtCounter } from '../../../shared/roles.ts';
 import { businessKeys } from '../../../shared/storage-keys.ts';
 import type { Shell } from '../context.ts';
 
-/** What cashiers and clerks may do to a price. The server tests it again: by then the customer has paid. */
+/**
+ * What cashiers may do to a price. They sell at the staff's till, where `server/ledger/sales/counter-limits.ts` holds them to it.
+ * These pages are the owner's: here it judges who became a cashier after they were opened, or isn't known.
+ */
 export interface CounterPolicyFunctions {
   /** The person may not decide about prices and credit. */
   isCounterRole(): boolean;
