@@ -14,7 +14,7 @@ export const FIXED_ASSETS = 'Fixed Asset';
 
 /** Accounts that were opened before anybody asked for their purpose are known by what they are called. */
 export const isLoanAccount = (sub: unknown, name: string): boolean => sub === LOAN_ACCOUNT || LOAN_NAME.test(name);
-const LOAN_NAME = /\b(?:loans?|borrow\w*|financ\w*|mortgage|lend\w*|qarz\w*)\b|قرض/i;
+const LOAN_NAME = /\b(?:loans?|borrow\w*|financ\w*|mortgage|lend\w*|[qk]ar[zj]\w*)\b|قرض|(?<!\p{L})لون(?!\p{L})/iu;
 
 export const CLS: Readonly<Record<AccountClass, ClassOfAccounts>> = {
   asset: {

@@ -2,7 +2,7 @@ import { CodedError } from '../../packages/shared/coded-error.ts';
 import { magnitude, sum } from '../../packages/shared/decimal.ts';
 import { isSignedDigits } from '../../packages/shared/exact-text.ts';
 import { type Fraction, fraction, plus } from '../../packages/shared/fraction.ts';
-import { FIXED_ASSETS, LOAN_ACCOUNT } from './account-classes.ts';
+import { FIXED_ASSETS, isLoanAccount } from './account-classes.ts';
 
 /** Minor units: a big integer, a safe whole number or its digits. */
 export type ExactMinor = bigint | number | string;
@@ -136,8 +136,8 @@ export function cashFlowBand(account: FlowAccount, groupOf?: GroupOf): CashFlowB
   if (kind === 'equity') return 'Financing';
   // Accounts that were opened before anybody asked for their purpose are known by what they are called.
   const group = groupOf?.(code);
-  if (kind === 'liability' && (group === LOAN_ACCOUNT || code.startsWith('25') || FINANCING.test(name)))
-    return 'Financing';
+  const isFinancing = code.startsWith('25') || FINANCING.test(name) || isLoanAccount(group, name);
+  if (kind === 'liability' && isFinancing) return 'Financing';
   if (kind === 'asset' && (group === FIXED_ASSETS || code.startsWith('15') || INVESTING.test(name))) return 'Investing';
   return 'Operating';
 }
@@ -149,7 +149,8 @@ const SOURCE_INVALID = 'CASH_FLOW_SOURCE_INVALID';
 const CASH_CODES = ['1000', '1010'];
 const TRADE_CONTROL = /accounts?\s+(?:receivable|payable)/i;
 const FINANCING = /loan|borrow|financ|debenture|lease/i;
-const INVESTING = /fixed asset|equipment|vehicle|furniture|building|machinery|land|computer/i;
+const INVESTING =
+  /fixed asset|equipment|vehicle|furniture|building|machinery|land|computer|گاڑی|گڈی|مشین|فرنیچر|عمارت|زمین|کمپیوٹر/i;
 
 /** A journal as far as the period holds it. */
 interface Entry {

@@ -45,7 +45,12 @@ test.each([
   [ACCOUNTS.receivable, undefined],
   [{ code: '3000', name: 'Owner Capital', type: 'EQUITY' }, 'Financing'],
   [{ ...ACCOUNTS.loan, code: '2300' }, 'Financing'],
+  [{ code: '2300', name: 'Qarz from brother', type: 'Liability' }, 'Financing'],
+  [{ code: '2300', name: 'بینک کا قرضہ', type: 'Liability' }, 'Financing'],
+  [{ code: '2300', name: 'میزان بینک لون', type: 'Liability' }, 'Financing'],
+  [{ code: '2300', name: 'سیلون کا کرایہ', type: 'Liability' }, 'Operating'],
   [{ code: '1210', name: 'Delivery vehicle', type: 'asset' }, 'Investing'],
+  [{ code: '1210', name: 'ڈلیوری کی گاڑی', type: 'asset' }, 'Investing'],
   [{ code: '6350', name: 'Vehicle repairs', type: 'Expense' }, 'Operating'],
   [ACCOUNTS.tax, 'Operating'],
 ])('%j is for %s', (account, band) => {
