@@ -10,7 +10,8 @@ import { documentOf } from './template.ts';
  *
  * To add a page:
  * 1. Write it in `pages/NAME.ts`: a `Page` with its title, its description and its `body`. Take what `parts.ts` has, such as
- *    `section`, `cards`, `steps` and `questions`; texts are plain markup. A guide is a `Guide` in `guides/SLUG.ts`.
+ *    `section`, `cards`, `steps` and `questions`; texts are plain markup. A guide is a `Guide` in `guides/SLUG.ts`;
+ *    it names buttons as `names.ts` says.
  * 2. Put it into the table in `pages.ts`. Menus, sitemap, alternate links and the lists for search engines follow from there.
  * 3. Look at it: `npm start`, at 360 and 1440 pixels, light and dark. A test follows every link.
  *

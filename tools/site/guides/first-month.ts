@@ -87,7 +87,8 @@ export const firstMonth: Guide = {
         [
           'backup',
           'A copy of your own',
-          `<p>Once a week open [More], [Sync & backup] and tap [Export data]. That file is your whole book. Keep it somewhere else than on this phone. [Import data] on the same page brings it back.</p>`,
+          `<p>Once a week open [More], [Sync & backup] and tap [Export data]. That file is your whole book. Keep it somewhere else than on this phone. [Import data] on the same page brings it back.</p>
+          <p>The server can keep one each day, too: [More], [Settings], [Business settings], [Data & Integrations], [Automatic daily backup].</p>`,
         ],
         [
           'month-end',
@@ -186,7 +187,8 @@ export const firstMonth: Guide = {
         [
           'backup',
           'حساب کی اپنی کاپی',
-          `<p>ہفتے میں ایک بار [More]، پھر [Sync & backup] کھولیں اور [Export data] دبائیں۔ اس فائل میں پورا حساب ہے۔ اسے اس موبائل سے الگ کہیں رکھیں۔ اسی صفحے پر [Import data] اسے واپس لے آتا ہے۔</p>`,
+          `<p>ہفتے میں ایک بار [More]، پھر [Sync & backup] کھولیں اور [Export data] دبائیں۔ اس فائل میں پورا حساب ہے۔ اسے اس موبائل سے الگ کہیں رکھیں۔ اسی صفحے پر [Import data] اسے واپس لے آتا ہے۔</p>
+          <p>سرور بھی روز ایک کاپی رکھ سکتا ہے: [More]، [Settings]، [Business settings]، [Data & Integrations]، پھر [Automatic daily backup]۔</p>`,
         ],
         [
           'month-end',
