@@ -25,7 +25,7 @@ const WORDS = {
     skip: 'سیدھا مضمون پر جائیں',
     menu: 'مینیو کھولیں',
     main: 'مینیو',
-    logIn: 'سائن ان',
+    logIn: 'سائن اِن',
     start: 'شروع کریں',
     breadcrumb: 'آپ یہاں ہیں',
     home: 'ہوم',
