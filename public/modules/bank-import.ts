@@ -7,6 +7,7 @@ import { part } from '../core/part.ts';
 import { inMarkup, ownText, type Phrase, say, tell } from '../core/phrases.ts';
 import { refusalText } from '../core/refusal-text.ts';
 import { fmt, html, safeHtml } from '../core.ts';
+import { ungrouped } from '../services/exact-input.ts';
 import { amountMinor } from '../services/financial-summary.ts';
 import {
   type BankColumn,
@@ -201,7 +202,7 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
     const [text, code] = [typed(name), currency()];
     if (!code || !/^-?\d[\d,]*\.\d+$/.test(text)) return text;
     try {
-      return String(amountMinor(text.replaceAll(',', ''), code));
+      return String(amountMinor(ungrouped(text), code));
     } catch {
       // The preview says what is wrong with it.
       return text;

@@ -5,7 +5,19 @@ test('an amount is taken exactly as typed, or not at all', () => {
   const typed = (cases: Record<string, string | undefined>, decimals: number) => {
     for (const [text, minor] of Object.entries(cases)) expect([text, toMinor(text, decimals)]).toEqual([text, minor]);
   };
-  typed({ '12.': '1200', '.5': '50', '4.470': '447', '1,000': '100000', ' 7 ': '700', '-0.00': '0', '-3': '-300' }, 2);
+  typed(
+    {
+      '12.': '1200',
+      '.5': '50',
+      '4.470': '447',
+      '1,000': '100000',
+      '1,25,000': '12500000',
+      ' 7 ': '700',
+      '-0.00': '0',
+      '-3': '-300',
+    },
+    2,
+  );
   const refused = ['', '-', '.', '-.', '4.475', '1,23', '1e5', '12,34.5', '1,0000'];
   typed(Object.fromEntries(refused.map((text) => [text, undefined])), 2);
   typed({ '1,250': '1250', '12.5': undefined }, 0);

@@ -1,5 +1,6 @@
 import type { Phrase } from '../../../core/phrases.ts';
 import type { AccountHead, Party, ShellBook, ShellSettings, SyncMarks } from '../../../shared/shell-records.ts';
+import { ungrouped } from '../../exact-input.ts';
 import type { CsvRow } from '../../files/shell-csv.ts';
 import { knownExponent } from '../../values/shell-to-minor.ts';
 import type { Headings } from '../list-headings.ts';
@@ -123,9 +124,6 @@ export const archivedLeft = ([name, ...more]: readonly string[]): Phrase | undef
     ? undefined
     : ['{count} archived record(s) left unchanged, such as {name}', { count: more.length + 1, name }];
 
-/** Lakhs and crores: "1,25,000". In thousands, the shell reads grouped amounts by itself. */
-const LAKHS = /^-?\d{1,2}(?:,\d{2})*,\d{3}(?:\.\d+)?$/;
-
 /** In some countries the point stands between thousands. */
 const MAYBE_THOUSANDS = /^-?([1-9]\d{0,2})\.(\d{3})$/;
 
@@ -138,7 +136,7 @@ export function readAmount({ S, toMinor }: Pick<ImportGround, 'S' | 'toMinor'>, 
     refuseRow(['{amount} could be {large} or {small}. Write it as one of these', values]);
   }
   if (written.startsWith('0,')) refuseRow(problem);
-  return toMinor(LAKHS.test(written) ? written.replaceAll(',', '') : written) ?? refuseRow(problem);
+  return toMinor(ungrouped(written)) ?? refuseRow(problem);
 }
 
 /** Refuses a code that the file has used before. */
