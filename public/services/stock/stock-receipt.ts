@@ -11,7 +11,6 @@ export interface ReceiptQuote {
   tax: bigint;
   /** What the supplier gets. */
   owed: bigint;
-  isClaimedBack: boolean;
 }
 
 export interface ReceiptTerms {
@@ -27,7 +26,7 @@ export function quoteReceipt({ goods, ratePpm, priceMode, rule }: ReceiptTerms):
   const { taxableMinor, taxMinor, totalMinor } = calculatePurchaseLine(line);
   const isClaimedBack = rule?.tax_type !== 'purchase' || rule.recoverable !== 0;
   const stockValue = isClaimedBack ? taxableMinor : taxableMinor + taxMinor;
-  return { stockValue, tax: taxMinor, owed: totalMinor, isClaimedBack };
+  return { stockValue, tax: taxMinor, owed: totalMinor };
 }
 
 const ONE = 10_000n;

@@ -131,8 +131,6 @@ export interface UKFrame extends UKFields {
   unsaved(path: string): Fields | undefined;
   /** The person gives up what was refused. */
   forget(path: string): void;
-  /** A change is unconfirmed or on its way. */
-  isLocked(): boolean;
   /** Shows an unconfirmed change and locks the forms, or frees them. Belongs after whatever draws a form. */
   lock(): void;
   send(write: UKWrite): Promise<void>;
@@ -533,7 +531,6 @@ export function openUKFrame(host: HTMLElement, words: UKWords, mount: UKMount, p
     pending: () => pending,
     unsaved: (path) => (pending?.path === path ? fieldsOf(pending.body) : refused.get(path)),
     forget: (path) => void refused.delete(path),
-    isLocked: () => Boolean(pending) || isCopy || isBusy,
   };
 }
 

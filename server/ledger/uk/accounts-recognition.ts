@@ -74,8 +74,8 @@ function checkAdjustment(books: RecognitionBooks, { topic, measurements }: Gap, 
 function checkProvision({ held }: RecognitionBooks, { deferred_tax }: RecognitionEvidence): string[] {
   if (!deferred_tax) return ['deferred tax has no reviewed facts'];
   const measured = measureDeferredTax(held('tangible_assets'), deferred_tax);
-  if (!('provision' in measured)) return [...measured];
+  if (typeof measured !== 'bigint') return [...measured];
   const provided = -sum([held('deferred_tax'), held('deferred_tax_asset')]);
-  if (provided === measured.provision) return [];
-  return [`deferred tax is ${pounds(provided)} in the ledger and measures ${pounds(measured.provision)}`];
+  if (provided === measured) return [];
+  return [`deferred tax is ${pounds(provided)} in the ledger and measures ${pounds(measured)}`];
 }

@@ -2,22 +2,15 @@ import { divRound, sum } from '../../../packages/shared/decimal.ts';
 import type { CapitalAllowanceFacts, DeferredTaxFacts } from '../../../public/shared/uk/accounts-data.ts';
 import { shift } from '../accounts/periods.ts';
 
-export interface MeasuredTax {
-  /** What has to be provided, in pence: below zero it is an asset. */
-  readonly provision: bigint;
-  /** The part of it that comes of revalued assets, which goes past profit or loss. */
-  readonly outsideProfit: bigint;
-}
-
 const MILLION = 1_000_000n;
 /** Half a penny of a hundredth: exact for half an allowance, and for one year's written-down value. */
 const PARTS = 200n;
 
 /**
- * The deferred tax on the differences between the books and the tax, on what the assets stand at in the ledger. It is rounded
- * once, to the penny. Gives the reasons instead where the facts can't be measured.
+ * The deferred tax to be provided for the differences between the books and the tax, in pence: below zero it is an asset. It goes
+ * by what the assets stand at in the ledger, and is rounded once. Gives the reasons instead where the facts can't be measured.
  */
-export function measureDeferredTax(carrying: bigint, facts: DeferredTaxFacts): MeasuredTax | readonly string[] {
+export function measureDeferredTax(carrying: bigint, facts: DeferredTaxFacts): bigint | readonly string[] {
   const { capital_allowances: allowances, tax_written_down_value_minor: typed } = facts;
   if (!allowances && typed === undefined) return ['deferred tax has no tax written down value'];
   const written = allowances ? writtenDown(allowances) : BigInt(typed ?? 0) * PARTS;
@@ -34,9 +27,8 @@ export function measureDeferredTax(carrying: bigint, facts: DeferredTaxFacts): M
   );
   const losses = facts.losses_recovery_probable ? BigInt(facts.losses_carried_forward_minor) : 0n;
   const difference = (ordinary + uplift + sum(others) - losses) * PARTS - written;
-  const taxOn = (parts: bigint) => divRound(parts * rate, PARTS * MILLION);
-  if (difference < 0n && !facts.asset_recovery_probable) return { provision: 0n, outsideProfit: 0n };
-  return { provision: taxOn(difference), outsideProfit: taxOn(uplift * PARTS) };
+  if (difference < 0n && !facts.asset_recovery_probable) return 0n;
+  return divRound(difference * rate, PARTS * MILLION);
 }
 
 const RATES = {

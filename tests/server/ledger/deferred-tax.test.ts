@@ -46,7 +46,7 @@ test.each<[what: string, carrying: bigint, facts: Partial<DeferredTaxFacts>, pro
     31_750n,
   ],
 ])('deferred tax is measured on %s', (_what, carrying, facts, provision) => {
-  expect(measureDeferredTax(carrying, { ...FACTS, ...facts })).toMatchObject({ provision });
+  expect(measureDeferredTax(carrying, { ...FACTS, ...facts })).toBe(provision);
 });
 
 test.each<[Partial<DeferredTaxFacts>, string]>([

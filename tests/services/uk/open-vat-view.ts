@@ -40,7 +40,6 @@ export function openView(
     },
     say: (...texts: string[]) => said.push(texts.join(' ')),
     lock: () => {},
-    isLocked: () => false,
     show: (...content: (Node | string)[]) => document.body.replaceChildren(...content),
     form(write: VatWrite) {
       writes.push(write);
