@@ -1,5 +1,5 @@
-import { existsSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, rmSync, statfsSync, statSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import type { Worker } from 'node:worker_threads';
 import { applyMigrations, LOCAL_MIGRATIONS, migrateBook } from '../../packages/database/migrations.ts';
 import type { SqliteLike, SqlValue } from '../../packages/database/sqlite-like.ts';
@@ -59,7 +59,9 @@ const MOST_OPEN = 50;
 const UNUSED_MS = 30 * 60_000;
 /** In bytes: what takes a smaller book past its release keeps nobody waiting. */
 const LARGE = 16 * 1024 * 1024;
-/** Whatever was in the way of a renewal, such as a full disk, may be gone by then. */
+/** After an update all shops come at once, and each thread takes as much memory as a server. */
+const MOST_RENEWED = 3;
+/** Whatever was in the way of a renewal may be gone by then. */
 const REST_MS = 60_000;
 
 export function createBusinesses(
@@ -74,6 +76,7 @@ export function createBusinesses(
   const damaged = new Map<string, string>();
   /** Those that a thread works on, and how far it is. */
   const renewed = new Map<string, number>();
+  let threads = 0;
   const proved = new Set<string>();
   const steps = [...OWN_MIGRATIONS, ...migrations];
   const fileOf = (tenantId: string) => {
@@ -94,10 +97,10 @@ export function createBusinesses(
     try {
       const isSuspect = !proved.has(tenantId) && (lastBook.before.includes(tenantId) || existsSync(markOf(tenantId)));
       const isLarge = renewApart && statSync(fileOf(tenantId)).size > LARGE;
-      if (isLarge && (isSuspect || !isUpToDate(book, steps))) renew(tenantId, isSuspect);
+      const isBehind = isLarge && !isUpToDate(book, steps);
+      if (isBehind) needRoom(fileOf(tenantId));
+      if (isBehind || (isLarge && isSuspect)) renew(tenantId, isSuspect);
       if (isSuspect) checkBook(tenantId, book);
-      // Without it a REPLACE deletes posted rows behind the back of their guards.
-      book.exec('PRAGMA recursive_triggers = ON');
       bringUpToDate(book, tenantId, steps);
     } catch (error) {
       book.close();
@@ -109,7 +112,9 @@ export function createBusinesses(
 
   /** The books of years take minutes for it. The other shops work on meanwhile, and their own reads how far it is. */
   const renew = (tenantId: string, isSuspect: boolean) => {
+    if (threads === MOST_RENEWED) refuseForNow(0);
     const thread = renewApart?.({ file: fileOf(tenantId), tenantId, isSuspect });
+    threads += 1;
     lastBook.enterApart(tenantId);
     renewed.set(tenantId, 0);
     thread?.on('message', (news: RenewalNews) => {
@@ -121,6 +126,7 @@ export function createBusinesses(
       setTimeout(() => renewed.delete(tenantId), REST_MS).unref();
     });
     thread?.once('exit', (code) => {
+      threads -= 1;
       if (code !== 0) return;
       renewed.delete(tenantId);
       if (damaged.has(tenantId)) return;
@@ -238,6 +244,13 @@ const PROFILE_COLUMNS: Readonly<Record<keyof BusinessProfile, string>> = {
 function refuseBook(state: string): never {
   const sentence = "The book of this business {state} on the server. Put the server's data folder back from a copy.";
   refuse(503, 'BOOK_MISSING', [sentence, { state: [state] }]);
+}
+
+/** What a renewal writes anew lies beside the book for a while. On a disk that it fills, no other shop could save a sale. */
+function needRoom(file: string): void {
+  const { bavail, bsize } = statfsSync(dirname(file));
+  if (bavail * bsize > statSync(file).size / 2) return;
+  throw Object.assign(new Error(`The disk has too little room to bring ${file} up to date`), { code: 'SQLITE_FULL' });
 }
 
 function refuseForNow(done: number): never {

@@ -47,6 +47,8 @@ export function bringUpToDate(
   steps: readonly Migration[],
   tell: (done: number) => void = () => {},
 ): void {
+  // Without it a REPLACE deletes posted rows behind the back of their guards.
+  book.exec('PRAGMA recursive_triggers = ON');
   migrateBook(book, tenantId, (done) => tell(done / 2));
   migrate(book, steps, (done) => tell((1 + done) / 2));
   book.transaction(() => layStatistics(book));

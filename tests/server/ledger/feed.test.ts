@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto';
+import { EventEmitter } from 'node:events';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { Worker } from 'node:worker_threads';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { DEFAULT_CHART } from '../../../packages/accounting-core/chart.ts';
 import { stockLine } from '../../../packages/sync/manifest.ts';
@@ -12,6 +14,7 @@ import { raiseEpoch } from '../../../server/ledger/sync/epoch.ts';
 import { type Voidable, voidDocument } from '../../../server/ledger/voids.ts';
 import { openSqlite } from '../../../server/sqlite.ts';
 import { createBusinesses } from '../../../server/store/businesses.ts';
+import { type Renewal, renewBook } from '../../../server/store/up-to-date.ts';
 import { type Answer, startTestServer, type TestServer } from '../harness.ts';
 import { openShop, purchaseOf } from './device.ts';
 import { digestOf } from './digest.ts';
@@ -174,6 +177,39 @@ test('the file of an earlier release becomes a book when it is opened', async ()
     currency: 'PKR',
   });
   expect(book.get('SELECT COUNT(*) AS n FROM server_feed')?.n).toBe(DEFAULT_CHART.length + 1);
+  businesses.close();
+  await rm(folder, { recursive: true });
+});
+
+test('after an update a few large books are made ready at a time, beside the server, and open whole', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'zarlen-'));
+  const profile = { name: 'Shop', currency: 'PKR', timezone: 'Asia/Karachi' } as never;
+  const ids = Array.from({ length: 4 }, () => randomUUID());
+  const first = createBusinesses(folder, []);
+  for (const id of ids) {
+    const { book } = first.createBusiness(id, profile);
+    book.exec(`CREATE TABLE years AS SELECT zeroblob(${17 * 2 ** 20}) AS content; DROP INDEX idx_je_superseded;
+      DELETE FROM local_schema_version WHERE version = (SELECT MAX(version) FROM local_schema_version)`);
+  }
+  first.close();
+
+  const begun: { renewal: Renewal; thread: EventEmitter }[] = [];
+  const renewApart = (renewal: Renewal) => {
+    const thread = new EventEmitter();
+    begun.push({ renewal, thread });
+    return thread as Worker;
+  };
+  const businesses = createBusinesses(folder, [], Date.now, renewApart);
+  const wait = expect.objectContaining({ status: 503, code: 'BOOK_RENEWED' });
+  for (const id of [...ids, ...ids]) expect(() => businesses.openBusiness(id)).toThrow(wait);
+  expect(begun.map(({ renewal }) => renewal.tenantId)).toEqual(ids.slice(0, 3));
+  for (const { renewal, thread } of [...begun]) {
+    renewBook(renewal, []);
+    thread.emit('exit', 0);
+    expect(businesses.openBusiness(renewal.tenantId).name).toBe('Shop');
+  }
+  expect(() => businesses.openBusiness(String(ids[3]))).toThrow(wait);
+  expect(begun).toHaveLength(4);
   businesses.close();
   await rm(folder, { recursive: true });
 });
