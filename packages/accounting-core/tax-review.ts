@@ -101,6 +101,10 @@ export function taxReviewRefusal(...document: Parameters<typeof taxReviewProblem
 export const isUntaxed = (location: Pick<TaxLocationRow, 'registration_status'> | undefined): boolean =>
   location !== undefined && location.registration_status !== 'registered';
 
+/** Whether the business has anything to do with tax: it is registered, or has recorded a rate. Until anybody has said, it may be. */
+export const isConcernedByTax = (locations: Rows<TaxLocationRow>, rates: Rows<TaxRateRow>, date: string): boolean =>
+  !isUntaxed(taxLocationOn(locations, date)) || (rates ?? []).some(({ rate_ppm }) => Number(rate_ppm) > 0);
+
 /** The location in force: the last one to begin by that day. */
 export function taxLocationOn<Row extends TaxLocationRow>(locations: Rows<Row>, date: string): Row | undefined {
   if (!Array.isArray(locations)) return undefined;

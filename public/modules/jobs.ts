@@ -21,7 +21,7 @@ export const jobsPage = definePage(async (page) => {
     title: 'Service jobs',
     about: 'Save work, complete it, then separately review its invoice. Services do not move stock.',
     buttons:
-      actionButton('new', 'New Service Job', {
+      actionButton('new', 'New service job', {
         icon: 'plus',
         isMain: true,
         isOff: !may('job.create', 'service.view', 'customer.view'),

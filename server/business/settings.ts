@@ -15,8 +15,8 @@ export type Settings = Readonly<Record<string, string>>;
 /** Settled elsewhere. The screens send them along, which is fine as long as they say what holds already. */
 const SETTLED = ['currency', 'functional_currency', 'base_currency', 'timezone'];
 
-/** Worth nothing when they are sent: what a person may do comes from the membership, and the country from where tax is due. */
-const IGNORED = ['role', 'country_code'];
+/** Worth nothing when they are sent: what a person may do comes from the membership, the country and whether forms ask for tax from where tax is due. */
+const IGNORED = ['role', 'country_code', 'asks_for_tax'];
 
 /** What the trail only says of these is that they changed: personal details, and a picture. */
 const UNTOLD = ['owner_name', 'phone', 'address', 'business_email', 'logo'];

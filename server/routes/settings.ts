@@ -1,18 +1,20 @@
+import { isConcernedByTax } from '../../packages/accounting-core/tax-review.ts';
 import { businessDay } from '../../packages/shared/business-day.ts';
 import { recordChange } from '../business/audit.ts';
-import { readChanges, readSettings, saveSettings, settingsMigration } from '../business/settings.ts';
+import { readChanges, readSettings, type Settings, saveSettings, settingsMigration } from '../business/settings.ts';
 import { record } from '../http/read.ts';
 import { timeZone } from '../http/read-place.ts';
-import { defineRoutes, get, post, put } from '../http/route.ts';
+import { defineRoutes, get, post, put, type ReadCall } from '../http/route.ts';
 import { wake } from '../ledger/sync/listeners.ts';
+import { presentTaxes } from '../ledger/tax/held-taxes.ts';
 import { saveProfile } from '../store/businesses.ts';
 
 export const migrations = [settingsMigration];
 
 export default defineRoutes(
-  get('/settings', ({ tenant }) => readSettings(tenant)),
-  put('/settings', { body: readChanges }, (call) => saveSettings(call, call.body)),
-  post('/settings', { body: readChanges }, (call) => saveSettings(call, call.body)),
+  get('/settings', (call) => tell(call, readSettings(call.tenant))),
+  put('/settings', { body: readChanges }, (call) => tell(call, saveSettings(call, call.body))),
+  post('/settings', { body: readChanges }, (call) => tell(call, saveSettings(call, call.body))),
 
   put('/settings/timezone', { body: record({ timezone: timeZone }) }, (call) => {
     const { book, tenant, now, body } = call;
@@ -31,3 +33,9 @@ export default defineRoutes(
     return { timezone: body.timezone, today: businessDay(now, body.timezone) };
   }),
 );
+
+/** With what the forms of staff need to know of the taxes. */
+function tell(call: ReadCall, settings: Settings): Settings {
+  const { rates, locations } = presentTaxes(call);
+  return { ...settings, asks_for_tax: isConcernedByTax(locations, rates, call.today) ? '1' : '0' };
+}

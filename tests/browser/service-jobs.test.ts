@@ -107,7 +107,7 @@ test('work is written down without a connection, and a change that may be saved 
   await screen.getByText('No jobs on this page.').waitFor();
 
   // Taxed work brings its tax, also when the hours change.
-  await screen.getByRole('button', { name: 'New Service Job' }).click();
+  await screen.getByRole('button', { name: 'New service job' }).click();
   await dialog.getByLabel('Service').selectOption({ label: 'Advice' });
   await dialog.getByLabel('Quantity').fill('2');
   expect(await dialog.getByLabel('Tax amount').inputValue()).toBe('180.00');
@@ -116,7 +116,7 @@ test('work is written down without a connection, and a change that may be saved 
   await dialog.waitFor({ state: 'detached' });
 
   await page.context().setOffline(true);
-  await screen.getByRole('button', { name: 'New Service Job' }).click();
+  await screen.getByRole('button', { name: 'New service job' }).click();
   await dialog.getByLabel('Title').fill('Pump');
   await dialog.getByLabel('Customer', { exact: true }).selectOption({ label: 'Bilal' });
   await dialog.getByLabel('Service').selectOption({ label: 'Repair' });
@@ -125,7 +125,7 @@ test('work is written down without a connection, and a change that may be saved 
   await confirm();
   await dialog.getByText('Not posted yet, and kept only by this page').waitFor();
   await press('Close');
-  await screen.getByText('New Service Job · Pump · Bilal').waitFor();
+  await screen.getByText('New service job · Pump · Bilal').waitFor();
   await page.context().setOffline(false);
   await expect.poll(async () => (await owner.get('/jobs?limit=20')).items).toMatchObject([{ total: '1200.00' }]);
 

@@ -17,7 +17,7 @@ test('what is half-typed into the forms of the trades outlives a reload, with it
   const screen = page.locator('.page.on');
   const dialog = page.getByRole('dialog').first();
   const forms = [
-    ['#/jobs', ['New Service Job'], { Title: 'Pump', Quantity: '3' }],
+    ['#/jobs', ['New service job'], { Title: 'Pump', Quantity: '3' }],
     ['#/job-cards', ['New workshop work order'], { 'Work order title': 'Brakes', Quantity: '4' }],
     ['#/calendar', ['New booking'], { Notes: 'Comes by bus' }],
     ['#/projects', ['New project'], { 'Project title': 'Garden' }],

@@ -172,3 +172,18 @@ test.for(['FIFO', 'LIFO', 'WAC'])(
 );
 
 const REVERSED_AS: Readonly<Record<string, string>> = { refund: 'refunds', 'write-off': 'write-offs' };
+
+test('a sale that was taken back makes the average sale no smaller', async ({ server }) => {
+  const owner = await server.signUp({ country_code: 'PK', registration_status: 'not_registered' });
+  const { rice: product_id, buyer: customer_id } = await openShop(owner);
+  const sell = (unit_price: string) =>
+    owner.post('/sales', { customer_id, tax_rate_ppm: 0, items: [{ product_id, qty: '1', unit_price }] });
+  await sell('150');
+  await sell('250');
+  const { id } = await sell('900');
+  await owner.post(`/sales/${id}/reverse`, { reason: 'Entered by mistake' });
+  const today = server.now().toISOString().slice(0, 10);
+  expect(await owner.get(`/reports/summary?from=${today}&to=${today}`)).toMatchObject({
+    ...{ revenue: '400.00', count: 2, avg: '200.00' },
+  });
+});

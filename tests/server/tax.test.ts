@@ -43,7 +43,10 @@ test('a business that is not registered sells at once, without tax', async ({ se
 
   // It registers in the middle of the day, while a till without a connection still has a sale of the morning.
   const early = sell();
+  const clerk = await server.hire(owner, 'manager');
+  expect(await clerk.get('/settings')).toMatchObject({ asks_for_tax: '0' });
   await register(owner, { STD: '18' });
+  expect(await clerk.get('/settings')).toMatchObject({ asks_for_tax: '1' });
   await till.do(['sale', early]);
 });
 

@@ -60,20 +60,18 @@ export function productFields({ currency, categories, product = {}, opening = ''
   return html`<label class="f">${inMarkup('Product name *')}<input name="name" required maxlength="200" dir="auto"
       value="${textOf('name')}" placeholder="e.g. Basmati Rice 5kg"></label>
     <div class="fields">
-      <label class="f">${inMarkup('Item code')}<input ${isKnown} maxlength="100" value="${textOf('sku')}" placeholder="RICE-005" data-no-voice></label>
-      <label class="f">${inMarkup('Barcode')}<input name="barcode" maxlength="100" value="${textOf('barcode')}" data-no-voice></label>
-      ${safeHtml(category)}
-      ${safeHtml(tax_class === 'standard' ? taxFields(taxClass) : taxClass)}
-    </div>
-    <div class="fields">
       ${safeHtml(amount('purchase_price', 'Purchase price ({currency}) *') + amount('selling_price', 'Selling price ({currency}) *'))}
+      ${safeHtml(opening)}
     </div>
     <div>
       <p class="totals__row">${inMarkup('Profit Margin Estimator')}<span data-margin-state></span></p>
       ${safeHtml(figure('Est. Profit / Unit') + figure('Profit Margin') + figure('Cost Markup'))}
     </div>
     <div class="fields">
-      ${safeHtml(opening)}
+      <label class="f">${inMarkup('Item code')}<input ${isKnown} maxlength="100" value="${textOf('sku')}" placeholder="RICE-005" data-no-voice></label>
+      <label class="f">${inMarkup('Barcode')}<input name="barcode" maxlength="100" value="${textOf('barcode')}" data-no-voice></label>
+      ${safeHtml(category)}
+      ${safeHtml(tax_class === 'standard' ? taxFields(taxClass) : taxClass)}
       <label class="f">${inMarkup('Minimum stock')}<input name="min_stock" inputmode="decimal"
         value="${textOf('min_stock_exact', 'min_stock')}" data-no-voice></label>
     </div>`;

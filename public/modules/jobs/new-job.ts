@@ -50,7 +50,7 @@ export async function newJob(page: Page, saved: () => unknown): Promise<void> {
   const draft = await keepOperation(FORM, () => lines.all());
 
   return reviewedOperationForm<JobBody>(dialog, {
-    title: 'New Service Job',
+    title: 'New service job',
     ...FORM,
     draft,
     fields: html`<div class="grid2">

@@ -53,8 +53,9 @@ export async function receiptEditor(page: Page, saved: () => unknown): Promise<v
       dayField('expires_on', 'Actual expiry date'),
       textField('quantity', 'Actual received quantity', { isNumber: true }),
       textField('unit_cost', 'Unit cost', { isNumber: true }),
-      taxField(taxes),
-      textField('tax_amount', 'Tax amount', { isNumber: true, value: '0' }),
+      ...[taxField(taxes), textField('tax_amount', 'Tax amount', { isNumber: true, value: '0' })].map((field) =>
+        isSettled(taxes) ? { ...field, markup: html`<div hidden>${safeHtml(field.markup)}</div>` } : field,
+      ),
       textField('expected_total', 'Reviewed purchase total', { isNumber: true }),
     ],
     terms: html`<p class="note">${inMarkup('Bonus units are a lot of their own, with a unit cost of 0.')}</p>`,
@@ -64,18 +65,25 @@ export async function receiptEditor(page: Page, saved: () => unknown): Promise<v
   });
 }
 
+/** Nobody asks for the tax, and the fields say by themselves that there is none. */
+const isSettled = ({ isAsked, codes, first }: SupplierTaxes) =>
+  !isAsked && (codes.length === 0 || codes.some(({ code }) => code === first));
+
 /** Nobody has to know the codes by heart. Before the business has any, suppliers bill without tax. */
-function taxField({ codes }: SupplierTaxes): PharmacyField {
+function taxField({ codes, first }: SupplierTaxes): PharmacyField {
   const [name, label] = ['tax_code', 'Reviewed tax code'];
   if (codes.length === 0) return textField(name, label, { max: 32, value: 'STD' });
   const choices = codes.map((tax) => ({ id: tax.code, name: [tax.code, tax.name].filter(Boolean).join(' · ') }));
-  const options = choices.map((tax) => html`<option value="${tax.id}" data-no-i18n>${tax.name}</option>`).join('');
+  const options = choices.map(({ id, name: text }) => {
+    const chosen = safeHtml(id === first ? 'selected' : '');
+    return html`<option value="${id}" data-no-i18n ${chosen}>${text}</option>`;
+  });
   return {
     name,
     label,
     markup: operationField(
       label,
-      html`<select name="${name}" required><option value="" data-i18n="Choose supplier tax treatment…">${say('Choose supplier tax treatment…')}</option>${safeHtml(options)}</select>`,
+      html`<select name="${name}" required><option value="" data-i18n="Choose supplier tax treatment…">${say('Choose supplier tax treatment…')}</option>${safeHtml(options.join(''))}</select>`,
     ),
     textOf: namesIn(choices),
   };

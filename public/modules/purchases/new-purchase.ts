@@ -13,6 +13,7 @@ import { stepSaleQuantity } from '../../services/pos-cart-values.ts';
 import { purchaseConfirmation } from '../../services/purchase-values.ts';
 import { type HeldForm, heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import { keepForm } from '../../services/reviews/kept-form.ts';
+import { tradesIn } from '../../services/session/enabled-modules.ts';
 import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { openNewProduct } from '../inventory/new-product.ts';
@@ -21,7 +22,7 @@ import { readProfile } from '../parties/party-kind.ts';
 import { openServiceEditor } from '../services/service-editor.ts';
 import { instructedLines, isPaymentPosted, paymentTerms } from './instruction.ts';
 import { fieldsFor, priceOf } from './purchase-fields.ts';
-import { type PurchaseLine, productLine, purchaseColumns, serviceLine, soFar } from './purchase-line.ts';
+import { isWork, type PurchaseLine, productLine, purchaseColumns, serviceLine, soFar } from './purchase-line.ts';
 import { expensesOf, type PurchaseStart, readLists } from './purchase-lists.ts';
 import { billTotal, dayOf, purchaseTerms } from './purchase-terms.ts';
 import { type PurchaseRequest, posted, questionOf, toldOf, waitingOf } from './purchase-words.ts';
@@ -92,9 +93,11 @@ export async function createPOModal(page: Page, start: PurchaseStart, saved: () 
     },
     ready(opened) {
       form = opened;
+      const first = held.intent?.lines ?? before?.lines ?? instructed;
+      const buysWork = tradesIn('services') || first.some(isWork);
       lines = lineEditor<PurchaseLine>(part(form, '[data-lines]'), {
-        columns: purchaseColumns({ isDirect, currency, day, expenseAccounts: expensesOf(lists) }),
-        lines: held.intent?.lines ?? before?.lines ?? instructed,
+        columns: purchaseColumns({ isDirect, currency, day, buysWork, expenseAccounts: expensesOf(lists) }),
+        lines: first,
         remove: 'Remove line item',
       });
       const textOf = priceOf(currency);

@@ -1,6 +1,7 @@
 import { calculateSale } from '../../../packages/accounting-core/calculators/sale.ts';
 import type { Choice } from '../../components/choices.ts';
 import type { LineColumn } from '../../components/line-editor.ts';
+import { fmt } from '../../core/fmt.ts';
 import { say } from '../../core/phrases.ts';
 import { moneyString } from '../../services/exact-input.ts';
 import { amountMinor } from '../../services/financial-summary.ts';
@@ -54,6 +55,8 @@ interface Terms {
   readonly isDirect: boolean;
   readonly currency: string;
   day(): string;
+  /** The business buys work, too. Else every line is goods, and nothing is said of it. */
+  readonly buysWork: boolean;
   /** As `offered` gives them. */
   readonly expenseAccounts: readonly (readonly [id: string, name: string])[];
 }
@@ -62,19 +65,15 @@ export const purchaseColumns = ({
   isDirect,
   currency,
   day,
+  buysWork,
   expenseAccounts,
 }: Terms): readonly LineColumn<PurchaseLine>[] => [
   {
     label: 'Product / Service',
     isText: true,
-    show: (line) => `${line.name}\n${say(isWork(line) ? 'Service' : 'Product')}`,
+    show: (line) => (buysWork ? `${line.name}\n${say(isWork(line) ? 'Service' : 'Product')}` : line.name),
   },
-  {
-    label: 'Expense account',
-    field: 'expense_account_id',
-    choices: (line) => (isWork(line) ? [['', say('Choose expense account')], ...expenseAccounts] : undefined),
-    show: () => say('Inventory'),
-  },
+  ...(buysWork ? [expenseAccount(expenseAccounts)] : []),
   { label: isDirect ? 'Qty' : 'Order Qty', field: 'qty', check: ({ qty }) => saleQuantity(qty) },
   {
     label: 'Unit Cost',
@@ -83,9 +82,20 @@ export const purchaseColumns = ({
   },
   {
     label: 'Line Total',
-    show: (line) => soFar(() => pageMoney().format(lineTotal(line, currency, day()), currency, day())),
+    show: (line) =>
+      soFar(() => {
+        const total = pageMoney().format(lineTotal(line, currency, day()), currency, day());
+        return fmt.amount(total, currency, day());
+      }),
   },
 ];
+
+const expenseAccount = (accounts: Terms['expenseAccounts']): LineColumn<PurchaseLine> => ({
+  label: 'Expense account',
+  field: 'expense_account_id',
+  choices: (line) => (isWork(line) ? [['', say('Choose expense account')], ...accounts] : undefined),
+  show: () => say('Inventory'),
+});
 
 /** Quantity times cost, as the supplier's bill has it. Fails while one of them is missing or wrong. */
 export function lineTotal({ qty, unit_price }: PurchaseLine, currency: string, day: string): bigint {

@@ -1,10 +1,9 @@
 import {
-  isUntaxed,
+  isConcernedByTax,
   type Rows,
   supplierTaxCode,
   type TaxLocationRow,
   type TaxRateRow,
-  taxLocationOn,
 } from '../../../packages/accounting-core/tax-review.ts';
 import type { Place } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
@@ -54,8 +53,7 @@ export async function readSupplierTaxes({ get }: Pick<Place, 'get'>): Promise<Su
   if (known.length === 0) {
     return { codes: known, first: '', isAsked: false, usualOn: () => '', ruleOn: () => UNTAXED, withholds };
   }
-  const isRegistered = !isUntaxed(taxLocationOn(places, fiscalToday()));
-  const isAsked = isRegistered || (dated?.some(({ rate_ppm }) => Number(rate_ppm) > 0) ?? false);
+  const isAsked = isConcernedByTax(places, dated, fiscalToday());
   return {
     codes: known.filter(({ active }) => active !== false),
     first: isAsked ? '' : 'STD',

@@ -30,7 +30,9 @@ const installer = shellFunctionModule(
     function installModulePages(): void {
       const main = $('#main');
       if (!main) return;
-      for (const page of MODULE_PAGES) if (!$(`#p-${page.id}`)) main.append(sectionOf(page));
+      for (const page of MODULE_PAGES) {
+        if (!$(`#p-${page.id}`)) main.append(sectionOf({ ...page, label: headingOf(page, MODULE_PAGES) }));
+      }
 
       const side = $('#side');
       if (!side) return;
@@ -54,6 +56,10 @@ function lastEntryBelow(title: Element): Element {
   while (last.nextElementSibling?.classList.contains('nav')) last = last.nextElementSibling;
   return last;
 }
+
+/** Where an action opens its dialog at once, the page behind it keeps its own name. */
+const headingOf = ({ path, params, label }: ModulePage, pages: readonly ModulePage[]): string =>
+  (params?.startsWith('action=') && pages.find((one) => one.path === path && !one.params)?.label) || label;
 
 /** The heading stands there until the screen brings its own. */
 function sectionOf({ id, label, module }: ModulePage): HTMLElement {

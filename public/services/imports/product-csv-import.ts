@@ -183,7 +183,12 @@ function rowOf({ line, values }: CsvRecord, columns: Record<Field, number>, toda
 
 /** Stock or prices under a heading that nobody knows would come in as zero, and look saved. */
 function leftOut(header: CsvRecord, records: readonly CsvRecord[], known: readonly number[]): CsvProblem[] {
-  const isLeftOut = (at: number) => !known.includes(at) && records.some(({ values }) => values[at]?.trim());
+  const isLeftOut = (at: number) => {
+    const told = records.map(({ values }) => values[at]?.trim()).filter(Boolean);
+    // "S. No." only counts the lines.
+    const isNumbering = told.length > 2 && told.every((text, place) => text === String(place + 1));
+    return !known.includes(at) && told.length > 0 && !isNumbering;
+  };
   return header.values.flatMap((heading, at) =>
     isLeftOut(at)
       ? [{ line: header.line, column: heading.trim() || String(at + 1), message: say(COLUMN_LEFT_OUT) }]

@@ -4,6 +4,7 @@ import { html, safeHtml } from '../../core/markup.ts';
 import type { Modal } from '../../core/modal.ts';
 import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import type { Transport } from '../../shared/http-client.ts';
+import { calledSale } from '../../shared/receipt-number.ts';
 import { isDocumentId } from '../document-identity.ts';
 import { amountMinor, financialDate, summaryCurrency } from '../financial-summary.ts';
 import { fiscalToday } from '../fiscal-date.ts';
@@ -110,10 +111,11 @@ export async function openReversalReview<Draft extends ReversalDraft>(
       const own = financialDate(document[`${noun}_date`] ?? document.transfer_date ?? document.date);
       const date = await reversalDay({ get }, { day: own ?? draft.date, id });
       const { figures, effect, note, href, ...rest } = form(document, { ...draft, date });
+      const number = noun === 'sale' ? calledSale(reference, document.notes) : reference;
       return {
         ...rest,
         title,
-        terms: html`<p data-no-i18n><bdi class="nowrap">${reference}</bdi> · <span class="num">${figures.join(' · ')}</span></p>
+        terms: html`<p data-no-i18n><bdi class="nowrap">${number}</bdi> · <span class="num">${figures.join(' · ')}</span></p>
           ${safeHtml(effect.map((one) => html`<p>${inMarkup(one)}</p>`).join(''))}
           <p>${inMarkup('Reversal date:')} <time data-no-i18n>${fmt.date(date)}</time></p>`,
         note: note.length > 0 ? html`<p>${safeHtml(spans(note))}</p>` : '',
@@ -126,7 +128,7 @@ export async function openReversalReview<Draft extends ReversalDraft>(
         key: `${noun}-reversal-`,
         verify: async () => (await find(['void'])) !== undefined,
         saved: () => ({
-          text: [done, { number: reference }],
+          text: [done, { number }],
           ...(href && { link: { text: `Open original ${noun}`, href } }),
           after,
         }),

@@ -41,12 +41,7 @@ export function readTradingSummary(call: ReadCall, { from, to }: Period) {
   const payable = book.all(POSTED_TAX_ACCOUNTS.output, [tenant.id]).map(({ id }) => id);
   const tax = accounts.filter(({ account }) => payable.includes(account.id)).reduce((sum, one) => sum - one.period, 0n);
   const balances = accountSums(call, { to });
-  const entries = BigInt(
-    Number(
-      book.get(`SELECT COUNT(*) AS entries FROM (${EARNED})`, [tenant.id, from, to, revenueHeads(call, { from, to })])
-        ?.entries,
-    ),
-  );
+  const count = countSold(call, { from, to });
   const money = moneyWriter(call);
   return {
     source: 'ledger',
@@ -61,9 +56,9 @@ export function readTradingSummary(call: ReadCall, { from, to }: Period) {
     other_income: money(otherIncome),
     net: money(net),
     tax: money(tax),
-    avg: money(entries === 0n ? 0n : divRound(revenue, entries)),
+    avg: money(count === 0 ? 0n : divRound(revenue, BigInt(count))),
     due: money(owedIn(balances)),
-    count: countSold(call, { from, to }),
+    count,
   };
 }
 

@@ -2,7 +2,7 @@ import { REFUSED } from '../../../../packages/database/held-operations.ts';
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { element } from '../../../core/element.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
-import { inMarkup, type Phrase, say, tell } from '../../../core/phrases.ts';
+import { inMarkup, say, tell } from '../../../core/phrases.ts';
 import type { LocalJournalIntent } from '../../../services/ledger/local-journal-recovery.ts';
 import { refusalSentence } from '../../../services/sync/shell-upload-run.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
@@ -69,15 +69,13 @@ export function installLocalPayments(shell: Shell): LocalPaymentFunctions {
     if (!sheet || !body) return;
     const { id, day, said, owed } = payment;
     const [sentence, figures] = said;
-    // The marks keep number and name apart where people read from the right.
-    const titleOf = (number = ''): Phrase => [sentence, { ...figures, number: `\u2068${number}\u2069` }];
     const currency = S.cur;
     shell.endForm();
     shell.callIfThere('stopFormUndo');
     const mayTakeBack = S.online && shell.canReverseDoc('payments', { no: '', uid: id, dt: day });
     const takeBack = html`<button type="button" class="btn" data-take-back>${inMarkup('Take it back')}</button>`;
     body.innerHTML = html`<section class="note form-end">
-      <h5 tabindex="-1">${inMarkup(titleOf(figures.number))}</h5>
+      <h5 tabindex="-1">${inMarkup(said)}</h5>
       <p>${shell.dailyDate(day)} · ${inMarkup(owed.word)}
         ${safeHtml(owed.amount && owed.state !== 'settled' ? html`<b class="num">${currency} ${owed.amount.replace(/^-/, '')}</b>` : '')}</p>
       <p role="status"></p>
@@ -108,7 +106,7 @@ export function installLocalPayments(shell: Shell): LocalPaymentFunctions {
         const { number, more } = await askServer(payment, currency);
         if (!isShown()) return;
         // Lists and papers have the server's number.
-        if (number) tell(heading, titleOf(number));
+        if (number) tell(heading, [sentence, { ...figures, number: keptApart(number) }]);
         tell(status, more ?? '');
         if (!more) return;
       }
@@ -215,6 +213,9 @@ export function installLocalPayments(shell: Shell): LocalPaymentFunctions {
 
   return { showPaymentDone, mountPendingLocalPayment };
 }
+
+/** Keeps a number at the beginning of a sentence apart from the name behind it, where people read from the right. */
+export const keptApart = (number: string): string => `\u2068${number}\u2069`;
 
 const REFUSAL = 'The server refused this payment: {reason} Settle it under Sync Conflicts. Do not enter it again.';
 

@@ -29,6 +29,7 @@ import { shellForwarder } from '../../../shared/shell-function-module.ts';
 import type { Party } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 import { finishSave } from '../forms/finish-save.ts';
+import { keptApart } from './local-payments.ts';
 
 /** What customers paid, and what suppliers were paid. Both are posted into the device book and sent from there. */
 export interface PartyPaymentFunctions {
@@ -298,7 +299,7 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
     void forgetVoiceDraft($('#formBody [data-instruction]')?.textContent ?? '');
     // A retried payment may have come in from the device book already.
     D.payments = [{ ...payment, v6: true, uid: id }, ...D.payments.filter(({ uid }) => uid !== id)];
-    const figures = { number: payment.no, amount: documentMoney.amount(amount.major), party: party.n };
+    const figures = { number: keptApart(payment.no), amount: documentMoney.amount(amount.major), party: party.n };
     const said = [saved, figures] as const;
     const isSupplier = kind === 'pay';
     const owed = shell.dailyBalance({ key: '', isSupplier, party });

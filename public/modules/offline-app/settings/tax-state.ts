@@ -1,5 +1,5 @@
 import { type ItemTax, itemTax, type TaxRules } from '../../../../packages/accounting-core/item-tax.ts';
-import { isUntaxed, type TaxRateRow, taxLocationOn } from '../../../../packages/accounting-core/tax-review.ts';
+import { isConcernedByTax, type TaxRateRow, taxLocationOn } from '../../../../packages/accounting-core/tax-review.ts';
 import {
   FIRST_TAX_LEARN_DELAY,
   type RateSeqState,
@@ -96,9 +96,7 @@ export function installTaxState(shell: Shell): TaxStateFunctions {
   const isZeroRated = ({ t }: Pick<StockItem, 't'>) => S.taxZero && t === 0;
   const taxOf = (item: Pick<StockItem, 't'>, day = shell.isoToday()) => itemTax(isZeroRated(item), day, rules());
   const taxCountryToday = () => taxLocationOn(S.taxLocationPolicy, shell.isoToday())?.country_code || null;
-  const asksForTax = () =>
-    !isUntaxed(taxLocationOn(S.taxLocationPolicy, shell.isoToday())) ||
-    (S.taxReviewedRates ?? []).some(({ rate_ppm }) => Number(rate_ppm) > 0);
+  const asksForTax = () => isConcernedByTax(S.taxLocationPolicy, S.taxReviewedRates, shell.isoToday());
   const country = () => globalThis.__ZarlenTaxCatalogue?.TAX_COUNTRY_CATALOGUE[taxCountryToday() ?? ''];
 
   function setServerStd(percent: number | null, isSaved = false): void {
