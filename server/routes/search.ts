@@ -39,6 +39,9 @@ const ownDocument = (kind: string): Omit<Source, 'path'> => ({
   secondary: nameOf('party_id'),
 });
 
+/** The number on the customer's paper stands alone, as in lists: its word would be English everywhere. */
+const SALE_NOTES = `iif(notes GLOB 'Receipt [A-Z]*-[0-9]*' AND notes NOT GLOB '* * *', substr(notes, 9), substr(notes, 1, 80))`;
+
 /** The kinds of records in the order in which they are shown. */
 const SOURCES: Readonly<Record<string, Source>> = {
   customers: { path: '/customers/-', ...party('customer') },
@@ -56,7 +59,7 @@ const SOURCES: Readonly<Record<string, Source>> = {
     from: 'sales r',
     label: 'invoice_no',
     // Nobody is named on most receipts. The notes hold the number that the customer has on paper.
-    secondary: `COALESCE(${nameOf('customer_id')} || COALESCE(' · ' || substr(notes, 1, 80), ''), substr(notes, 1, 80))`,
+    secondary: `COALESCE(${nameOf('customer_id')} || COALESCE(' · ' || ${SALE_NOTES}, ''), ${SALE_NOTES})`,
     more: 'notes',
     // Two tills without a connection may give two receipts one number.
     detail: whenAndWhat,

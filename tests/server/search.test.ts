@@ -43,14 +43,14 @@ test('two receipts of one number are told apart', async ({ server }) => {
   const { till, sale } = await openShop(owner);
   const receipt = (qty: string) => sale(qty, { customer_id: null, notes: 'Receipt INV-1044' });
   await till.do(['sale', receipt('1')]);
-  expect(await find(owner, 'inv-1044')).toEqual(['sales: INV-000001 (Receipt INV-1044)']);
+  expect(await find(owner, 'inv-1044')).toEqual(['sales: INV-000001 (INV-1044)']);
   await till.do(['sale', receipt('2')]);
   expect(await find(owner, 'inv-1044')).toEqual([
-    'sales: INV-000002 (Receipt INV-1044 · 10 Mar, 12:00 · 2 × Rice)',
-    'sales: INV-000001 (Receipt INV-1044 · 10 Mar, 12:00 · 1 × Rice)',
+    'sales: INV-000002 (INV-1044 · 10 Mar, 12:00 · 2 × Rice)',
+    'sales: INV-000001 (INV-1044 · 10 Mar, 12:00 · 1 × Rice)',
   ]);
   await till.do(['sale', sale('3', { notes: 'Receipt INV-1045' })]);
-  expect(await find(owner, 'inv-1045')).toEqual(['sales: INV-000003 (Ayesha Traders · Receipt INV-1045)']);
+  expect(await find(owner, 'inv-1045')).toEqual(['sales: INV-000003 (Ayesha Traders · INV-1045)']);
 });
 
 test('the opening entries of several items are told apart', async ({ server }) => {

@@ -179,6 +179,8 @@ const WAITS =
 const WAITS_IN_PAGE =
   'Not posted yet, and kept only by this page: leave it open. It is sent to the server when the connection returns, and listed under Changes made offline until then.';
 const STAYS_TYPED = 'What you have entered is there again when you open this form.';
+/** Of the dialog, between its title and its end. */
+const PARTS = ':scope > :not(.dialog__head, .dialog__actions)';
 const REFUSED_SINCE = '{form}: nothing was saved. {reason}';
 /** Sending it again would end in the same way. */
 const DISCARD_FIRST = 'The server doesn’t have this entry. Drop it under Pending submissions, then enter it again.';
@@ -281,6 +283,8 @@ export function openHeldForm<Request extends ReviewedRequest>(
 
   function conclude({ text = '', link, notice, ...saved }: Saved): void {
     finish(text);
+    // What was taken back must not look as if it were still to be done: of the question only its answer stays.
+    if (form.danger) for (const one of sheet.querySelectorAll<HTMLElement>(PARTS)) one.hidden = true;
     after = saved.after;
     if (notice) toast(notice);
     if (!text) modal.close();

@@ -36,16 +36,17 @@ export interface CounterValues {
 
 /**
  * What one drawing says of the tax of an item, asked for once: items differ only in whether they are zero-rated. Null while
- * no rule says how the item is taxed: that is neither a zero rating nor free of tax.
+ * no rule says how the item is taxed: that is neither a zero rating nor free of tax. Nor is anything said to who has nothing to do
+ * with tax.
  */
-export function taxNotes({ rateFor, taxOf }: CounterValues): (item: StockItem) => Phrase | null {
+export function taxNotes({ rateFor, taxOf, asksForTax }: CounterValues): (item: StockItem) => Phrase | null {
   const known = new Map<boolean, Phrase | null>();
   const noteOf = (item: StockItem): Phrase | null => {
     const rate = rateFor(item);
     if (rate > 0) return ['{rate}% GST', { rate: String(rate) }];
     const { code, ppm } = taxOf(item);
     if (code === 'ZERO') return 'zero-rated';
-    return ppm === null ? null : 'No GST charged';
+    return ppm === null || !asksForTax() ? null : 'No GST charged';
   };
   return (item) => {
     const isZero = item.t === 0;
