@@ -165,6 +165,8 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
     tellLines(root, lines.all().length);
     const kept = review.intent;
     const day = kept?.body.sale_date ?? date.value;
+    // The shop may have been registered on another day.
+    showOnly('[data-taxed]', chargesTax(tax, day));
     try {
       const figures = kept?.preview ?? preview();
       const { currency, total } = figures;
@@ -359,7 +361,6 @@ export function createBill(page: TillPage, form: BillForm = TILL): Bill {
     preview,
     setTax(read) {
       tax = read;
-      showOnly('[data-taxed]', chargesTax(read, date.value));
       // Somebody may be typing in a line.
       recalc();
     },

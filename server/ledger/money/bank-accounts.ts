@@ -1,6 +1,7 @@
 import { exponentOf } from '../../../packages/shared/currency.ts';
 import { writeDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { receiptNumberIn } from '../../../public/shared/receipt-number.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { liveAccount } from '../accounts/accounts.ts';
@@ -148,6 +149,7 @@ export function readRegister(
   const lines = call.book
     .all(
       `SELECT l.id, l.journal_entry_id, e.entry_date, e.reference, COALESCE(l.memo, e.memo) AS memo,
+         (SELECT s.notes FROM sales s WHERE s.id = e.source_id) AS sale_notes,
          CAST(l.debit_minor AS TEXT) AS debit, CAST(l.credit_minor AS TEXT) AS credit
        ${LINES} AND e.entry_date >= ? ORDER BY e.entry_date DESC, e.created_at DESC, e.rowid DESC, l.line_no DESC LIMIT ?`,
       [account.id, to, from, limit],
@@ -173,7 +175,8 @@ export function readRegister(
       entry_id: line.journal_entry_id,
       entry_date: line.entry_date,
       ref: line.reference,
-      memo: line.memo,
+      // Who counts the drawer has the receipts at hand.
+      memo: line.memo ?? receiptNumberIn(line.sale_notes) ?? null,
       in: amount(debit),
       out: amount(credit),
       balance: amount(balance),

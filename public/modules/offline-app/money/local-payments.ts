@@ -2,7 +2,7 @@ import { REFUSED } from '../../../../packages/database/held-operations.ts';
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { element } from '../../../core/element.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
-import { inMarkup, say, tell } from '../../../core/phrases.ts';
+import { inMarkup, isReadFromRight, say, tell } from '../../../core/phrases.ts';
 import type { LocalJournalIntent } from '../../../services/ledger/local-journal-recovery.ts';
 import { refusalSentence } from '../../../services/sync/shell-upload-run.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
@@ -215,7 +215,7 @@ export function installLocalPayments(shell: Shell): LocalPaymentFunctions {
 }
 
 /** Keeps a number at the beginning of a sentence apart from the name behind it, where people read from the right. */
-export const keptApart = (number: string): string => `\u2068${number}\u2069`;
+export const keptApart = (number: string): string => (isReadFromRight() ? `\u2068${number}\u2069` : number);
 
 const REFUSAL = 'The server refused this payment: {reason} Settle it under Sync Conflicts. Do not enter it again.';
 
