@@ -12,6 +12,15 @@ export const fmt = { money, amount, num, qty, date, time, moment, esc };
 const UNKNOWN = '—';
 const AMOUNT = /^(-?)(\d+)(?:\.(\d+))?$/;
 const CODE = /^[A-Z]{3}$/;
+/** Of four hours each. */
+const PARTS_OF_DAY = [
+  'at night',
+  'in the morning',
+  'in the morning',
+  'in the afternoon',
+  'in the evening',
+  'at night',
+] as const;
 const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
 const MOMENT = /^(\d{4}-\d\d-\d\d)(?:(T\d\d:\d\d(?::\d\d(?:\.\d+)?)?)(Z|[+-]\d\d:\d\d)?)?$/;
 
@@ -73,7 +82,20 @@ function englishDay(day: string): string {
 /** Hour and minute on this device. Empty when the text holds no time. */
 function time(value: unknown): string {
   const moment = readMoment(value);
-  return moment?.hasTime ? times(moment.zone).format(moment.at) : '';
+  if (!moment?.hasTime) return '';
+  const { at, zone } = moment;
+  const hour = zone ? at.getUTCHours() : at.getHours();
+  return times(zone)
+    .formatToParts(at)
+    .map(({ type, value }) => (type === 'dayPeriod' ? partOfDay(hour, value) : value))
+    .join('');
+}
+
+/** "AM" or "PM", as the device says, where the person's language has no words of its own. */
+function partOfDay(hour: number, inEnglish: string): string {
+  const part = PARTS_OF_DAY[Math.floor(hour / 4)] ?? '';
+  const said = globalThis.ZarlenI18n?.translate(part) ?? part;
+  return said === part ? inEnglish : said;
 }
 
 /** The day, and the time where there is one. */

@@ -32,6 +32,11 @@ const SHOW_FOUND_MS = 1400;
 const FOCUS_AFTER_MS = 300;
 
 const UNAVAILABLE = 'Camera barcode scanning is unavailable here. Type the barcode below.';
+/** What a browser says in its own English, by the name of the failure. */
+const REASONS: Readonly<Record<string, string>> = {
+  NotFoundError: 'This device has no camera',
+  NotReadableError: 'Another app is using the camera',
+};
 
 /**
  * Reads barcodes by camera, or typed, one after the other until the person closes it. Opens nothing, and answers nothing,
@@ -133,7 +138,8 @@ export function openCameraBarcodeScanner({
       stopCamera();
       const isRefused = error instanceof Error && 'code' in error && String(error.code).startsWith('PERMISSION_');
       if (isRefused) return typeInstead(error.message, 'problem');
-      const reason = (error instanceof Error && error.message && reasonOf(error)) || 'Permission denied';
+      const { name = '', message = '' } = error instanceof Error ? error : {};
+      const reason = REASONS[name] ?? ((message && reasonOf(error)) || 'Permission denied');
       typeInstead(['Camera unavailable: {reason}', { reason: say(reason) }], 'problem');
     }
   }

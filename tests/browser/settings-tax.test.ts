@@ -9,7 +9,7 @@ test('an owner adds a tax code and its rate, and the page knows what holds today
   await page.evaluate(() => ZarlenOpeningBooks?.go?.('systemsettings'));
   const press = (name: string) => page.getByRole('button', { name, exact: true }).filter({ visible: true }).click();
   await page.locator('summary', { hasText: 'Accounting & Taxes' }).filter({ visible: true }).click();
-  await press('Rate');
+  await press('Tax rate');
   await page.getByText('Add a tax code first').first().waitFor();
 
   await press('Tax code');
@@ -24,7 +24,7 @@ test('an owner adds a tax code and its rate, and the page knows what holds today
   await press('Save Tax Code');
   await page.getByText('0 of 2 tax codes enforced').waitFor();
 
-  await press('Rate');
+  await press('Tax rate');
   await page.getByRole('spinbutton', { name: 'Rate (%)', exact: true }).fill('8.375');
   await press('Save Rate');
   const rule = page.getByRole('row', { name: /GST/ }).filter({ visible: true });
@@ -66,7 +66,7 @@ test('who registers next week sets the taxes up today, and a rate that is set ah
   await press('Set up Sales tax');
   await page.getByText('Your Sales tax is set up and reviewed.').waitFor();
 
-  await press('Rate');
+  await press('Tax rate');
   await page.getByRole('spinbutton', { name: 'Rate (%)', exact: true }).fill('17');
   await page.getByRole('dialog').getByLabel('Tax code').selectOption('STD');
   await page.getByLabel('In force from').fill(dayIn(30));

@@ -49,5 +49,6 @@ export const timesMarkup = ({ starts_at, ends_at }: Fields): TrustedMarkup =>
 export function timesText(starts: string, ends: string): string {
   const [start = '', end = ''] = [starts, ends].map((moment) => fiscalClock(Date.parse(moment)));
   const isOneDay = fmt.date(start) === fmt.date(end);
-  return `${fmt.date(start)} \u2066${fmt.time(start)} → ${(isOneDay ? fmt.time : fmt.moment)(end)}\u2069`;
+  const [from, to] = [fmt.time(start), (isOneDay ? fmt.time : fmt.moment)(end)].map((time) => `\u2068${time}\u2069`);
+  return `${fmt.date(start)} \u2066${from} → ${to}\u2069`;
 }

@@ -76,7 +76,7 @@ const percent = (bps: unknown) => (Number(bps) / 100).toFixed(2);
 
 const TABLE = recordTable<Rule>('Retained default withholding history', [
   { title: 'Income from', cell: ({ threshold_minor }) => money(threshold_minor), isFigure: true },
-  { title: 'Rate', cell: ({ rate_bps }) => `${percent(rate_bps)}%`, isFigure: true },
+  { title: 'Tax rate', cell: ({ rate_bps }) => `${percent(rate_bps)}%`, isFigure: true },
   { title: 'Fixed tax', cell: ({ fixed_minor }) => money(fixed_minor), isFigure: true },
   { title: 'Effective', cell: ({ effective_from }) => dateMarkup(effective_from) },
   { title: 'Until', cell: ({ effective_to }) => (effective_to ? dateMarkup(effective_to) : inMarkup('open')) },

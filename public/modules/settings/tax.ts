@@ -25,7 +25,7 @@ const SET_UP = ['location', 'country', 'ruleReviews', 'withholdingReviews'] as c
 
 const buttonsMarkup = () => html`<div class="toolbar">
   ${safeHtml(actionButton('code', 'Tax code', { icon: 'plus' }))}
-  ${safeHtml(actionButton('rate', 'Rate', { icon: 'plus', isMain: true }))}
+  ${safeHtml(actionButton('rate', 'Tax rate', { icon: 'plus', isMain: true }))}
 </div>`;
 
 /** Where the business is taxed, under which codes and at which rates. */
@@ -129,7 +129,7 @@ const rulesTable = recordTable<Rule>('Tax rules', [
   { title: 'Code', cell: ({ code }) => safeHtml(html`<b>${ownText(code.code)}</b>`), isCode: true },
   { title: 'Name', cell: ({ code, isFirst }) => (isFirst ? code.name : '') },
   { title: 'Type', cell: ({ code, isFirst }) => (isFirst ? inMarkup(TYPES[code.tax_type] ?? code.tax_type) : '') },
-  { title: 'Rate', cell: ({ rate }) => (rate ? `${percentOf(rate.rate_ppm)}%` : '—'), isFigure: true },
+  { title: 'Tax rate', cell: ({ rate }) => (rate ? `${percentOf(rate.rate_ppm)}%` : '—'), isFigure: true },
   { title: 'In force', cell: periodOf },
 ]);
 

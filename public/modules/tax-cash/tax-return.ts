@@ -37,7 +37,7 @@ function markupOf(report: TaxSummary): string {
   };
   const total = (name: string, cells: string) =>
     html`<tr><th scope="row" colspan="3">${inMarkup(name)}</th>${safeHtml(cells)}<td></td></tr>`;
-  const table = html`${safeHtml(headings('Side', 'Rate', 'Taxable value', 'Tax', 'Documents'))}
+  const table = html`${safeHtml(headings('Side', 'Tax rate', 'Taxable value', 'Tax', 'Documents'))}
     <tbody>${safeHtml(sideRows('Output (sales)', output) + sideRows('Input (purchases, expenses)', input))}</tbody>
     <tfoot>${safeHtml(
       total('Net tax for the period', figures([money(net_tax)], 0)) +

@@ -25,7 +25,7 @@ export function withheldMarkup({ withheld, currency, to }: TaxSummary): string {
     /[1-9]/.test(withheld.corrections) ? sumOf(CORRECTIONS, withheld.corrections) : '',
     sumOf(['Owed to the tax office on {date}', { date: to }], withheld.owed),
   ];
-  const table = html`${safeHtml(headings('Supplier', 'Certificate', 'Rate', 'Payment', 'Tax withheld'))}
+  const table = html`${safeHtml(headings('Supplier', 'Certificate', 'Tax rate', 'Payment', 'Tax withheld'))}
     <tbody>${safeHtml(rows.join('') || html`<tr><td colspan="5" class="muted">${inMarkup('None in this period')}</td></tr>`)}</tbody>
     <tfoot>${safeHtml(sums.join(''))}</tfoot>`;
   const title = 'Tax withheld from suppliers';

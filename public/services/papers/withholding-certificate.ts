@@ -63,7 +63,7 @@ export function certificateContent(certificate: WithholdingCertificate): Documen
     party: describe(supplier),
     currency,
     date: issued_on,
-    columns: ['Payment date', 'Statutory section', 'Filer status', 'Rate', 'Amount', 'Tax withheld'],
+    columns: ['Payment date', 'Statutory section', 'Filer status', 'Tax rate', 'Amount', 'Tax withheld'],
     columnWidths: [75, 108, 75, 55, 105, 105],
     amountColumns: [4, 5],
     quantityColumns: [3],

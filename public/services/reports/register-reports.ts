@@ -14,7 +14,7 @@ export const fixedAssets: ReportMaker = ({ D, currency }) => {
         : '{count} assets · all depreciation posted so far',
       { count: assets.length },
     ]),
-    cols: columns('Code', 'Asset', 'Class', 'Cost*', 'Acc. Dep*', 'NBV*', 'Rate'),
+    cols: columns('Code', 'Asset', 'Class', 'Cost*', 'Acc. Dep*', 'NBV*', 'Rate (%)'),
     rows: assetSchedule(assets, currency),
   };
 };

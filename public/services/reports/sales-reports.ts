@@ -92,7 +92,7 @@ export const salesByCustomer: ReportMaker = (needs) => {
     sub: needs.taxRates.some((rate) => rate > 0)
       ? `${allSalesDates(needs)} · ${say('with tax')}`
       : allSalesDates(needs),
-    cols: columns('Customer', 'Invoices*', 'Revenue*', 'Share*'),
+    cols: columns('Customer', 'Invoices*', 'Revenue*', 'Share of total*'),
     rows: [
       ...unsynced(needs, 4),
       ...sorted.map(([buyer, { count, gross }]) =>

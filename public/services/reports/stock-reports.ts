@@ -119,7 +119,7 @@ export const stockByClass: ReportMaker = ({ D, currency, day }) => {
   named.sort((one, other) => byName.compare(one.name, other.name));
   return {
     sub: say(['As at {day} · approximate · item classes, not production stages', { day }]) + place({ D }),
-    cols: columns('Class', 'Items*', 'Value*', 'Share*'),
+    cols: columns('Class', 'Items*', 'Value*', 'Share of total*'),
     rows: [
       ...named.map(({ name, count, value }) => row(name, String(count), plain(value), percentage(value, all))),
       total(say('Total'), String(D.items.length), plain(all), all === 0n ? NONE : '100%'),

@@ -70,7 +70,7 @@ const dashboard = page(
   </section>
   <section class="workspace-aging">
     ${section('Debtors Ageing', link('Open ledger →', 'data-go="debtors"'))}
-    ${table('dashAge', 'Bucket', num('Amount'), num('Share'))}
+    ${table('dashAge', 'Bucket', num('Amount'), num('Share of total'))}
   </section>
   <div id="lowStockWrap">
     ${section('Low Stock Alerts', link('Reorder →', 'data-go="lowstock"'))}

@@ -108,7 +108,7 @@ export const registers = () =>
         ['Assets', 'faCount', 'in register'],
       ]),
       section('Register', link('Depreciation schedule →', 'data-rep="fa-sch"')),
-      register('faTable', 'Code', 'Asset', 'Class', 'Acquired', num('Cost'), num('Acc. Dep'), num('NBV'), 'Rate'),
+      register('faTable', 'Code', 'Asset', 'Class', 'Acquired', num('Cost'), num('Acc. Dep'), num('NBV'), 'Rate (%)'),
     ),
     page(
       'payroll',
@@ -197,12 +197,12 @@ export const registers = () =>
         subtitleId: 'invSub',
         actions: `<a class="btn btn--primary" href="#/sales/new">+ New invoice</a>${button('Open POS', 'data-go="pos"')}`,
       },
-      register('invTable', 'Invoice', 'Customer', 'Due', num('Amount'), 'Status', ''),
+      register('invTable', 'Invoice', 'Customer', 'Due date', num('Amount'), 'Status', ''),
     ),
     page(
       'bills',
       { title: 'Purchase Bills', subtitleId: 'billSub', actions: mainButton('+ New bill', 'data-go="billsserver"') },
-      register('billTable', 'Bill', 'Supplier', 'Due', num('Amount'), 'Status', ''),
+      register('billTable', 'Bill', 'Supplier', 'Due date', num('Amount'), 'Status', ''),
     ),
     page(
       'payments',

@@ -1,4 +1,5 @@
 import { busy } from '../../../core/busy-button.ts';
+import { fmt } from '../../../core/fmt.ts';
 import { type Phrase, say, tell } from '../../../core/phrases.ts';
 import { confirm } from '../../../core/questions.ts';
 import { nextTurn } from '../../../platform/next-turn.ts';
@@ -331,7 +332,8 @@ function refusalOf(error: unknown, otherwise: string): string {
   const reason = reasonOf(error, otherwise);
   const retryAt = error instanceof Object && 'retryAt' in error ? Number(error.retryAt) : 0;
   if (!retryAt) return reason;
-  const time = new Date(retryAt).toLocaleTimeString();
+  // Seconds aren't shown: the minute that has begun by then.
+  const time = fmt.time(new Date(Math.ceil(retryAt / 60_000) * 60_000).toISOString());
   const again = say(['You can try again at {time}.', { time }]);
   // Each script ends a sentence with a stop of its own.
   return `${say(reason).replace(/[.۔]$/, '')}${again.slice(-1)} ${again}`;

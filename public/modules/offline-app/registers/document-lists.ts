@@ -185,7 +185,7 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
   const receiptMarkup = ({ ref, no }: Row) => (ref && ref !== no ? safeHtml(html` · ${ownText(ref)}`) : '');
 
   const dueCell = (day: string | undefined) =>
-    day ? html`<td data-side="${say('Due')}">${shell.dailyDate(day)}</td>` : html`<td class="none">${NONE}</td>`;
+    day ? html`<td data-side="${say('Due date')}">${shell.dailyDate(day)}</td>` : html`<td class="none">${NONE}</td>`;
 
   function returnMarkup(row: Row): string {
     const lines = row.ln?.length || row.sln?.length;

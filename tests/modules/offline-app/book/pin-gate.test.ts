@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { fmt } from '../../../../public/core/fmt.ts';
 import { send } from '../../../../public/shared/events.ts';
 import { karim } from '../../../fakes/karim.ts';
 import { BOOK, newBrowser, openPage, openShop, type Page, PIN } from '../owner.ts';
@@ -90,7 +91,8 @@ test('wrong PINs are refused, and the person learns when to try again', async ()
   await page.session.activate(karim);
   await vi.waitFor(() => expect(page.gate()).toBe('Enter your PIN'));
   for (const _ of [1, 2, 3, 4]) expect(await answer(page, 'guess!')).toBe('That PIN is not correct');
-  const until = new Date(page.platform.clock.now() + 30_000).toLocaleTimeString();
+  const nextMinute = Math.ceil((page.platform.clock.now() + 30_000) / MINUTE) * MINUTE;
+  const until = fmt.time(new Date(nextMinute).toISOString());
   expect(await answer(page, 'guess!')).toBe(`That PIN is not correct. You can try again at ${until}.`);
   expect(page.shell.$<HTMLInputElement>('#pinIn')?.value).toBe('');
   expect(page.gate()).toBe('Enter your PIN');
