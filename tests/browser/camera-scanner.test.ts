@@ -77,7 +77,7 @@ test('without a camera the code is typed, and one that comes too late is turned 
   });
   await page.locator('#posCamBtn').click();
   const scanner = page.getByRole('dialog', { name: 'Scan Barcode for POS Cart' });
-  await scanner.getByText('Camera unavailable: Busy').waitFor();
+  await scanner.getByText('Camera unavailable: Another app is using the camera').waitFor();
   await expect.poll(() => scanner.locator('input').evaluate((field) => field === document.activeElement)).toBe(true);
   await page.keyboard.type('  ');
   await page.keyboard.press('Enter');
@@ -85,7 +85,7 @@ test('without a camera the code is typed, and one that comes too late is turned 
   await page.keyboard.press('Enter');
   await scanner.getByText(`Scanned: ${BARCODE}`).waitFor();
   await page.locator('.till .cart-row', { hasText: 'Tea' }).waitFor();
-  await scanner.getByText('Camera unavailable: Busy').waitFor();
+  await scanner.getByText('Camera unavailable: Another app is using the camera').waitFor();
 
   await page.evaluate(bringCamera, barsOf(SEEN));
   await page.evaluate(() => {
