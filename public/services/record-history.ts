@@ -1,3 +1,4 @@
+import { CONTACT_FIELDS, ofContacts } from '../../packages/shared/contact-fields.ts';
 import { isRecord } from '../../packages/shared/record.ts';
 import { badge } from '../core/badge.ts';
 import { dateMarkup } from '../core/date-markup.ts';
@@ -29,9 +30,7 @@ const LABELS: Readonly<Record<string, string>> = {
   tax_number: 'NTN',
   strn: 'STRN',
   filer_status: 'Filer status',
-  email: 'Email',
-  phone: 'Phone',
-  address: 'Address',
+  ...ofContacts((field) => CONTACT_FIELDS[field].label),
   national_id: 'National ID',
   notes: 'Notes',
   erased_at: 'Erased',

@@ -1,5 +1,6 @@
 import { insert } from '../../packages/database/insert.ts';
 import type { SqliteLike, SqlRow, SqlValue } from '../../packages/database/sqlite-like.ts';
+import { CONTACTS } from '../../packages/shared/contact-fields.ts';
 import { HIDDEN, recordChange } from '../business/audit.ts';
 import { standWithMoney } from './accounts/money-heads.ts';
 import { type LedgerCall, publishChange, stamp } from './feed.ts';
@@ -36,7 +37,7 @@ const MASTERS = {
     table: 'parties',
     stamps: 'parties',
     more: { table: 'server_parties', columns: ['notes', 'payment_terms_days'] },
-    personal: ['email', 'phone', 'address'],
+    personal: CONTACTS,
   },
   product: {
     table: 'products',

@@ -1,4 +1,5 @@
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
+import { ofContacts } from '../../packages/shared/contact-fields.ts';
 import { receiptNumberIn } from '../../public/shared/receipt-number.ts';
 import { normalizeSearch, searchDigits } from '../../public/shared/search-text.ts';
 import { listOf } from '../http/list.ts';
@@ -255,7 +256,7 @@ export function controls(type: PartyType, tenant = '?'): string {
 
 const signed = (type: PartyType, debitMinor: bigint) => (type === 'customer' ? debitMinor : -debitMinor);
 
-const tellContact = ({ id, phone, email, address }: SqlRow) => ({ id, phone, email, address });
+const tellContact = (party: SqlRow) => ({ id: party.id, ...ofContacts((field) => party[field]) });
 
 const creditLimit = (call: LedgerCall, { credit_limit_minor: limit }: SqlRow) =>
   limit == null ? null : majorText(call, String(limit));

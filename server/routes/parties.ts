@@ -1,3 +1,4 @@
+import { CONTACT_FIELDS, ofContacts } from '../../packages/shared/contact-fields.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { canBecome, firstLimit, SETTLED } from '../../public/shared/old-debt.ts';
 import { checkPolicy } from '../business/access.ts';
@@ -40,9 +41,7 @@ const days: Reader<number> = (value) => {
 
 const contact = {
   name: text(200, { min: 1 }),
-  phone: emptyOr(text(40)),
-  email: emptyOr(text(254)),
-  address: emptyOr(text(500)),
+  ...ofContacts((field) => emptyOr(text(CONTACT_FIELDS[field].most))),
   /** Refuses a party that is there already under another id. */
   duplicate_check: optional(flag),
 };

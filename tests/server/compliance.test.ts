@@ -152,7 +152,7 @@ test('the review of contacts goes by the policy of its day', async ({ server }) 
   const owner = await server.signUp();
   const customer = await addCustomer(owner, 'Ayesha');
   const plan = (asOf: string) => owner.get(`/compliance/retention-plan?as_of=${asOf}`);
-  const contact = { id: customer.id, last_activity: '2026-03-10', kept: ['email', 'phone', 'address'] };
+  const contact = { id: customer.id, last_activity: '2026-03-10', kept: ['phone', 'email', 'address'] };
   expect(await plan('2026-03-10')).toMatchObject({ policy: null, contacts: [contact], next_cursor: null });
 
   const policy = { retain_months: 24, effective_from: '2026-01-01', source_reference: 'Handbook' };

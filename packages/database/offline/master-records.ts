@@ -1,4 +1,5 @@
 import { offlineSalesKeys } from '../../accounting-core/offline-sales-context.ts';
+import { type ContactField, ofContacts } from '../../shared/contact-fields.ts';
 import { decodeHlc } from '../../shared/hlc.ts';
 import { insert } from '../insert.ts';
 import type { LocalBook, OutboxOperation } from '../open-book.ts';
@@ -8,16 +9,13 @@ import { adoptDocumentId, devicePosting, resolveOfflineCurrency } from './frame.
 import { exactMinorInput, exactToNumber, qtyToScaled, scaledToQty } from './frame-amounts.ts';
 
 /** A customer or supplier. An edit keeps what it doesn't name and clears what is null. */
-export interface OfflineParty {
+export interface OfflineParty extends Partial<Record<ContactField, string | null | undefined>> {
   /** Minted and written back when absent. */
   id?: string | null | undefined;
   /** For good, like the currency. */
   partyType: 'customer' | 'supplier';
   /** A new record needs one. */
   name?: string | undefined;
-  email?: string | null | undefined;
-  phone?: string | null | undefined;
-  address?: string | null | undefined;
   currency?: string | null | undefined;
 }
 
@@ -48,7 +46,7 @@ export function offlineUpsertParty(local: LocalBook, party: OfflineParty): Outbo
   const id = adoptDocumentId(party);
   const stored = findOwn(local, 'parties', id, 'customer or supplier');
   const currency = resolveOfflineCurrency(local, party.currency);
-  const fields = { display_name: party.name, email: party.email, phone: party.phone, address: party.address };
+  const fields = { display_name: party.name, ...ofContacts((field) => party[field]) };
   const { signed, stamps } = stampEdit(local, stored, fields);
   const record: SqlRow = { party_type: party.partyType, currency, ...stored, ...given(fields) };
   return local.mutate({
@@ -59,9 +57,7 @@ export function offlineUpsertParty(local: LocalBook, party: OfflineParty): Outbo
       id,
       party_type: record.party_type,
       display_name: record.display_name,
-      email: record.email ?? null,
-      phone: record.phone ?? null,
-      address: record.address ?? null,
+      ...ofContacts((field) => record[field] ?? null),
       currency: record.currency,
       field_hlc: stamps,
     },

@@ -1,5 +1,6 @@
 import { isAccountCurrency, isProductTaxClass, offlineSalesKeys } from '../../accounting-core/offline-sales-context.ts';
 import type { SqliteLike } from '../../database/sqlite-like.ts';
+import { ofContacts } from '../../shared/contact-fields.ts';
 import type { SyncChange } from '../wire.ts';
 import {
   type Apply,
@@ -127,9 +128,7 @@ export const applyParty: Apply = (db, change) => {
     tenant_id: authoritativeTenant(change),
     party_type: optionalText(payload.party_type),
     display_name: optionalText(payload.display_name),
-    email: optionalText(payload.email),
-    phone: optionalText(payload.phone),
-    address: optionalText(payload.address),
+    ...ofContacts((field) => optionalText(payload[field])),
     tax_number: optionalText(payload.tax_number),
     currency: requiredCurrency(payload.currency, 'Party'),
     opening_balance_minor: requiredSqlInteger(payload.opening_balance_minor, 'Party opening balance'),

@@ -1,3 +1,4 @@
+import { CONTACT_FIELDS, CONTACTS, type ContactField } from '../../../packages/shared/contact-fields.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { isUuid } from '../../../packages/shared/uuid.ts';
 import type { Place } from '../../components/page.ts';
@@ -31,7 +32,7 @@ interface PartyRequest extends ReviewedRequest {
 
 const MOST_DAYS = 3650;
 const CONNECT = 'Connect to save this party.';
-const CONTACTS = ['name', 'email', 'phone'] as const;
+const KNOWN_BY = ['name', 'email', 'phone'] as const;
 
 /** Writes a customer or supplier, or changes one. A new one may post its opening balance, so it is never made twice. */
 export async function formModal(
@@ -103,7 +104,7 @@ export async function formModal(
   /** Only what is new is looked for: two brothers may have had one number for years. */
   async function refuseDuplicates(body: Fields): Promise<void> {
     matches.replaceChildren();
-    const asked = CONTACTS.filter((name) => body[name] && body[name] !== (profile?.[name] ?? ''));
+    const asked = KNOWN_BY.filter((name) => body[name] && body[name] !== (profile?.[name] ?? ''));
     if (asked.length === 0) return;
     const query = new URLSearchParams(asked.map((name) => [name, String(body[name])]));
     if (profile) query.set('exclude_id', profile.id);
@@ -129,14 +130,16 @@ function valuesOf(profile: PartyProfile | undefined, instruction: CommandDraft |
 }
 
 function fieldsMarkup(kind: PartyKind, values: Values, currency: string, profile?: PartyProfile): string {
-  const { name = '', phone = '', email = '', address = '' } = values;
-  return html`<label class="f">${inMarkup('Name *')}<input name="name" required maxlength="200" dir="auto" value="${name}"></label>
-    <div class="grid2">
-      <label class="f">${inMarkup('Phone')}<input name="phone" type="tel" maxlength="40" dir="ltr" value="${phone}"></label>
-      <label class="f">${inMarkup('Email')}<input name="email" type="email" maxlength="254" dir="ltr" value="${email}"></label>
-    </div>
-    <label class="f">${inMarkup('Address')}<textarea name="address" rows="2" maxlength="500" dir="auto">${address}</textarea></label>
+  return html`<label class="f">${inMarkup('Name *')}<input name="name" required maxlength="200" dir="auto" value="${values.name ?? ''}"></label>
+    <div class="grid2">${safeHtml(CONTACTS.map((field) => contactField(field, values[field])).join(''))}</div>
     ${safeHtml(profile ? termsField(kind, values, currency) + mendField(profile, currency) : openingFields(currency))}`;
+}
+
+function contactField(field: ContactField, value = ''): string {
+  const { label, most, input } = CONTACT_FIELDS[field];
+  return input === 'textarea'
+    ? html`<label class="f span2">${inMarkup(label)}<textarea name="${field}" rows="2" maxlength="${most}" dir="auto">${value}</textarea></label>`
+    : html`<label class="f">${inMarkup(label)}<input name="${field}" type="${input}" maxlength="${most}" dir="ltr" value="${value}"></label>`;
 }
 
 const mendField = ({ opening_balance }: PartyProfile, currency: string) =>

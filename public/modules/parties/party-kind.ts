@@ -1,3 +1,4 @@
+import { ofContacts } from '../../../packages/shared/contact-fields.ts';
 import { isUuid } from '../../../packages/shared/uuid.ts';
 import type { Place } from '../../components/page.ts';
 import type { CommandDraft } from '../../services/command-draft-handoff.ts';
@@ -81,9 +82,7 @@ const profileFields = (kind: PartyKind, id: string, currency: string) => ({
   currency: must(isOneOf(currency), UNAVAILABLE),
   revision: must(isDigest, UNAVAILABLE),
   name: must(isIdentityText, UNAVAILABLE),
-  phone: optional(must(isText, UNAVAILABLE)),
-  email: optional(must(isText, UNAVAILABLE)),
-  address: optional(must(isText, UNAVAILABLE)),
+  ...ofContacts(() => optional(must(isText, UNAVAILABLE))),
   credit_limit: optional(amountIn(currency)),
   payment_terms_days: optional(must(isDays, UNAVAILABLE)),
   opening_balance: amountIn(currency),

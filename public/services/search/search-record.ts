@@ -1,3 +1,4 @@
+import { CONTACT_FIELDS, CONTACTS } from '../../../packages/shared/contact-fields.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { element } from '../../core/element.ts';
 import { sayNote } from '../../core/entry-note.ts';
@@ -199,9 +200,7 @@ function partyFields(party: Record<string, unknown>, kind: string): Field[] {
   if (party.partyType !== PARTIES[kind]) throw new Error('Selected party type has changed');
   return [
     ['Name', textOf(party.displayName, 'Current party name')],
-    ...optionalField('Phone', party.phone),
-    ...optionalField('Email', party.email),
-    ...optionalField('Address', party.address),
+    ...CONTACTS.flatMap((field) => optionalField(CONTACT_FIELDS[field].label, party[field])),
   ];
 }
 

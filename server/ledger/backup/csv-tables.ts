@@ -1,3 +1,4 @@
+import { CONTACTS } from '../../../packages/shared/contact-fields.ts';
 import { BYTE_ORDER_MARK, toCSV } from '../../../public/shared/csv-cell.ts';
 import { ALL } from '../../http/list.ts';
 import type { ReadCall } from '../../http/route.ts';
@@ -10,7 +11,7 @@ interface CsvTable {
   rows(call: ReadCall): readonly object[];
 }
 
-const PARTY = 'name phone email address currency balance'.split(' ');
+const PARTY = ['name', ...CONTACTS, 'currency', 'balance'];
 
 /** Lists that people take to a spreadsheet. The goods can be imported again as they are. */
 const TABLES = {

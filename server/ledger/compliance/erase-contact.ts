@@ -1,4 +1,5 @@
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { CONTACTS, ofContacts } from '../../../packages/shared/contact-fields.ts';
 import { recordChange } from '../../business/audit.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
@@ -6,8 +7,6 @@ import { majorText } from '../amounts.ts';
 import { type LedgerCall, stamp } from '../feed.ts';
 import { editMaster } from '../masters.ts';
 import { needNoDeposit, partyBalances } from '../parties.ts';
-
-const ERASED = { email: null, phone: null, address: null };
 
 /**
  * Takes somebody's contact details out of the book, once nothing is owed either way. Names and tax numbers stay, as they stand on
@@ -39,14 +38,15 @@ export function eraseAgain(call: Call, since: string): void {
 function takeOut(call: LedgerCall, id: string): void {
   // What a device entered before and sends later must not come back, not even into a field that was empty.
   const now = stamp(call);
-  editMaster(call, 'party', id, ERASED, { email: now, phone: now, address: now });
+  const [erased, stamps] = [ofContacts(() => null), ofContacts(() => now)];
+  editMaster(call, 'party', id, erased, stamps);
   forgetCopies(call, id);
 }
 
 /** Devices that are set up later read old changes too, and a repeated request gets its old answer. */
 function forgetCopies({ book }: LedgerCall, id: string): void {
   const without = (column: string) =>
-    `${column} = json_replace(${column}, ${Object.keys(ERASED).map((field) => `'$.${field}', NULL`)})`;
+    `${column} = json_replace(${column}, ${CONTACTS.map((field) => `'$.${field}', NULL`)})`;
   book.run(
     `UPDATE server_feed SET ${without('payload')} WHERE kind = 'party' AND kind <> 'journal_entry' AND entity_id = ?`,
     [id],

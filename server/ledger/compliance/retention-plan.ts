@@ -1,3 +1,4 @@
+import { CONTACTS } from '../../../packages/shared/contact-fields.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { shift } from '../accounts/periods.ts';
 import { partyBalances } from '../parties.ts';
@@ -17,12 +18,12 @@ const LAST_ACTIVITY = `
   ), written AS (
     SELECT party_id, MAX(day) AS day FROM named WHERE party_id IS NOT NULL GROUP BY party_id
   )
-  SELECT p.id, p.party_type, p.display_name, p.email, p.phone, p.address,
+  SELECT p.id, p.party_type, p.display_name, ${CONTACTS.map((field) => `p.${field}`)},
     max(COALESCE(posted.day, ''), COALESCE(written.day, ''), COALESCE((SELECT substr(received_at, 1, 10) FROM server_feed
       WHERE kind = 'party' AND kind <> 'journal_entry' AND entity_id = p.id ORDER BY seq LIMIT 1), '')) AS last_activity
   FROM parties p LEFT JOIN posted ON posted.party_id = p.id LEFT JOIN written ON written.party_id = p.id
   WHERE p.tenant_id = ?1 AND p.sync_state <> 'deleted' AND p.id > ?2
-    AND COALESCE(NULLIF(p.email, ''), NULLIF(p.phone, ''), NULLIF(p.address, '')) IS NOT NULL`;
+    AND (${CONTACTS.map((field) => `p.${field} <> ''`).join(' OR ')})`;
 
 /**
  * Whose contact details the business still keeps though nothing has happened for as long as its policy allows. Without a policy,

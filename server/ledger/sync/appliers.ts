@@ -4,6 +4,7 @@ import { journalFromPayload } from '../../../packages/database/offline/journal-f
 import { paymentFromPayload } from '../../../packages/database/offline/payment-from-payload.ts';
 import { purchaseFromPayload } from '../../../packages/database/offline/purchase-from-payload.ts';
 import type { OperationType } from '../../../packages/database/open-book.ts';
+import { ofContacts } from '../../../packages/shared/contact-fields.ts';
 import { decodeHlc, encodeHlc, type HlcStamp } from '../../../packages/shared/hlc.ts';
 import { firstLimit } from '../../../public/shared/old-debt.ts';
 import { needPermission } from '../../business/roles.ts';
@@ -102,9 +103,7 @@ const stamps: Reader<Readonly<Record<string, HlcStamp>>> = (value) => {
 const party = record({
   party_type: optional(oneOf('customer', 'supplier')),
   display_name: name,
-  email: note,
-  phone: note,
-  address: note,
+  ...ofContacts(() => note),
   tax_number: note,
   opening_balance_minor: optional(minor),
   credit_limit_minor: optional(minor),

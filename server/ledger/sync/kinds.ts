@@ -1,4 +1,5 @@
 import type { SqliteLike, SqlRow, SqlValue } from '../../../packages/database/sqlite-like.ts';
+import { ofContacts } from '../../../packages/shared/contact-fields.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import type { ENTITY_KINDS } from '../../../packages/sync/entity-kinds.ts';
 import { type Told, tell } from '../record.ts';
@@ -79,7 +80,8 @@ const KINDS = {
       const party = one('parties', id);
       return (
         party && {
-          ...tell(party, 'id party_type display_name email phone address tax_number archived_at'),
+          ...tell(party, 'id party_type display_name tax_number archived_at'),
+          ...ofContacts((field) => party[field]),
           ...tell(party, 'currency opening_balance_minor credit_limit_minor'),
           field_hlc: JSON.parse(String(party.field_hlc)),
         }

@@ -1,0 +1,18 @@
+/**
+ * What is kept of a customer or supplier to reach them: each is a column of `parties`, goes to all devices and comes from them, is
+ * in the staff's form and in exports, and is erased with the others. A further one is a line here, its column (a new step in
+ * `packages/database/migrations.ts`) and its label in `texts/`; what else it needs, `npm run check` names.
+ */
+export const CONTACT_FIELDS = {
+  phone: { label: 'Phone', most: 40, input: 'tel' },
+  email: { label: 'Email', most: 254, input: 'email' },
+  address: { label: 'Address', most: 500, input: 'textarea' },
+} as const;
+
+export type ContactField = keyof typeof CONTACT_FIELDS;
+
+export const CONTACTS = Object.keys(CONTACT_FIELDS) as ContactField[];
+
+/** `ofContacts(() => null)` is `{ phone: null, email: null, … }`. */
+export const ofContacts = <Value>(give: (field: ContactField) => Value) =>
+  Object.fromEntries(CONTACTS.map((field) => [field, give(field)])) as Record<ContactField, Value>;
