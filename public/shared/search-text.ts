@@ -22,15 +22,17 @@ export const plainNumber = (text: string): string => plainDigits(text).replaceAl
 /** The digits alone, as people write telephone numbers in many ways. */
 export const searchDigits = (value: unknown): string => normalizeSearch(value).replace(/\D/g, '');
 
-/** A number is the same with and without the code of its country. */
 const LOCAL_DIGITS = 10;
+
+/** By which a telephone is known: its number is the same with and without the code of its country. */
+export const phoneDigits = (phone: unknown): string => searchDigits(phone).slice(-LOCAL_DIGITS);
 
 /** What is searched, if it is written as a telephone: by this it is found however it was stored. Other text stays. */
 export const searchedPhone = (typed: string): string =>
-  /^[+(]*\d[-+() .\d]+$/.test(typed) ? searchDigits(typed).slice(-LOCAL_DIGITS) : typed;
+  /^[+(]*\d[-+() .\d]+$/.test(typed) ? phoneDigits(typed) : typed;
 
 /** A telephone as people type it when they search: with its dashes or without, and +92 300 as 0300. */
 export function phoneText(phone: string | null | undefined): string {
   const digits = searchDigits(phone);
-  return digits.length < 7 ? (phone ?? '') : `${phone} ${digits} 0${digits.slice(-LOCAL_DIGITS)}`;
+  return digits.length < 7 ? (phone ?? '') : `${phone} ${digits} 0${phoneDigits(phone)}`;
 }

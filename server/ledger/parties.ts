@@ -1,7 +1,7 @@
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { ofContacts } from '../../packages/shared/contact-fields.ts';
 import { receiptNumberIn } from '../../public/shared/receipt-number.ts';
-import { normalizeSearch, searchDigits } from '../../public/shared/search-text.ts';
+import { normalizeSearch, phoneDigits } from '../../public/shared/search-text.ts';
 import { listOf } from '../http/list.ts';
 import { oneOf } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
@@ -200,13 +200,10 @@ export function findDuplicates(call: LedgerCall, type: PartyType, contact: Conta
   return { matches: matches.slice(0, MOST_MATCHES), truncated: matches.length > MOST_MATCHES };
 }
 
-/** A number is the same with and without the code of its country. */
-const LOCAL_DIGITS = 10;
-
 const keysOf = ({ name, email, phone }: Contact) => ({
   name: normalizeSearch(name).replace(/\s+/g, ' '),
   email: normalizeSearch(email),
-  phone: searchDigits(phone).slice(-LOCAL_DIGITS),
+  phone: phoneDigits(phone),
 });
 
 const textOf = (value: unknown) => (value === null ? null : String(value));

@@ -4,7 +4,7 @@ import { inMarkup, say } from '../../core/phrases.ts';
 import { WrongField } from '../../core/wrong-field.ts';
 import { html, safeHtml } from '../../core.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
-import { normalizeSearch, searchDigits } from '../../shared/search-text.ts';
+import { normalizeSearch, phoneDigits } from '../../shared/search-text.ts';
 import { type Choice, choicesOf, recordChoice } from '../choices.ts';
 import type { Dialog } from '../page.ts';
 
@@ -43,8 +43,8 @@ export async function operationalPartyPicker(dialog: Dialog, chosen?: string) {
       if (!typed.has('is_new_customer')) return { customer_id: String(typed.get('customer_id')) };
       const [name = '', phone = ''] = ['name', 'phone'].map((one) => String(typed.get(`new_customer_${one}`)).trim());
       if (!name) throw new WrongField('new_customer_name', 'Write the name.');
-      const digits = digitsOf(phone);
-      const same = customers.find((one) => (digits ? digitsOf(one.phone) === digits : isCalled(one, name)));
+      const digits = phoneDigits(phone);
+      const same = customers.find((one) => (digits ? phoneDigits(one.phone) === digits : isCalled(one, name)));
       if (same) throw new WrongField('new_customer_phone', digits ? say([KNOWN, { name: same.name }]) : ALIKE);
       return { customer_id: newRequestId(), new_customer: { name, phone } };
     },
@@ -63,8 +63,6 @@ const ALIKE =
 /** The same person under another spelling would owe in two places. */
 const KNOWN = '{name} has this telephone already. Choose them from the list.';
 
-/** A number is the same with and without the code of its country. */
-const digitsOf = (phone: unknown) => searchDigits(phone).slice(-10);
 const isCalled = (one: Choice, name: string) => normalizeSearch(one.name) === normalizeSearch(name);
 
 /** Shows the list or the fields of a new customer, in a form that has them. */

@@ -7,7 +7,6 @@ import { type ExactAmount, type Field, type FormGround, moneyField, refuseField 
 /** What a form says about a customer or supplier that is there already. */
 export interface PartyEdit {
   name: string;
-  phone: string;
   /** Undefined where the form only showed it. */
   opening: ExactAmount | undefined;
   /** What is owed by now, where the device knows all of it. */
@@ -53,7 +52,7 @@ export function openingField(
 export function applyPartyEdit(
   ground: PartyEditGround,
   party: Party,
-  { name, phone, opening, owed }: PartyEdit,
+  { name, opening, owed }: PartyEdit,
   list: 'customers' | 'suppliers',
   more: Partial<Party> = {},
 ): boolean {
@@ -82,7 +81,7 @@ export function applyPartyEdit(
     a: [opening.major, 0, 0, 0],
     obm: String(opening.minor),
   };
-  editRecord(party, { n: name, p: phone || '—', ...balance, ...more });
+  editRecord(party, { n: name, ...balance, ...more });
   return true;
 }
 

@@ -1,7 +1,7 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { CLS_TO_SERVER_TYPE } from '../account-classes.ts';
 import { isOtherHead, isOtherItem, nextOwnCode } from '../own-codes.ts';
-import type { AccountClass, StockItem, SyncMarks } from '../shell-records.ts';
+import type { AccountClass, Party, StockItem, SyncMarks } from '../shell-records.ts';
 import { currencyOf, exactMinor, money, moneyAuthority, type Payload, wholeMinor } from './amounts.ts';
 import type { HeldRows } from './held-rows.ts';
 import { type Incoming, putParty } from './merge.ts';
@@ -75,18 +75,8 @@ export const MASTER_DATA = {
   party: {
     merge(party, book) {
       const list = party.party_type === 'supplier' ? 'suppliers' : 'customers';
-      const limit = String(wholeMinor(party.credit_limit_minor));
-      const row = {
-        c: text(party, 'id'),
-        n: text(party, 'display_name', 'name'),
-        p: text(party, 'phone') ?? '—',
-        lim: moneyAuthority().format(limit, currencyOf(party)),
-        clm: exactMinor(party.credit_limit_minor) ?? null,
-        obm: String(wholeMinor(party.opening_balance_minor)),
-        arch: mark(text(party, 'archived_at', 'erased_at')),
-        sy: book.at,
-      } as const;
-      book.count(list, putParty(book.rows(list), row));
+      const arch = mark(text(party, 'archived_at', 'erased_at'));
+      book.count(list, putParty(book.rows(list), { ...partyRow(party, book.at), arch }));
     },
     remove: removeFrom('customers', 'suppliers'),
   },
@@ -142,6 +132,17 @@ export const MASTER_DATA = {
     arch: mark(asset.status === 'disposed'),
   })),
 } satisfies Record<string, PulledKind>;
+
+/** A customer or supplier, as the server or the device book tells them, in the words of the lists. */
+export const partyRow = (party: Payload, at: string): Incoming<Party> => ({
+  c: text(party, 'id'),
+  n: text(party, 'display_name', 'name'),
+  p: text(party, 'phone') ?? '—',
+  lim: moneyAuthority().format(String(wholeMinor(party.credit_limit_minor)), currencyOf(party)),
+  clm: exactMinor(party.credit_limit_minor) ?? null,
+  obm: String(wholeMinor(party.opening_balance_minor)),
+  sy: at,
+});
 
 const CATEGORY = recordsIn('categories', 'c', (category) => ({
   c: text(category, 'id'),

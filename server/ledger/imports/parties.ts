@@ -1,7 +1,7 @@
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { firstLimit } from '../../../public/shared/old-debt.ts';
-import { normalizeSearch, searchDigits } from '../../../public/shared/search-text.ts';
+import { normalizeSearch, phoneDigits } from '../../../public/shared/search-text.ts';
 import { emptyOr, id, optional, record, text } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
@@ -90,9 +90,6 @@ function keepReference({ book }: Call, type: PartyType, row: PartyRow, partyId: 
   if (reference) book.run('INSERT INTO server_aliases VALUES (?, ?) ON CONFLICT DO NOTHING', [reference, partyId]);
 }
 
-/** A number is the same with and without the code of its country. */
-const LOCAL_DIGITS = 10;
-
 /**
  * Finds the party for which a row stands: by its id, by what another system calls it, or by name and telephone number. Parties
  * that came with a list are known by their ids alone, for a list may name two people alike.
@@ -104,7 +101,6 @@ function partyFinder(call: Call, type: PartyType): (row: PartyRow) => SqlRow | u
     const name = normalizeSearch(row.display_name);
     byName.set(name, [...(byName.get(name) ?? []), row]);
   }
-  const digits = (phone: unknown) => searchDigits(phone).slice(-LOCAL_DIGITS);
 
   return (row) => {
     const reference = referenceOf(type, row);
@@ -114,7 +110,7 @@ function partyFinder(call: Call, type: PartyType): (row: PartyRow) => SqlRow | u
     if (found) return found;
     const named = byName.get(normalizeSearch(row.name)) ?? [];
     const at = named.findIndex(
-      ({ phone }) => !digits(phone) || !digits(row.phone) || digits(phone) === digits(row.phone),
+      ({ phone }) => !phoneDigits(phone) || !phoneDigits(row.phone) || phoneDigits(phone) === phoneDigits(row.phone),
     );
     // No party stands for two rows.
     return at < 0 ? undefined : named.splice(at, 1)[0];

@@ -33,13 +33,9 @@ export function installImports(shell: Shell): ImportFunctions {
     normName,
     parseCSV,
     root,
-    editParty(
-      party: Party,
-      { name, phone, ...more }: { name: string; phone: string } & Partial<Party>,
-      list: 'customers' | 'suppliers',
-    ) {
+    editParty(party: Party, { name, ...more }: { name: string } & Partial<Party>, list: 'customers' | 'suppliers') {
       const { editRecord } = shell;
-      applyPartyEdit({ $, D, toast, normName, editRecord }, party, { name, phone, opening: undefined }, list, more);
+      applyPartyEdit({ $, D, toast, normName, editRecord }, party, { name, opening: undefined }, list, more);
     },
   };
 

@@ -74,20 +74,25 @@ export function installPartyForms(shell: Shell): object {
   const bookNote = (list: PartyList) =>
     shell.callIfThere('phoneSimple') ? {} : { note: noteField(PARTIES[list].note) };
 
-  function saveParty(list: PartyList, edit: PartyEdit, party: Party | undefined, more: Partial<Party> = {}): boolean {
+  function saveParty(
+    list: PartyList,
+    { phone, ...edit }: PartyEdit & { phone: string },
+    party: Party | undefined,
+    more: Partial<Party> = {},
+  ): boolean {
     const { kind, prefix, page, added } = PARTIES[list];
-    const { name, phone, opening } = edit;
+    const { name, opening } = edit;
+    const terms = { p: phone || '—', ...more };
     const code = party?.c ?? shell.nextCode(D[list], prefix);
     if (party) {
-      if (!applyPartyEdit(ground, party, { ...edit, owed: owed(party) }, list, more)) return false;
+      if (!applyPartyEdit(ground, party, { ...edit, owed: owed(party) }, list, terms)) return false;
     } else {
       D[list].push({
         c: code,
         n: name,
-        p: phone || '—',
         a: [opening?.major ?? '0', 0, 0, 0],
         obm: String(opening?.minor ?? 0),
-        ...more,
+        ...terms,
         fresh: true,
       });
     }

@@ -1,4 +1,4 @@
-import { searchDigits } from '../../../shared/search-text.ts';
+import { phoneDigits } from '../../../shared/search-text.ts';
 import type { Party } from '../../../shared/shell-records.ts';
 
 /** A row of a list of customers or suppliers, as far as it says who is meant. */
@@ -25,7 +25,6 @@ export function findParties(
   const byCode = new Map(live.flatMap((party) => [[party.uid, party] as const, [party.c, party] as const]));
   const byName = partiesByName(live, normName);
   const found = new Set<Party>();
-  const digits = (phone = '') => searchDigits(phone).slice(-LOCAL_DIGITS);
 
   function settle(find: (row: Wanted) => Party | undefined): void {
     for (const row of rows) {
@@ -39,15 +38,17 @@ export function findParties(
     (names.get(normName(name)) ?? []).filter((party) => !found.has(party));
 
   settle(({ code, id }) => byCode.get(code) ?? byCode.get(id));
-  settle((row) => named(row).find(({ p }) => digits(p) === digits(row.phone)));
-  settle((row) => named(row).find(({ p }) => !digits(p) || !digits(row.phone)));
+  settle((row) => named(row).find(({ p }) => phoneDigits(p) === phoneDigits(row.phone)));
+  settle((row) => named(row).find(({ p }) => !phoneDigits(p) || !phoneDigits(row.phone)));
 
   // A list doesn't bring back whom people have put away: what they owed at the start would be posted once more.
   const archived = partiesByName(
     list.filter(({ arch }) => arch),
     normName,
   );
-  settle((row) => named(row, archived).find(({ p, uid }) => uid === row.id || digits(p) === digits(row.phone)));
+  settle((row) =>
+    named(row, archived).find(({ p, uid }) => uid === row.id || phoneDigits(p) === phoneDigits(row.phone)),
+  );
 
   // An archived party keeps its id, also under another name.
   const ids = new Set(list.map(({ uid }) => uid));
@@ -65,6 +66,3 @@ export function partiesByName(
   }
   return names;
 }
-
-/** A number is the same with and without the code of its country. */
-const LOCAL_DIGITS = 10;

@@ -78,11 +78,7 @@ export interface ImportGround {
   editRecord<Edited extends SyncMarks>(record: Edited, edit: Partial<Edited>): boolean;
   normName(name: string): string;
   /** Changes a party, and its name also on its documents. */
-  editParty(
-    party: Party,
-    edit: { name: string; phone: string } & Partial<Party>,
-    list: 'customers' | 'suppliers',
-  ): void;
+  editParty(party: Party, edit: { name: string } & Partial<Party>, list: 'customers' | 'suppliers'): void;
   newUid(): string;
   nextCode(list: readonly { c: string }[], prefix: string): string;
   toMinor(value: unknown): number | null;

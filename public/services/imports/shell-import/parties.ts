@@ -121,7 +121,7 @@ function partyFile(ground: ImportGround, list: PartyList): ImportFile {
     }
     const isSame = party.n === name && (!phone || party.p === phone);
     if (isSame && Object.keys(terms).length === 0) return 'skipped';
-    ground.editParty(party, { name, phone: phone || (party.p ?? ''), ...terms }, list);
+    ground.editParty(party, { name, ...(phone && { p: phone }), ...terms }, list);
     return 'updated';
   }
 
