@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
+import { ofContacts } from '../../packages/shared/contact-fields.ts';
 import { type Answer, test } from './harness.ts';
-import { openShop } from './ledger/device.ts';
+import { device, openShop } from './ledger/device.ts';
 import { balances } from './proved.ts';
 
 const ayesha = { name: 'Ayesha', phone: '0300 1234567', email: 'ayesha@shop.example', address: '' };
@@ -177,3 +178,17 @@ test.for([
     await expect(mend('6000')).rejects.toMatchObject({ code: 'OPENING_SETTLED' });
   },
 );
+
+test('each way to reach a customer comes from a device, and goes to the others and into the lists', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const [till, id] = [device(owner), randomUUID()];
+  const contacts = ofContacts((field) => `${field} of Ayesha`);
+  await till.do(['party', { id, party_type: 'customer', display_name: 'Ayesha', ...contacts }]);
+  expect(await owner.get('/customers')).toMatchObject([{ id, ...contacts }]);
+  const told = (await till.pull()).find(({ entity_id }) => entity_id === id);
+  expect(told.payload).toMatchObject(contacts);
+  const changed = ofContacts((field) => `new ${field}`);
+  expect(await owner.put(`/customers/${id}`, { name: 'Ayesha', ...changed })).toMatchObject(changed);
+});
