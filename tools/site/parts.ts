@@ -110,9 +110,23 @@ interface Screen {
   readonly isFirst?: boolean;
 }
 
+const addressOf = (name: string, language: Language) => `/assets/screens/${name}${language === 'ur' ? '-ur' : ''}`;
+
+/** Fetches a picture at once that only wide pages show: phones leave it where it is. */
+export const soonIfWide = (name: string, language: Language) =>
+  [
+    ['light', ''],
+    ['dark', '-dark'],
+  ]
+    .map(
+      ([scheme, ending]) =>
+        `<link rel="preload" as="image" href="${addressOf(name, language)}${ending}.png" media="(min-width: 601px) and (prefers-color-scheme: ${scheme})" />`,
+    )
+    .join('');
+
 /** A picture of the application in the reader's own colours. What there is stands in `screens.ts`. */
 export function screen(name: string, alt: string, { language = 'en', isFirst = false }: Screen = {}): string {
-  const address = `/assets/screens/${name}${language === 'ur' ? '-ur' : ''}`;
+  const address = addressOf(name, language);
   const [look, width, height] = name.endsWith('-phone') ? ['phone', 390, 844] : ['desktop', 1280, 800];
   return `<picture class="screen screen-${look}">
             <source srcset="${address}-dark.png" media="(prefers-color-scheme: dark)" />

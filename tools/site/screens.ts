@@ -141,13 +141,15 @@ async function drawPreview(browser: Browser) {
 /** Who owes what comes below the totals. */
 async function showKhata(page: Page) {
   await open(page, 'parties');
-  const first = page.locator('.page.on').getByText('Ayesha Bibi').first();
-  await first.waitFor();
-  await page.waitForTimeout(3000);
-  await first.evaluate((name) => {
-    const main = name.closest('main');
-    main?.scrollBy(0, name.getBoundingClientRect().top - main.getBoundingClientRect().top - 32);
-  });
+  // The page begins anew at its top each time that it learns more.
+  for (let time = 0; time < 5; time += 1) {
+    await page.waitForTimeout(2000);
+    const first = page.locator('.page.on').getByText('Ayesha Bibi').first();
+    await first.evaluate((name) => {
+      const main = name.closest('main');
+      main?.scrollBy(0, name.getBoundingClientRect().top - main.getBoundingClientRect().top - 102);
+    });
+  }
 }
 
 /** The message for a customer who owes something. */
