@@ -5,7 +5,7 @@ import { send } from '../shared/events.ts';
 import { fillMessage, type MessageValues } from '../shared/fill-message.ts';
 import { publish } from '../shared/publish.ts';
 import { localKeys } from '../shared/storage-keys.ts';
-import { browserLanguage } from './i18n/language-choices.ts';
+import { browserLanguage, linkedLanguage } from './i18n/language-choices.ts';
 import { createDictionaries, type Entries } from './i18n/merchant-i18n-dictionaries.ts';
 import { createPageTranslator } from './i18n/merchant-i18n-page.ts';
 
@@ -45,7 +45,11 @@ declare global {
 export function createMerchantI18n(platform: Platform): MerchantI18n {
   const { storage, page } = platform;
   const known = (wanted: string | null | undefined) => languages.find(({ code }) => code === wanted);
-  let current = known(storage.local.read(localKeys.language)) ?? known(browserLanguage()) ?? languages[0];
+  const chosen = known(storage.local.read(localKeys.language));
+  const linked = known(linkedLanguage());
+  let current = chosen ?? linked ?? known(browserLanguage()) ?? languages[0];
+  // Later visits don't come from there.
+  if (!chosen && linked) storage.local.write(localKeys.language, linked.code);
 
   const dictionaries = createDictionaries(platform, (code) => {
     if (code === current.code) translator.refresh();

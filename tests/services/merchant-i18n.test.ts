@@ -43,6 +43,17 @@ beforeEach(() => {
   i18n = createMerchantI18n(platform);
 });
 
+test('who comes from an Urdu page of the website reads on in Urdu, until they choose', () => {
+  history.replaceState(null, '', '?auth=signup&language=ur');
+  expect(createMerchantI18n(platform).language()).toBe('ur');
+  history.replaceState(null, '', '?');
+  expect(createMerchantI18n(platform).language()).toBe('ur');
+  i18n.setLanguage('en');
+  history.replaceState(null, '', '?language=ur');
+  expect(createMerchantI18n(platform).language()).toBe('en');
+  history.replaceState(null, '', '?');
+});
+
 test.each([
   ['a phrase, between the blanks at its edges', '<p>  Money&nbsp;in </p>', '<p>  پیسے آئے </p>'],
   ['a word on a control', '<button><span>Home</span></button>', '<button><span>ہوم</span></button>'],

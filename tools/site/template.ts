@@ -55,8 +55,11 @@ ${footerOf(page, facts)}
 ${scriptsOf(page)}
   </body>
 </html>
-`;
+`.replace(/(?<=href="\/app\.html)(\??)/g, (query) => (language === 'en' ? query : inLanguage(language, query)));
 }
+
+/** Who reads a page in Urdu goes on in Urdu, also on a phone that speaks English. */
+const inLanguage = (language: Language, query: string) => `?language=${language}${query && '&amp;'}`;
 
 function headOf(page: Page, { origin }: Facts) {
   const { path, language, description, twin } = page;

@@ -11,6 +11,9 @@ export const browserLanguage = (): string | undefined =>
     .map((language) => languages.find(({ code }) => language.toLowerCase().split('-')[0] === code)?.code)
     .find((code) => code !== undefined);
 
+/** Pages of the website lead on in their own language. */
+export const linkedLanguage = (): string | null => new URLSearchParams(globalThis.location?.search).get('language');
+
 /** What a language picker offers: each by its own name, the one in force chosen. */
 export const languageChoices = (i18n: MerchantI18n): readonly HTMLOptionElement[] =>
   i18n.languages.map(({ code, label }) => {
