@@ -38,14 +38,14 @@ export function llmsText({ origin, supportEmail, apk }: Facts): string {
     PAGES.filter((page) => page.isArticle && page.language === language).map(({ path }) => link(path, false));
   return `# ${NAME}
 
-> ${NAME} is bookkeeping, point of sale and stock for small businesses. It works with or without a connection, in English and Urdu.
+> ${NAME} is bookkeeping, point of sale and stock for small businesses. It works with or without a connection, in six languages.
 
 It is made first for shops in Pakistan. Modules for workshops, restaurants, pharmacies, rentals, manufacturing, projects and payroll belong to it.
 
 Key facts:
 
 - Working offline: owners and accountants keep the whole book on their device, sealed with a PIN; entries upload when the connection returns
-- Languages: English and Urdu; parts in Sindhi, Punjabi, Pashto and Arabic
+- Languages: English, Urdu and Arabic; daily work also in Sindhi, Punjabi and Pashto
 - Counter: barcodes, held bills, discounts, receipts, payment in cash or on khata
 - Stock: several places, counts, transfers, what runs low
 - Khata: what each customer owes, since when, statements and reminders

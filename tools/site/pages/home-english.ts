@@ -11,7 +11,7 @@ export const english: HomeTexts = {
     lead: 'Zarlen is the book for your shop, on your phone. It goes on when the internet doesn’t.',
     start: 'Open your book',
     look: 'Try it first',
-    note: 'No card, no plan to choose. In English and Urdu.',
+    note: 'No card, no plan to choose. Six languages.',
     till: 'The till: four goods on a bill, its total and the button that completes the sale',
     home: 'The first page: today’s sales, what was earned, the cash in the drawer, money to receive and to pay',
   },
@@ -90,7 +90,7 @@ export const english: HomeTexts = {
   },
   languages: {
     title: 'Read it in your language',
-    lead: 'English and Urdu throughout. The main pages also speak Sindhi, Punjabi, Pashto and Arabic.',
+    lead: 'English, Urdu and Arabic throughout. Your daily work also speaks Sindhi, Punjabi and Pashto.',
     label: 'Language of the sample',
   },
   accountant: {

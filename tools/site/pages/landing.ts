@@ -30,7 +30,7 @@ export const landing: Page = {
         </div>
       </section>
       <section class="local" aria-label="In short">
-        <ul class="wrap"><li>English and Urdu</li><li>Works offline</li><li>No card needed</li></ul>
+        <ul class="wrap"><li>Six languages</li><li>Works offline</li><li>No card needed</li></ul>
       </section>
       ${section(
         { id: 'features', title: 'Four things, every day' },

@@ -78,7 +78,7 @@ const ROLES: readonly Card[] = [
 const CHOICES: readonly Card[] = [
   ['What you do', 'Retail and trading, manufacturing, or services.'],
   ['Where you are', 'Pakistan, the Gulf or the United Kingdom, with currency and year end to match.'],
-  ['How you read', 'English or Urdu. The main pages also in Sindhi, Punjabi, Pashto and Arabic.'],
+  ['How you read', 'English, Urdu or Arabic. Your daily work also in Sindhi, Punjabi and Pashto.'],
 ];
 
 export const solutions: Page = {
