@@ -185,9 +185,8 @@ export function* writesOf(change: Bytes): Iterable<{ start: number; bytes: Bytes
   }
 }
 
-/** All of a file that nobody writes into, or as it was before. */
-export function* piecesOf(file: BookFile, before?: ReadonlyMap<number, Bytes>): Pieces {
-  const { size } = file;
+/** All of a file that nobody writes into, or as it was before: also its size is that of the call, not of the first piece. */
+export function* piecesOf(file: BookFile, before?: ReadonlyMap<number, Bytes>, { size } = file): Pieces {
   for (let at = 0; at < size; at += PART) yield file.piece(at, Math.min(at + PART, size), before);
 }
 
