@@ -1,3 +1,4 @@
+import { DEFAULT_CHART } from '../../packages/accounting-core/chart.ts';
 import { ENTRY_NOTES } from '../shared/entry-notes.ts';
 import { monthIn } from './messages.ts';
 import { isReadFromRight, say } from './phrases.ts';
@@ -28,13 +29,15 @@ export function sayNote(stored: unknown): string {
   return text;
 }
 
+const STANDARD_ACCOUNTS: ReadonlySet<string> = new Set(DEFAULT_CHART.map(({ name }) => name));
+
 const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
 
-/** "5 Dec 2026" as a day that the message writes in its language, "December 2026" in that language. */
+/** A value in the person's language: "5 Dec 2026" as a day that the message writes, a month, or an account that every book has. */
 function dated(value: string, language: string): string {
   const [, day, name = '', year] = /^(?:(\d{1,2}) )?([A-Z][a-z]{2,8}) (\d{4})$/.exec(value) ?? [];
   const at = MONTHS.indexOf(name.slice(0, 3));
-  if (at < 0) return value;
+  if (at < 0) return STANDARD_ACCOUNTS.has(value) ? say(value) : value;
   const month = `${year}-${String(at + 1).padStart(2, '0')}`;
   return day ? `${month}-${day.padStart(2, '0')}` : monthIn(language, month);
 }
