@@ -1,7 +1,11 @@
 /**
  * What is kept of a customer or supplier to reach them: each is a column of `parties`, goes to all devices and comes from them, is
  * in the staff's form and in exports, and is erased with the others. A further one is a line here, its column (a new step in
- * `packages/database/migrations.ts`) and its label in `texts/`; what else it needs, `npm run check` names.
+ * `packages/database/migrations.ts`) and its label in `texts/`.
+ *
+ * Owners have the telephone in the lists of their device, too. What else they shall see and enter there takes four lines more:
+ * `Party` in `shared/shell-records.ts`, `partyRow` in `shared/pull-book/master-data.ts`, `partyContent` in
+ * `services/sync/shell-build-ops.ts`, and the form, `offline-app/forms/party-forms.ts`.
  */
 export const CONTACT_FIELDS = {
   phone: { label: 'Phone', most: 40, input: 'tel' },

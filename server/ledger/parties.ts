@@ -34,13 +34,8 @@ function partiesOf(type: PartyType) {
     (call) => {
       const balances = partyBalances(call, type);
       return (row) => ({
-        ...tellContact(row),
-        name: row.display_name,
-        currency: row.currency,
-        opening_balance: majorText(call, String(row.opening_balance_minor)),
+        ...tellTerms(call, row),
         balance: majorText(call, balances.get(String(row.id)) ?? 0n),
-        credit_limit: creditLimit(call, row),
-        payment_terms_days: row.payment_terms_days ?? null,
       });
     },
   );
@@ -79,15 +74,7 @@ export const tellParty = (party: SqlRow) => ({
 
 /** What the form of a party edits, with a revision that an edit must name. */
 export function tellProfile(call: LedgerCall, party: SqlRow) {
-  return withRevision({
-    ...tellContact(party),
-    name: party.display_name,
-    currency: party.currency,
-    credit_limit: creditLimit(call, party),
-    payment_terms_days: party.payment_terms_days ?? null,
-    opening_balance: majorText(call, String(party.opening_balance_minor)),
-    archived: party.archived_at !== null,
-  });
+  return withRevision({ ...tellTerms(call, party), archived: party.archived_at !== null });
 }
 
 /** Every posting on a party's account with what was owed after it. The opening balance is the first of them. */
@@ -211,9 +198,9 @@ const textOf = (value: unknown) => (value === null ? null : String(value));
 /** With those that are archived. */
 export const allParties = ({ book, tenant }: LedgerCall, type: PartyType) =>
   book.all(
-    `SELECT p.*, s.payment_terms_days FROM parties p LEFT JOIN server_parties s ON s.id = p.id
-     WHERE p.tenant_id = ? AND p.party_type = ? AND p.sync_state <> 'deleted'
-     ORDER BY p.display_name COLLATE NOCASE, p.id`,
+    `SELECT ${PARTY.columns} FROM parties r ${PARTY.join}
+     WHERE r.tenant_id = ? AND r.party_type = ? AND r.sync_state <> 'deleted'
+     ORDER BY r.display_name COLLATE NOCASE, r.id`,
     [tenant.id, type],
   );
 
@@ -255,5 +242,12 @@ const signed = (type: PartyType, debitMinor: bigint) => (type === 'customer' ? d
 
 const tellContact = (party: SqlRow) => ({ id: party.id, ...ofContacts((field) => party[field]) });
 
-const creditLimit = (call: LedgerCall, { credit_limit_minor: limit }: SqlRow) =>
-  limit == null ? null : majorText(call, String(limit));
+/** In this order: the revision is made of it. */
+const tellTerms = (call: LedgerCall, party: SqlRow) => ({
+  ...tellContact(party),
+  name: party.display_name,
+  currency: party.currency,
+  credit_limit: party.credit_limit_minor == null ? null : majorText(call, String(party.credit_limit_minor)),
+  payment_terms_days: party.payment_terms_days ?? null,
+  opening_balance: majorText(call, String(party.opening_balance_minor)),
+});
