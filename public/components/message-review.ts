@@ -1,3 +1,4 @@
+import { fromItsSide } from '../core/messages.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, type Phrase, say, tell } from '../core/phrases.ts';
 import { html, safeHtml } from '../core.ts';
@@ -114,7 +115,7 @@ export function serveMessageReview(
     },
     show(text = '') {
       if (section.hidden) {
-        draft.value = text;
+        draft.value = fromItsSide(text);
         section.hidden = false;
         tellStatus('status', UNCONFIRMED);
         void readChat();
@@ -133,7 +134,7 @@ export function serveMessageReview(
         const { text, ...found } = await read();
         if (!isWanted()) return;
         chat = found;
-        draft.value = text;
+        draft.value = fromItsSide(text);
         open(true);
         tellStatus('status', UNCONFIRMED);
         draft.focus();

@@ -54,6 +54,19 @@ export function dayIn<Value>(code: string, day: Value): Value | string {
   }
 }
 
+/**
+ * A message for other apps. They set each line from the side of its first letter: a business with a Latin name would turn the
+ * Arabic letters behind it, and amounts would change places.
+ */
+export function fromItsSide(message: string): string {
+  // Names and codes begin with capitals: what doesn't is an English sentence.
+  const [arabic = 0, english = 0] = [/\p{Script=Arabic}+/gu, /(?<!\p{L})[a-z]+/gu].map(
+    (word) => message.match(word)?.length ?? 0,
+  );
+  if (arabic <= english) return message;
+  return message.replace(/^(?=[^\p{L}\u200f\n]*\p{Script=Latin}.*\p{Script=Arabic})/gmu, RIGHT_TO_LEFT);
+}
+
 /** "2026-03" as the language writes it in full: "March 2026". */
 export function monthIn(code: string, month: string): string {
   const locale = LOCALES[code] ?? 'en-GB';

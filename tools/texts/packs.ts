@@ -23,8 +23,10 @@ export function builtInTexts(table: readonly Area[]) {
   };
 }
 
-/** The scripts that pages load when somebody chooses a language, by their address. */
-export const packsOf = (table: readonly Area[]): [path: string, script: string][] =>
+/** The dictionary of a language, as pages load it once somebody chooses that. */
+export type LanguagePack = readonly [path: string, script: string];
+
+export const packsOf = (table: readonly Area[]): LanguagePack[] =>
   CODES.map((code) => [`services/i18n/${code}.js`, packOf(code, table)]);
 
 export function packOf(code: Code, table: readonly Area[]): string {

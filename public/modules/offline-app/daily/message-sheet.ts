@@ -1,6 +1,7 @@
 import { element } from '../../../core/element.ts';
 import type { LanguageCode } from '../../../core/languages.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
+import { fromItsSide } from '../../../core/messages.ts';
 import { inMarkup, ownText, type Phrase, say, tell } from '../../../core/phrases.ts';
 import { manualMessages } from '../../../services/messages/manual-message.ts';
 import type { ReminderDraft } from '../../../services/messages/reminder-contract.ts';
@@ -166,7 +167,7 @@ export function installMessageSheet(shell: Shell): MessageSheetFunctions {
       ${safeHtml(shell.callIfThere('dailyReminderTemplateControls', item, index))}
       <div class="fld">
         <label for="${id}"><b>${ownText(item.name)}</b> ${item.knownBy ? knownByMarkup(item.knownBy) : ''}</label>
-        <textarea id="${id}" data-reminder-text rows="5" dir="auto">${item.message}</textarea>
+        <textarea id="${id}" data-reminder-text rows="5" dir="auto">${fromItsSide(item.message)}</textarea>
       </div>
       <div class="answers">${safeHtml(buttons.join(''))}</div>
       ${safeHtml(item.partyId && offers('reminder-schedule') ? whenMarkup(index) : '')}

@@ -1,5 +1,6 @@
 import type { LanguageCode } from '../../../core/languages.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
+import { fromItsSide } from '../../../core/messages.ts';
 import { inMarkup, say } from '../../../core/phrases.ts';
 import { customerLanguages, keepCustomerLanguage, wordsIn } from '../../../services/messages/customer-language.ts';
 import {
@@ -163,7 +164,7 @@ interface Wording {
 }
 
 const written = (model: ReminderTemplateModel, { templateKind, language }: Wording) =>
-  buildMessage(model, templateKind, wordsIn(language), language);
+  fromItsSide(buildMessage(model, templateKind, wordsIn(language), language));
 
 /** The public numbers of what is open among the latest invoices and sales. */
 async function readReferences({ client }: ReviewSheet, partyId: string): Promise<string[]> {
