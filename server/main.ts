@@ -4,6 +4,7 @@ import { Worker, workerData } from 'node:worker_threads';
 import { answerApart } from './http/apart.ts';
 import { readSupport } from './http/support-settings.ts';
 import { keepRunning } from './keeper.ts';
+import { takeBackupApart } from './ledger/backup/thread.ts';
 import { makeCopy } from './ledger/sync/make-copy.ts';
 import { migrationsOf, readFamilies, startServer } from './start.ts';
 import { StartError } from './store/data-folder.ts';
@@ -14,6 +15,7 @@ const SERVE = 'serve';
 const READ = 'read';
 const COPY = 'copy';
 const RENEW = 'renew';
+const BACKUP = 'backup';
 const program = fileURLToPath(import.meta.url);
 
 // What is said may go to a file on a full disk; the books can still be read then.
@@ -23,6 +25,7 @@ if (process.argv[2] === SERVE) await serve();
 else if (process.argv[2] === READ) answerApart((await readFamilies()).flatMap((family) => family.default));
 else if (process.argv[2] === COPY) await makeCopy(workerData);
 else if (process.argv[2] === RENEW) renewBook(workerData, migrationsOf(await readFamilies()));
+else if (process.argv[2] === BACKUP) await takeBackupApart(workerData, migrationsOf(await readFamilies()));
 else keepRunning(program, SERVE);
 
 async function serve() {
@@ -34,6 +37,7 @@ async function serve() {
       port: Number(ZARLEN_PORT || 4180),
       readingThread: () => new Worker(program, { argv: [READ] }),
       renewingThread: (workerData) => new Worker(program, { argv: [RENEW], workerData }),
+      backupThread: (workerData) => new Worker(program, { argv: [BACKUP], workerData }),
       copies: { start: (workerData) => new Worker(program, { argv: [COPY], workerData }) },
       support: readSupport(process.env),
       phoneOrigins: ZARLEN_PHONE_ORIGINS.split(',').filter(Boolean),

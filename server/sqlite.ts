@@ -4,19 +4,26 @@ import type { SqliteLike, SqlRow, SqlValue } from '../packages/database/sqlite-l
 const STATEMENTS_KEPT = 500;
 /** In kilobytes: the parts of a large book that every posting touches. */
 const CACHE = 32_000;
+/** So long a write waits for one of another thread. */
+export const BUSY_MS = 5000;
+
+const LASTING = 'PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL;';
+/** For a file that nobody needs after a sudden end, so that it doesn't wait for the disk. */
+const PASSING = 'PRAGMA journal_mode = MEMORY; PRAGMA synchronous = OFF;';
+
+export const openPassing = (path: string): SqliteLike => openSqlite(path, undefined, PASSING);
 
 /**
  * Opens a SQLite file (or ":memory:") that keeps every commit it has answered for, also through a power cut. `enter` is
  * called before each statement.
  */
-export function openSqlite(path: string, enter?: () => void): SqliteLike {
+export function openSqlite(path: string, enter?: () => void, safety = LASTING): SqliteLike {
   const file = new Database(path);
   try {
     file.exec(`
-      PRAGMA journal_mode = WAL;
-      PRAGMA synchronous = FULL;
+      ${safety}
       PRAGMA foreign_keys = ON;
-      PRAGMA busy_timeout = 5000;
+      PRAGMA busy_timeout = ${BUSY_MS};
       PRAGMA cache_size = -${CACHE};`);
   } catch (error) {
     file.close();

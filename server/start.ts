@@ -11,6 +11,7 @@ import { registerVisits } from './http/site-visits.ts';
 import { registerStatic } from './http/static.ts';
 import { registerSupport, type Support } from './http/support-settings.ts';
 import { type Post, startWebhookPost, type WebhookPost } from './integrations/deliver-webhooks.ts';
+import type { BackupOrder } from './ledger/backup/backup.ts';
 import { type CopyTerms, keepCopies } from './ledger/sync/keep-copies.ts';
 import { createBusinesses } from './store/businesses.ts';
 import { openDataFolder, StartError } from './store/data-folder.ts';
@@ -38,6 +39,8 @@ export interface ServerOptions {
   readingThread?: () => Worker;
   /** Starts a thread that brings a large book up to date. Without it that is done in this one. */
   renewingThread?: (renewal: Renewal) => Worker;
+  /** Starts a thread that tries or restores a backup. */
+  backupThread?: (order: BackupOrder) => Worker;
   /** When a business gets a new copy for its devices, and the thread that makes it. */
   copies?: CopyTerms;
   /** Sends messages to other software, in place of the network. */
@@ -62,7 +65,13 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   const { dataDir, webRoot, port = 0, host = '127.0.0.1', now = Date.now, phoneOrigins = [], passwordCost } = options;
   const families = [...(await readFamilies()), ...(options.families ?? [])];
   const folder = openDataFolder(dataDir);
-  const businesses = createBusinesses(folder.businesses, migrationsOf(families), now, options.renewingThread);
+  const businesses = createBusinesses(
+    folder.businesses,
+    migrationsOf(families),
+    now,
+    options.renewingThread,
+    options.backupThread,
+  );
   const app = fastify({ forceCloseConnections: true, frameworkErrors: answerError, requestTimeout: UPLOAD_MS });
   const routes = families.flatMap((family) => family.default);
   const beginDay = oncePerDay(families.flatMap(({ daily = [] }) => daily));

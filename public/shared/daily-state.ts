@@ -1,6 +1,6 @@
 /** A backup that the server has checked, for whom and in which sign-in. */
 export interface VerifiedBackup {
-  readonly backup: object;
+  readonly backup: Blob;
   readonly tenantId: string;
   readonly generation: number;
 }

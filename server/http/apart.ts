@@ -1,6 +1,10 @@
+import { createWriteStream } from 'node:fs';
+import { pipeline } from 'node:stream/promises';
 import { parentPort, type Worker } from 'node:worker_threads';
+import { createGzip } from 'node:zlib';
 import { openSnapshot } from '../sqlite.ts';
 import type { Tenant } from '../store/businesses.ts';
+import { noteProgress } from '../store/progress.ts';
 import { refusalOf } from './errors.ts';
 import { piecesOf } from './json.ts';
 import { Refusal } from './refusal.ts';
@@ -13,11 +17,17 @@ export interface AskedApart extends Omit<ReadCall, 'book' | 'tenant'> {
   readonly tenant: Omit<Tenant, 'book'>;
   readonly params: unknown;
   readonly query: unknown;
+  /** Where the answer is to lie, packed, if it may be longer than memory should hold. */
+  readonly packed?: string;
 }
 
 /** JSON in bytes, which change threads without being copied. */
 type Answer = Uint8Array<ArrayBuffer>;
-type Told = { readonly id: number } & ({ readonly json: Answer } | { readonly refusal: Pick<Refusal, keyof Refusal> });
+type Told = { readonly id: number } & (
+  | { readonly json: Answer }
+  | { readonly refusal: Pick<Refusal, keyof Refusal> }
+  | { readonly done: number }
+);
 
 /** Runs the routes that are marked `apart`. */
 export interface ReadsApart {
@@ -31,18 +41,25 @@ const MOST_THREADS = 3;
 const MOST_OF_ONE = 2;
 /** A thread that has read whole books, in bytes, gives their memory back only by ending. */
 const WHOLE_BOOKS = 32 * 1024 * 1024;
+const CHUNK = 256 * 1024;
 /** The books of years take a few minutes. What takes longer may never end, and three such would keep everybody from their reports. */
 const LONGEST_MS = 15 * 60_000;
 
+interface Asker {
+  resolve(answer: Buffer): void;
+  reject(error: unknown): void;
+  tell(done: number): void;
+}
+
 interface Thread {
   readonly worker: Worker;
-  readonly waiting: Map<number, { resolve(answer: Buffer): void; reject(error: unknown): void }>;
+  readonly waiting: Map<number, Asker>;
 }
 
 /** Without threads, which `start` gives, they run in this one. */
 export function openReadsApart(routes: readonly Route[], start?: () => Worker, longestMs = LONGEST_MS): ReadsApart {
   const bytesOf = (json: Answer) => Buffer.from(json.buffer);
-  if (!start) return { read: (asked) => readSnapshot(routes, asked).then(bytesOf), close: async () => {} };
+  if (!start) return { read: (asked) => readSnapshot(routes, asked, () => {}).then(bytesOf), close: async () => {} };
   const threads = new Set<Thread>();
   let last = 0;
 
@@ -51,6 +68,7 @@ export function openReadsApart(routes: readonly Route[], start?: () => Worker, l
     threads.add(thread);
     worker.on('message', ({ id, ...told }: Told) => {
       const asker = thread.waiting.get(id);
+      if ('done' in told) return asker?.tell(told.done);
       thread.waiting.delete(id);
       if ('refusal' in told) {
         const { status, code, message, details } = told.refusal;
@@ -84,17 +102,21 @@ export function openReadsApart(routes: readonly Route[], start?: () => Worker, l
         last += 1;
         const id = last;
         const limit = setTimeout(() => giveUp(thread, new Error(`${asked.path} took too long.`)), longestMs).unref();
+        const tell = (done: number) => noteProgress(asked.tenant.id, done);
         return new Promise<Buffer>((resolve, reject) => {
-          thread.waiting.set(id, { resolve, reject });
+          thread.waiting.set(id, { resolve, reject, tell });
           thread.worker.postMessage({ id, asked });
-        }).finally(() => clearTimeout(limit));
+        }).finally(() => {
+          clearTimeout(limit);
+          if (asked.packed) noteProgress(asked.tenant.id);
+        });
       }),
     close: () => Promise.all([...threads].map(({ worker }) => worker.terminate())),
   };
 }
 
 /** Lets so many works of one business go on at once. Its others wait for those, and for nobody else's. */
-function openLines(most: number) {
+export function openLines(most: number) {
   const lines = new Map<string, { atWork: number; readonly waiting: (() => void)[] }>();
   return async <T>(businessId: string, work: () => Promise<T>): Promise<T> => {
     const line = lines.get(businessId) ?? { atWork: 0, waiting: [] };
@@ -116,7 +138,7 @@ function openLines(most: number) {
 export function answerApart(routes: readonly Route[]): void {
   parentPort?.on('message', async ({ id, asked }: { id: number; asked: AskedApart }) => {
     try {
-      const json = await readSnapshot(routes, asked);
+      const json = await readSnapshot(routes, asked, (done) => parentPort?.postMessage({ id, done } satisfies Told));
       parentPort?.postMessage({ id, json } satisfies Told, [json.buffer]);
     } catch (error) {
       const { name, status, code, message, details } = refusalOf(error);
@@ -126,12 +148,32 @@ export function answerApart(routes: readonly Route[]): void {
   });
 }
 
-async function readSnapshot(routes: readonly Route[], { path, file, tenant, ...asked }: AskedApart): Promise<Answer> {
+/** Each piece that is packed takes a turn of its own, however short it is. */
+function* inChunks(pieces: Iterable<string>): Generator<string> {
+  let chunk = '';
+  for (const piece of pieces) {
+    chunk += piece;
+    if (chunk.length < CHUNK) continue;
+    yield chunk;
+    chunk = '';
+  }
+  yield chunk;
+}
+
+async function readSnapshot(
+  routes: readonly Route[],
+  { path, file, tenant, packed, ...asked }: AskedApart,
+  tell: (done: number) => void,
+): Promise<Answer> {
   const route = routes.find((one) => one.apart && one.path === path);
   const handle = route?.handle as (call: object) => unknown;
   const book = openSnapshot(file);
   try {
-    const value = await handle({ ...asked, book, tenant: { ...tenant, book } });
+    const value = await handle({ ...asked, book, tenant: { ...tenant, book }, tell });
+    if (packed) {
+      await pipeline(inChunks(piecesOf(value)), createGzip({ level: 3 }), createWriteStream(packed, { mode: 0o600 }));
+      return new Uint8Array();
+    }
     // A copy, for memory that it shares with others can't change threads.
     return new Uint8Array(Buffer.concat(Array.from(piecesOf(value), (text) => Buffer.from(text))));
   } finally {

@@ -1,15 +1,17 @@
+import { createReadStream, rmSync } from 'node:fs';
+import { pipeline } from 'node:stream';
+import { createGunzip } from 'node:zlib';
 import type { FastifyRequest } from 'fastify';
 import { businessDay } from '../../packages/shared/business-day.ts';
-import { isRecord } from '../../packages/shared/record.ts';
 import { definiteRefusal } from '../../public/shared/api-error.ts';
 import { checkAccess } from '../business/access.ts';
-import { settleMoves } from '../ledger/stock/late-costs.ts';
 import type { Copies } from '../ledger/sync/keep-copies.ts';
 import type { Businesses } from '../store/businesses.ts';
 import type { People } from '../store/people.ts';
 import type { Session } from '../store/sessions.ts';
-import type { ReadsApart } from './apart.ts';
-import { passReviewed } from './command-reviews.ts';
+import type { AskedApart, ReadsApart } from './apart.ts';
+import { commit, replyOf } from './commit.ts';
+import { takesGzip } from './compression.ts';
 import { refusalOf } from './errors.ts';
 import { readBody } from './read.ts';
 import { type Refusal, refuse } from './refusal.ts';
@@ -22,7 +24,8 @@ import {
   Reply,
   type Route,
 } from './route.ts';
-import { acceptedAnswer, bindAnswer, noteRefusal, oneAtATime, type Submission } from './submissions.ts';
+import { acceptedAnswer, noteRefusal, oneAtATime, type Submission } from './submissions.ts';
+import type { Upload } from './uploads.ts';
 
 export interface Services {
   readonly people: People;
@@ -59,7 +62,8 @@ export async function perform(route: Route, request: FastifyRequest, services: S
   const apart = readerApart(services, open.now);
   services.beginDay({
     ...{ book: tenant.book, tenant, now: open.now, today },
-    readApart: (path) => apart(path, {}, { tenant, role: session.role, query: undefined }),
+    businesses: services.businesses,
+    fileApart: (path) => apart.file(path, { tenant, role: session.role, query: undefined }),
   });
   services.copies.renew(tenant.id);
   const submission = submissionOf(route, request, session, open.headers.idempotencyKey);
@@ -69,24 +73,20 @@ export async function perform(route: Route, request: FastifyRequest, services: S
 
   let answer: Reply | undefined;
   const warnings: Call['warnings'] = [];
-  const write = <T>(work: () => T) =>
-    tenant.book.transaction(() => {
-      const { commandReviewId } = open.headers;
-      if (commandReviewId) passReviewed(tenant.book, commandReviewId, submission, open.now);
-      const value = work();
-      settleMoves({ book: tenant.book, tenant, now: open.now, today, session });
-      answer = replyOf(withWarnings(value, warnings));
-      const { status, body } = answer;
-      if (submission) bindAnswer(tenant.book, submission, { status, answer: String(body) }, open.now);
-      return value;
-    });
+  const write = <T>(work: () => T) => {
+    const written = commit({ ...open, book: tenant.book, tenant, today, session, warnings }, submission, work);
+    answer = written.answer;
+    return written.value;
+  };
   return oneAtATime(tenant.id, submission, async () => {
     if (route.who !== 'session') checkAccess(tenant, session.role, route.method, pathOf(route, request), request.body);
     if (route.stepUp) checkProof(session, open.now);
     const readApart: Call['readApart'] = (path, other) => {
       const { params, query } = contentOf(route, request);
-      return apart(path, params, other ?? { tenant, role: session.role, query });
+      return apart.read(path, params, other ?? { tenant, role: session.role, query });
     };
+    const fileApart = (path: string) => apart.file(path, { tenant, role: session.role, query: undefined });
+    if (route.isLong) return packedReply(await fileApart(route.path), request, { isPassing: true });
     if (route.apart) return new Reply(await readApart(route.path), { headers: { 'content-type': JSON_TYPE } });
     const call: Call = {
       ...open,
@@ -99,6 +99,9 @@ export async function perform(route: Route, request: FastifyRequest, services: S
       warnings,
       write,
       readApart,
+      fileApart,
+      submission,
+      sendPacked: (path) => packedReply(path, request),
     };
     const holdsItself = route.method === 'GET' || route.ownWrites;
     const value = holdsItself ? await handle(call) : write(() => handle(call));
@@ -114,21 +117,35 @@ export async function perform(route: Route, request: FastifyRequest, services: S
   });
 }
 
-const readerApart =
-  ({ readsApart, businesses }: Services, now: Date) =>
-  (path: string, params: unknown, { tenant, ...asked }: ApartFrom): Promise<Buffer> => {
+function readerApart({ readsApart, businesses }: Services, now: Date) {
+  const askedOf = (path: string, params: unknown, { tenant, ...asked }: ApartFrom): AskedApart => {
     const { book: _, ...profile } = tenant;
     const today = businessDay(now, tenant.timezone);
-    return readsApart.read({
-      path,
-      now,
-      today,
-      params,
-      ...asked,
-      tenant: profile,
-      file: businesses.fileToRead(tenant.id),
-    });
+    return { path, now, today, params, ...asked, tenant: profile, file: businesses.fileToRead(tenant.id) };
   };
+  return {
+    read: (path: string, params: unknown, from: ApartFrom) => readsApart.read(askedOf(path, params, from)),
+    async file(path: string, from: ApartFrom): Promise<string> {
+      const packed = businesses.newPassingFile();
+      try {
+        await readsApart.read({ ...askedOf(path, {}, from), packed });
+        return packed;
+      } catch (error) {
+        rmSync(packed, { force: true });
+        throw error;
+      }
+    },
+  };
+}
+
+/** Sends a file that is packed already, and unpacks it for whoever can't. A passing one is gone then. */
+function packedReply(path: string, { headers }: FastifyRequest, { isPassing = false } = {}): Reply {
+  const isPacked = takesGzip(headers['accept-encoding']);
+  const file = createReadStream(path);
+  if (isPassing) file.once('close', () => rmSync(path, { force: true }));
+  const body = isPacked ? file : pipeline(file, createGunzip(), () => {});
+  return new Reply(body, { headers: { 'content-type': JSON_TYPE, ...(isPacked && { 'content-encoding': 'gzip' }) } });
+}
 
 /** A question for the password is no refusal: the page asks, and sends the write again. */
 const isFinal = (refusal: Refusal) => definiteRefusal(refusal) && refusal.code !== 'STEP_UP_REQUIRED';
@@ -147,10 +164,10 @@ function checkProof(session: Session, now: Date): void {
 }
 
 /** What the handler sees of the request itself: only what the route reads. */
-const contentOf = ({ body, query }: Route, request: FastifyRequest) => ({
+const contentOf = ({ body, query, isUpload }: Route, request: FastifyRequest) => ({
   params: request.params,
   query: query && readBody(query, textsOf(request.query as Record<string, string | string[]>)),
-  body: body && readBody(body, request.body),
+  body: isUpload ? request.body : body && readBody(body, request.body),
 });
 
 /** An empty value of a query is none: forms write the names of all their fields. */
@@ -168,18 +185,9 @@ const pathOf = ({ path }: Route, { params }: FastifyRequest) =>
 function submissionOf(route: Route, request: FastifyRequest, session: Session, key: string | undefined) {
   if (key === undefined || route.method === 'GET') return undefined;
   const path = request.url.replace(/^\/api/, '');
-  return { personId: session.personId, key, method: route.method, path, body: request.body } satisfies Submission;
+  const body = route.isUpload ? (request.body as Upload).digest : request.body;
+  return { personId: session.personId, key, method: route.method, path, body } satisfies Submission;
 }
-
-/** JSON, unless the handler says that it is something else. */
-function replyOf(value: unknown): Reply {
-  const reply = value instanceof Reply ? value : new Reply(value);
-  if (reply.headers['content-type']) return reply;
-  return new Reply(JSON.stringify(reply.body ?? {}), reply);
-}
-
-const withWarnings = (value: unknown, warnings: Call['warnings']): unknown =>
-  warnings.length === 0 || value instanceof Reply || !isRecord(value) ? value : { ...value, warnings };
 
 function headersOf({ headers, ip }: FastifyRequest): CallHeaders {
   const text = (name: string) => {

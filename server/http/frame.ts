@@ -1,3 +1,4 @@
+import { rm } from 'node:fs/promises';
 import type { FastifyInstance, FastifyRequest } from 'fastify';
 import type { Session } from '../store/sessions.ts';
 import { readBodies, withBody } from './bodies.ts';
@@ -9,6 +10,7 @@ import { checkOrigin } from './origin.ts';
 import { refuse } from './refusal.ts';
 import type { Route } from './route.ts';
 import { registerServiceReads } from './service-access.ts';
+import { readUploads, type Upload } from './uploads.ts';
 
 declare module 'fastify' {
   interface FastifyRequest {
@@ -51,9 +53,9 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
         return compress(content);
       });
 
-      for (const route of routes) {
+      const register = (place: FastifyInstance, route: Route) => {
         const bodyLimit = route.bodyLimit ?? (route.who === 'anyone' ? STRANGERS_BODY_LIMIT : BODY_LIMIT);
-        api.route({
+        place.route({
           method: route.method,
           url: route.path,
           bodyLimit,
@@ -64,14 +66,21 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
           },
           handler: async (request, answer) => {
             const work = () => perform(route, request, services);
-            const { status, headers, body } = await withBody(request, bodyLimit, work);
+            const { status, headers, body } = await (route.isUpload
+              ? work().finally(() => rm((request.body as Upload).path, { force: true }))
+              : withBody(request, bodyLimit, work));
             return answer
               .code(status)
               .headers({ 'content-type': 'application/json; charset=utf-8', ...headers })
               .send(body);
           },
         });
-      }
+      };
+      for (const route of routes.filter(({ isUpload }) => !isUpload)) register(api, route);
+      await api.register(async (files) => {
+        readUploads(files, services.businesses.newPassingFile);
+        for (const route of routes.filter(({ isUpload }) => isUpload)) register(files, route);
+      });
       registerServiceReads(api, routes, services);
       api.all('/*', async (request, answer) => {
         const phoneAsks = request.method === 'OPTIONS' && answer.hasHeader('access-control-allow-origin');

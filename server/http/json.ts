@@ -110,6 +110,15 @@ export class WrittenJson {
   }
 }
 
+/** JSON that is longer than a text can be, and than memory should hold. */
+export class LongJson {
+  readonly pieces: Iterable<string>;
+
+  constructor(pieces: Iterable<string>) {
+    this.pieces = pieces;
+  }
+}
+
 /** A long list for whoever reads it line by line, up to an empty one. It belongs at the end of an answer. */
 export function inLines(values: readonly unknown[]): WrittenJson {
   const lines = Array.from({ length: Math.ceil(values.length / MEMBERS_AT_ONCE) }, (_, at) =>
@@ -121,6 +130,7 @@ export function inLines(values: readonly unknown[]): WrittenJson {
 /** The text of `JSON.stringify` for plain values, some members at a time: in one piece it may be too long for a text. */
 export function* piecesOf(value: unknown): Generator<string> {
   if (value instanceof WrittenJson) yield value.text;
+  else if (value instanceof LongJson) yield* value.pieces;
   else if (Array.isArray(value)) {
     yield '[';
     for (let at = 0; at < value.length; at += MEMBERS_AT_ONCE) {

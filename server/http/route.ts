@@ -4,6 +4,8 @@ import type { Businesses, Tenant } from '../store/businesses.ts';
 import type { Migration } from '../store/migrations.ts';
 import type { People } from '../store/people.ts';
 import type { Session } from '../store/sessions.ts';
+import type { Submission } from './submissions.ts';
+import type { Upload } from './uploads.ts';
 
 /**
  * How a family of routes is written. A file in `server/routes/` is a family; being there registers it, under `/api`:
@@ -58,6 +60,10 @@ export interface RouteOptions {
    * for, so no till waits for it. The handler sees no more than a `ReadCall`, and answers plain values.
    */
   apart?: true;
+  /** The same for what may be longer than memory should hold: the handler gives a `LongJson`, which lies packed in a file until it is sent. */
+  isLong?: true;
+  /** The body may be as long: the handler gets an `Upload`. */
+  isUpload?: true;
   /** The largest body in bytes, where 2 MB are too few; strangers may send 64 KB. */
   bodyLimit?: number;
 }
@@ -103,6 +109,12 @@ export interface Call extends PersonCall {
    * knows that the person may see it.
    */
   readApart(path: string, other?: ApartFrom): Promise<Buffer>;
+  /** The same of a long one, as a packed file. Whoever asks for it moves it or removes it. */
+  fileApart(path: string): Promise<string>;
+  /** The answer that is such a file. */
+  sendPacked(path: string): Reply;
+  /** By which a repeat of this write is known, for one that another thread commits. */
+  readonly submission: Submission | undefined;
 }
 
 export interface ApartFrom {
@@ -113,6 +125,9 @@ export interface ApartFrom {
 
 /** What reading needs of a call. A long read is given nothing else. */
 export type ReadCall = Pick<Call, 'now' | 'today' | 'role' | 'tenant' | 'book'>;
+
+/** For those whose readers are told how far it is, up to 1. */
+export type LongReadCall = ReadCall & { tell(done: number): void };
 
 export interface CallHeaders {
   readonly requestId: string | undefined;
@@ -165,9 +180,7 @@ export interface Family {
 }
 
 /** Nobody has asked for it, so it has neither a session nor an answer. */
-export type DailyWork = (
-  call: Pick<Call, 'book' | 'tenant' | 'now' | 'today'> & { readApart(path: string): Promise<Buffer> },
-) => unknown;
+export type DailyWork = (call: Pick<Call, 'book' | 'tenant' | 'now' | 'today' | 'businesses' | 'fileApart'>) => unknown;
 
 export const get = verb('GET');
 export const post = verb('POST');
@@ -189,11 +202,17 @@ type Handler<Path extends string, Options> = (
     ? OpenCall
     : Options extends { who: 'person' }
       ? PersonCall
-      : Options extends { apart: true }
-        ? ReadCall
-        : Call) & {
+      : Options extends { isLong: true }
+        ? LongReadCall
+        : Options extends { apart: true }
+          ? ReadCall
+          : Call) & {
     readonly params: Params<Path>;
-    readonly body: Options extends { body: Reader<infer Body> } ? Body : undefined;
+    readonly body: Options extends { isUpload: true }
+      ? Upload
+      : Options extends { body: Reader<infer Body> }
+        ? Body
+        : undefined;
     readonly query: Options extends { query: Reader<infer Query> } ? Query : undefined;
   },
 ) => Options extends { ownWrites: true } | { apart: true } ? unknown : Finished;

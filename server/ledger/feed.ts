@@ -103,3 +103,9 @@ export function stamp({ book, now }: Pick<LedgerCall, 'book' | 'now'>): string {
 }
 
 const clocks = new WeakMap<SqliteLike, Hlc>();
+
+/** Another thread has told devices of changes: the clock goes on from there, and whoever listens hears of them. */
+export function resumeFeed({ book, tenant }: Pick<LedgerCall, 'book' | 'tenant'>): void {
+  clocks.delete(book);
+  wake(tenant.id);
+}

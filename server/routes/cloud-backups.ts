@@ -1,5 +1,5 @@
-import { promisify } from 'node:util';
-import { gunzipSync, gzip } from 'node:zlib';
+import { closeSync, existsSync, openSync, readSync, renameSync, rmSync } from 'node:fs';
+import { constants, gunzipSync } from 'node:zlib';
 import { insert } from '../../packages/database/insert.ts';
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
 import { businessDay } from '../../packages/shared/business-day.ts';
@@ -8,12 +8,15 @@ import { storedSetting } from '../business/settings.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, type DailyWork, defineRoutes, get, post, Reply } from '../http/route.ts';
 
-/** Backups that the server itself keeps, for whoever has lost their file. */
+/**
+ * Backups that the server itself keeps, for whoever has lost their file. They lie beside the book, which they would make many
+ * times as large; those of earlier releases lie in it.
+ */
 
 /** The older ones make room, each for its own kind: a week of days isn't lost to seven taps. */
 const KEPT = 7;
-/** So far a backup speaks of itself, in bytes. */
-const HEAD = 64 * 1024;
+/** So far a packed backup speaks of itself, in bytes. */
+const HEAD = 16 * 1024;
 
 type Origin = 'manual' | 'automatic';
 
@@ -37,13 +40,18 @@ export const migrations = [
 ];
 
 /** With the first call of a day, and so with all of the days before it. */
-export const daily: DailyWork = ({ book, tenant, today, now, readApart }) => {
+export const daily: DailyWork = ({ today, now, fileApart, ...call }) => {
+  const { book, tenant } = call;
   if (storedSetting(book, 'auto_backup') !== '1') return;
   const last = book.get("SELECT MAX(created_at) AS at FROM server_cloud_backups WHERE origin = 'automatic'")?.at;
   if (last && businessDay(new Date(String(last)), tenant.timezone) === today) return;
-  readApart('/backup')
-    .then((backup) => compressed(backup))
-    .then((file) => book.transaction(() => keep(book, file, now, 'automatic')))
+  fileApart('/backup')
+    .then((file) =>
+      dropOlder(
+        call,
+        book.transaction(() => keep(call, file, now, 'automatic')),
+      ),
+    )
     .catch((error) => console.error(`The daily backup of the business ${tenant.id} failed:`, error));
 };
 
@@ -54,10 +62,16 @@ export default defineRoutes(
   post('/cloud-backups', { ownWrites: true }, (call) => keepNow(call, (kept) => kept)),
 
   /** The file, to be checked and restored like one from the device. */
-  get('/cloud-backups/:id', ({ book, params }) => {
-    const row = book.get('SELECT content FROM server_cloud_backups WHERE id = ?', [params.id]);
+  get('/cloud-backups/:id', ({ book, tenant, businesses, params, sendPacked }) => {
+    const row = book.get('SELECT id, content FROM server_cloud_backups WHERE id = ?', [params.id]);
     if (!(row?.content instanceof Uint8Array)) refuse(404, 'BACKUP_NOT_FOUND', 'There is no such backup.');
-    return new Reply(gunzipSync(row.content).toString(), { headers: { 'content-type': 'application/json' } });
+    if (row.content.length > 0) {
+      return new Reply(gunzipSync(row.content).toString(), { headers: { 'content-type': 'application/json' } });
+    }
+    const file = businesses.backupOf(tenant.id, String(row.id));
+    // The data folder was put back from a copy without it.
+    if (!existsSync(file)) refuse(404, 'BACKUP_NOT_FOUND', 'There is no such backup.');
+    return sendPacked(file);
   }),
 
   // The same for the settings page.
@@ -70,32 +84,47 @@ export default defineRoutes(
   ),
 );
 
-async function keepNow(call: Call, tell: (kept: ReturnType<typeof keep>) => object): Promise<object> {
-  const file = await compressed(await call.readApart('/backup'));
-  return call.write(() => tell(keep(call.book, file, call.now, 'manual')));
+async function keepNow(call: Call, tell: (kept: Omit<ReturnType<typeof keep>, 'older'>) => object): Promise<object> {
+  const file = await call.fileApart('/backup');
+  let kept: ReturnType<typeof keep> | undefined;
+  const answer = call.write(() => {
+    kept = keep(call, file, call.now, 'manual');
+    const { id, created_at, row_count } = kept;
+    return tell({ id, created_at, row_count });
+  });
+  if (kept) dropOlder(call, kept);
+  return answer;
 }
 
-interface KeptFile {
-  readonly row_count: number;
-  readonly content: Buffer;
-}
+type Keeper = Pick<Call, 'book' | 'tenant' | 'businesses'>;
 
-async function compressed(backup: Buffer): Promise<KeptFile> {
-  // It stands before the rows themselves, and to read those takes seconds.
-  const row_count = Number(/"row_count":(\d+)/.exec(backup.toString('latin1', 0, HEAD))?.[1]);
-  return { row_count, content: await promisify(gzip)(backup) };
-}
-
-function keep(book: SqliteLike, { row_count, content }: KeptFile, now: Date, origin: Origin) {
+function keep({ book, tenant, businesses }: Keeper, file: string, now: Date, origin: Origin) {
   const id = uuidv7();
   const created_at = now.toISOString();
-  insert(book, 'server_cloud_backups', { id, created_at, row_count, content, origin });
-  book.run(
+  const row_count = rowsIn(file);
+  renameSync(file, businesses.backupOf(tenant.id, id));
+  insert(book, 'server_cloud_backups', { id, created_at, row_count, content: new Uint8Array(), origin });
+  const older = book.all(
     `DELETE FROM server_cloud_backups WHERE origin = ?1 AND id NOT IN
-       (SELECT id FROM server_cloud_backups WHERE origin = ?1 ORDER BY id DESC LIMIT ?2)`,
+       (SELECT id FROM server_cloud_backups WHERE origin = ?1 ORDER BY id DESC LIMIT ?2) RETURNING id`,
     [origin, KEPT],
   );
-  return { id, created_at, row_count };
+  return { id, created_at, row_count, older: older.map((one) => String(one.id)) };
+}
+
+/** Once the list without them is saved. */
+function dropOlder({ tenant, businesses }: Keeper, { older }: ReturnType<typeof keep>): void {
+  for (const id of older) rmSync(businesses.backupOf(tenant.id, id), { force: true });
+}
+
+/** It stands before the rows themselves, and to read those takes minutes. */
+function rowsIn(path: string): number {
+  const file = openSync(path, 'r');
+  const packed = Buffer.alloc(HEAD);
+  const length = readSync(file, packed);
+  closeSync(file);
+  const head = gunzipSync(packed.subarray(0, length), { finishFlush: constants.Z_SYNC_FLUSH });
+  return Number(/"row_count":(\d+)/.exec(head.toString('latin1'))?.[1]);
 }
 
 /** The newest first. */

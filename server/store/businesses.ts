@@ -1,15 +1,20 @@
-import { existsSync, rmSync, statfsSync, statSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { randomUUID } from 'node:crypto';
+import { existsSync, mkdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Worker } from 'node:worker_threads';
-import { applyMigrations, LOCAL_MIGRATIONS, migrateBook } from '../../packages/database/migrations.ts';
 import type { SqliteLike, SqlValue } from '../../packages/database/sqlite-like.ts';
 import { businessDay } from '../../packages/shared/business-day.ts';
+import { openLines } from '../http/apart.ts';
 import { refuse } from '../http/refusal.ts';
+import { type BackupLink, type BackupOrder, takeBackup } from '../ledger/backup/backup.ts';
+import { hearThread } from '../ledger/backup/thread.ts';
 import { hasLedger, startLedger } from '../ledger/new-ledger.ts';
-import { openSqlite } from '../sqlite.ts';
+import { BUSY_MS, openSqlite } from '../sqlite.ts';
 import { openLastBook } from './last-book.ts';
-import { type Migration, migrate } from './migrations.ts';
+import type { Migration } from './migrations.ts';
+import { noteProgress, progressOf } from './progress.ts';
 import { isReadable, mendIndexes } from './readable.ts';
+import { needRoom } from './room.ts';
 import { bringUpToDate, isUpToDate, nameOf, OWN_MIGRATIONS, type Renewal, type RenewalNews } from './up-to-date.ts';
 
 /** What a business said about itself at sign-up. Its book is the only place that keeps it. */
@@ -40,11 +45,12 @@ export interface Businesses {
   fileToRead(tenantId: string): string;
   /** Where the copy for new devices lies, or will lie. */
   copyOf(tenantId: string): string;
-  /**
-   * A book in memory that `fill` writes in the form of an earlier release, brought up to date since. Whoever asks for it
-   * closes it.
-   */
-  draftBook(tenantId: string, form: BookForm, fill: (book: SqliteLike) => Promise<void>): Promise<SqliteLike>;
+  /** Where a backup that the server keeps lies, or will lie. */
+  backupOf(tenantId: string, backupId: string): string;
+  /** A name for a file that nobody needs after the next start. */
+  newPassingFile(): string;
+  /** Tries a backup, or puts its books in the place of those of now, beside the other shops. */
+  takeBackup(order: BackupOrder): Promise<object>;
   close(): void;
 }
 
@@ -61,6 +67,8 @@ const UNUSED_MS = 30 * 60_000;
 const LARGE = 16 * 1024 * 1024;
 /** After an update all shops come at once, and each thread takes as much memory as a server. */
 const MOST_RENEWED = 3;
+/** In bytes: a thread takes longer to start than this to be restored. */
+const SMALL_BACKUP = 1024 * 1024;
 /** Whatever was in the way of a renewal may be gone by then. */
 const REST_MS = 60_000;
 
@@ -69,7 +77,10 @@ export function createBusinesses(
   migrations: readonly Migration[],
   now: () => number = Date.now,
   renewApart?: (renewal: Renewal) => Worker,
+  takeApart?: (order: BackupOrder) => Worker,
 ): Businesses {
+  const passing = join(folder, 'passing');
+  rmSync(passing, { recursive: true, force: true });
   const books = new Map<string, { book: SqliteLike; usedAt: number }>();
   const lastBook = openLastBook(join(folder, 'last-book'));
   /** Those that would end the server once more. */
@@ -77,11 +88,24 @@ export function createBusinesses(
   /** Those that a thread works on, and how far it is. */
   const renewed = new Map<string, number>();
   let threads = 0;
+  /** Those whose tables another thread replaces. */
+  const replaced = new Set<string>();
+  const inLine = openLines(1);
   const proved = new Set<string>();
   const steps = [...OWN_MIGRATIONS, ...migrations];
   const fileOf = (tenantId: string) => {
     if (!/^[0-9a-f-]{36}$/.test(tenantId)) throw new Error('A business id is a UUID');
     return join(folder, `${tenantId}.sqlite`);
+  };
+
+  /** Another thread writes to the book, and whoever would wait for it here would hold up all shops. */
+  const lend = (tenantId: string) => {
+    replaced.add(tenantId);
+    lastBook.enterApart(tenantId);
+    books.get(tenantId)?.book.exec('PRAGMA busy_timeout = 0');
+  };
+  const takeBack = (tenantId: string) => {
+    if (replaced.delete(tenantId)) books.get(tenantId)?.book.exec(`PRAGMA busy_timeout = ${BUSY_MS}`);
   };
 
   /** Stands beside a damaged book, so that it doesn't end the server once more after each start. */
@@ -98,7 +122,7 @@ export function createBusinesses(
       const isSuspect = !proved.has(tenantId) && (lastBook.before.includes(tenantId) || existsSync(markOf(tenantId)));
       const isLarge = renewApart && statSync(fileOf(tenantId)).size > LARGE;
       const isBehind = isLarge && !isUpToDate(book, steps);
-      if (isBehind) needRoom(fileOf(tenantId));
+      if (isBehind) needRoom(fileOf(tenantId), 0.5);
       if (isBehind || (isLarge && isSuspect)) renew(tenantId, isSuspect);
       if (isSuspect) checkBook(tenantId, book);
       bringUpToDate(book, tenantId, steps);
@@ -175,6 +199,7 @@ export function createBusinesses(
 
   return {
     openBusiness(tenantId) {
+      if (replaced.has(tenantId)) refuseForNow(progressOf(tenantId) ?? 0, BEING_RESTORED);
       const known = books.get(tenantId);
       if (!known && !existsSync(fileOf(tenantId))) refuseBook('is missing');
       if (known) known.usedAt = now();
@@ -198,24 +223,27 @@ export function createBusinesses(
       return fileOf(tenantId);
     },
     copyOf: (tenantId) => fileOf(tenantId).replace(/sqlite$/, 'devices'),
-    async draftBook(tenantId, form, fill) {
-      const book = openSqlite(':memory:');
-      try {
-        const taken = LOCAL_MIGRATIONS.filter(({ version }) => version <= form.schema);
-        if (taken.length < LOCAL_MIGRATIONS.length) applyMigrations(book, tenantId, taken);
-        else migrateBook(book, tenantId);
-        migrate(
-          book,
-          steps.filter(({ id }) => form.steps.includes(id)),
-        );
-        await fill(book);
-        bringUpToDate(book, tenantId, steps);
-        return book;
-      } catch (error) {
-        book.close();
-        throw error;
-      }
+    backupOf: (tenantId, backupId) => fileOf(tenantId).replace(/sqlite$/, `backup-${backupId}`),
+    newPassingFile() {
+      mkdirSync(passing, { recursive: true, mode: 0o700 });
+      return join(passing, randomUUID());
     },
+    takeBackup: (order) =>
+      inLine(order.tenant.id, async () => {
+        const { id } = order.tenant;
+        const link: BackupLink = {
+          tell: (done) => noteProgress(id, done),
+          takeBook: async () => lend(id),
+        };
+        try {
+          return await (takeApart && statSync(order.sent).size > SMALL_BACKUP
+            ? hearThread(takeApart(order), link)
+            : takeBackup(order, steps, link));
+        } finally {
+          takeBack(id);
+          noteProgress(id);
+        }
+      }),
     close() {
       for (const { book } of books.values()) book.close();
       books.clear();
@@ -246,18 +274,12 @@ function refuseBook(state: string): never {
   refuse(503, 'BOOK_MISSING', [sentence, { state: [state] }]);
 }
 
-/** What a renewal writes anew lies beside the book for a while. On a disk that it fills, no other shop could save a sale. */
-function needRoom(file: string): void {
-  const { bavail, bsize } = statfsSync(dirname(file));
-  if (bavail * bsize > statSync(file).size / 2) return;
-  throw Object.assign(new Error(`The disk has too little room to bring ${file} up to date`), { code: 'SQLITE_FULL' });
-}
+const BEING_RENEWED =
+  'The books are being made ready after an update: {percent}% is done. The till goes on without them, and nothing is lost.';
+const BEING_RESTORED = 'The backup is being brought back: {percent}% is done. Wait until the books are there again.';
 
-function refuseForNow(done: number): never {
-  refuse(503, 'BOOK_RENEWED', [
-    'The books are being made ready after an update: {percent}% is done. The till goes on without them, and nothing is lost.',
-    { percent: Math.floor(done * 100) },
-  ]);
+function refuseForNow(done: number, sentence = BEING_RENEWED): never {
+  refuse(503, 'BOOK_RENEWED', [sentence, { percent: Math.floor(done * 100) }]);
 }
 
 function refuseDamaged(name: string): never {

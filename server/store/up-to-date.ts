@@ -1,5 +1,11 @@
 import { parentPort } from 'node:worker_threads';
-import { LOCAL_SCHEMA_VERSION, migrateBook, schemaVersion } from '../../packages/database/migrations.ts';
+import {
+  applyMigrations,
+  LOCAL_MIGRATIONS,
+  LOCAL_SCHEMA_VERSION,
+  migrateBook,
+  schemaVersion,
+} from '../../packages/database/migrations.ts';
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
 import { layStatistics } from '../../packages/database/statistics.ts';
 import { entryAuthors } from '../ledger/accounts/entry-authors.ts';
@@ -10,7 +16,8 @@ import { accountGroups, mastersMigration } from '../ledger/masters-migration.ts'
 import { ledgerMigration } from '../ledger/migration.ts';
 import { lateCostsMigration, movedCostsMigration, stockLayersMigration } from '../ledger/stock/stock-layers.ts';
 import { leanBooks } from '../ledger/sync/lean-feed.ts';
-import { openSqlite } from '../sqlite.ts';
+import { openPassing, openSqlite } from '../sqlite.ts';
+import type { BookForm } from './businesses.ts';
 import { type Migration, migrate } from './migrations.ts';
 import { isReadable, mendIndexes } from './readable.ts';
 
@@ -52,6 +59,33 @@ export function bringUpToDate(
   migrateBook(book, tenantId, (done) => tell(done / 2));
   migrate(book, steps, (done) => tell((1 + done) / 2));
   book.transaction(() => layStatistics(book));
+}
+
+/** A book in a file of its own that `fill` writes in the form of an earlier release, brought up to date since. */
+export function draftBook(
+  file: string,
+  tenantId: string,
+  form: BookForm,
+  steps: readonly Migration[],
+  fill: (book: SqliteLike) => void,
+): SqliteLike {
+  const book = openPassing(file);
+  try {
+    book.exec('PRAGMA cache_size = -128000');
+    const taken = LOCAL_MIGRATIONS.filter(({ version }) => version <= form.schema);
+    if (taken.length < LOCAL_MIGRATIONS.length) applyMigrations(book, tenantId, taken);
+    else migrateBook(book, tenantId);
+    migrate(
+      book,
+      steps.filter(({ id }) => form.steps.includes(id)),
+    );
+    fill(book);
+    bringUpToDate(book, tenantId, steps);
+    return book;
+  } catch (error) {
+    book.close();
+    throw error;
+  }
 }
 
 export function isUpToDate(book: SqliteLike, steps: readonly Migration[]): boolean {

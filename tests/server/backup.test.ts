@@ -82,6 +82,17 @@ test('what is in a backup is not posted again by a retry after its restore', asy
   expect(await owner.get('/customers')).toHaveLength(1);
 });
 
+test('a restore that is sent again, for want of an answer, takes nothing away that came since', async ({ server }) => {
+  const owner = await server.signUp();
+  const order = { backup: await owner.get('/backup'), confirm: true };
+  const key = { 'idempotency-key': randomUUID() };
+  const answer = await owner.post('/backup/restore', order, key);
+  await owner.post('/customers', { name: 'Bilal' });
+  expect(await owner.post('/backup/restore', order, key)).toEqual(answer);
+  expect(await owner.get('/customers')).toHaveLength(1);
+  expect(await owner.get('/backup/progress')).toEqual({ done: null });
+});
+
 test('after a restore every address of a business that has used everything answers as before', async ({ server }) => {
   const owner = await server.signUp({ currency: 'PKR', country_code: 'PK', registration_status: 'not_registered' });
   const shop = await openFullShop(owner);

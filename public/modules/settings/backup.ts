@@ -7,7 +7,7 @@ import { type DeliveryResult, saveFile } from '../../core/save-file.ts';
 import { downloadFile, fmt, html, safeHtml, ui } from '../../core.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
-import { isWholeBackupOf } from '../../services/imports/restore-backup.ts';
+import { fetchBackup } from '../../services/imports/restore-backup.ts';
 import { validators } from '../../services/response-validators.ts';
 import { isFilledText, must, readRows, recordOf } from '../../services/values/answer-reading.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
@@ -126,9 +126,8 @@ async function saveBackup(page: Page, address: string, day: string): Promise<voi
 const exportSealedBackup = (page: Page) =>
   exportSealed(page, {
     async read() {
-      const backup = await server().get('/backup/export');
-      if (isWholeBackupOf(backup, globalThis.ZarlenTenantSession?.context()?.tenantId)) return backup;
-      throw new Error('The server’s backup was incomplete. Try again.');
+      const { file } = await fetchBackup('/backup/export', globalThis.ZarlenTenantSession?.context()?.tenantId);
+      return file;
     },
     async deliver(file) {
       page.assertActive();

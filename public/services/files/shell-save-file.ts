@@ -13,7 +13,7 @@ interface SaveNeeds {
 }
 
 /** Hands a text file to the person and says what became of it. True when they have it. */
-export type SaveFile = (name: string, text: string, mime?: string) => Promise<boolean>;
+export type SaveFile = (name: string, text: string | Blob, mime?: string) => Promise<boolean>;
 
 declare global {
   var DodevaVhellSaveFile: ShellFunctionModule<SaveNeeds, SaveFile> | undefined;
@@ -24,16 +24,16 @@ const saveModule = (platform: Platform) =>
     { toast: true },
     ({ toast }: SaveNeeds): SaveFile =>
       async function saveFile(name, content, mime = 'text/plain;charset=utf-8') {
-        const text = mime.startsWith('text/csv') ? BYTE_ORDER_MARK + content : content;
+        const file = new Blob(mime.startsWith('text/csv') ? [BYTE_ORDER_MARK, content] : [content], { type: mime });
         const files = platform.phone?.files;
         try {
-          const { status } = await deliverFile(new Blob([text], { type: mime }), name, platform);
+          const { status } = await deliverFile(file, name, platform);
           if (status === 'canceled') toast('Export cancelled');
           else toast([files ? 'Exported {name}' : 'Downloaded {name}', { name }]);
           return status !== 'canceled';
         } catch (error) {
           // No application took the file: it goes where the person can find it.
-          if (files) return saveVisible(toast, files, name, text);
+          if (files) return saveVisible(toast, files, name, await file.text());
           toast(['Export failed: {reason}', { reason: reasonOf(error, say('unknown error')) }]);
           return false;
         }

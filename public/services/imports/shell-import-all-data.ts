@@ -1,12 +1,14 @@
 import type { TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup, say, tell } from '../../core/phrases.ts';
+import type { Platform } from '../../platform/platform.ts';
 import type { DailyState } from '../../shared/daily-state.ts';
 import { publish } from '../../shared/publish.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
 import type { ShellSettings } from '../../shared/shell-records.ts';
 import type { TenantIdentity } from '../../shared/tenant-identity.ts';
-import { type BackupCheck, backupSummary, checkBackup, isBackupOf } from './restore-backup.ts';
+import { withProgress } from './backup-progress.ts';
+import { type BackupCheck, backupSummary, checkBackup, isBackupOf, readHead } from './restore-backup.ts';
 
 interface ImportNeeds {
   $(selector: string): HTMLElement | null;
@@ -30,55 +32,60 @@ const A_LIST = 'This is a list, not a backup. Import it in Settings, under "Impo
 /** Accountants import their lists on the same page. */
 const A_LIST_HERE = 'This is a list, not a backup. Import it below, under "Import filled sheets".';
 
-const importModule = shellFunctionModule(
-  {
-    $: true,
-    DAILY_STATE: true,
-    S: true,
-    attr: true,
-    backupSession: true,
-    dailyButton: true,
-    dailyWriteGuard: true,
-    esc: true,
-  },
-  (needs: ImportNeeds) =>
-    async function importAllData(file: File) {
-      const { $, DAILY_STATE, backupSession, dailyWriteGuard } = needs;
-      const context = backupSession();
-      const host = $('#backupReview');
-      if (!context || !host) return;
-      DAILY_STATE.pendingVerifiedBackup = null;
-      tell(host, 'Reading and verifying backup…');
-      const isInPlace = dailyWriteGuard(host);
-      const text = await file.text().catch(() => null);
-      if (!isInPlace()) return;
-
-      const backup = text === null ? undefined : parsed(text);
-      if (text === null) return tell(host, 'Could not read that file');
-      if (backup === undefined) {
-        const aList = $('#p-sync #csvFile') ? A_LIST_HERE : A_LIST;
-        return tell(host, /\.csv$/i.test(file.name) ? aList : 'This is not a readable JSON backup');
-      }
-      const { tenantId } = context;
-      if (!isBackupOf(backup, tenantId)) {
-        return tell(host, 'Backup belongs to another business or has no business identity');
-      }
-      try {
-        const answer = await checkBackup(backup);
-        if (!isInPlace()) return;
-        if (!answer.valid) return showRefusal(host, answer.problems);
-        const generation = globalThis.ZarlenTenantSession?.generation() ?? 0;
-        DAILY_STATE.pendingVerifiedBackup = { backup, tenantId, generation };
-        host.innerHTML = reviewCard(needs, answer);
-        tell(host.querySelector('[data-summary]'), backupSummary(answer));
-      } catch (error) {
-        if (!isInPlace()) return;
-        host.textContent = `${say('Verification failed:')} ${reasonOf(error, say('server unavailable'))}`;
-      }
+const importModule = (platform: Pick<Platform, 'timers'>) =>
+  shellFunctionModule(
+    {
+      $: true,
+      DAILY_STATE: true,
+      S: true,
+      attr: true,
+      backupSession: true,
+      dailyButton: true,
+      dailyWriteGuard: true,
+      esc: true,
     },
-);
+    (needs: ImportNeeds) =>
+      async function importAllData(file: File) {
+        const { $, DAILY_STATE, backupSession, dailyWriteGuard } = needs;
+        const context = backupSession();
+        const host = $('#backupReview');
+        if (!context || !host) return;
+        DAILY_STATE.pendingVerifiedBackup = null;
+        tell(host, 'Reading and verifying backup…');
+        const isInPlace = dailyWriteGuard(host);
+        const head = await readHead(file).catch(() => null);
+        if (!isInPlace()) return;
 
-export const installImportAllData = () => publish('DodevaVhellImportAllData', importModule);
+        if (head === null) return tell(host, 'Could not read that file');
+        if (head === undefined) {
+          const aList = $('#p-sync #csvFile') ? A_LIST_HERE : A_LIST;
+          return tell(host, /\.csv$/i.test(file.name) ? aList : 'This is not a readable JSON backup');
+        }
+        const { tenantId } = context;
+        if (!isBackupOf(head, tenantId)) {
+          return tell(host, 'Backup belongs to another business or has no business identity');
+        }
+        try {
+          const answer = await withProgress(
+            checkBackup(file),
+            platform.timers,
+            (done) => isInPlace() && tell(host, done),
+          );
+          if (!isInPlace()) return;
+          if (!answer.valid) return showRefusal(host, answer.problems);
+          const generation = globalThis.ZarlenTenantSession?.generation() ?? 0;
+          DAILY_STATE.pendingVerifiedBackup = { backup: file, tenantId, generation };
+          host.innerHTML = reviewCard(needs, answer);
+          tell(host.querySelector('[data-summary]'), backupSummary(answer));
+        } catch (error) {
+          if (!isInPlace()) return;
+          host.textContent = `${say('Verification failed:')} ${reasonOf(error, say('server unavailable'))}`;
+        }
+      },
+  );
+
+export const installImportAllData = (platform: Pick<Platform, 'timers'>) =>
+  publish('DodevaVhellImportAllData', importModule(platform));
 
 function showRefusal(host: HTMLElement, problems: readonly unknown[]): void {
   const box = document.createElement('div');
@@ -98,14 +105,7 @@ function reviewCard({ S, attr, dailyButton, esc }: ImportNeeds, { warnings }: Ba
     ${field('backupConfirm', 'Type the business name to confirm', `autocomplete="off" placeholder="${attr(S.tenant)}"`)}
     <label class="check"><input type="checkbox" id="backupReopen">${inMarkup('Reopen closed periods if required').markup}</label>
     ${field('backupReason', 'Reason if reopening a closed period', 'maxlength="500"')}
+    <p class="hint" role="status" data-progress></p>
     <div class="answers">${dailyButton('Restore verified backup', 'backup-restore').markup}${dailyButton('Cancel', 'backup-cancel').markup}</div>
   </div>`;
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

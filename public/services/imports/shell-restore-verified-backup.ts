@@ -8,6 +8,7 @@ import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shel
 import type { SyncBuckets } from '../../shared/shell-queue.ts';
 import type { ShellSettings } from '../../shared/shell-records.ts';
 import type { TenantIdentity } from '../../shared/tenant-identity.ts';
+import { withProgress } from './backup-progress.ts';
 import { RestoreUncertain, restoreBackup } from './restore-backup.ts';
 import { isShellQueueEmpty, OUTCOME_MS } from './shell-start-fresh-on-server.ts';
 
@@ -31,7 +32,7 @@ declare global {
   var DodevaVhellRestoreVerifiedBackup: ShellFunctionModule<RestoreNeeds, RestoreVerifiedBackup> | undefined;
 }
 
-const restoreModule = (platform: Pick<Platform, 'storage'>) =>
+const restoreModule = (platform: Pick<Platform, 'storage' | 'timers'>) =>
   shellFunctionModule(
     {
       $: true,
@@ -68,9 +69,10 @@ const restoreModule = (platform: Pick<Platform, 'storage'>) =>
         const button = $<HTMLButtonElement>('#backupReview [data-daily="backup-restore"]');
         if (button) button.disabled = true;
         const isInPlace = needs.dailyWriteGuard(host);
+        const progress = host.querySelector('[data-progress]');
         try {
           const order = { backup: pending.backup, reopen_closed_periods, reason };
-          const answer = await restoreBackup(platform, order, {
+          const restore = restoreBackup(platform, order, {
             isCurrent: isInPlace,
             assertAllSent() {
               needs.assertCanonicalRestoreQueueClear();
@@ -79,6 +81,7 @@ const restoreModule = (platform: Pick<Platform, 'storage'>) =>
               }
             },
           });
+          const answer = await withProgress(restore, platform.timers, (done) => isInPlace() && tell(progress, done));
           if (!isInPlace()) return;
           DAILY_STATE.pendingVerifiedBackup = null;
           showOutcome(host, answer);
@@ -86,6 +89,7 @@ const restoreModule = (platform: Pick<Platform, 'storage'>) =>
           toast(host.textContent, OUTCOME_MS);
         } catch (error) {
           if (button) button.disabled = false;
+          progress?.replaceChildren();
           if (error instanceof RestoreUncertain) {
             if (isSameSignIn()) toast(error.message, OUTCOME_MS);
             return;
@@ -99,7 +103,7 @@ const restoreModule = (platform: Pick<Platform, 'storage'>) =>
       },
   );
 
-export const installRestoreVerifiedBackup = (platform: Pick<Platform, 'storage'>) =>
+export const installRestoreVerifiedBackup = (platform: Pick<Platform, 'storage' | 'timers'>) =>
   publish('DodevaVhellRestoreVerifiedBackup', restoreModule(platform));
 
 function showOutcome(host: HTMLElement, answer: unknown): void {

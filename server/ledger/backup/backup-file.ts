@@ -1,45 +1,40 @@
 import { createHash } from 'node:crypto';
 import { LOCAL_SCHEMA_VERSION, schemaVersion } from '../../../packages/database/migrations.ts';
 import type { SqliteLike, SqlValue } from '../../../packages/database/sqlite-like.ts';
-import { isRecord } from '../../../packages/shared/record.ts';
 import { inEnglish, type Reason } from '../../../public/shared/fill-message.ts';
-import { piecesOf } from '../../http/json.ts';
-import type { Call, ReadCall } from '../../http/route.ts';
-import { takeTurns } from '../../http/turns.ts';
+import { LongJson } from '../../http/json.ts';
+import type { JsonFile } from '../../http/json-file.ts';
+import type { LongReadCall, ReadCall } from '../../http/route.ts';
 import type { BookForm } from '../../store/businesses.ts';
 import { bookTables, columnsOf } from './book-tables.ts';
 
-/** A business's books as a file that a person keeps. It holds nothing by which anybody could sign in. */
-export interface Backup extends BookForm {
+/**
+ * A business's books as a file that a person keeps. It holds nothing by which anybody could sign in. After these members stand
+ * `data`, with the `columns` and the `rows` of each table, and `checksum`: SHA-256 of everything else.
+ */
+export interface BackupHead extends BookForm {
   readonly format: typeof FORMAT;
   readonly tenant_id: string;
   readonly business_name: string;
   readonly currency: string;
   readonly created_at: string;
   readonly row_count: number;
-  readonly data: Readonly<Record<string, TableRows>>;
-  /** SHA-256 of everything else. */
-  readonly checksum: string;
 }
 
-interface TableRows {
-  readonly columns: readonly string[];
-  /** Whole numbers stand as text: JSON would round the large ones. */
-  readonly rows: readonly (readonly SqlValue[])[];
-}
+/** Whole numbers stand as text: JSON would round the large ones. */
+type Row = readonly SqlValue[];
 
 const FORMAT = 'zarlen-backup-v1';
+const NOT_WHOLE = 'This file is not a backup of Zarlen, or it is not complete.';
 const ROWS_AT_ONCE = 500;
 
 /** Of a book to which nothing is written meanwhile. */
-export async function makeBackup({ book, tenant, now }: ReadCall): Promise<Backup> {
-  const letOthers = takeTurns();
-  const data: Record<string, TableRows> = {};
-  for (const table of bookTables(book)) {
-    data[table] = readTable(book, table);
-    await letOthers();
-  }
-  const content = {
+export const makeBackup = (call: LongReadCall): LongJson => new LongJson(piecesOfBackup(call));
+
+function* piecesOfBackup({ book, tenant, now, tell }: LongReadCall): Generator<string> {
+  const tables = bookTables(book).map((table) => ({ table, count: countRows(book, table) }));
+  const row_count = tables.reduce((sum, { count }) => sum + count, 0);
+  const head: BackupHead = {
     format: FORMAT,
     tenant_id: tenant.id,
     business_name: tenant.name,
@@ -47,11 +42,34 @@ export async function makeBackup({ book, tenant, now }: ReadCall): Promise<Backu
     created_at: momentOf(book, now),
     schema: schemaVersion(book),
     steps: book.all('SELECT id FROM server_migrations ORDER BY id').map(({ id }) => String(id)),
-    row_count: countRows(data),
-    data,
-  } as const;
-  return { ...content, checksum: await checksumOf(content) };
+    row_count,
+  };
+  const hash = createHash('sha256');
+  const checked = (text: string) => {
+    hash.update(text);
+    return text;
+  };
+  yield checked(`${JSON.stringify(head).slice(0, -1)},"data":{`);
+  let written = 0;
+  for (const [at, { table, count }] of tables.entries()) {
+    const columns = JSON.stringify(columnsOf(book, table).map(({ name }) => name));
+    yield checked(`${at ? ',' : ''}${JSON.stringify(table)}:{"columns":${columns},"rows":[`);
+    let before = '';
+    for (const rows of count > 0 ? readTable(book, table) : []) {
+      yield checked(before + JSON.stringify(rows).slice(1, -1));
+      before = ',';
+      written += rows.length;
+      tell(written / row_count);
+    }
+    yield checked(']}');
+  }
+  yield checked('}');
+  hash.update('}');
+  yield `,"checksum":"${hash.digest('hex')}"}`;
 }
+
+const countRows = (book: SqliteLike, table: string): number =>
+  Number(book.get(`SELECT COUNT(*) AS n FROM ${table}`)?.n);
 
 /**
  * Others may have written between the question and this reading, or by a clock that was ahead. What is in the books must not
@@ -60,6 +78,40 @@ export async function makeBackup({ book, tenant, now }: ReadCall): Promise<Backu
 function momentOf(book: SqliteLike, asked: Date): string {
   const later = "SELECT MAX(COALESCE(MAX(accepted_at), ''), ?) AS moment FROM server_submissions";
   return String(book.get(later, [asked.toISOString()])?.moment);
+}
+
+/** Some rows at a time, in the order in which they were written, which lists show. */
+function* readTable(book: SqliteLike, table: string): Generator<Row[]> {
+  const columns = columnsOf(book, table);
+  const key = keyOf(book, table);
+  const cells = columns.map(({ name, type }) =>
+    type === 'INTEGER'
+      ? `CASE typeof(${name}) WHEN 'integer' THEN CAST(${name} AS TEXT) ELSE ${name} END AS ${name}`
+      : name,
+  );
+  const keys = key.map((name, at) => `${name} AS key_${at}`);
+  const read = (where: string, after: SqlValue[]) =>
+    book.all(`SELECT ${[...cells, ...keys]} FROM ${table} ${where} ORDER BY ${key} LIMIT ${ROWS_AT_ONCE}`, after);
+  const next = `WHERE (${key}) > (${key.map(() => '?')})`;
+  for (let rows = read('', []); rows.length > 0; ) {
+    yield rows.map((row) => columns.map(({ name }) => row[name] ?? null));
+    const last = rows.at(-1);
+    rows =
+      rows.length < ROWS_AT_ONCE
+        ? []
+        : read(
+            next,
+            [...key.keys()].map((at) => last?.[`key_${at}`] ?? null),
+          );
+  }
+}
+
+/** By what a table lies in its file. */
+function keyOf(book: SqliteLike, table: string): string[] {
+  const { sql } = book.get('SELECT sql FROM sqlite_schema WHERE name = ?', [table]) ?? {};
+  if (!/WITHOUT ROWID\s*$/i.test(String(sql))) return ['rowid'];
+  const own = book.all('SELECT name FROM pragma_table_info(?) WHERE pk > 0 ORDER BY pk', [table]);
+  return own.map(({ name }) => String(name));
 }
 
 /** A sentence that says why a backup can't be restored. */
@@ -72,94 +124,139 @@ export class BackupProblem extends Error {
   }
 }
 
-/** The file, where it is whole, of this business and of a release that this one knows. */
-export async function readBackup({ tenant, book }: Call, content: unknown): Promise<Backup> {
-  if (!isBackup(content)) throw new BackupProblem('This file is not a backup of Zarlen, or it is not complete.');
-  const { checksum, ...checked } = content;
-  if (checksum !== (await checksumOf(checked)) || content.row_count !== countRows(content.data)) {
-    throw new BackupProblem('This file was changed or damaged since it was saved.');
-  }
-  if (content.tenant_id !== tenant.id) throw new BackupProblem('This backup belongs to another business.');
-  if (content.currency !== tenant.currency)
-    throw new BackupProblem(['This backup is in {currency}.', { currency: content.currency }]);
-  const known = new Set(book.all('SELECT id FROM server_migrations').map(({ id }) => id));
-  if (content.schema > LOCAL_SCHEMA_VERSION || content.steps.some((step) => !known.has(step))) {
-    throw new BackupProblem('This backup was made by a newer release. Update the server first.');
-  }
-  return content;
+/** What is done with a table of a backup. Its rows are read as they are asked for. */
+type TakeTable = (table: string, columns: readonly string[], rows: Iterable<Row>) => void;
+/** Hears the text over which the checksum goes. */
+type Hear = (text: string) => unknown;
+
+/** What a file says of itself, whoever wrote it, and what was found in it. */
+export interface Measured {
+  readonly head: Readonly<Record<string, unknown>>;
+  readonly checksum: string;
+  readonly rows: number;
+  /** Those with rows. */
+  readonly tables: number;
 }
 
-function isBackup(value: unknown): value is Backup {
-  if (!isRecord(value) || value.format !== FORMAT || !isRecord(value.data)) return false;
-  const { tenant_id, currency, created_at, checksum, schema, steps, row_count, data } = value;
+/** Reads a backup to its end and keeps nothing but its head. */
+export function measureBackup(json: JsonFile): Measured {
+  const hash = createHash('sha256');
+  let [rows, tables] = [0, 0];
+  const count: TakeTable = (_table, _columns, all) => {
+    const before = rows;
+    for (const _ of all) rows += 1;
+    if (rows > before) tables += 1;
+  };
+  const head = readBackup(json, count, (text) => hash.update(text));
+  return { head, checksum: hash.digest('hex'), rows, tables };
+}
+
+/** What it says of itself, where it is whole, of this business and of a release that this one knows. */
+export function checkHead({ tenant, book }: ReadCall, { head, checksum, rows }: Measured): BackupHead {
+  if (!isHead(head)) refuseFile();
+  if (checksum !== head.checksum || head.row_count !== rows) {
+    throw new BackupProblem('This file was changed or damaged since it was saved.');
+  }
+  if (head.tenant_id !== tenant.id) throw new BackupProblem('This backup belongs to another business.');
+  if (head.currency !== tenant.currency)
+    throw new BackupProblem(['This backup is in {currency}.', { currency: head.currency }]);
+  const known = new Set(book.all('SELECT id FROM server_migrations').map(({ id }) => id));
+  if (head.schema > LOCAL_SCHEMA_VERSION || head.steps.some((step) => !known.has(step))) {
+    throw new BackupProblem('This backup was made by a newer release. Update the server first.');
+  }
+  return head;
+}
+
+function isHead(head: object): head is BackupHead & { checksum: string } {
+  const { format, data, tenant_id, currency, created_at, checksum, schema, steps, row_count } = head as Record<
+    string,
+    unknown
+  >;
   return (
+    format === FORMAT &&
+    data === READ &&
     [tenant_id, currency, checksum].every((text) => typeof text === 'string') &&
     !Number.isNaN(Date.parse(String(created_at))) &&
     [schema, row_count].every(Number.isSafeInteger) &&
-    Array.isArray(steps) &&
-    Object.values(data).every(isTable)
+    Array.isArray(steps)
   );
 }
 
-const isTable = (table: unknown): table is TableRows =>
-  isRecord(table) &&
-  Array.isArray(table.columns) &&
-  Array.isArray(table.rows) &&
-  table.rows.every(
-    (row) => Array.isArray(row) && row.length === (table.columns as unknown[]).length && row.every(isCell),
-  );
+/** Stands in a head for what was read of the data. */
+const READ = Symbol('read');
+
+function readBackup(json: JsonFile, take: TakeTable, hear: Hear): Record<string, unknown> {
+  const head: Record<string, unknown> = {};
+  let before = '{';
+  for (const name of json.members()) {
+    const isChecked = name !== 'checksum';
+    if (isChecked) hear(`${before}${JSON.stringify(name)}:`);
+    if (name === 'data' && json.next() === '{') {
+      readTables(json, take, hear);
+      head[name] = READ;
+    } else {
+      head[name] = json.value();
+      if (isChecked) hear(JSON.stringify(head[name]));
+    }
+    if (isChecked) before = ',';
+  }
+  hear(before === '{' ? '{}' : '}');
+  return head;
+}
+
+function readTables(json: JsonFile, take: TakeTable, hear: Hear): void {
+  let before = '{';
+  for (const table of json.members()) {
+    const members = json.next() === '{' ? json.members() : refuseFile();
+    const columns = members.next().value === 'columns' ? json.value() : undefined;
+    if (!Array.isArray(columns) || members.next().value !== 'rows' || json.next() !== '[') {
+      throw new BackupProblem(NOT_WHOLE);
+    }
+    hear(`${before}${JSON.stringify(table)}:{"columns":${JSON.stringify(columns)},"rows":[`);
+    before = ',';
+    take(table, columns, readRows(json, columns.length, hear));
+    if (!members.next().done) refuseFile();
+    hear(']}');
+  }
+  hear(before === '{' ? '{}' : '}');
+}
+
+function* readRows(json: JsonFile, width: number, hear: Hear): Generator<Row> {
+  let before = '';
+  for (const _ of json.items()) {
+    const row = json.value();
+    if (!Array.isArray(row) || row.length !== width || !row.every(isCell)) refuseFile();
+    hear(before + JSON.stringify(row));
+    before = ',';
+    yield row as Row;
+  }
+}
 
 const isCell = (cell: unknown) => cell === null || typeof cell === 'string' || typeof cell === 'number';
 
-export function readTable(book: SqliteLike, table: string): TableRows {
-  const columns = columnsOf(book, table);
-  const cells = columns.map(({ name, type }) =>
-    type === 'INTEGER'
-      ? `CASE typeof(${name}) WHEN 'integer' THEN CAST(${name} AS TEXT) ELSE ${name} END AS ${name}`
-      : name,
-  );
-  // In the order in which they were written, which lists show. An index would give another.
-  const rows = book.all(`SELECT ${cells.join(', ')} FROM ${table} NOT INDEXED`);
-  return {
-    columns: columns.map(({ name }) => name),
-    rows: rows.map((row) => columns.map(({ name }) => row[name] ?? null)),
-  };
+function refuseFile(): never {
+  throw new BackupProblem(NOT_WHOLE);
 }
 
 /** Every name is one of the book's own before it becomes part of a statement. */
-export async function fillBook(book: SqliteLike, data: Backup['data']): Promise<void> {
-  const letOthers = takeTurns();
+export function fillBook(book: SqliteLike, json: JsonFile): void {
   const tables = bookTables(book);
   for (const table of tables) book.run(`DELETE FROM ${table}`);
-  for (const [table, { columns, rows }] of Object.entries(data)) {
+  const fill: TakeTable = (table, columns, rows) => {
     const known = tables.includes(table) ? columnsOf(book, table).map(({ name }) => name) : null;
     if (!known || !columns.every((column) => known.includes(column))) {
       throw new BackupProblem(['This backup holds records that this release doesn\'t know ("{table}").', { table }]);
     }
-    for (let at = 0; at < rows.length; at += ROWS_AT_ONCE) {
-      book.transaction(() => insertRows(book, table, columns, rows.slice(at, at + ROWS_AT_ONCE)));
-      await letOthers();
-    }
-  }
+    const insert = `INSERT INTO ${table} (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})`;
+    for (const row of rows) insertRow(book, table, insert, row);
+  };
+  book.transaction(() => readBackup(json, fill, () => {}));
 }
 
-export function insertRows(book: SqliteLike, table: string, columns: readonly string[], rows: TableRows['rows']): void {
-  const insert = `INSERT INTO ${table} (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})`;
+function insertRow(book: SqliteLike, table: string, insert: string, row: Row): void {
   try {
-    for (const row of rows) book.run(insert, row);
+    book.run(insert, row);
   } catch (error) {
     throw new BackupProblem(['The records of "{table}" contradict each other.', { table }], { cause: error });
   }
-}
-
-const countRows = (data: Backup['data']) => Object.values(data).reduce((sum, { rows }) => sum + rows.length, 0);
-
-async function checksumOf(content: Omit<Backup, 'checksum'>): Promise<string> {
-  const hash = createHash('sha256');
-  const letOthers = takeTurns();
-  for (const text of piecesOf(content)) {
-    hash.update(text);
-    await letOthers();
-  }
-  return hash.digest('hex');
 }

@@ -1,12 +1,22 @@
+import { rmSync } from 'node:fs';
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
+import { isRecord } from '../../../packages/shared/record.ts';
 import { recordChange } from '../../business/audit.ts';
 import { needPermission } from '../../business/roles.ts';
+import { commit, type WriteCall } from '../../http/commit.ts';
+import { JsonFile } from '../../http/json-file.ts';
+import { flag, Misfit, optional, readBody, record, text } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
-import type { Call } from '../../http/route.ts';
+import type { Call, Reader } from '../../http/route.ts';
+import { openSnapshot, openSqlite } from '../../sqlite.ts';
+import type { BookForm, Tenant } from '../../store/businesses.ts';
+import type { Migration } from '../../store/migrations.ts';
+import { needRoom } from '../../store/room.ts';
+import { draftBook } from '../../store/up-to-date.ts';
 import { keepRecorded } from '../compliance/cases.ts';
 import { eraseAgain } from '../compliance/erase-contact.ts';
 import { dataEpoch, raiseEpoch } from '../sync/epoch.ts';
-import { type Backup, BackupProblem, fillBook, insertRows, readBackup, readTable } from './backup-file.ts';
+import { BackupProblem, checkHead, fillBook, type Measured, measureBackup } from './backup-file.ts';
 import { bookTables, columnsOf, setGuardsAside, withoutGuards } from './book-tables.ts';
 
 /** What a check of a backup found. */
@@ -19,81 +29,172 @@ export interface BackupCheck {
   readonly summary: { readonly rows: number; readonly tables: number; readonly created_at: string } | null;
 }
 
-/** Tries whether the books in it could take the place of those of now. Changes nothing. */
-export async function checkBackup(call: Call, content: unknown): Promise<BackupCheck> {
+/** A backup that somebody sent, to be tried or restored. Another thread can be given it. */
+export interface BackupOrder extends Omit<WriteCall, 'book' | 'tenant'>, Pick<Call, 'role' | 'submission'> {
+  readonly tenant: Omit<Tenant, 'book'>;
+  /** The business's book. */
+  readonly file: string;
+  /** Where that lies which was sent. */
+  readonly sent: string;
+  readonly isRestore: boolean;
+}
+
+/** What the work on a backup needs of the thread that posts. */
+export interface BackupLink {
+  /** Up to 1. */
+  tell(done: number): void;
+  /** Ends when nobody else writes to the book any more. */
+  takeBook(): Promise<void>;
+}
+
+interface BackupCall extends WriteCall, Pick<BackupOrder, 'role' | 'sent' | 'submission' | 'isRestore'> {
+  /** Where its books get a file of their own. */
+  readonly draft: string;
+  readonly steps: readonly Migration[];
+}
+
+/** A file grows when it becomes a book, and a book is replaced beside the one of before. */
+const TIMES_ON_DISK = 6;
+
+/** Nobody else waits for it, but for the shop itself while its tables are replaced. */
+export async function takeBackup(
+  { file, ...order }: BackupOrder,
+  steps: readonly Migration[],
+  link: BackupLink,
+): Promise<object> {
+  const draft = `${order.sent}.draft`;
+  needRoom(order.sent, TIMES_ON_DISK);
+  const book = order.isRestore ? openSqlite(file) : openSnapshot(file);
   try {
-    const { backup, draft } = await openBackup(call, content);
-    try {
-      const { row_count: rows, created_at } = backup;
-      const tables = Object.values(backup.data).filter((table) => table.rows.length > 0).length;
-      return { valid: true, problems: [], warnings: warningsOf(call, draft), summary: { rows, tables, created_at } };
-    } finally {
-      draft.close();
-    }
+    const call: BackupCall = { ...order, book, tenant: { ...order.tenant, book }, draft, steps };
+    return order.isRestore ? await restoreBackup(call, link) : checkBackup(call, link);
   } catch (error) {
     if (!(error instanceof BackupProblem)) throw error;
-    return { valid: false, problems: [error.message], warnings: [], summary: null };
+    if (order.isRestore) refuse(422, 'BACKUP_INVALID', error.reason);
+    return { valid: false, problems: [error.message], warnings: [], summary: null } satisfies BackupCheck;
+  } finally {
+    book.close();
+    for (const end of ['', '-journal']) rmSync(draft + end, { force: true });
   }
 }
 
-/**
- * Puts the books of a backup in the place of those of now, whole or not at all, and gives the number of their rows. Every
- * device of the business has to rebuild its own books then.
- */
-export async function restoreBackup(
-  call: Call,
-  content: unknown,
-  reopening: { allowed: boolean; reason: string },
-): Promise<object> {
-  const { backup, draft } = await tryOpen(call, content);
+/** Tries whether the books in it could take the place of those of now. Changes nothing. */
+function checkBackup(call: BackupCall, { tell }: BackupLink): BackupCheck {
+  const backup = readJson(call, measureBackup, (done) => tell(done / 3));
+  readBody(ofBusiness, backup.head);
+  const head = checkHead(call, backup);
+  const draft = openBackup(call, head, (done) => tell((1 + 2 * done) / 3));
   try {
-    return call.write(() => {
-      const reopened = periodsReopenedBy(call, draft);
-      if (reopened.length > 0) checkReopening(call, reopened, reopening);
-      replaceBooks(call, draft);
-      eraseAgain(call, backup.created_at);
-      forgetAnswersSince(call, backup.created_at);
-      raiseEpoch(call);
-      recordChange(call, {
-        entity: 'backup',
-        id: call.tenant.id,
-        action: 'update',
-        after: {
-          created_at: backup.created_at,
-          rows: backup.row_count,
-          ...(reopened.length && { reopened: reopened.join(', '), reason: reopening.reason }),
-        },
-      });
-      return { restored_rows: backup.row_count };
-    });
+    const { rows, tables } = backup;
+    const summary = { rows, tables, created_at: head.created_at };
+    return { valid: true, problems: [], warnings: warningsOf(call, draft), summary };
   } finally {
     draft.close();
   }
 }
 
-async function tryOpen(call: Call, content: unknown) {
+/** Says whose books it holds. The rest is read where it is checked, so that a damaged file gets its own sentence. */
+const ofBusiness: Reader<object> = (content) => {
+  if (!isRecord(content) || typeof content.tenant_id !== 'string') throw new Misfit('must be the backup of a business');
+  return content;
+};
+
+const restoreOrder = record({
+  backup: ofBusiness,
+  confirm: flag,
+  reopen_closed_periods: optional(flag),
+  reason: optional(text(500)),
+});
+
+/**
+ * Puts the books of a backup in the place of those of now, whole or not at all, and gives the number of their rows. Every
+ * device of the business has to rebuild its own books then.
+ */
+async function restoreBackup(call: BackupCall, { tell, takeBook }: BackupLink): Promise<object> {
+  const { sent, backup } = readJson(call, readOrder, (done) => tell(done / 8));
+  const { confirm, reopen_closed_periods = false, reason = '' } = readBody(restoreOrder, sent);
+  if (!confirm || !backup) refuse(422, 'CONFIRMATION_REQUIRED', 'Confirm that the books of now are to be replaced.');
+  const reopening = { allowed: reopen_closed_periods, reason };
+  const head = checkHead(call, backup);
+  const draft = openBackup(call, head, (done) => tell((1 + 2 * done) / 8));
   try {
-    return await openBackup(call, content);
-  } catch (error) {
-    if (error instanceof BackupProblem) refuse(422, 'BACKUP_INVALID', error.reason);
-    throw error;
+    const { created_at, row_count: rows } = head;
+    const reopen = () => {
+      const periods = periodsReopenedBy(call, draft);
+      if (periods.length > 0) checkReopening(call, periods, reopening);
+      return periods;
+    };
+    reopen();
+    await takeBook();
+    // What refers to what was tried in the draft, and row by row it would take hours.
+    call.book.exec('PRAGMA foreign_keys = OFF; PRAGMA cache_size = -128000');
+    call.book.run('ATTACH ? AS draft', [call.draft]);
+    const { value } = commit(call, call.submission, () => {
+      const reopened = reopen();
+      replaceBooks(call, (done) => tell((6 + done) / 16));
+      eraseAgain(call, created_at);
+      forgetAnswersSince(call, created_at);
+      raiseEpoch(call, 0, (done) => tell((7 + 9 * done) / 16));
+      recordChange(call, {
+        entity: 'backup',
+        id: call.tenant.id,
+        action: 'update',
+        after: { created_at, rows, ...(reopened.length && { reopened: reopened.join(', '), reason }) },
+      });
+      return { restored_rows: rows };
+    });
+    return value;
+  } finally {
+    draft.close();
   }
 }
 
-/** The file, and its books in memory, where they have passed every check. */
-async function openBackup(call: Call, content: unknown): Promise<{ backup: Backup; draft: SqliteLike }> {
-  const backup = await readBackup(call, content);
-  const draft = await call.businesses.draftBook(call.tenant.id, backup, async (book) => {
+/** The confirmed order, in which the backup is one member. */
+function readOrder(json: JsonFile): { sent: object; backup: Measured | undefined } {
+  let backup: Measured | undefined;
+  const sent = readAround(json, () => {
+    backup = measureBackup(json);
+  });
+  return { sent: { ...sent, ...(backup && { backup: backup.head }) }, backup };
+}
+
+function readAround(json: JsonFile, read: () => void): object {
+  const others: Record<string, unknown> = {};
+  for (const name of json.members()) {
+    if (name === 'backup' && json.next() === '{') read();
+    else others[name] = json.value();
+  }
+  return others;
+}
+
+function readJson<T>({ sent }: BackupCall, read: (json: JsonFile) => T, tell: (done: number) => void): T {
+  const json = new JsonFile(sent, tell);
+  try {
+    const value = read(json);
+    if (json.next() === '') return value;
+  } catch (error) {
+    if (!(error instanceof SyntaxError)) throw error;
+  } finally {
+    json.close();
+  }
+  return refuse(400, 'UNREADABLE_REQUEST', 'The server could not read this request.');
+}
+
+/** Its books in a file of their own, where they have passed every check. */
+function openBackup(call: BackupCall, form: BookForm, tell: (done: number) => void): SqliteLike {
+  const { tenant, steps } = call;
+  const draft = draftBook(call.draft, tenant.id, form, steps, (book) => {
     // Rows refer to others that come later. Whether any is missing is checked in the end.
     book.exec('PRAGMA foreign_keys = OFF');
     const putBack = setGuardsAside(book);
-    await fillBook(book, backup.data);
+    const fill = (json: JsonFile) => fillBook(book, json);
+    readJson(call, (json) => (call.isRestore ? readAround(json, () => fill(json)) : fill(json)), tell);
     putBack();
     book.exec('PRAGMA foreign_keys = ON');
   });
   try {
-    checkBooks(draft, call.tenant.id);
-    return { backup, draft };
+    checkBooks(draft, tenant.id);
+    return draft;
   } catch (error) {
     draft.close();
     throw error;
@@ -132,7 +233,7 @@ const PARENTS = [
   ['payment_allocations', 'payment_id', 'payments'],
 ] as const;
 
-function warningsOf(call: Call, draft: SqliteLike): string[] {
+function warningsOf(call: BackupCall, draft: SqliteLike): string[] {
   const ids = ({ all }: SqliteLike) => all("SELECT id FROM journal_entries WHERE state = 'final'").map(({ id }) => id);
   const kept = new Set(ids(draft));
   const lost = ids(call.book).filter((id) => !kept.has(id)).length;
@@ -144,13 +245,17 @@ function warningsOf(call: Call, draft: SqliteLike): string[] {
 }
 
 /** The names of the periods that are closed now and weren't then. */
-function periodsReopenedBy({ book }: Call, draft: SqliteLike): string[] {
+function periodsReopenedBy({ book }: BackupCall, draft: SqliteLike): string[] {
   const closed = "SELECT id, name FROM fiscal_periods WHERE status <> 'open' ORDER BY start_date, end_date DESC";
   const then = new Set(draft.all(closed).map(({ id }) => id));
   return book.all(closed).flatMap(({ id, name }) => (then.has(id) ? [] : [String(name)]));
 }
 
-function checkReopening({ role }: Call, periods: string[], { allowed, reason }: { allowed: boolean; reason: string }) {
+function checkReopening(
+  { role }: BackupCall,
+  periods: string[],
+  { allowed, reason }: { allowed: boolean; reason: string },
+): void {
   const names = periods.join(', ');
   if (!allowed) {
     refuse(409, 'PERIOD_CLOSED', [
@@ -165,7 +270,8 @@ function checkReopening({ role }: Call, periods: string[], { allowed, reason }: 
   if (!reason.trim()) refuse(422, 'REASON_REQUIRED', 'Give a reason for reopening closed periods.');
 }
 
-function replaceBooks(call: Call, draft: SqliteLike): void {
+/** The draft is attached. */
+function replaceBooks(call: BackupCall, tell: (done: number) => void): void {
   const { book } = call;
   const epoch = dataEpoch(call);
   const numbers = book.all('SELECT prefix, last FROM server_numbers');
@@ -173,9 +279,10 @@ function replaceBooks(call: Call, draft: SqliteLike): void {
   withoutGuards(book, () => {
     const tables = bookTables(book);
     for (const table of tables) book.run(`DELETE FROM ${table}`);
-    for (const table of tables) {
-      const { columns, rows } = readTable(draft, table);
-      insertRows(book, table, columns, rows);
+    for (const [at, table] of tables.entries()) {
+      const columns = columnsOf(book, table).map(({ name }) => name);
+      book.run(`INSERT INTO ${table} (${columns}) SELECT ${columns} FROM draft.${table}`);
+      tell(at / tables.length);
     }
   });
   book.run('UPDATE server_ledger SET data_epoch = ?', [epoch]);
@@ -190,7 +297,7 @@ function replaceBooks(call: Call, draft: SqliteLike): void {
 }
 
 /** What was accepted since is no longer in the books: sent again, it is posted again. */
-function forgetAnswersSince({ book }: Call, moment: string): void {
+function forgetAnswersSince({ book }: BackupCall, moment: string): void {
   book.run('DELETE FROM server_submissions WHERE accepted_at > ?', [moment]);
   book.run('DELETE FROM server_command_reviews WHERE posted_at > ?', [moment]);
 }

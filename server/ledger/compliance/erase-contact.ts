@@ -26,7 +26,7 @@ export function eraseContact(call: Call, party: SqlRow): void {
 }
 
 /** A backup of before brings the details back: the trail, which is in no backup, says whose were erased since. */
-export function eraseAgain(call: Call, since: string): void {
+export function eraseAgain(call: LedgerCall, since: string): void {
   const erased = call.book.all(
     `SELECT DISTINCT p.id FROM server_audit a JOIN parties p ON p.id = a.entity_id
      WHERE a.entity_type = 'party' AND a.action = 'erase' AND a.created_at >= ?`,

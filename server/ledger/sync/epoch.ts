@@ -39,16 +39,25 @@ const refuseBook = () =>
 
 /**
  * Begins a new life of the book, in the transaction that restored or emptied its tables. The feed starts again and
- * tells what there is now; devices notice by the epoch, which this gives.
+ * tells what there is now; devices notice by the epoch, which this gives. `tell` hears how far it is, up to 1.
  */
-export function raiseEpoch(call: LedgerCall, least = 0): number {
+export function raiseEpoch(call: LedgerCall, least = 0, tell: (done: number) => void = () => {}): number {
   const { book, tenant } = call;
   book.run('DELETE FROM server_feed');
   book.run('DELETE FROM payment_allocation_history');
   book.run('UPDATE stock_movements SET server_seq = NULL');
-  for (const [kind, { table, ids }] of Object.entries(FEED_KINDS)) {
+  const kinds = Object.entries(FEED_KINDS).map(([kind, { table, ids }]) => {
     const live = ids ?? `SELECT id FROM ${table} WHERE tenant_id = ? AND sync_state <> 'deleted' ORDER BY rowid`;
-    for (const { id } of book.all(live, [tenant.id])) publishChange(call, kind as FeedKind, 'CREATE', String(id));
+    return { kind: kind as FeedKind, records: book.all(live, [tenant.id]) };
+  });
+  const all = kinds.reduce((sum, { records }) => sum + records.length, 0);
+  let told = 0;
+  for (const { kind, records } of kinds) {
+    for (const { id } of records) {
+      publishChange(call, kind, 'CREATE', String(id));
+      told += 1;
+      if (told % 1000 === 0) tell(told / all);
+    }
     if (kind === 'payment') tellTakenBack(call);
   }
   book.run('UPDATE server_ledger SET data_epoch = MAX(data_epoch + 1, ?), erased_seq = 0', [least]);

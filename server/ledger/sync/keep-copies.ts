@@ -1,10 +1,10 @@
-import { existsSync, rmSync, statfsSync, statSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
-import { dirname } from 'node:path';
 import type { Worker } from 'node:worker_threads';
 import { LOCAL_SCHEMA_VERSION } from '../../../packages/database/migrations.ts';
 import { COPY_AFTER, type CopyState } from '../../../packages/sync/copy.ts';
 import type { Businesses } from '../../store/businesses.ts';
+import { needRoom } from '../../store/room.ts';
 import type { LedgerCall } from '../feed.ts';
 import { headOf } from '../feed.ts';
 import { dataEpoch } from './epoch.ts';
@@ -59,7 +59,7 @@ export function keepCopies(
       const { id, currency, timezone } = tenant;
       const order = { file: businesses.fileToRead(id), copy: path, tenant: { id, currency, timezone } };
       checkInterrupted(path);
-      checkRoom(order.file);
+      needRoom(order.file, 2);
       await (start ? endOf(start(order), path) : makeCopy(order));
     } catch (error) {
       nextLook.set(tenantId, now() + REST_MS);
@@ -98,12 +98,6 @@ function checkInterrupted(path: string): void {
   if (!existsSync(workplaceOf(path))) return;
   clearWorkplace(path);
   throw new Error('The server ended while it was made.');
-}
-
-/** For a moment a copy takes as much as the book itself, and tills need the disk more than new devices do. */
-function checkRoom(file: string): void {
-  const { bavail, bsize } = statfsSync(dirname(file));
-  if (bavail * bsize < 2 * statSync(file).size) throw new Error('The disk has too little room for it.');
 }
 
 /** It is there only while a copy is made, or after a sudden end of the server. */

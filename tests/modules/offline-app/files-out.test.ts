@@ -140,23 +140,24 @@ test('a ledger goes out as it is shown', async () => {
 });
 
 describe('a verified backup', () => {
-  const backup = { tenant_id: 'shop-1', checksum: 'abc', data: { sales: [] }, row_count: 7 };
+  const backup = { tenant_id: 'shop-1', row_count: 7, data: { sales: [] }, checksum: 'abc' };
+  const fileOf = (content: object) => new Blob([JSON.stringify(content)]);
 
   test('is saved as the server gave it, and only that of this business', async () => {
-    const get = vi.fn(async (): Promise<unknown> => backup);
+    const get = vi.fn(async (): Promise<unknown> => fileOf(backup));
     vi.stubGlobal('ZarlenUploader', { get });
     await shell.exportAllData();
     expect(saved[0]?.name).toBe('dodevav-verified-2026-03-02.json');
     expect(JSON.parse((await saved[0]?.text) ?? '')).toEqual(backup);
     expect(shell.$('#lastSnap')?.textContent).toContain('7 rows. Keep the downloaded file safe.');
-    get.mockResolvedValueOnce({ ...backup, tenant_id: 'shop-2' });
+    get.mockResolvedValueOnce(fileOf({ ...backup, tenant_id: 'shop-2' }));
     await shell.exportAllData();
     expect(shell.$('#lastSnap')?.textContent).toBe('Export failed: The server’s backup was incomplete. Try again.');
     expect(saved).toHaveLength(1);
   });
 
   test('is never called prepared when the file was not saved', async () => {
-    vi.stubGlobal('ZarlenUploader', { get: async () => backup });
+    vi.stubGlobal('ZarlenUploader', { get: async () => fileOf(backup) });
     vi.mocked(URL.createObjectURL).mockImplementationOnce(() => {
       throw new Error('No space');
     });

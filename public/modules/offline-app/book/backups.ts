@@ -1,7 +1,8 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { fmt } from '../../../core/fmt.ts';
 import { type Phrase, say, tell } from '../../../core/phrases.ts';
-import { isWholeBackupOf } from '../../../services/imports/restore-backup.ts';
+import { withProgress } from '../../../services/imports/backup-progress.ts';
+import { fetchBackup } from '../../../services/imports/restore-backup.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
 import { formControls } from '../form-controls.ts';
@@ -19,6 +20,7 @@ declare module '../context.ts' {
 
 export function installBackups(shell: Shell): BackupFunctions {
   const { $ } = shell;
+  const { timers } = shell.platform;
   const { onTap } = formControls(shell);
   const button = $<HTMLButtonElement>('#backupCreate');
 
@@ -40,14 +42,13 @@ export function installBackups(shell: Shell): BackupFunctions {
     const { tenantId, status, isCurrent } = work;
     tell(status, 'Making the backup…');
     try {
-      const backup = await globalThis.ZarlenUploader?.get('/backup');
+      const showProgress = (done: Phrase) => isCurrent() && tell(status, done);
+      const { file, rows = '—' } = await withProgress(fetchBackup('/backup', tenantId), timers, showProgress);
       if (!isCurrent()) return;
-      if (!isWholeBackupOf(backup, tenantId)) throw new Error(say('The server’s backup was incomplete. Try again.'));
       const name = `dodevav-verified-${shell.stamp()}.json`;
-      const isSaved = await shell.saveFile(name, JSON.stringify(backup), 'application/json');
+      const isSaved = await shell.saveFile(name, file, 'application/json');
       if (!isCurrent()) return;
       const when = momentText(new Date(shell.platform.clock.now()).toISOString());
-      const rows = rowsOf(backup);
       tell(
         status,
         isSaved
@@ -96,7 +97,8 @@ export function installBackups(shell: Shell): BackupFunctions {
     if (button) button.disabled = true;
     tell(status, 'Saving cloud backup…');
     try {
-      const answer = await globalThis.ZarlenUploader?.post('/cloud-backups', {});
+      const kept = Promise.resolve(globalThis.ZarlenUploader?.post('/cloud-backups', {}));
+      const answer = await withProgress(kept, timers, (done) => isCurrent() && tell(status, done));
       if (!isCurrent()) return;
       if (!isRecord(answer) || !answer.id)
         throw new Error(say('It isn’t known whether the backup was saved. Check the backups'));

@@ -59,7 +59,7 @@ export function installRestore(shell: Shell): RestoreFunctions {
     const { isSealed, openSealed } = await import('../../settings/backup/sealed-file.ts');
     if (!(await isSealed(file))) return importAllData(file);
     const content = await openSealed(file);
-    if (content !== undefined) await importAllData(new File([JSON.stringify(content)], file.name));
+    if (content !== undefined) await importAllData(new File([content], file.name));
   }
 
   Object.assign(shell.DAILY_ACTIONS_STATE, {

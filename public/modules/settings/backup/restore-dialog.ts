@@ -1,13 +1,15 @@
 import type { Page } from '../../../components/page.ts';
 import { openRecordDialog } from '../../../components/record-dialog.ts';
-import { inMarkup, say } from '../../../core/phrases.ts';
+import { inMarkup, say, tell } from '../../../core/phrases.ts';
 import { html, safeHtml } from '../../../core.ts';
 import { browserPlatform } from '../../../platform/browser-platform.ts';
+import { withProgress } from '../../../services/imports/backup-progress.ts';
 import {
   backupSummary,
   checkBackup,
   isBackupOf,
   RestoreUncertain,
+  readHead,
   restoreBackup,
 } from '../../../services/imports/restore-backup.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
@@ -19,26 +21,28 @@ const RELOAD_AFTER_MS = 900;
 /** Has the server check the backup in a file, and shows what it holds before the person lets it replace the books. */
 export async function restoreFromFile(page: Page, file: File, businessName: string): Promise<void> {
   try {
-    const backup = (await isSealed(file)) ? await openSealed(file, page) : parsed(await file.text());
+    const backup = (await isSealed(file)) ? await openSealed(file, page) : file;
     if (backup !== undefined) await review(page, backup, businessName);
   } catch (error) {
     throw new Error(say(['Restore failed: {reason}', { reason: reasonOf(error) }]), { cause: error });
   }
 }
 
-async function review(page: Page, backup: unknown, businessName: string): Promise<void> {
-  if (!isBackupOf(backup, globalThis.ZarlenTenantSession?.context()?.tenantId)) {
+async function review(page: Page, backup: Blob, businessName: string): Promise<void> {
+  const head = await readHead(backup);
+  if (!head) throw new Error('This file is no backup of Zarlen, or it is damaged.');
+  if (!isBackupOf(head, globalThis.ZarlenTenantSession?.context()?.tenantId)) {
     throw new Error('Backup belongs to another business or has no business identity');
   }
   page.toast('Reading and verifying backup…', 'info');
-  const check = await checkBackup(backup);
+  const platform = browserPlatform();
+  const check = await withProgress(checkBackup(backup), platform.timers, (done) => page.toast(done, 'info'));
   page.assertActive();
   if (!check.valid) throw new Error(check.problems.join(' '));
 
-  const platform = browserPlatform();
   const dialog = page.dialog();
   let isReplaced = false;
-  openRecordDialog(dialog, {
+  const form = openRecordDialog(dialog, {
     isNew: false,
     icon: 'restore',
     title: 'Restore this backup?',
@@ -47,7 +51,8 @@ async function review(page: Page, backup: unknown, businessName: string): Promis
       ${safeHtml(check.warnings.length > 0 ? html`<p class="note warn" dir="auto">${check.warnings.join(' ')}</p>` : '')}
       <label class="f">${inMarkup('Type the business name to confirm')}<input name="business" required autocomplete="off" placeholder="${businessName}" dir="auto"></label>
       <label class="check"><input type="checkbox" name="reopen">${inMarkup('Reopen closed periods if required')}</label>
-      <label class="f">${inMarkup('Reason if reopening a closed period')}<input name="reason" maxlength="500" dir="auto"></label>`,
+      <label class="f">${inMarkup('Reason if reopening a closed period')}<input name="reason" maxlength="500" dir="auto"></label>
+      <p class="muted" role="status" data-progress></p>`,
     submit: 'Restore',
     working: 'Restoring…',
     ends: { leave: 'Cancel' },
@@ -63,7 +68,8 @@ async function review(page: Page, backup: unknown, businessName: string): Promis
     },
     async save(order) {
       try {
-        await restoreBackup(platform, order, { isCurrent: dialog.active, assertAllSent });
+        const restore = restoreBackup(platform, order, { isCurrent: dialog.active, assertAllSent });
+        await withProgress(restore, platform.timers, (done) => tell(form.querySelector('[data-progress]'), done));
         isReplaced = true;
       } catch (error) {
         isReplaced = error instanceof RestoreUncertain;
@@ -82,12 +88,4 @@ function assertAllSent(): void {
   const assert = globalThis.DodevaVhell?.assertAllSent;
   if (!assert) throw new Error('Unlock the books on this device first.');
   assert();
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    throw new Error('This file is no backup of Zarlen, or it is damaged.');
-  }
 }

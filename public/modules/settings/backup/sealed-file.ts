@@ -2,7 +2,7 @@ import { anyPlace, type Place } from '../../../components/page.ts';
 import { openRecordDialog } from '../../../components/record-dialog.ts';
 import { inMarkup, say } from '../../../core/phrases.ts';
 import { html, safeHtml } from '../../../core.ts';
-import { decryptBackupData, ENCRYPTED_BACKUP, encryptBackupData } from '../../../services/files/encrypted-backup.ts';
+import { ENCRYPTED_BACKUP, openBackup, sealBackup } from '../../../services/files/encrypted-backup.ts';
 import { isLongPassphrase, PASSPHRASE_TOO_SHORT } from '../../../shared/passphrase.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 
@@ -15,10 +15,9 @@ export const isSealed = async (file: Blob): Promise<boolean> =>
   (await file.slice(0, HEAD).text()).includes(`"${ENCRYPTED_BACKUP}"`);
 
 /** Asks for the password until the file opens. Undefined when the person gives up. */
-export async function openSealed(file: Blob, place: Place = anyPlace()): Promise<unknown> {
-  const text = await file.text();
+export async function openSealed(file: Blob, place: Place = anyPlace()): Promise<Blob | undefined> {
   const dialog = place.dialog();
-  let content: unknown;
+  let content: Blob | undefined;
   openRecordDialog(dialog, {
     isNew: false,
     icon: 'unlock',
@@ -29,7 +28,7 @@ export async function openSealed(file: Blob, place: Place = anyPlace()): Promise
     ends: { leave: 'Cancel' },
     bodyOf: (typed) => String(typed.get('password')),
     async save(password) {
-      content = await decryptBackupData(text, password);
+      content = await openBackup(file, password);
     },
   });
   return new Promise((resolve) => {
@@ -39,7 +38,7 @@ export async function openSealed(file: Blob, place: Place = anyPlace()): Promise
 
 interface SealedExport {
   /** Reads what is to be sealed. */
-  read(): Promise<object>;
+  read(): Promise<Blob>;
   /** Hands the file to the person. */
   deliver(file: Blob): Promise<unknown>;
 }
@@ -65,8 +64,7 @@ export function exportSealed(place: Place, { read, deliver }: SealedExport): voi
     },
     async save(password) {
       try {
-        const sealed = await encryptBackupData(await read(), password);
-        await deliver(new Blob([sealed], { type: 'application/json' }));
+        await deliver(await sealBackup(await read(), password));
       } catch (error) {
         throw new Error(say(['The backup could not be made: {reason}', { reason: reasonOf(error) }]), { cause: error });
       }

@@ -12,7 +12,7 @@ import type { LiveSession, UploaderSession } from './session.ts';
 
 export interface RequestOptions {
   method?: 'GET' | 'POST' | 'PUT';
-  /** Sent as JSON. */
+  /** Sent as JSON. A file is JSON already, and may be longer than a text can be. */
   body?: object;
   /** A form with a recording, sent as it is in place of a body. */
   upload?: FormData;
@@ -99,7 +99,10 @@ export function createTransport(platform: Platform, live: LiveSession, hooks: Tr
     const headers = headersOf(options, auth ? session : null);
 
     if (guarded) await storeOpenSale();
-    const body = options.upload ?? (options.body && (await compressed(JSON.stringify(options.body), headers)));
+    const isReady = options.body instanceof Blob;
+    const body =
+      options.upload ??
+      (isReady ? (options.body as Blob) : options.body && (await compressed(JSON.stringify(options.body), headers)));
     if (guarded && (moved() || replaced())) throw sessionChanged('Session changed before the request was sent');
 
     function refuseLate(status: number, what: 'response' | 'body'): void {

@@ -1,0 +1,35 @@
+import { isRecord } from '../../packages/shared/record.ts';
+import { settleMoves } from '../ledger/stock/late-costs.ts';
+import { passReviewed } from './command-reviews.ts';
+import { type Call, Reply } from './route.ts';
+import { bindAnswer, type Submission } from './submissions.ts';
+
+/** What the transaction of a write needs of its call. */
+export type WriteCall = Pick<Call, 'book' | 'tenant' | 'now' | 'today' | 'session' | 'headers' | 'warnings'>;
+
+/** The one transaction of a write: what it changes, and the answer that a repeat gets. */
+export function commit<T>(
+  { book, headers, warnings, ...call }: WriteCall,
+  submission: Submission | undefined,
+  work: () => T,
+): { value: T; answer: Reply } {
+  return book.transaction(() => {
+    const { commandReviewId } = headers;
+    if (commandReviewId) passReviewed(book, commandReviewId, submission, call.now);
+    const value = work();
+    settleMoves({ book, ...call });
+    const answer = replyOf(withWarnings(value, warnings));
+    if (submission) bindAnswer(book, submission, { status: answer.status, answer: String(answer.body) }, call.now);
+    return { value, answer };
+  });
+}
+
+/** JSON, unless the handler says that it is something else. */
+export function replyOf(value: unknown): Reply {
+  const reply = value instanceof Reply ? value : new Reply(value);
+  if (reply.headers['content-type']) return reply;
+  return new Reply(JSON.stringify(reply.body ?? {}), reply);
+}
+
+const withWarnings = (value: unknown, warnings: Call['warnings']): unknown =>
+  warnings.length === 0 || value instanceof Reply || !isRecord(value) ? value : { ...value, warnings };

@@ -1,0 +1,101 @@
+import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
+import { StringDecoder } from 'node:string_decoder';
+
+/** In bytes. */
+const READ_AT_ONCE = 1024 * 1024;
+/** No cell of a book is as long; one value of a forged file must not fill the memory. */
+const LONGEST = 64 * 1024 * 1024;
+
+/** Reads JSON of any length from a file, value by value. It lets nobody else in meanwhile, so it belongs in a thread of its own. */
+export class JsonFile {
+  readonly #file: number;
+  readonly #size: number;
+  readonly #tell: (done: number) => void;
+  #read = 0;
+  readonly #decoder = new StringDecoder('utf8');
+  readonly #piece = Buffer.alloc(READ_AT_ONCE);
+  #text = '';
+  /** How far it has been read. */
+  #at = 0;
+
+  /** `tell` hears how far it is, up to 1. */
+  constructor(path: string, tell: (done: number) => void) {
+    this.#file = openSync(path, 'r');
+    this.#size = fstatSync(this.#file).size;
+    this.#tell = tell;
+  }
+
+  close(): void {
+    closeSync(this.#file);
+  }
+
+  /** The sign with which the next value begins, or what follows the last one; empty at the end of the file. */
+  next(): string {
+    for (;;) {
+      const sign = this.#text.charAt(this.#at);
+      if (sign === '' && !this.#readOn()) return '';
+      if (sign !== '' && !' \t\r\n'.includes(sign)) return sign;
+      if (sign !== '') this.#at += 1;
+    }
+  }
+
+  /** The names in a record. Whoever takes one reads its value before the next. */
+  *members(): Generator<string> {
+    for (const _ of this.#parts('{', '}')) {
+      const name = this.value();
+      if (typeof name !== 'string') throw new SyntaxError('A member has no name');
+      this.#take(':');
+      yield name;
+    }
+  }
+
+  /** Stops at each member of a list, which is to be read then. */
+  items = () => this.#parts('[', ']');
+
+  /** The next value, whole. */
+  value(): unknown {
+    this.next();
+    let [depth, isText, length] = [0, false, 0];
+    for (; this.#at + length < this.#text.length || this.#readOn(); length += 1) {
+      const sign = this.#text.charCodeAt(this.#at + length);
+      if (isText) {
+        if (sign === ESCAPE) length += 1;
+        else if (sign === QUOTE) isText = false;
+      } else if (sign === QUOTE) isText = true;
+      else if (sign === LIST || sign === RECORD) depth += 1;
+      else if (sign === LIST_END || sign === RECORD_END) depth -= 1;
+      if (depth < 0 || (depth === 0 && !isText && (sign === COMMA || sign === COLON))) break;
+    }
+    const text = this.#text.slice(this.#at, this.#at + length);
+    this.#at += length;
+    return JSON.parse(text);
+  }
+
+  *#parts(start: string, end: string): Generator<void> {
+    this.#take(start);
+    if (this.next() === end) return this.#take(end);
+    for (;;) {
+      yield;
+      if (this.next() === end) return this.#take(end);
+      this.#take(',');
+    }
+  }
+
+  #take(sign: string): void {
+    if (this.next() !== sign) throw new SyntaxError(`There is no ${sign}`);
+    this.#at += 1;
+  }
+
+  #readOn(): boolean {
+    const length = readSync(this.#file, this.#piece);
+    if (length === 0) return false;
+    this.#read += length;
+    this.#tell(this.#read / this.#size);
+    this.#text = this.#text.slice(this.#at) + this.#decoder.write(this.#piece.subarray(0, length));
+    this.#at = 0;
+    if (this.#text.length > LONGEST) throw new SyntaxError('A value is too long');
+    return true;
+  }
+}
+
+const [QUOTE, ESCAPE, COMMA, COLON, LIST, LIST_END, RECORD, RECORD_END] = [34, 92, 44, 58, 91, 93, 123, 125];

@@ -1,0 +1,42 @@
+import { createHash } from 'node:crypto';
+import { createWriteStream, rmSync } from 'node:fs';
+import type { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import type { FastifyInstance, FastifyRequest } from 'fastify';
+import { Refusal } from './refusal.ts';
+
+/** What somebody sent, in a file that lasts as long as the request. */
+export interface Upload {
+  readonly path: string;
+  /** By which the same content is known again. */
+  readonly digest: string;
+}
+
+/** Takes content that is longer than a text can be, or than memory should hold. */
+export function readUploads(api: FastifyInstance, newFile: () => string): void {
+  api.removeAllContentTypeParsers();
+  api.addContentTypeParser('application/json', async (request: FastifyRequest, payload: Readable): Promise<Upload> => {
+    const path = newFile();
+    const hash = createHash('sha256');
+    const most = request.routeOptions.bodyLimit;
+    try {
+      let length = 0;
+      await pipeline(
+        payload,
+        async function* (pieces: AsyncIterable<Buffer>) {
+          for await (const piece of pieces) {
+            length += piece.length;
+            if (length > most) throw new Refusal(413, 'BODY_TOO_LARGE', 'This is too much for one request.');
+            hash.update(piece);
+            yield piece;
+          }
+        },
+        createWriteStream(path, { mode: 0o600 }),
+      );
+    } catch (error) {
+      rmSync(path, { force: true });
+      throw error;
+    }
+    return { path, digest: hash.digest('hex') };
+  });
+}

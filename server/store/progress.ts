@@ -1,0 +1,10 @@
+/** How far the long works of each business are, up to 1, for whoever waits for one. */
+const works = new Map<string, number>();
+
+export const progressOf = (tenantId: string): number | undefined => works.get(tenantId);
+
+/** Without a number it is done, or was given up. */
+export function noteProgress(tenantId: string, done?: number): void {
+  if (done === undefined) works.delete(tenantId);
+  else works.set(tenantId, done);
+}
