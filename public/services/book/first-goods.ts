@@ -71,7 +71,9 @@ export function createFirstGoodsRequest({
       if (!person) return undefined;
       // It may have waited while the lists went on, and would take back what has happened since.
       const isCurrent = asked?.of === ownerOf(person) && !hasGoods();
-      const goods = await (isCurrent ? asked.answer : ask(person.tenantId));
+      // A busy server is worth a second question: without the goods all that the shop ever did comes change by change.
+      const again = () => ask(person.tenantId);
+      const goods = await (isCurrent ? asked.answer.catch(again) : again());
       // Restored books are taken over only by a device that holds nothing: with goods in its lists it would need a rebuild. Once
       // it has taken them over, it asks again.
       return goods?.epoch === globalThis.ZarlenUploader?.deviceEpoch() ? goods : undefined;
