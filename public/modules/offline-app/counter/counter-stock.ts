@@ -8,7 +8,7 @@ import { listen } from '../../../shared/events.ts';
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
 import { atTill } from '../../../shared/pull-book/stock.ts';
 import { shellForwarder } from '../../../shared/shell-function-module.ts';
-import type { StockItem } from '../../../shared/shell-records.ts';
+import type { BookDocument, StockItem } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 
 /** The quantities on hand that the counter sells from. */
@@ -105,7 +105,9 @@ export function installCounterStock(shell: Shell): CounterStockFunctions {
 
     moveStockOf(documentId) {
       const book = globalThis.__ZARLEN_V6_LOCAL__;
-      if (!book || [...D.invoices, ...D.bills].some(({ uid }) => uid === documentId)) return;
+      // Each sale asks it: to join the lists would copy those of all years.
+      const isListed = [D.invoices, D.bills].some((list) => list.some(({ uid }: BookDocument) => uid === documentId));
+      if (!book || isListed) return;
       const moved: StockItem[] = [];
       for (const { product_id, warehouse_id, quantity } of book
         .raw()

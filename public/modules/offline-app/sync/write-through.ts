@@ -12,7 +12,7 @@ import type {
   SaleDraft,
 } from '../../../shared/document-posting.ts';
 import { codeOf, reasonOf } from '../../../shared/reason-of.ts';
-import type { Party } from '../../../shared/shell-records.ts';
+import type { BookDocument, Party } from '../../../shared/shell-records.ts';
 import type { AuthorityResult, OutboxDrainResult } from '../../../shared/write-through.ts';
 import type { Shell } from '../context.ts';
 
@@ -110,7 +110,8 @@ export function installWriteThrough(shell: Shell): WriteThroughFunctions {
     if (!status) return;
     const left = new Set([...Object.keys(status.waiting), ...Object.keys(status.refused)]);
     const taken = new Set(queued.filter((id) => !left.has(id)));
-    const settled = [D.invoices, D.bills, D.payments].flat().filter(({ fresh, uid = '' }) => fresh && taken.has(uid));
+    const isSettled = ({ fresh, uid = '' }: BookDocument) => fresh && taken.has(uid);
+    const settled = [D.invoices, D.bills, D.payments].flatMap((list) => list.filter(isSettled));
     for (const document of settled) document.fresh = false;
     if (settled.length > 0) shell.persist(settled);
   }
