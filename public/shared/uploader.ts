@@ -119,6 +119,8 @@ export interface Uploader {
    * somebody else than `person`; never fails.
    */
   restoreFromServer(person?: Pick<TenantIdentity, 'userId' | 'tenantId'>): Promise<SessionSummary | null>;
+  /** Whether the last restore failed because the server still makes the books ready after an update. */
+  isPutOff(): boolean;
   newRecoveryCodes(): Promise<string[]>;
   /** Null when they could not be read; keep those you have. */
   fetchSettings(): Promise<Fields | null>;

@@ -151,6 +151,27 @@ test('a shop that was opened while the line behind its router was dead uploads b
   await expect.poll(() => shop.owner.get('/customers')).toHaveLength(1);
 });
 
+test('while the server makes the books ready after an update, a device sells from its own, and then goes online by itself', async ({
+  shop,
+}) => {
+  shop.expectError(/status of 503|made ready|sync failed|background sync/i);
+  const page = await shop.open();
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.evaluate(async () => {
+    await ZarlenBookLock?.setPin('482916');
+    await Promise.all([ZarlenDB?.db?.rewriteNow(), ZarlenOpeningBooks?.persistNow()]);
+  });
+  const json = { error: 'The books are being made ready after an update: 40% is done.', code: 'BOOK_RENEWED' };
+  await page.route(/\/api\//, (route) => route.fulfill({ status: 503, json }));
+  await page.reload();
+  await page.getByRole('dialog', { name: 'Enter your PIN' }).getByLabel('PIN', { exact: true }).fill('482916');
+  await page.keyboard.press('Enter');
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  expect(await page.evaluate(() => ZarlenUploader?.isAuthenticated())).toBe(false);
+  await page.unroute(/\/api\//);
+  await page.waitForFunction(() => ZarlenUploader?.isAuthenticated());
+});
+
 test('who forgot the PIN proves the password and gets the books from the server again', async ({ shop }) => {
   shop.expectError(/status of 40[13]|The book did not open|canonical bootstrap/);
   await shop.owner.post('/customers', { name: 'Nasreen Bibi' });

@@ -9,6 +9,7 @@ import { coverMissingScreens } from './missing-screens.ts';
 import { showRestoring } from './session/opening-note.ts';
 
 const LONGEST_RESTORE_MS = 8_000;
+const BOOKS_AGAIN_MS = 10_000;
 
 /** The business type that a link from the website stands for. */
 const SEGMENTS: ReadonlyMap<string | null, string> = new Map([
@@ -130,8 +131,22 @@ async function reopenSession(shell: Shell): Promise<void> {
 
 /** Behind a router whose line is dead the browser calls itself online. */
 async function seekServer(shell: Shell): Promise<void> {
+  if (globalThis.ZarlenUploader?.isPutOff()) {
+    seekBooks(shell);
+    if (!isInUse(shell)) await shell.callIfThere('resumeOffline');
+    return;
+  }
   await globalThis.networkManager?.checkConnectivity();
   if (!reachesServer(shell.platform) && !isInUse(shell)) await goOnWithoutServer(shell);
+}
+
+/** The server makes large books ready after an update. Until then the device sells from its own. */
+function seekBooks(shell: Shell): void {
+  shell.platform.timers.after(BOOKS_AGAIN_MS, async () => {
+    if (shell.S.offlineSession) await shell.callIfThere('resumeOnline');
+    else if (!isInUse(shell)) return reopenSession(shell);
+    if (shell.S.offlineSession && globalThis.ZarlenUploader?.isPutOff()) seekBooks(shell);
+  });
 }
 
 async function goOnWithoutServer(shell: Shell): Promise<void> {

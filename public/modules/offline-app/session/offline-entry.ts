@@ -63,7 +63,8 @@ export function installOfflineEntry(shell: Shell): OfflineEntryFunctions {
 
   async function resumeOffline(): Promise<void> {
     const { storage } = platform;
-    if (reachesServer(platform) || !storage.session.read(sessionKeys.identity) || !(await keptIdentity())) return;
+    const isServed = reachesServer(platform) && !globalThis.ZarlenUploader?.isPutOff();
+    if (isServed || !storage.session.read(sessionKeys.identity) || !(await keptIdentity())) return;
     await workOffline();
     // Nobody has asked for it.
     if (!S.offlineSession) shell.err('inErr', '');

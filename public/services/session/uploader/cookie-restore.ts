@@ -1,6 +1,7 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
 import type { Platform } from '../../../platform/platform.ts';
 import type { OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
+import { codeOf } from '../../../shared/reason-of.ts';
 import { localKeys, sessionKeys } from '../../../shared/storage-keys.ts';
 import type { Uploader } from '../../../shared/uploader.ts';
 import type { DataEpoch } from './epoch.ts';
@@ -10,7 +11,7 @@ import type { SignOut } from './sign-out.ts';
 import type { Transport } from './transport.ts';
 
 /** Finds the browser's session again after a reload, by the cookie that only the server can read. */
-export interface CookieRestore extends Pick<Uploader, 'restoreFromServer'> {
+export interface CookieRestore extends Pick<Uploader, 'restoreFromServer' | 'isPutOff'> {
   /** Asks whose cookie it is while the rest of the page still loads. Nothing opens before it is restored. */
   readEarly(): void;
 }
@@ -32,6 +33,7 @@ export function createCookieRestore(
   signOut: Pick<SignOut, 'isPending'>,
 ): CookieRestore {
   let early: EarlyRead | null = null;
+  let isPutOff = false;
 
   const readCookie = () => request('/api/auth/me', { auth: false });
   const generation = () => globalThis.ZarlenTenantSession?.generation();
@@ -63,6 +65,7 @@ export function createCookieRestore(
       const attempt = live.begin();
       const before = generation();
       let taken = false;
+      isPutOff = false;
       try {
         const answer = await (answered ?? readCookie());
         if (!attempt.holds() || !isRecord(answer) || !answer.id) return null;
@@ -79,11 +82,14 @@ export function createCookieRestore(
         taken = true;
         await epoch.learn(() => publishIdentity(answer));
         return live.summary();
-      } catch {
+      } catch (error) {
+        isPutOff = codeOf(error) === 'BOOK_RENEWED';
         if (taken && attempt.holds()) leaveQuietly(generation() !== before);
         return null;
       }
     },
+
+    isPutOff: () => isPutOff,
 
     readEarly() {
       // A storage that doesn't answer may hide a sign-out.

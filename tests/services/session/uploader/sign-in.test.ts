@@ -253,9 +253,11 @@ test('after a reload the cookie signs in, once with the answer that was asked fo
   expect(reads()).toBe(1);
   await uploader.restoreFromServer();
   expect(reads()).toBe(2);
+  network.answer('GET /api/auth/me', { status: 503, body: { error: '40% is done.', code: 'BOOK_RENEWED' } });
+  expect([await uploader.restoreFromServer(), uploader.isPutOff()]).toEqual([null, true]);
   network.cut();
   await platform.settle();
-  expect(await uploader.restoreFromServer()).toBeNull();
+  expect([await uploader.restoreFromServer(), uploader.isPutOff()]).toEqual([null, false]);
   expect(uploader.isAuthenticated()).toBe(true);
 });
 
