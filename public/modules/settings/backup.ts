@@ -2,17 +2,18 @@ import { actionButton, rowAction, rowActions, serveActions } from '../../compone
 import type { Page } from '../../components/page.ts';
 import { recordTable } from '../../components/record-table.ts';
 import { part } from '../../core/part.ts';
-import { inMarkup, ownText, type Phrase } from '../../core/phrases.ts';
+import { inMarkup, ownText, type Phrase, tell } from '../../core/phrases.ts';
 import { type DeliveryResult, saveFile } from '../../core/save-file.ts';
 import { downloadFile, fmt, html, safeHtml, ui } from '../../core.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
+import { withProgress } from '../../services/imports/backup-progress.ts';
 import { fetchBackup } from '../../services/imports/restore-backup.ts';
 import { validators } from '../../services/response-validators.ts';
 import { isFilledText, must, readRows, recordOf } from '../../services/values/answer-reading.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import type { Uploader } from '../../shared/uploader.ts';
-import { restoreFromFile } from './backup/restore-dialog.ts';
+import { type Follow, restoreFromFile } from './backup/restore-dialog.ts';
 import { exportSealed } from './backup/sealed-file.ts';
 import type { SettingsCard } from './card.ts';
 import { sectionRead } from './desk.ts';
@@ -38,6 +39,7 @@ export const backupCard: SettingsCard = {
     return {
       markup: html`${safeHtml(daily)}
         ${safeHtml(filesMarkup())}
+        <p class="muted" role="status" data-progress></p>
         <input type="file" accept=".json,.enc.json" hidden>
         <h4>${inMarkup('Backup history')}</h4>
         <div data-history></div>`,
@@ -49,23 +51,29 @@ export const backupCard: SettingsCard = {
           page.toast(isOn ? 'Automatic daily backup enabled' : 'Automatic backup disabled'),
         );
 
+        const line = part(card, '[data-progress]');
+        const follow: Follow = (work) =>
+          withProgress(work, browserPlatform().timers, (done) => tell(line, done)).finally(() =>
+            line.replaceChildren(),
+          );
+
         const picker = part<HTMLInputElement>(card, '[type="file"]');
         picker.addEventListener('change', async () => {
           const [file] = picker.files ?? [];
           // The same file may be chosen again.
           picker.value = '';
           try {
-            if (file) await restoreFromFile(page, file, desk.value('business_name'));
+            if (file) await restoreFromFile(page, file, desk.value('business_name'), follow);
           } catch (error) {
             page.toast(reasonOf(error), 'error');
           }
         });
 
         serveActions(page, card, {
-          sealed: () => exportSealedBackup(page),
-          plain: () => saveBackup(page, '/api/backup/export', today()),
+          sealed: () => exportSealedBackup(page, follow),
+          plain: () => follow(saveBackup(page, '/api/backup/export', today())),
           async snapshot() {
-            const answer = await server().post('/backup/snapshot', {});
+            const answer = await follow(server().post('/backup/snapshot', {}));
             page.assertActive();
             const { filename } = readSnapshot(answer);
             page.toast(['Backup saved: {name}', { name: filename }]);
@@ -123,10 +131,11 @@ async function saveBackup(page: Page, address: string, day: string): Promise<voi
   tellDelivery(page, status, 'Backup downloaded', 'The backup was not saved. Export it again.');
 }
 
-const exportSealedBackup = (page: Page) =>
+const exportSealedBackup = (page: Page, follow: Follow) =>
   exportSealed(page, {
     async read() {
-      const { file } = await fetchBackup('/backup/export', globalThis.ZarlenTenantSession?.context()?.tenantId);
+      const made = fetchBackup('/backup/export', globalThis.ZarlenTenantSession?.context()?.tenantId);
+      const { file } = await follow(made);
       return file;
     },
     async deliver(file) {

@@ -18,17 +18,20 @@ import { isSealed, openSealed } from './sealed-file.ts';
 /** People read what it says before the application begins anew. */
 const RELOAD_AFTER_MS = 900;
 
+/** Shows how far the server is, for as long as it is at work. */
+export type Follow = <T>(work: Promise<T>) => Promise<T>;
+
 /** Has the server check the backup in a file, and shows what it holds before the person lets it replace the books. */
-export async function restoreFromFile(page: Page, file: File, businessName: string): Promise<void> {
+export async function restoreFromFile(page: Page, file: File, businessName: string, follow: Follow): Promise<void> {
   try {
     const backup = (await isSealed(file)) ? await openSealed(file, page) : file;
-    if (backup !== undefined) await review(page, backup, businessName);
+    if (backup !== undefined) await review(page, backup, businessName, follow);
   } catch (error) {
     throw new Error(say(['Restore failed: {reason}', { reason: reasonOf(error) }]), { cause: error });
   }
 }
 
-async function review(page: Page, backup: Blob, businessName: string): Promise<void> {
+async function review(page: Page, backup: Blob, businessName: string, follow: Follow): Promise<void> {
   const head = await readHead(backup);
   if (!head) throw new Error('This file is no backup of Zarlen, or it is damaged.');
   if (!isBackupOf(head, globalThis.ZarlenTenantSession?.context()?.tenantId)) {
@@ -36,7 +39,7 @@ async function review(page: Page, backup: Blob, businessName: string): Promise<v
   }
   page.toast('Reading and verifying backup…', 'info');
   const platform = browserPlatform();
-  const check = await withProgress(checkBackup(backup), platform.timers, (done) => page.toast(done, 'info'));
+  const check = await follow(checkBackup(backup));
   page.assertActive();
   if (!check.valid) throw new Error(check.problems.join(' '));
 
