@@ -1,5 +1,5 @@
 import { html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
-import { inMarkup, say } from '../../core/phrases.ts';
+import { inMarkup } from '../../core/phrases.ts';
 import { documentMoney } from '../values/shell-document-money.ts';
 
 /** What can be tapped on to sell it, at every till. */
@@ -38,7 +38,7 @@ export function goodsTile({ name, price, stock, isFree, onBill, notes = [], mark
   const isLow = stock !== undefined && stock <= LOW;
   const state = isOut ? ' aria-disabled="true" tabindex="-1"' : '';
   return html`<button type="button" class="prod${isOut ? ' out' : ''}${onBill === undefined ? '' : ' chosen'}" ${mark}${safeHtml(state)}>
-    <span class="sr-only">${say(['Add {item} to bill', { item: name }])}</span>
+    <span class="sr-only">${inMarkup(['Add {item} to bill', { item: name }])}</span>
     <span class="bdg${isUncounted ? ' none' : isLow ? ' low' : ''}">${isUncounted ? '0' : badge}</span>
     <b aria-hidden="true"${safeHtml(name.length > MOST_IN_NAME ? ' class="long"' : '')}><bdi data-no-i18n>${name}</bdi></b>
     <span class="num${price && price.length > MOST_IN_TILE ? ' long' : ''}">${price ?? inMarkup('Unavailable')}</span>
