@@ -3,6 +3,7 @@ import { say } from '../../../core/phrases.ts';
 import { areUploadsHeld } from '../../../local/unconfirmed-saves.ts';
 import { listen } from '../../../shared/events.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
+import { makerOf } from '../../../shared/put-off.ts';
 import { messageOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
 
@@ -154,7 +155,8 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
 
   /** The lists were saved, too, so a long way has time: whoever fills a bill waits for none of its steps. */
   function mergeBeside(own: Following): void {
-    if (isAtWork() && own.waits < MOST_WAITS) {
+    // Documents that are still being read would be read at once.
+    if ((isAtWork() || makerOf(D, 'invoices')) && own.waits < MOST_WAITS) {
       own.waits += 1;
       timers.after(AT_WORK_MS, () => mergeBeside(own));
     } else mergeOn(own);

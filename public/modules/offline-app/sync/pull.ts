@@ -2,6 +2,7 @@ import { listen, send } from '../../../shared/events.ts';
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
 import { publish } from '../../../shared/publish.ts';
 import { onHand } from '../../../shared/pull-book/stock.ts';
+import { makerOf } from '../../../shared/put-off.ts';
 import { shellForwarder } from '../../../shared/shell-function-module.ts';
 import type { PullState, ShellBook, StockItem } from '../../../shared/shell-records.ts';
 import { businessKey, businessKeys } from '../../../shared/storage-keys.ts';
@@ -96,6 +97,8 @@ export function installPull(shell: Shell, Line = globalThis.EventSource): PullFu
 
   async function goRound(own: Task, onStatus?: (message: string) => void): Promise<number> {
     let total = 0;
+    // After the PIN the documents of all years are read little by little. To take news into them would read them at once.
+    if (makerOf(D, 'invoices')) await shell.bookRead();
     const stockChanges = countStockChanges(D);
     const differed = D.items.some(differsFromServer);
     do {
