@@ -108,27 +108,23 @@ interface Screen {
   readonly language?: Language;
   /** For what is seen first. Other pictures load when somebody comes near. */
   readonly isFirst?: boolean;
+  /** For a picture that phones don't show: one that they have in any case, so that they fetch no other. */
+  readonly onPhones?: string;
 }
 
 const addressOf = (name: string, language: Language) => `/assets/screens/${name}${language === 'ur' ? '-ur' : ''}`;
 
-/** Fetches a picture at once that only wide pages show: phones leave it where it is. */
-export const soonIfWide = (name: string, language: Language) =>
-  [
-    ['light', ''],
-    ['dark', '-dark'],
-  ]
-    .map(
-      ([scheme, ending]) =>
-        `<link rel="preload" as="image" href="${addressOf(name, language)}${ending}.png" media="(min-width: 601px) and (prefers-color-scheme: ${scheme})" />`,
-    )
-    .join('');
-
 /** A picture of the application in the reader's own colours. What there is stands in `screens.ts`. */
-export function screen(name: string, alt: string, { language = 'en', isFirst = false }: Screen = {}): string {
+export function screen(name: string, alt: string, { language = 'en', isFirst = false, onPhones }: Screen = {}): string {
   const address = addressOf(name, language);
+  const spare = onPhones && addressOf(onPhones, language);
   const [look, width, height] = name.endsWith('-phone') ? ['phone', 390, 844] : ['desktop', 1280, 800];
-  return `<picture class="screen screen-${look}">
+  return `<picture class="screen screen-${look}">${some(
+    spare,
+    `
+            <source srcset="${spare}-dark.png" media="(max-width: 600px) and (prefers-color-scheme: dark)" />
+            <source srcset="${spare}.png" media="(max-width: 600px)" />`,
+  )}
             <source srcset="${address}-dark.png" media="(prefers-color-scheme: dark)" />
             <img src="${address}.png" width="${width}" height="${height}" alt="${alt}"${isFirst ? '' : ' loading="lazy" decoding="async"'} />
           </picture>`;

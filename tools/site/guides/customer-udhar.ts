@@ -14,7 +14,7 @@ export const customerUdhar: Guide = {
       <h2>Giving it</h2>
       <ol>
         <li>Put the goods on the bill and tap [Credit customer].</li>
-        <li>Choose who it is. You see what they owe already, and how much more they may take.</li>
+        <li>Choose who it is, or tap [Add customer]. You see what they owe already, and how much more they may take.</li>
         <li>Tap [Complete Sale].</li>
       </ol>
       <p>How much somebody may take is up to you: open [Customers], [View], [Edit] and set the [Credit limit]. Above it a cashier can’t sell on khata. You still can, and the till warns you.</p>
@@ -22,7 +22,7 @@ export const customerUdhar: Guide = {
       <p>[Customers] shows everybody with what they owe. When somebody pays, tap [Receive] beside the name, enter the amount and tap [Save]. It pays the oldest bills first. Half is welcome, too: the rest stays on the khata.</p>
       ${screen('khata-phone', 'The list of customers with what each of them owes')}
       <h2>When somebody doubts the amount</h2>
-      <p>Don’t argue, show it. Tap [View], then [Statement]: each bill and each payment with its day. [Share PDF] sends it to the customer.</p>
+      <p>Don’t argue, show it. Under [Customers] tap [View] beside the name, then [Statement]: each bill and each payment with its day. [Share PDF] sends it to the customer.</p>
       <h2>Once a week</h2>
       <ol>
         <li>Open [Customers] and tap [Open collections].</li>
@@ -40,7 +40,7 @@ export const customerUdhar: Guide = {
       <h2>ادھار دیں</h2>
       <ol>
         <li>چیزیں بل میں ڈالیں اور [Credit customer] دبائیں۔</li>
-        <li>گاہک چنیں۔ سامنے آ جاتا ہے کہ پہلے سے کتنا لینا ہے اور مزید کتنا دے سکتے ہیں۔</li>
+        <li>گاہک چنیں، نیا ہو تو [Add customer] دبائیں۔ سامنے آ جاتا ہے کہ پہلے سے کتنا لینا ہے اور مزید کتنا دے سکتے ہیں۔</li>
         <li>[Complete Sale] دبائیں۔</li>
       </ol>
       <p>کس کو کتنا دینا ہے، آپ طے کرتے ہیں: [Customers]، [View]، پھر [Edit] کھولیں اور [Credit limit] لکھ دیں۔ اس سے اوپر کیشیئر ادھار نہیں دے سکتا۔ آپ دے سکتے ہیں، کاؤنٹر بس بتا دیتا ہے۔</p>
@@ -48,7 +48,7 @@ export const customerUdhar: Guide = {
       <p>[Customers] میں سب کے نام ہیں اور ہر ایک سے کتنا لینا ہے۔ کوئی پیسے دے تو نام کے ساتھ [Receive] دبائیں، رقم لکھیں اور [Save] دبائیں۔ پہلے سب سے پرانا بل اترتا ہے۔ آدھے پیسے بھی چلیں گے، باقی کھاتے میں رہتے ہیں۔</p>
       ${screen('khata-phone', 'گاہکوں کی فہرست، ہر ایک کے ادھار کے ساتھ', { language: 'ur' })}
       <h2>گاہک کہے ”اتنا نہیں بنتا“</h2>
-      <p>بحث نہ کریں، دکھا دیں۔ [View]، پھر [Statement] دبائیں: ہر بل اور ہر ادائیگی تاریخ کے ساتھ لکھی ہے۔ [Share PDF] سے اسے بھیج بھی سکتے ہیں۔</p>
+      <p>بحث نہ کریں، دکھا دیں۔ [Customers] میں نام کے ساتھ [View]، پھر [Statement] دبائیں: ہر بل اور ہر ادائیگی تاریخ کے ساتھ لکھی ہے۔ [Share PDF] سے اسے بھیج بھی سکتے ہیں۔</p>
       <h2>ہفتے میں ایک بار</h2>
       <ol>
         <li>[Customers] کھولیں اور [Open collections] دبائیں۔</li>

@@ -24,7 +24,7 @@ export const firstMonth: Guide = {
             <li>Write down the ten recovery codes and keep them with the shop’s papers. If you forget your password, one of them lets you in. You see them only this once.</li>
             <li>Choose a PIN of at least six digits. It locks the books on this phone, and opens them without internet.</li>
             <li>Tap [New sale]. Type what you sell and its price, and tap [Add to bill]. It needn’t be on any list.</li>
-            <li>Tap the amount that the customer gives you, then [Complete Sale]. You see the change to give back.</li>
+            <li>Tap [Complete Sale], then the amount that the customer gives you, and [Complete Sale] again. You see the change to give back.</li>
           </ol>
           ${screen('sold-phone', 'A completed sale with the change to give back')}`,
         ],
@@ -124,7 +124,7 @@ export const firstMonth: Guide = {
             <li>دس ریکوری کوڈ لکھ کر دکان کے کاغذوں میں رکھ لیں۔ پاس ورڈ بھول گئے تو انہی میں سے ایک کام آئے گا۔ یہ دوبارہ نظر نہیں آتے۔</li>
             <li>کم سے کم چھ ہندسوں کا پن رکھیں۔ اس سے موبائل پر کھاتہ بند رہتا ہے، اور انٹرنیٹ کے بغیر بھی کھل جاتا ہے۔</li>
             <li>[New sale] دبائیں۔ جو بیچ رہے ہیں اس کا نام اور قیمت لکھیں اور [Add to bill] دبائیں۔ پہلے سے فہرست میں ہونا ضروری نہیں۔</li>
-            <li>گاہک نے جتنے پیسے دیے، وہ رقم دبائیں، پھر [Complete Sale]۔ کتنے واپس کرنے ہیں، سامنے لکھا آ جاتا ہے۔</li>
+            <li>[Complete Sale] دبائیں، پھر وہ رقم جو گاہک نے دی، اور ایک بار پھر [Complete Sale]۔ کتنے واپس کرنے ہیں، سامنے لکھا آ جاتا ہے۔</li>
           </ol>
           ${screen('sold-phone', 'مکمل فروخت، اور گاہک کو کتنے واپس کرنے ہیں', { language: 'ur' })}`,
         ],

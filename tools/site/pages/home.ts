@@ -14,7 +14,7 @@ import type { Facts } from '../facts.ts';
 import { guideCards } from '../guides.ts';
 import { languageSample, SAMPLE } from '../language-sample.ts';
 import { type Language, type Page, SIGN_UP } from '../page.ts';
-import { button, type Card, callToAction, cards, screen, soonIfWide } from '../parts.ts';
+import { button, type Card, callToAction, cards, screen } from '../parts.ts';
 import { english } from './home-english.ts';
 import { urdu } from './home-urdu.ts';
 
@@ -116,8 +116,7 @@ const heroOf = (language: Language, { hero, install }: HomeTexts, { apk }: Facts
           </div>
           <div class="hero-screens">
             ${screen('dashboard-phone', hero.home, { language, isFirst: true })}
-            ${screen('pos-phone', hero.till, { language })}
-            ${soonIfWide('pos-phone', language)}
+            ${screen('pos-phone', hero.till, { language, isFirst: true, onPhones: 'dashboard-phone' })}
           </div>
         </div>
       </section>`;
