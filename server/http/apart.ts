@@ -1,4 +1,4 @@
-import { createWriteStream } from 'node:fs';
+import { createWriteStream, statSync } from 'node:fs';
 import { pipeline } from 'node:stream/promises';
 import { parentPort, type Worker } from 'node:worker_threads';
 import { createGzip } from 'node:zlib';
@@ -49,6 +49,7 @@ interface Asker {
   resolve(answer: Buffer): void;
   reject(error: unknown): void;
   tell(done: number): void;
+  readonly isLong: boolean;
 }
 
 interface Thread {
@@ -75,7 +76,7 @@ export function openReadsApart(routes: readonly Route[], start?: () => Worker, l
         return asker?.reject(new Refusal(status, code, message, details));
       }
       asker?.resolve(bytesOf(told.json));
-      if (told.json.length < WHOLE_BOOKS || thread.waiting.size > 0) return;
+      if ((told.json.length < WHOLE_BOOKS && !asker?.isLong) || thread.waiting.size > 0) return;
       threads.delete(thread);
       void worker.terminate();
     });
@@ -97,14 +98,16 @@ export function openReadsApart(routes: readonly Route[], start?: () => Worker, l
     read: (asked) =>
       inLine(asked.tenant.id, () => {
         const [freest] = [...threads].sort((one, other) => one.waiting.size - other.waiting.size);
-        const isFree = freest?.waiting.size === 0 || threads.size === MOST_THREADS;
+        // It keeps its thread for minutes, and others would wait until the next has started.
+        const isLong = asked.packed !== undefined && statSync(asked.file).size > WHOLE_BOOKS;
+        const isFree = (freest?.waiting.size === 0 && !isLong) || threads.size === MOST_THREADS;
         const thread = freest && isFree ? freest : open(start());
         last += 1;
         const id = last;
         const limit = setTimeout(() => giveUp(thread, new Error(`${asked.path} took too long.`)), longestMs).unref();
         const tell = (done: number) => noteProgress(asked.tenant.id, done);
         return new Promise<Buffer>((resolve, reject) => {
-          thread.waiting.set(id, { resolve, reject, tell });
+          thread.waiting.set(id, { resolve, reject, tell, isLong });
           thread.worker.postMessage({ id, asked });
         }).finally(() => {
           clearTimeout(limit);
