@@ -34,8 +34,8 @@ function partiesOf(type: PartyType) {
     (call) => {
       const balances = partyBalances(call, type);
       return (row) => ({
-        ...tellTerms(call, row),
         balance: majorText(call, balances.get(String(row.id)) ?? 0n),
+        ...tellTerms(call, row),
       });
     },
   );

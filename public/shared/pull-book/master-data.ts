@@ -76,7 +76,7 @@ export const MASTER_DATA = {
     merge(party, book) {
       const list = party.party_type === 'supplier' ? 'suppliers' : 'customers';
       const arch = mark(text(party, 'archived_at', 'erased_at'));
-      book.count(list, putParty(book.rows(list), { ...partyRow(party, book.at), arch }));
+      book.count(list, putParty(book.rows(list), { arch, ...partyRow(party, book.at) }));
     },
     remove: removeFrom('customers', 'suppliers'),
   },
@@ -237,18 +237,26 @@ function readProduct(product: Payload, book: PulledBook): Incoming<StockItem> {
   return termsOf(product, book, book.rows('items').find('uid', product.id)[0]);
 }
 
+/**
+ * What the server and the device book say alike of a product, in the words of the lists. Spread it behind other fields: before
+ * them it takes ten times as long.
+ */
+export const productRow = (product: Payload) => ({
+  c: text(product, 'sku'),
+  n: text(product, 'name'),
+  bc: Object.hasOwn(product, 'barcode') ? (text(product, 'barcode') ?? '') : undefined,
+  p: money(product, product.selling_price_minor, true),
+  neg: product.negative_stock === 'allow' ? mark(true) : undefined,
+});
+
 function termsOf(product: Payload, book: PulledBook, held?: StockItem): Incoming<StockItem> {
   return {
-    c: text(product, 'sku'),
-    n: text(product, 'name'),
-    p: money(product, product.selling_price_minor, true),
     // The device's own book knows what was paid last; the product's record may say nothing.
     k: Number(held?.k ?? 0) > 0 ? undefined : money(product, product.cost_price_minor, true),
     arch: mark(product.active === false || text(product, 'archived_at')),
-    bc: Object.hasOwn(product, 'barcode') ? (text(product, 'barcode') ?? '') : undefined,
     g: book.rows('categories').find('c', product.category_id)[0]?.n || undefined,
     t: TAX_CLASSES.get(product.tax_class),
-    neg: product.negative_stock === 'allow' ? mark(true) : undefined,
+    ...productRow(product),
   };
 }
 

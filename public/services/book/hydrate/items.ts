@@ -2,13 +2,13 @@ import { offlineSalesKeys } from '../../../../packages/accounting-core/offline-s
 import type { SqlRow } from '../../../../packages/database/sqlite-like.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import { isOtherItem } from '../../../shared/own-codes.ts';
+import { money } from '../../../shared/pull-book/amounts.ts';
 import type { HeldRows } from '../../../shared/pull-book/held-rows.ts';
-import { makeRoom } from '../../../shared/pull-book/master-data.ts';
+import { makeRoom, productRow } from '../../../shared/pull-book/master-data.ts';
 import { putRecord } from '../../../shared/pull-book/merge.ts';
 import { mark } from '../../../shared/pull-book/pulled-book.ts';
 import { atTill, onHand, quantityText } from '../../../shared/pull-book/stock.ts';
 import type { ShellBook, StockItem } from '../../../shared/shell-records.ts';
-import { fromMinor } from './amounts.ts';
 import { among, type Book, GONE, type Reading, read, textOf } from './read.ts';
 
 /** What was paid for it last. The purchase price of the product's own record may never have been filled in. */
@@ -22,7 +22,7 @@ const lastCosts: Reading = (isPart) => `
 
 export const PRODUCTS: Reading = (isPart) => `
   SELECT id, tenant_id, category_id, sku, name, barcode, currency, track_stock, negative_stock, ${GONE} AS gone,
-    CAST(selling_price_minor AS TEXT) AS price, CAST(COALESCE(last_cost, cost_price_minor) AS TEXT) AS cost
+    CAST(selling_price_minor AS TEXT) AS selling_price_minor, CAST(COALESCE(last_cost, cost_price_minor) AS TEXT) AS cost_price_minor
   FROM products LEFT JOIN (${lastCosts(isPart)}) ON bought = id AND paid_in = currency
   WHERE (COALESCE(active, 1) = 1 OR ${GONE}) ${isPart ? `AND ${among('products.rowid')}` : ''}`;
 
@@ -58,23 +58,14 @@ export function itemMerger(db: Book, D: ShellBook, products?: string) {
     return sending;
   };
   return (items: HeldRows<StockItem>, product: SqlRow, sy: string) => {
-    const { id, sku, name, barcode, currency, track_stock, negative_stock, price, cost } = product;
+    const { id, name, track_stock } = product;
     const { asOf } = items.find('uid', id)[0] ?? {};
     if (asOf !== undefined) {
       // During a first download the list has the latest prices before the device book has them.
       reached ??= cursorOf(db);
       if (reached < asOf) return 0;
     }
-    const row = {
-      uid: String(id),
-      c: String(sku),
-      n: String(name),
-      bc: String(barcode ?? ''),
-      p: fromMinor(price, undefined, currency),
-      k: fromMinor(cost, undefined, currency),
-      sy,
-      ...(negative_stock === 'allow' && { neg: mark(true) }),
-    };
+    const row = { uid: String(id), k: money(product, product.cost_price_minor, true), sy, ...productRow(product) };
     // The list may know the server's codes better than the device book does; only what is unsent moves.
     makeRoom(items, row.c, { id, name }, (held, other) => !isOnServer(held) && isOtherItem(held.c, held.n, other));
     const count = putRecord(items, row, 'c', {
