@@ -40,7 +40,7 @@ const COMMON_SCRIPTS = ['site-nav', 'site-privacy'];
 
 export function documentOf(page: Page, facts: Facts): string {
   const { language } = page;
-  return `<!doctype html>
+  const markup = `<!doctype html>
 <html lang="${language}"${language === 'ur' ? ' dir="rtl"' : ''}>
   <head>
 ${headOf(page, facts)}
@@ -55,11 +55,16 @@ ${footerOf(page, facts)}
 ${scriptsOf(page)}
   </body>
 </html>
-`.replace(/(?<=href="\/app\.html)(\??)/g, (query) => (language === 'en' ? query : inLanguage(language, query)));
+`;
+  return language === 'ur' ? inUrdu(markup) : markup;
 }
 
-/** Who reads a page in Urdu goes on in Urdu, also on a phone that speaks English. */
-const inLanguage = (language: Language, query: string) => `?language=${language}${query && '&amp;'}`;
+/** Who reads a page in Urdu goes on in Urdu wherever there is some, also on a phone that speaks English. */
+const inUrdu = (markup: string) =>
+  markup
+    .replaceAll('href="/guides.html"', 'href="/guides.html#urdu"')
+    .replaceAll('href="/help.html"', 'href="/guides/ur/free-pos-and-accounting-app-for-pakistani-shops.html"')
+    .replace(/(?<=href="\/app\.html)(\??)/g, (query) => `?language=ur${query && '&amp;'}`);
 
 function headOf(page: Page, { origin }: Facts) {
   const { path, language, description, twin } = page;

@@ -65,7 +65,7 @@ export const guidesIndex: Page = {
         ]),
       ),
       section({ id: 'guides', title: 'Guides', look: 'tinted' }, guideCards('en')),
-      `<div lang="ur" dir="rtl">${section({ title: 'اردو میں' }, guideCards('ur'))}</div>`,
+      `<div lang="ur" dir="rtl">${section({ id: 'urdu', title: 'اردو میں' }, guideCards('ur'))}</div>`,
       section(
         { title: 'Something else?', look: 'text' },
         '<p><a href="/help.html">The help centre</a> answers what comes up in the first weeks.</p>',
