@@ -4,6 +4,7 @@ import { outstandingDocuments } from '../../../packages/database/offline/payment
 import { localPartyAging } from '../../../packages/database/reads/ageing-party.ts';
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 import { unpaidExpenses } from '../../../server/ledger/money/unpaid-expenses.ts';
+import { readTold } from '../../../server/ledger/sync/told.ts';
 import { openBusiness } from '../../sync/appliers/devices.ts';
 import type { Answer } from '../harness.ts';
 import { openShop } from './device.ts';
@@ -75,12 +76,16 @@ test('an expense that is owed to a supplier is paid in its turn, or by its name,
 test('of the expenses that were owed before payments could name them, only those that are surely unpaid can be', async () => {
   const { read, till, owe, buy, due, pay } = await openMill();
   await owe('1000', '2026-01-02');
+  // As the version before payments could name them left the books.
   const before = () =>
-    read((book) =>
-      book.exec(`UPDATE journal_aging_context SET context = json_remove(context, '$.target_kind', '$.target_id');
-      UPDATE server_feed SET payload = json_remove(payload, '$.aging_context.target_kind', '$.aging_context.target_id')
-        WHERE kind = 'journal_entry'`),
-    );
+    read((book) => {
+      book.exec("UPDATE journal_aging_context SET context = json_remove(context, '$.target_kind', '$.target_id')");
+      const id = String(book.get('SELECT tenant_id FROM journal_entries')?.tenant_id);
+      for (const row of book.all("SELECT * FROM server_feed WHERE kind = 'journal_entry' AND operation <> 'DELETE'")) {
+        const told = readTold({ book, tenant: { id } }, { ...row, payload: '' });
+        book.run('UPDATE server_feed SET payload = ? WHERE seq = ?', [JSON.stringify(told), Number(row.seq)]);
+      }
+    });
   before();
   await buy('500', '2026-02-20');
   expect((await due()).documents).toEqual([500]);
