@@ -11,8 +11,8 @@ const GROWING = new Set([
 
 /** What may read all of them, since its answer is made of them all. */
 const OF_THE_WHOLE = [
-  // A backup.
-  / NOT INDEXED$/,
+  // A backup, and how long it will be.
+  / NOT INDEXED$|^SELECT COUNT\(\*\) AS n FROM \w+$/,
   // A word that people look for may stand anywhere.
   /GLOB '\*\[\^ -~\]\*'| searched LIKE /,
   // What is on hand is the sum of what came and went.

@@ -35,6 +35,6 @@ test('the ledger check finds the sale whose total was changed behind its lines, 
 
   const { tenant_id } = await owner.get('/auth/me');
   const book = openSqlite(join(server.dataDir, 'businesses', `${tenant_id}.sqlite`));
-  book.run('UPDATE sale_items SET line_total_minor = line_total_minor - 1 WHERE rowid = 1');
+  book.run('UPDATE sale_items SET line_total_minor = line_total_minor - 1 WHERE id = (SELECT MIN(id) FROM sale_items)');
   expect(await owner.post('/ledger/rebuild', {})).toEqual({ ...sound, status: 'diverged', sales_diverged: 1 });
 });
