@@ -6,7 +6,7 @@ import { moneyIcons } from '../../../services/frame/shell-build-actions.ts';
 import { hasReturns } from '../../../services/reports/report.ts';
 import { icons } from '../../../services/shell-assets/icons.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
-import { isKeptByPageOnly } from '../../../shared/device-book.ts';
+import { isBookOpening, isKeptByPageOnly, openingOr } from '../../../shared/device-book.ts';
 import { listen, type SyncPresentation } from '../../../shared/events.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { keepsBooks } from '../../../shared/roles.ts';
@@ -145,7 +145,7 @@ export function simpleHome(shell: Shell): SimpleHome {
     const waiting = pending === null || held === null ? null : pending + held;
     const word = standingOf(waiting, online);
     // What is just being sent is no reason to worry.
-    const isQuiet = online && waiting !== null && held === 0;
+    const isQuiet = online && (isBookOpening() || (waiting !== null && held === 0));
     writeList(head, [
       html`<span class="daily-grow"><b>${ownText(S.tenant)}</b><small>${shell.spokenToday()}</small></span>`,
       html`<button type="button" class="home-status" id="simpleStatus" data-warns="${!isQuiet}" data-daily="go" data-value="sync">
@@ -188,7 +188,7 @@ export function simpleHome(shell: Shell): SimpleHome {
 }
 
 function standingOf(waiting: number | null, online: boolean): string {
-  if (waiting === null) return 'Queue unavailable';
+  if (waiting === null) return openingOr('Queue unavailable');
   if (waiting > 0) return waiting === 1 ? 'record waiting' : 'records waiting';
   if (online) return 'All saved';
   return isKeptByPageOnly() ? 'Offline · keep this page open' : 'Offline · saved on phone';

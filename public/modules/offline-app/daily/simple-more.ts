@@ -1,6 +1,7 @@
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, say } from '../../../core/phrases.ts';
 import { icons } from '../../../services/shell-assets/icons.ts';
+import { openingOr } from '../../../shared/device-book.ts';
 import { PAGES, TRADE_PAGES } from '../../../shared/pages.ts';
 import { administers, readsReports } from '../../../shared/roles.ts';
 import type { Shell } from '../context.ts';
@@ -69,7 +70,7 @@ function viewsMarkup(): string {
 }
 
 function waitingMarkup(count: number | null): string {
-  if (count === null) return inMarkup('Queue unavailable').markup;
+  if (count === null) return inMarkup(openingOr('Queue unavailable')).markup;
   if (count === 0) return inMarkup('All saved').markup;
   const words = count === 1 ? 'record waiting to upload' : 'records waiting to upload';
   return html`${ownText(String(count))} ${inMarkup(words)}`;
