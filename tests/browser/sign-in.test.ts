@@ -60,7 +60,7 @@ test('a new owner signs up by keyboard, keeps the codes, and comes back with one
   await page.getByRole('status').getByText('Confirm you have saved the codes first').waitFor();
   const [download] = await Promise.all([page.waitForEvent('download'), page.click('#codesSave')]);
   const sheet = await text(await download.createReadStream());
-  expect(sheet).toContain('Business: Khan & <b>Sons</b>\nAccount: ayesha@shop.example\n');
+  expect(sheet).toContain('Business: Khan & <b>Sons</b>\nYour account: ayesha@shop.example\n');
   await page.click('#codesDone');
   await opened(page);
   const settings = await page.evaluate(() => ZarlenUploader?.fetchSettings());
