@@ -21,7 +21,7 @@ test.for([360, 1280] as const)(
       for (const key of keys) await page.keyboard.press(key);
     };
     await page.getByLabel('Find a setting').focus();
-    await page.keyboard.type('rebuild');
+    await page.keyboard.type('check the');
     await press('Tab');
     expect(await focused(page)).toBe('Advanced → Check the ledger');
     await press('Enter');

@@ -124,7 +124,7 @@ test('wages are worked out, looked through, approved, posted and paid, each step
   // The answer to a payment gets lost: it is sent again as it was, and is one payment.
   await press('Pay');
   await page.locator('[name="amount"]').fill('10000');
-  await page.locator('[name="from_account"]').selectOption({ label: '1015 · Meezan' });
+  await page.locator('[name="from_account"]').selectOption({ label: 'Meezan' });
   let lost = 0;
   await page.route('**/payroll/runs/*/pay', async (route) => {
     lost += 1;
@@ -149,7 +149,7 @@ test('wages are worked out, looked through, approved, posted and paid, each step
 
   await page.getByRole('tab', { name: 'Payment batches' }).click();
   await press('Prepare batch');
-  await page.locator('[name="bank"]').selectOption({ label: '1015 · Meezan' });
+  await page.locator('[name="bank"]').selectOption({ label: 'Meezan' });
   await dialog.getByRole('button', { name: 'Prepare batch', exact: true }).click();
   for (const step of ['Approve', 'Mark submitted', 'Record bank payment']) {
     await press(step);

@@ -9,7 +9,7 @@ import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
-import { accountTitle } from '../../services/ledger/account-name.ts';
+import { accountChoice } from '../../services/ledger/account-name.ts';
 import { payrollMinor } from '../../services/papers/payroll-run.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import { dayOr, fieldsOf, isFilledText, isList, must, recordOf } from '../../services/values/answer-reading.ts';
@@ -102,7 +102,7 @@ export async function prepareBatch(
       <label class="f">${inMarkup('Run and remaining wages')}<select name="run" required data-no-i18n>${safeHtml(options.join(''))}</select></label>
       <label class="f">${inMarkup('Payment date')}<input type="date" name="payment_date" required value="${draft.date ?? fiscalToday()}"></label>
       <label class="f">${inMarkup('Bank reference')}<input name="reference" maxlength="120" autocomplete="off"></label>
-      ${banks.length > 1 ? safeHtml(recordChoice('bank', 'Bank account', banks, { none: 'Choose an account', isRequired: true, saved: bank, textOf: accountTitle })) : ''}
+      ${banks.length > 1 ? safeHtml(recordChoice('bank', 'Bank account', banks, { none: 'Choose an account', isRequired: true, saved: bank, textOf: (account) => accountChoice(account, banks) })) : ''}
     </div>`,
     texts: {
       send: 'Prepare batch',
