@@ -43,7 +43,7 @@ test('an expense is entered with the tax of its day, and taken back for the righ
   await field('tax_code').selectOption('STD');
   expect(await field('tax_amount').inputValue()).toBe('212.59');
   await field('payment_method').selectOption('ap');
-  await form.getByText('2000 · ').waitFor();
+  await form.locator('[data-settlement]').getByText('Accounts Payable').waitFor();
 
   // A session that ends takes the dialog away.
   const stored = () => page.evaluate(() => globalThis.ZarlenCommandDrafts?.loadCommandState('expense-form'));
@@ -98,9 +98,9 @@ test('who has a second bank says which one pays an expense', async ({ shop }) =>
   await field('amount').fill('20');
   expect(await field('cash_account_id').isVisible(), 'one till').toBe(false);
   await field('payment_method').selectOption('bank');
-  await form.getByText('1010 · ').waitFor();
-  await field('cash_account_id').selectOption({ label: 'Meezan (1015) · bank' });
-  await form.getByText('1015 · Meezan').waitFor();
+  await form.locator('[data-settlement]').getByText('Bank Account').waitFor();
+  await field('cash_account_id').selectOption({ label: 'Meezan' });
+  await form.locator('[data-settlement]').getByText('Meezan').waitFor();
   await form.getByRole('button', { name: 'Add Expense' }).click();
   await page.locator('[data-record]').filter({ hasText: 'Cheque books' }).waitFor();
   expect(await balances(owner, '1010', '1015')).toEqual(['0', '-20.00']);
