@@ -130,6 +130,8 @@ test('a shop that was opened while the line behind its router was dead uploads b
     await ZarlenBookLock?.setPin('482916');
     await Promise.all([ZarlenDB?.db?.rewriteNow(), ZarlenOpeningBooks?.persistNow()]);
   });
+  // Whoever has signed in by the form finds their address in it.
+  await page.evaluate(() => localStorage.setItem('dodevav_lastEmail', 'bilal@shop.example'));
   // The browser goes on calling itself online.
   const server = /\/(api|healthz)\b/;
   await page.route(server, (route) => route.abort());

@@ -167,8 +167,15 @@ function reopenOnline(shell: Shell): void {
   });
 }
 
-const isInUse = ({ S, $$ }: Shell): boolean =>
-  S.authed || S.offlineSession || $$<HTMLInputElement>('#inEmail, #inPass').some(({ value }) => value !== '');
+/** The form begins with the address of last time: only what differs was typed. */
+function isInUse({ S, $$, platform }: Shell): boolean {
+  const begun = ['', platform.storage.local.read(localKeys.lastEmail)];
+  return (
+    S.authed ||
+    S.offlineSession ||
+    $$<HTMLInputElement>('#inEmail, #inPass').some(({ value }) => !begun.includes(value))
+  );
+}
 
 /** Asks the browser once for storage that it doesn't clear by itself; later starts only look. */
 async function keepStorage(shell: Shell): Promise<void> {
