@@ -100,9 +100,31 @@ export const chapters = (
             )
             .join('')}`;
 
-/** Stands above texts that bind people. */
-export const TO_BE_CHECKED =
+const TO_BE_CHECKED =
   '<p class="to-check"><strong>For the operator of this server:</strong> this text describes what the software does. Have it checked by somebody who knows the law where you are, and add who you are, before others rely on it.</p>';
+
+interface LegalPage extends Pick<Page, 'path' | 'name' | 'title' | 'description' | 'modified'> {
+  /** Where it isn't the description. */
+  readonly lead?: string;
+  readonly text: (facts: Facts) => string;
+}
+
+/** A text that binds people: it says since when it holds, and that the operator should have it checked. */
+export const legalPage = ({ lead, text, ...page }: LegalPage): Page => ({
+  ...page,
+  language: 'en',
+  priority: 0.3,
+  body(shown, facts) {
+    const day = new Date(page.modified).toLocaleDateString('en-GB', { dateStyle: 'long', timeZone: 'UTC' });
+    const more = `<p class="note">Last updated ${day}</p>`;
+    return `
+      ${opening(shown, facts, { title: page.title, lead: lead ?? page.description, more })}
+      <div class="prose wrap">
+        ${TO_BE_CHECKED}
+${text(facts)}
+      </div>`;
+  },
+});
 
 interface Screen {
   readonly language?: Language;

@@ -1,24 +1,14 @@
-import type { Page } from '../page.ts';
-import { opening, TO_BE_CHECKED } from '../parts.ts';
+import { legalPage } from '../parts.ts';
 import { supportLink } from '../template.ts';
 
-export const privacy: Page = {
+export const privacy = legalPage({
   path: '/privacy.html',
-  language: 'en',
   name: 'Privacy',
   title: 'Privacy policy',
   description: 'What Zarlen keeps about you and your business, where, and for how long.',
   modified: '2026-12-30',
-  priority: 0.3,
-  body: (page, facts) => `
-      ${opening(page, facts, {
-        title: 'Privacy policy',
-        lead: 'What is kept about you, where, and for how long.',
-        more: '<p class="note">Last updated 30 December 2026</p>',
-      })}
-      <div class="prose wrap">
-        ${TO_BE_CHECKED}
-        <h2>Who is responsible</h2>
+  lead: 'What is kept about you, where, and for how long.',
+  text: (facts) => `        <h2>Who is responsible</h2>
         <p>Zarlen runs on a server. Whoever runs the one that you sign in to keeps your data and answers for it. The makers of the software get none of it.${
           facts.supportEmail ? ` You reach the operator of this server at ${supportLink(facts)}.` : ''
         }</p>
@@ -46,6 +36,5 @@ export const privacy: Page = {
         <h2 id="visit-counts">Cookies and visit counts</h2>
         <p>One cookie keeps you signed in. Nothing else needs one, and these public pages read none.</p>
         <p>When you open one of them, the server adds one to a count: for that day, that page, and the site whose link brought you. It keeps nothing about you: no name, no address of your device, no list of what you looked at.</p>
-        <p>Say “Don’t count my visits” in the notice at the foot of the page and this browser sends nothing more. The same holds if your browser asks sites not to track you.</p>
-      </div>`,
-};
+        <p>Say “Don’t count my visits” in the notice at the foot of the page and this browser sends nothing more. The same holds if your browser asks sites not to track you.</p>`,
+});

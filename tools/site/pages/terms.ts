@@ -1,24 +1,13 @@
-import type { Page } from '../page.ts';
-import { opening, TO_BE_CHECKED } from '../parts.ts';
+import { legalPage } from '../parts.ts';
 import { supportLink } from '../template.ts';
 
-export const terms: Page = {
+export const terms = legalPage({
   path: '/terms.html',
-  language: 'en',
   name: 'Terms',
   title: 'Terms of use',
   description: 'What you can expect of Zarlen, and what it expects of you.',
   modified: '2026-12-30',
-  priority: 0.3,
-  body: (page, facts) => `
-      ${opening(page, facts, {
-        title: 'Terms of use',
-        lead: 'What you can expect of Zarlen, and what it expects of you.',
-        more: '<p class="note">Last updated 30 December 2026</p>',
-      })}
-      <div class="prose wrap">
-        ${TO_BE_CHECKED}
-        <h2>Between whom</h2>
+  text: (facts) => `        <h2>Between whom</h2>
         <p>These terms hold between you and whoever runs the server that you sign in to.${
           facts.supportEmail ? ` You reach them at ${supportLink(facts)}.` : ''
         }</p>
@@ -41,6 +30,5 @@ export const terms: Page = {
         <p>${facts.price ?? 'The application asks for no payment.'} <a href="/pricing.html">More about prices</a></p>
         <h2>If these terms change</h2>
         <p>The date above changes with them. Read them again when it does.</p>
-        <p>What is kept about you stands in the <a href="/privacy.html">privacy policy</a>.</p>
-      </div>`,
-};
+        <p>What is kept about you stands in the <a href="/privacy.html">privacy policy</a>.</p>`,
+});
