@@ -14,7 +14,7 @@ import type { Facts } from '../facts.ts';
 import { guideCards } from '../guides.ts';
 import { languageSample, SAMPLE } from '../language-sample.ts';
 import { type Language, type Page, SIGN_UP } from '../page.ts';
-import { button, type Card, callToAction, cards, screen } from '../parts.ts';
+import { button, type Card, callToAction, cards, screen, section } from '../parts.ts';
 import { english } from './home-english.ts';
 import { urdu } from './home-urdu.ts';
 
@@ -83,13 +83,7 @@ const bodyOf = (language: Language, texts: HomeTexts, facts: Facts) =>
     localOf(texts),
     languagesOf(language, texts),
     accountantOf(language, texts),
-    `
-      <section class="band">
-        <div class="wrap">
-          <h2>${texts.safety.title}</h2>
-          ${cards(texts.safety.points)}
-        </div>
-      </section>`,
+    section({ title: texts.safety.title }, cards(texts.safety.points)),
     installOf(texts, facts),
     missingOf(texts),
     guidesOf(language, texts),
@@ -136,18 +130,16 @@ const dayOf = (language: Language, { day }: HomeTexts) => `
         </ul>
       </section>`;
 
-const tradesOf = ({ trades }: HomeTexts) => `
-      <section class="band band-tinted" id="business">
-        <div class="wrap">
-          <h2>${trades.title}</h2>
-          <div class="segment-tabs" role="tablist" aria-label="${trades.label}" hidden>
+const tradesOf = ({ trades }: HomeTexts) =>
+  section(
+    { id: 'business', title: trades.title, look: 'tinted' },
+    `<div class="segment-tabs" role="tablist" aria-label="${trades.label}" hidden>
             ${TRADES.map(({ id }, at) => tabOf(id, trades.all[at]?.tab ?? '')).join('\n            ')}
           </div>
           <div class="segments">
             ${TRADES.map(({ id, solutions }, at) => panelOf(id, solutions, trades, trades.all[at])).join('\n            ')}
-          </div>
-        </div>
-      </section>`;
+          </div>`,
+  );
 
 const tabOf = (id: string, text: string) =>
   `<button type="button" role="tab" id="seg-tab-${id}" aria-controls="seg-${id}">${text}</button>`;
@@ -237,12 +229,9 @@ const LANGUAGES = [
 
 function languagesOf(language: Language, { languages }: HomeTexts) {
   const labels = languageSample(readTable())[language];
-  return `
-      <section class="band" id="languages">
-        <div class="wrap">
-          <h2>${languages.title}</h2>
-          <p class="lead">${languages.lead}</p>
-          <div class="language-buttons" role="group" aria-label="${languages.label}">
+  return section(
+    { id: 'languages', title: languages.title, lead: languages.lead },
+    `<div class="language-buttons" role="group" aria-label="${languages.label}">
             ${LANGUAGES.map(
               ([code, name]) =>
                 `<button type="button" data-lang="${code}" lang="${code}" aria-pressed="${code === language}">${name}</button>`,
@@ -250,9 +239,8 @@ function languagesOf(language: Language, { languages }: HomeTexts) {
           </div>
           <ul class="language-card" id="langCard" lang="${language}" dir="${language === 'ur' ? 'rtl' : 'ltr'}">
             ${SAMPLE.map((key) => `<li data-key="${key.replace('&', '&amp;')}">${(labels?.[key] ?? key).replace('&', '&amp;')}</li>`).join('\n            ')}
-          </ul>
-        </div>
-      </section>`;
+          </ul>`,
+  );
 }
 
 const accountantOf = (language: Language, { accountant }: HomeTexts) => `
@@ -264,34 +252,23 @@ const accountantOf = (language: Language, { accountant }: HomeTexts) => `
         </div>
       </section>`;
 
-const installOf = ({ install }: HomeTexts, { apk }: Facts) => `
-      <section class="band" id="install">
-        <div class="wrap">
-          <h2>${install.title}</h2>
-          <p class="lead">${install.lead}</p>
-          <div class="actions">
+const installOf = ({ install }: HomeTexts, { apk }: Facts) =>
+  section(
+    { id: 'install', title: install.title, lead: install.lead },
+    `<div class="actions">
             <button type="button" class="btn btn-primary" id="installApp" hidden>${install.button}</button>
             ${button('/app.html', install.open, 'secondary')}
             ${apk ? button('/downloads/zarlen.apk', install.apk, 'secondary', 'download data-apk-download') : ''}
           </div>
           ${cards(install.ways)}
-          ${apk ? `<p class="note" data-apk-card dir="ltr">APK ${apk.version} · ${apk.size} · SHA-256 <code>${apk.digest}</code></p>` : ''}
-        </div>
-      </section>`;
+          ${apk ? `<p class="note" data-apk-card dir="ltr">APK ${apk.version} · ${apk.size} · SHA-256 <code>${apk.digest}</code></p>` : ''}`,
+  );
 
-const missingOf = ({ missing }: HomeTexts) => `
-      <section class="band band-text" id="roadmap">
-        <div class="wrap">
-          <h2>${missing.title}</h2>
-          <p class="lead">${missing.lead}</p>
-          <ul>${missing.points.map((point) => `<li>${point}</li>`).join('')}</ul>
-        </div>
-      </section>`;
+const missingOf = ({ missing }: HomeTexts) =>
+  section(
+    { id: 'roadmap', title: missing.title, lead: missing.lead, look: 'text' },
+    `<ul>${missing.points.map((point) => `<li>${point}</li>`).join('')}</ul>`,
+  );
 
-const guidesOf = (language: Language, { guides }: HomeTexts) => `
-      <section class="band" id="guides">
-        <div class="wrap">
-          <h2>${guides}</h2>
-          ${guideCards(language, 6)}
-        </div>
-      </section>`;
+const guidesOf = (language: Language, { guides }: HomeTexts) =>
+  section({ id: 'guides', title: guides }, guideCards(language, 6));
