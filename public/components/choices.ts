@@ -1,5 +1,7 @@
 import { inMarkup, type Phrase, say } from '../core/phrases.ts';
 import { html, safeHtml } from '../core.ts';
+import { type Fields, isIdentityText, must, recordOf } from '../services/answers/answer-reading.ts';
+import { pagedList } from '../services/answers/response-validators.ts';
 import {
   type FindChoices,
   firstChoices,
@@ -7,8 +9,6 @@ import {
   narrowingField,
   type SearchedChoice,
 } from '../services/dialogs/narrow-choices.ts';
-import { pagedList } from '../services/response-validators.ts';
-import { type Fields, isIdentityText, must, recordOf } from '../services/values/answer-reading.ts';
 import { repeated } from '../shared/repeated.ts';
 import type { Place } from './page.ts';
 

@@ -1,4 +1,4 @@
-import { fieldsOf, isList, must } from '../services/values/answer-reading.ts';
+import { fieldsOf, isList, must } from '../services/answers/answer-reading.ts';
 import type { Place } from './page.ts';
 
 /** Whether the person's role has all of these permissions. */

@@ -7,9 +7,9 @@ import { cellAmount, statementHeader } from '../components/statements/statement-
 import { part } from '../core/part.ts';
 import { inMarkup, ownText } from '../core/phrases.ts';
 import { html, icons, safeHtml } from '../core.ts';
-import { financialDate, sumAmounts, summaryCurrency } from '../services/financial-summary.ts';
-import { fiscalToday } from '../services/fiscal-date.ts';
-import { refuse } from '../services/values/answer-reading.ts';
+import { refuse } from '../services/answers/answer-reading.ts';
+import { financialDate, sumAmounts, summaryCurrency } from '../services/values/financial-summary.ts';
+import { fiscalToday } from '../services/values/fiscal-date.ts';
 import { AGING, type AgingRow, isAgingKind, readAging } from './ledger/aging-rows.ts';
 import { ownStatement } from './ledger/statement-tab.ts';
 

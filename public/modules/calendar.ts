@@ -9,9 +9,9 @@ import { type Listed, openRegister, type Register, unavailable } from '../compon
 import { part } from '../core/part.ts';
 import { inMarkup, say } from '../core/phrases.ts';
 import { html, safeHtml } from '../core.ts';
-import { weekFrom } from '../services/calendar-days.ts';
-import { addCalendarDays, fiscalToday } from '../services/fiscal-date.ts';
-import { fieldsOf } from '../services/values/answer-reading.ts';
+import { fieldsOf } from '../services/answers/answer-reading.ts';
+import { weekFrom } from '../services/values/calendar-days.ts';
+import { addCalendarDays, fiscalToday } from '../services/values/fiscal-date.ts';
 import { type Booking, readStaff, type StaffMember, timesMarkup } from './calendar/booking-row.ts';
 import { newBooking } from './calendar/new-booking.ts';
 import { openBooking } from './calendar/open-booking.ts';

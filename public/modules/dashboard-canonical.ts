@@ -4,9 +4,9 @@ import { keyFigure } from '../components/key-figures.ts';
 import { pageHead } from '../components/page-head.ts';
 import { inMarkup, ownText } from '../core/phrases.ts';
 import { fmt, html, safeHtml } from '../core.ts';
-import { fiscalMoment } from '../services/fiscal-date.ts';
+import { type Fields, fieldsOf, isIdentityText } from '../services/answers/answer-reading.ts';
 import { roleMayOpen } from '../services/staff/hosted-menu.ts';
-import { type Fields, fieldsOf, isIdentityText } from '../services/values/answer-reading.ts';
+import { fiscalMoment } from '../services/values/fiscal-date.ts';
 import { pageMoney } from '../shared/money.ts';
 
 /** Days, both ends included. */

@@ -4,13 +4,13 @@ import { part } from '../core/part.ts';
 import { inMarkup, tell } from '../core/phrases.ts';
 import { html, isOffline } from '../core.ts';
 import { browserPlatform } from '../platform/browser-platform.ts';
+import { refuse } from '../services/answers/answer-reading.ts';
 import {
   readCredentials,
   readDeliveries,
   readEndpoints,
   readIntegrationHealth,
-} from '../services/integration-management-contract.ts';
-import { refuse } from '../services/values/answer-reading.ts';
+} from '../services/answers/integration-management-contract.ts';
 import { ApiError } from '../shared/api-error.ts';
 import { listen } from '../shared/events.ts';
 import { reasonOf } from '../shared/reason-of.ts';

@@ -13,11 +13,11 @@ import { type Listed, openRegister, type Register, unavailable } from '../compon
 import { part } from '../core/part.ts';
 import { say, tell } from '../core/phrases.ts';
 import { fmt, html, isOffline, safeHtml } from '../core.ts';
+import { type Fields, fieldsOf } from '../services/answers/answer-reading.ts';
+import { validators } from '../services/answers/response-validators.ts';
 import { unlessOff } from '../services/api/unless-off.ts';
-import { summaryCurrency } from '../services/financial-summary.ts';
-import { loadAllFromOfflineStore } from '../services/offline-store.ts';
-import { validators } from '../services/response-validators.ts';
-import { type Fields, fieldsOf } from '../services/values/answer-reading.ts';
+import { loadAllFromOfflineStore } from '../services/offline/offline-store.ts';
+import { summaryCurrency } from '../services/values/financial-summary.ts';
 import { adjustModal } from './inventory/adjust-stock.ts';
 import { categoriesModal, readCategories } from './inventory/categories.ts';
 import { csvImportModal } from './inventory/csv-import.ts';

@@ -7,10 +7,10 @@ import { type Listed, openRegister, type Register, unavailable } from '../compon
 import { part } from '../core/part.ts';
 import { inMarkup, ownText, tell } from '../core/phrases.ts';
 import { fmt, html, isOffline, safeHtml } from '../core.ts';
-import type { CommandDraft } from '../services/command-draft-handoff.ts';
-import { summaryCurrency } from '../services/financial-summary.ts';
-import { type Party, type PartyKind, readParties } from '../services/party-contract.ts';
-import { fieldsOf, isIdentityText, isText, refuse } from '../services/values/answer-reading.ts';
+import { fieldsOf, isIdentityText, isText, refuse } from '../services/answers/answer-reading.ts';
+import { type Party, type PartyKind, readParties } from '../services/answers/party-contract.ts';
+import type { CommandDraft } from '../services/commands/command-draft-handoff.ts';
+import { summaryCurrency } from '../services/values/financial-summary.ts';
 import { archivedModal, archiveModal } from './parties/party-archive.ts';
 import { formModal } from './parties/party-form.ts';
 import { balanceMeaning, CFG, isPartyKind, readProfile } from './parties/party-kind.ts';

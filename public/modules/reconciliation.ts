@@ -12,21 +12,21 @@ import { sayNote } from '../core/entry-note.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, ownText, type Phrase, say, tell } from '../core/phrases.ts';
 import { fmt, html, icons, isOffline, safeHtml, ui } from '../core.ts';
+import { fieldsOf, isText, must, readFields } from '../services/answers/answer-reading.ts';
 import {
   type BankAccount,
   type BankRegister,
   type RegisterRow,
   readBanks,
   readRegister,
-} from '../services/bank-account-contract.ts';
-import { registerSummary } from '../services/bank-reconciliation-values.ts';
-import { newDocumentId } from '../services/document-identity.ts';
-import { decimalString } from '../services/exact-input.ts';
-import { financialDate } from '../services/financial-summary.ts';
-import { fiscalToday } from '../services/fiscal-date.ts';
-import { confirmReviewedAction } from '../services/owned-confirmation.ts';
-import { printReviewedReport } from '../services/reviewed-report-print.ts';
-import { fieldsOf, isText, must, readFields } from '../services/values/answer-reading.ts';
+} from '../services/answers/bank-account-contract.ts';
+import { registerSummary } from '../services/answers/bank-reconciliation-values.ts';
+import { confirmReviewedAction } from '../services/dialogs/owned-confirmation.ts';
+import { decimalString } from '../services/forms/exact-input.ts';
+import { printReviewedReport } from '../services/papers/reviewed-report-print.ts';
+import { newDocumentId } from '../services/values/document-identity.ts';
+import { financialDate } from '../services/values/financial-summary.ts';
+import { fiscalToday } from '../services/values/fiscal-date.ts';
 import { markSaved } from '../shared/dismissal.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import look from '../styles/reconciliation.css';

@@ -11,10 +11,10 @@ import { dateMarkup } from '../core/date-markup.ts';
 import { part } from '../core/part.ts';
 import { inMarkup } from '../core/phrases.ts';
 import { fmt, html, safeHtml } from '../core.ts';
-import type { CommandDraft } from '../services/command-draft-handoff.ts';
-import { movementQuantity } from '../services/inventory-values.ts';
-import { validators } from '../services/response-validators.ts';
-import { fieldsOf, isIdentityText, must, readFields } from '../services/values/answer-reading.ts';
+import { fieldsOf, isIdentityText, must, readFields } from '../services/answers/answer-reading.ts';
+import { movementQuantity } from '../services/answers/inventory-values.ts';
+import { validators } from '../services/answers/response-validators.ts';
+import type { CommandDraft } from '../services/commands/command-draft-handoff.ts';
 import { adjustmentModal } from './stock-adjustments/new-adjustment.ts';
 import { reverseAdjustment } from './stock-adjustments/reversal.ts';
 

@@ -2,12 +2,12 @@ import 'fake-indexeddb/auto';
 import { IDBFactory } from 'fake-indexeddb';
 import { describe, expect, vi } from 'vitest';
 import { createBookLock } from '../../public/services/book/book-lock.ts';
-import { createRestaurantOrders } from '../../public/services/offline/restaurant-orders-queue.ts';
 import type {
   NewOfflineOrder,
   OfflineRestaurantOrder as Order,
   RestaurantOrders,
-} from '../../public/services/restaurant-offline-orders.ts';
+} from '../../public/services/offline/restaurant-offline-orders.ts';
+import { createRestaurantOrders } from '../../public/services/offline/restaurant-orders-queue.ts';
 import type { BookLock } from '../../public/shared/book-lock.ts';
 import { lineNetMinor, type OrderStatus } from '../../public/shared/restaurant-orders.ts';
 import { connectionLost, type FakeAnswer, type FakeRequest } from '../fakes/network.ts';

@@ -6,7 +6,7 @@ import {
   taxRulesOn,
 } from '../../../packages/accounting-core/tax-review.ts';
 import { divRound, sum } from '../../../packages/shared/decimal.ts';
-import { readTaxRates } from '../../services/values/tax-settings-contract.ts';
+import { readTaxRates } from '../../services/answers/tax-settings-contract.ts';
 import { codeOf } from '../../shared/reason-of.ts';
 import type { Place } from '../page.ts';
 

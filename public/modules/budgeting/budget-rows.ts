@@ -1,5 +1,3 @@
-import { amountMinor, chartFraction, percentOf, sumAmounts } from '../../services/financial-summary.ts';
-import { validators } from '../../services/response-validators.ts';
 import {
   amountIn,
   isCount,
@@ -9,7 +7,9 @@ import {
   must,
   optional,
   recordOf,
-} from '../../services/values/answer-reading.ts';
+} from '../../services/answers/answer-reading.ts';
+import { validators } from '../../services/answers/response-validators.ts';
+import { amountMinor, chartFraction, percentOf, sumAmounts } from '../../services/values/financial-summary.ts';
 
 const UNREADABLE = 'The budget of this month is unavailable.';
 const identity = must(isIdentityText, UNREADABLE);

@@ -5,7 +5,7 @@ import { busy } from '../../core/busy-button.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
-import { fieldsOf } from '../../services/values/answer-reading.ts';
+import { fieldsOf } from '../../services/answers/answer-reading.ts';
 import { markSaved } from '../../shared/dismissal.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { openSection } from './section.ts';

@@ -1,8 +1,6 @@
 import { timestamp } from '../../components/operations/instant.ts';
 import type { TrustedMarkup } from '../../core/markup.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
-import { isDocumentId } from '../../services/document-identity.ts';
-import { fiscalClock } from '../../services/fiscal-date.ts';
 import {
   type Fields,
   type FieldsRead,
@@ -13,7 +11,9 @@ import {
   optional,
   readRows,
   recordOf,
-} from '../../services/values/answer-reading.ts';
+} from '../../services/answers/answer-reading.ts';
+import { isDocumentId } from '../../services/values/document-identity.ts';
+import { fiscalClock } from '../../services/values/fiscal-date.ts';
 
 export type Booking = Fields & FieldsRead<typeof BOOKING>;
 export type StaffMember = Fields & FieldsRead<typeof STAFF>;

@@ -6,9 +6,9 @@ import type { Page } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { checked } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
-import { fiscalClock } from '../../services/fiscal-date.ts';
-import { readServiceRecord } from '../../services/service-record-contract.ts';
-import { fieldsOf } from '../../services/values/answer-reading.ts';
+import { fieldsOf } from '../../services/answers/answer-reading.ts';
+import { readServiceRecord } from '../../services/answers/service-record-contract.ts';
+import { fiscalClock } from '../../services/values/fiscal-date.ts';
 import type { StaffMember } from './booking-row.ts';
 
 /** Promises a customer a time with somebody. */

@@ -9,8 +9,8 @@ import type { Page } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { html } from '../../core.ts';
-import { isDocumentId } from '../../services/document-identity.ts';
-import { fieldsOf, isList, must } from '../../services/values/answer-reading.ts';
+import { fieldsOf, isList, must } from '../../services/answers/answer-reading.ts';
+import { isDocumentId } from '../../services/values/document-identity.ts';
 import type { StaffMember } from './booking-row.ts';
 import { type Slot, toBusinessWeek, toServerWeek } from './working-week.ts';
 

@@ -9,8 +9,8 @@ import { part } from '../../core/part.ts';
 import { inMarkup, ownText, type Phrase, sayFilled } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
+import { fieldsOf } from '../../services/answers/answer-reading.ts';
 import type { ConflictStats, SyncConflict } from '../../services/api/conflict-api.ts';
-import { fieldsOf } from '../../services/values/answer-reading.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { receiptNumberIn } from '../../shared/receipt-number.ts';
 

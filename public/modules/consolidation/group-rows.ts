@@ -1,7 +1,4 @@
 import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
-import { type ConsolidationGroup, readConsolidationReport } from '../../services/consolidation-result.ts';
-import { isDocumentId } from '../../services/document-identity.ts';
-import { validators } from '../../services/response-validators.ts';
 import {
   type FieldTable,
   fieldsOf,
@@ -13,7 +10,10 @@ import {
   must,
   recordOf,
   refuse,
-} from '../../services/values/answer-reading.ts';
+} from '../../services/answers/answer-reading.ts';
+import { type ConsolidationGroup, readConsolidationReport } from '../../services/answers/consolidation-result.ts';
+import { validators } from '../../services/answers/response-validators.ts';
+import { isDocumentId } from '../../services/values/document-identity.ts';
 
 export const POLICY = 'wholly_owned_same_currency';
 

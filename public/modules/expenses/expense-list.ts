@@ -1,6 +1,4 @@
 import type { Listed } from '../../components/register.ts';
-import { sumAmounts, summaryCurrency } from '../../services/financial-summary.ts';
-import { validators } from '../../services/response-validators.ts';
 import {
   amountIn,
   dayOr,
@@ -9,7 +7,9 @@ import {
   isIdentityText,
   must,
   recordOf,
-} from '../../services/values/answer-reading.ts';
+} from '../../services/answers/answer-reading.ts';
+import { validators } from '../../services/answers/response-validators.ts';
+import { sumAmounts, summaryCurrency } from '../../services/values/financial-summary.ts';
 import type { CategoryTotal } from './spending-chart.ts';
 
 export interface Expense {

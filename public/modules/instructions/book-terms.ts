@@ -1,4 +1,4 @@
-import { type Fields, fieldsOf, isText } from '../../services/values/answer-reading.ts';
+import { type Fields, fieldsOf, isText } from '../../services/answers/answer-reading.ts';
 import type { Command } from '../../shared/instructions/command.ts';
 import type { Adapter, Operation } from '../../shared/instructions/workflows.ts';
 import type { DraftTerms, Term } from './draft-editor.ts';

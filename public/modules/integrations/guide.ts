@@ -2,7 +2,7 @@ import type { Page } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, tell } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
-import { fieldsOf, isList } from '../../services/values/answer-reading.ts';
+import { fieldsOf, isList } from '../../services/answers/answer-reading.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { scopeMarkup } from './markup.ts';

@@ -1,9 +1,9 @@
 import type { Place } from '../../components/page.ts';
 import { refusalText } from '../../core/refusal-text.ts';
+import { fieldsOf, refuse } from '../../services/answers/answer-reading.ts';
+import { validators } from '../../services/answers/response-validators.ts';
 import type { ProductCsvRow } from '../../services/imports/product-csv-import.ts';
-import { validators } from '../../services/response-validators.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
-import { fieldsOf, refuse } from '../../services/values/answer-reading.ts';
 
 /** Goods of a spreadsheet on their way to the server. */
 

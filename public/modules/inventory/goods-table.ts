@@ -4,8 +4,8 @@ import { recordTable } from '../../components/record-table.ts';
 import { type BadgeTone, badge } from '../../core/badge.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
-import { inventoryAmount, movementQuantity } from '../../services/inventory-values.ts';
-import type { Fields } from '../../services/values/answer-reading.ts';
+import type { Fields } from '../../services/answers/answer-reading.ts';
+import { inventoryAmount, movementQuantity } from '../../services/answers/inventory-values.ts';
 import type { Goods } from './goods.ts';
 
 /** An item on the page that is shown, and the place whose stock was asked for. */

@@ -4,9 +4,9 @@ import { openRecordView } from '../../components/record-view.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { html, safeHtml, ui } from '../../core.ts';
-import { movementQuantity } from '../../services/inventory-values.ts';
-import { validators } from '../../services/response-validators.ts';
-import { fieldsOf } from '../../services/values/answer-reading.ts';
+import { fieldsOf } from '../../services/answers/answer-reading.ts';
+import { movementQuantity } from '../../services/answers/inventory-values.ts';
+import { validators } from '../../services/answers/response-validators.ts';
 
 type Movement = ReturnType<typeof readMovements>[number];
 

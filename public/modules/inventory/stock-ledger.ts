@@ -5,9 +5,9 @@ import { part } from '../../core/part.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { fmt, html, icons, isOffline, safeHtml, ui } from '../../core.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
-import { isDocumentId } from '../../services/document-identity.ts';
-import { movementQuantity } from '../../services/inventory-values.ts';
-import { fieldsOf, refuse } from '../../services/values/answer-reading.ts';
+import { fieldsOf, refuse } from '../../services/answers/answer-reading.ts';
+import { movementQuantity } from '../../services/answers/inventory-values.ts';
+import { isDocumentId } from '../../services/values/document-identity.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { drawMovements, movementsPath, readMovements } from './stock-history.ts';
 

@@ -1,5 +1,3 @@
-import { isDocumentId } from '../../services/document-identity.ts';
-import { amountMinor } from '../../services/financial-summary.ts';
 import {
   type Fields,
   type FieldsRead,
@@ -12,7 +10,9 @@ import {
   optional,
   readRows,
   recordOf,
-} from '../../services/values/answer-reading.ts';
+} from '../../services/answers/answer-reading.ts';
+import { isDocumentId } from '../../services/values/document-identity.ts';
+import { amountMinor } from '../../services/values/financial-summary.ts';
 
 export type Job = Fields & FieldsRead<typeof JOB>;
 

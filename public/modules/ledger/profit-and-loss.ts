@@ -3,9 +3,9 @@ import { presetName, statementHeader } from '../../components/statements/stateme
 import { part } from '../../core/part.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { html, icons, safeHtml } from '../../core.ts';
-import { fiscalToday } from '../../services/fiscal-date.ts';
-import { comparisonRange, type DayRange, profitLossComparison } from '../../services/report-comparison.ts';
-import { type Fields, fieldsOf, refuse } from '../../services/values/answer-reading.ts';
+import { type Fields, fieldsOf, refuse } from '../../services/answers/answer-reading.ts';
+import { comparisonRange, type DayRange, profitLossComparison } from '../../services/reports/report-comparison.ts';
+import { fiscalToday } from '../../services/values/fiscal-date.ts';
 import { comparisonMarkup } from './comparison.ts';
 import { type CellFigure, reportMoney } from './report-money.ts';
 import { queryOf, rangeText, type StatementScope, statementRange } from './statement-scope.ts';

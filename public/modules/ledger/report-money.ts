@@ -1,13 +1,13 @@
 import { magnitude } from '../../../packages/shared/decimal.ts';
 import { cellAmount } from '../../components/statements/statement-header.ts';
+import { type Fields, fieldsOf, refuse } from '../../services/answers/answer-reading.ts';
 import {
   balanceSheetCsvRows,
   generalLedgerCsvRows,
   profitLossCsvRows,
   trialBalanceCsvRows,
 } from '../../services/files/statement-rows.ts';
-import { amountMinor, financialDate, summaryCurrency } from '../../services/financial-summary.ts';
-import { type Fields, fieldsOf, refuse } from '../../services/values/answer-reading.ts';
+import { amountMinor, financialDate, summaryCurrency } from '../../services/values/financial-summary.ts';
 import { pageMoney } from '../../shared/money.ts';
 import type { StatementScope } from './statement-scope.ts';
 

@@ -1,4 +1,5 @@
 import { browserPlatform } from '../../platform/browser-platform.ts';
+import { type Fields, fieldsOf } from '../../services/answers/answer-reading.ts';
 import {
   exportAuditLogsCSV,
   exportBalanceSheetCSV,
@@ -15,8 +16,7 @@ import {
   trialBalanceCsvRows,
 } from '../../services/files/statement-rows.ts';
 import { downloadXLSX } from '../../services/files/xlsx-writer.ts';
-import { fiscalToday } from '../../services/fiscal-date.ts';
-import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
+import { fiscalToday } from '../../services/values/fiscal-date.ts';
 import type { Report } from './statement-tab.ts';
 
 /** A statement as a file: the same rows either way. */

@@ -5,8 +5,8 @@ import { keepingFocus } from '../../core/keep-focus.ts';
 import { say } from '../../core/phrases.ts';
 import { ui } from '../../core.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
-import { renderReportFailure } from '../../services/report-state.ts';
-import type { Fields } from '../../services/values/answer-reading.ts';
+import type { Fields } from '../../services/answers/answer-reading.ts';
+import { renderReportFailure } from '../../services/reports/report-state.ts';
 import { ScopeError } from './statement-scope.ts';
 
 /**

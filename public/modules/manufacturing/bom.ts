@@ -7,7 +7,7 @@ import {
   must,
   readRows,
   recordOf,
-} from '../../services/values/answer-reading.ts';
+} from '../../services/answers/answer-reading.ts';
 
 /** One version of a bill of materials. Texts as a form shows them. */
 export type Bom = Fields & FieldsRead<typeof BOM>;

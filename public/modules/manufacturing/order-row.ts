@@ -3,11 +3,6 @@ import type { TrustedMarkup } from '../../core/markup.ts';
 import { ownText, type Phrase } from '../../core/phrases.ts';
 import { fmt } from '../../core.ts';
 import {
-  productionCostTotal,
-  productionMoneyText,
-  productionQuantityText,
-} from '../../services/manufacturing-values.ts';
-import {
   type Fields,
   fieldsOf,
   isIdentityText,
@@ -17,7 +12,12 @@ import {
   readRows,
   refuse,
   sameId,
-} from '../../services/values/answer-reading.ts';
+} from '../../services/answers/answer-reading.ts';
+import {
+  productionCostTotal,
+  productionMoneyText,
+  productionQuantityText,
+} from '../../services/answers/manufacturing-values.ts';
 
 /** An order to make goods, as the lists show it. */
 export type ProductionOrderRow = ReturnType<typeof readOrderRow>;

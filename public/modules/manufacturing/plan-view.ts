@@ -5,8 +5,8 @@ import { badge } from '../../core/badge.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
-import { productionQuantityText } from '../../services/manufacturing-values.ts';
-import { fieldsOf, isIdentityText, isList, must, readRows } from '../../services/values/answer-reading.ts';
+import { fieldsOf, isIdentityText, isList, must, readRows } from '../../services/answers/answer-reading.ts';
+import { productionQuantityText } from '../../services/answers/manufacturing-values.ts';
 
 type Suggestion = ReturnType<typeof readSuggestion>;
 

@@ -6,9 +6,9 @@ import { badge } from '../../core/badge.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { WrongField } from '../../core/wrong-field.ts';
 import { html, safeHtml } from '../../core.ts';
-import { validators } from '../../services/response-validators.ts';
+import { fieldsOf, isIdentityText, must, readFields, readRows, sameId } from '../../services/answers/answer-reading.ts';
+import { validators } from '../../services/answers/response-validators.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
-import { fieldsOf, isIdentityText, must, readFields, readRows, sameId } from '../../services/values/answer-reading.ts';
 
 type WorkCentre = ReturnType<typeof readWorkCentre>;
 

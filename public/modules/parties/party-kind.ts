@@ -1,9 +1,6 @@
 import { ofContacts } from '../../../packages/shared/contact-fields.ts';
 import { isUuid } from '../../../packages/shared/uuid.ts';
 import type { Place } from '../../components/page.ts';
-import type { CommandDraft } from '../../services/command-draft-handoff.ts';
-import { amountMinor, summaryCurrency } from '../../services/financial-summary.ts';
-import type { PartyKind } from '../../services/party-contract.ts';
 import {
   amountIn,
   type Fields,
@@ -15,7 +12,10 @@ import {
   must,
   optional,
   recordOf,
-} from '../../services/values/answer-reading.ts';
+} from '../../services/answers/answer-reading.ts';
+import type { PartyKind } from '../../services/answers/party-contract.ts';
+import type { CommandDraft } from '../../services/commands/command-draft-handoff.ts';
+import { amountMinor, summaryCurrency } from '../../services/values/financial-summary.ts';
 import type { CommandReviewOptions } from '../../shared/http-client.ts';
 
 /** What differs between the pages of customers and of suppliers. */

@@ -4,10 +4,15 @@ import { part } from '../../core/part.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
 import { WrongField } from '../../core/wrong-field.ts';
 import { fmt, html } from '../../core.ts';
-import { isDocumentId } from '../../services/document-identity.ts';
-import { moneyString } from '../../services/exact-input.ts';
-import { amountMinor, financialDate, summaryCurrency } from '../../services/financial-summary.ts';
-import { fiscalToday } from '../../services/fiscal-date.ts';
+import {
+  type Fields,
+  fieldsOf,
+  isIdentityText,
+  isOneOf,
+  isText,
+  refuse,
+} from '../../services/answers/answer-reading.ts';
+import { moneyString } from '../../services/forms/exact-input.ts';
 import { accountName } from '../../services/ledger/account-name.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
 import {
@@ -26,14 +31,9 @@ import {
   withholdingFields,
   withholdingMarkup,
 } from '../../services/reviews/withholding-fields.ts';
-import {
-  type Fields,
-  fieldsOf,
-  isIdentityText,
-  isOneOf,
-  isText,
-  refuse,
-} from '../../services/values/answer-reading.ts';
+import { isDocumentId } from '../../services/values/document-identity.ts';
+import { amountMinor, financialDate, summaryCurrency } from '../../services/values/financial-summary.ts';
+import { fiscalToday } from '../../services/values/fiscal-date.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import {
   allocationsOf,

@@ -3,6 +3,7 @@ import { factList } from '../../components/record-view.ts';
 import { part } from '../../core/part.ts';
 import { WrongField } from '../../core/wrong-field.ts';
 import { fmt } from '../../core.ts';
+import { fieldsOf, refuse } from '../../services/answers/answer-reading.ts';
 import type { WithholdingCertificate } from '../../services/papers/withholding-certificate.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import {
@@ -11,7 +12,6 @@ import {
   withholdingFields,
   withholdingMarkup,
 } from '../../services/reviews/withholding-fields.ts';
-import { fieldsOf, refuse } from '../../services/values/answer-reading.ts';
 
 /** Issues another certificate in the place of one that was wrong. The first one stays readable as it was. */
 export async function openCorrection(

@@ -2,12 +2,12 @@ import { actionButton, serveActions } from '../../components/actions.ts';
 import type { Page } from '../../components/page.ts';
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
+import { isFilledText } from '../../services/answers/answer-reading.ts';
 import {
   type PayrollCsvRow,
   type PayrollEntry,
   readPayrollRegisterRow,
 } from '../../services/papers/payroll-register.ts';
-import { isFilledText } from '../../services/values/answer-reading.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { documentButtons, payrollDocuments } from './documents.ts';

@@ -1,6 +1,5 @@
 import type { BadgeTone } from '../../core/badge.ts';
 import { fmt } from '../../core.ts';
-import { payrollMinor } from '../../services/papers/payroll-run.ts';
 import {
   dayOr,
   type Fields,
@@ -9,7 +8,8 @@ import {
   isText,
   must,
   recordOf,
-} from '../../services/values/answer-reading.ts';
+} from '../../services/answers/answer-reading.ts';
+import { payrollMinor } from '../../services/papers/payroll-run.ts';
 import { pageMoney } from '../../shared/money.ts';
 
 /** A run as the server lists it. All figures are the server's. */

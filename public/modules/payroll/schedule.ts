@@ -9,10 +9,6 @@ import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { isOffline } from '../../core/state.ts';
 import { html, safeHtml } from '../../core.ts';
-import { fiscalToday } from '../../services/fiscal-date.ts';
-import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
-import { payrollMinor } from '../../services/papers/payroll-run.ts';
-import { keepForm, tellUnfinished } from '../../services/reviews/kept-form.ts';
 import {
   dayOr,
   type Fields,
@@ -23,7 +19,11 @@ import {
   isList,
   must,
   recordOf,
-} from '../../services/values/answer-reading.ts';
+} from '../../services/answers/answer-reading.ts';
+import { confirmReviewedAction } from '../../services/dialogs/owned-confirmation.ts';
+import { payrollMinor } from '../../services/papers/payroll-run.ts';
+import { keepForm, tellUnfinished } from '../../services/reviews/kept-form.ts';
+import { fiscalToday } from '../../services/values/fiscal-date.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { codeOf } from '../../shared/reason-of.ts';
 import { majorText, money } from './run-rows.ts';

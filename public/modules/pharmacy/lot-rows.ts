@@ -1,7 +1,7 @@
 import { isUuid } from '../../../packages/shared/uuid.ts';
 import { badge } from '../../core/badge.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
-import { fieldsOf, isIdentityText, isList, must, recordOf } from '../../services/values/answer-reading.ts';
+import { fieldsOf, isIdentityText, isList, must, recordOf } from '../../services/answers/answer-reading.ts';
 
 /** One receipt of a medicine, or what lies of it in another place. */
 export type Lot = ReturnType<typeof readLot>;

@@ -4,8 +4,8 @@ import { openRecordDialog } from '../../components/record-dialog.ts';
 import { factList } from '../../components/record-view.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
+import { type Fields, fieldsOf, isIdentityText } from '../../services/answers/answer-reading.ts';
 import { enabledModules } from '../../services/session/enabled-modules.ts';
-import { type Fields, fieldsOf, isIdentityText } from '../../services/values/answer-reading.ts';
 
 /** Only the orders of a restaurant are paid into a cashier session. A plain sale needs none. */
 export const usesCashierSessions = (): boolean => enabledModules()?.includes('restaurant') ?? false;

@@ -1,7 +1,7 @@
 import { part } from '../../core/part.ts';
 import { fmt } from '../../core.ts';
+import { type Fields, fieldsOf } from '../../services/answers/answer-reading.ts';
 import { LONG_LIST, offerChoices } from '../../services/dialogs/narrow-choices.ts';
-import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
 import { repeated } from '../../shared/repeated.ts';
 import { normalizeSearch } from '../../shared/search-text.ts';
 

@@ -2,18 +2,7 @@ import { taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
 import { CodedError } from '../../../packages/shared/coded-error.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { say } from '../../core/phrases.ts';
-import { decimalString, isPositiveDecimal, quantityString } from '../../services/exact-input.ts';
-import { exactSaleBreakdown, type SaleBreakdown, type TaxContext } from '../../services/exact-sale-total.ts';
-import { amountMinor, sumAmounts, summaryCurrency } from '../../services/financial-summary.ts';
-import {
-  cartPaymentAmount,
-  cartQuantity,
-  cartTenderProblem,
-  saleLineTotal,
-  saleQuantity,
-  saleTaxPercent,
-  type TenderMethod,
-} from '../../services/pos-cart-values.ts';
+import { decimalString, isPositiveDecimal, quantityString } from '../../services/forms/exact-input.ts';
 import type { ReviewedRequest, ReviewIntent } from '../../services/reviews/held-submission.ts';
 import {
   isUntaxed,
@@ -25,7 +14,18 @@ import {
   serviceTaxCode,
   taxLocationOn,
   taxReviewProblem,
-} from '../../services/tax-review-policy.ts';
+} from '../../services/taxes/tax-review-policy.ts';
+import { exactSaleBreakdown, type SaleBreakdown, type TaxContext } from '../../services/till/exact-sale-total.ts';
+import {
+  cartPaymentAmount,
+  cartQuantity,
+  cartTenderProblem,
+  saleLineTotal,
+  saleQuantity,
+  saleTaxPercent,
+  type TenderMethod,
+} from '../../services/till/pos-cart-values.ts';
+import { amountMinor, sumAmounts, summaryCurrency } from '../../services/values/financial-summary.ts';
 
 /** What stands on a bill. Figures are texts, as the server has them and as they were typed. */
 interface BillLine {

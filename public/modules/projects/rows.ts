@@ -2,7 +2,6 @@ import { isDigits, isSignedDigits } from '../../../packages/shared/exact-text.ts
 import { minorMoney } from '../../components/operations/amounts.ts';
 import { type BadgeTone, badge } from '../../core/badge.ts';
 import type { TrustedMarkup } from '../../core/markup.ts';
-import { isDocumentId } from '../../services/document-identity.ts';
 import {
   isBoolean,
   isCount,
@@ -15,7 +14,8 @@ import {
   must,
   optional,
   recordOf,
-} from '../../services/values/answer-reading.ts';
+} from '../../services/answers/answer-reading.ts';
+import { isDocumentId } from '../../services/values/document-identity.ts';
 
 /** How the page of projects reads the server's answers. */
 

@@ -3,7 +3,7 @@ import { openRecordDialog } from '../../components/record-dialog.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { WrongField } from '../../core/wrong-field.ts';
 import { html } from '../../core.ts';
-import { fieldsOf } from '../../services/values/answer-reading.ts';
+import { fieldsOf } from '../../services/answers/answer-reading.ts';
 
 const MIN_REASON = 8;
 

@@ -6,9 +6,6 @@ import { openRegister, type Register } from '../../components/register.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
-import { heldIntent } from '../../services/live-sale-review.ts';
-import { quantityProgress, quantityTotal } from '../../services/pos-cart-values.ts';
-import { pagedList } from '../../services/response-validators.ts';
 import {
   dayOr,
   fieldsOf,
@@ -16,7 +13,10 @@ import {
   isIdentityText,
   must,
   readFields,
-} from '../../services/values/answer-reading.ts';
+} from '../../services/answers/answer-reading.ts';
+import { pagedList } from '../../services/answers/response-validators.ts';
+import { heldIntent } from '../../services/reviews/live-sale-review.ts';
+import { quantityProgress, quantityTotal } from '../../services/till/pos-cart-values.ts';
 import { signedIn } from '../../shared/owner-snapshot.ts';
 import { cancelPOModal } from './cancel-order.ts';
 import { failureOf, PAGE_SIZE } from './list.ts';

@@ -1,8 +1,5 @@
 import type { Place } from '../../components/page.ts';
 import { say } from '../../core/phrases.ts';
-import { orderConfirmation } from '../../services/order-preview.ts';
-import { quantityRemaining, quantityTotal } from '../../services/pos-cart-values.ts';
-import { validators } from '../../services/response-validators.ts';
 import {
   dayOr,
   type Fields,
@@ -13,7 +10,10 @@ import {
   must,
   readFields,
   readRows,
-} from '../../services/values/answer-reading.ts';
+} from '../../services/answers/answer-reading.ts';
+import { validators } from '../../services/answers/response-validators.ts';
+import { orderConfirmation } from '../../services/forms/order-preview.ts';
+import { quantityRemaining, quantityTotal } from '../../services/till/pos-cart-values.ts';
 import type { OrderState } from '../../shared/order-states.ts';
 
 /** An order to a supplier as the server has it now. */

@@ -6,7 +6,6 @@ import { openRegister, type Register } from '../../components/register.ts';
 import { badge } from '../../core/badge.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
-import { pagedList } from '../../services/response-validators.ts';
 import {
   dayOr,
   fieldsOf,
@@ -14,7 +13,8 @@ import {
   isIdentityText,
   must,
   readFields,
-} from '../../services/values/answer-reading.ts';
+} from '../../services/answers/answer-reading.ts';
+import { pagedList } from '../../services/answers/response-validators.ts';
 import { failureOf, PAGE_SIZE } from './list.ts';
 
 type Purchase = ReturnType<typeof readRow>;

@@ -1,8 +1,8 @@
 import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import { fmt, html } from '../../core.ts';
-import { purchaseConfirmation } from '../../services/purchase-values.ts';
+import { type Fields, fieldsOf } from '../../services/answers/answer-reading.ts';
+import { purchaseConfirmation } from '../../services/answers/purchase-values.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
-import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
 import type { MoneySource } from '../sales/new-sale/receipts.ts';
 import { isPaymentPosted, type PurchaseInstruction } from './instruction.ts';
 import type { PurchaseLine } from './purchase-line.ts';

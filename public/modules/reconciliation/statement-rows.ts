@@ -1,6 +1,5 @@
 import { isSignedDigits } from '../../../packages/shared/exact-text.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
-import { INEXACT, type RegisterRow } from '../../services/bank-account-contract.ts';
 import {
   type Check,
   dayOr,
@@ -11,7 +10,8 @@ import {
   optional,
   readFields,
   recordOf,
-} from '../../services/values/answer-reading.ts';
+} from '../../services/answers/answer-reading.ts';
+import { INEXACT, type RegisterRow } from '../../services/answers/bank-account-contract.ts';
 
 export interface StatementLine {
   readonly id: string;

@@ -5,7 +5,6 @@ import { dateMarkup } from '../../core/date-markup.ts';
 import type { TrustedMarkup } from '../../core/markup.ts';
 import { ownText } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
-import { isDocumentId } from '../../services/document-identity.ts';
 import {
   type Fields,
   type FieldTable,
@@ -19,7 +18,8 @@ import {
   must,
   optional,
   recordOf,
-} from '../../services/values/answer-reading.ts';
+} from '../../services/answers/answer-reading.ts';
+import { isDocumentId } from '../../services/values/document-identity.ts';
 
 /** How the pages of a rental read the server's answers. */
 

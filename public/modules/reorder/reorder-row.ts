@@ -2,9 +2,9 @@ import { productCell } from '../../components/product-cell.ts';
 import { recordTable } from '../../components/record-table.ts';
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
-import { quantityCost } from '../../services/financial-summary.ts';
-import { compareStockQuantities, movementQuantity } from '../../services/inventory-values.ts';
-import { fieldsOf, isIdentityText, must, readFields } from '../../services/values/answer-reading.ts';
+import { fieldsOf, isIdentityText, must, readFields } from '../../services/answers/answer-reading.ts';
+import { compareStockQuantities, movementQuantity } from '../../services/answers/inventory-values.ts';
+import { quantityCost } from '../../services/values/financial-summary.ts';
 
 /** What has to be bought again, with what the person has chosen for it. */
 export interface ReorderRow {

@@ -1,5 +1,4 @@
 import { isSignedDecimal } from '../../../packages/shared/exact-text.ts';
-import { validators } from '../../services/response-validators.ts';
 import {
   amountIn,
   type Check,
@@ -14,7 +13,8 @@ import {
   readFields,
   readRows,
   refuse,
-} from '../../services/values/answer-reading.ts';
+} from '../../services/answers/answer-reading.ts';
+import { validators } from '../../services/answers/response-validators.ts';
 
 /** What the reports read. An amount stays the exact text that the server sent. */
 export interface ReportScope {

@@ -1,6 +1,5 @@
 import { isSignedDecimal } from '../../../packages/shared/exact-text.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
-import { isDocumentId } from '../../services/document-identity.ts';
 import {
   amountIn,
   type Check,
@@ -15,7 +14,8 @@ import {
   readFields,
   readRows,
   refuse,
-} from '../../services/values/answer-reading.ts';
+} from '../../services/answers/answer-reading.ts';
+import { isDocumentId } from '../../services/values/document-identity.ts';
 
 const UNAVAILABLE = 'The actual dated inventory report is unavailable.';
 const ROW = 'A dated inventory row is unconfirmed.';

@@ -2,7 +2,7 @@ import { minorMoney } from '../../components/operations/amounts.ts';
 import { heldBody, reviewedOperationForm } from '../../components/operations/operation-form.ts';
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
-import { fieldsOf, isIdentityText } from '../../services/values/answer-reading.ts';
+import { fieldsOf, isIdentityText } from '../../services/answers/answer-reading.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { openCashierSession } from '../pos/cashier-session.ts';
 import type { OrderChange } from './order-view.ts';

@@ -8,7 +8,7 @@ import {
   type NewOfflineOrder,
   type OfflineRestaurantOrder,
   takeOfflineOrder,
-} from '../../services/restaurant-offline-orders.ts';
+} from '../../services/offline/restaurant-offline-orders.ts';
 import { keepForm, tellUnfinished } from '../../services/reviews/kept-form.ts';
 import { isHostedAccess } from '../../shared/offline-access.ts';
 import { codeOf } from '../../shared/reason-of.ts';

@@ -7,7 +7,8 @@ import { element } from '../../core/element.ts';
 import { keepingFocus } from '../../core/keep-focus.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
 import { fmt, html, isOffline, safeHtml } from '../../core.ts';
-import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
+import { fieldsOf, isIdentityText } from '../../services/answers/answer-reading.ts';
+import { confirmReviewedAction } from '../../services/dialogs/owned-confirmation.ts';
 import {
   countUnreadableOrders,
   forgetOfflineOrder,
@@ -17,8 +18,7 @@ import {
   replayOfflineOrders,
   retryOfflineOrder,
   storageMode,
-} from '../../services/restaurant-offline-orders.ts';
-import { fieldsOf, isIdentityText } from '../../services/values/answer-reading.ts';
+} from '../../services/offline/restaurant-offline-orders.ts';
 import { listen, type ReplayCounts } from '../../shared/events.ts';
 import { isHostedAccess } from '../../shared/offline-access.ts';
 import { reasonOf } from '../../shared/reason-of.ts';

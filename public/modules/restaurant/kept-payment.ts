@@ -10,7 +10,7 @@ import {
   type OfflineRestaurantOrder,
   type OrderPayment,
   payOfflineOrder,
-} from '../../services/restaurant-offline-orders.ts';
+} from '../../services/offline/restaurant-offline-orders.ts';
 import { keepForm, tellUnfinished } from '../../services/reviews/kept-form.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { netMinor } from '../../shared/restaurant-orders.ts';

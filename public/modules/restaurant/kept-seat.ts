@@ -7,7 +7,7 @@ import {
   type OfferedTable,
   type OfflineRestaurantOrder,
   seatOfflineOrder,
-} from '../../services/restaurant-offline-orders.ts';
+} from '../../services/offline/restaurant-offline-orders.ts';
 import { readActiveTables } from './order-fields.ts';
 import { namesTable } from './rows.ts';
 

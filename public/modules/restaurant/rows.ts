@@ -3,7 +3,6 @@ import { type BadgeTone, badge } from '../../core/badge.ts';
 import type { TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { html } from '../../core.ts';
-import { isDocumentId } from '../../services/document-identity.ts';
 import {
   type FieldTable,
   isBoolean,
@@ -15,7 +14,8 @@ import {
   must,
   optional,
   recordOf,
-} from '../../services/values/answer-reading.ts';
+} from '../../services/answers/answer-reading.ts';
+import { isDocumentId } from '../../services/values/document-identity.ts';
 import { afterTable, isOrderStatus, type OrderStatus } from '../../shared/restaurant-orders.ts';
 
 /** How the pages of a restaurant read the server's answers. */

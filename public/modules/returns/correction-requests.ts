@@ -1,8 +1,8 @@
 import type { TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
+import { type Fields, fieldsOf, isList } from '../../services/answers/answer-reading.ts';
 import { summaryOf } from '../../services/reviews/pending-submissions-summary.ts';
-import { type Fields, fieldsOf, isList } from '../../services/values/answer-reading.ts';
 import { reasonMarkup } from './return-reasons.ts';
 
 /** A correction that somebody asked for. */

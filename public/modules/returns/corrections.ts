@@ -1,8 +1,6 @@
 import type { Page } from '../../components/page.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { html } from '../../core.ts';
-import { summaryCurrency } from '../../services/financial-summary.ts';
-import { fiscalToday } from '../../services/fiscal-date.ts';
 import {
   confirmCreditVoid,
   confirmReturnReversal,
@@ -12,6 +10,8 @@ import {
 import { REVERSAL_REASON } from '../../services/reviews/document-reversal.ts';
 import { type FormTexts, heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import { sendThrough } from '../../services/reviews/held-submission.ts';
+import { summaryCurrency } from '../../services/values/financial-summary.ts';
+import { fiscalToday } from '../../services/values/fiscal-date.ts';
 
 const TEXTS: FormTexts = {
   send: 'Take it back',

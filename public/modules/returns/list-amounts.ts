@@ -1,5 +1,3 @@
-import { amountMinor, financialDate, summaryCurrency } from '../../services/financial-summary.ts';
-import { needTodaysDecimals, sumOf } from '../../services/papers/paper-source.ts';
 import {
   type Fields,
   fieldsOf,
@@ -8,7 +6,9 @@ import {
   isOneOf,
   readRows,
   refuse,
-} from '../../services/values/answer-reading.ts';
+} from '../../services/answers/answer-reading.ts';
+import { needTodaysDecimals, sumOf } from '../../services/papers/paper-source.ts';
+import { amountMinor, financialDate, summaryCurrency } from '../../services/values/financial-summary.ts';
 import { pageMoney } from '../../shared/money.ts';
 
 export const PAGE_SIZE = '30';

@@ -6,10 +6,10 @@ import { type Listed, openRegister, type Register } from '../../components/regis
 import { badge } from '../../core/badge.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
 import { fmt } from '../../core.ts';
+import { fieldsOf } from '../../services/answers/answer-reading.ts';
+import { validators } from '../../services/answers/response-validators.ts';
 import type { ReturnType as Kind } from '../../services/papers/return-document.ts';
-import { renderReportFailure } from '../../services/report-state.ts';
-import { validators } from '../../services/response-validators.ts';
-import { fieldsOf } from '../../services/values/answer-reading.ts';
+import { renderReportFailure } from '../../services/reports/report-state.ts';
 import { reverseReturn } from './corrections.ts';
 import { listAmounts, PAGE_SIZE } from './list-amounts.ts';
 import { openReturn } from './return-view.ts';

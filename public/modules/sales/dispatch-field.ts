@@ -1,7 +1,7 @@
 import type { Dialog } from '../../components/page.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
-import { fieldsOf, isIdentityText, isList } from '../../services/values/answer-reading.ts';
+import { fieldsOf, isIdentityText, isList } from '../../services/answers/answer-reading.ts';
 
 /** What an order says where nobody chose a place. */
 export const MAIN_WAREHOUSE = 'Main Warehouse';

@@ -1,8 +1,6 @@
 import type { Place } from '../../components/page.ts';
 import { say } from '../../core/phrases.ts';
 import { fmt } from '../../core.ts';
-import { quantityTotal } from '../../services/pos-cart-values.ts';
-import { validators } from '../../services/response-validators.ts';
 import {
   dayOr,
   type Fields,
@@ -11,7 +9,9 @@ import {
   readFields,
   readRows,
   recordOf,
-} from '../../services/values/answer-reading.ts';
+} from '../../services/answers/answer-reading.ts';
+import { validators } from '../../services/answers/response-validators.ts';
+import { quantityTotal } from '../../services/till/pos-cart-values.ts';
 
 /** Customers' own purchase orders, and the sales orders of the business, by their paths. */
 export type OrderPath = '/customer-pos' | '/sales-orders';

@@ -4,11 +4,9 @@ import { anyPlace, type Place } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
+import type { Fields } from '../../services/answers/answer-reading.ts';
 import type { SearchedChoice } from '../../services/dialogs/narrow-choices.ts';
-import { newDocumentId } from '../../services/document-identity.ts';
-import { typedNumber } from '../../services/exact-input.ts';
-import { amountMinor, financialDate, summaryCurrency } from '../../services/financial-summary.ts';
-import { fiscalToday } from '../../services/fiscal-date.ts';
+import { typedNumber } from '../../services/forms/exact-input.ts';
 import { receivedOf } from '../../services/papers/receipt-share.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
@@ -20,8 +18,10 @@ import {
   paymentConfirmation,
   reviewedSalePayment,
   splitPaymentSummary,
-} from '../../services/split-payment.ts';
-import type { Fields } from '../../services/values/answer-reading.ts';
+} from '../../services/till/split-payment.ts';
+import { newDocumentId } from '../../services/values/document-identity.ts';
+import { amountMinor, financialDate, summaryCurrency } from '../../services/values/financial-summary.ts';
+import { fiscalToday } from '../../services/values/fiscal-date.ts';
 import { send } from '../../shared/events.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 

@@ -2,8 +2,8 @@ import { rowAction, serveActions } from '../../components/actions.ts';
 import type { Place } from '../../components/page.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
+import { readRows, recordOf } from '../../services/answers/answer-reading.ts';
 import { unlessWithheld } from '../../services/api/unless-off.ts';
-import { readRows, recordOf } from '../../services/values/answer-reading.ts';
 
 /** What has left with a customer's order and isn't invoiced yet. */
 interface WaitingGoods {

@@ -1,6 +1,6 @@
-import { moneyString } from '../../services/exact-input.ts';
-import { validators } from '../../services/response-validators.ts';
-import { type Fields, fieldsOf, isIdentityText, must, readRows } from '../../services/values/answer-reading.ts';
+import { type Fields, fieldsOf, isIdentityText, must, readRows } from '../../services/answers/answer-reading.ts';
+import { validators } from '../../services/answers/response-validators.ts';
+import { moneyString } from '../../services/forms/exact-input.ts';
 
 export const PRICING = [
   ['fixed', 'Fixed price'],

@@ -1,9 +1,9 @@
 import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
+import { type Fields, fieldsOf } from '../../services/answers/answer-reading.ts';
+import { validators } from '../../services/answers/response-validators.ts';
 import { serveForm } from '../../services/forms/saved-form.ts';
-import { validators } from '../../services/response-validators.ts';
-import { type Fields, fieldsOf } from '../../services/values/answer-reading.ts';
 import type { SettingsCard } from './card.ts';
 import { sectionRead } from './desk.ts';
 import { saveButton } from './fields.ts';

@@ -1,5 +1,4 @@
 import { isRecord } from '../../../packages/shared/record.ts';
-import type { NotesChecklist } from '../../services/papers/statement-package.ts';
 import {
   type Check,
   type Fields,
@@ -11,7 +10,8 @@ import {
   must,
   optional,
   recordOf,
-} from '../../services/values/answer-reading.ts';
+} from '../../services/answers/answer-reading.ts';
+import type { NotesChecklist } from '../../services/papers/statement-package.ts';
 import { ApiError } from '../../shared/api-error.ts';
 
 /** What only the page of the notes shows of them: who wrote them, and who may write what. */

@@ -2,8 +2,8 @@ import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { decimalUnits, isDecimal, isSignedDecimal } from '../../../packages/shared/exact-text.ts';
 import type { Choice } from '../../components/choices.ts';
 import type { LineColumn } from '../../components/line-editor.ts';
-import { movementQuantity, quantityAfter } from '../../services/inventory-values.ts';
-import type { Fields } from '../../services/values/answer-reading.ts';
+import type { Fields } from '../../services/answers/answer-reading.ts';
+import { movementQuantity, quantityAfter } from '../../services/answers/inventory-values.ts';
 
 /** A product whose stock is put right. Texts as typed. */
 export interface AdjustedLine {

@@ -1,9 +1,9 @@
 import type { Page } from '../../components/page.ts';
 import { inMarkup, type Phrase } from '../../core/phrases.ts';
 import { html } from '../../core.ts';
+import { fieldsOf } from '../../services/answers/answer-reading.ts';
 import { isVoided, REVERSAL_REASON } from '../../services/reviews/document-reversal.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
-import { fieldsOf } from '../../services/values/answer-reading.ts';
 
 interface GoodsMoved {
   readonly id: string;

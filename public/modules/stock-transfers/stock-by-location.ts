@@ -3,9 +3,9 @@ import type { Page } from '../../components/page.ts';
 import { recordTable } from '../../components/record-table.ts';
 import { openRegister, type Register, unavailable } from '../../components/register.ts';
 import { fmt } from '../../core.ts';
-import { movementQuantity } from '../../services/inventory-values.ts';
-import { pagedList } from '../../services/response-validators.ts';
-import { fieldsOf } from '../../services/values/answer-reading.ts';
+import { fieldsOf } from '../../services/answers/answer-reading.ts';
+import { movementQuantity } from '../../services/answers/inventory-values.ts';
+import { pagedList } from '../../services/answers/response-validators.ts';
 
 type Holding = ReturnType<typeof readRow>;
 

@@ -8,9 +8,9 @@ import { dateMarkup } from '../../core/date-markup.ts';
 import { ONWARD } from '../../core/onward.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
-import { pagedList } from '../../services/response-validators.ts';
+import { fieldsOf, isIdentityText, must, readFields } from '../../services/answers/answer-reading.ts';
+import { pagedList } from '../../services/answers/response-validators.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
-import { fieldsOf, isIdentityText, must, readFields } from '../../services/values/answer-reading.ts';
 
 type Transfer = ReturnType<typeof readRow>;
 

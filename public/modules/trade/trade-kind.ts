@@ -1,4 +1,4 @@
-import type { ConfirmedAnswer, TradeDocument } from '../../services/values/trade-document-reading.ts';
+import type { ConfirmedAnswer, TradeDocument } from '../../services/answers/trade-document-reading.ts';
 
 /** What the dialogs that bills and invoices share must know of the one that they are opened for. */
 export interface TradeKind<Document extends TradeDocument> {

@@ -1,9 +1,9 @@
 import type { Place } from '../../components/page.ts';
 import { factList } from '../../components/record-view.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
+import { type TradeDocument, totalOf } from '../../services/answers/trade-document-reading.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
-import { type TradeDocument, totalOf } from '../../services/values/trade-document-reading.ts';
 import type { TradeKind } from './trade-kind.ts';
 
 interface PostingRequest<Document> extends ReviewedRequest {

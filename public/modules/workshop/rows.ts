@@ -1,7 +1,6 @@
 import { isDigits } from '../../../packages/shared/exact-text.ts';
 import type { Choice } from '../../components/choices.ts';
 import { badge } from '../../core/badge.ts';
-import { isDocumentId } from '../../services/document-identity.ts';
 import {
   type Fields,
   type FieldTable,
@@ -15,7 +14,8 @@ import {
   must,
   optional,
   recordOf,
-} from '../../services/values/answer-reading.ts';
+} from '../../services/answers/answer-reading.ts';
+import { isDocumentId } from '../../services/values/document-identity.ts';
 import { WORK_ORDER_STATUSES } from '../../shared/work-orders.ts';
 
 /** How the pages of a workshop read the server's answers. */

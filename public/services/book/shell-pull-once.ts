@@ -15,7 +15,7 @@ import { type ListsState, readListsState, takeLists } from '../../shared/pull-bo
 import { messageOf } from '../../shared/reason-of.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
 import type { PullState, ShellBook, StoreState } from '../../shared/shell-records.ts';
-import { fieldsOf } from '../values/answer-reading.ts';
+import { fieldsOf } from '../answers/answer-reading.ts';
 
 interface PullNeeds {
   readonly D: ShellBook;

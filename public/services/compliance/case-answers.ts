@@ -10,7 +10,7 @@ import {
   readRows,
   recordOf,
   refuse,
-} from '../values/answer-reading.ts';
+} from '../answers/answer-reading.ts';
 
 /** What the compliance workspace reads of the server's answers. */
 

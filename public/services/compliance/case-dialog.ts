@@ -3,8 +3,8 @@ import { tell } from '../../core/phrases.ts';
 import { confirm } from '../../core/questions.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { postOnceToServer } from '../api.ts';
-import { fieldsOf } from '../values/answer-reading.ts';
+import { fieldsOf } from '../answers/answer-reading.ts';
+import { postOnceToServer } from '../api/api.ts';
 import { type ComplianceCaseVersion, type ComplianceWorkflowForm, readLatest, textOf } from './case-answers.ts';
 import { type CaseFields, choiceOf, drawFields, optionsOf, partyName } from './case-fields.ts';
 import {

@@ -2,7 +2,7 @@ import { element } from '../../core/element.ts';
 import { type Phrase, say, tell } from '../../core/phrases.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { fieldsOf } from '../values/answer-reading.ts';
+import { fieldsOf } from '../answers/answer-reading.ts';
 import type { WorkflowField } from './case-answers.ts';
 import { ownWords, searchField } from './record-search.ts';
 import { labelled, readable, type Workspace, type WorkspaceDialog } from './workspace-dialog.ts';

@@ -1,7 +1,7 @@
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import { fromBase64, toBase64 } from '../../shared/base64.ts';
 import { passwordKey } from '../../shared/password-key.ts';
-import { isFilledText, refuse } from '../values/answer-reading.ts';
+import { isFilledText, refuse } from '../answers/answer-reading.ts';
 
 /** By this, a restore knows the file. Files that people keep bear it. */
 export const ENCRYPTED_BACKUP = 'riridarez-encrypted-v1';

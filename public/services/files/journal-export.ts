@@ -1,7 +1,7 @@
 import { scaleDecimal } from '../../../packages/shared/decimal.ts';
 import { decimalsIn, isSignedDecimal } from '../../../packages/shared/exact-text.ts';
 import { say } from '../../core/phrases.ts';
-import { type Fields, fieldsOf, isFilledText, isList, refuse } from '../values/answer-reading.ts';
+import { type Fields, fieldsOf, isFilledText, isList, refuse } from '../answers/answer-reading.ts';
 import type { ExportRow } from './export-file.ts';
 
 /** The journal of a period, for an accountant who keeps these books in another program too. */

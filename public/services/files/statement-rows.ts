@@ -1,8 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { say } from '../../core/phrases.ts';
-import { SINCE_BEGINNING } from '../canonical-report.ts';
-import { amountMinor, financialDate } from '../financial-summary.ts';
-import { profitLossComparison } from '../report-comparison.ts';
 import {
   amountIn,
   type Check,
@@ -15,7 +12,10 @@ import {
   isText,
   must,
   refuse,
-} from '../values/answer-reading.ts';
+} from '../answers/answer-reading.ts';
+import { SINCE_BEGINNING } from '../reports/canonical-report.ts';
+import { profitLossComparison } from '../reports/report-comparison.ts';
+import { amountMinor, financialDate } from '../values/financial-summary.ts';
 import type { ExportRow } from './export-file.ts';
 
 // The statements as the server answers them, one record for each line of a file. Amounts are checked and stay as they are: one

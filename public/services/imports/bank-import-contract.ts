@@ -10,7 +10,7 @@ import {
   isText,
   must,
   refuse,
-} from '../values/answer-reading.ts';
+} from '../answers/answer-reading.ts';
 
 // A bank statement is stored in two steps. A dry run shows what the server reads in it; then the very same request goes out
 // again, bound to what the person saw, and the server refuses it when anything differs.

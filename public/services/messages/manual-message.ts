@@ -9,7 +9,7 @@ import type {
 } from '../../shared/manual-message.ts';
 import { publish } from '../../shared/publish.ts';
 import { plainDigits } from '../../shared/search-text.ts';
-import { isIdentityText, refuse } from '../values/answer-reading.ts';
+import { isIdentityText, refuse } from '../answers/answer-reading.ts';
 
 const CHAT_HOST = 'wa.me';
 const ANY_CHAT = `https://${CHAT_HOST}/`;

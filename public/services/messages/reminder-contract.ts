@@ -2,7 +2,6 @@ import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { isUuid } from '../../../packages/shared/uuid.ts';
 import { publish } from '../../shared/publish.ts';
-import { plainMinor } from '../financial-summary.ts';
 import {
   type Fields,
   isIdentityText,
@@ -12,7 +11,8 @@ import {
   must,
   readRows,
   refuse,
-} from '../values/answer-reading.ts';
+} from '../answers/answer-reading.ts';
+import { plainMinor } from '../values/financial-summary.ts';
 
 /**
  * Reads what the server keeps of messages that somebody will send by hand later, and proves that it keeps what was reviewed.

@@ -2,8 +2,8 @@ import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
 import type { LanguageCode } from '../../core/languages.ts';
 import { dayIn } from '../../core/messages.ts';
 import { publish } from '../../shared/publish.ts';
+import { isIdentityText, refuse } from '../answers/answer-reading.ts';
 import { looksLikeId } from '../parties/party-context.ts';
-import { isIdentityText, refuse } from '../values/answer-reading.ts';
 import { reminderAmount } from './reminder-contract.ts';
 
 /** The words in which a customer is asked for money or told that it came. Nobody sends them unread. */

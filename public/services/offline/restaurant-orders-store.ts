@@ -3,8 +3,8 @@ import { answerOf, indexedStore } from '../../platform/indexed-store.ts';
 import type { Platform } from '../../platform/platform.ts';
 import type { SealedValue } from '../../shared/book-lock.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
-import type { OfflineRestaurantOrder as Order } from '../restaurant-offline-orders.ts';
 import { keeping, recordsOwner } from './offline-records.ts';
+import type { OfflineRestaurantOrder as Order } from './restaurant-offline-orders.ts';
 
 /**
  * Where the orders lie, as the book lock allows at each call. An order is changed by a function of its newest copy, which runs

@@ -3,12 +3,12 @@ import type { Clock, Random } from '../../platform/platform.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { codeOf, reasonOf } from '../../shared/reason-of.ts';
 import { isOrderStatus, KITCHEN_STEPS, ORDER_STATUSES, type OrderStatus } from '../../shared/restaurant-orders.ts';
-import { get, getFromServer, postOnceToServer } from '../api.ts';
-import { fiscalToday } from '../fiscal-date.ts';
+import { fieldsOf, isFilledText } from '../answers/answer-reading.ts';
+import { get, getFromServer, postOnceToServer } from '../api/api.ts';
+import { wasRefused } from '../recovery/submission-recovery.ts';
 import { confirmResult, unconfirmed } from '../recovery/submission-results/confirm-result.ts';
-import type { OfflineRestaurantOrder as Order } from '../restaurant-offline-orders.ts';
-import { wasRefused } from '../submission-recovery.ts';
-import { fieldsOf, isFilledText } from '../values/answer-reading.ts';
+import { fiscalToday } from '../values/fiscal-date.ts';
+import type { OfflineRestaurantOrder as Order } from './restaurant-offline-orders.ts';
 
 /** What has become of an order, to be noted on its newest copy: somebody may be at work on it meanwhile. */
 export type Progress = (newest: Order) => Order;

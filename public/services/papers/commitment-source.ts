@@ -12,7 +12,7 @@ import {
   optional,
   readRows,
   refuse,
-} from '../values/answer-reading.ts';
+} from '../answers/answer-reading.ts';
 import { type PaperAmounts, paperAmounts } from './paper-source.ts';
 
 /** The record on the screen. Its paper is made of what the server has now, and only while it is still the same one. */

@@ -1,6 +1,4 @@
 import { isRecord } from '../../../packages/shared/record.ts';
-import { financialDate } from '../financial-summary.ts';
-import { saleQuantity } from '../pos-cart-values.ts';
 import {
   checkFields,
   type Fields,
@@ -13,7 +11,9 @@ import {
   optional,
   readRows,
   refuse,
-} from '../values/answer-reading.ts';
+} from '../answers/answer-reading.ts';
+import { saleQuantity } from '../till/pos-cart-values.ts';
+import { financialDate } from '../values/financial-summary.ts';
 
 /** Goods that have left, as they are shown. It tells nothing of what they cost or whether they were paid. */
 export interface GoodsDispatchedNote extends Fields {

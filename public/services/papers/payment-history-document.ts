@@ -1,8 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { isUuid } from '../../../packages/shared/uuid.ts';
 import { say } from '../../core/phrases.ts';
-import type { DocumentContent } from '../merchant-document-actions.ts';
-import { isSettlement } from '../parties/party-context.ts';
 import {
   dayOr,
   type Fields,
@@ -15,7 +13,9 @@ import {
   must,
   optional,
   refuse,
-} from '../values/answer-reading.ts';
+} from '../answers/answer-reading.ts';
+import { isSettlement } from '../parties/party-context.ts';
+import type { DocumentContent } from './merchant-document-actions.ts';
 import { needTodaysDecimals, paperAmounts } from './paper-source.ts';
 
 /** The payment that a person chose among the documents of a party. */

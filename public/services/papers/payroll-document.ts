@@ -10,7 +10,7 @@ import {
   isList,
   must,
   refuse,
-} from '../values/answer-reading.ts';
+} from '../answers/answer-reading.ts';
 import { type DocumentIdentity, withPdfIdentity } from './letterhead.ts';
 import { type PayrollMoney, type PayrollStatus, payrollAmounts, readPayrollRun } from './payroll-run.ts';
 

@@ -2,7 +2,6 @@ import { isDigits } from '../../../packages/shared/exact-text.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { isUuid } from '../../../packages/shared/uuid.ts';
 import type { ExactMoney } from '../../shared/money.ts';
-import { financialDate } from '../financial-summary.ts';
 import {
   type Fields,
   fieldsOf,
@@ -13,7 +12,8 @@ import {
   must,
   readRows,
   refuse,
-} from '../values/answer-reading.ts';
+} from '../answers/answer-reading.ts';
+import { financialDate } from '../values/financial-summary.ts';
 import { sumOf } from './paper-source.ts';
 
 export type PayrollMoney = Pick<ExactMoney, 'currencyExponent' | 'format'>;

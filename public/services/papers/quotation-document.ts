@@ -1,6 +1,4 @@
 import { say } from '../../core/phrases.ts';
-import { amountMinor } from '../financial-summary.ts';
-import type { DocumentContent } from '../merchant-document-actions.ts';
 import {
   type Fields,
   fieldsOf,
@@ -10,7 +8,9 @@ import {
   must,
   readRows,
   refuse,
-} from '../values/answer-reading.ts';
+} from '../answers/answer-reading.ts';
+import { amountMinor } from '../values/financial-summary.ts';
+import type { DocumentContent } from './merchant-document-actions.ts';
 import { taxInPrices } from './tax-in-prices.ts';
 
 /** The paper of an offer, with every figure as the server wrote it. */

@@ -1,7 +1,7 @@
 import { writeDecimal } from '../../../packages/shared/decimal.ts';
 import { decimalsIn, decimalUnits } from '../../../packages/shared/exact-text.ts';
 import { say } from '../../core/phrases.ts';
-import { isFilledText, isText } from '../values/answer-reading.ts';
+import { isFilledText, isText } from '../answers/answer-reading.ts';
 
 /** A saved sale, as the server answers it. */
 export interface SharedSale {

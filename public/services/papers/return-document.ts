@@ -1,5 +1,4 @@
 import { isRecord } from '../../../packages/shared/record.ts';
-import { summaryCurrency } from '../financial-summary.ts';
 import {
   dayOr,
   type Fields,
@@ -15,7 +14,8 @@ import {
   readFields,
   readRows,
   refuse,
-} from '../values/answer-reading.ts';
+} from '../answers/answer-reading.ts';
+import { summaryCurrency } from '../values/financial-summary.ts';
 import { needTodaysDecimals, paperAmounts } from './paper-source.ts';
 
 /** Goods come back from a customer, or go back to a supplier. */

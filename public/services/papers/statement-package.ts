@@ -1,6 +1,6 @@
 import { writeDecimal } from '../../../packages/shared/decimal.ts';
 import { isSignedDigits } from '../../../packages/shared/exact-text.ts';
-import { isOneOf, refuse } from '../values/answer-reading.ts';
+import { isOneOf, refuse } from '../answers/answer-reading.ts';
 
 /** The financial statements of a period as the server computed them. Amounts are decimal text, or digits of minor units. */
 export interface StatementsPackage {

@@ -1,7 +1,5 @@
 import { isSignedDecimal } from '../../../packages/shared/exact-text.ts';
 import { say } from '../../core/phrases.ts';
-import type { DocumentContent } from '../merchant-document-actions.ts';
-import { saleQuantity } from '../pos-cart-values.ts';
 import {
   dayOr,
   type Fields,
@@ -12,7 +10,9 @@ import {
   must,
   readRows,
   refuse,
-} from '../values/answer-reading.ts';
+} from '../answers/answer-reading.ts';
+import { saleQuantity } from '../till/pos-cart-values.ts';
+import type { DocumentContent } from './merchant-document-actions.ts';
 import { paperAmounts } from './paper-source.ts';
 import { taxInPrices } from './tax-in-prices.ts';
 

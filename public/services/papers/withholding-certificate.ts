@@ -1,8 +1,6 @@
 import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { isDigits } from '../../../packages/shared/exact-text.ts';
 import { say } from '../../core/phrases.ts';
-import type { DocumentContent } from '../merchant-document-actions.ts';
-import { FILERS } from '../taxes/tax-rule-review/kinds.ts';
 import {
   isFilledText,
   isList,
@@ -13,8 +11,10 @@ import {
   readRows,
   recordOf,
   refuse,
-} from '../values/answer-reading.ts';
+} from '../answers/answer-reading.ts';
+import { FILERS } from '../taxes/tax-rule-review/kinds.ts';
 import { amountsOf } from './commitment-source.ts';
+import type { DocumentContent } from './merchant-document-actions.ts';
 
 const UNAVAILABLE = 'The withholding certificate is incomplete.';
 const filled = must(isFilledText, UNAVAILABLE);

@@ -9,7 +9,7 @@ import {
   must,
   readRows,
   refuse,
-} from '../values/answer-reading.ts';
+} from '../answers/answer-reading.ts';
 
 /** Money of one payment that settles nothing yet, and what it could settle. Amounts are minor units. */
 export interface Advance {

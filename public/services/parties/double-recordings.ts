@@ -1,5 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
-import { type Fields, isIdentityText, isList, isText, must, readRows, refuse } from '../values/answer-reading.ts';
+import { type Fields, isIdentityText, isList, isText, must, readRows, refuse } from '../answers/answer-reading.ts';
 
 /** Two documents that may be one debt: a sale and an invoice of the same customer, or a purchase and a bill. */
 export interface DoubleRecording {

@@ -1,4 +1,4 @@
-import { fieldsOf } from '../values/answer-reading.ts';
+import { fieldsOf } from '../answers/answer-reading.ts';
 import { everyBalance, readCollectionReport, undatedTotal } from './collection-report.ts';
 
 /** Who is late or pays today, for screens that name nobody. */

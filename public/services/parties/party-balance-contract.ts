@@ -1,6 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { publish } from '../../shared/publish.ts';
-import { type Fields, isIdentityText, isList, isText, must, readRows, refuse } from '../values/answer-reading.ts';
+import { type Fields, isIdentityText, isList, isText, must, readRows, refuse } from '../answers/answer-reading.ts';
 
 /** Reads the server's answer about who owes what, before any balance of it is shown. It takes all of it or nothing. */
 export interface PartyBalanceContract {

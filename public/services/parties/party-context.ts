@@ -1,7 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { publish } from '../../shared/publish.ts';
 import { receiptNumberIn } from '../../shared/receipt-number.ts';
-import { plainMinor, writtenDay } from '../financial-summary.ts';
 import {
   type Fields,
   isBoolean,
@@ -13,7 +12,8 @@ import {
   must,
   readRows,
   refuse,
-} from '../values/answer-reading.ts';
+} from '../answers/answer-reading.ts';
+import { plainMinor, writtenDay } from '../values/financial-summary.ts';
 
 /** Reads what the server says of one customer or supplier. It takes an answer as a whole or refuses it with one sentence. */
 export interface PartyContext {

@@ -1,5 +1,4 @@
 import { calledSale } from '../../shared/receipt-number.ts';
-import { plainMinor } from '../financial-summary.ts';
 import {
   type Fields,
   fieldsOf,
@@ -10,7 +9,8 @@ import {
   must,
   readRows,
   refuse,
-} from '../values/answer-reading.ts';
+} from '../answers/answer-reading.ts';
+import { plainMinor } from '../values/financial-summary.ts';
 
 /** A list that the server keeps of a customer or supplier. */
 export interface PartyList {

@@ -10,7 +10,7 @@ import {
   must,
   readRows,
   refuse,
-} from '../values/answer-reading.ts';
+} from '../answers/answer-reading.ts';
 import { looksLikeId } from './party-context.ts';
 
 /** What the server tells of money that a customer was asked for. An answer is read whole or refused with one sentence. */

@@ -1,5 +1,5 @@
 import { isDecimal } from '../../../packages/shared/exact-text.ts';
-import { type Fields, fieldsOf, isFilledText, isList, must, readRows, refuse } from '../values/answer-reading.ts';
+import { type Fields, fieldsOf, isFilledText, isList, must, readRows, refuse } from '../answers/answer-reading.ts';
 
 /** What the server tells of the offers to one customer. A list is read whole or refused with one sentence. */
 export interface Quotation extends Fields {

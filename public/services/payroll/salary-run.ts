@@ -1,7 +1,7 @@
 import { isCalendarDay, monthDays } from '../../../packages/shared/calendar-day.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
+import { isFilledText, isOneOf, refuse } from '../answers/answer-reading.ts';
 import { validatePayrollReview } from '../papers/payroll-run.ts';
-import { isFilledText, isOneOf, refuse } from '../values/answer-reading.ts';
 import { withoutPay } from './without-pay.ts';
 
 /** Posts this month's wages on the server in one go, from wherever an earlier try or somebody else left the month's run. */

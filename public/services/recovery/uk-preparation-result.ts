@@ -1,4 +1,4 @@
-import { fieldsOf } from '../values/answer-reading.ts';
+import { fieldsOf } from '../answers/answer-reading.ts';
 import {
   all,
   type Check,

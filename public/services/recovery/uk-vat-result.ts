@@ -1,5 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
-import { fieldsOf, isDigest, sameId } from '../values/answer-reading.ts';
+import { fieldsOf, isDigest, sameId } from '../answers/answer-reading.ts';
 import {
   all,
   type Check,

@@ -1,8 +1,6 @@
 import { isDigits, isSignedDigits } from '../../../packages/shared/exact-text.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { isUuid } from '../../../packages/shared/uuid.ts';
-import { amountMinor } from '../financial-summary.ts';
-import { taxCashMonth } from '../tax-cash-contract.ts';
 import {
   type Check,
   dayOr,
@@ -13,7 +11,9 @@ import {
   readFields,
   readRows,
   refuse,
-} from '../values/answer-reading.ts';
+} from '../answers/answer-reading.ts';
+import { taxCashMonth } from '../answers/tax-cash-contract.ts';
+import { amountMinor } from '../values/financial-summary.ts';
 
 /** What the server's answers say that somebody should look at. An answer that contradicts itself is refused, never taken for an all-clear. */
 

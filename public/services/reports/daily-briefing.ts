@@ -15,7 +15,7 @@ import {
   readFields,
   readRows,
   refuse,
-} from '../values/answer-reading.ts';
+} from '../answers/answer-reading.ts';
 
 /** The languages in which the server tells a day, in the order in which they are offered. */
 export const BRIEFING_LANGUAGES = { en: 'English', ur: 'Urdu', roman: 'Roman Urdu' } as const;

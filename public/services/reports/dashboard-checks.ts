@@ -4,8 +4,8 @@ import { html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup, ownText, type Phrase } from '../../core/phrases.ts';
 import { codeOf } from '../../shared/reason-of.ts';
 import { administers } from '../../shared/roles.ts';
-import { type BankAccount, readBanks } from '../bank-account-contract.ts';
-import { readIntegrationHealth } from '../integration-management-contract.ts';
+import { type BankAccount, readBanks } from '../answers/bank-account-contract.ts';
+import { readIntegrationHealth } from '../answers/integration-management-contract.ts';
 import { savedTime } from '../values/saved-time.ts';
 import { readBankAttention, readPayrollAttention, readTaxAttention } from './business-checks.ts';
 

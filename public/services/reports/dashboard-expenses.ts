@@ -4,7 +4,7 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import type { CanonicalReader } from '../../local/canonical-reads.ts';
 import { type ExpenseBreakdown, expensesOf } from '../../shared/expense-breakdown.ts';
 import { publish } from '../../shared/publish.ts';
-import { isText, refuse } from '../values/answer-reading.ts';
+import { isText, refuse } from '../answers/answer-reading.ts';
 import { bindExpenseCard, type ExpenseCard } from './expense-sheet.ts';
 
 /** All that was ever spent: the figures of the dashboard, and the sheet in which a person sees what they are made of. */

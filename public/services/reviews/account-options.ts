@@ -1,5 +1,5 @@
 import { html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
-import type { Fields } from '../values/answer-reading.ts';
+import type { Fields } from '../answers/answer-reading.ts';
 
 /** The accounts among which a review lets the person choose, as the choices of its list. */
 export const accountOptions = (accounts: readonly Fields[], chosen: unknown): TrustedMarkup =>

@@ -3,7 +3,7 @@ import { html } from '../../core/markup.ts';
 import type { Modal } from '../../core/modal.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { pageMoney } from '../../shared/money.ts';
-import { type Fields, fieldsOf, isText, refuse } from '../values/answer-reading.ts';
+import { type Fields, fieldsOf, isText, refuse } from '../answers/answer-reading.ts';
 import { newRequestId } from './held-form.ts';
 import { reversalDay } from './reversal-day.ts';
 import { openReviewedSubmission, REVERSAL_TEXTS, type ReviewDraft } from './reviewed-submission.ts';

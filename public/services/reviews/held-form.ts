@@ -13,17 +13,16 @@ import { browserPlatform } from '../../platform/browser-platform.ts';
 import { listen, send } from '../../shared/events.ts';
 import { businessOwner, signedIn } from '../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { liveSaleReview, type ReviewRecord } from '../live-sale-review.ts';
+import { confirmReviewedAction } from '../dialogs/owned-confirmation.ts';
+import type { OwnedWorkflow } from '../frame/view-workflow.ts';
 import {
   commandStorageMode,
   forgetOfflineCommand,
   keepOfflineCommand,
   listOfflineCommands,
   type OfflineCommand,
-} from '../offline-commands.ts';
-import { confirmReviewedAction } from '../owned-confirmation.ts';
-import { NEVER_ARRIVED } from '../submission-recovery.ts';
-import type { OwnedWorkflow } from '../view-workflow.ts';
+} from '../offline/offline-commands.ts';
+import { NEVER_ARRIVED } from '../recovery/submission-recovery.ts';
 import { type EnteredField, enterAgain, enteredIn } from './entered-fields.ts';
 import {
   type HeldSubmission,
@@ -33,6 +32,7 @@ import {
   submitHeld,
 } from './held-submission.ts';
 import { beginAgain, type KeptForm, takeRefused, tellUnfinished } from './kept-form.ts';
+import { liveSaleReview, type ReviewRecord } from './live-sale-review.ts';
 import { reversalDay, type TakenBack } from './reversal-day.ts';
 
 /**

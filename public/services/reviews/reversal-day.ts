@@ -1,6 +1,6 @@
 import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
 import type { Transport } from '../../shared/http-client.ts';
-import { fieldsOf } from '../values/answer-reading.ts';
+import { fieldsOf } from '../answers/answer-reading.ts';
 
 /** What is to be taken back: its own day, and its id where money moved by it. */
 export interface TakenBack {

@@ -13,8 +13,6 @@ import {
   withheldFrom,
   withholdingRuleOn,
 } from '../../shared/withholding.ts';
-import { amountMinor, financialDate } from '../financial-summary.ts';
-import { FILERS } from '../taxes/tax-rule-review/kinds.ts';
 import {
   isBoolean,
   isFilledText,
@@ -24,8 +22,10 @@ import {
   optional,
   readRows,
   recordOf,
-} from '../values/answer-reading.ts';
-import type { OwnedWorkflow } from '../view-workflow.ts';
+} from '../answers/answer-reading.ts';
+import type { OwnedWorkflow } from '../frame/view-workflow.ts';
+import { FILERS } from '../taxes/tax-rule-review/kinds.ts';
+import { amountMinor, financialDate } from '../values/financial-summary.ts';
 import { newRequestId } from './held-form.ts';
 
 /** By what tax is kept back from a supplier's payments, and what they were for the tax office last time. */

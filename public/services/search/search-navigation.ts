@@ -10,7 +10,7 @@ import type {
   UnreadableDestination,
 } from '../../shared/search-navigation.ts';
 import { commandRecoveryHash } from '../recovery/command-drafts-route.ts';
-import { destinationFromHash, searchDestination } from '../search-destination.ts';
+import { destinationFromHash, searchDestination } from './search-destination.ts';
 
 /** The business and sign-in for which something was noted. */
 interface Stamp {

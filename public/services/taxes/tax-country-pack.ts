@@ -4,15 +4,15 @@ import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen, send } from '../../shared/events.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { getFromServer } from '../api.ts';
-import { fiscalToday } from '../fiscal-date.ts';
-import { onLanguageChange } from '../i18n/merchant-i18n-redraw.ts';
 import {
   readTaxCodes,
   readTaxLocations,
   readTaxRates,
   type TaxLocationRevision,
-} from '../values/tax-settings-contract.ts';
+} from '../answers/tax-settings-contract.ts';
+import { getFromServer } from '../api/api.ts';
+import { onLanguageChange } from '../i18n/merchant-i18n-redraw.ts';
+import { fiscalToday } from '../values/fiscal-date.ts';
 import { locationOn, TAX_COUNTRY_CATALOGUE, type TaxCountryEntry } from './tax-country-catalogue.ts';
 import { type CountryTaxes, countryTaxForm } from './tax-country-pack/form.ts';
 import { stepSender } from './tax-country-pack/set-up.ts';

@@ -4,9 +4,7 @@ import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { send } from '../../shared/events.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { getFromServer } from '../api.ts';
-import { fiscalToday } from '../fiscal-date.ts';
-import { fieldsOf } from '../values/answer-reading.ts';
+import { fieldsOf } from '../answers/answer-reading.ts';
 import {
   type REGISTRATIONS,
   readTaxCountries,
@@ -14,7 +12,9 @@ import {
   type TaxCountryRow,
   type TaxLocationChange,
   type TaxLocationRevision,
-} from '../values/tax-settings-contract.ts';
+} from '../answers/tax-settings-contract.ts';
+import { getFromServer } from '../api/api.ts';
+import { fiscalToday } from '../values/fiscal-date.ts';
 import {
   choice,
   factsOf,

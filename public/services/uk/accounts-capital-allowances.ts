@@ -4,7 +4,7 @@ import {
   type CapitalAllowanceFacts,
   isPence,
 } from '../../shared/uk/accounts-data.ts';
-import { fieldsOf } from '../values/answer-reading.ts';
+import { fieldsOf } from '../answers/answer-reading.ts';
 import { choiceField, digitsField, type RowList, rowList, savedRows, typed } from './accounts-fields.ts';
 import type { SourceTools } from './accounts-sources.ts';
 import type { Fields, PreparationTools } from './preparation-tools.ts';

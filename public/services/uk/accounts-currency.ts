@@ -1,5 +1,5 @@
 import type { CurrencyLine, CurrencyReview } from '../../shared/uk/accounts-data.ts';
-import { isText } from '../values/answer-reading.ts';
+import { isText } from '../answers/answer-reading.ts';
 import { type EvidenceEditor, proofField } from './accounts-evidence-parts.ts';
 import { savedRows, savedText, showIf } from './accounts-fields.ts';
 import type { Fields } from './preparation-tools.ts';

@@ -4,7 +4,7 @@ import {
   type Revaluation,
   type TimingDifference,
 } from '../../shared/uk/accounts-data.ts';
-import { fieldsOf } from '../values/answer-reading.ts';
+import { fieldsOf } from '../answers/answer-reading.ts';
 import { capitalAllowances, exactReader, type FactsEditor } from './accounts-capital-allowances.ts';
 import { choiceField, digitsField, type RowList, rowList, savedRows, showIf, typed } from './accounts-fields.ts';
 import type { Fields } from './preparation-tools.ts';

@@ -1,7 +1,7 @@
 import { element } from '../../core/element.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import type { AccountsDraft, JournalSources, RecognitionReview } from '../../shared/uk/accounts-data.ts';
-import { fieldsOf } from '../values/answer-reading.ts';
+import { fieldsOf } from '../answers/answer-reading.ts';
 import { captionMappings } from './accounts-captions.ts';
 import { mountUKAccountsEvidence } from './accounts-evidence.ts';
 import { savedRows, savedText, savedTexts, showIf } from './accounts-fields.ts';

@@ -1,5 +1,5 @@
 import { type DayRange, isPence, isSignedPence, type ReviewProof } from '../../shared/uk/accounts-data.ts';
-import { isText } from '../values/answer-reading.ts';
+import { isText } from '../answers/answer-reading.ts';
 import { chooseLate, severalChoice } from './accounts-choices.ts';
 import { exactPence, type RowList, rowList, type TextReader, typed } from './accounts-fields.ts';
 import type { SourceAccount, SourceTools } from './accounts-sources.ts';

@@ -6,7 +6,7 @@ import type {
   Presentation,
   PublicCopy,
 } from '../../shared/uk/accounts-data.ts';
-import { fieldsOf } from '../values/answer-reading.ts';
+import { fieldsOf } from '../answers/answer-reading.ts';
 import { currencyReviews } from './accounts-currency.ts';
 import { presentation, publicCopy } from './accounts-presentation.ts';
 import type { EvidenceTools } from './accounts-recognition.ts';

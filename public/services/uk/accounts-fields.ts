@@ -1,5 +1,5 @@
 import { element } from '../../core/element.ts';
-import { fieldsOf, refuse } from '../values/answer-reading.ts';
+import { fieldsOf, refuse } from '../answers/answer-reading.ts';
 import { placeOf, type UKChoices } from './fields.ts';
 import type { Fields, PreparationTools } from './preparation-tools.ts';
 

@@ -1,5 +1,5 @@
 import { DISCLOSURE_STATES, type Disclosure, type DisclosureData } from '../../shared/uk/accounts-data.ts';
-import { fieldsOf } from '../values/answer-reading.ts';
+import { fieldsOf } from '../answers/answer-reading.ts';
 import { digitsField, savedRows, savedText, showIf, typed } from './accounts-fields.ts';
 import { inWords } from './fields.ts';
 import type { Column, Fields, PreparationTools } from './preparation-tools.ts';

@@ -4,7 +4,7 @@ import type {
   JournalSources,
   RecognitionEvidence,
 } from '../../shared/uk/accounts-data.ts';
-import { fieldsOf } from '../values/answer-reading.ts';
+import { fieldsOf } from '../answers/answer-reading.ts';
 import { deferredTax } from './accounts-deferred-tax.ts';
 import { savedText, savedTexts, showIf } from './accounts-fields.ts';
 import { type SourceAccount, sourceTools } from './accounts-sources.ts';

@@ -10,7 +10,7 @@ import {
   PLAIN_MOVEMENTS,
   type ReserveRow,
 } from '../../shared/uk/accounts-data.ts';
-import { fieldsOf } from '../values/answer-reading.ts';
+import { fieldsOf } from '../answers/answer-reading.ts';
 import {
   accountField,
   accountsField,

@@ -1,4 +1,4 @@
-import { fieldsOf, isList, isText } from '../values/answer-reading.ts';
+import { fieldsOf, isList, isText } from '../answers/answer-reading.ts';
 import { inWords } from './fields.ts';
 import type { Fields, PreparationTools, WorkingView } from './preparation-tools.ts';
 

@@ -1,5 +1,5 @@
 import { SOURCE_TYPES, type UKCompanyProfile, type UKSource, VERIFICATIONS } from '../../shared/uk/company-data.ts';
-import type { Fields } from '../values/answer-reading.ts';
+import type { Fields } from '../answers/answer-reading.ts';
 import type { UKFrame } from './workspace-frame.ts';
 
 export type CompanySection = 'company' | 'registrations' | 'reporting';

@@ -1,7 +1,7 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { element } from '../../core/element.ts';
 import type { UKCompanyProfile } from '../../shared/uk/company-data.ts';
-import { type Fields, isBoolean } from '../values/answer-reading.ts';
+import { type Fields, isBoolean } from '../answers/answer-reading.ts';
 import { inWords } from './fields.ts';
 
 /** What the server holds of the company's declarations, and what is still missing. */

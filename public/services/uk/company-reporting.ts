@@ -8,7 +8,7 @@ import {
   type UKReportingPeriod,
   type UKSizeEvidence,
 } from '../../shared/uk/company-data.ts';
-import type { Fields } from '../values/answer-reading.ts';
+import type { Fields } from '../answers/answer-reading.ts';
 import { type CompanyView, readSource, textOrNull } from './company-form.ts';
 
 type Known = Partial<Omit<UKReporting, 'eligibility' | 'uncertainties'>> & {

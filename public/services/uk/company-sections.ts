@@ -1,5 +1,5 @@
 import type { UKCompany, UKRegistrations } from '../../shared/uk/company-data.ts';
-import { type Fields, fieldsOf } from '../values/answer-reading.ts';
+import { type Fields, fieldsOf } from '../answers/answer-reading.ts';
 import { type CompanyView, readSource, textOrNull } from './company-form.ts';
 import { REGISTRATION_KINDS, REGISTRATION_LABELS, type RegistrationKind } from './company-readout.ts';
 

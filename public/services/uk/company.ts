@@ -1,6 +1,6 @@
 import { element } from '../../core/element.ts';
 import { codeOf, reasonOf } from '../../shared/reason-of.ts';
-import { type Fields, fieldsOf } from '../values/answer-reading.ts';
+import { type Fields, fieldsOf } from '../answers/answer-reading.ts';
 import type { CompanySection, CompanyView } from './company-form.ts';
 import { drawReadout, readable, readReadout, type UKFoundationReadout } from './company-readout.ts';
 import { reportingSection } from './company-reporting.ts';

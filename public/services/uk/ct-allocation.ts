@@ -1,5 +1,5 @@
 import type { AccountsAllocation } from '../../shared/uk/ct-data.ts';
-import { fieldsOf } from '../values/answer-reading.ts';
+import { fieldsOf } from '../answers/answer-reading.ts';
 import { keptChoice, savedRows, savedTexts, showIf } from './accounts-fields.ts';
 import {
   type CTEvidenceOptions,

@@ -1,5 +1,5 @@
 import type { CTDraft } from '../../shared/uk/ct-data.ts';
-import { fieldsOf, isList } from '../values/answer-reading.ts';
+import { fieldsOf, isList } from '../answers/answer-reading.ts';
 import { exactPence, savedRows, typed } from './accounts-fields.ts';
 import { mountUKCTEvidence } from './ct-evidence.ts';
 import { lineFinder, periodFinder } from './ct-finders.ts';

@@ -1,4 +1,4 @@
-import { type Fields, fieldsOf, isList } from '../values/answer-reading.ts';
+import { type Fields, fieldsOf, isList } from '../answers/answer-reading.ts';
 import { exactReader } from './ct-exact-figures.ts';
 import type { UKFields } from './fields.ts';
 

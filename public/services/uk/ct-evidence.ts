@@ -1,5 +1,5 @@
 import type { AccountsAllocation, ReliefApplication } from '../../shared/uk/ct-data.ts';
-import { refuse } from '../values/answer-reading.ts';
+import { refuse } from '../answers/answer-reading.ts';
 import { accountsAllocation } from './ct-allocation.ts';
 import type { CTEvidenceOptions, Unchecked } from './ct-evidence-fields.ts';
 import { reliefApplications } from './ct-reliefs.ts';

@@ -1,4 +1,4 @@
-import { fieldsOf, isList } from '../values/answer-reading.ts';
+import { fieldsOf, isList } from '../answers/answer-reading.ts';
 import type { UKFields } from './fields.ts';
 
 /** What is said where a figure isn't exact. */

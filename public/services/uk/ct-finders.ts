@@ -1,6 +1,6 @@
 import { reasonOf } from '../../shared/reason-of.ts';
 import type { JournalSources } from '../../shared/uk/accounts-data.ts';
-import { fieldsOf } from '../values/answer-reading.ts';
+import { fieldsOf } from '../answers/answer-reading.ts';
 import { chooseLate } from './accounts-choices.ts';
 import { savedRows, savedText } from './accounts-fields.ts';
 import { signedEffect } from './accounts-sources.ts';

@@ -1,7 +1,7 @@
 import { element } from '../../core/element.ts';
 import type { AllowanceApplication, LossApplication, ReliefApplication } from '../../shared/uk/ct-data.ts';
+import { refuse } from '../answers/answer-reading.ts';
 import { LONG_LIST } from '../dialogs/narrow-choices.ts';
-import { refuse } from '../values/answer-reading.ts';
 import { chooseLate } from './accounts-choices.ts';
 import { penceField } from './accounts-evidence-parts.ts';
 import { keptChoice, rowList, savedRows, typed } from './accounts-fields.ts';

@@ -1,5 +1,5 @@
 import { type CTFinancialYear, RATE_REGIMES, type RateRegime } from '../../shared/uk/ct-working.ts';
-import { type Fields, fieldsOf, isList } from '../values/answer-reading.ts';
+import { type Fields, fieldsOf, isList } from '../answers/answer-reading.ts';
 import { renderUKCTEvidenceWorking } from './ct-evidence-view.ts';
 import { exactReader } from './ct-exact-figures.ts';
 import { inWords } from './fields.ts';

@@ -3,7 +3,7 @@ import { MoneyValue } from '../../../packages/shared/money.ts';
 import { element } from '../../core/element.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { type Fields, isText } from '../values/answer-reading.ts';
+import { type Fields, isText } from '../answers/answer-reading.ts';
 import { lastReviews } from './last-review.ts';
 import type { UKWords } from './workspace-words.ts';
 

@@ -1,6 +1,6 @@
 import { element } from '../../core/element.ts';
+import { type Fields, fieldsOf, isList } from '../answers/answer-reading.ts';
 import { type FindChoices, LONG_LIST, offerChoices, type SearchedChoice } from '../dialogs/narrow-choices.ts';
-import { type Fields, fieldsOf, isList } from '../values/answer-reading.ts';
 import type { VatView } from './vat-view.ts';
 
 /**

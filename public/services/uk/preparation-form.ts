@@ -1,6 +1,6 @@
 import { element } from '../../core/element.ts';
 import type { Question } from '../../core/questions.ts';
-import type { Fields } from '../values/answer-reading.ts';
+import type { Fields } from '../answers/answer-reading.ts';
 import { draftDifferences } from './draft-differences.ts';
 import type { PreparationForm, PreparationRecord } from './preparation-tools.ts';
 import type { UKFrame } from './workspace-frame.ts';

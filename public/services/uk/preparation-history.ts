@@ -1,6 +1,6 @@
 import { element } from '../../core/element.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { fieldsOf } from '../values/answer-reading.ts';
+import { fieldsOf } from '../answers/answer-reading.ts';
 import { inWords } from './fields.ts';
 import { historicalExports } from './preparation-export.ts';
 import type { UKFrame } from './workspace-frame.ts';

@@ -1,4 +1,4 @@
-import { type Fields, fieldsOf, isList } from '../values/answer-reading.ts';
+import { type Fields, fieldsOf, isList } from '../answers/answer-reading.ts';
 import { editAccounts } from './accounts-editor.ts';
 import { drawAccountsWorking } from './accounts-working-view.ts';
 import { editCT } from './ct-editor.ts';

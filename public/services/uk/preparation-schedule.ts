@@ -1,6 +1,6 @@
 import { element } from '../../core/element.ts';
 import type { Platform } from '../../platform/platform.ts';
-import { fieldsOf, refuse } from '../values/answer-reading.ts';
+import { fieldsOf, refuse } from '../answers/answer-reading.ts';
 import { exactPence, rowList } from './accounts-fields.ts';
 import type { Column, Fields, PreparationTools, Row, RowControl } from './preparation-tools.ts';
 

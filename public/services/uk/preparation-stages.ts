@@ -1,7 +1,7 @@
 import { element } from '../../core/element.ts';
 import { isPence } from '../../shared/uk/accounts-data.ts';
 import { isProvided, nextAccountsStage, nextTaxStep, type TaxStep } from '../../shared/uk/preparation-steps.ts';
-import { fieldsOf } from '../values/answer-reading.ts';
+import { fieldsOf } from '../answers/answer-reading.ts';
 import { exactPence } from './accounts-fields.ts';
 import { inWords } from './fields.ts';
 import type {

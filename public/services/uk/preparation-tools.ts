@@ -1,8 +1,8 @@
 import type { Platform } from '../../platform/platform.ts';
-import type { Fields } from '../values/answer-reading.ts';
+import type { Fields } from '../answers/answer-reading.ts';
 import type { UKChoices, UKFields, UKGroup } from './fields.ts';
 
-export type { Fields } from '../values/answer-reading.ts';
+export type { Fields } from '../answers/answer-reading.ts';
 export type { UKChoices as Choices, UKGroup as Group, UKReviewProof as ReviewProof } from './fields.ts';
 
 /**

@@ -1,8 +1,8 @@
 import { element } from '../../core/element.ts';
 import type { Question } from '../../core/questions.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { type Fields, fieldsOf, isBoolean, isCount, isText } from '../answers/answer-reading.ts';
 import { ukPreparationWritePath } from '../recovery/uk-preparation-result.ts';
-import { type Fields, fieldsOf, isBoolean, isCount, isText } from '../values/answer-reading.ts';
 import { savedTexts } from './accounts-fields.ts';
 import { inWords } from './fields.ts';
 import { exportButton } from './preparation-export.ts';

@@ -10,7 +10,7 @@ import {
   isPresent,
   isText,
   sameId,
-} from '../values/answer-reading.ts';
+} from '../answers/answer-reading.ts';
 import type { UKVATProfile } from './vat-view.ts';
 
 /** What the server tells the UK VAT workspace. An answer is used whole, or refused with a sentence. */

@@ -1,4 +1,4 @@
-import type { Fields } from '../values/answer-reading.ts';
+import type { Fields } from '../answers/answer-reading.ts';
 import type { VatView } from './vat-view.ts';
 
 /** The item of the Capital Goods Scheme that an adjustment is about. The server computes the adjustment from these facts. */

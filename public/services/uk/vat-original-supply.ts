@@ -1,8 +1,8 @@
 import { busy } from '../../core/busy-button.ts';
 import { element } from '../../core/element.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { type Fields, fieldsOf, isText } from '../answers/answer-reading.ts';
 import type { SearchedChoice } from '../dialogs/narrow-choices.ts';
-import { type Fields, fieldsOf, isText } from '../values/answer-reading.ts';
 import { inWords, placeOf } from './fields.ts';
 import { offerChoices } from './offer-choices.ts';
 import { offerRecords, readJournals } from './offer-records.ts';

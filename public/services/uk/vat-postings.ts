@@ -1,6 +1,6 @@
 import { element } from '../../core/element.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { type Fields, fieldsOf, isFilledList, isList, isText, sameId } from '../values/answer-reading.ts';
+import { type Fields, fieldsOf, isFilledList, isList, isText, sameId } from '../answers/answer-reading.ts';
 import { offerChoices } from './offer-choices.ts';
 import { DRAFT_RULES, reviewedRules } from './vat-rules.ts';
 import { DRAFT_SUPPLY, keptLine, lineFacts, supplyFacts } from './vat-supply.ts';

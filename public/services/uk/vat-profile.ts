@@ -1,4 +1,4 @@
-import { type Fields, fieldsOf, isText } from '../values/answer-reading.ts';
+import { type Fields, fieldsOf, isText } from '../answers/answer-reading.ts';
 import { placeOf } from './fields.ts';
 import type { VatView } from './vat-view.ts';
 import type { UKChoices } from './workspace-frame.ts';

@@ -1,6 +1,6 @@
 import { busy } from '../../core/busy-button.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { type Fields, fieldsOf, isList, isPresent } from '../values/answer-reading.ts';
+import { type Fields, fieldsOf, isList, isPresent } from '../answers/answer-reading.ts';
 import { offerChoices } from './offer-choices.ts';
 import type { VatView } from './vat-view.ts';
 

@@ -1,7 +1,7 @@
 import { element } from '../../core/element.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { type Fields, fieldsOf, isList, isText } from '../answers/answer-reading.ts';
 import type { SearchedChoice } from '../dialogs/narrow-choices.ts';
-import { type Fields, fieldsOf, isList, isText } from '../values/answer-reading.ts';
 import { offerRecords } from './offer-records.ts';
 import { reviewedRules, SALE_RULES } from './vat-rules.ts';
 import { keptLine, lineFacts, SALE_SUPPLY, supplyFacts } from './vat-supply.ts';

@@ -1,6 +1,6 @@
 import { element } from '../../core/element.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { type Fields, fieldsOf, isCount, isDigest, isFilledList, isList, sameId } from '../values/answer-reading.ts';
+import { type Fields, fieldsOf, isCount, isDigest, isFilledList, isList, sameId } from '../answers/answer-reading.ts';
 import { inWords } from './fields.ts';
 import { reviewedRules, SOURCE_RULES } from './vat-rules.ts';
 import { keptLine, lineFacts, SOURCE_SUPPLY, supplyFacts } from './vat-supply.ts';

@@ -1,4 +1,4 @@
-import { type Fields, fieldsOf, isText } from '../values/answer-reading.ts';
+import { type Fields, fieldsOf, isText } from '../answers/answer-reading.ts';
 import { inWords } from './fields.ts';
 import { offerChoices } from './offer-choices.ts';
 import type { VatView } from './vat-view.ts';

@@ -1,4 +1,4 @@
-import type { Fields } from '../values/answer-reading.ts';
+import type { Fields } from '../answers/answer-reading.ts';
 import type { UKAnew, UKFrame } from './workspace-frame.ts';
 
 /** What the server holds about how the business accounts for VAT. */

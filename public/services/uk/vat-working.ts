@@ -2,7 +2,7 @@ import { busy } from '../../core/busy-button.ts';
 import { element } from '../../core/element.ts';
 import { writeRows } from '../../core/long-list.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { type Fields, fieldsOf, isPresent } from '../values/answer-reading.ts';
+import { type Fields, fieldsOf, isPresent } from '../answers/answer-reading.ts';
 import { inWords } from './fields.ts';
 import { linesOfBox, nameOf, readWorking, reviewRevision, type UKVATWorking, workingRows } from './vat-answers.ts';
 import { ADJUSTMENTS } from './vat-journal-policies.ts';

@@ -1,7 +1,7 @@
 import { element } from '../../core/element.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { type Fields, fieldsOf } from '../answers/answer-reading.ts';
 import { ukVATWritePath } from '../recovery/uk-vat-result.ts';
-import { type Fields, fieldsOf } from '../values/answer-reading.ts';
 import { readProfile } from './vat-answers.ts';
 import { journalForm, showJournal } from './vat-journals.ts';
 import { postingForm } from './vat-postings.ts';

@@ -5,17 +5,17 @@ import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { codeOf, reasonOf } from '../../shared/reason-of.ts';
 import { onRelease } from '../../shared/release-events.ts';
+import { type Fields, fieldsOf, isList } from '../answers/answer-reading.ts';
 import {
   getFromServer,
   postOnceToServer,
   putOnceToServer,
   recoverOriginalSubmission,
   referenceReadSource,
-} from '../api.ts';
-import { documentLease } from '../document-delivery.ts';
-import { fiscalToday } from '../fiscal-date.ts';
+} from '../api/api.ts';
+import { documentLease } from '../papers/document-delivery.ts';
 import type { SubmissionIntent } from '../recovery/submission-intents.ts';
-import { type Fields, fieldsOf, isList } from '../values/answer-reading.ts';
+import { fiscalToday } from '../values/fiscal-date.ts';
 import { createUKFields, type UKFields } from './fields.ts';
 import { keepEnglish } from './keep-english.ts';
 import type { UKWords } from './workspace-words.ts';

@@ -1,10 +1,10 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test } from 'vitest';
+import type { Fields } from '../../../public/services/answers/answer-reading.ts';
 import { mountUKAccountsEvidence } from '../../../public/services/uk/accounts-evidence.ts';
 import { type EvidenceTools, mountUKRecognitionEvidence } from '../../../public/services/uk/accounts-recognition.ts';
 import { createUKFields } from '../../../public/services/uk/fields.ts';
 import { preparationWords } from '../../../public/services/uk/workspace-words.ts';
-import type { Fields } from '../../../public/services/values/answer-reading.ts';
 import type { CurrencyLine, PostedJournal } from '../../../public/shared/uk/accounts-data.ts';
 import { fakePlatform } from '../../fakes/platform.ts';
 

@@ -1,8 +1,8 @@
 import { vi } from 'vitest';
+import type { Fields } from '../../../public/services/answers/answer-reading.ts';
 import { createUKFields } from '../../../public/services/uk/fields.ts';
 import type { UKVATProfile, VatView, VatWrite } from '../../../public/services/uk/vat-view.ts';
 import { VAT_WORDS } from '../../../public/services/uk/workspace-words.ts';
-import type { Fields } from '../../../public/services/values/answer-reading.ts';
 import { fakePlatform } from '../../fakes/platform.ts';
 
 const PROFILE: UKVATProfile = {

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { createHash } from 'node:crypto';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Fields } from '../../../public/services/answers/answer-reading.ts';
 import { mountUKPreparation } from '../../../public/services/uk/preparation.ts';
-import type { Fields } from '../../../public/services/values/answer-reading.ts';
 import { ApiError } from '../../../public/shared/api-error.ts';
 import { fakePhone } from '../../fakes/phone.ts';
 import { fakePlatform } from '../../fakes/platform.ts';

@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
+import type { Fields } from '../../../public/services/answers/answer-reading.ts';
 import { showJournal } from '../../../public/services/uk/vat-journals.ts';
 import { penceOf, poundsOf, ppmOf, profileForm } from '../../../public/services/uk/vat-profile.ts';
 import { workingForm } from '../../../public/services/uk/vat-working.ts';
-import type { Fields } from '../../../public/services/values/answer-reading.ts';
 import { openView } from './open-vat-view.ts';
 
 const DIGEST = 'a'.repeat(64);

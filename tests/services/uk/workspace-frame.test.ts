@@ -1,10 +1,10 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { element } from '../../../public/core/element.ts';
+import type { Fields } from '../../../public/services/answers/answer-reading.ts';
 import { LARGEST_EVIDENCE } from '../../../public/services/uk/fields.ts';
 import { openUKFrame } from '../../../public/services/uk/workspace-frame.ts';
 import { VAT_WORDS } from '../../../public/services/uk/workspace-words.ts';
-import type { Fields } from '../../../public/services/values/answer-reading.ts';
 import { ApiError } from '../../../public/shared/api-error.ts';
 import { fakePlatform } from '../../fakes/platform.ts';
 

@@ -1,12 +1,12 @@
 import { fmt } from '../../../core/fmt.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, ownText } from '../../../core/phrases.ts';
+import { type Fields, fieldsOf, isFilledText } from '../../../services/answers/answer-reading.ts';
 import {
   type KeptRecordEntry,
   lostRecords,
   type QuarantineRecord,
 } from '../../../services/book/device-rebuild/quarantine.ts';
-import { type Fields, fieldsOf, isFilledText } from '../../../services/values/answer-reading.ts';
 import type { BookSnapshot } from '../../../shared/book-snapshot.ts';
 import { currencyOf, fromMinor, isAbsent } from '../../../shared/pull-book/amounts.ts';
 import { receiptNumberIn } from '../../../shared/receipt-number.ts';

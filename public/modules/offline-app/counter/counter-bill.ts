@@ -1,5 +1,5 @@
 import { say } from '../../../core/phrases.ts';
-import { typedNumber } from '../../../services/exact-input.ts';
+import { typedNumber } from '../../../services/forms/exact-input.ts';
 import { hearLines } from '../../../services/till/heard-line.ts';
 import { attempt, NO_FIGURE } from '../../../services/till/shell-pos/values.ts';
 import { type Credit, posMoney } from '../../../services/till/shell-pos-money.ts';

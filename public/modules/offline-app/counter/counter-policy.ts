@@ -2,9 +2,9 @@ import { priceWithoutTax } from '../../../../packages/accounting-core/calculator
 import { writeShortDecimal } from '../../../../packages/shared/decimal.ts';
 import { isRecord } from '../../../../packages/shared/record.ts';
 import type { Phrase } from '../../../core/phrases.ts';
+import { isCount } from '../../../services/answers/answer-reading.ts';
 import { createIdentityCache } from '../../../services/papers/letterhead.ts';
 import { attempt } from '../../../services/till/shell-pos/values.ts';
-import { isCount } from '../../../services/values/answer-reading.ts';
 import { mostDiscount, type Quote } from '../../../services/values/shell-calc.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';

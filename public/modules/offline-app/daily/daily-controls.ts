@@ -2,14 +2,14 @@ import { isCalendarDay } from '../../../../packages/shared/calendar-day.ts';
 import { decimalUnits } from '../../../../packages/shared/exact-text.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
-import { fiscalToday } from '../../../services/fiscal-date.ts';
+import { fiscalToday } from '../../../services/values/fiscal-date.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { Shell } from '../context.ts';
 
 /**
  * What the daily pages are made of. Markup is built with `html`, which escapes: the makers below, `inMarkup` and `ownText` (a
  * name, a note: never translated) go into it as they are. What the server fills, `daily-guards.ts` says. Its answers are read by
- * the checks of `values/answer-reading.ts` and `packages/shared/exact-text.ts`.
+ * the checks of `answers/answer-reading.ts` and `packages/shared/exact-text.ts`.
  */
 export interface DailyControlFunctions {
   dailyText(label: Phrase): TrustedMarkup;

@@ -1,5 +1,6 @@
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../../core/phrases.ts';
+import { isFilledText, refuse, sameJson } from '../../../services/answers/answer-reading.ts';
 import type { TradePaper, TradeSelection } from '../../../services/papers/trade-document.ts';
 import { isSettlement } from '../../../services/parties/party-context.ts';
 import {
@@ -10,8 +11,7 @@ import {
   pathOfList,
   readPartyRecords,
 } from '../../../services/parties/party-records.ts';
-import { searchDestination } from '../../../services/search-destination.ts';
-import { isFilledText, refuse, sameJson } from '../../../services/values/answer-reading.ts';
+import { searchDestination } from '../../../services/search/search-destination.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import type { Shell } from '../context.ts';
@@ -208,7 +208,7 @@ export function installPartyDocuments(shell: Shell): PartyDocumentFunctions {
           const [answer, { tradePaper }, { reviewedDocumentBody }] = await Promise.all([
             server.get(pathOf(selection)),
             import('../../../services/papers/trade-document.ts'),
-            import('../../../services/merchant-document-actions.ts'),
+            import('../../../services/papers/merchant-document-actions.ts'),
           ]);
           const shown = tradePaper(answer, selection);
           return { ...shown, selection, body: reviewedDocumentBody(shown.content) };

@@ -1,7 +1,7 @@
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, say, tell } from '../../../core/phrases.ts';
+import { refuse } from '../../../services/answers/answer-reading.ts';
 import { partyContext } from '../../../services/parties/party-context.ts';
-import { refuse } from '../../../services/values/answer-reading.ts';
 import { definiteRefusal } from '../../../shared/api-error.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';

@@ -1,9 +1,9 @@
 import { html } from '../../../core/markup.ts';
 import { inMarkup, speechIn } from '../../../core/phrases.ts';
+import { refuse } from '../../../services/answers/answer-reading.ts';
 import { customerLanguage, wordsIn } from '../../../services/messages/customer-language.ts';
 import { buildMessage } from '../../../services/messages/reminder-template.ts';
 import { isSettlement, readActivities } from '../../../services/parties/party-context.ts';
-import { refuse } from '../../../services/values/answer-reading.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import type { Shell } from '../context.ts';
 import type { DailyActions } from './daily-actions.ts';

@@ -3,8 +3,9 @@ import { anyPlace } from '../../../components/page.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText } from '../../../core/phrases.ts';
 import { WrongField } from '../../../core/wrong-field.ts';
-import { typedNumber } from '../../../services/exact-input.ts';
-import { readInvoiceSummary } from '../../../services/invoice-values.ts';
+import { refuse } from '../../../services/answers/answer-reading.ts';
+import { readInvoiceSummary } from '../../../services/answers/invoice-values.ts';
+import { typedNumber } from '../../../services/forms/exact-input.ts';
 import {
   confirmPaymentRequest,
   confirmReceipt,
@@ -12,7 +13,6 @@ import {
   readReceiptSources,
 } from '../../../services/parties/payment-request-contract.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../../services/reviews/held-form.ts';
-import { refuse } from '../../../services/values/answer-reading.ts';
 import type { PartyPlace } from './party-page.ts';
 
 interface NewRequest {

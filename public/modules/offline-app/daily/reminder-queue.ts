@@ -1,8 +1,8 @@
 import { fmt } from '../../../core/fmt.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, say } from '../../../core/phrases.ts';
+import { refuse } from '../../../services/answers/answer-reading.ts';
 import { type Reminder, reminderContract } from '../../../services/messages/reminder-contract.ts';
-import { refuse } from '../../../services/values/answer-reading.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Party } from '../../../shared/shell-records.ts';

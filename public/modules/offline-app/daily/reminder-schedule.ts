@@ -1,6 +1,6 @@
 import { say } from '../../../core/phrases.ts';
+import { refuse } from '../../../services/answers/answer-reading.ts';
 import { type ReminderDraft, reminderContract } from '../../../services/messages/reminder-contract.ts';
-import { refuse } from '../../../services/values/answer-reading.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
 import type { DailyActions } from './daily-actions.ts';

@@ -1,10 +1,10 @@
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase } from '../../../core/phrases.ts';
 import { write } from '../../../core/write-list.ts';
+import { fieldsOf, isList } from '../../../services/answers/answer-reading.ts';
 import { type DoubleRecording, readDoubleRecordings } from '../../../services/parties/double-recordings.ts';
 import { readDueSums } from '../../../services/parties/due-sums.ts';
 import { type Settled, settled } from '../../../services/reports/panel-read.ts';
-import { fieldsOf, isList } from '../../../services/values/answer-reading.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { openingOr } from '../../../shared/device-book.ts';
 import { leads } from '../../../shared/roles.ts';

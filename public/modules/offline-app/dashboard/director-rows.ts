@@ -1,6 +1,7 @@
 import { calendarShift } from '../../../../packages/shared/calendar-day.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
+import type { Fields } from '../../../services/answers/answer-reading.ts';
 import { type DirectorTargets, directorMetrics, type Light } from '../../../services/reports/director-metrics.ts';
 import {
   BUDGETS_ARE_OFF,
@@ -9,7 +10,6 @@ import {
   unreviewed,
 } from '../../../services/reports/director-sources.ts';
 import type { Settled } from '../../../services/reports/panel-read.ts';
-import type { Fields } from '../../../services/values/answer-reading.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 
 /** The month and the last 30 days by the device book, in minor units. */

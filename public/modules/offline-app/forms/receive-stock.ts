@@ -5,7 +5,8 @@ import { percentUnits } from '../../../../packages/shared/exact-text.ts';
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { html } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say, tell } from '../../../core/phrases.ts';
-import { typedNumber } from '../../../services/exact-input.ts';
+import { otherPriceMode, otherTaxRate } from '../../../services/answers/purchase-values.ts';
+import { typedNumber } from '../../../services/forms/exact-input.ts';
 import {
   type Choice,
   choiceField,
@@ -24,10 +25,9 @@ import {
   REFUSED,
   refuseField,
 } from '../../../services/forms/shell-form-runtime.ts';
-import { otherPriceMode, otherTaxRate } from '../../../services/purchase-values.ts';
 import { afterReceipt, quoteReceipt, type ReceiptQuote } from '../../../services/stock/stock-receipt.ts';
-import { problemPhrase } from '../../../services/tax-review-policy.ts';
 import { NO_ZERO_RATE, percentOf } from '../../../services/taxes/shell-tax-state.ts';
+import { problemPhrase } from '../../../services/taxes/tax-review-policy.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { PurchaseDraft } from '../../../shared/document-posting.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';

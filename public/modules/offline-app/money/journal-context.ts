@@ -1,7 +1,7 @@
 import { element } from '../../../core/element.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say, tell } from '../../../core/phrases.ts';
-import { commandReviewTransport } from '../../../services/api.ts';
+import { commandReviewTransport } from '../../../services/api/api.ts';
 import type { LocalEntry, LocalJournalIntent } from '../../../services/ledger/local-journal-recovery.ts';
 import type { JournalPacket, JournalPoster, PostingState } from '../../../services/ledger/shell-reviewed-journal.ts';
 import type { JournalSpec, JournalSpecLine } from '../../../services/offline/write-through.ts';

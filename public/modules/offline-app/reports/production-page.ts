@@ -1,8 +1,8 @@
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText } from '../../../core/phrases.ts';
 import { write } from '../../../core/write-list.ts';
+import { isList } from '../../../services/answers/answer-reading.ts';
 import { panelRead, type Settled } from '../../../services/reports/panel-read.ts';
-import { isList } from '../../../services/values/answer-reading.ts';
 import type { ProductionOrderRow } from '../../manufacturing/order-row.ts';
 import type { Shell } from '../context.ts';
 import { figureCells } from '../figure-cells.ts';

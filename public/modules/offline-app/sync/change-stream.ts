@@ -1,5 +1,5 @@
 import type { Timers } from '../../../platform/platform.ts';
-import { fieldsOf } from '../../../services/values/answer-reading.ts';
+import { fieldsOf } from '../../../services/answers/answer-reading.ts';
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
 
 /** The line on which the server says at once that something changed in the business. What it was, only a pull tells. */

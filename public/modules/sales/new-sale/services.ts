@@ -1,8 +1,8 @@
 import { part } from '../../../core/part.ts';
 import { inMarkup } from '../../../core/phrases.ts';
 import { fmt, html, safeHtml, ui } from '../../../core.ts';
+import { fieldsOf } from '../../../services/answers/answer-reading.ts';
 import { goodsTile } from '../../../services/till/goods-tile.ts';
-import { fieldsOf } from '../../../services/values/answer-reading.ts';
 import { normalizeSearch } from '../../../shared/search-text.ts';
 import type { ServiceCartLine } from '../../pos/ticket.ts';
 

@@ -3,9 +3,9 @@ import { openRecordDialog } from '../../../components/record-dialog.ts';
 import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
 import { html, safeHtml } from '../../../core.ts';
 import { browserPlatform } from '../../../platform/browser-platform.ts';
-import { fiscalToday } from '../../../services/fiscal-date.ts';
-import { fieldsOf } from '../../../services/values/answer-reading.ts';
-import { readTaxCodes, readTaxRates } from '../../../services/values/tax-settings-contract.ts';
+import { fieldsOf } from '../../../services/answers/answer-reading.ts';
+import { readTaxCodes, readTaxRates } from '../../../services/answers/tax-settings-contract.ts';
+import { fiscalToday } from '../../../services/values/fiscal-date.ts';
 
 const options = (choices: Readonly<Record<string, string>>) =>
   safeHtml(

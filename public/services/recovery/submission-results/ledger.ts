@@ -1,7 +1,7 @@
 import { monthDays } from '../../../../packages/shared/calendar-day.ts';
 import { isDecimal, isDigits, isSignedDecimal } from '../../../../packages/shared/exact-text.ts';
 import { isUuid } from '../../../../packages/shared/uuid.ts';
-import { fieldsOf, isCount, isCurrencyCode, isIdentityText, sameId } from '../../values/answer-reading.ts';
+import { fieldsOf, isCount, isCurrencyCode, isIdentityText, sameId } from '../../answers/answer-reading.ts';
 import {
   all,
   type Check,

@@ -1,7 +1,7 @@
 import { isDigits } from '../../../../packages/shared/exact-text.ts';
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { isUuid } from '../../../../packages/shared/uuid.ts';
-import { fieldsOf, isCount, isDigest, minorOf, sameId } from '../../values/answer-reading.ts';
+import { fieldsOf, isCount, isDigest, minorOf, sameId } from '../../answers/answer-reading.ts';
 import { DEFAULT_OUTCOME, type SubmissionPath, submissionRoute } from '../submission-routes.ts';
 
 /**

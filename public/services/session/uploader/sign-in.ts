@@ -3,7 +3,7 @@ import type { Platform } from '../../../platform/platform.ts';
 import { ApiError, gotNoAnswer } from '../../../shared/api-error.ts';
 import { messageOf } from '../../../shared/reason-of.ts';
 import type { Fields, SignInOptions, Uploader } from '../../../shared/uploader.ts';
-import { fieldsOf } from '../../values/answer-reading.ts';
+import { fieldsOf } from '../../answers/answer-reading.ts';
 import { phoneTimeZone } from './account.ts';
 import type { DataEpoch } from './epoch.ts';
 import type { PublishIdentity } from './publish.ts';

@@ -1,6 +1,6 @@
 import { type TaxRateRow, taxRulesOn } from '../../../../packages/accounting-core/tax-review.ts';
 import type { Phrase } from '../../../core/phrases.ts';
-import type { TaxCodeRecord } from '../../values/tax-settings-contract.ts';
+import type { TaxCodeRecord } from '../../answers/tax-settings-contract.ts';
 import { percentOf } from '../shell-tax-state.ts';
 import type { PlannedTaxRule } from '../tax-country-catalogue.ts';
 

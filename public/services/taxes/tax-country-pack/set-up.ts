@@ -1,7 +1,6 @@
 import type { TaxRateRow } from '../../../../packages/accounting-core/tax-review.ts';
 import { type Phrase, say } from '../../../core/phrases.ts';
 import type { Platform } from '../../../platform/platform.ts';
-import { getFromServer, postOnceToServer } from '../../api.ts';
 import {
   readTaxAccount,
   readTaxAccounts,
@@ -9,7 +8,8 @@ import {
   type TaxCodeRecord,
   type TaxRuleReviewBody,
   type TaxRuleReviewRow,
-} from '../../values/tax-settings-contract.ts';
+} from '../../answers/tax-settings-contract.ts';
+import { getFromServer, postOnceToServer } from '../../api/api.ts';
 import { type PlannedTaxRule, TAX_COUNTRY_CATALOGUE_CHECKED } from '../tax-country-catalogue.ts';
 import { readReviewPage, type TaxCard } from '../tax-settings-card.ts';
 import { onlyRateOn } from './rule-state.ts';

@@ -1,6 +1,6 @@
 import { element } from '../../../core/element.ts';
 import type { Platform } from '../../../platform/platform.ts';
-import type { SOURCE_TYPES, TaxRuleReviewBody } from '../../values/tax-settings-contract.ts';
+import type { SOURCE_TYPES, TaxRuleReviewBody } from '../../answers/tax-settings-contract.ts';
 import { percentOf } from '../shell-tax-state.ts';
 import { choice, factsOf, labeller, sendOnSubmit, type TaxCard } from '../tax-settings-card.ts';
 import type { RuleKind, RuleToReview } from './kinds.ts';

@@ -1,11 +1,11 @@
 import type { Phrase } from '../../../core/phrases.ts';
-import { savedTime } from '../../values/saved-time.ts';
 import {
   readTaxRuleReviews,
   readWithholdingReviews,
   type TaxRuleReviewRow,
   type WithholdingReviewRow,
-} from '../../values/tax-settings-contract.ts';
+} from '../../answers/tax-settings-contract.ts';
+import { savedTime } from '../../values/saved-time.ts';
 import type { ReviewList } from '../tax-settings-card.ts';
 
 /** A rule of either kind, as the card lists it and its form shows it. */
