@@ -75,9 +75,18 @@ const USUAL_ROWS = 20_000;
 
 /** Where five years of a busy shop leave more, or less. */
 const ROWS: Readonly<Record<string, number>> = {
-  ...{ accounts: 100, warehouses: 5, fiscal_periods: 100, tax_rates: 20, parties: 5_000 },
-  ...{ sales: 200_000, sale_items: 400_000, payments: 100_000, payment_allocations: 100_000 },
-  ...{ stock_movements: 400_000, journal_entries: 300_000, journal_lines: 1_000_000 },
+  accounts: 100,
+  warehouses: 5,
+  fiscal_periods: 100,
+  tax_rates: 20,
+  parties: 5_000,
+  sales: 200_000,
+  sale_items: 400_000,
+  payments: 100_000,
+  payment_allocations: 100_000,
+  stock_movements: 400_000,
+  journal_entries: 300_000,
+  journal_lines: 1_000_000,
 };
 
 /** How many different values a column has. */

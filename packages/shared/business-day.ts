@@ -42,7 +42,10 @@ const MINUTE_MS = 60_000;
 
 function minutesAhead(moment: Date, timezone: string): number {
   const clock = new Intl.DateTimeFormat('en', {
-    ...{ timeZone: timezone, hourCycle: 'h23', hour: '2-digit', minute: '2-digit' },
+    timeZone: timezone,
+    hourCycle: 'h23',
+    hour: '2-digit',
+    minute: '2-digit',
   });
   const parts = new Map(clock.formatToParts(moment).map(({ type, value }) => [type, value]));
   const shown = Date.parse(`${businessDay(moment, timezone)}T${parts.get('hour')}:${parts.get('minute')}Z`);

@@ -62,8 +62,12 @@ export const fixedAssetsPage = definePage(async (page) => {
         review({ action: 'depreciate', currency, asset_id: id, month: `${fiscalToday().slice(0, 7)}-01` }),
       dispose: ({ id, currency }) =>
         review({
-          ...{ action: 'dispose', currency, asset_id: id, disposal_date: fiscalToday() },
-          ...{ proceeds: '', proceeds_account_id: '' },
+          action: 'dispose',
+          currency,
+          asset_id: id,
+          disposal_date: fiscalToday(),
+          proceeds: '',
+          proceeds_account_id: '',
         }),
       async remove({ id, name }) {
         const question = { title: say(['Remove {name} from the register?', { name }]), message: REMOVAL };
@@ -78,9 +82,15 @@ export const fixedAssetsPage = definePage(async (page) => {
   serveActions(page, root, {
     add: () =>
       review({
-        ...{ action: 'register', currency: summaryCurrency() ?? '', name: '', category: null },
-        ...{ purchase_date: fiscalToday(), in_service_date: fiscalToday() },
-        ...{ cost: '', salvage_value: '0', useful_life_months: '' },
+        action: 'register',
+        currency: summaryCurrency() ?? '',
+        name: '',
+        category: null,
+        purchase_date: fiscalToday(),
+        in_service_date: fiscalToday(),
+        cost: '',
+        salvage_value: '0',
+        useful_life_months: '',
       }),
   });
   await register.load();

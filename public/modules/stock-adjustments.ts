@@ -140,7 +140,10 @@ function readRow(row: unknown) {
   const { id, adjustment_no: number } = readFields(adjustment, { id: text, adjustment_no: text });
   const { date, reason, line_count, net_qty, status } = adjustment;
   return {
-    ...{ id, number, date: String(date), status },
+    id,
+    number,
+    date: String(date),
+    status,
     reason: String(reason ?? ''),
     lines: Number(line_count),
     moved: movementQuantity(net_qty),

@@ -89,7 +89,10 @@ export function expensesOf(
     gross_profit_minor: String(revenue - cogs),
     net_profit_minor: String(revenue + otherIncome - total),
     accounts: accounts.map(({ id, code, name, band, debit, credit, net }) => ({
-      ...{ id, code, name, group: band },
+      id,
+      code,
+      name,
+      group: band,
       debit_minor: String(debit),
       credit_minor: String(credit),
       total_minor: String(net),

@@ -84,7 +84,10 @@ export function readCashFlowDoubts(
   const codes = readCashCodes(book, to, cashCodes);
   const { others } = readMoved(book, { from, to, codes });
   const { review } = cashFlowFromRows(readRows(book, others, codes), {
-    ...{ cashCodes: codes, from, to, groupOf: book.groupOf },
+    cashCodes: codes,
+    from,
+    to,
+    groupOf: book.groupOf,
     review: true,
   });
   return new Map(review.map(({ entryId, reason }) => [entryId.replace(PAID, ''), reason]));

@@ -61,7 +61,10 @@ export async function perform(route: Route, request: FastifyRequest, services: S
   const today = businessDay(open.now, tenant.timezone);
   const apart = readerApart(services, open.now);
   services.beginDay({
-    ...{ book: tenant.book, tenant, now: open.now, today },
+    book: tenant.book,
+    tenant,
+    now: open.now,
+    today,
     businesses: services.businesses,
     fileApart: (path) => apart.file(path, { tenant, role: session.role, query: undefined }),
   });

@@ -120,7 +120,10 @@ export function addSchedule(call: Call, { terms, ...schedule }: NewSchedule) {
   if (expense.taxMinor > 0) checkTaxCode(call, expense.taxCode, start_date);
   const id = uuidv7();
   insert(call.book, 'server_expense_schedules', {
-    ...{ id, ...schedule, end_date, next_run_date: start_date },
+    id,
+    ...schedule,
+    end_date,
+    next_run_date: start_date,
     terms: JSON.stringify(terms),
   });
   recordChange(call, { entity: 'expense_schedule', id, action: 'create', after: { title, start_date } });

@@ -98,7 +98,9 @@ export function partyHistory(call: LedgerCall, party: SqlRow) {
     return {
       entry_id: id,
       date: entry_date,
-      ...{ reference, memo, ...source },
+      reference,
+      memo,
+      ...source,
       /** On the customer's paper, where a till has sold it. */
       receipt_no: receiptNumberIn(sale_notes) ?? null,
       debit: majorText(call, String(debit)),

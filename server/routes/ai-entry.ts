@@ -49,7 +49,9 @@ export default defineRoutes(
     '/ai-entry/commands',
     { who: 'session' },
     (): CommandCatalogue => ({
-      ...{ version: 1, operations: PREPARED, provider_available: false },
+      version: 1,
+      operations: PREPARED,
+      provider_available: false,
     }),
   ),
 

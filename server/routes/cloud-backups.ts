@@ -78,7 +78,8 @@ export default defineRoutes(
   get('/backup/history', ({ book }) => ({ backups: listBackups(book) })),
   post('/backup/snapshot', { ownWrites: true }, (call) =>
     keepNow(call, ({ id, created_at }) => ({
-      ...{ id, created_at },
+      id,
+      created_at,
       filename: `backup-${call.today}-${id.slice(-4)}.json`,
     })),
   ),

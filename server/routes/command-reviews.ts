@@ -46,7 +46,9 @@ export default defineRoutes(
   ),
 
   post('/ai-entry/commands/reviews/:id/withdraw', { who: 'session' }, ({ book, params: { id }, session }) => ({
-    ...{ id, posting_allowed: false, withdrawn: withdrawReview(book, id, session.personId) },
+    id,
+    posting_allowed: false,
+    withdrawn: withdrawReview(book, id, session.personId),
   })),
 
   // For an instruction that is taken up again: whether it led to anything yet.

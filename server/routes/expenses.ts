@@ -73,7 +73,8 @@ export default defineRoutes(
       const { id: askedId, reason: memo } = call.body;
       const { id: expenseId } = call.params;
       const { reversalIds, replayed } = voidDocument(call, 'expense', expenseId, {
-        ...{ reversalId: askedId, memo },
+        reversalId: askedId,
+        memo,
         // The right expense is entered next.
         despite: 'lock',
       });

@@ -65,7 +65,10 @@ const quantity: Reader<string> = (value) => {
 };
 
 const receiptBody = record({
-  ...{ id, medicine_id: id, warehouse_id: id, movement_date: day },
+  id,
+  medicine_id: id,
+  warehouse_id: id,
+  movement_date: day,
   supplier_id: (value: unknown) => (value === OPENING ? OPENING : id(value)),
   batch_no: words(200),
   expires_on: day,
@@ -77,7 +80,10 @@ const receiptBody = record({
 });
 
 const eventBody = record({
-  ...{ id, medicine_id: id, batch_no: words(200), reason },
+  id,
+  medicine_id: id,
+  batch_no: words(200),
+  reason,
   status: oneOf('quarantined', 'recalled', 'released'),
 });
 

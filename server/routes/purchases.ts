@@ -61,8 +61,11 @@ export default defineRoutes(
     if (supplier_bill_no !== before) {
       keepDetails(call, params.id, { supplier_bill_no });
       recordChange(call, {
-        ...{ entity: 'purchase', id: params.id, action: 'update' },
-        ...{ before: { supplier_bill_no: before }, after: { supplier_bill_no } },
+        entity: 'purchase',
+        id: params.id,
+        action: 'update',
+        before: { supplier_bill_no: before },
+        after: { supplier_bill_no },
       });
       warnOfSameBill(call, params.id);
     }

@@ -41,7 +41,10 @@ const custody = record({
 });
 
 const deposit = record({
-  ...{ id, expected_version, reason, amount },
+  id,
+  expected_version,
+  reason,
+  amount,
   kind: oneOf('receipt', 'refund'),
   movement_date: day,
   cash_account_id: id,

@@ -111,5 +111,8 @@ function recordSource(call: Call, entryId: string, request: ReturnType<typeof ev
 
 /** What the evidence is checked by. These are never changed by reading them. */
 const pick = ({ tax_point, territory, supply_nature, status }: ReturnType<typeof supply>) => ({
-  ...{ tax_point, territory, supply_nature, status },
+  tax_point,
+  territory,
+  supply_nature,
+  status,
 });

@@ -113,8 +113,12 @@ test('an instruction about a transfer or an expense is posted once, after the pe
   const terms = { currency: 'PKR', date: businessDay() };
 
   const transfer = {
-    ...{ ...terms, command_review_id: await review('bank.transfer', '/cashbook/move'), amount: '700' },
-    ...{ command_operation: 'bank.transfer', from: from.id, to: to.id },
+    ...terms,
+    command_review_id: await review('bank.transfer', '/cashbook/move'),
+    amount: '700',
+    command_operation: 'bank.transfer',
+    from: from.id,
+    to: to.id,
   };
   const move = (more: object = {}) =>
     page.evaluate((given) => kit.openBankMovementCommandDraft(given), { ...transfer, ...more });
@@ -129,8 +133,14 @@ test('an instruction about a transfer or an expense is posted once, after the pe
   expect(new Set(moves).size).toBe(1);
 
   const expense = {
-    ...{ ...terms, command_review_id: await review('expense.create', '/expenses'), amount: '50', memo: 'Rent' },
-    ...{ account_id: rent.id, account_code: '6000', payment_method: 'bank', cash_account_id: bank.id },
+    ...terms,
+    command_review_id: await review('expense.create', '/expenses'),
+    amount: '50',
+    memo: 'Rent',
+    account_id: rent.id,
+    account_code: '6000',
+    payment_method: 'bank',
+    cash_account_id: bank.id,
   };
   await page.evaluate((given) => kit.openExpenseCommandDraft(given), expense);
   const expenses = await cutFirstAnswer(page, '**/api/expenses');

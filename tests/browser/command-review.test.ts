@@ -13,8 +13,17 @@ async function understand(page: Page, owner: Client, operation: Operation, draft
   const { id } = await owner.post('/ai-entry/commands/reviews', proposal);
   const command = { operation, date: null, total: null, lines: [] };
   const review = {
-    ...{ ...NON_POSTING, status: 'ready', workflow: WORKFLOWS[operation], command, entities: [], requirements: [] },
-    ...{ date: businessDay(), date_suggested: true, currency: 'PKR', draft, command_review_id: id },
+    ...NON_POSTING,
+    status: 'ready',
+    workflow: WORKFLOWS[operation],
+    command,
+    entities: [],
+    requirements: [],
+    date: businessDay(),
+    date_suggested: true,
+    currency: 'PKR',
+    draft,
+    command_review_id: id,
   };
   await page.unrouteAll();
   await page.route('**/api/ai-entry/commands', (route) =>
@@ -49,13 +58,21 @@ const cases = async (owner: Client, full: FullShop): Promise<readonly [Operation
   const purchase = await owner.get(`/purchases/${full['/purchases']}`);
   const journal = await owner.get(`/journal/${full['/journal']}`);
   const moved = await owner.post('/cashbook/transaction', {
-    ...{ type: 'charge', bank_account_id: full['/bank-accounts'], amount: '5' },
+    type: 'charge',
+    bank_account_id: full['/bank-accounts'],
+    amount: '5',
   });
   const line = { description: 'Repair', quantity: '1', unit_price: '50' };
   const reverse = { ...terms, action: 'reverse' };
   const schedule = {
-    ...{ ...terms, title: 'Rent', memo: '', amount_minor: '5000', max_runs: 3, frequency: 'Monthly' },
-    ...{ debit_account_id: account('6900'), credit_account_id: account('1300') },
+    ...terms,
+    title: 'Rent',
+    memo: '',
+    amount_minor: '5000',
+    max_runs: 3,
+    frequency: 'Monthly',
+    debit_account_id: account('6900'),
+    credit_account_id: account('1300'),
   };
   const month = date.slice(0, 7);
   return [
@@ -69,7 +86,9 @@ const cases = async (owner: Client, full: FullShop): Promise<readonly [Operation
     [
       'inventory.reverse',
       {
-        ...{ ...reverse, source_kind: 'adjustment', source_id: adjustment.id },
+        ...reverse,
+        source_kind: 'adjustment',
+        source_id: adjustment.id,
         source_reference: adjustment.adjustment_no,
       },
       'Take this change of stock back?',
@@ -87,7 +106,8 @@ const cases = async (owner: Client, full: FullShop): Promise<readonly [Operation
     [
       'journal.create',
       {
-        ...{ posting_endpoint: '/journal', date },
+        posting_endpoint: '/journal',
+        date,
         lines: [
           { account_id: account('6900'), debit: '50', credit: '' },
           { account_id: account('1000'), debit: '', credit: '50' },
@@ -106,7 +126,9 @@ const cases = async (owner: Client, full: FullShop): Promise<readonly [Operation
     [
       'inventory.opening',
       {
-        ...{ ...terms, warehouse_id: main.id, items: [{ product_id, qty: '1', unit_cost: '5' }] },
+        ...terms,
+        warehouse_id: main.id,
+        items: [{ product_id, qty: '1', unit_cost: '5' }],
         inventory_account_id: accounts.find(({ role }) => role === 'inventory')?.id,
         equity_account_id: accounts.find(({ role }) => role === 'opening_balance_equity')?.id,
       },
@@ -115,8 +137,12 @@ const cases = async (owner: Client, full: FullShop): Promise<readonly [Operation
     [
       'expense.create',
       {
-        ...{ ...terms, amount: '50', account_id: account('6900'), account_code: '6900' },
-        ...{ payment_method: 'cash', cash_account_id: till.id },
+        ...terms,
+        amount: '50',
+        account_id: account('6900'),
+        account_code: '6900',
+        payment_method: 'cash',
+        cash_account_id: till.id,
       },
       'Add Expense',
     ],
@@ -140,7 +166,11 @@ const cases = async (owner: Client, full: FullShop): Promise<readonly [Operation
     [
       'sale.return',
       {
-        ...{ ...terms, type: 'customer', source_id: sale.id, source_reference: sale.invoice_no, party_id: customer },
+        ...terms,
+        type: 'customer',
+        source_id: sale.id,
+        source_reference: sale.invoice_no,
+        party_id: customer,
         items: [{ product_id, name: 'Rice', qty: '1' }],
       },
       'Process Return',

@@ -45,8 +45,12 @@ test('the dashboard says at once how the shop stands, as the server has it, and 
 
   const page = await shop.open();
   const all = {
-    ...{ kpiToday: '840.00', kpiMtd: '840.00', kpiExp: '110.00', kpiGp: '830.00' },
-    ...{ kpiDeb: '1,670.50', kpiCred: '90,000.00' },
+    kpiToday: '840.00',
+    kpiMtd: '840.00',
+    kpiExp: '110.00',
+    kpiGp: '830.00',
+    kpiDeb: '1,670.50',
+    kpiCred: '90,000.00',
   };
   await expect.poll(() => cards(page)).toEqual(all);
   await page.locator('#dashSource.is-ledger').waitFor();

@@ -14,7 +14,8 @@ async function trade({ owner, server }: Shop) {
   const accounts: { id: string; code: string }[] = await owner.get('/accounts');
   const idOf = (code: string) => accounts.find((account) => account.code === code)?.id;
   const spend = (date: string, amount: string) => ({
-    ...{ date, memo: 'Rent' },
+    date,
+    memo: 'Rent',
     lines: [
       { account_id: idOf('6000'), debit: amount, credit: '0' },
       { account_id: idOf('1000'), debit: '0', credit: amount },

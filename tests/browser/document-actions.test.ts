@@ -18,9 +18,16 @@ test('a document is printed and saved as it is on the server now, under the busi
       document.body.dataset.printed = document.querySelector('#print-area')?.textContent ?? '';
     };
     const content = (reference: string) => ({
-      ...{ kind: 'purchase order' as const, title: reference, party: '<Asif & Sons>', currency: 'PKR' },
-      ...{ date: '2026-03-02', notes: 'No invoice', columns: ['Item', 'Total'], amountColumns: [1] },
-      ...{ rows: [['Rice', '100.00']], totals: [['Total', '100.00']] as const },
+      kind: 'purchase order' as const,
+      title: reference,
+      party: '<Asif & Sons>',
+      currency: 'PKR',
+      date: '2026-03-02',
+      notes: 'No invoice',
+      columns: ['Item', 'Total'],
+      amountColumns: [1],
+      rows: [['Rice', '100.00']],
+      totals: [['Total', '100.00']] as const,
     });
     host.innerHTML = kit.reviewedDocumentBody(content('CPO/0')) + kit.reviewedDocumentActions('Print sales order');
     kit.bindReviewedDocumentActions(host, {

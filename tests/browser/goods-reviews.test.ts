@@ -48,7 +48,10 @@ test('the first stock is posted once, at what the person saw, though the answer 
   const [place] = await owner.get('/warehouses');
   const account = (role: string) => accounts.find((one) => one.role === role).id;
   const draft = {
-    ...{ currency: 'PKR', date: today(), warehouse_id: place.id, reference: 'Count' },
+    currency: 'PKR',
+    date: today(),
+    warehouse_id: place.id,
+    reference: 'Count',
     inventory_account_id: account('inventory'),
     equity_account_id: account('opening_balance_equity'),
     items: products.map((product_id) => ({ product_id, qty: '2', unit_cost: '1.25' })),
@@ -375,7 +378,8 @@ test('the return that an instruction came to is confirmed, posted once and shown
   const { page, sent } = await openPage(shop, path);
   const draft = {
     ...({ type: 'customer', source_id: sale.id, source_reference: sale.invoice_no, currency: 'PKR' } as const),
-    ...{ date: businessDay(), items: [{ product_id, name: 'Rice', qty: '2' }] },
+    date: businessDay(),
+    items: [{ product_id, name: 'Rice', qty: '2' }],
   };
   const open = (given: typeof draft) => page.evaluate((one) => kit.openReturnCommandDraft(one), given);
   await expect(open({ ...draft, source_reference: 'INV-9' })).rejects.toThrow('This bill has changed meanwhile.');

@@ -179,7 +179,10 @@ async function postWages(owner: Client): Promise<void> {
   await owner.post('/modules/enable', { modules: [...modules, 'payroll', 'advanced-accounting'] });
   const { revision: expected_revision } = await owner.get('/payroll/tax-rules/review');
   await owner.put('/payroll/tax-rules', {
-    ...{ jurisdiction: 'default', effective_from: '2026-01-01', tax_year: 2026, expected_revision },
+    jurisdiction: 'default',
+    effective_from: '2026-01-01',
+    tax_year: 2026,
+    expected_revision,
     brackets: [{ threshold_minor: '0', rate_bps: 0, fixed_minor: '0' }],
   });
   const { id } = await owner.post('/employees', { employee_no: 'E1', name: 'Sana', hire_date: '2026-01-01' });

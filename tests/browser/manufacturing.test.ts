@@ -45,7 +45,7 @@ test('tables of four materials, half of them finished at the end of the month, c
   const clock = startClock('2027-01-30T10:00:00+05:00');
   const owner = await shop.server.signIn(shop.owner);
   const goods = async (sku: string, opening_qty = '0', purchase_price = '0') =>
-    owner.post('/products', { ...{ sku, name: sku, opening_qty, purchase_price }, opening_date: '2027-01-01' });
+    owner.post('/products', { sku, name: sku, opening_qty, purchase_price, opening_date: '2027-01-01' });
   await goods('Table');
   const MATERIALS = [
     ['Top', '20', '1250.50', '1', '0'],

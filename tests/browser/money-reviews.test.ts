@@ -25,7 +25,10 @@ test('a customer pays two bills with one payment, exactly, and a lost answer mak
   const { id: product_id } = await owner.post('/products', rice);
   const sell = (qty: string) =>
     owner.post('/sales', {
-      ...{ id: randomUUID(), customer_id: partyId, tax_rate_ppm: 0, amount_received: '0' },
+      id: randomUUID(),
+      customer_id: partyId,
+      tax_rate_ppm: 0,
+      amount_received: '0',
       items: [{ product_id, qty, unit_price: '100' }],
     });
   const [first, second] = [await sell('10'), await sell('8')];
@@ -74,14 +77,21 @@ test('an instruction to pay a supplier settles its bill only when the amounts ag
   const { id: party_id } = await owner.post('/suppliers', { name: 'Ravi Mills' });
   const { id: product_id } = await owner.post('/products', { name: 'Rice', sku: 'R', selling_price: '100' });
   const purchase = await owner.post('/purchases', {
-    ...{ id: randomUUID(), supplier_id: party_id, tax_rate_ppm: 0 },
+    id: randomUUID(),
+    supplier_id: party_id,
+    tax_rate_ppm: 0,
     items: [{ product_id, qty: '5', unit_cost: '60' }],
   });
   const [source] = await owner.get('/payment-sources');
   const { page, sent } = await openPage(shop, /\/api\/payments$/);
   const draft = {
-    ...{ party_id, direction: 'disbursement', currency: 'PKR', date: businessDay(), amount: '250' },
-    ...{ cash_account_id: source.id, allocations: [{ id: purchase.id, kind: 'purchase', amount: '200' }] },
+    party_id,
+    direction: 'disbursement',
+    currency: 'PKR',
+    date: businessDay(),
+    amount: '250',
+    cash_account_id: source.id,
+    allocations: [{ id: purchase.id, kind: 'purchase', amount: '200' }],
   };
   await page.evaluate(async (initial) => {
     await kit.openPartyPaymentReview({ partyId: initial.party_id, kind: 'suppliers', initial });

@@ -15,13 +15,20 @@ async function openKhata({ owner, server }: Shop) {
   const { id: supplier_id } = await owner.post('/suppliers', { name: 'Ravi Mills' });
   const sell = (qty: string, ago: number) =>
     owner.post('/sales', {
-      ...{ id: randomUUID(), customer_id, sale_date: day(ago), tax_rate_ppm: 0, amount_received: '0' },
+      id: randomUUID(),
+      customer_id,
+      sale_date: day(ago),
+      tax_rate_ppm: 0,
+      amount_received: '0',
       items: [{ product_id, qty, unit_price: '100' }],
     });
   await sell('10', 3);
   await sell('8', 2);
   await owner.post('/purchases', {
-    ...{ id: randomUUID(), supplier_id, purchase_date: day(2), tax_rate_ppm: 0 },
+    id: randomUUID(),
+    supplier_id,
+    purchase_date: day(2),
+    tax_rate_ppm: 0,
     items: [{ product_id, qty: '50', unit_cost: '60' }],
   });
   return { customer_id, supplier_id };

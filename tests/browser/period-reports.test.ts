@@ -6,7 +6,11 @@ import { openByMenu, type Shop, test } from './harness.ts';
 async function openTrade({ owner }: Shop) {
   const { id: customer_id } = await owner.post('/customers', { name: 'Ayesha' });
   const { id: product_id } = await owner.post('/products', {
-    ...{ name: 'Tea', opening_qty: '20', purchase_price: '50', selling_price: '120', min_stock: '30' },
+    name: 'Tea',
+    opening_qty: '20',
+    purchase_price: '50',
+    selling_price: '120',
+    min_stock: '30',
   });
   const items = [{ product_id, qty: '2', unit_price: '120' }];
   await owner.post('/sales', { customer_id, payment_method: 'credit', items });

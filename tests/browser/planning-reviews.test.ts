@@ -105,8 +105,16 @@ const WORK: Record<string, Work> = {
   'the interest of a loan is scheduled': {
     open: (page, { currency, today, interest, owed }) =>
       page.evaluate((draft) => kit.reviewPrepaidSchedule(draft).then(() => {}), {
-        ...{ recognition: false, currency, date: today, max_runs: 12, amount_minor: '150050', frequency: 'Monthly' },
-        ...{ title: 'Loan', memo: '', debit_account_id: interest, credit_account_id: owed },
+        recognition: false,
+        currency,
+        date: today,
+        max_runs: 12,
+        amount_minor: '150050',
+        frequency: 'Monthly',
+        title: 'Loan',
+        memo: '',
+        debit_account_id: interest,
+        credit_account_id: owed,
       }),
     path: '**/api/recurring',
     question: '12 occurrences from',
@@ -121,8 +129,13 @@ const WORK: Record<string, Work> = {
   'an asset is entered with what was paid for it': {
     open: (page, { currency, bought }) =>
       page.evaluate((draft) => kit.reviewAsset({ ...draft, action: 'register' }).then(() => {}), {
-        ...{ currency, name: 'Oven', cost: '', salvage_value: '0', useful_life_months: '0012' },
-        ...{ acquisition_entry_id: bought, acquisition_reference: 'JV-VAN' },
+        currency,
+        name: 'Oven',
+        cost: '',
+        salvage_value: '0',
+        useful_life_months: '0012',
+        acquisition_entry_id: bought,
+        acquisition_reference: 'JV-VAN',
       }),
     fill: (dialog) => dialog.getByLabel('Original cost').fill('1200'),
     path: '**/api/fixed-assets',
@@ -141,7 +154,9 @@ const WORK: Record<string, Work> = {
   'a month of depreciation is posted': {
     open: (page, { currency, van, month }) =>
       page.evaluate((draft) => kit.reviewAsset({ ...draft, action: 'depreciate' }).then(() => {}), {
-        ...{ currency, asset_id: van, month: `${month}-01` },
+        currency,
+        asset_id: van,
+        month: `${month}-01`,
       }),
     path: '**/depreciate',
     question: 'Write down what Van lost in value',
@@ -153,7 +168,11 @@ const WORK: Record<string, Work> = {
   'an asset is sold': {
     open: (page, { currency, van, today }) =>
       page.evaluate((draft) => kit.reviewAsset({ ...draft, action: 'dispose' }).then(() => {}), {
-        ...{ currency, asset_id: van, disposal_date: today, proceeds: '', proceeds_account_id: '' },
+        currency,
+        asset_id: van,
+        disposal_date: today,
+        proceeds: '',
+        proceeds_account_id: '',
       }),
     fill: (dialog) => dialog.getByLabel('What it brought').fill('1300'),
     path: '**/dispose',
@@ -250,8 +269,16 @@ test('what is wrong is said before anything is sent', async ({ shop }) => {
   const refusals = await page.evaluate(
     async ({ currency, month, plan_id, van, today, year, interest, owed }) => {
       const schedule = {
-        ...{ recognition: true, currency, date: today, max_runs: 12, amount_minor: '100', frequency: 'Monthly' },
-        ...{ title: 'Rent', memo: '', debit_account_id: interest, credit_account_id: owed },
+        recognition: true,
+        currency,
+        date: today,
+        max_runs: 12,
+        amount_minor: '100',
+        frequency: 'Monthly',
+        title: 'Rent',
+        memo: '',
+        debit_account_id: interest,
+        credit_account_id: owed,
       };
       const asset = { currency, asset_id: van, month: `${month}-01` };
       const openings: Promise<unknown>[] = [

@@ -14,7 +14,10 @@ function handsOn(page: Page) {
   };
   const writes: (string | null)[][] = [];
   return {
-    ...{ screen, dialog, press, confirm },
+    screen,
+    dialog,
+    press,
+    confirm,
     shot: async (name: string) =>
       process.env.SHOTS && page.screenshot({ path: `${process.env.SHOTS}/${name}.png`, fullPage: true }),
     /** The answer of this write is lost once. */
@@ -35,7 +38,10 @@ async function openStudio(shop: Shop) {
   await owner.post('/customers', { name: 'Bilal' });
   await owner.post('/services', { name: 'Design', price: '1', taxable: true });
   await owner.post('/tax/rates', {
-    ...{ tax_code: 'STD', rate_percent: '10', valid_from: '2026-01-01', mode: 'exclusive' },
+    tax_code: 'STD',
+    rate_percent: '10',
+    valid_from: '2026-01-01',
+    mode: 'exclusive',
   });
 }
 

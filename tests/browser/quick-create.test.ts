@@ -106,7 +106,8 @@ test('a customer who paid ahead is asked for the rest alone, and the advance set
     amount_received: '0',
   };
   await shop.owner.post('/sales', {
-    ...{ ...sale, tax_rate_ppm: 0 },
+    ...sale,
+    tax_rate_ppm: 0,
     items: [{ product_id: rice, qty: '1', unit_price: '150' }],
   });
   const as = await shop.server.hire(shop.owner, 'manager');

@@ -15,11 +15,18 @@ test('a bank statement comes in, is matched, and locks the account once though a
   shop.expectError(/net::ERR_FAILED|status of 422 .*import/);
   const { owner } = shop;
   const bank = await owner.post('/bank-accounts', {
-    ...{ name: 'Meezan', institution: 'Gulberg', code: '1015' },
-    ...{ opening_balance: '1000', opening_balance_date: '2026-01-01' },
+    name: 'Meezan',
+    institution: 'Gulberg',
+    code: '1015',
+    opening_balance: '1000',
+    opening_balance_date: '2026-01-01',
   });
   await owner.post('/cashbook/transaction', {
-    ...{ type: 'withdrawal', bank_account_id: bank.id, amount: '300', date: '2026-01-04', memo: 'Cheque 8841' },
+    type: 'withdrawal',
+    bank_account_id: bank.id,
+    amount: '300',
+    date: '2026-01-04',
+    memo: 'Cheque 8841',
   });
 
   const page = await shop.open();

@@ -224,7 +224,8 @@ test('a sale or purchase on account is due until it is paid, and again once that
   const dates = { sale_date: '2026-01-05', due_date: '2026-01-12' };
   const pay = async () => {
     const { id: document_id } = await owner.post('/sales', {
-      ...{ customer_id, ...dates },
+      customer_id,
+      ...dates,
       items: [{ product_id, qty: '1', unit_price: '300' }],
     });
     const allocations = [{ kind: 'sale', document_id, amount: '300' }];

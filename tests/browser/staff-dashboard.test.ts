@@ -5,7 +5,11 @@ test('staff begin with the month as the ledger has it, and see no figure that it
   shop.expectError(/status of 401|financial-report/);
   const { owner, server, open } = shop;
   const { id: product_id } = await owner.post('/products', {
-    ...{ name: 'Tea', opening_qty: '20', purchase_price: '50', selling_price: '120', min_stock: '30' },
+    name: 'Tea',
+    opening_qty: '20',
+    purchase_price: '50',
+    selling_price: '120',
+    min_stock: '30',
   });
   await owner.post('/sales', { items: [{ product_id, qty: '2', unit_price: '120' }], payment_method: 'cash' });
   const { email, password } = await server.hire(owner, 'manager');

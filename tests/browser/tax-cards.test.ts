@@ -14,7 +14,9 @@ async function openNewShop(shop: Shop, registration_status: string) {
   await page.evaluate(() => ZarlenOpeningBooks?.go?.('pos'));
   await page.locator('#posGrid [data-add]').click();
   return {
-    ...{ page, press, owner },
+    page,
+    press,
+    owner,
     isInSight: (id: string) => expect.poll(() => page.evaluate(() => document.activeElement?.id)).toBe(id),
     async sell() {
       await page.getByText('Complete Sale · 1,770.00').waitFor();

@@ -8,8 +8,11 @@ import { cutFirstAnswer } from './lost-answers.ts';
 import { fillEvidence, openVAT } from './uk-vat-workspace.ts';
 
 const exclusion = {
-  ...{ source_kind: 'exclusion', policy: 'transfer_between_own_accounts', status: 'draft' },
-  ...{ source_reference: 'Paying-in book', evidence_sha256: 'b'.repeat(64) },
+  source_kind: 'exclusion',
+  policy: 'transfer_between_own_accounts',
+  status: 'draft',
+  source_reference: 'Paying-in book',
+  evidence_sha256: 'b'.repeat(64),
 };
 
 test('an owner takes a VAT quarter from its profile to a review, which a changed source leaves as it was', async ({
@@ -249,8 +252,13 @@ test('the journal of a reverse charge names the line that it is about', async ({
   const supply = { supply_country: 'FR', territory: 'international', supply_nature: 'services', status: 'reviewed' };
   const line = { treatment: 'reverse_charge', base_policy: 'normal_supply', rate_review_id };
   const data = {
-    ...{ source_digest, invoice_date: day, tax_point: day, reason: 'From France' },
-    ...{ ...supply, source_reference: 'Bill 9', evidence_sha256: 'c'.repeat(64) },
+    source_digest,
+    invoice_date: day,
+    tax_point: day,
+    reason: 'From France',
+    ...supply,
+    source_reference: 'Bill 9',
+    evidence_sha256: 'c'.repeat(64),
     lines: [{ line_key: line_keys[0].line_key, ...line }],
   };
   await owner.post(path, { id: randomUUID(), expected_revision: 0, data });

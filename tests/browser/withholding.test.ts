@@ -81,7 +81,9 @@ test('the device says that it can withhold nothing, and hands the payment to the
   const { owner } = shop;
   const today = businessDay();
   const { id: supplier } = await owner.post('/suppliers', {
-    ...{ name: 'Ravi Mills', opening_balance: '80000', opening_balance_date: today },
+    name: 'Ravi Mills',
+    opening_balance: '80000',
+    opening_balance_date: today,
   });
   await addRule(owner, { valid_from: today, filer_status: 'any' });
   const page = await shop.open({ width: 360 });

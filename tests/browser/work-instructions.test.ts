@@ -94,8 +94,12 @@ async function openWork(owner: Client): Promise<string> {
   await owner.post('/modules/enable', { modules: ['services', 'appointments'] });
   const { chair, bom_id } = await openWorkshop(owner);
   const { id }: Answer = await owner.post('/production-orders', {
-    ...{ order_no: 'MO-501', product_id: chair, bom_id, planned_qty: '20' },
-    ...{ planned_start: businessDay(), planned_end: businessDay() },
+    order_no: 'MO-501',
+    product_id: chair,
+    bom_id,
+    planned_qty: '20',
+    planned_start: businessDay(),
+    planned_end: businessDay(),
   });
   await owner.post(`/production-orders/${id}/release`, {});
   await owner.post('/customers', { name: 'Sana Khan' });

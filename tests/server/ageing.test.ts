@@ -13,7 +13,9 @@ test('a past day is aged by what was known then, not by what was settled later',
   });
   const sell = (sale_date: string) =>
     owner.post('/sales', {
-      ...{ customer_id, sale_date, payment_method: 'credit' },
+      customer_id,
+      sale_date,
+      payment_method: 'credit',
       items: [{ product_id, qty: '1', unit_price: '100' }],
     });
   await sell('2026-01-20');
@@ -29,7 +31,10 @@ test('a past day is aged by what was known then, not by what was settled later',
   expect(before).toEqual([['100.00', '0.00', '100.00']]);
   server.pass({ days: 5 });
   await owner.post(`/payments/${advance}/apply-advance`, {
-    ...{ id: randomUUID(), kind: 'sale', document_id: sale_id, amount: '100' },
+    id: randomUUID(),
+    kind: 'sale',
+    document_id: sale_id,
+    amount: '100',
   });
   expect(await bands('2026-03-10')).toEqual(before);
   expect(await bands('2026-03-15')).toEqual([['0.00', '100.00', '100.00']]);

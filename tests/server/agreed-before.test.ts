@@ -12,7 +12,8 @@ async function agree(owner: Client, goods: string, services: string, price_mode 
   const { id: product_id } = await owner.post('/products', { name: 'Rice', ...stock });
   const account_id = (await owner.get('/accounts')).find(({ code }: Answer) => code === '4000').id;
   const offer = await owner.post('/quotations', {
-    ...{ id: randomUUID(), party_id },
+    id: randomUUID(),
+    party_id,
     lines: [{ description: 'Shelf', quantity: '1', unit_price: '100', tax_percent: goods, price_mode }],
   });
   const order = await owner.post('/customer-pos', {
@@ -21,12 +22,19 @@ async function agree(owner: Client, goods: string, services: string, price_mode 
   });
   const line = { quantity: '1', unit_price: '100', discount_percent: '0', account_id };
   const schedule = await owner.post('/recurring-invoices', {
-    ...{ party_id, recurrence_type: 'daily', start_date: TODAY, due_days_offset: 0 },
+    party_id,
+    recurrence_type: 'daily',
+    start_date: TODAY,
+    due_days_offset: 0,
     invoice_number_template: 'CARE-{count}',
     items: [{ ...line, description: 'Care', tax_percent: services }],
   });
   const draft = await owner.post('/invoices', {
-    ...{ party_id, issue_date: TOMORROW, due_date: TOMORROW, currency: 'PKR', notes: null },
+    party_id,
+    issue_date: TOMORROW,
+    due_date: TOMORROW,
+    currency: 'PKR',
+    notes: null,
     items: [{ ...line, description: 'Job', tax_percent: goods }],
   });
 
@@ -42,7 +50,8 @@ async function agree(owner: Client, goods: string, services: string, price_mode 
     invoicePiece: async () =>
       (
         await owner.post(`/customer-pos/${order.id}/invoice`, {
-          ...{ payment_method: 'Credit', items: [{ line_id, qty: '1' }] },
+          payment_method: 'Credit',
+          items: [{ line_id, qty: '1' }],
         })
       ).total,
     async invoiceCare() {

@@ -77,16 +77,25 @@ const OWN_ACCOUNTS = [
 ];
 
 const CAPTIONS: Readonly<Record<string, string>> = {
-  ...{ '1010': 'cash_at_bank_and_in_hand', '1100': 'debtors', '1500': 'tangible_assets', '1590': 'tangible_assets' },
+  '1010': 'cash_at_bank_and_in_hand',
+  '1100': 'debtors',
+  '1500': 'tangible_assets',
+  '1590': 'tangible_assets',
   ...{
     '2200': 'accruals_and_deferred_income',
     '2300': 'borrowings',
     '2400': 'corporation_tax',
     '2410': 'deferred_tax',
   },
-  ...{ '3000': 'called_up_share_capital', '3100': 'profit_and_loss_account', '4000': 'turnover' },
-  ...{ '5000': 'cost_of_sales', '6000': 'administrative_expenses', '6200': 'administrative_expenses' },
-  ...{ '6360': 'interest_payable', '6400': 'depreciation', '6950': 'tax_on_profit' },
+  '3000': 'called_up_share_capital',
+  '3100': 'profit_and_loss_account',
+  '4000': 'turnover',
+  '5000': 'cost_of_sales',
+  '6000': 'administrative_expenses',
+  '6200': 'administrative_expenses',
+  '6360': 'interest_payable',
+  '6400': 'depreciation',
+  '6950': 'tax_on_profit',
 };
 
 const PATH = '/compliance/uk-accounts';
@@ -119,8 +128,12 @@ export async function openBakery(server: TestServer): Promise<Bakery> {
 
   async function declareCompany(reporting: object = {}): Promise<void> {
     const source = {
-      ...{ source_type: 'company_document', source_reference: 'Certificate', source_effective_date: null },
-      ...{ verification_state: 'self_declared', evidence_sha256: null, reviewer: null },
+      source_type: 'company_document',
+      source_reference: 'Certificate',
+      source_effective_date: null,
+      verification_state: 'self_declared',
+      evidence_sha256: null,
+      reviewer: null,
     };
     const save = async (section: string, data: object) => {
       const { revision } = await owner.get('/compliance/uk-company');
@@ -139,8 +152,12 @@ export async function openBakery(server: TestServer): Promise<Bakery> {
     const { configured } = await owner.get('/compliance/uk-company');
     if (!configured) {
       await save('company', {
-        ...{ entity_kind: 'private_limited_company', legal_name: 'Harbour Lane Bakery Limited', trading_name: null },
-        ...{ company_number: '01234567', incorporation_date: '2024-04-01', jurisdiction: 'england_wales' },
+        entity_kind: 'private_limited_company',
+        legal_name: 'Harbour Lane Bakery Limited',
+        trading_name: null,
+        company_number: '01234567',
+        incorporation_date: '2024-04-01',
+        jurisdiction: 'england_wales',
         registered_office: {
           line1: '1 Harbour Lane',
           line2: null,
@@ -148,20 +165,29 @@ export async function openBakery(server: TestServer): Promise<Bakery> {
           postcode: 'HU1 1AA',
           country_code: 'GB',
         },
-        ...{ sic_codes: [], operation_status: 'active', source },
+        sic_codes: [],
+        operation_status: 'active',
+        source,
       });
     }
     const period = (id: string, start: string, end: string) => ({ id, kind: 'accounts', label: end, start, end });
     await save('reporting', {
-      ...{ framework: 'FRS_102_1A', framework_version: null, framework_source_uri: null },
+      framework: 'FRS_102_1A',
+      framework_version: null,
+      framework_source_uri: null,
       accounting_reference_date: '03-31',
       periods: [period(year, '2025-04-01', '2026-03-31'), period(yearBefore, '2024-04-01', '2025-03-31')],
-      ...{ current_period_id: year, comparative_period_id: yearBefore, preceding_financial_year_id: null },
+      current_period_id: year,
+      comparative_period_id: yearBefore,
+      preceding_financial_year_id: null,
       size_evidence: [],
       eligibility: { status: 'reviewed_eligible', reasons: 'Small', ...proof },
       uncertainties: {
-        ...{ first_year: false, group_status: 'standalone', excluded_category: false },
-        ...{ audit_exemption_uncertain: false, turnover_annualisation_review_required: false },
+        first_year: false,
+        group_status: 'standalone',
+        excluded_category: false,
+        audit_exemption_uncertain: false,
+        turnover_annualisation_review_required: false,
       },
       ...reporting,
     });
@@ -177,7 +203,9 @@ export async function openBakery(server: TestServer): Promise<Bakery> {
     const linesOf = (what: string) => {
       const entry = entries.find(({ id }) => id === journals.get(what));
       return (entry?.lines ?? []).map(({ id, account_id, debit_minor, credit_minor }) => ({
-        ...{ journal_id: String(entry?.id), line_id: id, account_id },
+        journal_id: String(entry?.id),
+        line_id: id,
+        account_id,
         debit_minus_credit_minor: String(BigInt(debit_minor) - BigInt(credit_minor)),
       }));
     };
@@ -187,7 +215,9 @@ export async function openBakery(server: TestServer): Promise<Bakery> {
         .map(({ account_id: _, ...rest }) => ({ ...rest, component }));
     const captionOf = (id: string) => CAPTIONS[[...accounts].find(([, one]) => one === id)?.[0] ?? ''] ?? '';
     const adjusted = (measurement_kind: string, what: string) => ({
-      ...{ status: 'adjusted' as const, measurement_kind, journal_ids: [String(journals.get(what))] },
+      status: 'adjusted' as const,
+      measurement_kind,
+      journal_ids: [String(journals.get(what))],
       effects: linesOf(what).map((one) => ({ ...one, caption: captionOf(one.account_id) })),
     });
     const assessed: Readonly<Record<string, object>> = {
@@ -197,14 +227,20 @@ export async function openBakery(server: TestServer): Promise<Bakery> {
         ...adjusted('deferred_tax', 'deferred tax'),
         deferred_tax: {
           capital_allowances: {
-            ...{ period: { start: '2025-04-01', end: '2026-03-31' }, opening: { main_minor: '0', special_minor: '0' } },
-            ...{ claim_small_pools: false, disposals: [] },
+            period: { start: '2025-04-01', end: '2026-03-31' },
+            opening: { main_minor: '0', special_minor: '0' },
+            claim_small_pools: false,
+            disposals: [],
             additions: [
               { reference: 'Mixer', date: '2025-10-01', cost_minor: '240000', pool: 'main', claim: 'aia' },
             ].map((one) => ({ ...one, new_unused: true, car: false })),
           },
-          ...{ losses_carried_forward_minor: '0', losses_recovery_probable: false, asset_recovery_probable: false },
-          ...{ other_differences: [], rate_basis: 'small_profits', rate_ppm: '190000' },
+          losses_carried_forward_minor: '0',
+          losses_recovery_probable: false,
+          asset_recovery_probable: false,
+          other_differences: [],
+          rate_basis: 'small_profits',
+          rate_ppm: '190000',
           rate_source_reference: 'Finance Act',
         },
       },
@@ -215,8 +251,11 @@ export async function openBakery(server: TestServer): Promise<Bakery> {
       fixed_assets: { narrative: 'An oven and a mixer.', amounts: [] },
     };
     return {
-      ...{ period_id: year, comparative_period_id: yearBefore, foundation_revision: context.foundation_revision },
-      ...{ framework: context.reporting.framework, early_adoption: false },
+      period_id: year,
+      comparative_period_id: yearBefore,
+      foundation_revision: context.foundation_revision,
+      framework: context.reporting.framework,
+      early_adoption: false,
       facts: Object.fromEntries(
         catalogue.flatMap(({ topic, predicate }: Answer) => (predicate ? [[predicate, topic in told]] : [])),
       ),
@@ -227,17 +266,27 @@ export async function openBakery(server: TestServer): Promise<Bakery> {
           : { topic, state: 'not_applicable', data: null, reason: 'There is none.', ...proof },
       ),
       recognition_reviews: recognition.gaps.map(({ topic }: Answer) => ({
-        ...{ topic, reason: 'Looked at in April', status: 'reviewed_no_adjustment', ...proof },
+        topic,
+        reason: 'Looked at in April',
+        status: 'reviewed_no_adjustment',
+        ...proof,
         ...assessed[topic],
       })),
       schedules: {
         fixed_assets: [
           {
-            ...{ asset_class: 'Plant', cost_account_ids: [idOf('1500')], depreciation_account_ids: [idOf('1590')] },
-            ...{ opening_cost_minor: '600000', additions_minor: '240000', disposals_cost_minor: '0' },
-            ...{ other_cost_movements_minor: '0', closing_cost_minor: '840000' },
-            ...{ opening_depreciation_minor: '120000', depreciation_charge_minor: '144000' },
-            ...{ disposals_depreciation_minor: '0', other_depreciation_movements_minor: '0' },
+            asset_class: 'Plant',
+            cost_account_ids: [idOf('1500')],
+            depreciation_account_ids: [idOf('1590')],
+            opening_cost_minor: '600000',
+            additions_minor: '240000',
+            disposals_cost_minor: '0',
+            other_cost_movements_minor: '0',
+            closing_cost_minor: '840000',
+            opening_depreciation_minor: '120000',
+            depreciation_charge_minor: '144000',
+            disposals_depreciation_minor: '0',
+            other_depreciation_movements_minor: '0',
             closing_depreciation_minor: '264000',
             policy: { method: 'straight_line', useful_life_months: '60', residual_minor: '0' },
             source_lines: [
@@ -249,31 +298,48 @@ export async function openBakery(server: TestServer): Promise<Bakery> {
         ],
         reserves: [
           {
-            ...{ name: 'Profits', account_ids: [idOf('3100')] },
+            name: 'Profits',
+            account_ids: [idOf('3100')],
             // 8,998.20 earned and 2,000 paid out.
-            ...{ opening_minor: '680000', movement_minor: '699820', closing_minor: '1379820' },
-            ...{ source_lines: line('dividend', '3100', 'movement'), ...proof },
+            opening_minor: '680000',
+            movement_minor: '699820',
+            closing_minor: '1379820',
+            source_lines: line('dividend', '3100', 'movement'),
+            ...proof,
           },
         ],
         dividends: [
           {
-            ...{ reference: 'Interim', reserve_account_id: idOf('3100'), payable_account_id: null },
-            ...{ cash_account_id: idOf('1010'), declared_minor: '200000', paid_minor: '200000' },
-            ...{ opening_payable_minor: '0', closing_payable_minor: '0' },
-            ...{ journal_ids: [String(journals.get('dividend'))], ...proof },
+            reference: 'Interim',
+            reserve_account_id: idOf('3100'),
+            payable_account_id: null,
+            cash_account_id: idOf('1010'),
+            declared_minor: '200000',
+            paid_minor: '200000',
+            opening_payable_minor: '0',
+            closing_payable_minor: '0',
+            journal_ids: [String(journals.get('dividend'))],
+            ...proof,
           },
         ],
         balances: [
           {
-            ...{ topic: 'debtors', caption: 'debtors', account_ids: [idOf('1100')] },
-            ...{ opening_minor: '0', movement_minor: '150000', closing_minor: '150000' },
-            ...{ source_lines: line('hotel', '1100', 'movement'), ...proof },
+            topic: 'debtors',
+            caption: 'debtors',
+            account_ids: [idOf('1100')],
+            opening_minor: '0',
+            movement_minor: '150000',
+            closing_minor: '150000',
+            source_lines: line('hotel', '1100', 'movement'),
+            ...proof,
           },
         ],
       },
       foreign_currency_reviews: [],
       presentation: {
-        ...{ format: 'prescribed', company_type: 'limited_by_shares', ...proof },
+        format: 'prescribed',
+        company_type: 'limited_by_shares',
+        ...proof,
         liability_terms: [maturity('2300', ['200000', '600000'], ['200000', '800000'])],
         asset_terms: [maturity('1100', ['150000', '0'], ['0', '0'])],
       },
@@ -283,8 +349,12 @@ export async function openBakery(server: TestServer): Promise<Bakery> {
   }
 
   const maturity = (code: string, [within, after]: [string, string], [withinThen, afterThen]: [string, string]) => ({
-    ...{ account_id: idOf(code), due_within_one_year_minor: within, due_after_one_year_minor: after },
-    ...{ comparative_within_one_year_minor: withinThen, comparative_after_one_year_minor: afterThen, ...proof },
+    account_id: idOf(code),
+    due_within_one_year_minor: within,
+    due_after_one_year_minor: after,
+    comparative_within_one_year_minor: withinThen,
+    comparative_after_one_year_minor: afterThen,
+    ...proof,
   });
 
   async function write(suffix: string, data: object): Promise<Answer> {
@@ -298,7 +368,17 @@ export async function openBakery(server: TestServer): Promise<Bakery> {
   }
 
   return {
-    ...{ server, owner, year, yearBefore, path, idOf, post, declareCompany, completeDraft, maturity, write },
+    server,
+    owner,
+    year,
+    yearBefore,
+    path,
+    idOf,
+    post,
+    declareCompany,
+    completeDraft,
+    maturity,
+    write,
     journalOf: (what) => journals.get(what),
     save: (data) => write('', data),
   };

@@ -37,7 +37,9 @@ test('the accounts of the chart get names, and new ones an opening balance', asy
     date: '2026-03-04',
   });
   expect(await owner.get(`/bank-accounts/${bank.id}/register?from=2026-03-02&to=2026-03-03`)).toMatchObject({
-    ...{ ba: { opening_balance: '1250.50' }, closing_balance: '1250.50', rows: [] },
+    ba: { opening_balance: '1250.50' },
+    closing_balance: '1250.50',
+    rows: [],
   });
   expect((await owner.get('/payment-sources')).map(({ name }: Answer) => name)).toEqual([
     'Meezan',

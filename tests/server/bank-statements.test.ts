@@ -6,13 +6,20 @@ const uuid = () => crypto.randomUUID();
 /** A bank account that came into the books with 1,000.00 on the first of the year. */
 async function openBank(owner: Client): Promise<Answer> {
   return owner.post('/bank-accounts', {
-    ...{ name: 'Meezan', institution: 'Gulberg', code: '1015', currency: 'PKR' },
-    ...{ opening_balance: '1000', opening_balance_date: '2026-01-01' },
+    name: 'Meezan',
+    institution: 'Gulberg',
+    code: '1015',
+    currency: 'PKR',
+    opening_balance: '1000',
+    opening_balance_date: '2026-01-01',
   });
 }
 
 const terms = (bank: Answer, more: object) => ({
-  ...{ bank_account_id: bank.id, date_format: 'YYYY-MM-DD', decimal_separator: '.', opening_balance_minor: '100000' },
+  bank_account_id: bank.id,
+  date_format: 'YYYY-MM-DD',
+  decimal_separator: '.',
+  opening_balance_minor: '100000',
   ...more,
 });
 
@@ -49,18 +56,29 @@ test('a statement is read as the bank wrote it, and what an earlier one showed d
   const bank = await openBank(owner);
   const january = terms(bank, {
     content_base64: Buffer.from(JANUARY, 'latin1').toString('base64'),
-    ...{ date_format: 'DD.MM.YYYY', decimal_separator: ',', closing_balance_minor: '154950' },
+    date_format: 'DD.MM.YYYY',
+    decimal_separator: ',',
+    closing_balance_minor: '154950',
   });
   const asUtf8 = owner.post('/bank/statements/import', { ...january, encoding: 'utf-8', dry_run: true });
   await expect(asUtf8).rejects.toMatchObject({ code: 'STATEMENT_ENCODING' });
   const body = { ...january, encoding: 'windows-1252' };
   const preview = await owner.post('/bank/statements/import', { ...body, dry_run: true });
   expect(preview).toMatchObject({
-    ...{ source_row_count: 4, valid_row_count: 4, new_line_count: 4, inflow_minor: '200000', outflow_minor: '145050' },
-    ...{ delimiter: ';', columns: { date: 'Txn Date', debit: 'Debit (PKR)', reference: 'Cheque No' } },
+    source_row_count: 4,
+    valid_row_count: 4,
+    new_line_count: 4,
+    inflow_minor: '200000',
+    outflow_minor: '145050',
+    delimiter: ';',
+    columns: { date: 'Txn Date', debit: 'Debit (PKR)', reference: 'Cheque No' },
   });
   expect(preview.preview[0]).toEqual({
-    ...{ line: 6, date: '2026-01-05', description: 'Café Müller; Lahore', reference: '', amount_minor: '-125050' },
+    line: 6,
+    date: '2026-01-05',
+    description: 'Café Müller; Lahore',
+    reference: '',
+    amount_minor: '-125050',
   });
 
   // Another balance would mean that a row is missing.
@@ -153,7 +171,10 @@ test('each way to write a day is read, and a row that fits none is named', async
     expect((await read(format, day)).preview, format).toMatchObject([{ date: '2026-02-03' }]);
   }
   expect(await read('DD/MM/YYYY', '02/30/2026')).toMatchObject({
-    ...{ error_count: 1, source_row_count: 1, valid_row_count: 0, errors: [{ line: 2, column: 'Date' }] },
+    error_count: 1,
+    source_row_count: 1,
+    valid_row_count: 0,
+    errors: [{ line: 2, column: 'Date' }],
   });
 
   const odd = { content: 'When,What,Moved\n2026-02-03,x,1', closing_balance_minor: '100100', dry_run: true };
@@ -179,7 +200,8 @@ test('an Urdu statement is read with its invisible marks and digits, and as a sp
   );
   const content_base64 = Buffer.from(`\uFEFF${first}`, 'utf16le').toString('base64');
   expect(await bringIn(owner, terms(bank, { content_base64, closing_balance_minor: '-50000' }))).toMatchObject({
-    ...{ line_count: 1, stored_net_minor: '-150000' },
+    line_count: 1,
+    stored_net_minor: '-150000',
   });
   const overlap = await bringIn(owner, terms(bank, { content: again, closing_balance_minor: '20000' }));
   expect(overlap).toMatchObject({ line_count: 1, stored_net_minor: '70000', duplicate_lines_collapsed: 1 });
@@ -225,7 +247,11 @@ test('money that the bank has shown is taken back once it went back, and a corre
   const spend = (amount: string, account_code: string) =>
     owner.post('/expenses', { ...by, expense_date: '2026-01-12', amount, account_code });
   const cheque = await owner.post('/payments', {
-    ...{ ...by, party_id: buyer.id, direction: 'receipt', payment_date: '2026-01-11', amount: '500' },
+    ...by,
+    party_id: buyer.id,
+    direction: 'receipt',
+    payment_date: '2026-01-11',
+    amount: '500',
   });
   const rent = await spend('200', '6200');
   const content = 'Date,Description,Amount\n2026-01-11,A,500\n2026-01-12,B,-200';
@@ -234,7 +260,10 @@ test('money that the bank has shown is taken back once it went back, and a corre
     const { suggestions } = await owner.get(`/bank/statements/${statement}/suggestions?date_window_days=90`);
     const lines: Answer[] = await owner.get(`/bank/statements/${statement}/lines`);
     const allocations = suggestions.map(({ lineId, journalId }: Answer) => ({
-      ...{ id: uuid(), bank_account_id: bank.id, statement_line_id: lineId, journal_entry_id: journalId },
+      id: uuid(),
+      bank_account_id: bank.id,
+      statement_line_id: lineId,
+      journal_entry_id: journalId,
       amount_minor: lines.find(({ id }) => id === lineId).amount_minor,
     }));
     await owner.post('/bank/match-allocations', { reason: 'Seen on the statement', allocations });
@@ -252,7 +281,11 @@ test('money that the bank has shown is taken back once it went back, and a corre
   };
   const { rows } = await owner.get(`/bank-accounts/${bank.id}/register`);
   await owner.post('/reconciliation', {
-    ...{ id: uuid(), bank_account_id: bank.id, statement_date: '2026-01-31', statement_balance: '1300', notes: '' },
+    id: uuid(),
+    bank_account_id: bank.id,
+    statement_date: '2026-01-31',
+    statement_balance: '1300',
+    notes: '',
     cleared_line_ids: rows.map((row: Answer) => row.line_id),
   });
   await expect(owner.post(returned, {})).rejects.toMatchObject({ code: 'MOVEMENT_RECONCILED' });
@@ -377,7 +410,8 @@ test('an account is locked at exactly the balance of its statement, and nothing 
   });
   const late = terms(bank, { content: 'Date,Amount\n2026-01-15,-40', closing_balance_minor: '96000' });
   expect(await owner.post('/bank/statements/import', { ...late, dry_run: true })).toMatchObject({
-    ...{ error_count: 0, reconciled_rows: [{ row: 2 }] },
+    error_count: 0,
+    reconciled_rows: [{ row: 2 }],
   });
   expect(await lock('1200.00', '2026-02-27')).toMatchObject({ book_balance: '1160.00' });
   const [fee] = await owner.get(`/bank/statements/${(await bringIn(owner, late)).statement_id}/lines`);
@@ -448,7 +482,11 @@ test('what was left open when an account was locked is matched later', async ({ 
   const lines = await owner.get(`${path}/lines`);
   const reason = 'Overlooked in January';
   const allocations = lines.map(({ id, amount_minor }: Answer, at: number) => ({
-    ...{ id: uuid(), bank_account_id: bank.id, statement_line_id: id, journal_entry_id: entries[at].id, amount_minor },
+    id: uuid(),
+    bank_account_id: bank.id,
+    statement_line_id: id,
+    journal_entry_id: entries[at].id,
+    amount_minor,
   }));
   const takeBack = () => owner.post(`/bank/statement-lines/${lines[0].id}/unmatch`, { reason });
   await owner.post('/bank/match-allocations', { reason, allocations });
@@ -491,7 +529,11 @@ test('books that were kept for a while are locked with their first statement, wh
   const { rows } = await owner.get(`/bank-accounts/${bank.id}/register`);
   const cleared = rows.filter((row: Answer) => row.cleared && row.cleared_on <= '2026-02-28');
   await owner.post('/reconciliation', {
-    ...{ id: uuid(), bank_account_id: bank.id, statement_date: '2026-02-28', statement_balance: '1780', notes: '' },
+    id: uuid(),
+    bank_account_id: bank.id,
+    statement_date: '2026-02-28',
+    statement_balance: '1780',
+    notes: '',
     cleared_line_ids: cleared.map(({ line_id }: Answer) => line_id),
   });
   expect(rows.filter((row: Answer) => !row.cleared)).toMatchObject([{ out: '35.00', is_presumed: true }]);

@@ -25,7 +25,10 @@ test('an asset is bought, taken into the register, worn and sold, each by one se
   // It says itself how to go on, and the register then knows that very purchase.
   const register = await said(owner, bought.settlement[1].next);
   expect(register.draft).toMatchObject({
-    ...{ action: 'register', name: 'Freezer', cost: '85000', useful_life_months: '60' },
+    action: 'register',
+    name: 'Freezer',
+    cost: '85000',
+    useful_life_months: '60',
     acquisition_entry_id: purchase,
   });
   const { name, cost, purchase_date } = register.draft;
@@ -36,7 +39,8 @@ test('an asset is bought, taken into the register, worn and sold, each by one se
   expect(again.settlement[0]).toContain('stands in the register already');
 
   expect(await said(owner, 'bought a van from Al Noor on credit for 900000, lasts 8 years')).toMatchObject({
-    ...{ status: 'ready', workflow: { adapter: 'assetbill' } },
+    status: 'ready',
+    workflow: { adapter: 'assetbill' },
     draft: { party_id: mill.id, lines: [{ description: 'Van', unit_price: '900000' }] },
   });
 
@@ -97,7 +101,8 @@ test('an opening balance stands on its account or person, and is brought in once
     'Sana owed me 500 before I started',
   ]) {
     expect(await said(owner, text), text).toMatchObject({
-      ...{ status: 'needs_clarification', requirements: [expect.stringContaining('in the book already')] },
+      status: 'needs_clarification',
+      requirements: [expect.stringContaining('in the book already')],
     });
   }
 
@@ -125,7 +130,10 @@ test('a budget is set, held and copied, and what was paid ahead becomes a cost',
   const plan = { plan_id, currency: 'PKR' };
   expect((await said(owner, 'budget for petrol 9000')).draft).toMatchObject({ plan_id, account_id: idOf('6300') });
   expect((await said(owner, 'warn me at 90% of the budget')).draft).toMatchObject({
-    ...{ ...plan, action: 'controls', control_mode: 'warn', warn_percent: 90 },
+    ...plan,
+    action: 'controls',
+    control_mode: 'warn',
+    warn_percent: 90,
   });
   const activate = await said(owner, 'approve march budget');
   expect(activate.draft).toMatchObject({ ...plan, action: 'activate' });
@@ -133,7 +141,9 @@ test('a budget is set, held and copied, and what was paid ahead becomes a cost',
   const { expected_revision } = activate.draft;
   await owner.patch(`/budget-plans/${plan_id}`, { ...controls, expected_revision });
   expect((await said(owner, 'copy march budget to april')).draft).toMatchObject({
-    ...{ ...plan, action: 'revise', target_month: '2026-04' },
+    ...plan,
+    action: 'revise',
+    target_month: '2026-04',
   });
   expect((await said(owner, 'budget for petrol 9000')).settlement[0]).toContain('begins a new version');
 
@@ -141,7 +151,9 @@ test('a budget is set, held and copied, and what was paid ahead becomes a cost',
   await owner.post('/accounts', { code: '1401', name: 'Prepaid insurance', type: 'Asset' });
   const recognized = await said(owner, 'recognize 1000 prepaid rent for february');
   expect(recognized).toMatchObject({
-    ...{ status: 'ready', date: '2026-02-28', workflow: { adapter: 'recognition' } },
+    status: 'ready',
+    date: '2026-02-28',
+    workflow: { adapter: 'recognition' },
     draft: {
       lines: [
         { account_id: idOf('6000'), debit: '1000' },

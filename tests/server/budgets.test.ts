@@ -12,8 +12,12 @@ async function openShop(server: TestServer) {
   /** Limits the rent of March, in the draft of that month. */
   const limitRent = (limit_amount: string, more: object = {}) =>
     proved(owner, '/budgets', {
-      ...{ id: randomUUID(), account_id: account('6000'), period: '2026-03', notes: '' },
-      ...{ limit_amount, ...more },
+      id: randomUUID(),
+      account_id: account('6000'),
+      period: '2026-03',
+      notes: '',
+      limit_amount,
+      ...more,
     });
   const pay = (amount: string, date = '2026-03-05') =>
     owner.post('/expenses', { amount, date, account_code: '6000', payment_method: 'cash' });
@@ -38,9 +42,17 @@ test('a budget says how much of each limit is spent, and from what', async ({ se
   expect(await owner.get(month)).toEqual({
     budgets: [
       {
-        ...{ id: cap.id, plan_id: cap.plan_id, account_id: account('6000'), account_code: '6000' },
-        ...{ account_name: 'Rent', account_type: 'Expense', notes: '', alert: 'ok' },
-        ...{ limit_amount: '500.00', actual_spent: '120.50', remaining: '379.50' },
+        id: cap.id,
+        plan_id: cap.plan_id,
+        account_id: account('6000'),
+        account_code: '6000',
+        account_name: 'Rent',
+        account_type: 'Expense',
+        notes: '',
+        alert: 'ok',
+        limit_amount: '500.00',
+        actual_spent: '120.50',
+        remaining: '379.50',
       },
     ],
   });
@@ -154,7 +166,10 @@ test('of two budgets the one that was approved last holds, whichever was begun f
   const { revision: expected_revision } = await owner.get(`/budget-plans/${march}`);
   const days = { period_start: '2026-03-01', period_end: '2026-12-31' };
   const year = await owner.post('/budget-plans/copy', {
-    ...{ source_plan_id: march, expected_revision, name: 'Year', ...days },
+    source_plan_id: march,
+    expected_revision,
+    name: 'Year',
+    ...days,
   });
   await approve(year.id, 'block');
   const [cap] = (await owner.get(`/budgets?period=2026-03&plan_id=${march}`)).budgets;
@@ -207,8 +222,13 @@ test.for(['track', 'warn', 'block'])('an approved budget holds what people spend
   await till.do([
     'expense',
     {
-      ...{ id: randomUUID(), expense_date: '2026-03-06', amount_minor: 5000, payment_method: 'cash', currency: 'PKR' },
-      ...{ expense_account_id: account('6000'), expense_account_code: '6000' },
+      id: randomUUID(),
+      expense_date: '2026-03-06',
+      amount_minor: 5000,
+      payment_method: 'cash',
+      currency: 'PKR',
+      expense_account_id: account('6000'),
+      expense_account_code: '6000',
     },
   ]);
   await pay('500', '2026-02-05');

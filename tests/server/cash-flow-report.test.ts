@@ -54,7 +54,10 @@ test('the cash flow of a month is told once every journal says what its cash was
   const { items } = await owner.get('/reports/cash-flow/review?month=2026-03');
   expect(items).toEqual([
     {
-      ...{ date: '2026-03-10', entry_id: doubtful.id, source_type: 'manual', reference: expect.any(String) },
+      date: '2026-03-10',
+      entry_id: doubtful.id,
+      source_type: 'manual',
+      reference: expect.any(String),
       reason: 'The source has offsetting economic purposes that require classification.',
     },
   ]);

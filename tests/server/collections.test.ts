@@ -87,8 +87,10 @@ test('what was paid ahead settles the oldest debt first, as the ageing has it, w
 }) => {
   const owner = await server.signUp();
   const { id: product_id } = await owner.post('/products', {
-    ...{ name: 'Rice', purchase_price: '5' },
-    ...{ opening_qty: '100', opening_date: '2026-01-01' },
+    name: 'Rice',
+    purchase_price: '5',
+    opening_qty: '100',
+    opening_date: '2026-01-01',
   });
   const { id: customer_id } = await owner.post('/customers', { name: 'Ayesha', opening_balance: '12.50' });
   for (const sale_date of ['2026-01-20', day]) {

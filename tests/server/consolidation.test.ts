@@ -45,10 +45,14 @@ async function groupOf(owner: Client) {
   const { tenant_id: own } = await owner.get('/auth/me');
   const chart: Answer[] = charts.find(({ tenant_id }) => tenant_id === own).accounts;
   return {
-    ...{ id: randomUUID(), title: 'Family', policy: 'wholly_owned_same_currency', ownership_basis: WHY },
+    id: randomUUID(),
+    title: 'Family',
+    policy: 'wholly_owned_same_currency',
+    ownership_basis: WHY,
     chart: chart.map(({ code, name, type }) => ({ code, name, type })),
     members: charts.map(({ tenant_id, accounts }) => ({
-      ...{ tenant_id, ownership_bps: 10000 },
+      tenant_id,
+      ownership_bps: 10000,
       mappings: accounts.map(({ id, code }: Answer) => ({ account_id: id, group_code: code })),
     })),
   };

@@ -72,7 +72,9 @@ test('an order is delivered and invoiced in parts that come to its total, and mo
   const path = `/customer-pos/${order.id}`;
   const [first, second] = order.items.map(({ id }: Answer) => id);
   const deliver = (line_id: string, product_id: string, qty: string) => ({
-    ...{ id: randomUUID(), vehicle_no: 'KHI-1234', items: [{ line_id, product_id, qty }] },
+    id: randomUUID(),
+    vehicle_no: 'KHI-1234',
+    items: [{ line_id, product_id, qty }],
   });
 
   await expect(owner.post(`${path}/deliver`, deliver(first, rice, '3.5'))).rejects.toMatchObject({
@@ -86,7 +88,11 @@ test('an order is delivered and invoiced in parts that come to its total, and mo
   expect(await stockOf(owner, rice)).toBe('20');
 
   const bill = (line_id: string, qty: string, more = {}) => ({
-    ...{ id: randomUUID(), payment_method: 'Credit', amount_received: '0', items: [{ line_id, qty }], ...more },
+    id: randomUUID(),
+    payment_method: 'Credit',
+    amount_received: '0',
+    items: [{ line_id, qty }],
+    ...more,
   });
   await expect(owner.post(`${path}/invoice`, bill(first, '2'))).rejects.toMatchObject({
     code: 'INVOICE_EXCEEDS_DELIVERY',
@@ -124,7 +130,9 @@ test('goods that were delivered from another location are taken out of its stock
   const [main] = await owner.get('/locations');
   const { id: godown } = await owner.post('/locations', { name: 'Godown', code: 'GD' });
   await owner.post('/stock-transfers', {
-    ...{ from_warehouse_id: main.id, to_warehouse_id: godown, reason: 'Room' },
+    from_warehouse_id: main.id,
+    to_warehouse_id: godown,
+    reason: 'Room',
     items: [{ product_id: rice, qty: '20' }],
   });
   const line = { product_id: rice, ordered_qty: '40', unit_price: '100' };
@@ -188,7 +196,9 @@ test('what was delivered from several locations is invoiced from them, and comes
   expect(counted.net_qty ?? counted.message).toBe('0');
 
   const sale = await proved(owner, `${path}/invoice`, {
-    ...{ id: randomUUID(), payment_method: 'Credit', amount_received: '0' },
+    id: randomUUID(),
+    payment_method: 'Credit',
+    amount_received: '0',
     items: order.items.map(({ id }: Answer, at: number) => ({ line_id: id, qty: ['7', '2'][at] })),
   });
   expect([await lying(rice), await lying(tea)]).toEqual([
@@ -197,7 +207,8 @@ test('what was delivered from several locations is invoiced from them, and comes
   ]);
   await expectAgreement(owner);
   const back = await owner.post('/returns', {
-    ...{ sale_id: sale.id, reason: 'Wet' },
+    sale_id: sale.id,
+    reason: 'Wet',
     items: [
       { product_id: rice, qty: '4' },
       { product_id: tea, qty: '1' },
@@ -225,7 +236,10 @@ test('delivered goods that a sale of its own has billed are charged once, and wa
   const { id: godown } = await owner.post('/locations', { name: 'Godown', code: 'GD' });
   const moved = [{ product_id: rice, qty: '8' }];
   await owner.post('/stock-transfers', {
-    ...{ from_warehouse_id: main.id, to_warehouse_id: godown, reason: 'Room', items: moved },
+    from_warehouse_id: main.id,
+    to_warehouse_id: godown,
+    reason: 'Room',
+    items: moved,
   });
   const lying = async () =>
     Promise.all(
@@ -290,7 +304,9 @@ test('an invoice follows the rate of its day where the tax was agreed as one amo
     await owner.post(`/customer-pos/${order.id}/deliver`, { items: [{ product_id, qty: '1' }] });
     return (more = {}) =>
       owner.post(`/customer-pos/${order.id}/invoice`, {
-        ...{ payment_method: 'Credit', items: [{ line_id: order.items[0].id, qty: '1' }], ...more },
+        payment_method: 'Credit',
+        items: [{ line_id: order.items[0].id, qty: '1' }],
+        ...more,
       });
   };
   const [usual, typed, untaxed] = [await orderOf(rice, '18'), await orderOf(rice, '5'), await orderOf(flour, '0')];
@@ -341,7 +357,8 @@ test('the invoices of an order come to its total, also after one in the middle w
   await owner.post(`/customer-pos/${order.id}/deliver`, { items: [{ product_id: rice, qty: '7' }] });
   const bill = (qty: string) =>
     owner.post(`/customer-pos/${order.id}/invoice`, {
-      ...{ payment_method: 'Credit', items: [{ line_id: order.items[0].id, qty }] },
+      payment_method: 'Credit',
+      items: [{ line_id: order.items[0].id, qty }],
     });
   const sales = [await bill('1'), await bill('2'), await bill('3')];
   await owner.post(`/sales/${sales[1].id}/reverse`, { reason: 'Wrong day' });
@@ -361,8 +378,12 @@ test.for(['exclusive', 'inclusive'])(
     await owner.post(`/customer-pos/${order.id}/deliver`, { items: [{ product_id: rice, qty: '1' }] });
     const { history } = await owner.get('/tax/location');
     await owner.post('/tax/location', {
-      ...{ country_code: 'PK', subdivision: 'Punjab', reason: 'Too small', registration_status: 'not_registered' },
-      ...{ effective_from: '2026-03-11', revision: history[0].revision },
+      country_code: 'PK',
+      subdivision: 'Punjab',
+      reason: 'Too small',
+      registration_status: 'not_registered',
+      effective_from: '2026-03-11',
+      revision: history[0].revision,
     });
     server.pass({ days: 1 });
     const items = [{ line_id: order.items[0].id, qty: '1' }];
@@ -382,7 +403,8 @@ test('where prices hold their tax, an order and its invoices come to just those 
   const bill = async (qty: string) =>
     (
       await owner.post(`/customer-pos/${order.id}/invoice`, {
-        ...{ payment_method: 'Credit', items: [{ line_id, qty }] },
+        payment_method: 'Credit',
+        items: [{ line_id, qty }],
       })
     ).total;
   expect([await bill('3'), await bill('7')]).toEqual(['300.00', '700.00']);
@@ -405,7 +427,8 @@ test('what comes back of an order brings what was agreed for its own line', asyn
     items: [rice, tea].map((product_id) => ({ product_id, qty: '2' })),
   });
   const sale = await owner.post(`${path}/invoice`, {
-    ...{ payment_method: 'Credit', discount: '38' },
+    payment_method: 'Credit',
+    discount: '38',
     items: order.items.map(({ id }: Answer) => ({ line_id: id, qty: '2' })),
   });
   // 180.00 with 17 per cent and 200.00, both less a tenth.

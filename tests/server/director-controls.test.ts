@@ -8,7 +8,8 @@ test('large entries of others are told by when they were posted, whatever their 
   const idOf = (code: string) => accounts.find((account) => account.code === code)?.id;
   const post = (who: Client, amount: string, date?: string) =>
     who.post('/journal', {
-      ...{ date, memo: `${amount} by ${who.email}` },
+      date,
+      memo: `${amount} by ${who.email}`,
       lines: [
         { account_id: idOf('6900'), debit: amount, credit: '0' },
         { account_id: idOf('1000'), debit: '0', credit: amount },

@@ -90,7 +90,8 @@ export async function openFullShop(owner: Client): Promise<FullShop> {
       decimal_separator: '.',
       content: 'Date,Amount\n2026-03-10,-10',
     },
-    ...{ opening_balance_minor: '50000', closing_balance_minor: '49000' },
+    opening_balance_minor: '50000',
+    closing_balance_minor: '49000',
   };
   const { preview_token } = await owner.post('/bank/statements/import', { ...statement, dry_run: true });
   const stored = await owner.post('/bank/statements/import', { ...statement, dry_run: false, preview_token });
@@ -126,10 +127,15 @@ export async function openFullShop(owner: Client): Promise<FullShop> {
     await owner.post(`/orders/${lunch}/${road}`, { expected_version: at + 1, status, reason: 'Next' });
   }
   const car = await add('/vehicles', {
-    ...{ customer_id: party_id, kind: 'vehicle', identity: 'LEA-1234', description: 'Blue' },
+    customer_id: party_id,
+    kind: 'vehicle',
+    identity: 'LEA-1234',
+    description: 'Blue',
   });
   const brakes = await add('/job-cards', {
-    ...{ asset_id: car, title: 'Brakes', parts: [{ product_id, quantity: '1', unit_price: '150' }] },
+    asset_id: car,
+    title: 'Brakes',
+    parts: [{ product_id, quantity: '1', unit_price: '150' }],
     labour: [{ service_id, quantity: '1', unit_price: '50', discount: '5' }],
   });
   for (const [at, status] of ['approved', 'completed'].entries()) {
@@ -137,7 +143,11 @@ export async function openFullShop(owner: Client): Promise<FullShop> {
     await owner.post(`/job-cards/${brakes}/status`, step);
   }
   await owner.post(`/job-cards/${brakes}/bill`, {
-    ...{ expected_version: 3, invoice_date: '2026-03-10', tax_code: 'STD', tax_amount: '0', expected_net: '195' },
+    expected_version: 3,
+    invoice_date: '2026-03-10',
+    tax_code: 'STD',
+    tax_amount: '0',
+    expected_net: '195',
   });
   const project = await add('/projects', { ...visit, title: 'Shop front', billing_mode: 'time', rate: '600' });
   const work = async (what: string, body: object) =>
@@ -150,13 +160,25 @@ export async function openFullShop(owner: Client): Promise<FullShop> {
   await work(`/time/${time.id}/review`, { status: 'approved', reason: 'Seen' });
   await work('/expenses', { expense_id: (await owner.get('/expenses'))[0].id });
   await work('/bill', {
-    ...{ time_ids: [time.id], expected_net: '50', invoice_date: '2026-03-10', tax_code: 'STD', tax_amount: '0' },
+    time_ids: [time.id],
+    expected_net: '50',
+    invoice_date: '2026-03-10',
+    tax_code: 'STD',
+    tax_amount: '0',
   });
   const yearly = await add('/expense-schedules', {
-    ...{ title: 'Insurance', frequency: 'Yearly', start_date: '2026-03-10' },
+    title: 'Insurance',
+    frequency: 'Yearly',
+    start_date: '2026-03-10',
     terms: {
-      ...{ account_code: '6900', category: 'rent', amount: '10', tax_amount: '0', tax_code: 'STD' },
-      ...{ payment_method: 'ap', party_id: supplier_id, notes: 'Shop 4' },
+      account_code: '6900',
+      category: 'rent',
+      amount: '10',
+      tax_amount: '0',
+      tax_code: 'STD',
+      payment_method: 'ap',
+      party_id: supplier_id,
+      notes: 'Shop 4',
     },
   });
   const { revision: expected_revision } = await owner.get(`/expense-schedules/${yearly}`);
@@ -164,20 +186,35 @@ export async function openFullShop(owner: Client): Promise<FullShop> {
   const asset_id = await add('/rentals', { kind: 'equipment', identity: 'Pots', description: 'For weddings' });
   const hired = { from_date: '2026-03-10', to_date: '2026-03-10', amount: '90' };
   const hire = await add('/contracts', {
-    ...{ ...visit, asset_id, title: 'Wedding', start_date: '2026-03-10', end_date: '2026-03-10' },
-    ...{ deposit_amount: '50', charges: [hired] },
+    ...visit,
+    asset_id,
+    title: 'Wedding',
+    start_date: '2026-03-10',
+    end_date: '2026-03-10',
+    deposit_amount: '50',
+    charges: [hired],
   });
   const agreed = { expected_version: 1, reason: 'Agreed' };
   await owner.post(`/contracts/${hire}/status`, { ...agreed, status: 'checked_out', event_date: '2026-03-10' });
   const [charge] = (await owner.get(`/contracts/${hire}`)).charges;
   await owner.post(`/contracts/${hire}/bill`, {
-    ...{ expected_version: 2, charge_id: charge.id, expected_net: '90', invoice_date: '2026-03-10' },
-    ...{ tax_code: 'STD', tax_amount: '0' },
+    expected_version: 2,
+    charge_id: charge.id,
+    expected_net: '90',
+    invoice_date: '2026-03-10',
+    tax_code: 'STD',
+    tax_amount: '0',
   });
   const session = await owner.post('/cashier-sessions');
   await owner.post(`/orders/${lunch}/settle`, {
-    ...{ expected_version: 5, session_id: session.id, sale_date: '2026-03-10', expected_net: '500' },
-    ...{ payment_method: 'cash', tendered: '500', tax_code: 'STD', tax_amount: '0' },
+    expected_version: 5,
+    session_id: session.id,
+    sale_date: '2026-03-10',
+    expected_net: '500',
+    payment_method: 'cash',
+    tendered: '500',
+    tax_code: 'STD',
+    tax_amount: '0',
   });
   const cake = await owner.post('/products', { name: 'Rice cake' });
   await add('/work-centers', { code: 'OVEN', name: 'Oven', labor_rate: '300' });

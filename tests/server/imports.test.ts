@@ -21,12 +21,22 @@ const ali = {
   credit_limit_minor: null,
 };
 const sugar = {
-  ...{ sku: 'SUGAR', name: 'Sugar', selling_price: '150.00', purchase_price: '120.00', opening_qty: '2.5' },
-  ...{ category_name: 'Grocery', tax_class: 'standard' },
+  sku: 'SUGAR',
+  name: 'Sugar',
+  selling_price: '150.00',
+  purchase_price: '120.00',
+  opening_qty: '2.5',
+  category_name: 'Grocery',
+  tax_class: 'standard',
 };
 const rent = {
-  ...{ id: randomUUID(), date: '2026-03-02', reference: 'JV-1', narration: 'Rent' },
-  ...{ debit_account: '6000', credit_account: '1000', amount_minor: 4_500 },
+  id: randomUUID(),
+  date: '2026-03-02',
+  reference: 'JV-1',
+  narration: 'Rent',
+  debit_account: '6000',
+  credit_account: '1000',
+  amount_minor: 4_500,
 };
 
 test('a list that comes twice adds nothing the second time, and its balances are posted once', async ({ server }) => {
@@ -123,7 +133,11 @@ test('a list of what lay on the shelves brings new goods and first stock, and ch
   const known = { name: 'Soap', sku: 'SOAP', purchase_price: '30', selling_price: '45', min_stock: '2' };
   await owner.post('/products', known);
   const open = {
-    ...{ sku: '', barcode: '', category_name: '', brand: '', unit: 'pcs' },
+    sku: '',
+    barcode: '',
+    category_name: '',
+    brand: '',
+    unit: 'pcs',
     opening_date: '2026-03-01T00:00:00Z',
   };
   const products = [

@@ -6,7 +6,10 @@ test('what was posted is found by its number, and taken back as a whole', async 
   const owner = await server.signUp();
   const shop = await openFullShop(owner);
   const { id: charge } = await owner.post('/cashbook/transaction', {
-    ...{ type: 'charge', bank_account_id: shop['/bank-accounts'], amount: '5', memo: 'Fee' },
+    type: 'charge',
+    bank_account_id: shop['/bank-accounts'],
+    amount: '5',
+    memo: 'Fee',
   });
   const prepared = async (text: string, selections: object = {}): Promise<Answer> => {
     const { command } = await owner.post('/ai-entry/commands', { text });
@@ -25,7 +28,9 @@ test('what was posted is found by its number, and taken back as a whole', async 
   const asked = await prepared('reverse bank deposit');
   expect(asked).toMatchObject({ status: 'needs_clarification', requirements: ['Choose the bank movement.'] });
   expect(await prepared('reverse bank deposit', { entity: charge })).toMatchObject({
-    ...{ status: 'ready', draft: { source_id: charge }, workflow: { adapter: 'bankreverse' } },
+    status: 'ready',
+    draft: { source_id: charge },
+    workflow: { adapter: 'bankreverse' },
   });
   await owner.post(`/cashbook/${charge}/reverse`, {});
   const ids = (await prepared('reverse bank deposit')).entities[0].candidates.map(({ id }: Answer) => id);
@@ -49,11 +54,13 @@ test('a period, the first stock and what was paid ahead are prepared for their r
     return owner.post('/ai-entry/commands/prepare', { command, selections: {} });
   };
   expect(await prepared('close march 2026')).toMatchObject({
-    ...{ status: 'ready', draft: { action: 'close', period_id: march?.id } },
+    status: 'ready',
+    draft: { action: 'close', period_id: march?.id },
   });
   expect(await prepared('lock the books')).toMatchObject({ requirements: ['Choose the period.'] });
   expect(await prepared('opening stock 20 rice at 60')).toMatchObject({
-    ...{ status: 'ready', draft: { items: [{ product_id: rice.id, qty: '20', unit_cost: '60' }] } },
+    status: 'ready',
+    draft: { items: [{ product_id: rice.id, qty: '20', unit_cost: '60' }] },
   });
   const bank = await owner.post('/bank-accounts', { code: '1011', name: 'Meezan' });
   expect(await prepared('reconcile bank')).toMatchObject({ status: 'ready', draft: { bank_account_id: bank.id } });

@@ -302,7 +302,10 @@ test('what is edited in the form is posted once under the same review', async ({
   const body = { amount, account_code, payment_method, expense_date: '2026-03-10' };
   const confirm = (sent: object, key: string) =>
     owner.post(`/ai-entry/commands/reviews/${id}/confirm`, {
-      ...{ method: 'POST', path: '/expenses', body: sent, submission_key: key },
+      method: 'POST',
+      path: '/expenses',
+      body: sent,
+      submission_key: key,
     });
   const send = (sent: object, key: string) =>
     owner.post('/expenses', sent, { 'x-command-review-id': id, 'idempotency-key': key });

@@ -112,7 +112,8 @@ test('an invoice charges the tax of its own day, and no other total than the one
 
   const bill = { invoice_date: '2026-03-11', expected_revision: (await owner.get(usual)).revision };
   await expect(owner.post(`${usual}/invoice`, { ...bill, expected_total: '1180' })).rejects.toMatchObject({
-    ...{ code: 'AMOUNT_CHANGED', message: 'JOB-000002 comes to 1200.00 now. Review it again.' },
+    code: 'AMOUNT_CHANGED',
+    message: 'JOB-000002 comes to 1200.00 now. Review it again.',
   });
   const shown = await owner.get(`${usual}?invoice_date=2026-03-11`);
   expect(shown).toMatchObject({
@@ -184,7 +185,8 @@ test('who writes down work adds its customer by name and telephone, and changes 
   const [reception, mechanic] = [await server.hire(owner, 'cashier'), await server.hire(owner, 'employee')];
   await expect(reception.post('/customers', { name: 'Zara' })).rejects.toMatchObject({ status: 403 });
   const named = (name: string, id: string = randomUUID()) => ({
-    ...{ customer_id: id, new_customer: { name, phone: '0300 1234567' } },
+    customer_id: id,
+    new_customer: { name, phone: '0300 1234567' },
   });
   const visit = { staff_id, service_id, duration_minutes: 30 };
   const booking = { ...visit, starts_at: '2026-03-10T10:00:00.000Z', ...named('Zara') };
@@ -220,7 +222,10 @@ test('nobody is promised to two customers at once, or outside their hours', asyn
   const slots = [shift('09:00:00', '17:00:00'), shift('22:00:00', '00:00:00')];
   expect(await owner.put(`/staff/${salon.staff_id}/availability`, { slots })).toEqual(slots);
   const bookingAt = (time: string, duration_minutes = 60) => ({
-    ...{ id: randomUUID(), ...salon, duration_minutes, notes: '' },
+    id: randomUUID(),
+    ...salon,
+    duration_minutes,
+    notes: '',
     starts_at: `2026-03-10T${time}:00+05:00`,
   });
   // At the reception, by somebody who otherwise sells.

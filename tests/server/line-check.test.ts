@@ -17,7 +17,11 @@ test('the ledger check finds the sale whose total was changed behind its lines, 
   const mill = await owner.post('/suppliers', { name: 'Ravi Mills' });
   const common = { currency: 'PKR', discount: '10', tax_rate_ppm: 180_000 };
   await owner.post('/purchases', {
-    ...{ ...common, id: randomUUID(), supplier_id: mill.id, purchase_date: '2026-03-10', notes: '' },
+    ...common,
+    id: randomUUID(),
+    supplier_id: mill.id,
+    purchase_date: '2026-03-10',
+    notes: '',
     items: [{ product_id: rice, qty: '3', unit_cost: '100' }],
     service_items: [{ service_id: service.id, qty: '1', unit_cost: '99.99', expense_account_id: transport.id }],
   });
@@ -26,7 +30,11 @@ test('the ledger check finds the sale whose total was changed behind its lines, 
   await reviewAll(owner, since);
   for (const sale_date of ['2026-03-10', since]) {
     await owner.post('/sales', {
-      ...{ ...common, id: randomUUID(), customer_id: buyer, sale_date, tax_code: 'STD' },
+      ...common,
+      id: randomUUID(),
+      customer_id: buyer,
+      sale_date,
+      tax_code: 'STD',
       items: [{ product_id: rice, qty: '1.5', unit_price: '150.33', rate: '150.33', price: '150.33' }],
     });
   }

@@ -9,7 +9,10 @@ async function openStaffed(owner: Client) {
   await owner.post('/payroll/enable', {});
   const { revision } = await owner.get('/payroll/tax-rules/review');
   await owner.put('/payroll/tax-rules', {
-    ...{ jurisdiction: 'default', expected_revision: revision, effective_from: '2026-01-01', tax_year: 2026 },
+    jurisdiction: 'default',
+    expected_revision: revision,
+    effective_from: '2026-01-01',
+    tax_year: 2026,
     brackets: [{ threshold_minor: '0', rate_bps: 1000, fixed_minor: '0' }],
   });
   const ids: Record<string, string> = {};
@@ -39,7 +42,8 @@ async function review(client: Client, text: string, selections: object = {}): Pr
 }
 
 const inShort = ({ command, draft, requirements, workflow }: Answer) => ({
-  ...{ operation: command.operation, adapter: workflow.adapter },
+  operation: command.operation,
+  adapter: workflow.adapter,
   ...draft,
   ...(requirements.length > 0 && { requirements }),
 });
@@ -52,7 +56,9 @@ test('what is said of wages comes as a draft of the very people and runs', async
   const staff = await openStaffed(owner);
   const run = await postFebruary(owner);
   await owner.post('/payroll/advances', {
-    ...{ employee_id: staff.Sana, amount_minor: '500000', installment_minor: '500000' },
+    employee_id: staff.Sana,
+    amount_minor: '500000',
+    installment_minor: '500000',
     from_account: 'cash',
   });
   const [advance] = await owner.get('/payroll/advances');
@@ -104,7 +110,8 @@ test('what lacks is said, and nobody learns of wages who may not see them', asyn
   await openStaffed(owner);
   const early = await review(owner, 'paid salary 5000 to Sana');
   expect(inShort(early)).toMatchObject({
-    ...{ adapter: 'workflow', requirements: [expect.stringContaining('No posted wages')] },
+    adapter: 'workflow',
+    requirements: [expect.stringContaining('No posted wages')],
   });
   expect(early.alternative).toMatchObject({ operation: 'expense.create', total: '5000' });
   expect(await review(owner, 'paid 5000 to Sana')).toMatchObject({ alternative: { operation: 'payroll.advance' } });
@@ -120,10 +127,13 @@ test('what lacks is said, and nobody learns of wages who may not see them', asyn
   // Whoever keeps the books without seeing the wages must not book them a second time.
   const accountant = await server.hire(owner, 'accountant');
   expect(inShort(await review(accountant, 'paid salary 27000 to Sana'))).toMatchObject({
-    ...{ operation: 'expense.create', requirements: [expect.stringContaining('paid under Payroll')] },
+    operation: 'expense.create',
+    requirements: [expect.stringContaining('paid under Payroll')],
   });
   await owner.post(`/payroll/runs/${id}/pay`, {
-    ...{ amount_minor: '8100000', payment_date: '2026-03-01', from_account: 'cash' },
+    amount_minor: '8100000',
+    payment_date: '2026-03-01',
+    from_account: 'cash',
   });
   // Whoever posts wages would count them twice.
   expect(await review(owner, 'paid salary 5000 to Sana')).toMatchObject({
@@ -136,7 +146,8 @@ test('what lacks is said, and nobody learns of wages who may not see them', asyn
   });
   for (const operation of ['expense.create', 'payment.create', 'payroll.compensation']) {
     const asked = cashier.post('/ai-entry/commands/prepare', {
-      ...{ command: { ...command, operation, party_name: 'Sana', payroll: {} }, selections: {} },
+      command: { ...command, operation, party_name: 'Sana', payroll: {} },
+      selections: {},
     });
     const answer = await asked.catch(({ message }) => message);
     expect(JSON.stringify(answer), operation).not.toMatch(/Khan|Raza|30000|E2/);
@@ -171,7 +182,8 @@ test('a loan comes and goes by its own account, and interest is never guessed', 
     '20000.00 = 18000.00 + 2000.00',
   ]);
   const chosen = await owner.post('/ai-entry/commands/prepare', {
-    ...{ command: asked.command, selections: { paid: candidates[1].id } },
+    command: asked.command,
+    selections: { paid: candidates[1].id },
   });
   expect(entryOf(chosen)).toEqual(['2510 18000.00 0', '6900 2000.00 0', '1000 0 20000.00']);
   expect(chosen.command).toMatchObject({ total: '18000.00', liability: { interest: '2000' } });

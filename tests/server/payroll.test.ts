@@ -134,7 +134,10 @@ test('a month comes to what was worked out by hand, and its wages are accrued, p
   ]);
   const [summary] = await owner.get('/payroll/summary');
   expect(await readPayrollRegisterRow(summary, (one) => owner.get(one), money)).toMatchObject({
-    ...{ Currency: 'PKR', Gross: '324800.00', 'Net accrued': '309635.00', 'Net remaining': '309635.00' },
+    Currency: 'PKR',
+    Gross: '324800.00',
+    'Net accrued': '309635.00',
+    'Net remaining': '309635.00',
   });
   expect(readPayrollAttention([summary], '2026-03-31')).toMatchObject({ due: 1, unposted: 0 });
 

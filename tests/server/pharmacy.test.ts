@@ -18,18 +18,36 @@ async function openPharmacy(server: TestServer) {
   const { id: supplier_id } = await owner.post('/suppliers', { name: 'Medico' });
   const { id: product_id } = await owner.post('/products', { name: 'Paracetamol', sku: 'PCM', selling_price: '5' });
   const { id: medicine_id } = await proved(owner, '/pharmacy/medicines', {
-    ...{ id: randomUUID(), ...reviewed, product_id, regulatory_class: 'otc', additional_sale_restrictions: false },
-    ...{ registration_reference: 'DRAP 1', classification_reference: 'OTC list' },
+    id: randomUUID(),
+    ...reviewed,
+    product_id,
+    regulatory_class: 'otc',
+    additional_sale_restrictions: false,
+    registration_reference: 'DRAP 1',
+    classification_reference: 'OTC list',
   });
   const attest = async (user_id: string, review_state = 'operator_review_recorded') =>
     proved(owner, '/pharmacy/dispensers', {
-      ...{ id: randomUUID(), ...reviewed, user_id, review_state, license_reference: 'L-1', ...evidence, reason },
+      id: randomUUID(),
+      ...reviewed,
+      user_id,
+      review_state,
+      license_reference: 'L-1',
+      ...evidence,
+      reason,
     });
   const review = async () =>
     proved(owner, '/pharmacy/country-reviews', {
-      ...{ id: randomUUID(), ...reviewed, review_state: 'operator_review_recorded' },
-      ...{ dispensing_scope: 'reviewed_otc_only', expiry_policy: 'before_expiry_day', allocation_policy: 'fefo' },
-      ...{ source_reference: 'Gazette', ...evidence, reviewer_reference: 'Dr Khan', notes: reason },
+      id: randomUUID(),
+      ...reviewed,
+      review_state: 'operator_review_recorded',
+      dispensing_scope: 'reviewed_otc_only',
+      expiry_policy: 'before_expiry_day',
+      allocation_policy: 'fefo',
+      source_reference: 'Gazette',
+      ...evidence,
+      reviewer_reference: 'Dr Khan',
+      notes: reason,
     });
   const receive = async (
     batch_no: string,
@@ -39,8 +57,17 @@ async function openPharmacy(server: TestServer) {
     from = supplier_id,
   ) =>
     proved(owner, '/pharmacy/receipts', {
-      ...{ id: randomUUID(), medicine_id, supplier_id: from, warehouse_id, movement_date: today, batch_no, expires_on },
-      ...{ quantity, unit_cost, tax_code: 'STD', tax_amount: '0' },
+      id: randomUUID(),
+      medicine_id,
+      supplier_id: from,
+      warehouse_id,
+      movement_date: today,
+      batch_no,
+      expires_on,
+      quantity,
+      unit_cost,
+      tax_code: 'STD',
+      tax_amount: '0',
       expected_total: String(Number(quantity) * Number(unit_cost)),
     });
   const judge = async (batch_no: string, status: string) =>

@@ -105,10 +105,14 @@ test('no cost goes to an account that has left the chart: another one has to be 
   const { default_wip_account_id: wip, ...others } = await owner.get('/manufacturing/settings');
   await owner.delete(`/accounts/${wip}`);
   await owner.put(`/accounts/${others.default_labor_payable_account_id}`, {
-    ...{ code: '2210', name: 'Production Wages Payable', type: 'Liability', active: false },
+    code: '2210',
+    name: 'Production Wages Payable',
+    type: 'Liability',
+    active: false,
   });
   expect(await owner.get('/manufacturing/settings')).toMatchObject({
-    ...{ default_wip_account_id: null, default_labor_payable_account_id: null },
+    default_wip_account_id: null,
+    default_labor_payable_account_id: null,
     default_overhead_applied_account_id: others.default_overhead_applied_account_id,
   });
   await expect(
@@ -227,8 +231,15 @@ test('a plan says what to make and what to buy for it, and orders nothing', asyn
   const ordered = { product_id: shop.chair, ordered_qty: '15', unit_price: '900', discount: '0', tax_percent: '0' };
   const { id: customer_id } = await owner.post('/customers', { name: 'Ayesha' });
   await owner.post('/customer-pos', {
-    ...{ id: randomUUID(), po_no: '', customer_id, currency: 'PKR', discount: '0', tax_amount: '0' },
-    ...{ po_date: '2026-03-10', delivery_date: '2026-03-20', items: [ordered] },
+    id: randomUUID(),
+    po_no: '',
+    customer_id,
+    currency: 'PKR',
+    discount: '0',
+    tax_amount: '0',
+    po_date: '2026-03-10',
+    delivery_date: '2026-03-20',
+    items: [ordered],
   });
   await owner.post('/production-orders', orderFor(shop, '10'));
   const plan = await proved(owner, '/mrp/run', { horizon_days: 30 });

@@ -15,15 +15,23 @@ async function openOffice(server: TestServer, terms: object) {
   const { id } = await shown(owner, '/projects', { title: 'Shop front', customer_id, service_id, ...terms });
   const path = `/projects/${id}`;
   await owner.post('/tax/rates', {
-    ...{ tax_code: 'STD', rate_percent: '18', valid_from: '2026-01-01', mode: 'exclusive' },
+    tax_code: 'STD',
+    rate_percent: '18',
+    valid_from: '2026-01-01',
+    mode: 'exclusive',
   });
   const project = async () => readProject(await owner.get(path));
   /** As a page that shows the project as it is now. */
   const step = async (what: string, body: object, by: Client = owner) =>
     shown(by, path + what, { expected_version: (await project()).version, ...body });
   const bill = async (time_ids: readonly string[], expected_net: string, tax_amount: string, terms = {}) => ({
-    ...{ expected_version: (await project()).version, time_ids, expected_net, tax_amount },
-    ...{ invoice_date: '2026-03-10', tax_code: 'STD', ...terms },
+    expected_version: (await project()).version,
+    time_ids,
+    expected_net,
+    tax_amount,
+    invoice_date: '2026-03-10',
+    tax_code: 'STD',
+    ...terms,
   });
   return { owner, path, project, step, bill };
 }

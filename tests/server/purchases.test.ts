@@ -169,7 +169,9 @@ test.for([
     });
     const receive = (qty_receiving: string, purchase_date: string) =>
       proved(owner, `/purchase-orders/${order.id}/receive`, {
-        ...{ id: randomUUID(), currency: 'PKR', purchase_date },
+        id: randomUUID(),
+        currency: 'PKR',
+        purchase_date,
         items: [{ order_line_id: order.items[0].id, qty_receiving }],
       });
     const first = await receive('4', '2026-03-09');
@@ -182,7 +184,10 @@ test.for([
     const dearer = await owner.post('/purchases', { ...terms, items: [{ product_id, qty: '10', unit_cost: '130' }] });
     await look();
     await proved(owner, '/purchase-returns', {
-      ...{ id: randomUUID(), purchase_id: dearer.id, return_date: '2026-03-10', reason: 'Damp' },
+      id: randomUUID(),
+      purchase_id: dearer.id,
+      return_date: '2026-03-10',
+      reason: 'Damp',
       items: [{ product_id, qty: '2' }],
     });
     await look();

@@ -16,8 +16,15 @@ async function openOffice(server: TestServer) {
   const account = (code: string) => accounts.find((one) => one.code === code)?.id;
   const plan = (title: string, frequency: string, next_run_date: string, terms = {}) =>
     proved(owner, '/recurring', {
-      ...{ id: randomUUID(), title, frequency, next_run_date, amount: '100', currency: 'PKR' },
-      ...{ debit_account_id: account('6000'), credit_account_id: account('1000'), ...terms },
+      id: randomUUID(),
+      title,
+      frequency,
+      next_run_date,
+      amount: '100',
+      currency: 'PKR',
+      debit_account_id: account('6000'),
+      credit_account_id: account('1000'),
+      ...terms,
     });
   return { owner, plan, account };
 }
@@ -97,8 +104,14 @@ test('each draft of a subscription is made once, with its own number, and only w
   const { id: party_id } = await owner.post('/customers', { name: 'Ayesha' });
   const line = { description: 'Care', quantity: '1.5', unit_price: '100', account_id: account('4000') };
   const body = {
-    ...{ party_id, recurrence_type: 'monthly', start_date: '2026-01-31', end_date: '2026-03-31', currency: 'PKR' },
-    ...{ invoice_number_template: 'CARE-{date}-{count}', due_days_offset: 10, notes: '' },
+    party_id,
+    recurrence_type: 'monthly',
+    start_date: '2026-01-31',
+    end_date: '2026-03-31',
+    currency: 'PKR',
+    invoice_number_template: 'CARE-{date}-{count}',
+    due_days_offset: 10,
+    notes: '',
     items: [{ ...line, tax_percent: '17.5', discount_percent: '10' }],
   };
   const { id } = await owner.post('/recurring-invoices', body);
@@ -114,7 +127,10 @@ test('each draft of a subscription is made once, with its own number, and only w
   const stale = { expected_revision: (await read()).revision };
   const { invoice_id } = await generate();
   expect(await owner.get(`/invoices/${invoice_id}`)).toMatchObject({
-    ...{ invoice_number: 'CARE-20260131-1', status: 'draft', issue_date: '2026-01-31', due_date: '2026-02-10' },
+    invoice_number: 'CARE-20260131-1',
+    status: 'draft',
+    issue_date: '2026-01-31',
+    due_date: '2026-02-10',
     total: '158.63',
   });
   await expect(owner.post(`${path}/generate`, stale)).rejects.toMatchObject({ code: 'RECORD_CHANGED' });
@@ -140,8 +156,14 @@ test('rent is posted once for each month, on its day, through a pause and a clos
     ({ method }: Answer) => method === 'cash',
   );
   const terms = {
-    ...{ account_code: '6000', category: 'rent', amount: '100', tax_amount: '0', tax_code: 'STD' },
-    ...{ payment_method: 'cash', cash_account_id, notes: 'Shop 4' },
+    account_code: '6000',
+    category: 'rent',
+    amount: '100',
+    tax_amount: '0',
+    tax_code: 'STD',
+    payment_method: 'cash',
+    cash_account_id,
+    notes: 'Shop 4',
   };
   const rent = { title: 'Rent', frequency: 'Monthly', start_date: '2027-12-31', end_date: '2028-12-31', terms };
   await expect(owner.post('/expense-schedules', { ...rent, end_date: '2027-12-30' })).rejects.toMatchObject({
@@ -210,15 +232,25 @@ test('a pause leaves out what came due in it, and of what was due before only wh
   const { id: party_id } = await owner.post('/customers', { name: 'Ayesha' });
   const [{ id: cash_account_id }] = await owner.get('/payment-sources');
   const terms = {
-    ...{ account_code: '6000', category: 'rent', amount: '100', tax_amount: '0', tax_code: 'STD' },
-    ...{ payment_method: 'cash', cash_account_id, notes: 'Shop 4' },
+    account_code: '6000',
+    category: 'rent',
+    amount: '100',
+    tax_amount: '0',
+    tax_code: 'STD',
+    payment_method: 'cash',
+    cash_account_id,
+    notes: 'Shop 4',
   };
   const rent = { title: 'Rent', frequency: 'Monthly', start_date: '2026-01-15', terms };
   const expense = `/expense-schedules/${(await owner.post('/expense-schedules', rent)).id}`;
   const line = { description: 'Care', quantity: '1', unit_price: '100', tax_percent: '0', account_id: account('4000') };
   const care = await owner.post('/recurring-invoices', {
-    ...{ party_id, recurrence_type: 'monthly', start_date: '2026-01-15', due_days_offset: 0 },
-    ...{ invoice_number_template: 'CARE', items: [{ ...line, discount_percent: '0' }] },
+    party_id,
+    recurrence_type: 'monthly',
+    start_date: '2026-01-15',
+    due_days_offset: 0,
+    invoice_number_template: 'CARE',
+    items: [{ ...line, discount_percent: '0' }],
   });
   const invoice = `/recurring-invoices/${care.id}`;
   const seen = async (path: string) => ({ expected_revision: (await owner.get(path)).revision });
@@ -263,8 +295,12 @@ test('work that is invoiced every day is taxed as services are', async ({ server
   await setRate('SVC', '18', '2026-03-10');
   const line = { description: 'Guard', quantity: '1', unit_price: '100', discount_percent: '0', tax_percent: '16' };
   const { id } = await owner.post('/recurring-invoices', {
-    ...{ party_id, recurrence_type: 'daily', start_date: '2026-03-09', due_days_offset: 0 },
-    ...{ invoice_number_template: 'GUARD', items: [{ ...line, account_id: account('4000') }] },
+    party_id,
+    recurrence_type: 'daily',
+    start_date: '2026-03-09',
+    due_days_offset: 0,
+    invoice_number_template: 'GUARD',
+    items: [{ ...line, account_id: account('4000') }],
   });
   for (const tax_amount of ['16.00', '18.00']) {
     const { revision: expected_revision } = await owner.get(`/recurring-invoices/${id}/review`);
@@ -289,7 +325,11 @@ test('after the tax rate has changed, nothing that comes again is taxed by the f
   const draftsOf = async (kind: 'invoice' | 'bill', party_id: string, code: string) => {
     const base = { ...line, account_id: account(code) };
     const { id } = await owner.post(`/recurring-${kind}s`, {
-      ...{ party_id, recurrence_type: 'daily', start_date: '2026-03-09', end_date: '2026-03-10', due_days_offset: 0 },
+      party_id,
+      recurrence_type: 'daily',
+      start_date: '2026-03-09',
+      end_date: '2026-03-10',
+      due_days_offset: 0,
       [`${kind}_number_template`]: 'CARE',
       items: [
         { ...base, description: 'Taxed', tax_percent: '17.0' },
@@ -308,7 +348,9 @@ test('after the tax rate has changed, nothing that comes again is taxed by the f
   const expense = async (tax_amount: string) => {
     const terms = { account_code: '6000', category: 'rent', amount: '100', tax_amount, tax_code: 'STD', notes: '' };
     const { id, revision } = await owner.post('/expense-schedules', {
-      ...{ title: 'Rent', frequency: 'Monthly', start_date: '2026-03-10' },
+      title: 'Rent',
+      frequency: 'Monthly',
+      start_date: '2026-03-10',
       terms: { ...terms, payment_method: 'ap', party_id: supplier },
     });
     return () =>

@@ -11,7 +11,9 @@ async function openHire(server: TestServer) {
   const { id: customer_id } = await owner.post('/customers', { name: 'Bilal' });
   const { id: service_id } = await owner.post('/services', { name: 'Generator hire', price: '1', taxable: true });
   const { id: liability_account_id } = await owner.post('/accounts', {
-    ...{ code: '2300', name: 'Rental deposits', type: 'Liability' },
+    code: '2300',
+    name: 'Rental deposits',
+    type: 'Liability',
   });
   const generator = { kind: 'equipment', identity: 'GEN-7', description: '10 kVA' };
   const { id: asset_id } = await done(owner, '/rentals', generator);
@@ -29,7 +31,10 @@ async function done(client: Client, path: string, body: object): Promise<Answer>
 }
 
 const week = {
-  ...{ title: 'Wedding', start_date: '2026-03-01', end_date: '2026-03-08', deposit_amount: '5000' },
+  title: 'Wedding',
+  start_date: '2026-03-01',
+  end_date: '2026-03-08',
+  deposit_amount: '5000',
   charges: [
     { from_date: '2026-03-05', to_date: '2026-03-08', amount: '4000' },
     { from_date: '2026-03-01', to_date: '2026-03-04', amount: '3500.50' },
@@ -52,10 +57,21 @@ test('a hire with a deposit, a late return and damage ends in the ledger as it s
     });
   const move = async (kind: string, amount: string, movement_date: string) =>
     proved(owner, `${path}/deposits`, {
-      ...{ id: randomUUID(), ...(await version()), kind, amount, movement_date, reason: 'Cash', ...accounts },
+      id: randomUUID(),
+      ...(await version()),
+      kind,
+      amount,
+      movement_date,
+      reason: 'Cash',
+      ...accounts,
     });
   const bill = async ({ id: charge_id }: Answer, expected_net: string) => ({
-    ...{ ...(await version()), charge_id, expected_net, invoice_date: '2026-03-10', tax_code: 'STD', tax_amount: '0' },
+    ...(await version()),
+    charge_id,
+    expected_net,
+    invoice_date: '2026-03-10',
+    tax_code: 'STD',
+    tax_amount: '0',
   });
 
   await expect(move('receipt', '5000.01', '2026-03-01')).rejects.toMatchObject({ code: 'DEPOSIT_EXCEEDED' });
@@ -71,7 +87,9 @@ test('a hire with a deposit, a late return and damage ends in the ledger as it s
   await step('checked_out', '2026-03-01');
   // It was to come back on the 8th.
   expect(await owner.get(`/rentals/${terms.asset_id}?from=2026-03-09&to=2026-03-12`)).toMatchObject({
-    ...{ available: false, currently_checked_out: true, conflicts: [{ title: 'Wedding', status: 'checked_out' }] },
+    available: false,
+    currently_checked_out: true,
+    conflicts: [{ title: 'Wedding', status: 'checked_out' }],
   });
   const next = { ...week, ...terms, start_date: '2026-03-09', end_date: '2026-03-12' };
   await expect(owner.post('/contracts', next), 'late').rejects.toMatchObject({ code: 'RENTAL_ASSET_OUT' });
@@ -87,7 +105,8 @@ test('a hire with a deposit, a late return and damage ends in the ledger as it s
   const { customer_id, service_id } = terms;
   // Two days more, and a broken panel: both are sold as any other service.
   await owner.post('/sales', {
-    ...{ customer_id, sale_date: '2026-03-10' },
+    customer_id,
+    sale_date: '2026-03-10',
     service_items: [{ service_id, qty: '2', unit_price: '1000', description: 'Late days' }],
   });
   expect(await balances(owner, '1100', '2300', '4000')).toEqual(['9500.50', '-5000.00', '-9500.50']);
@@ -111,8 +130,12 @@ test('who paid ahead and left before the agreed end has nothing left to pay', as
   await step(2, 'returned', '2026-03-04');
   await expect(step(3, 'closed'), 'not billed yet').rejects.toMatchObject({ code: 'CHARGES_UNPAID' });
   await owner.post(`${path}/bill`, {
-    ...{ expected_version: 3, charge_id: charges[0].id, expected_net: '3500.50' },
-    ...{ invoice_date: '2026-03-10', tax_code: 'STD', tax_amount: '0' },
+    expected_version: 3,
+    charge_id: charges[0].id,
+    expected_net: '3500.50',
+    invoice_date: '2026-03-10',
+    tax_code: 'STD',
+    tax_amount: '0',
   });
   expect(await step(3, 'closed')).toMatchObject({ status: 'closed' });
 });
@@ -123,7 +146,10 @@ test('an asset is let to one at a time, and a deposit taken by mistake is put ri
   const hire = { ...week, ...terms };
   const { id, version } = await done(owner, '/contracts', hire);
   const days = (start_date: string, end_date: string) => ({
-    ...{ ...hire, start_date, end_date, charges: [{ from_date: start_date, to_date: end_date, amount: '100' }] },
+    ...hire,
+    start_date,
+    end_date,
+    charges: [{ from_date: start_date, to_date: end_date, amount: '100' }],
   });
   for (const [body, code] of [
     [days('2026-03-08', '2026-03-20'), 'RENTAL_ASSET_TAKEN'],
@@ -157,8 +183,13 @@ test('an asset is let to one at a time, and a deposit taken by mistake is put ri
   await expect(owner.post(`${asset}/archive`, archiving)).rejects.toMatchObject({ code: 'RENTAL_ASSET_IN_USE' });
 
   const deposit = {
-    ...{ id: randomUUID(), expected_version: 2, kind: 'receipt', amount: '500', movement_date: '2026-03-09' },
-    ...{ reason: 'Cash', ...accounts },
+    id: randomUUID(),
+    expected_version: 2,
+    kind: 'receipt',
+    amount: '500',
+    movement_date: '2026-03-09',
+    reason: 'Cash',
+    ...accounts,
   };
   const deposits = `/contracts/${next.id}/deposits`;
   const tax = await owner.post('/accounts', { code: '2105', name: 'Tax on services', type: 'Liability' });

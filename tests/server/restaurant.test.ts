@@ -46,8 +46,15 @@ async function serve(waiter: Client, id: string) {
 }
 
 const payment = (session_id: string, terms: object = {}) => ({
-  ...{ expected_version: 5, session_id, sale_date: '2026-03-10', expected_net: '1101.25' },
-  ...{ payment_method: 'cash', tendered: '1300', tax_code: 'STD', tax_amount: '100', ...terms },
+  expected_version: 5,
+  session_id,
+  sale_date: '2026-03-10',
+  expected_net: '1101.25',
+  payment_method: 'cash',
+  tendered: '1300',
+  tax_code: 'STD',
+  tax_amount: '100',
+  ...terms,
 });
 
 test('an evening: every order of twelve tables is cooked, billed and paid once', async ({ server }) => {
@@ -85,7 +92,10 @@ test('an evening: every order of twelve tables is cooked, billed and paid once',
   expect(await owner.get('/sales')).toHaveLength(12);
   expect((await waiter.get('/tables')).every((row: Answer) => row.order_id === null)).toBe(true);
   expect(await owner.get(`/orders/${orders[0]}`)).toMatchObject({
-    ...{ status: 'settled', version: 6, net_minor: '110125', table: { name: 'T1' } },
+    status: 'settled',
+    version: 6,
+    net_minor: '110125',
+    table: { name: 'T1' },
     terms: [
       { name: 'Tea', quantity: '1.5', unit_minor: '8050', preparation_note: 'No sugar' },
       { name: 'Biryani', quantity: '2', unit_minor: '45000', preparation_note: '' },

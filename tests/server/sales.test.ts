@@ -140,7 +140,9 @@ test('a price counts as a discount only where a cashier types it lower than it w
   // The owner has agreed on this one.
   const items = [{ line_id: order.items[0].id, qty: '1' }];
   const invoice = await cashier.post(`/customer-pos/${order.id}/invoice`, {
-    ...{ items, payment_method: 'Cash', amount_received: '120' },
+    items,
+    payment_method: 'Cash',
+    amount_received: '120',
   });
   expect(invoice).toMatchObject({ total_exact: '120.00' });
 });
@@ -195,7 +197,9 @@ test('at the counter the limits of the business hold', async ({ server }) => {
   await cashier.post(`${reviews}/${review}/confirm`, { ...asked, submission_key: 'held' });
   await cashier.post(asked.path, reversal, { 'x-command-review-id': review, 'idempotency-key': 'held' });
   expect(await cashier.get(`${reviews}/${review}`)).toMatchObject({
-    ...{ state: 'saved', status: 'pending_approval', record_ids: { approval_id: held.approval_id } },
+    state: 'saved',
+    status: 'pending_approval',
+    record_ids: { approval_id: held.approval_id },
   });
   expect(await owner.get(`/sales/${id}`)).toMatchObject({ status: 'posted' });
   const manager = await server.hire(owner, 'manager');
@@ -217,10 +221,14 @@ test('at the counter the limits of the business hold', async ({ server }) => {
   await manager.post(`/correction-approvals/${approval_id}/reject`, { reason: 'He has paid {twice}' });
   const refusal = 'This was rejected, and nothing was posted: He has paid {twice}';
   await expect(cashier.post(again.path, again.body, sent)).rejects.toMatchObject({
-    ...{ status: 409, code: 'APPROVAL_REJECTED', message: refusal },
+    status: 409,
+    code: 'APPROVAL_REJECTED',
+    message: refusal,
   });
   expect(await cashier.post('/submission-status', { ...again, key: 'held' })).toMatchObject({
-    ...{ state: 'completed', response_status: 409, response_body: { error: refusal, code: 'APPROVAL_REJECTED' } },
+    state: 'completed',
+    response_status: 409,
+    response_body: { error: refusal, code: 'APPROVAL_REJECTED' },
   });
   expect((await cashier.get('/correction-requests')).items).toMatchObject([
     { id: approval_id, status: 'rejected' },

@@ -17,7 +17,12 @@ function soldAtOnce(
   const field_hlc = Object.fromEntries(edited.map((field) => [field, till.stamp()]));
   const item = { sku, name, selling_price_minor: price, cost_price_minor: 0, negative_stock: 'allow', field_hlc };
   const sale = {
-    ...{ id: uuidv7(), customer_id: null, sale_date: day, currency: 'PKR', discount_minor: 0, tax_minor: 0 },
+    id: uuidv7(),
+    customer_id: null,
+    sale_date: day,
+    currency: 'PKR',
+    discount_minor: 0,
+    tax_minor: 0,
     items: [{ id: uuidv7(), product_id: id, qty, unit_price_minor: price }],
   };
   return { id, sale: sale.id, done: till.do(['product', { id, ...item }], ['sale', sale]) };

@@ -18,7 +18,8 @@ test('notes are written once for all, and every wording stays with its author', 
   await expect(stale).rejects.toMatchObject({ status: 409, code: 'RECORD_CHANGED' });
   await write(accountant, later, 1, { state: 'not_applicable', reason: 'It was in May.' });
   expect(await noteIn(owner, later)).toMatchObject({
-    ...{ state: 'not_applicable', revision: 2 },
+    state: 'not_applicable',
+    revision: 2,
     entry: { reason: 'It was in May.', created_by_name: accountant.email },
   });
   const { revisions } = await owner.get(
@@ -131,10 +132,18 @@ test('the note on assets follows the register, and says when the ledger holds an
   expect([content.lines, issues]).toMatchObject([
     [
       {
-        ...{ class: 'Machinery', depreciation: 'Straight line, 10 months' },
-        ...{ cost_opening: '1500.00', additions: '0.00', disposals_cost: '500.00', cost_closing: '1000.00' },
-        ...{ depreciation_opening: '150.00', depreciation_charge: '150.00', depreciation_on_disposals: '100.00' },
-        ...{ depreciation_closing: '200.00', carrying_opening: '1350.00', carrying_closing: '800.00' },
+        class: 'Machinery',
+        depreciation: 'Straight line, 10 months',
+        cost_opening: '1500.00',
+        additions: '0.00',
+        disposals_cost: '500.00',
+        cost_closing: '1000.00',
+        depreciation_opening: '150.00',
+        depreciation_charge: '150.00',
+        depreciation_on_disposals: '100.00',
+        depreciation_closing: '200.00',
+        carrying_opening: '1350.00',
+        carrying_closing: '800.00',
       },
     ],
     [],

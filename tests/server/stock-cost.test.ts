@@ -15,12 +15,17 @@ async function openShop(owner: Client, method: string) {
   return {
     sell: (qty: number) =>
       owner.post('/sales', {
-        ...{ id: randomUUID(), sale_date: DAY, tax_rate_ppm: 0, amount_received: String(9 * qty) },
+        id: randomUUID(),
+        sale_date: DAY,
+        tax_rate_ppm: 0,
+        amount_received: String(9 * qty),
         items: [{ product_id, qty: String(qty), unit_price: '9' }],
       }),
     throwAway: (qty: number) =>
       owner.post('/stock-adjustments', {
-        ...{ id: randomUUID(), adjustment_date: DAY, reason: 'Wet' },
+        id: randomUUID(),
+        adjustment_date: DAY,
+        reason: 'Wet',
         items: [{ product_id, qty_delta: String(-qty) }],
       }),
   };

@@ -164,7 +164,8 @@ test('a count never brings back what was sold while somebody counted', async ({ 
   const [{ stock_qty: expected_qty }] = await owner.get('/products?q=Rice');
   const count = (terms: object) =>
     owner.post('/stock-adjustments', {
-      ...{ id: randomUUID(), reason: 'Stock take' },
+      id: randomUUID(),
+      reason: 'Stock take',
       items: [{ product_id: rice, counted_qty: '19', ...terms }],
     });
   await till.do(['sale', sale('2')]);
@@ -238,7 +239,10 @@ test('goods that turn up are worth what the others are, and a wrong count that i
   expect(await balances(owner, '1200', '5100')).toEqual(['1089.22', '-39.22']);
   await count('0');
   await owner.post(`/products/${product_id}/adjust`, {
-    ...{ id: randomUUID(), delta: '2', note: 'Found', date: '2026-03-10' },
+    id: randomUUID(),
+    delta: '2',
+    note: 'Found',
+    date: '2026-03-10',
   });
   expect(await balances(owner, '1200'), 'the last price where none is left').toEqual(['100.00']);
 });

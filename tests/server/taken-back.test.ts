@@ -20,7 +20,11 @@ test.for([3, 8])(
     const { rice, buyer } = await openShop(owner);
     const mill = await owner.post('/suppliers', { name: 'Ravi Mills' });
     const bank = await owner.post('/bank-accounts', {
-      ...{ name: 'Meezan', code: '1015', currency: 'PKR', opening_balance: '1000', opening_balance_date: '2026-03-01' },
+      name: 'Meezan',
+      code: '1015',
+      currency: 'PKR',
+      opening_balance: '1000',
+      opening_balance_date: '2026-03-01',
     });
     const other = await owner.post('/bank-accounts', { name: 'HBL', code: '1016', currency: 'PKR' });
     const accounts: Answer[] = await owner.get('/accounts');
@@ -44,7 +48,11 @@ test.for([3, 8])(
         ...pick([{ customer_id: buyer }, { payment_method: 'cash' }, { payment_method: 'bank' }]),
       }),
       purchases: () => ({
-        ...{ supplier_id: mill.id, purchase_date: day(), currency: 'PKR', tax_rate_ppm: 0, discount: '0' },
+        supplier_id: mill.id,
+        purchase_date: day(),
+        currency: 'PKR',
+        tax_rate_ppm: 0,
+        discount: '0',
         items: [{ product_id: rice, qty: String(1 + below(9)), unit_cost: String(80 + below(50)) }],
         ...pick([{}, { initial_payment: { amount: '50', ...from() } }]),
       }),
@@ -53,7 +61,10 @@ test.for([3, 8])(
           { party_id: buyer, direction: 'receipt' },
           { party_id: mill.id, direction: 'disbursement' },
         ]),
-        ...{ payment_date: day(), amount: money(), currency: 'PKR', ...from() },
+        payment_date: day(),
+        amount: money(),
+        currency: 'PKR',
+        ...from(),
         ...pick([{}, { accounting_treatment: 'advance' }]),
       }),
       [`customers/${buyer}/refund`]: () => ({ amount: money(), date: day(), reason: 'Paid too much' }),
@@ -61,8 +72,10 @@ test.for([3, 8])(
       returns: () => ({ sale_id: pick(sold), items: [{ product_id: rice, qty: '1' }], reason: 'Broken' }),
       expenses: () => ({ expense_date: day(), amount: money(), account_code: '6200', ...from() }),
       'cashbook/transaction': () => ({
-        ...{ type: pick(['deposit', 'withdrawal', 'charge', 'interest']), bank_account_id: bank.id },
-        ...{ amount: money(), date: day() },
+        type: pick(['deposit', 'withdrawal', 'charge', 'interest']),
+        bank_account_id: bank.id,
+        amount: money(),
+        date: day(),
       }),
       'cashbook/move': () => ({ from: bank.id, to: other.id, amount: money(), transfer_fee: '5', date: day() }),
       journal: () => {
@@ -149,7 +162,9 @@ test.for(['FIFO', 'LIFO', 'WAC'])(
       owner.post('/purchases', { ...terms, purchase_date, items: [{ product_id: rice.id, qty: '10', unit_cost }] });
     const sell = (sale_date: string) =>
       owner.post('/sales', {
-        ...{ sale_date, currency: 'PKR', payment_method: 'cash' },
+        sale_date,
+        currency: 'PKR',
+        payment_method: 'cash',
         items: [{ product_id: rice.id, qty: '3', unit_price: '20' }],
       });
     const wrong = await buy('2026-02-10', '1000');
@@ -184,6 +199,8 @@ test('a sale that was taken back makes the average sale no smaller', async ({ se
   await owner.post(`/sales/${id}/reverse`, { reason: 'Entered by mistake' });
   const today = server.now().toISOString().slice(0, 10);
   expect(await owner.get(`/reports/summary?from=${today}&to=${today}`)).toMatchObject({
-    ...{ revenue: '400.00', count: 2, avg: '200.00' },
+    revenue: '400.00',
+    count: 2,
+    avg: '200.00',
   });
 });

@@ -350,8 +350,14 @@ test('withholding rules never overlap, end before the day that they name, and ar
   const owner = await server.signUp({ country_code: 'PK' });
   const add = (terms: object = {}) =>
     owner.post('/tax/withholding-rules', {
-      ...{ section: '153(1)(a)', filer_status: 'filer', rate_percent: '5.5', threshold_minor: '7500000' },
-      ...{ valid_from: '2026-03-01', valid_to: null, is_exempt: false, ...terms },
+      section: '153(1)(a)',
+      filer_status: 'filer',
+      rate_percent: '5.5',
+      threshold_minor: '7500000',
+      valid_from: '2026-03-01',
+      valid_to: null,
+      is_exempt: false,
+      ...terms,
     });
   const rulesOn = async (day: string) => (await owner.get(`/tax/withholding-reviews?date=${day}`)).rows;
   const rule = await add();
@@ -366,8 +372,14 @@ test('withholding rules never overlap, end before the day that they name, and ar
     { rule_id: rule.id, rate_ppm: '55000', account_labels: { payable: 'Withholding Tax Payable' } },
   ]);
   const review = {
-    ...{ rule_id: rule.id, snapshot_digest: seen.snapshot_digest, expected_review_id: null, confirmed: true },
-    ...{ source_type: 'authority', source_reference: 'Ordinance 2001', source_url: null, review_note: 'Goods' },
+    rule_id: rule.id,
+    snapshot_digest: seen.snapshot_digest,
+    expected_review_id: null,
+    confirmed: true,
+    source_type: 'authority',
+    source_reference: 'Ordinance 2001',
+    source_url: null,
+    review_note: 'Goods',
   };
   expect(await owner.post('/tax/withholding-reviews', review)).toMatchObject({ review_state: 'recorded' });
   await expect(owner.post('/tax/withholding-reviews', review)).rejects.toMatchObject({ code: 'TAX_REVIEW_STALE' });
@@ -455,7 +467,9 @@ test('who has left the register charges no more tax, and still pays what supplie
   const schedules = {
     invoice: await owner.post('/recurring-invoices', { ...daily, party_id, items, invoice_number_template: 'CARE' }),
     bill: await owner.post('/recurring-bills', {
-      ...{ ...daily, party_id: supplier, items: itemsOn('6000') },
+      ...daily,
+      party_id: supplier,
+      items: itemsOn('6000'),
       bill_number_template: 'RENT',
     }),
   };
@@ -467,7 +481,9 @@ test('who has left the register charges no more tax, and still pays what supplie
   };
   const rent = { account_code: '6000', category: 'rent', amount: '100', tax_amount: '18', tax_code: 'STD', notes: '' };
   const { id, revision: seen } = await owner.post('/expense-schedules', {
-    ...{ title: 'Rent', frequency: 'Daily', start_date: '2026-03-10' },
+    title: 'Rent',
+    frequency: 'Daily',
+    start_date: '2026-03-10',
     terms: { ...rent, payment_method: 'ap', party_id: supplier },
   });
   const invoice = { party_id, issue_date: '2026-03-10', due_date: '2026-03-10', items };
@@ -504,7 +520,8 @@ test('orders from before a business left the register: suppliers still charge th
   const line = { product_id, unit_price: '100', tax_percent: '18' };
   const ordered = await owner.post('/purchase-orders', { supplier_id, items: [{ ...line, qty: '1' }] });
   const sold = await owner.post('/customer-pos', {
-    ...{ customer_id, po_date: '2026-03-09' },
+    customer_id,
+    po_date: '2026-03-09',
     items: [{ ...line, ordered_qty: '2' }],
   });
   const [{ revision }] = (await owner.get('/tax/location')).history;

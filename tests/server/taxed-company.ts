@@ -30,18 +30,33 @@ export async function startCompany(
   server.pass({ days: 60 });
   const owner = await server.signUp({ country_code: 'GB', currency: 'GBP', timezone: 'Europe/London' });
   const source = {
-    ...{ source_type: 'company_document', source_reference: 'Certificate', source_effective_date: null },
-    ...{ verification_state: 'self_declared', evidence_sha256: null, reviewer: null },
+    source_type: 'company_document',
+    source_reference: 'Certificate',
+    source_effective_date: null,
+    verification_state: 'self_declared',
+    evidence_sha256: null,
+    reviewer: null,
   };
   const change = (expected_revision: number, section: string, data: object) => ({
-    ...{ id: randomUUID(), expected_revision, effective_from: '2024-04-01', reason: 'Declared', section, data },
+    id: randomUUID(),
+    expected_revision,
+    effective_from: '2024-04-01',
+    reason: 'Declared',
+    section,
+    data,
   });
   await owner.post('/compliance/uk-company', {
     ...change(0, 'company', {
-      ...{ entity_kind: 'private_limited_company', legal_name: 'Harbour Lane Bakery Limited', trading_name: null },
-      ...{ company_number: '01234567', incorporation_date: '2022-04-01', jurisdiction: 'england_wales' },
+      entity_kind: 'private_limited_company',
+      legal_name: 'Harbour Lane Bakery Limited',
+      trading_name: null,
+      company_number: '01234567',
+      incorporation_date: '2022-04-01',
+      jurisdiction: 'england_wales',
       registered_office: { line1: '1 Quay', line2: null, city: 'Hull', postcode: 'HU1 1AA', country_code: 'GB' },
-      ...{ sic_codes: [], operation_status: 'active', source },
+      sic_codes: [],
+      operation_status: 'active',
+      source,
     }),
     enable: true,
   });
@@ -60,16 +75,24 @@ export async function startCompany(
     String(context.periods.find((one) => one.start === start && one.end === end)?.id);
   const at = (days: readonly [string, string]) => `/compliance/uk-ct/computations/${idOf(days)}`;
   const draft: Company['draft'] = (days, changes) => ({
-    ...{ period_id: idOf(days), foundation_revision: context.foundation_revision },
-    ...{ tax_expense_account_id: account('6950'), ct_payable_account_id: account('2400') },
+    period_id: idOf(days),
+    foundation_revision: context.foundation_revision,
+    tax_expense_account_id: account('6950'),
+    ct_payable_account_id: account('2400'),
     company: { residence: 'UK', regime: 'ordinary_trading', evidence },
     period_evidence: { trade_commenced_on: '2022-04-01', evidence },
     exempt_distributions_minor: '0',
     profits_evidence: evidence,
     associated_companies: {
-      ...{ count: '0', basis: 'distinct_companies_in_period', unchanged_throughout_period: true, evidence },
+      count: '0',
+      basis: 'distinct_companies_in_period',
+      unchanged_throughout_period: true,
+      evidence,
     },
-    ...{ adjustments: [], loss_register: [], allowance_register: [], relief_applications: [] },
+    adjustments: [],
+    loss_register: [],
+    allowance_register: [],
+    relief_applications: [],
     losses: { state: 'nil', evidence },
     capital_allowances: { state: 'nil', evidence },
     ...proof,

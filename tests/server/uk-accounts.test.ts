@@ -188,7 +188,11 @@ test('a figure that is not known in full stays unknown, and so does every total 
 test('a first draft is kept with nothing reviewed, and shows no statement that was guessed', async () => {
   const { presentation: _, public_copy: __, ...draft } = await bakery.completeDraft();
   const { payload } = await bakery.save({
-    ...{ ...draft, facts: {}, mappings: [], disclosures: [], recognition_reviews: [] },
+    ...draft,
+    facts: {},
+    mappings: [],
+    disclosures: [],
+    recognition_reviews: [],
     schedules: { fixed_assets: [], reserves: [], dividends: [], balances: [] },
   });
   expect(payload.presentation).toBeUndefined();
@@ -225,9 +229,13 @@ test('an adapted format comes to the same totals', async () => {
   const told = Object.fromEntries(lines.map((one: Answer) => [one.concept, one.current_minor]));
   expect(payload.blockers).toEqual([]);
   expect(told).toMatchObject({
-    ...{ 'Non-current assets': '576000', 'Current assets': '2080000', 'Total assets': '2656000' },
-    ...{ 'Current liabilities': '-466740', 'Non-current liabilities': '-709440' },
-    ...{ 'Net assets': '1479820', 'Total equity': '1479820' },
+    'Non-current assets': '576000',
+    'Current assets': '2080000',
+    'Total assets': '2656000',
+    'Current liabilities': '-466740',
+    'Non-current liabilities': '-709440',
+    'Net assets': '1479820',
+    'Total equity': '1479820',
   });
 });
 
@@ -256,7 +264,8 @@ test('an overdraft and what a customer paid too much are owed, not set off', asy
   const told = Object.fromEntries(lines.map((one: Answer) => [one.concept, one.current_minor]));
   // 19,300 + 2,000 - 30,000 in the bank, and 1,500 - 2,000 of the customer.
   expect(told).toMatchObject({
-    ...{ 'Cash at bank and in hand': '0', Debtors: '0' },
+    'Cash at bank and in hand': '0',
+    Debtors: '0',
     'Creditors: amounts falling due within one year': String(-436740 - 870000 - 50000),
     'Net assets': String(1479820 - 3000000),
   });
@@ -272,14 +281,18 @@ test('an asset that was sold leaves its schedule with its cost and what was writ
     return posted
       .filter(({ account_id }: Answer) => account_id === bakery.idOf(code))
       .map(({ id: line_id, debit_minor, credit_minor }: Answer) => ({
-        ...{ journal_id, line_id, component },
+        journal_id,
+        line_id,
+        component,
         debit_minus_credit_minor: String(BigInt(debit_minor) - BigInt(credit_minor)),
       }));
   };
   const draft = await bakery.completeDraft();
   const sold = asset(draft, {
-    ...{ disposals_cost_minor: '600000', closing_cost_minor: '240000' },
-    ...{ disposals_depreciation_minor: '120000', closing_depreciation_minor: '144000' },
+    disposals_cost_minor: '600000',
+    closing_cost_minor: '240000',
+    disposals_depreciation_minor: '120000',
+    closing_depreciation_minor: '144000',
     source_lines: [
       ...(draft.schedules.fixed_assets[0]?.source_lines ?? []),
       ...lines('written down oven', '1500', 'disposals_cost'),
@@ -327,8 +340,16 @@ test('first accounts miss no profit from before the business opened its book her
   const missing = async (caption: string) => {
     const { revision: expected_revision } = await owner.get(path);
     const data = {
-      ...{ period_id, comparative_period_id: null, foundation_revision, framework: 'FRS_105', early_adoption: false },
-      ...{ facts: {}, disclosures: [], recognition_reviews: [], foreign_currency_reviews: [], ...proof },
+      period_id,
+      comparative_period_id: null,
+      foundation_revision,
+      framework: 'FRS_105',
+      early_adoption: false,
+      facts: {},
+      disclosures: [],
+      recognition_reviews: [],
+      foreign_currency_reviews: [],
+      ...proof,
       mappings: [{ account_id: idOf('3900'), caption, ...proof }],
       schedules: { fixed_assets: [], reserves: [], dividends: [], balances: [] },
     };
@@ -372,8 +393,15 @@ test('who moves here at the turn of a year finishes the accounts with the figure
     const { revision: expected_revision } = await owner.get(path);
     const caption = (code: string, name: string) => ({ account_id: idOf(code), caption: name, ...proof });
     const data = {
-      ...{ period_id: year, comparative_period_id: before, foundation_revision, framework: 'FRS_105' },
-      ...{ early_adoption: false, facts: {}, disclosures: [], recognition_reviews: [], foreign_currency_reviews: [] },
+      period_id: year,
+      comparative_period_id: before,
+      foundation_revision,
+      framework: 'FRS_105',
+      early_adoption: false,
+      facts: {},
+      disclosures: [],
+      recognition_reviews: [],
+      foreign_currency_reviews: [],
       ...proof,
       mappings: [
         caption('3900', 'called_up_share_capital'),
@@ -383,7 +411,11 @@ test('who moves here at the turn of a year finishes the accounts with the figure
       ],
       schedules: { fixed_assets: [], reserves: [], dividends: [], balances: [] },
       presentation: {
-        ...{ format: 'prescribed', company_type: 'limited_by_shares', liability_terms: [], asset_terms: [], ...proof },
+        format: 'prescribed',
+        company_type: 'limited_by_shares',
+        liability_terms: [],
+        asset_terms: [],
+        ...proof,
       },
     };
     const { payload } = await owner.post(path, { id: randomUUID(), expected_revision, data });
@@ -417,7 +449,8 @@ test('who moves here at the turn of a year finishes the accounts with the figure
   expect(payload.figures.current.equity_changes).toMatchObject({ opening_minor: '780000', closing_minor: '830000' });
   const { lines: told } = payload.presentation.members.statements['balance sheet'];
   expect(told.find(({ concept }: Answer) => concept === 'Capital and reserves')).toMatchObject({
-    ...{ current_minor: '830000', comparative_minor: '780000' },
+    current_minor: '830000',
+    comparative_minor: '780000',
   });
   await server.close();
 });

@@ -36,21 +36,39 @@ const registrations = (corporation_tax: object = {}) => ({
 });
 const period = (kind: string, start: string, end: string) => ({ id: randomUUID(), kind, label: start, start, end });
 const reporting = (periods: readonly Answer[], more: object = {}) => ({
-  ...{ framework: 'FRS_105', framework_version: null, framework_source_uri: null, accounting_reference_date: '03-31' },
-  ...{ periods, current_period_id: periods[0]?.id ?? null, comparative_period_id: null },
-  ...{ preceding_financial_year_id: null, size_evidence: [] },
+  framework: 'FRS_105',
+  framework_version: null,
+  framework_source_uri: null,
+  accounting_reference_date: '03-31',
+  periods,
+  current_period_id: periods[0]?.id ?? null,
+  comparative_period_id: null,
+  preceding_financial_year_id: null,
+  size_evidence: [],
   eligibility: {
-    ...{ status: 'not_assessed', reviewer: null, reasons: null, source_reference: null, evidence_sha256: null },
+    status: 'not_assessed',
+    reviewer: null,
+    reasons: null,
+    source_reference: null,
+    evidence_sha256: null,
   },
   uncertainties: {
-    ...{ first_year: true, group_status: 'unknown', excluded_category: null },
-    ...{ audit_exemption_uncertain: false, turnover_annualisation_review_required: false },
+    first_year: true,
+    group_status: 'unknown',
+    excluded_category: null,
+    audit_exemption_uncertain: false,
+    turnover_annualisation_review_required: false,
   },
   ...more,
 });
 
 const changeOf = (section: string, expected_revision: number, data: object) => ({
-  ...{ id: randomUUID(), expected_revision, effective_from: '2026-03-10', reason: 'First entry', section, data },
+  id: randomUUID(),
+  expected_revision,
+  effective_from: '2026-03-10',
+  reason: 'First entry',
+  section,
+  data,
 });
 
 /** Saves as the page does, whose own code judges the answer; the same again must give the same. */

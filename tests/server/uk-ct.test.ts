@@ -13,12 +13,22 @@ const adjustment = (
   adjustment_code: TaxAdjustment['adjustment_code'],
   amount_minor: string,
 ): TaxAdjustment => ({
-  ...{ id: randomUUID(), adjustment_code, sign: 'add', amount_minor, statutory_basis: 'CTA 2009' },
-  ...{ transaction_reference: entry, source_line_id: line, period_start: YEAR[0], period_end: YEAR[1], evidence },
+  id: randomUUID(),
+  adjustment_code,
+  sign: 'add',
+  amount_minor,
+  statutory_basis: 'CTA 2009',
+  transaction_reference: entry,
+  source_line_id: line,
+  period_start: YEAR[0],
+  period_end: YEAR[1],
+  evidence,
 });
 
 const provision = (approved_liability_minor: string, posting_date: string = YEAR[1]) => ({
-  ...{ approved_liability_minor, rounding_policy: 'exact_minor_no_rounding', posting_date },
+  approved_liability_minor,
+  rounding_policy: 'exact_minor_no_rounding',
+  posting_date,
 });
 
 test('the tax of a year is worked out, provided and paid; a late cost brings a correction and no second charge', async ({
@@ -50,7 +60,9 @@ test('the tax of a year is worked out, provided and paid; a late cost brings a c
   expect(context.source_events).toHaveLength(1);
   const [yearBefore, year] = [YEAR_BEFORE, YEAR].map((days) => at(days).slice(-36)) as [string, string];
   const relief = {
-    ...{ external_previous_use_minor: '0', previously_used_minor: '0', remaining_minor: '0' },
+    external_previous_use_minor: '0',
+    previously_used_minor: '0',
+    remaining_minor: '0',
     ...{
       eligibility_basis: 'Assessed by the accountant',
       statutory_basis: 'CTA 2010',
@@ -60,25 +72,38 @@ test('the tax of a year is worked out, provided and paid; a late cost brings a c
   };
   const reliefs: ReliefApplication[] = [
     {
-      ...{ ...relief, id: randomUUID(), kind: 'loss_brought_forward', origin_period_id: yearBefore },
+      ...relief,
+      id: randomUUID(),
+      kind: 'loss_brought_forward',
+      origin_period_id: yearBefore,
       ...{
         origin_amount_minor: '500000',
         applied_minor: '500000',
         origin_event_id: String(context.source_events[0]?.id),
       },
-      ...{ trade_reference: 'Bakery', loss_vintage: 'post_2017_04_01', qualifying_profit_minor: '4560000' },
+      trade_reference: 'Bakery',
+      loss_vintage: 'post_2017_04_01',
+      qualifying_profit_minor: '4560000',
       restriction_limit_minor: '4560000',
-      ...{ same_trade_continues: true, ownership_change: false, group_relief: false },
+      same_trade_continues: true,
+      ownership_change: false,
+      group_relief: false,
     },
     {
-      ...{ ...relief, id: randomUUID(), kind: 'capital_allowance', origin_period_id: year },
+      ...relief,
+      id: randomUUID(),
+      kind: 'capital_allowance',
+      origin_period_id: year,
       ...{
         origin_amount_minor: '240000',
         applied_minor: '240000',
         opening_twdv_minor: '240000',
         closing_twdv_minor: '0',
       },
-      ...{ source_entry_id: mixer.entry, source_line_id: mixer.line, asset_reference: 'Mixer', pool_reference: 'AIA' },
+      source_entry_id: mixer.entry,
+      source_line_id: mixer.line,
+      asset_reference: 'Mixer',
+      pool_reference: 'AIA',
       method: 'externally_assessed',
     },
   ];
@@ -94,7 +119,9 @@ test('the tax of a year is worked out, provided and paid; a late cost brings a c
   const saved = await save(YEAR, reviewed);
   expect(saved.payload).toMatchObject({
     blockers: [],
-    ...{ accounting_net_profit_minor: '4600000', current_tax_expense_minor: '0', pbt_minor: '4600000' },
+    accounting_net_profit_minor: '4600000',
+    current_tax_expense_minor: '0',
+    pbt_minor: '4600000',
     bridge: { taxable_total_profits_minor: '4060000' },
     // 40,600 x 19%
     calculation: { exact_tax_minor: '771400' },
@@ -117,7 +144,8 @@ test('the tax of a year is worked out, provided and paid; a late cost brings a c
   await step(YEAR, 'settlements', payment('700000'));
   await expect(step(YEAR, 'settlements', payment('71401'))).rejects.toMatchObject({ code: 'UK_CT_OVERPAID' });
   expect(await owner.get(at(YEAR))).toMatchObject({
-    ...{ stage: 'settled', current: true },
+    stage: 'settled',
+    current: true,
     current_working: { provided_minor: '771400', paid_minor: '700000', payable_control: { balance_minor: '71400' } },
   });
 
@@ -152,7 +180,9 @@ test('the tax of a year is worked out, provided and paid; a late cost brings a c
     relief_applications: [{ ...loss, qualifying_profit_minor: '4550000' }, allowance],
   });
   expect(corrected.payload).toMatchObject({
-    ...{ accounting_net_profit_minor: '3818600', current_tax_expense_minor: '771400', pbt_minor: '4590000' },
+    accounting_net_profit_minor: '3818600',
+    current_tax_expense_minor: '771400',
+    pbt_minor: '4590000',
     calculation: { exact_tax_minor: '769500' },
   });
   await step(YEAR, 'review');
@@ -181,9 +211,12 @@ test('profits of long accounts are shared among their tax periods in whole pence
 
   const { accounts_periods }: CTContext = await owner.get('/compliance/uk-ct/context');
   const allocation = {
-    ...{ accounts_period_id: String(accounts_periods[0]?.id), method: 'time_apportioned_days' as const },
+    accounts_period_id: String(accounts_periods[0]?.id),
+    method: 'time_apportioned_days' as const,
     pre_trading_treatment: 'reviewed_nil_no_chargeable_activity' as const,
-    ...{ statutory_basis: 'CTA 2009', review_state: 'reviewed' as const, ...proof },
+    statutory_basis: 'CTA 2009',
+    review_state: 'reviewed' as const,
+    ...proof,
     period_ids: [first, second].map((days) => at(days).slice(-36)),
   };
   const { payload } = await save(first, { accounts_allocation: allocation });
@@ -334,7 +367,11 @@ test('a period keeps its tax: it cannot be declared anew, and charged again, nor
   const { revision: expected_revision, profile } = await owner.get('/compliance/uk-company');
   const declare = (change: (period: Answer) => Answer[]) =>
     owner.put('/compliance/uk-company', {
-      ...{ id: randomUUID(), expected_revision, effective_from: '2026-05-01', reason: 'Tidied', section: 'reporting' },
+      id: randomUUID(),
+      expected_revision,
+      effective_from: '2026-05-01',
+      reason: 'Tidied',
+      section: 'reporting',
       data: {
         ...profile.reporting,
         periods: profile.reporting.periods.flatMap((one: Answer) =>
@@ -365,7 +402,8 @@ test('what a business earned before it opened this book is missed, not left unta
   const { owner, post, save } = await startCompany(server, [YEAR]);
   const accounts = await owner.get('/accounts');
   const line = (code: string, side: 'debit' | 'credit', amount: string) => ({
-    ...{ account_id: accounts.find((account: Answer) => account.code === code).id, [side]: amount },
+    account_id: accounts.find((account: Answer) => account.code === code).id,
+    [side]: amount,
   });
   const open = (...lines: object[]) => owner.post('/opening-balances', { entry_date: '2025-12-01', lines });
   const blockers = async () => (await save(YEAR)).payload.blockers;

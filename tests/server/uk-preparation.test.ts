@@ -63,7 +63,9 @@ test('what has changed since, or is outstanding, stops the next stage and is nam
   const sentence = expect.stringMatching(/ledger.* changed since this working was prepared/);
   expect(await owner.get(path)).toMatchObject({ current: false, current_error: { message: sentence } });
   await expect(step('figures_reconciled', payload.package_digest)).rejects.toMatchObject({
-    ...{ status: 409, code: 'UK_PREPARATION_STALE', message: sentence },
+    status: 409,
+    code: 'UK_PREPARATION_STALE',
+    message: sentence,
   });
   // A copy of it doesn't say that it holds today.
   expect(await owner.get(`${path}/export?format=json&scope=members`)).toMatchObject({ historical: true });

@@ -13,7 +13,10 @@ export async function openUKShop(server: TestServer) {
 
   const { history } = await owner.get('/tax/location');
   await owner.post('/tax/location', {
-    ...{ country_code: 'GB', subdivision: '', reason: 'Registered with HMRC', registration_status: 'registered' },
+    country_code: 'GB',
+    subdivision: '',
+    reason: 'Registered with HMRC',
+    registration_status: 'registered',
     effective_from: day,
     revision: history[0]?.revision ?? 0,
   });

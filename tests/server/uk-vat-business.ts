@@ -113,8 +113,15 @@ function writers({ owner, idOf, ruleOf, customer, supplier }: Books) {
     const path = `/compliance/uk-vat/journals/${entry}`;
     const { source_digest, revision, entry: posted } = readJournalContext(await owner.get(path), entry);
     const data = {
-      ...{ source_kind, policy, status: 'reviewed', source_digest, tax_point: posted.entry_date },
-      ...{ reason: 'Checked', reviewer: 'Mo', ...PROOF, ...more },
+      source_kind,
+      policy,
+      status: 'reviewed',
+      source_digest,
+      tax_point: posted.entry_date,
+      reason: 'Checked',
+      reviewer: 'Mo',
+      ...PROOF,
+      ...more,
     };
     return record(owner, path, data, revision);
   };

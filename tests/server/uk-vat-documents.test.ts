@@ -19,7 +19,9 @@ const supply = {
 };
 
 const line = (treatment: string, rate_review_id: string | undefined) => ({
-  ...{ treatment, base_policy: 'normal_supply', rate_review_id },
+  treatment,
+  base_policy: 'normal_supply',
+  rate_review_id,
 });
 
 test('a sale, its VAT evidence and its receipt are posted at once, and goods come back with the VAT of their sale', async ({

@@ -144,7 +144,9 @@ test('relief for goods that were never paid goes back with the goods that come b
   await proved(owner, '/compliance/uk-vat/returns', {
     id: randomUUID(),
     document: {
-      ...{ id: randomUUID(), sale_id, return_date: '2026-11-01' },
+      id: randomUUID(),
+      sale_id,
+      return_date: '2026-11-01',
       items: [{ original_line_id: lines[0].original_line_id, quantity: '5' }],
     },
     data: { tax_point: '2026-11-01', reason: 'Too dark', ...PROOF },
@@ -161,7 +163,8 @@ test('under cash accounting money that is entered late for a reviewed quarter co
   server,
 }) => {
   const { owner, post, review, working, sign, idOf } = await openReviewed(server, {
-    ...{ scheme: 'cash', expected_taxable_turnover_minor: '9000000' },
+    scheme: 'cash',
+    expected_taxable_turnover_minor: '9000000',
   });
   const sold = await post('invoices', '2026-05-10', [['1000', '20']]);
   await review(sold.entry, ['standard_20']);

@@ -60,7 +60,9 @@ test('a VAT quarter comes to the nine boxes that are worked out by hand', async 
   await proved(owner, '/compliance/uk-vat/returns', {
     id: randomUUID(),
     document: {
-      ...{ id: returned, sale_id: sold, return_date: '2026-04-15' },
+      id: returned,
+      sale_id: sold,
+      return_date: '2026-04-15',
       items: [{ original_line_id: context[0].original_line_id, quantity: '5' }],
     },
     data: { tax_point: '2026-04-15', reason: 'Too dark', ...PROOF },
@@ -198,7 +200,11 @@ test('under cash accounting VAT counts as it is paid', async ({ server }) => {
   await review(bill.entry, ['standard_20']);
   const pay = (payment_date: string, amount: string) =>
     owner.post(`/invoices/${invoice.id}/payment`, {
-      ...{ id: randomUUID(), payment_date, amount, cash_account_id: idOf('1010'), reference: null },
+      id: randomUUID(),
+      payment_date,
+      amount,
+      cash_account_id: idOf('1010'),
+      reference: null,
     });
   await pay('2026-03-20', '400');
   await pay('2026-05-01', '400');
@@ -275,7 +281,11 @@ test('where the scheme changes a supply counts once, and what is unpaid counts w
   for (const { entry } of [april, may]) await review(entry, ['standard_20']);
   const pay = ({ id }: { id: string }, payment_date: string, amount: string) =>
     owner.post(`/invoices/${id}/payment`, {
-      ...{ id: randomUUID(), payment_date, amount, cash_account_id: idOf('1010'), reference: null },
+      id: randomUUID(),
+      payment_date,
+      amount,
+      cash_account_id: idOf('1010'),
+      reference: null,
     });
   await pay(april, '2026-05-05', '1200');
   await pay(may, '2026-05-20', '240');
@@ -374,7 +384,12 @@ test('goods that come back after they were paid under cash accounting take their
   expect(await quarters()).toEqual([10, 0]);
   const refund = (amount: string, date: string) =>
     owner.post(`/customers/${customer}/refund`, {
-      ...{ id: randomUUID(), amount, date, reason: 'Too dark', method: 'bank', cash_account_id: idOf('1010') },
+      id: randomUUID(),
+      amount,
+      date,
+      reason: 'Too dark',
+      method: 'bank',
+      cash_account_id: idOf('1010'),
     });
   await refund('3', '2026-06-30');
   const rest = await refund('9', '2026-07-02');
@@ -389,7 +404,8 @@ test('goods that come back after they were paid under cash accounting take their
 
 test('under cash accounting an expense on account counts with the money that its supplier gets', async ({ server }) => {
   const { owner, review, working, report, supplier, idOf } = await openBusiness(server, {
-    ...{ scheme: 'cash', ...TURNOVER },
+    scheme: 'cash',
+    ...TURNOVER,
   });
   for (const [date, amount] of [
     ['2026-04-10', '100'],
@@ -457,19 +473,29 @@ test('under cash accounting a payment that names an expense on account brings th
   server,
 }) => {
   const { owner, review, working, report, supplier, idOf } = await openBusiness(server, {
-    ...{ scheme: 'cash', ...TURNOVER },
+    scheme: 'cash',
+    ...TURNOVER,
   });
   const owe = (amount: string, tax_amount: string, expense_date: string) =>
     owner.post('/expenses', {
-      ...{ amount, tax_amount, expense_date, tax_code: 'STDP', account_code: '6900' },
-      ...{ payment_method: 'ap', party_id: supplier },
+      amount,
+      tax_amount,
+      expense_date,
+      tax_code: 'STDP',
+      account_code: '6900',
+      payment_method: 'ap',
+      party_id: supplier,
     });
   await owe('100', '20', '2026-04-10');
   const { id: document_id } = await owe('50', '10', '2026-05-10');
   for (const { entry_id } of (await working()).exceptions) await review(entry_id, ['standard_20']);
   const pay = (payment_date: string, more: object) =>
     owner.post('/payments', {
-      ...{ party_id: supplier, direction: 'disbursement', payment_date, amount: '60', cash_account_id: idOf('1010') },
+      party_id: supplier,
+      direction: 'disbursement',
+      payment_date,
+      amount: '60',
+      cash_account_id: idOf('1010'),
       ...more,
     });
   const quarters = async () => {
@@ -532,7 +558,9 @@ test('a bill from abroad can be taken back with the VAT that the business charge
     ['2100', '0', '50'],
   ]);
   await explain(charged, 'adjustment', 'reverse_charge', {
-    ...{ original_entry_id: bill.entry, original_evidence_id, original_line_key: payload.lines[0].line_key },
+    original_entry_id: bill.entry,
+    original_evidence_id,
+    original_line_key: payload.lines[0].line_key,
     replacement_rate_review_id: ruleOf('STDP'),
   });
   const reversal = randomUUID();
@@ -578,7 +606,11 @@ test('under cash accounting the payment of an opening balance can be left out of
   const { id: party_id } = await owner.post('/customers', { name: 'Old friend', opening_balance: '600' });
   const pay = (amount: string) =>
     owner.post('/payments', {
-      ...{ id: randomUUID(), party_id, direction: 'receipt', payment_date: '2026-06-02', amount },
+      id: randomUUID(),
+      party_id,
+      direction: 'receipt',
+      payment_date: '2026-06-02',
+      amount,
       cash_account_id: idOf('1010'),
     });
   await pay('600');
@@ -598,7 +630,11 @@ test('under cash accounting one payment can settle what a supplier was owed befo
   const terms = { date: '2026-06-01', account_code: '6000', payment_method: 'ap', party_id };
   await owner.post('/expenses', { ...terms, amount: '100' });
   await owner.post('/payments', {
-    ...{ id: randomUUID(), party_id, direction: 'disbursement', payment_date: '2026-06-02', amount: '700' },
+    id: randomUUID(),
+    party_id,
+    direction: 'disbursement',
+    payment_date: '2026-06-02',
+    amount: '700',
     cash_account_id: idOf('1010'),
   });
   const [rent, payment] = (await working()).exceptions;
@@ -764,7 +800,11 @@ test('VAT of a bill that stays unpaid for six months is repaid, and claimed agai
   ]);
   await explain(repaid, 'adjustment', 'unpaid_supplier_repayment', original);
   await owner.post(`/bills/${bill.id}/payment`, {
-    ...{ id: randomUUID(), payment_date: '2026-06-10', amount: '150', cash_account_id: idOf('1010'), reference: null },
+    id: randomUUID(),
+    payment_date: '2026-06-10',
+    amount: '150',
+    cash_account_id: idOf('1010'),
+    reference: null,
   });
   const claimed = await journal('2026-06-10', [
     ['1300', '25', '0'],
@@ -865,7 +905,10 @@ test('VAT on purchases counts as far as it was claimed, and money between the bu
   const books = await openBusiness(server);
   const { owner, review, journal, explain, working, goods, supplier, customer, idOf } = books;
   const purchase = await owner.post('/purchases', {
-    ...{ supplier_id: supplier, purchase_date: '2026-04-10', tax_code: 'STDP', tax_rate_percent: '20' },
+    supplier_id: supplier,
+    purchase_date: '2026-04-10',
+    tax_code: 'STDP',
+    tax_rate_percent: '20',
     items: [{ product_id: goods, qty: '10', unit_cost: '9.99' }],
   });
   const dinner = { expense_date: '2026-04-11', account_code: '6900', amount: '50', tax_amount: '10', tax_code: 'FUN' };
@@ -909,8 +952,13 @@ test('VAT on purchases counts as far as it was claimed, and money between the bu
     ['1300', '0', '19.98'],
   ]);
   await owner.post('/payments', {
-    ...{ id: randomUUID(), party_id: customer, direction: 'receipt', payment_date: '2026-07-03', amount: '60' },
-    ...{ cash_account_id: idOf('1010'), accounting_treatment: 'advance' },
+    id: randomUUID(),
+    party_id: customer,
+    direction: 'receipt',
+    payment_date: '2026-07-03',
+    amount: '60',
+    cash_account_id: idOf('1010'),
+    accounting_treatment: 'advance',
   });
   const july = { from: '2026-07-01', to: '2026-07-31' };
   expect(codesOf(await working(july))).toEqual([
@@ -972,7 +1020,9 @@ test('ordinary journals can be reviewed, whatever they are', async ({ server }) 
   const accounts = await owner.get('/accounts');
   const write = async (lines: Answer) => {
     const rows = lines.map(([code, debit, credit = '0']: string[]) => ({
-      ...{ account_id: accounts.find((one: Answer) => one.code === code).id, debit, credit },
+      account_id: accounts.find((one: Answer) => one.code === code).id,
+      debit,
+      credit,
     }));
     return (await owner.post('/journal', { date: '2026-06-01', lines: rows })).id;
   };

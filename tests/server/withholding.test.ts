@@ -29,7 +29,10 @@ async function buyer(server: TestServer) {
         direction: 'disbursement',
         payment_date: '2026-03-04',
       },
-      ...{ cash_account_id: idOf('1010'), payment_method: 'bank', allocation_policy: 'on_account', ...terms },
+      cash_account_id: idOf('1010'),
+      payment_method: 'bank',
+      allocation_policy: 'on_account',
+      ...terms,
       ...(withheld && {
         withholding: { id: randomUUID(), filer_status: 'filer', tax_number: '1234567-8', ...withheld },
       }),
@@ -62,15 +65,22 @@ test('a supplier gets the net, their bills are settled in full, and the tax offi
     owed: '8800.01',
     certificates: [
       {
-        ...{ number: 'WHT-000001', status: 'posted', payment_date: '2026-03-04', section: '153(1)(a)' },
-        ...{ gross: '160000.10', tax: '8800.01', rate_ppm: '55000' },
+        number: 'WHT-000001',
+        status: 'posted',
+        payment_date: '2026-03-04',
+        section: '153(1)(a)',
+        gross: '160000.10',
+        tax: '8800.01',
+        rate_ppm: '55000',
         supplier: { name: 'Bilal Textiles', address: 'Lahore', tax_number: '1234567-8' },
       },
     ],
   });
   // Only the money that left the bank is cash.
   expect(await owner.get('/reports/cash-flow?month=2026-03')).toMatchObject({
-    ...{ reconciled: true, net_change: '-151200.09', operating: { outflow: '151200.09' } },
+    reconciled: true,
+    net_change: '-151200.09',
+    operating: { outflow: '151200.09' },
   });
 
   // A payment that is taken back takes the tax with it.
@@ -150,8 +160,13 @@ test('a corrected certificate names the earlier one, which stays as it was issue
   const { certificates } = await proved(owner, `${path}/correct`, correction);
   expect(certificates).toMatchObject([
     {
-      ...{ status: 'posted', tax: '11000.00', gross: '100000.00', supplier: { name: 'Bilal & Sons', tax_number: '9' } },
-      ...{ corrects: { id: issued.id, number: issued.number }, reason: 'No filer', payment_date: '2026-03-04' },
+      status: 'posted',
+      tax: '11000.00',
+      gross: '100000.00',
+      supplier: { name: 'Bilal & Sons', tax_number: '9' },
+      corrects: { id: issued.id, number: issued.number },
+      reason: 'No filer',
+      payment_date: '2026-03-04',
     },
     { ...issued, status: 'corrected', corrected_by: 'WHT-000002' },
   ]);
@@ -174,11 +189,15 @@ test('a corrected certificate names the earlier one, which stays as it was issue
   await later.post(`${path}/correct`, { ...correction, id: randomUUID(), corrects: corrected[0].id });
   const withheldIn = async (month: string) => (await later.get(`/reports/tax?month=${month}`)).withheld;
   expect(await withheldIn('2026-03')).toMatchObject({
-    ...{ withheld: '11000.00', corrections: '-5500.00', owed: '5500.00' },
+    withheld: '11000.00',
+    corrections: '-5500.00',
+    owed: '5500.00',
     certificates: [{ number: 'WHT-000004' }],
   });
   expect(await withheldIn('2026-04')).toEqual({
-    ...{ withheld: '0.00', corrections: '5500.00', owed: '11000.00' },
+    withheld: '0.00',
+    corrections: '5500.00',
+    owed: '11000.00',
     certificates: [],
   });
 });

@@ -52,7 +52,8 @@ test('an appointment is prepared for the very customer, time and person that wer
   const asked = 'book Sana for a facial with Hina';
   const service = { staff_name: 'Hina', starts_at: 'tomorrow 5 pm' };
   expect(await prepared(owner, asked, { entity: malik }, { service })).toMatchObject({
-    ...{ customer_id: malik, starts_at: '2026-03-11T17:00:00+05:00' },
+    customer_id: malik,
+    starts_at: '2026-03-11T17:00:00+05:00',
     review: { status: 'ready', command: { service: { starts_at: '2026-03-11T17:00:00+05:00' } } },
   });
 
@@ -91,7 +92,11 @@ test('a job is prepared, completed and invoiced by its number or its customer', 
   const { ali, khan, repair, facial } = await openSalon(owner);
   const line = { service_id: repair, quantity: '2', unit_price: '1500' };
   expect(await prepared(owner, 'new job for Ali: AC repair 2 hours at 1500')).toMatchObject({
-    ...{ action: 'jobcreate', customer_id: ali, title: 'AC repair', lines: [line], requirements: [] },
+    action: 'jobcreate',
+    customer_id: ali,
+    title: 'AC repair',
+    lines: [line],
+    requirements: [],
   });
   expect(await prepared(owner, 'new job for Ali Raza: ac repair 2 hours, facial')).toMatchObject({
     lines: [
@@ -118,7 +123,11 @@ test('a job is prepared, completed and invoiced by its number or its customer', 
   }
   const { revision } = await owner.patch(`/jobs/${one.id}/status`, { status: 'completed' });
   expect(await prepared(owner, `invoice job ${number}`)).toMatchObject({
-    ...{ action: 'jobinvoice', source_id: one.id, expected_revision: revision, total: '3000.00', date: '2026-03-10' },
+    action: 'jobinvoice',
+    source_id: one.id,
+    expected_revision: revision,
+    total: '3000.00',
+    date: '2026-03-10',
     review: { impact: { debit: '3000.00' } },
   });
 });

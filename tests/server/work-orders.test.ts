@@ -20,7 +20,8 @@ async function openGarage(server: TestServer, mode = 'exclusive', taxCode = 'STD
   const car = { customer_id, kind: 'vehicle', identity: 'LEA-1234', description: 'Blue Alto' };
   const { id: asset_id } = await done(owner, '/vehicles', car);
   const order = (pads: string, terms: object = {}) => ({
-    ...{ asset_id, title: `Brakes, ${pads} pads` },
+    asset_id,
+    title: `Brakes, ${pads} pads`,
     parts: [{ product_id: pad, quantity: pads, unit_price: '500', discount: '0' }],
     labour: [{ service_id: work, quantity: '2.50', unit_price: '800', discount: '200' }],
     ...terms,
@@ -38,7 +39,9 @@ async function done(client: Client, path: string, body: object): Promise<Answer>
 const step = async (client: Client, id: string, status: string) =>
   done(client, `/job-cards/${id}/status`, {
     expected_version: (await client.get(`/job-cards/${id}`)).version,
-    ...{ status, reason: 'Next', ...(status === 'approved' && { approval_reference: 'By phone' }) },
+    status,
+    reason: 'Next',
+    ...(status === 'approved' && { approval_reference: 'By phone' }),
   });
 
 /** A finished job and the tax on it, at rates that somebody has reviewed. */
@@ -51,7 +54,11 @@ async function finish(owner: Client, order: object) {
 }
 
 const bill = (expected_net: string, tax_amount: string, expected_version = 4) => ({
-  ...{ expected_version, expected_net, tax_amount, invoice_date: '2026-03-10', tax_code: 'STD' },
+  expected_version,
+  expected_net,
+  tax_amount,
+  invoice_date: '2026-03-10',
+  tax_code: 'STD',
 });
 
 test('parts run out half way: the order that replaces the first one is billed once', async ({ server }) => {
@@ -103,7 +110,10 @@ test('parts run out half way: the order that replaces the first one is billed on
   expect(await owner.get(`/products/${pad}`)).toMatchObject({ stock_qty: '0' });
   expect(await owner.get('/sales')).toHaveLength(2);
   expect(await mechanic.get(`/job-cards/${id}`)).toMatchObject({
-    ...{ status: 'invoiced', version: 4, approval_reference: 'By phone', replaces_card_id: first },
+    status: 'invoiced',
+    version: 4,
+    approval_reference: 'By phone',
+    replaces_card_id: first,
     billing: { invoice_no: billed.invoice_no, status: 'posted', total_minor: '418000' },
   });
 });

@@ -19,7 +19,13 @@ function openPage({ release = 'r1' as string | null, controlled = false } = {}) 
     notes.push(note),
   );
   return {
-    ...{ platform, said, notes, register, installing, ui, worker },
+    platform,
+    said,
+    notes,
+    register,
+    installing,
+    ui,
+    worker,
     hear: (data: object, source: unknown = worker) =>
       workers.dispatchEvent(Object.assign(new Event('message'), { source, data })),
     happen: (name: string) => platform.page.window.dispatchEvent(new Event(name)),

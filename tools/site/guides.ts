@@ -128,5 +128,8 @@ function articleOf(page: Page, facts: Facts, { topic, body }: GuideText, publish
 
 const shown = (day: string, language: Language) =>
   new Date(day).toLocaleDateString(language === 'ur' ? 'ur-PK-u-nu-latn' : 'en-GB', {
-    ...{ day: 'numeric', month: language === 'ur' ? 'long' : 'short', year: 'numeric', timeZone: 'UTC' },
+    day: 'numeric',
+    month: language === 'ur' ? 'long' : 'short',
+    year: 'numeric',
+    timeZone: 'UTC',
   });

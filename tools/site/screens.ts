@@ -228,8 +228,11 @@ async function openShop(url: string): Promise<Shop> {
   const days = 35;
 
   await ask('/auth/signup', {
-    ...{ ...account, shop_name: 'Madina General Store', timezone: 'Asia/Karachi' },
-    ...{ country_code: 'PK', registration_status: 'not_registered' },
+    ...account,
+    shop_name: 'Madina General Store',
+    timezone: 'Asia/Karachi',
+    country_code: 'PK',
+    registration_status: 'not_registered',
   });
   const bank = await add('/bank-accounts', { code: '1011', name: 'Current account', opening_balance: '40000' });
   const categories = new Map<string, string>();
@@ -238,8 +241,13 @@ async function openShop(url: string): Promise<Shop> {
     const category_id = categories.get(category) ?? (await add('/categories', { name: category }));
     categories.set(category, category_id);
     const id = await add('/products', {
-      ...{ name, category_id, opening_qty: String(opening_qty), opening_date: day(days) },
-      ...{ purchase_price: String(cost), selling_price: String(price), low_stock_threshold: '10' },
+      name,
+      category_id,
+      opening_qty: String(opening_qty),
+      opening_date: day(days),
+      purchase_price: String(cost),
+      selling_price: String(price),
+      low_stock_threshold: '10',
     });
     goods.push({ id, cost, price });
   }
@@ -271,12 +279,17 @@ async function openShop(url: string): Promise<Shop> {
     }
     if (back % 7 === 4) {
       const items = [0, 1, 2, 3, 4, 5].map((at) => ({
-        ...{ product_id: good(back + at * 2).id, qty: '24', unit_cost: String(good(back + at * 2).cost) },
+        product_id: good(back + at * 2).id,
+        qty: '24',
+        unit_cost: String(good(back + at * 2).cost),
       }));
       const supplier_id = suppliers[back % suppliers.length];
       await add('/purchases', { supplier_id, purchase_date: day(back), items });
       await add('/payments', {
-        ...{ party_id: supplier_id, amount: '48000', direction: 'disbursement', payment_date: day(back - 1) },
+        party_id: supplier_id,
+        amount: '48000',
+        direction: 'disbursement',
+        payment_date: day(back - 1),
       });
     }
     if (back % 7 === 2) {

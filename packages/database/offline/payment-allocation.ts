@@ -83,8 +83,12 @@ export function outstandingDocuments(
     )
     .map((row: SqlRow & { column: Column }) => ({
       document: {
-        ...{ id: String(row.id), column: row.column, outstandingMinor: outstandingOf(row) },
-        ...{ number: String(row.number), notes: row.notes == null ? null : String(row.notes), date: String(row.date) },
+        id: String(row.id),
+        column: row.column,
+        outstandingMinor: outstandingOf(row),
+        number: String(row.number),
+        notes: row.notes == null ? null : String(row.notes),
+        date: String(row.date),
       },
       place: [row.date, row.created_at, row.id].map(String),
     }))
@@ -142,8 +146,11 @@ export function allocate(
     ? ['payment_document_allocations', { document_kind: 'bill', document_id: bill_id }]
     : ['payment_allocations', { sale_id, purchase_id }];
   insert(db, table, {
-    ...{ id: uuidv7(), tenant_id: tenantId, payment_id: payment.id },
+    id: uuidv7(),
+    tenant_id: tenantId,
+    payment_id: payment.id,
     ...named,
-    ...{ amount_minor, currency: payment.currency },
+    amount_minor,
+    currency: payment.currency,
   });
 }

@@ -26,7 +26,9 @@ export type WorkCustomer = {
 export async function operationalPartyPicker(dialog: Dialog, chosen?: string) {
   const customers = await choicesOf(dialog, 'customers');
   const list = recordChoice('customer_id', 'Customer', customers, {
-    ...{ none: 'Choose customer', isRequired: true, saved: { id: chosen } },
+    none: 'Choose customer',
+    isRequired: true,
+    saved: { id: chosen },
   });
   const isFirst = safeHtml(customers.length === 0 ? 'checked' : '');
   return {

@@ -41,9 +41,16 @@ export type BudgetRule = ReturnType<ReturnType<typeof ruleReader>>;
 const ruleReader = (currency: string) =>
   recordOf(
     {
-      ...{ id: identity, account_id: identity, limit_amount: amountIn(currency), actual_spent: amountIn(currency) },
-      ...{ remaining: amountIn(currency), alert: text, notes: text },
-      ...{ account_code: text, account_name: text, account_type: text },
+      id: identity,
+      account_id: identity,
+      limit_amount: amountIn(currency),
+      actual_spent: amountIn(currency),
+      remaining: amountIn(currency),
+      alert: text,
+      notes: text,
+      account_code: text,
+      account_name: text,
+      account_type: text,
     },
     UNREADABLE,
   );

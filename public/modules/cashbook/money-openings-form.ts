@@ -115,8 +115,11 @@ function readMoney(answer: unknown, currency: string) {
         name,
         ...read
       } = readFields(row, {
-        ...{ account_id: text, code: text, name: text },
-        ...{ balance: amount, opening: optional(amount) },
+        account_id: text,
+        code: text,
+        name: text,
+        balance: amount,
+        opening: optional(amount),
       });
       return {
         id,

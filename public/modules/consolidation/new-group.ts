@@ -115,7 +115,9 @@ async function groupEditor(
   const record = heldRecord<GroupRequest>(`consolidation-group:${key}`);
   const sent = record.intent?.body;
   const draft = await keepForm<GroupBody['members'][number]>('consolidation-group-form', {
-    ...{ of: key, isSent: sent !== undefined, lines: () => mapped() },
+    of: key,
+    isSent: sent !== undefined,
+    lines: () => mapped(),
   });
   const chart = sent?.chart ?? coordinator.accounts.map(({ code, name, type }) => ({ code, name, type }));
   const proposals = charts.map((entity) => proposed(entity, chart, sent?.members ?? draft.before?.lines));

@@ -220,8 +220,11 @@ function savePaper(page: Page, group: Group, input: PaperInput, report: GroupRep
     request: (typed) => ({
       path: `/consolidation/groups/${encodeURIComponent(group.id)}/papers`,
       body: {
-        ...{ id: newRequestId(), ...input, reason: written(typed, 'reason') },
-        ...{ expected_source_digest: report.source_digest, expected_report_digest: report.report_digest },
+        id: newRequestId(),
+        ...input,
+        reason: written(typed, 'reason'),
+        expected_source_digest: report.source_digest,
+        expected_report_digest: report.report_digest,
       },
     }),
     question: ({ body }) => ({

@@ -106,8 +106,11 @@ const SERVICE: DraftTerms = {
         when: only('service.jobstatus'),
         isGiven: true,
         choices: {
-          ...{ draft: 'Draft', scheduled: 'Scheduled', in_progress: 'In progress' },
-          ...{ completed: 'Completed', cancelled: 'Cancelled' },
+          draft: 'Draft',
+          scheduled: 'Scheduled',
+          in_progress: 'In progress',
+          completed: 'Completed',
+          cancelled: 'Cancelled',
         },
       },
     ],

@@ -147,7 +147,11 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
     plan.prepared(review);
     empty();
     const frame = {
-      ...{ view, footer, work, setControls, leave },
+      view,
+      footer,
+      work,
+      setControls,
+      leave,
       isCurrent: () => ticket === revision && dialog.active(),
       say: (phrase: Phrase) => tell(status, phrase),
       prepare: (next: Command, chosen: Selections) => prepare(next, chosen, ticket),
@@ -176,7 +180,13 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
 
   words.value = original;
   const plan = instructionPlan({
-    ...{ host: steps, foot: recovery, active: dialog.active, clear, fail, work, reopen: openAccountingCommandReview },
+    host: steps,
+    foot: recovery,
+    active: dialog.active,
+    clear,
+    fail,
+    work,
+    reopen: openAccountingCommandReview,
     text: () => words.value,
     write(text) {
       words.value = text;

@@ -76,7 +76,11 @@ export function accountingInstructionGroup(original: string): InstructionGroup {
   if (current && isSame && isLive(current)) return current;
   const parts = splitSpokenInstructions(original, { today: fiscalToday(), currency: summaryCurrency() ?? '' });
   current = {
-    ...{ original, parts, selected: 0, recoveryEnabled: false, active: documentLease() },
+    original,
+    parts,
+    selected: 0,
+    recoveryEnabled: false,
+    active: documentLease(),
     steps: parts.map(() => ({ state: 'Not looked at yet', reviewId: null, progress: 'open' })),
   };
   return current;
@@ -201,10 +205,14 @@ function wordsLeft({ original, parts, steps }: InstructionGroup): string {
 
 export function instructionSnapshot({ original, selected, steps }: InstructionGroup): InstructionSnapshot {
   return {
-    ...{ version: 1, original, selected },
+    version: 1,
+    original,
+    selected,
     steps: steps.map((step) => ({
-      ...{ reviewId: step.reviewId, state: step.state },
-      ...{ saved: isSavedStep(step), navigated: step.progress === 'shown' },
+      reviewId: step.reviewId,
+      state: step.state,
+      saved: isSavedStep(step),
+      navigated: step.progress === 'shown',
     })),
   };
 }

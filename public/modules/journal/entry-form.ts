@@ -183,7 +183,9 @@ export async function jeFormModal(
   const kept = instruction
     ? undefined
     : await keepForm<EntryLine>('journal-form', {
-        ...{ of: kind.path, isSent: held.intent !== null, lines: () => lines.all() },
+        of: kind.path,
+        isSent: held.intent !== null,
+        lines: () => lines.all(),
       });
 
   const partiesFor = ({ ac, pt }: EntryLine): SearchedChoice[] | undefined => {

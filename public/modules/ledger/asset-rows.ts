@@ -7,9 +7,19 @@ const perhaps = optional(must(isText, LACKING));
 
 const readAsset = recordOf(
   {
-    ...{ id: text, asset_code: text, name: text, category: perhaps, purchase_date: text, currency: text, status: text },
-    ...{ cost: text, accumulated_depreciation: text, book_value: text, monthly_depreciation: text },
-    ...{ disposal_date: perhaps, disposal_entry_id: perhaps },
+    id: text,
+    asset_code: text,
+    name: text,
+    category: perhaps,
+    purchase_date: text,
+    currency: text,
+    status: text,
+    cost: text,
+    accumulated_depreciation: text,
+    book_value: text,
+    monthly_depreciation: text,
+    disposal_date: perhaps,
+    disposal_entry_id: perhaps,
   },
   LACKING,
 );

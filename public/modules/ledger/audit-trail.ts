@@ -113,8 +113,10 @@ function holds(log: Fields, wanted: string): boolean {
 }
 
 const TONES: Readonly<Record<string, string>> = {
-  ...{ INSERT: 'chip--ok', CREATE: 'chip--ok' },
-  ...{ DELETE: 'chip--out', ERASE: 'chip--out' },
+  INSERT: 'chip--ok',
+  CREATE: 'chip--ok',
+  DELETE: 'chip--out',
+  ERASE: 'chip--out',
   UPDATE: 'badge--info',
 };
 

@@ -72,7 +72,10 @@ function deviceTrialBalance(asOf: string) {
     totC: major(totals.totalCreditMinor),
     difference: major(magnitude(BigInt(totals.differenceMinor))),
     rows: rows.map(({ id, code, name, type, ...amounts }) => ({
-      ...{ id, code, name, type },
+      id,
+      code,
+      name,
+      type,
       d: major(amounts.debitMinor),
       c: major(amounts.creditMinor),
       net_debit: major(amounts.netDebitMinor),

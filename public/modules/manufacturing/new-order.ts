@@ -48,7 +48,9 @@ export async function newOrder(
     : locationFieldRows('make-at', 'Make at', places, { name: 'warehouse_id' });
   const day = (value: unknown) => String(value ?? fiscalToday());
   await bindProductionCommand(page, {
-    ...{ path: '/production-orders', title: 'New production order', send: 'Create order' },
+    path: '/production-orders',
+    title: 'New production order',
+    send: 'Create order',
     summary: 'Plan production without moving stock or posting WIP',
     fields: html`${safeHtml(bom)}
       <label class="f">${inMarkup('Order number')}<input name="order_no" required maxlength="40" autocomplete="off" dir="ltr" value="MO-${String(total + 1).padStart(4, '0')}"></label>

@@ -87,7 +87,9 @@ export async function postingDialog(
   const forgotten = isCompletion ? readOrderDetail(await page.get(path), id).materials.filter(isOpen) : [];
   await bindProductionCommand(page, {
     path: `${path}/${kind}`,
-    ...{ title, summary, send: 'Post' },
+    title,
+    summary,
+    send: 'Post',
     fields: html`${safeHtml(dayField('Effective date', instruction))}
       ${safeHtml(entries.join(''))}
       ${safeHtml(forgotten.length > 0 ? html`<p class="note">${inMarkup([NOT_ISSUED, { names: forgotten.map(({ name }) => name).join(', ') }])}</p>` : '')}

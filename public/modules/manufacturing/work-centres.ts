@@ -86,7 +86,9 @@ function newCentre(page: Page, changed: () => unknown): void {
       return {
         path: '/work-centers',
         body: {
-          ...{ id: newRequestId(), code: typed('code'), name: typed('name') },
+          id: newRequestId(),
+          code: typed('code'),
+          name: typed('name'),
           capacity_units: typed('capacity_units') || '0',
           ...Object.fromEntries(rates),
         },

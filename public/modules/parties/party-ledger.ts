@@ -200,7 +200,9 @@ function detailModal(page: Page, kind: PartyKind, party: PartyProfile, first: Pa
       if (isOffline()) refuse('Connect to record this payment.');
       const { openPartyPaymentReview } = await import('./party-payment-review.ts');
       await openPartyPaymentReview({
-        ...{ partyId: id, kind, parentActive: page.active },
+        partyId: id,
+        kind,
+        parentActive: page.active,
         async onDone(payment) {
           await reload();
           if (payment.is_withheld) await viewCertificates(page, String(payment.id), reload);
@@ -270,7 +272,11 @@ async function reminderOf(place: Place, { id, name }: PartyProfile): Promise<str
   ]);
   const { shop_name: business } = fieldsOf(me);
   const model = {
-    ...{ name, amount, currency, asOf: fiscalToday(), business: isText(business) ? business : null },
+    name,
+    amount,
+    currency,
+    asOf: fiscalToday(),
+    business: isText(business) ? business : null,
     paymentDetails: (asked: string) => payBlockOf(settings as PaymentSettings | null, asked, currency),
   };
   return buildMessage(model, 'friendly', wordsIn(language), language);
@@ -317,7 +323,10 @@ function paperOf(kind: PartyKind, { name }: PartyProfile, { rows }: PartyStateme
     balanceMinor: isSupplier ? -minor(balance) : minor(balance),
   }));
   return partyStatementContent(lines, {
-    ...{ party: name, currency, date: fiscalToday(), isSupplier },
+    party: name,
+    currency,
+    date: fiscalToday(),
+    isSupplier,
     amount: (value) => pageMoney().format(String(value), currency),
     notes: 'Everything up to this day.',
   });

@@ -43,7 +43,12 @@ function readPayment(row: unknown): PartyPaymentRow {
   }
   if (amountMinor(amount, currency, day) <= 0n) refuse(INCOMPLETE);
   return {
-    ...{ id, payment_number, status, currency, amount: String(amount), payment_date: day },
+    id,
+    payment_number,
+    status,
+    currency,
+    amount: String(amount),
+    payment_date: day,
     isAdvance: accounting_treatment === 'advance',
     isPaidAhead: is_paid_ahead === true,
     isSettlement: method === 'document settlement',

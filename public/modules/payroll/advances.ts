@@ -23,8 +23,11 @@ const minor = (value: unknown) => payrollMinor(value, LACKING);
 
 const readAdvance = recordOf(
   {
-    ...{ id: must(isFilledText, LACKING), employee_name: must(isFilledText, LACKING) },
-    ...{ principal_minor: minor, outstanding_minor: minor, installment_minor: minor },
+    id: must(isFilledText, LACKING),
+    employee_name: must(isFilledText, LACKING),
+    principal_minor: minor,
+    outstanding_minor: minor,
+    installment_minor: minor,
   },
   LACKING,
 );
@@ -118,10 +121,16 @@ export async function disburse(
       }
       const id = newRequestId();
       return {
-        ...{ path: '/payroll/advances', key: `payroll-advance-${id}`, amount: text('amount') },
+        path: '/payroll/advances',
+        key: `payroll-advance-${id}`,
+        amount: text('amount'),
         body: {
-          ...{ id, employee_id: employee.id, amount_minor: String(amount), installment_minor: String(installment) },
-          ...{ advance_date: text('date'), ...paidFrom(text('source')) },
+          id,
+          employee_id: employee.id,
+          amount_minor: String(amount),
+          installment_minor: String(installment),
+          advance_date: text('date'),
+          ...paidFrom(text('source')),
         },
       };
     },
@@ -132,7 +141,8 @@ export async function disburse(
         {
           currency,
           amount: fmt.amount(amount, currency),
-          ...{ source: say(String(body.from_account)), date: String(body.advance_date) },
+          source: say(String(body.from_account)),
+          date: String(body.advance_date),
           name: employees.find(({ id }) => id === body.employee_id)?.name ?? '',
           installment: money(body.installment_minor),
         },
@@ -162,7 +172,8 @@ function writeOff(page: Page, advance: Advance, changed: () => unknown): void {
       const id = newRequestId();
       return {
         path: `/payroll/advances/${encodeURIComponent(advance.id)}/write-off`,
-        ...{ key: id, body: { id, reason, write_off_date: String(typed.get('date')) } },
+        key: id,
+        body: { id, reason, write_off_date: String(typed.get('date')) },
       };
     },
     accepts: (answer, { body }) => fieldsOf(answer).journal_entry_id === body.id,
@@ -209,7 +220,9 @@ export function remit(page: Page, changed: () => unknown, draft: Draft = {}, dia
       if (amount <= 0n) throw new Error('Give a positive exact amount to remit.');
       const id = newRequestId();
       return {
-        ...{ path: '/payroll/tax-remittances', key: `payroll-remit-${id}`, amount: text('amount') },
+        path: '/payroll/tax-remittances',
+        key: `payroll-remit-${id}`,
+        amount: text('amount'),
         body: { id, employee_tax_minor: String(amount), payment_date: text('date'), ...paidFrom(text('source')) },
       };
     },
@@ -218,8 +231,10 @@ export function remit(page: Page, changed: () => unknown, draft: Draft = {}, dia
       message: [
         '{currency} {amount} from {source} on {date}. Confirm actual payment against employee withholding; no wages or bank transfer are created.',
         {
-          ...{ currency, amount: fmt.amount(amount, currency) },
-          ...{ source: say(String(body.from_account)), date: String(body.payment_date) },
+          currency,
+          amount: fmt.amount(amount, currency),
+          source: say(String(body.from_account)),
+          date: String(body.payment_date),
         },
       ],
       confirmText: 'Record remittance',

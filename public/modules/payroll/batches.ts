@@ -19,8 +19,11 @@ const LACKING = 'Payroll records unavailable';
 
 const readBatch = recordOf(
   {
-    ...{ id: must(isFilledText, LACKING), run_no: must(isFilledText, LACKING), status: must(isFilledText, LACKING) },
-    ...{ payment_date: dayOr(LACKING), total_minor: (value) => payrollMinor(value, LACKING) },
+    id: must(isFilledText, LACKING),
+    run_no: must(isFilledText, LACKING),
+    status: must(isFilledText, LACKING),
+    payment_date: dayOr(LACKING),
+    total_minor: (value) => payrollMinor(value, LACKING),
   },
   LACKING,
 );
@@ -146,7 +149,8 @@ function move(
     endsWithRefusal: true,
     request: () => ({
       path: `/payroll/payment-batches/${encodeURIComponent(batch.id)}/${step}`,
-      ...{ key: newRequestId(), body: {} },
+      key: newRequestId(),
+      body: {},
     }),
     accepts: (answer) => fieldsOf(answer).id === batch.id,
     saved: () => ({ after: changed }),

@@ -73,7 +73,10 @@ export function payrollDocuments(place: Place, readEntries: () => Promise<Payrol
         const platform = documentPlatform();
         const currentGeneration = () => globalThis.ZarlenTenantSession?.generation();
         const { status } = await deliverPdf(pdf ?? new Uint8Array(), name, {
-          ...{ platform, currentGeneration, generation: currentGeneration(), isCurrent },
+          platform,
+          currentGeneration,
+          generation: currentGeneration(),
+          isCurrent,
           action: platform.native ? 'share' : 'download',
         });
         return status === 'canceled' ? 'Sharing canceled.' : 'Payroll PDF prepared.';

@@ -38,8 +38,10 @@ export async function openPayslips(page: Page, row: RunRow, changed: () => unkno
   const payments = isList(run.payments) ? run.payments.map(fieldsOf) : [];
   const status = String(run.status);
   const totals = {
-    ...{ gross: money(run.gross_minor), tax: money(run.tax_withheld_minor) },
-    ...{ recovered: money(run.advances_recovered_minor), net: money(run.net_pay_minor) },
+    gross: money(run.gross_minor),
+    tax: money(run.tax_withheld_minor),
+    recovered: money(run.advances_recovered_minor),
+    net: money(run.net_pay_minor),
   };
   // Nobody is owed wages that were taken back.
   const left = status === 'reversed' ? 0n : run.net_remaining_minor;
@@ -121,7 +123,10 @@ function reversePayment(
     takesBack,
     reason: {
       label: 'Reason (at least eight characters)',
-      ...{ min: 8, max: 500, short: true, refusal: 'Give a reason of at least eight characters' },
+      min: 8,
+      max: 500,
+      short: true,
+      refusal: 'Give a reason of at least eight characters',
     },
     texts: {
       send: 'Reverse payment',
@@ -131,7 +136,8 @@ function reversePayment(
     },
     request: (_, reason) => ({
       path: `/payroll/settlements/${encodeURIComponent(id)}/reverse`,
-      ...{ key: newRequestId(), body: { reason } },
+      key: newRequestId(),
+      body: { reason },
     }),
     accepts: (answer) => fieldsOf(answer).id === id && isFilledText(fieldsOf(answer).reversal_entry_id),
     saved: () => ({ notice: 'Salary payment reversed', after: changed }),

@@ -205,14 +205,19 @@ function setCompensation(
       // What else stands in these records is kept.
       const kept = (field: string) => fieldsOf((same ?? now)[field] ?? {});
       return {
-        ...{ effective_from: from, effective_to: to || null, expected_revision: same?.revision ?? null },
-        ...{ currency: summaryCurrency(), pay_basis: String(typed.get('pay_basis')) },
-        ...{ base_salary_minor: readAmount(typed, 'base'), overtime_rate_minor: readAmount(typed, 'overtime') },
+        effective_from: from,
+        effective_to: to || null,
+        expected_revision: same?.revision ?? null,
+        currency: summaryCurrency(),
+        pay_basis: String(typed.get('pay_basis')),
+        base_salary_minor: readAmount(typed, 'base'),
+        overtime_rate_minor: readAmount(typed, 'overtime'),
         allowance_defaults: { ...kept('allowance_defaults'), total_minor: readAmount(typed, 'allowances') },
         deduction_defaults: { ...kept('deduction_defaults'), total_minor: readAmount(typed, 'deductions') },
         employer_contribution_defaults: {
           ...kept('employer_contribution_defaults'),
-          ...{ total_minor: readAmount(typed, 'employer'), rate_bps },
+          total_minor: readAmount(typed, 'employer'),
+          rate_bps,
         },
       };
     },
@@ -249,9 +254,13 @@ function endedBefore(history: readonly Fields[], lastDay: string) {
   if (!last) throw new WrongField('effective_to', 'End date must follow the effective date');
   const amount = (field: string) => String(last[field] ?? 0);
   return {
-    ...{ effective_from: String(last.effective_from), effective_to: lastDay, expected_revision: last.revision },
-    ...{ currency: summaryCurrency(), pay_basis: String(last.pay_basis) },
-    ...{ base_salary_minor: amount('base_salary_minor'), overtime_rate_minor: amount('overtime_rate_minor') },
+    effective_from: String(last.effective_from),
+    effective_to: lastDay,
+    expected_revision: last.revision,
+    currency: summaryCurrency(),
+    pay_basis: String(last.pay_basis),
+    base_salary_minor: amount('base_salary_minor'),
+    overtime_rate_minor: amount('overtime_rate_minor'),
     allowance_defaults: fieldsOf(last.allowance_defaults),
     deduction_defaults: fieldsOf(last.deduction_defaults),
     employer_contribution_defaults: fieldsOf(last.employer_contribution_defaults),
@@ -315,7 +324,8 @@ export async function recordAttendance(page: Page, changed: () => unknown, begin
         employee_id: String(typed.get('employee_id')),
         work_date: String(typed.get('work_date')),
       },
-      ...{ regular_minutes: minutes(typed, 'regular_minutes'), overtime_minutes: minutes(typed, 'overtime_minutes') },
+      regular_minutes: minutes(typed, 'regular_minutes'),
+      overtime_minutes: minutes(typed, 'overtime_minutes'),
       status: String(typed.get('status')),
     }),
     async save(body) {

@@ -140,8 +140,11 @@ async function decide(page: Page, { id }: RunRow, step: keyof typeof STEPS, chan
   const { title, send, meaning, notice, status } = STEPS[step];
   const unpaid = withoutPay(run);
   const figures = {
-    ...{ run: String(run.run_no), gross: money(run.gross_minor), tax: money(run.tax_withheld_minor) },
-    ...{ deductions: money(run.employee_deductions_minor), net: money(run.net_pay_minor) },
+    run: String(run.run_no),
+    gross: money(run.gross_minor),
+    tax: money(run.tax_withheld_minor),
+    deductions: money(run.employee_deductions_minor),
+    net: money(run.net_pay_minor),
   };
   openHeldForm(dialog, heldRecord(`payroll-${step}-${id}`), {
     title,

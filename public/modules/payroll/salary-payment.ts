@@ -64,9 +64,15 @@ export function openSalaryPayment(
         throw new WrongField('amount', 'Enter a positive payment within remaining salary.');
       const id = newRequestId();
       return {
-        ...{ run_id: run.id, amount: paid, path: runPath(run.id, '/pay'), key: `payroll-payment-${id}` },
+        run_id: run.id,
+        amount: paid,
+        path: runPath(run.id, '/pay'),
+        key: `payroll-payment-${id}`,
         body: {
-          ...{ id, amount_minor: String(minor), payment_date, ...paidFrom(typed.get('from_account')) },
+          id,
+          amount_minor: String(minor),
+          payment_date,
+          ...paidFrom(typed.get('from_account')),
           expected_remaining_minor: String(left),
         },
       };

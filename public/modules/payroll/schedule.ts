@@ -32,8 +32,12 @@ import { percentToBps, toMinor } from './typed-amounts.ts';
 const INCOMPLETE = 'Schedule review is incomplete.';
 const readRule = recordOf(
   {
-    ...{ effective_from: dayOr(INCOMPLETE), tax_year: must(isCount, INCOMPLETE), rate_bps: must(isCount, INCOMPLETE) },
-    ...{ threshold_minor: amount, fixed_minor: amount, active: must(isBoolean, INCOMPLETE) },
+    effective_from: dayOr(INCOMPLETE),
+    tax_year: must(isCount, INCOMPLETE),
+    rate_bps: must(isCount, INCOMPLETE),
+    threshold_minor: amount,
+    fixed_minor: amount,
+    active: must(isBoolean, INCOMPLETE),
   },
   INCOMPLETE,
 );
@@ -132,7 +136,8 @@ export async function editSchedule(page: Page, changed: () => unknown): Promise<
       if (!brackets.some(({ threshold_minor }) => threshold_minor === '0'))
         throw new Error('One bracket must start at zero');
       return {
-        ...{ jurisdiction: 'default', brackets },
+        jurisdiction: 'default',
+        brackets,
         effective_from: String(typed.get('effective_from')),
         effective_to: String(typed.get('effective_to')) || null,
         tax_year: Number(typed.get('tax_year')),
@@ -186,8 +191,11 @@ const ruleText = ({ effective_from, effective_to, threshold_minor, rate_bps, fix
   say([
     '{from} – {to}: income from {income}, rate {rate}%, fixed tax {fixed}',
     {
-      ...{ from: effective_from, to: effective_to ? String(effective_to) : say('open') },
-      ...{ income: money(threshold_minor), rate: percent(rate_bps), fixed: money(fixed_minor) },
+      from: effective_from,
+      to: effective_to ? String(effective_to) : say('open'),
+      income: money(threshold_minor),
+      rate: percent(rate_bps),
+      fixed: money(fixed_minor),
     },
   ]);
 

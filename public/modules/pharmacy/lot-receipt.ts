@@ -44,7 +44,9 @@ export async function receiptEditor(page: Page, saved: () => unknown): Promise<v
     fields: [
       choiceField('medicine_id', 'Reviewed medicine', medicines, 'Choose medicine'),
       {
-        ...{ name: 'supplier_id', label: 'Supplier', textOf: namesIn(sources) },
+        name: 'supplier_id',
+        label: 'Supplier',
+        textOf: namesIn(sources),
         markup: recordChoice('supplier_id', 'Supplier', sources, { none: 'Choose supplier', isRequired: true }),
       },
       choiceField('warehouse_id', 'Receiving location', locations, 'Choose location'),

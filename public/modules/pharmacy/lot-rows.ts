@@ -15,7 +15,12 @@ const readLot = recordOf(
   {
     id: must(isUuid, INEXACT),
     quantity: must(isQuantity, INEXACT),
-    ...{ medicine_id: known, name: known, batch_no: known, warehouse_name: known, status: known, expires_on: known },
+    medicine_id: known,
+    name: known,
+    batch_no: known,
+    warehouse_name: known,
+    status: known,
+    expires_on: known,
   },
   UNAVAILABLE,
 );

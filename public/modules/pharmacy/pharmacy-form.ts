@@ -43,7 +43,10 @@ export function openPharmacyForm(dialog: Dialog, form: PharmacyForm): Promise<vo
   const { title, kind, terms = '', note, fields, given = {}, facts = [], danger = false, draft, ready, saved } = form;
   const path = `/pharmacy/${kind}`;
   return reviewedOperationForm<Readonly<Record<string, unknown>>>(dialog, {
-    ...{ title, terms, danger, saved },
+    title,
+    terms,
+    danger,
+    saved,
     path,
     key: keyOf(form),
     ...(draft && { draft }),

@@ -39,8 +39,11 @@ export function countryEditor(page: Page, pharmacy: Pharmacy, saved: () => unkno
     terms: html`<p>${inMarkup(['Effective tax country: {country}', { country: country_code }])}</p>
       <p class="note">${inMarkup(note)}</p>`,
     given: {
-      ...{ country_code, review_state: RECORDED, dispensing_scope: 'reviewed_otc_only' },
-      ...{ expiry_policy: 'before_expiry_day', allocation_policy: 'fefo' },
+      country_code,
+      review_state: RECORDED,
+      dispensing_scope: 'reviewed_otc_only',
+      expiry_policy: 'before_expiry_day',
+      allocation_policy: 'fefo',
     },
     fields: [
       ...reviewDays(pharmacy.today),

@@ -75,8 +75,11 @@ export async function projectDetail(page: Page, id: string, may: Permits, change
     buttons: buttons('bill', 'closed', 'cancelled'),
     actions: {
       ...Object.fromEntries(offered.map(([, name, , open]) => [name, open])),
-      ...{ start: moveTask('in_progress'), complete: moveTask('done'), cancel: moveTask('cancelled') },
-      ...{ approve: review('approved'), reject: review('rejected') },
+      start: moveTask('in_progress'),
+      complete: moveTask('done'),
+      cancel: moveTask('cancelled'),
+      approve: review('approved'),
+      reject: review('rejected'),
     },
   });
 }
@@ -103,10 +106,16 @@ function drawProject(body: HTMLElement, project: Project, { manages, buttons }: 
 
   const time = project.time.map((entry) => ({ ...entry, charge: money(entry.charge_minor) }));
   const invoices = billings.map(({ sale_id: id, invoice_no: number, total_minor, status }) => ({
-    ...{ id, number, status, amount: money(total_minor) },
+    id,
+    number,
+    status,
+    amount: money(total_minor),
   }));
   const costs = expenses.map(({ expense_id: id, expense_no: number, amount_minor, status }) => ({
-    ...{ id, number, status, amount: money(amount_minor) },
+    id,
+    number,
+    status,
+    amount: money(amount_minor),
   }));
   drawPart(body, 'Tasks', manages ? MANAGED_TASKS : TASKS, tasks, 'No project tasks.', buttons('task'));
   drawPart(body, 'Time entries', manages ? MANAGED_TIME : TIME, time, 'No project time entries.', buttons('time'));

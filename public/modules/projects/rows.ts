@@ -52,7 +52,9 @@ const maybe = optional(text);
 
 const task = recordOf(
   {
-    ...{ id, title: text, staff_name: maybe },
+    id,
+    title: text,
+    staff_name: maybe,
     status: must(isOneOf('todo', 'in_progress', 'done', 'cancelled'), NO_WORK),
   },
   NO_WORK,
@@ -62,7 +64,12 @@ export type TaskStatus = Task['status'];
 
 const time = recordOf(
   {
-    ...{ id, work_date: text, minutes: must(isCount, NO_WORK), notes: text, charge_minor: minor, billing_id: maybe },
+    id,
+    work_date: text,
+    minutes: must(isCount, NO_WORK),
+    notes: text,
+    charge_minor: minor,
+    billing_id: maybe,
     status: must(isOneOf('pending', 'approved', 'rejected'), NO_WORK),
   },
   NO_WORK,

@@ -37,7 +37,10 @@ export async function readLists(dialog: Dialog, { isDirect, instruction }: Purch
     instruction?.initial_payment ? dialog.get('/payment-sources') : [],
   ]);
   return {
-    ...{ services, accounts, taxes, locations },
+    services,
+    accounts,
+    taxes,
+    locations,
     suppliers: [...suppliers],
     products: [...products],
     sources: validators.array(sources, 'GET /payment-sources').map(readSource),

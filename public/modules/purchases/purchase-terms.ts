@@ -79,7 +79,10 @@ export function purchaseTerms({ isDirect, currency, lines, taxes, typed }: Enter
       .filter((line) => !isWork(line))
       .map(({ product_id, qty, unit_price: unit_cost }) => ({ product_id, qty, unit_cost })),
     service_items: exact.filter(isWork).map(({ service_id, qty, unit_price: unit_cost, expense_account_id }) => ({
-      ...{ service_id, qty, unit_cost, expense_account_id },
+      service_id,
+      qty,
+      unit_cost,
+      expense_account_id,
     })),
   };
 }

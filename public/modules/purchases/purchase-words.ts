@@ -33,7 +33,9 @@ export function questionOf(
   const { amount, cash_account_id, settlement_mode } = fieldsOf(body.initial_payment);
   const date = String(body.purchase_date);
   const values = {
-    ...{ supplier, date, count: lines.length },
+    supplier,
+    date,
+    count: lines.length,
     amount: fmt.money(String(amount), undefined, date),
     source: sources.find(({ id }) => id === cash_account_id)?.name ?? '',
   };

@@ -74,7 +74,9 @@ export function postingsOf(rows: readonly RegisterRow[]): Posting[] {
   const entries = new Map(rows.map((row) => [row.entry_id, row]));
   return [...entries.values()]
     .map(({ entry_id, entry_date, ref, memo, match_remaining_minor }) => ({
-      ...{ id: entry_id, entry_date, text: ref || memo },
+      id: entry_id,
+      entry_date,
+      text: ref || memo,
       remaining: minor(match_remaining_minor),
     }))
     .filter(({ remaining }) => remaining !== 0n);

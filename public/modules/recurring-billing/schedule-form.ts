@@ -62,7 +62,9 @@ export async function openScheduleForm(place: Place, names: KindNames, saved: ()
   const held = heldRecord<ScheduleRequest>(`recurring:create:${names.kind}`);
   let lines: LineEditor<RecurringLine>;
   const draft = await keepForm<RecurringLine>('recurring-schedule-form', {
-    ...{ of: names.path, isSent: held.intent !== null, lines: () => lines.all() },
+    of: names.path,
+    isSent: held.intent !== null,
+    lines: () => lines.all(),
   });
   /** Lines whose rate somebody typed: it stays, whatever day is chosen. */
   const typedTaxes = new WeakSet<RecurringLine>();

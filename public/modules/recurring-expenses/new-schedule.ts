@@ -75,13 +75,17 @@ export async function newSchedule(page: Page, may: Permits, saved: () => unknown
         throw new WrongField('end_date', "The end can't be before the start.");
       }
       return {
-        ...{ title: text('title'), frequency: text('frequency'), start_date: String(start_date) },
+        title: text('title'),
+        frequency: text('frequency'),
+        start_date: String(start_date),
         ...(end_date && { end_date }),
         terms: {
-          ...{ account_code: codeIn(heads, text('account_id')), category: text('category') },
+          account_code: codeIn(heads, text('account_id')),
+          category: text('category'),
           amount: checked('amount', () => moneyString(text('amount'), { currency, positive: true })),
           tax_amount: checked('tax_amount', () => moneyString(text('tax_amount'), { currency })),
-          ...{ tax_code: text('tax_code') || 'STD', payment_method: text('payment_method') },
+          tax_code: text('tax_code') || 'STD',
+          payment_method: text('payment_method'),
           ...(source && { cash_account_id: source }),
           ...(party && { party_id: party }),
           notes: text('notes'),
@@ -93,8 +97,12 @@ export async function newSchedule(page: Page, may: Permits, saved: () => unknown
       [
         '{currency} {net} net + {tax} tax ({code}) · account {account} · {settlement} · {source}',
         {
-          ...{ currency, net: terms.amount, tax: terms.tax_amount, code: terms.tax_code },
-          ...{ account: terms.account_code, settlement: say(settlementOf(terms.payment_method)) },
+          currency,
+          net: terms.amount,
+          tax: terms.tax_amount,
+          code: terms.tax_code,
+          account: terms.account_code,
+          settlement: say(settlementOf(terms.payment_method)),
           source: terms.cash_account_id
             ? namesIn(sources)(terms.cash_account_id)
             : namesIn(suppliers ?? [])(terms.party_id),

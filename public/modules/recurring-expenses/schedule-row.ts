@@ -29,14 +29,23 @@ const schedule = recordOf(
     title: must(isIdentityText, UNAVAILABLE),
     revision: must(isDigest, UNAVAILABLE),
     status: must(isOneOf('active', 'paused', 'cancelled', 'completed'), UNAVAILABLE),
-    ...{ frequency: text, start_date: day, end_date: optional(day), next_run_date: day },
+    frequency: text,
+    start_date: day,
+    end_date: optional(day),
+    next_run_date: day,
     generation_count: must(isCount, UNAVAILABLE),
     currency: must(isCurrencyCode, UNAVAILABLE),
     terms: recordOf(
       {
-        ...{ account_code: text, category: text, amount: text, tax_amount: text, tax_code: text, notes: text },
+        account_code: text,
+        category: text,
+        amount: text,
+        tax_amount: text,
+        tax_code: text,
+        notes: text,
         payment_method: must(isOneOf('cash', 'bank', 'ap'), UNAVAILABLE),
-        ...{ cash_account_id: optional(text), party_id: optional(text) },
+        cash_account_id: optional(text),
+        party_id: optional(text),
       },
       UNAVAILABLE,
     ),
@@ -69,7 +78,9 @@ export type ScheduleRun = ReturnType<typeof run>;
 
 const details = recordOf(
   {
-    ...{ account_name: optional(text), source_name: optional(text), party_name: optional(text) },
+    account_name: optional(text),
+    source_name: optional(text),
+    party_name: optional(text),
     runs: (answer) => must(isList, NO_LIST)(answer).map(run),
   },
   UNAVAILABLE,

@@ -62,7 +62,9 @@ export function changeCustody({ page, agreement, leave, saved }: AgreementChange
       if (!isEnd) part<HTMLTextAreaElement>(form, '[name="reason"]').value ||= say(label);
     },
     body: (typed, reason) => ({
-      ...{ expected_version: version, status, reason },
+      expected_version: version,
+      status,
+      reason,
       ...(isHandOver && { event_date: String(typed.get('event_date')) }),
     }),
     describe: ({ reason, event_date: day }) => [

@@ -98,8 +98,12 @@ export async function contractEditor(page: Page, saved: () => unknown, begin: Be
       charges.check();
       const text = (name: string) => String(typed.get(name)).trim();
       return {
-        ...{ title: text('title'), asset_id: text('asset_id'), ...customer.chosenIn(typed) },
-        ...{ service_id: text('service_id'), start_date: text('start_date'), end_date: text('end_date') },
+        title: text('title'),
+        asset_id: text('asset_id'),
+        ...customer.chosenIn(typed),
+        service_id: text('service_id'),
+        start_date: text('start_date'),
+        end_date: text('end_date'),
         deposit_amount: checked('deposit_amount', () => moneyString(text('deposit_amount'))),
         charges: charges.all().map((charge) => ({ ...charge })),
       };

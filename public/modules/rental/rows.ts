@@ -49,7 +49,11 @@ export const assetChoices = (answer: unknown): Choice[] =>
 const period = { start_date: text, end_date: text };
 
 export const readAgreements = rowsOf({
-  ...{ title: text, asset_identity: text, customer_name: text, status: text, ...period },
+  title: text,
+  asset_identity: text,
+  customer_name: text,
+  status: text,
+  ...period,
 });
 export type AgreementRow = ReturnType<typeof readAgreements>[number];
 
@@ -83,19 +87,33 @@ const billing = recordOf(
 );
 const movement = recordOf(
   {
-    ...{ id, kind: must(isOneOf('receipt', 'refund', 'reversal'), NO_HISTORY), movement_date: saved, reason: saved },
-    ...{ delta_minor: must(isSignedDigits, NO_AMOUNTS), reverses_id: maybe, reversal_id: maybe },
-    ...{ cash_account_id: id, liability_account_id: id },
+    id,
+    kind: must(isOneOf('receipt', 'refund', 'reversal'), NO_HISTORY),
+    movement_date: saved,
+    reason: saved,
+    delta_minor: must(isSignedDigits, NO_AMOUNTS),
+    reverses_id: maybe,
+    reversal_id: maybe,
+    cash_account_id: id,
+    liability_account_id: id,
   },
   NO_HISTORY,
 );
 
 export const readAgreement = recordOf(
   {
-    ...{ id, version: must(isCount, NO_HISTORY), title: saved, status: saved, customer_name: saved },
+    id,
+    version: must(isCount, NO_HISTORY),
+    title: saved,
+    status: saved,
+    customer_name: saved,
     asset: recordOf({ id, identity: saved }, NO_HISTORY),
-    ...{ start_date: saved, end_date: saved, checkout_date: maybe, return_date: maybe },
-    ...{ currency: must(isCurrencyCode, NO_AMOUNTS), deposit_minor: minor },
+    start_date: saved,
+    end_date: saved,
+    checkout_date: maybe,
+    return_date: maybe,
+    currency: must(isCurrencyCode, NO_AMOUNTS),
+    deposit_minor: minor,
     taxable: must(isBoolean, NO_HISTORY),
     charges: listOf(charge, NO_HISTORY),
     billings: listOf(billing, NO_HISTORY),

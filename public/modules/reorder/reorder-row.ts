@@ -35,7 +35,11 @@ export function readRow(row: unknown, suppliers: ReadonlyMap<string, string>, cu
   const coming = movementQuantity(product.on_order ?? '0');
   const last = String(product.last_supplier_id ?? '');
   return {
-    ...{ id, name, price, qty, coming },
+    id,
+    name,
+    price,
+    qty,
+    coming,
     image: String(product.image ?? ''),
     about: [product.sku || '—', product.category_name].filter(Boolean).join(' · '),
     stock: movementQuantity(product.stock_qty),

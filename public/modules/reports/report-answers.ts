@@ -35,8 +35,16 @@ export function readSummary(answer: unknown, { from, to, currency }: ReportScope
   }
   const amount = amountIn(currency, to);
   return readFields(summary, {
-    ...{ revenue: amount, cogs: amount, profit: amount, expenses: amount, other_income: amount, net: amount },
-    ...{ tax: amount, avg: amount, due: amount, count },
+    revenue: amount,
+    cogs: amount,
+    profit: amount,
+    expenses: amount,
+    other_income: amount,
+    net: amount,
+    tax: amount,
+    avg: amount,
+    due: amount,
+    count,
   });
 }
 

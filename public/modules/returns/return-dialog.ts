@@ -190,8 +190,13 @@ export async function returnToSupplier(
     .filter((item) => item.product_id === productId)
     .map((item) => ({ ...item, qty: Number(qty) < Number(item.qty) ? qty : item.qty, left: item.qty }));
   await returnModal(place, returned, {
-    ...{ type: 'supplier', source_id: purchaseId, source_reference: source.reference, party_id },
-    ...{ currency: source.currency, date: fiscalToday(), items: asked },
+    type: 'supplier',
+    source_id: purchaseId,
+    source_reference: source.reference,
+    party_id,
+    currency: source.currency,
+    date: fiscalToday(),
+    items: asked,
     chosen: party_id ? { id: party_id, name: String(supplier_name) } : 'nobody',
   });
 }

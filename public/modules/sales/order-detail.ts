@@ -85,7 +85,10 @@ export async function openCustomerPODetail(page: Place, id: string, changed: () 
     actions: {
       async end() {
         const isSure = await confirmReviewedAction(dialog.active, {
-          ...{ title: `${say(end.label)}?`, message: say(end.effect), confirmText: say(end.label), danger: true },
+          title: `${say(end.label)}?`,
+          message: say(end.effect),
+          confirmText: say(end.label),
+          danger: true,
         });
         if (!isSure) return;
         const path = `/customer-pos/${encodeURIComponent(id)}/status`;

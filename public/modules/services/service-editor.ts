@@ -37,7 +37,8 @@ export async function openServiceEditor(
     dialog.assertActive();
     openHeldForm(dialog, held, {
       title: 'New Service',
-      ...{ fields, draft },
+      fields,
+      draft,
       texts: { send: 'Create Service', retry: 'Retry same service', unconfirmed: UNCONFIRMED },
       request: (typed) => ({ path: '/services', body: termsIn(typed) }),
       waits: ({ body }) => ({
@@ -57,7 +58,8 @@ export async function openServiceEditor(
   dialog.assertActive();
   openHeldForm(dialog, record, {
     title: 'Edit Service',
-    ...{ fields, draft },
+    fields,
+    draft,
     texts: { send: 'Save Changes', retry: 'Retry same changes', unconfirmed: UNCONFIRMED },
     request: (typed) => ({
       method: 'PUT',

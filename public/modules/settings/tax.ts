@@ -159,8 +159,11 @@ function drawRules(host: HTMLElement, codes: readonly TaxCodeRecord[], rates: re
       .sort((one, other) => other.valid_from.localeCompare(one.valid_from));
     if (dated.length === 0) return [{ id: code.code, code, isFirst: true, isCurrent: false }];
     return dated.map((rate, at) => ({
-      ...{ id: `${code.code} ${rate.valid_from}`, code, rate },
-      ...{ isFirst: at === 0, isCurrent: coversDay(rate, today) },
+      id: `${code.code} ${rate.valid_from}`,
+      code,
+      rate,
+      isFirst: at === 0,
+      isCurrent: coversDay(rate, today),
     }));
   });
   const enforced = codes.filter(({ code }) => rates.some(({ tax_code }) => tax_code === code)).length;

@@ -33,7 +33,11 @@ const authored = { created_at: text, created_by_name: optional(text), body: opti
 
 const readNote = recordOf(
   {
-    ...{ key: text, title: text, paragraphs: text, issues: listOf(text), revision: count },
+    key: text,
+    title: text,
+    paragraphs: text,
+    issues: listOf(text),
+    revision: count,
     state: is(isOneOf('generated', 'entered', 'not_applicable', 'missing')),
     /** A note that is `generated` belongs to the books alone. */
     source: text,
@@ -51,7 +55,10 @@ const counts = { required: count, generated: count, entered: count, not_applicab
 
 export const readChecklist = recordOf(
   {
-    ...{ review_digest: text, ready_for_review: flag, issues: listOf(text), notes: listOf(readNote) },
+    review_digest: text,
+    ready_for_review: flag,
+    issues: listOf(text),
+    notes: listOf(readNote),
     summary: recordOf({ ...counts, with_issues: count }, BROKEN),
     standard: recordOf({ name: text, issuer: text, confirmation: text }, BROKEN),
     period: recordOf({ from: text, to: text }, BROKEN),
@@ -70,7 +77,11 @@ export const readHistory = recordOf({ title: text, revisions: listOf(readRevisio
 const readDesignation = recordOf(
   {
     ...authored,
-    ...{ role: text, designated: flag, name: text, relationship: optional(text), revision: count },
+    role: text,
+    designated: flag,
+    name: text,
+    relationship: optional(text),
+    revision: count,
     account_id: optional(text),
     party_id: optional(text),
   },

@@ -51,7 +51,8 @@ function readRow(row: unknown) {
   const minor = worth == null ? undefined : String(worth);
   if (minor !== undefined && !isSignedDigits(minor)) throw new Error('The value of the stock is unavailable');
   return {
-    ...{ id, name },
+    id,
+    name,
     code: String(location.code ?? ''),
     isMain: Boolean(location.is_default),
     units: units == null ? '—' : movementQuantity(units),

@@ -85,7 +85,8 @@ function readRow(row: unknown) {
   const { id, transfer_no: number } = readFields(transfer, { id: text, transfer_no: text });
   const { transfer_date, from_name, to_name, reason, value, status, reverses_id } = transfer;
   return {
-    ...{ id, number },
+    id,
+    number,
     date: String(transfer_date),
     from: String(from_name ?? '—'),
     to: String(to_name ?? '—'),

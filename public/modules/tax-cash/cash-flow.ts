@@ -48,8 +48,14 @@ function markupOf(report: CashFlowStatement): string {
 function rowsOf(report: CashFlowStatement) {
   const { from, to, currency, reconciled } = report;
   const row = (activity: string, net: string, inflow = '', outflow = '') => ({
-    ...{ From: from, To: to, Currency: currency, Activity: activity },
-    ...{ In: inflow, Out: outflow, Net: net, Reconciled: String(reconciled) },
+    From: from,
+    To: to,
+    Currency: currency,
+    Activity: activity,
+    In: inflow,
+    Out: outflow,
+    Net: net,
+    Reconciled: String(reconciled),
   });
   return [
     row('Opening cash and bank', report.opening_cash),

@@ -94,8 +94,15 @@ const NINE_BOXES =
 function rowsOf(report: TaxSummary) {
   const { from, to, currency, output, input, reconciled, withheld } = report;
   const row = (side: string, tax: string, rate = '', taxable = '', documents = '') => ({
-    ...{ From: from, To: to, Currency: currency, Side: side },
-    ...{ Rate: rate, 'Taxable value': taxable, Tax: tax, Documents: documents, Reconciled: String(reconciled) },
+    From: from,
+    To: to,
+    Currency: currency,
+    Side: side,
+    Rate: rate,
+    'Taxable value': taxable,
+    Tax: tax,
+    Documents: documents,
+    Reconciled: String(reconciled),
     ...withheldColumns(report),
   });
   const rates = (side: string, { rates: all }: TaxSide) =>

@@ -53,7 +53,11 @@ export const withheldColumns = ({ withheld }: TaxSummary) => (withheld ? NONE : 
 
 export const withheldCells = ({ certificates }: NonNullable<TaxSummary['withheld']>) =>
   certificates.map((certificate) => ({
-    ...{ Rate: rateOf(certificate), 'Taxable value': certificate.gross, Tax: certificate.tax },
-    ...{ Supplier: certificate.supplier.name, NTN: certificate.supplier.tax_number ?? '' },
-    ...{ Section: certificate.section, Certificate: certificate.number },
+    Rate: rateOf(certificate),
+    'Taxable value': certificate.gross,
+    Tax: certificate.tax,
+    Supplier: certificate.supplier.name,
+    NTN: certificate.supplier.tax_number ?? '',
+    Section: certificate.section,
+    Certificate: certificate.number,
   }));

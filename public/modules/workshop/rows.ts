@@ -61,7 +61,12 @@ const status = must(isOneOf(...WORK_ORDER_STATUSES), NO_TERMS);
 const lines = listOf(
   recordOf(
     {
-      ...{ id: saved, name: saved, quantity: saved, unit_minor: minor, discount_minor: minor, net_minor: minor },
+      id: saved,
+      name: saved,
+      quantity: saved,
+      unit_minor: minor,
+      discount_minor: minor,
+      net_minor: minor,
       taxable: must(isBoolean, NO_TERMS),
     },
     NO_TERMS,
@@ -71,10 +76,18 @@ const lines = listOf(
 
 export const readWorkOrder = recordOf(
   {
-    ...{ ...identified(NO_TERMS), title: saved, status, asset_id: saved },
+    ...identified(NO_TERMS),
+    title: saved,
+    status,
+    asset_id: saved,
     asset: recordOf({ identity: saved, customer_name: saved }, NO_TERMS),
-    ...{ staff_id: maybe, staff_name: maybe, approval_reference: maybe, correction_reason: maybe },
-    ...{ currency: must(isCurrencyCode, NO_AMOUNTS), net_minor: minor, taxable_minor: minor },
+    staff_id: maybe,
+    staff_name: maybe,
+    approval_reference: maybe,
+    correction_reason: maybe,
+    currency: must(isCurrencyCode, NO_AMOUNTS),
+    net_minor: minor,
+    taxable_minor: minor,
     terms: recordOf({ parts: lines, labour: lines }, NO_TERMS),
     billing: optional(recordOf({ sale_id: saved, invoice_no: saved, status: saved, total_minor: minor }, NO_TERMS)),
   },
@@ -87,7 +100,11 @@ const told = must(isText, NO_HISTORY);
 
 export const readAsset = recordOf(
   {
-    ...{ ...identified(NO_HISTORY), identity: told, customer_name: told, description: told, kind: told },
+    ...identified(NO_HISTORY),
+    identity: told,
+    customer_name: told,
+    description: told,
+    kind: told,
     active: must(isBoolean, NO_HISTORY),
     history: listOf(
       recordOf({ id: must(isDocumentId, NO_HISTORY), title: told, status: told }, NO_HISTORY),

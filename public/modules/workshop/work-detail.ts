@@ -89,8 +89,10 @@ function drawOrder(body: HTMLElement, { asset, currency, billing, terms, ...orde
     if (lines.length === 0) continue;
     body.insertAdjacentHTML('beforeend', html`<h3>${inMarkup(title)}</h3>`);
     const rows = lines.map((line, at) => ({
-      ...{ ...line, id: String(at) },
-      ...{ price: money(line.unit_minor), discount: money(line.discount_minor) },
+      ...line,
+      id: String(at),
+      price: money(line.unit_minor),
+      discount: money(line.discount_minor),
     }));
     table.draw(body, { rows });
   }
@@ -141,7 +143,9 @@ function moveOrder({ page, order, leave, saved }: OrderChange, status: WorkOrder
       if (!isEnd) part<HTMLTextAreaElement>(form, '[name="reason"]').value ||= say(STEPS[status] ?? '');
     },
     body: (typed, reason) => ({
-      ...{ expected_version: version, status, reason },
+      expected_version: version,
+      status,
+      reason,
       ...(isApproval && { approval_reference: String(typed.get('approval_reference')).trim() }),
     }),
     describe: ({ reason, approval_reference: reference }) => [

@@ -80,7 +80,9 @@ export async function workEditor(
 
   return reviewedOperationForm<WorkOrderBody>(dialog, {
     title: replaced ? 'Replace workshop work order' : 'New workshop work order',
-    ...{ key, path, draft },
+    key,
+    path,
+    draft,
     fields: html`<div class="grid2">
         ${safeHtml(recordChoice('asset_id', 'Customer asset', assets, { none: 'Choose customer asset', isRequired: true, saved: { id: asset } }))}
         ${safeHtml(operationField('Work order title', html`<input name="title" required maxlength="200" dir="auto" autocomplete="off" value="${replaced?.title ?? ''}">`))}

@@ -57,7 +57,9 @@ export async function repeatAfterStepUp<Answer>(
 async function confirmPassword(page: PageTargets, post: StepUpPost, reason: string): Promise<boolean> {
   const password = element('input', { type: 'password', autocomplete: 'current-password', required: '' });
   const code = element('input', {
-    ...{ autocomplete: 'one-time-code', autocapitalize: 'off', spellcheck: 'false' },
+    autocomplete: 'one-time-code',
+    autocapitalize: 'off',
+    spellcheck: 'false',
     'data-no-voice': '',
   });
   const codeRow = element(

@@ -446,7 +446,8 @@ const recordsAt = (
   key: string,
   names: readonly string[],
 ): StoredRecords => ({
-  ...{ database, store },
+  database,
+  store,
   records: names.map((name) => ({ at: [key, name], place: partKey(key, name) })),
 });
 

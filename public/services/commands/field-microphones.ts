@@ -25,7 +25,9 @@ export function offerFieldMicrophones({ page, timers }: Platform, open: VoiceInp
   attach([document.body]);
   const watcher = new MutationObserver((changes) => attach(new Set(changes.flatMap(changedParts))));
   watcher.observe(document.body, {
-    ...{ subtree: true, childList: true, attributes: true },
+    subtree: true,
+    childList: true,
+    attributes: true,
     attributeFilter: ['class', 'disabled', 'readonly'],
   });
   // Markup may have been copied with its microphones, so they are no more than buttons.

@@ -51,8 +51,14 @@ function accountsOf(book: LocalBook): ProposedAccount[] {
   return rows.map(({ id, code, name, type, parent_id, is_control }) => {
     const kind = MONEY[String(code)] ?? MONEY[codes.get(parent_id ?? null) ?? ''];
     return {
-      ...{ id: String(id), code: String(code), name: String(name), type: String(type) },
-      ...{ active: true, isControl: Number(is_control) === 1, money: kind !== undefined, moneyKind: kind ?? 'bank' },
+      id: String(id),
+      code: String(code),
+      name: String(name),
+      type: String(type),
+      active: true,
+      isControl: Number(is_control) === 1,
+      money: kind !== undefined,
+      moneyKind: kind ?? 'bank',
     };
   });
 }
@@ -63,7 +69,8 @@ function partiesOf(book: LocalBook): NamedParty[] {
   const { functionalCurrency } = book.identity;
   const tooMany = 'There are too many names to suggest one. Search for it in the form.';
   return bounded(book, sql, [functionalCurrency], tooMany).map(({ id, display_name, party_type }) => ({
-    ...{ id: String(id), name: String(display_name) },
+    id: String(id),
+    name: String(display_name),
     type: party_type === 'supplier' ? 'supplier' : 'customer',
   }));
 }
@@ -82,8 +89,10 @@ const sources: VoiceRecommendations['sources'] = () =>
 function read(words: string): VoiceRecommendation {
   const book = openBook();
   const directory: VoiceDirectory = {
-    ...{ accounts: accountsOf(book), parties: partiesOf(book) },
-    ...{ currency: book.identity.functionalCurrency, parse: readEntry },
+    accounts: accountsOf(book),
+    parties: partiesOf(book),
+    currency: book.identity.functionalCurrency,
+    parse: readEntry,
   };
   const first = recommendEntry(words, directory);
   if (first.kind !== 'receipt' && first.kind !== 'payment') return first;
@@ -111,7 +120,9 @@ function without(words: string, { 0: match, 1: number = '', index }: RegExpExecA
 }
 
 const tellDocument = ({ id, number, date, dueMinor }: OpenDocument): PartyDocument => ({
-  ...{ id, number, date },
+  id,
+  number,
+  date,
   due_minor: String(dueMinor),
 });
 
@@ -126,7 +137,10 @@ function settle(entry: VoiceRecommendation, partyId: string, isUnknown: boolean)
   const told = outstanding === null ? entry : { ...entry, outstandingMinor: String(outstanding) };
   const refuse = (problem: string): VoiceRecommendation => ({
     ...withoutParty(told),
-    ...{ settlementVerified: false, clarificationRequired: true, requiresOnline: true, blockingReason: say(problem) },
+    settlementVerified: false,
+    clarificationRequired: true,
+    requiresOnline: true,
+    blockingReason: say(problem),
     problems: [...told.problems, problem],
   });
 

@@ -174,7 +174,9 @@ export function openCase(workspace: Workspace, { forms, row, preset, recorded }:
       );
     };
     openPreview(workspace, {
-      ...{ title: 'Latest case version', kind: 'case-comparison', value: fieldsOf(answer).latest },
+      title: 'Latest case version',
+      kind: 'case-comparison',
+      value: fieldsOf(answer).latest,
       uses: [{ label: 'Keep edits using latest version', run: keep, closes: true }],
     });
   });
@@ -184,7 +186,9 @@ export function openCase(workspace: Workspace, { forms, row, preset, recorded }:
     const value = await from.get(`${path}?after_revision=${after}`);
     const next = fieldsOf(value).next_revision;
     openPreview(workspace, {
-      ...{ title: 'Operating case history', kind: 'case-history', value },
+      title: 'Operating case history',
+      kind: 'case-history',
+      value,
       next: typeof next === 'number' && ((preview) => showHistory(preview, next)),
     });
   }
@@ -203,7 +207,9 @@ export function openCase(workspace: Workspace, { forms, row, preset, recorded }:
       );
     };
     openPreview(workspace, {
-      ...{ title: 'Scoped party profile export', kind: 'party-profile', value },
+      title: 'Scoped party profile export',
+      kind: 'party-profile',
+      value,
       uses: [{ label: 'Use export digest in this draft', run: take, closes: true }],
     });
   });

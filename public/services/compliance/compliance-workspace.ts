@@ -210,12 +210,17 @@ function prepareStatements(workspace: Workspace, start: StartCase): void {
     const { current, comparative, review_digest } = fieldsOf(value);
     const [now, before] = [fieldsOf(current), fieldsOf(comparative)];
     const data = {
-      ...{ from: now.from, to: now.to, compare_from: before.from, compare_to: before.to },
+      from: now.from,
+      to: now.to,
+      compare_from: before.from,
+      compare_to: before.to,
       report_digest: review_digest,
     };
     dialog.close();
     openPreview(workspace, {
-      ...{ title: 'Financial statements and disclosure review', kind: 'financial-statements', value },
+      title: 'Financial statements and disclosure review',
+      kind: 'financial-statements',
+      value,
       uses: [{ label: 'Start statement review', run: () => start({ kind: 'accounting_review', data }) }],
     });
   };
@@ -234,7 +239,9 @@ function prepareTaxWorking(workspace: Workspace, start: StartCase): void {
     const data = { country_code, period_start: from, period_end: to, working_digest };
     const evidence = { label: 'Prepare filing evidence', run: () => start({ kind: 'filing_evidence', data }) };
     openPreview(workspace, {
-      ...{ title: 'Country tax working paper', kind: 'country-tax-working', value },
+      title: 'Country tax working paper',
+      kind: 'country-tax-working',
+      value,
       uses: fieldsOf(report).reconciled === true ? [evidence] : [],
     });
   };
@@ -250,7 +257,9 @@ function reviewRetention(workspace: Workspace): void {
     const value = await from.get(`/compliance/retention-plan?${asked}`);
     const { next_cursor: next } = fieldsOf(value);
     openPreview(workspace, {
-      ...{ title, kind: 'retention-plan', value },
+      title,
+      kind: 'retention-plan',
+      value,
       next: typeof next === 'string' && ((preview) => read(preview, asOf, next)),
     });
   };

@@ -27,7 +27,9 @@ export async function deliverRecord(
     return { status: 'download_started' };
   }
   return shareFile(delivery, file, {
-    ...{ kind: 'compliance', name, verify },
+    kind: 'compliance',
+    name,
+    verify,
     dialogTitle: 'Zarlen compliance record',
     unprepared: 'File sharing is unavailable. The reviewed preview remains available.',
   });

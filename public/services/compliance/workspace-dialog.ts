@@ -71,7 +71,12 @@ export function openDialog(
 
   const current = () => !signal.aborted && workspace.active();
   return {
-    ...{ el, fields, status, signal, current, close },
+    el,
+    fields,
+    status,
+    signal,
+    current,
+    close,
     get: (path) => workspace.get(path, signal),
     act(label, work, look = '') {
       const button = element('button', { type: 'button', class: `btn ${look}` }, label);

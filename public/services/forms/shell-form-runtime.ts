@@ -298,7 +298,10 @@ export const itemField = (
   { value = '', needs = 'Pick an item', text = ({ n, c }: StockItem) => `${n} (${c})` } = {},
 ): Field<StockItem> =>
   recordField({
-    ...{ needs, value, label, first: 'Select item…' },
+    needs,
+    value,
+    label,
+    first: 'Select item…',
     records: (ground) => ground.liveItems(),
     choice: (item) => [item.c, text(item), item.bc],
   });
@@ -310,7 +313,10 @@ export const accountField = <Head extends Pick<AccountHead, 'c' | 'n'>>(
   { value = '', needs = 'Choose an account' } = {},
 ): Field<Head> =>
   recordField({
-    ...{ needs, value, label, first: 'Choose an account…' },
+    needs,
+    value,
+    label,
+    first: 'Choose an account…',
     records: () => heads,
     choice: (head) => [head.c, accountChoice(titled(head), heads.map(titled))],
   });

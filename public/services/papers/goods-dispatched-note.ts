@@ -33,9 +33,17 @@ export interface DispatchedGoods extends Fields {
 
 const detail = optional(must(isText, 'Delivery challan metadata is unavailable'));
 const DETAILS = {
-  ...{ customer_name: detail, customer_address: detail, customer_phone: detail },
-  ...{ vehicle_no: detail, carrier_name: detail, driver_name: detail, lr_no: detail },
-  ...{ reason: detail, notes: detail, sale_id: detail, customer_order_id: detail },
+  customer_name: detail,
+  customer_address: detail,
+  customer_phone: detail,
+  vehicle_no: detail,
+  carrier_name: detail,
+  driver_name: detail,
+  lr_no: detail,
+  reason: detail,
+  notes: detail,
+  sale_id: detail,
+  customer_order_id: detail,
 };
 
 /** Reads the delivery challan that was selected, or refuses it whole. */

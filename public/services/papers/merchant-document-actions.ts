@@ -77,7 +77,10 @@ export function bindReviewedDocumentActions<Source>(
         const platform = documentPlatform();
         const currentGeneration = () => globalThis.ZarlenTenantSession?.generation();
         const { status: outcome } = await deliverPdf(pdf, fileName(model), {
-          ...{ platform, currentGeneration, generation: currentGeneration(), isCurrent: isActive },
+          platform,
+          currentGeneration,
+          generation: currentGeneration(),
+          isCurrent: isActive,
           action: platform.native ? 'share' : 'download',
         });
         return outcome === 'canceled' ? 'Sharing canceled.' : 'PDF prepared.';

@@ -57,8 +57,13 @@ function withWrittenAmounts(document: SaleDocument): SaleDocument {
   return {
     ...document,
     lines: lines.map((line) => ({ ...line, rate: write(line.rate), amount: write(line.amount) })),
-    ...{ subtotal: write(subtotal), discount: write(discount), tax: write(tax) },
-    ...{ total: write(total), paid: write(paid), credited: credited && write(credited), balance: write(balance) },
+    subtotal: write(subtotal),
+    discount: write(discount),
+    tax: write(tax),
+    total: write(total),
+    paid: write(paid),
+    credited: credited && write(credited),
+    balance: write(balance),
   };
 }
 

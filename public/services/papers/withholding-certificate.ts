@@ -23,9 +23,18 @@ const named = recordOf({ name: text, address: optional(text), tax_number: option
 
 const readOne = recordOf(
   {
-    ...{ id: filled, number: filled, currency: filled, payment_id: filled, payment_no: filled, supplier_id: filled },
-    ...{ payment_date: filled, issued_on: filled, section: filled, filer_status: filled },
-    ...{ gross: filled, tax: filled },
+    id: filled,
+    number: filled,
+    currency: filled,
+    payment_id: filled,
+    payment_no: filled,
+    supplier_id: filled,
+    payment_date: filled,
+    issued_on: filled,
+    section: filled,
+    filer_status: filled,
+    gross: filled,
+    tax: filled,
     status: must(isOneOf('posted', 'corrected', 'void'), UNAVAILABLE),
     rate_ppm: must(isDigits, UNAVAILABLE),
     supplier: named,

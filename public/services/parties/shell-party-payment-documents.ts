@@ -50,6 +50,8 @@ function allOpen(partyId: string, kind: keyof typeof NUMBERED) {
 }
 
 const told = ({ id, number, notes, date, outstandingMinor: dueMinor }: OutstandingDocument): OpenDocument => ({
-  ...{ id, date, dueMinor },
+  id,
+  date,
+  dueMinor,
   number: calledSale(number, notes),
 });

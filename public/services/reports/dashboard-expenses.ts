@@ -80,7 +80,10 @@ export const dashboardExpenses: DashboardExpenses = {
       return refuse('Device expense report is unavailable. Connect to read the ledger.');
     }
     const posted = report.rows.map(({ id, code, name, type, debitMinor, creditMinor, periodNetDebitMinor }) => ({
-      ...{ id, code, name, type },
+      id,
+      code,
+      name,
+      type,
       debit: minor(debitMinor),
       credit: minor(creditMinor),
       net: minor(periodNetDebitMinor),

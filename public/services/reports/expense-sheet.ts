@@ -206,8 +206,12 @@ function openExpenses(needs: ExpenseCard, { read, local }: Figures): void {
     }
     const added = page.transactions.map(
       (line): Posting => ({
-        ...{ date: line.date, reference: line.reference, memo: line.memo, source: line.source_type },
-        ...{ debit: BigInt(line.debit_minor), credit: BigInt(line.credit_minor) },
+        date: line.date,
+        reference: line.reference,
+        memo: line.memo,
+        source: line.source_type,
+        debit: BigInt(line.debit_minor),
+        credit: BigInt(line.credit_minor),
       }),
     );
     lines = [...lines, ...added];
@@ -222,8 +226,12 @@ function openExpenses(needs: ExpenseCard, { read, local }: Figures): void {
     const own = ledger
       .filter(({ date, sourceType }) => date <= last && sourceType !== 'opening_balance')
       .map(({ date, reference, memo, sourceType, debitMinor, creditMinor }) => ({
-        ...{ date, reference, memo, source: sourceType },
-        ...{ debit: BigInt(debitMinor), credit: BigInt(creditMinor) },
+        date,
+        reference,
+        memo,
+        source: sourceType,
+        debit: BigInt(debitMinor),
+        credit: BigInt(creditMinor),
       }));
     const total = own.reduce((sum, { debit, credit }) => sum + debit - credit, 0n);
     if (total !== BigInt(total_minor)) refuse('Something was entered meanwhile. Refresh.');

@@ -58,8 +58,14 @@ const readTerms = recordOf(
 );
 const readRule = recordOf(
   {
-    ...{ id: filled, section: filled, filer_status: filled, review_state: filled, valid_from: filled },
-    ...{ rate_ppm: digits, threshold_minor: optional(digits), valid_to: optional(filled) },
+    id: filled,
+    section: filled,
+    filer_status: filled,
+    review_state: filled,
+    valid_from: filled,
+    rate_ppm: digits,
+    threshold_minor: optional(digits),
+    valid_to: optional(filled),
     is_exempt: must(isBoolean, UNAVAILABLE),
   },
   UNAVAILABLE,
@@ -199,7 +205,9 @@ export function withholdingFields(
   }
 
   const deductionBy = (rule: Rule): Deduction => ({
-    ...{ id: newRequestId(), rule_id: rule.id, filer_status: status.value },
+    id: newRequestId(),
+    rule_id: rule.id,
+    filer_status: status.value,
     tax_number: taxNumber.value.trim() || null,
   });
 

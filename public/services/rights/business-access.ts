@@ -230,7 +230,15 @@ export function createBusinessAccess({ clock, network, storage, page }: Platform
   void read(true);
 
   return {
-    ...{ snapshot, may, mayAction, pageAllowed, reportAllowed, featureForPath, authorize, reset, apply },
+    snapshot,
+    may,
+    mayAction,
+    pageAllowed,
+    reportAllowed,
+    featureForPath,
+    authorize,
+    reset,
+    apply,
     refresh: () => read(false),
   };
 }

@@ -76,7 +76,10 @@ function draw(screen: Screen, loaded: Configuration, modules: unknown): void {
 
   const drawList = () =>
     drawFeatures(features, {
-      ...{ configuration, selections, view, query: search.value },
+      configuration,
+      selections,
+      view,
+      query: search.value,
       changed(inGroup) {
         isUnsaved = true;
         const next = inGroup ? ['What belongs together is switched on together.'] : [];

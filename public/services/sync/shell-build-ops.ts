@@ -220,7 +220,8 @@ function partyContent({ sum, toMinor }: BuildNeeds, party: Party, stamp: string)
     opening_balance_minor: obm == null ? opening() : Number(obm),
     credit_limit_minor: clm == null ? null : Number(clm),
     field_hlc: stampsOf(party, stamp, {
-      ...{ n: 'display_name', p: 'phone' },
+      n: 'display_name',
+      p: 'phone',
       ...(clm !== undefined && { clm: 'credit_limit_minor' }),
       // The server may have posted what was entered first, and its answer got lost.
       ...(ed?.obm && { obm: 'opening_balance_minor' }),
@@ -240,7 +241,9 @@ function productContent({ toMinor }: BuildNeeds, item: StockItem, stamp: string)
     tax_class: t === 0 ? 'zero' : 'standard',
     ...(category && { category_name: category }),
     field_hlc: stampsOf(item, stamp, {
-      ...{ n: 'name', p: 'selling_price_minor', t: 'tax_class' },
+      n: 'name',
+      p: 'selling_price_minor',
+      t: 'tax_class',
       ...(category && { g: 'category_id' }),
       // Once the server has the product, its own costing says what it costs.
       ...(!srv && { k: 'cost_price_minor' }),

@@ -78,7 +78,12 @@ async function drawPack(host: HTMLElement, card: TaxCard, platform: Platform): P
       return;
     }
     const countryForm = countryTaxForm({
-      ...{ card, platform, status, location, unticked, ...known },
+      card,
+      platform,
+      status,
+      location,
+      unticked,
+      ...known,
       tax: entry.tax_name,
       // What is read anew says what is done: no earlier answer counts any more.
       send: stepSender(card, platform),

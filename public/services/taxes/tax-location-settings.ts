@@ -178,7 +178,12 @@ function changeForm(
   let outcome: readonly Phrase[] = [];
 
   sendOnSubmit({
-    ...{ card, platform, form, fields, save, status },
+    card,
+    platform,
+    form,
+    fields,
+    save,
+    status,
     path: '/tax/location',
     texts: {
       offline: 'Reconnect to review and save the tax location. This change is never queued offline.',

@@ -121,7 +121,13 @@ async function drawReviews(host: HTMLElement, card: TaxCard, kind: RuleKind, pla
     const [first, ...others] = rules.filter(({ review_state }) => review_state !== 'disabled');
     if (!first) return;
     const form = reviewForm({
-      ...{ kind, card, platform, status, day, drafts, chosen },
+      kind,
+      card,
+      platform,
+      status,
+      day,
+      drafts,
+      chosen,
       rules: [first, ...others],
       choose(id) {
         chosen = id;

@@ -83,7 +83,9 @@ export function openWithholdingRuleForm(
         filer_status: entered('filer_status'),
         rate_percent: entered('rate_percent'),
         threshold_minor: threshold_minor === null ? null : String(threshold_minor),
-        ...{ valid_from, valid_to: entered('valid_to') || null, is_exempt: isExempt.checked },
+        valid_from,
+        valid_to: entered('valid_to') || null,
+        is_exempt: isExempt.checked,
       };
     },
     prove(answer) {
@@ -163,7 +165,11 @@ function openRuleDialog(card: TaxCard, platform: Platform, dialog: RuleDialog): 
   part(el, '.dialog').append(form);
   sendOnSubmit({
     ...rest,
-    ...{ platform, form, fields, save, status },
+    platform,
+    form,
+    fields,
+    save,
+    status,
     card: { active: () => !closed.signal.aborted && card.active(), signal: closed.signal, dispose: close },
     isRefused: definiteRefusal,
     explain: (message) => [message],

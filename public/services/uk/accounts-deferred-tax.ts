@@ -99,7 +99,10 @@ export function deferredTax(editor: FactsEditor, parent: HTMLElement, saved: Fie
         losses_carried_forward_minor: exact(typed(losses), 'losses carried forward'),
         losses_recovery_probable: areLossesProbable.checked,
         asset_recovery_probable: isAssetProbable.checked,
-        ...{ other_differences, rate_basis, rate_ppm, rate_source_reference },
+        other_differences,
+        rate_basis,
+        rate_ppm,
+        rate_source_reference,
         ...(revalued.length > 0 && { revaluations: revalued }),
       };
     },

@@ -101,7 +101,11 @@ export async function editAccounts(editor: PreparationEditor): Promise<void> {
     const recognised = recognitionReviews({ sources, accounts, helpers }, area, gaps, saved);
     const comparativePeriod = earlier.find(({ id }) => id === comparative.value);
     const evidence = mountUKAccountsEvidence(area, {
-      ...{ saved, sources, period, helpers, context: { accounts } },
+      saved,
+      sources,
+      period,
+      helpers,
+      context: { accounts },
       ...(comparativePeriod && { comparativePeriod }),
     });
     notes.replaceChildren(...area.childNodes);

@@ -149,7 +149,8 @@ export function evidenceRows<Reading>(
   for (const kept of saved) add(kept);
   parent.append(helpers.button(`Add ${label}`, () => add()));
   return {
-    ...{ add, read: rows.read },
+    add,
+    read: rows.read,
     get count() {
       return rows.count;
     },

@@ -75,7 +75,12 @@ export function sourceTools(
   return {
     node: (name, text = '') => element(name, {}, text),
     human: inWords,
-    ...{ fail, check, entries, labelJournal, original, notice },
+    fail,
+    check,
+    entries,
+    labelJournal,
+    original,
+    notice,
     exact: (line) => signedEffect(line) ?? fail('Exact original journal line amounts are unavailable.'),
     labelAccount(id) {
       const account = accountOf.get(id);

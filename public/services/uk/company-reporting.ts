@@ -165,7 +165,9 @@ function periodRow(view: CompanyView, list: Element, { kind, period, size }: Kno
   const end = frame.field(grid, 'Period end', 'date', period?.end, true);
   const readSize = isAccounts ? sizeEvidence(view, group, size, period?.end) : null;
   const row: PeriodRow = {
-    ...{ kind, id, label },
+    kind,
+    id,
+    label,
     read: () => ({
       period: { id, kind, label: label.value.trim(), start: start.value, end: end.value },
       size: readSize?.(id, end.value) ?? null,

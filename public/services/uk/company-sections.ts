@@ -163,7 +163,9 @@ function registration(
   }
 
   return () => ({
-    ...{ state: state.value, ...readNumber(), effective_from: textOrNull(since) },
+    state: state.value,
+    ...readNumber(),
+    effective_from: textOrNull(since),
     source: source.reference.value.trim() ? source.read() : null,
   });
 }

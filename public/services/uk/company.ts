@@ -264,5 +264,7 @@ function causeOf(error: unknown): string {
 
 const londonTime = (moment: unknown): string =>
   new Date(String(moment)).toLocaleString('en-GB', {
-    ...{ dateStyle: 'medium', timeStyle: 'short', timeZone: 'Europe/London' },
+    dateStyle: 'medium',
+    timeStyle: 'short',
+    timeZone: 'Europe/London',
   });

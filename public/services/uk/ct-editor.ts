@@ -20,7 +20,8 @@ export function editCT(editor: PreparationEditor): void {
   );
 
   const adjustments = tools.schedule(fields, 'tax adjustment', ADJUSTMENT, {
-    ...{ saved: saved.adjustments, ids: true },
+    saved: saved.adjustments,
+    ids: true,
     help: lineFinder(editor),
   });
   const findPeriod = periodFinder(editor);

@@ -19,7 +19,9 @@ export function reliefApplications(
     'Enter externally assessed ordinary-company relief with its original source and independent eligibility evidence. No allowance rate is calculated. Pool changes, group relief and complex loss regimes require external advice. Empty applications do not establish reviewed nil relief.',
   );
   const rows = rowList<Unchecked<ReliefApplication>>(helpers, group, {
-    ...{ most: 100, full: () => {}, isNumbered: false },
+    most: 100,
+    full: () => {},
+    isNumbered: false,
     remove: () => 'Remove relief application',
   });
   const add = (kind: Kind, kept: Fields = {}) => {
@@ -73,10 +75,16 @@ function application(about: Application): () => Unchecked<ReliefApplication> {
   const review = reviewField(helpers, row, kept.review_state);
   const proof = helpers.proof(row, 'Relief application', kept);
   return () => ({
-    ...{ id, kind, origin_period_id: from.value, origin_amount_minor: origin() },
-    ...{ external_previous_use_minor: external(), previously_used_minor: previous() },
-    ...{ applied_minor: applied(), remaining_minor: remaining() },
-    ...{ eligibility_basis: eligibility.value.trim(), statutory_basis: basis.value.trim() },
+    id,
+    kind,
+    origin_period_id: from.value,
+    origin_amount_minor: origin(),
+    external_previous_use_minor: external(),
+    previously_used_minor: previous(),
+    applied_minor: applied(),
+    remaining_minor: remaining(),
+    eligibility_basis: eligibility.value.trim(),
+    statutory_basis: basis.value.trim(),
     ...source(),
     review_state: review.value,
     ...proof.read(),
@@ -110,9 +118,13 @@ function allowance(about: Application): () => Own<AllowanceApplication> {
   const opening = pence(about, fields, 'Opening tax written-down value', 'opening_twdv_minor');
   const closing = pence(about, fields, 'Closing tax written-down value', 'closing_twdv_minor');
   return () => ({
-    ...{ source_entry_id: journal.value.trim(), source_line_id: line.value.trim() },
-    ...{ asset_reference: typed(asset), pool_reference: typed(pool), method: method.value },
-    ...{ opening_twdv_minor: opening(), closing_twdv_minor: closing() },
+    source_entry_id: journal.value.trim(),
+    source_line_id: line.value.trim(),
+    asset_reference: typed(asset),
+    pool_reference: typed(pool),
+    method: method.value,
+    opening_twdv_minor: opening(),
+    closing_twdv_minor: closing(),
   });
 }
 
@@ -133,9 +145,14 @@ function loss(about: Application): () => Own<LossApplication> {
   const qualifying = pence(about, fields, 'Reviewed qualifying profit', 'qualifying_profit_minor');
   const limit = pence(about, fields, 'Reviewed loss restriction limit', 'restriction_limit_minor');
   return () => ({
-    ...{ origin_event_id: event.value.trim(), trade_reference: typed(trade), loss_vintage: vintage.value },
-    ...{ qualifying_profit_minor: qualifying(), restriction_limit_minor: limit() },
-    ...{ same_trade_continues: isSameTrade(), ownership_change: isOwnerNew(), group_relief: isOfGroup() },
+    origin_event_id: event.value.trim(),
+    trade_reference: typed(trade),
+    loss_vintage: vintage.value,
+    qualifying_profit_minor: qualifying(),
+    restriction_limit_minor: limit(),
+    same_trade_continues: isSameTrade(),
+    ownership_change: isOwnerNew(),
+    group_relief: isOfGroup(),
   });
 }
 

@@ -179,7 +179,12 @@ export function createUKFields({ random }: Platform, words: UKWords, active: () 
   }
 
   return {
-    ...{ field, digestFile, evidence, section, grid, button },
+    field,
+    digestFile,
+    evidence,
+    section,
+    grid,
+    button,
     select(parent, label, choices, value = '', isRequired = false) {
       const options = choices.map(([key, text]) => element('option', { value: key }, text));
       const select = labelled(parent, label, element('select', {}, ...options));

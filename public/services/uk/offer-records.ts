@@ -16,8 +16,11 @@ export function offerRecords(
   if (choices.length > LONG_LIST && !select.previousElementSibling?.matches('[data-narrows]')) {
     select.before(
       element('input', {
-        ...{ type: 'search', 'data-narrows': select.id, autocomplete: 'off' },
-        ...{ placeholder: 'Search…', 'aria-label': `Search: ${label}` },
+        type: 'search',
+        'data-narrows': select.id,
+        autocomplete: 'off',
+        placeholder: 'Search…',
+        'aria-label': `Search: ${label}`,
       }),
     );
   }

@@ -50,7 +50,9 @@ async function exportWorking(frame: UKFrame, casePath: string, { format, scope, 
   const delivery = deliveryOn(platform);
   if (delivery.native) {
     await shareFile(delivery, file, {
-      ...{ kind: 'uk-review', name: filename, unprepared: NO_SHARING },
+      kind: 'uk-review',
+      name: filename,
+      unprepared: NO_SHARING,
       dialogTitle: `UK ${scope} review working`,
       verify() {
         if (!frame.active()) throw new Error('The business changed.');

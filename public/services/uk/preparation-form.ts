@@ -60,14 +60,18 @@ export function openPreparationForm(
   form.addEventListener('submit', (event) => {
     event.preventDefault();
     void frame.send({
-      ...{ form, path: casePath + suffix, question: questionOf(label, suffix), saved },
+      form,
+      path: casePath + suffix,
+      question: questionOf(label, suffix),
+      saved,
       read: () => ({ expected_revision: base, data: read() }),
       // A step is decided on figures, and they have changed.
       stale: suffix ? { label: 'Begin from the latest working', draw: begin } : { latest: compare },
     });
   });
   return {
-    ...{ el: form, fields },
+    el: form,
+    fields,
     readBy(reader) {
       read = reader;
       gate.disabled = false;

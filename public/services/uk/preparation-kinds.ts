@@ -72,6 +72,9 @@ const joined = (...facts: readonly unknown[]) => facts.filter(Boolean).join(' ·
 
 const periodsIn = (value: unknown) =>
   (isList(value) ? value.map(fieldsOf) : []).map(({ id, kind, label, start, end }) => ({
-    ...{ id: String(id), label: String(label), start: String(start), end: String(end) },
+    id: String(id),
+    label: String(label),
+    start: String(start),
+    end: String(end),
     kind,
   }));

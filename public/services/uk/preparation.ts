@@ -161,7 +161,8 @@ export async function mountUKPreparation(
     working(record) {
       const parts = { tools, area: frame.work, context: fieldsOf(context), openStep, unsaved: unsavedAt };
       drawWorking(frame.work, record, {
-        ...{ tools, draw },
+        tools,
+        draw,
         drawStep: () => step(record, parts),
         exports: () => exports.map((copy) => exportButton(frame, casePath(), copy)),
       });
@@ -174,7 +175,11 @@ export async function mountUKPreparation(
 
   const openStep = ({ revision }: PreparationRecord, label: string, suffix: string): PreparationForm =>
     openPreparationForm(frame, {
-      ...{ casePath: casePath(), suffix, label, revision, saved },
+      casePath: casePath(),
+      suffix,
+      label,
+      revision,
+      saved,
       latest: async () => readRecord(await frame.get(casePath())),
       begin: () => load(),
     });
@@ -210,7 +215,11 @@ function readRecord(answer: unknown): PreparationRecord {
   }
   const { message } = fieldsOf(current_error);
   return {
-    ...{ configured, revision, stage, current: current !== false, payload: fieldsOf(payload) },
+    configured,
+    revision,
+    stage,
+    current: current !== false,
+    payload: fieldsOf(payload),
     ...(isText(message) && { current_error: { message } }),
     ...(current_working ? { current_working: fieldsOf(current_working) } : {}),
   };

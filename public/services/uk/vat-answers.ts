@@ -22,7 +22,9 @@ export function readProfile(answer: unknown): UKVATProfile {
   }
   const { state, identifier } = fieldsOf(registration);
   return {
-    ...{ configured, revision, filing_ready },
+    configured,
+    revision,
+    filing_ready,
     registration: { state: isText(state) ? state : 'unknown', identifier: isText(identifier) ? identifier : null },
     treatments: isList(treatments) ? treatments.filter(isText) : [],
     ...(isPresent(event) ? { event: { payload: fieldsOf(fieldsOf(event).payload) } } : {}),
@@ -140,7 +142,10 @@ export function readJournalContext(answer: unknown, asked: string): UKVATJournal
     entry: { id, entry_date, lines: lines.map(fieldsOf), reversal_of },
     exclusion_policies: exclusion_policies.map(String),
     adjustment_policies: adjustment_policies.map(String),
-    ...{ revision, source_digest, currency_verified, reversed },
+    revision,
+    source_digest,
+    currency_verified,
+    reversed,
     saved: fieldsOf(fieldsOf(context.evidence).payload),
   };
 }

@@ -31,7 +31,10 @@ export function workingPapers(view: VatView, { period, digest, latest, boxes, st
       if (working_digest !== digest) throw new Error(CHANGED);
       const amountOf = (name: string) => pageMoney().format(String(minor[name]), 'GBP', period.to);
       return {
-        ...{ kind: 'report', title: 'Nine-box VAT working', currency: 'GBP', notes: stateOf(working) },
+        kind: 'report',
+        title: 'Nine-box VAT working',
+        currency: 'GBP',
+        notes: stateOf(working),
         party: [view.profile().registration.identifier, `${fmt.date(period.from)} – ${fmt.date(period.to)}`]
           .filter(Boolean)
           .join(' · '),
@@ -43,7 +46,8 @@ export function workingPapers(view: VatView, { period, digest, latest, boxes, st
           name === 'box5' ? `${label} ${direction ?? ''}` : label,
           amountOf(name),
         ]),
-        ...{ amountColumns: [2], totals: [] },
+        amountColumns: [2],
+        totals: [],
       };
     },
   });

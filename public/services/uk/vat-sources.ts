@@ -130,7 +130,8 @@ function readSource(answer: unknown, id: string): UKVATSourceRead {
   const isAsked = isCount(revision) && isDigest(source_digest) && sameId(fieldsOf(event).entry_id, id);
   if (!isAsked || !isList(line_keys)) throw new Error('The original posted source cannot be verified.');
   return {
-    ...{ revision, source_digest },
+    revision,
+    source_digest,
     event: fieldsOf(event),
     line_keys: line_keys.map(fieldsOf),
     payload: fieldsOf(fieldsOf(evidence).payload),

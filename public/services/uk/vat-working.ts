@@ -124,7 +124,10 @@ function drawWorking(view: VatView, period: Period, working: UKVATWorking): Node
     ...(isComplete ? [] : [exceptionList(view, working)]),
     boxTable(view, working),
     workingPapers(view, {
-      ...{ period, digest: working.working_digest, latest: () => readPeriod(view, period), boxes: BOXES },
+      period,
+      digest: working.working_digest,
+      latest: () => readPeriod(view, period),
+      boxes: BOXES,
       stateOf: ({ recorded_review: review }) => `${state}. ${reviewState(review)}`,
     }),
     reconciliation(view, working),

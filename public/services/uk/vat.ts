@@ -217,7 +217,9 @@ function writeForm(view: VatView, write: VatWrite, refreshProfile: () => Promise
     event.preventDefault();
     const stale = anew ?? (posts ? undefined : { latest });
     void view.send({
-      ...{ form, path, saved },
+      form,
+      path,
+      saved,
       read: () => ({ ...base(), ...read() }),
       question: posts ? POST : RECORD,
       ...(stale && { stale }),

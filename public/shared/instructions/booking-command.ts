@@ -101,7 +101,9 @@ const moved: Read = ({ original, text, today }, timezone, isNamed) => {
     ...commandOf('service.reschedule', original, people),
     service: {
       ...serviceOf(original, people),
-      ...{ booked_at: bookedAt(old), starts_at: startText(next, timezone), duration_minutes: next.minutes },
+      booked_at: bookedAt(old),
+      starts_at: startText(next, timezone),
+      duration_minutes: next.minutes,
     },
   };
 };
@@ -165,7 +167,9 @@ function peopleIn(text: string): People | undefined {
   const isSeveral = /(?<=^|\s)(?:and|aur|all|every|sab|saari|sari|tamam)(?=$|\s)/.test(text);
   if (staff.length > 1 || items.length > 1 || isSeveral) return undefined;
   return {
-    ...{ party: party?.words ?? null, staff: staff[0]?.words ?? null, item: items[0]?.words ?? null },
+    party: party?.words ?? null,
+    staff: staff[0]?.words ?? null,
+    item: items[0]?.words ?? null,
     isOwned: party?.role === 'of',
   };
 }

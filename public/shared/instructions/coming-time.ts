@@ -110,7 +110,9 @@ export function comingTime(sentence: string, today: string): ComingTime {
   }
   return {
     text: text.trim(),
-    ...{ day: days[0] ?? null, time: times[0] ?? null, minutes },
+    day: days[0] ?? null,
+    time: times[0] ?? null,
+    minutes,
     isUnclear:
       isShifted ||
       rate !== null ||

@@ -76,7 +76,8 @@ export function readMoney({ original, text }: Sentence): Answer {
   const isRefund = operation === 'payment.create' && /\brefund/.test(text);
   return {
     ...blankCommand(isRefund ? 'customer.refund' : operation),
-    ...{ total, question },
+    total,
+    question,
     party_name: party ? nameGiven(original, party) : null,
     lines: cost ? [{ ...blankCommandLine(), account_name: cost }] : [],
     ...(settled !== rest && !isAhead && { payment: { document_reference: 'On account' } }),

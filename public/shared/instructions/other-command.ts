@@ -50,7 +50,8 @@ function readJournal({ text }: Sentence): Answer {
   )
     return ASK_EVEN;
   const lines = said.map(({ isDebit, name }) => ({
-    ...{ ...blankCommandLine(), account_name: name },
+    ...blankCommandLine(),
+    account_name: name,
     ...(isDebit ? { debit: total } : { credit: total }),
   }));
   return { ...blankCommand('journal.create'), total, lines };

@@ -38,13 +38,19 @@ export function readEntry(sentence: string, accounts: readonly SpokenAccount[] |
   }
   if (isOther) problems.push('The words name another day. Set the date of the entry.');
   const head = {
-    ...{ amount: isClear ? amount : null, problems },
-    ...{ amountFromWords: spoken.fromWords, heard: spoken.heard },
+    amount: isClear ? amount : null,
+    problems,
+    amountFromWords: spoken.fromWords,
+    heard: spoken.heard,
   };
 
   const money = chart.filter(isBankOrCash);
   const reading: Reading = {
-    ...{ sentence, chart, money, problems, match: accountMatch() },
+    sentence,
+    chart,
+    money,
+    problems,
+    match: accountMatch(),
     rest: ` ${raw === null ? working : working.replace(raw, ' ')} `.replace(/\s+/g, ' '),
   };
   const plain = folded(text).replace(OWN_WORDS, '');
@@ -140,7 +146,9 @@ function withPerson(
     : 'You paid {name}: record it as their payment from their khata (Receive payment / Make payment), so their balance changes. It is not income or an expense.';
   return {
     ...head,
-    ...{ kind, payee: name, person: name },
+    kind,
+    payee: name,
+    person: name,
     debit: isReceipt ? source : null,
     credit: isReceipt ? null : source,
     narration: `${isReceipt ? 'Received from' : 'Paid to'} ${name}`,

@@ -67,7 +67,11 @@ export function recommendEntry(
       creditRole,
       problems,
     },
-    ...{ narration: entry.narration || text, provisional, requiresOnline, documents: [], selectedDocument: null },
+    narration: entry.narration || text,
+    provisional,
+    requiresOnline,
+    documents: [],
+    selectedDocument: null,
   };
 }
 

@@ -38,7 +38,8 @@ export function readStaffExpense({ original, text }: Sentence): Answer {
   const source = isOwnMoney ? OWED : (sources[0] ?? method ?? (isReimbursed ? 'cash' : null));
   return {
     ...blankCommand('expense.staff'),
-    ...{ total, party_name: nameGiven(original, name) },
+    total,
+    party_name: nameGiven(original, name),
     lines: [
       { ...blankCommandLine(), account_name: accountWords(spaced(cost)), debit: total },
       { ...blankCommandLine(), account_name: source, credit: total },

@@ -39,7 +39,8 @@ function readWork({ original }: Sentence, text: string): Command | undefined {
   const line = { item_name: asGiven(original, work.trim()), quantity: '1', unit_price: amount.replaceAll(',', '') };
   return {
     ...blankCommand('invoice.create'),
-    ...{ party_name: nameGiven(original, name), lines: [{ ...blankCommandLine(), ...line }] },
+    party_name: nameGiven(original, name),
+    lines: [{ ...blankCommandLine(), ...line }],
   };
 }
 
@@ -100,7 +101,10 @@ function traded({ original, text, goods: known = [] }: Sentence): Answer {
   const way = paid ? paid.method : method === 'credit' ? null : method;
   return {
     ...blankCommand(isSale ? 'sale.create' : 'purchase.create'),
-    ...{ ...terms, party_name: person && nameGiven(original, person), total, lines },
+    ...terms,
+    party_name: person && nameGiven(original, person),
+    total,
+    lines,
     payment_method: paid ? 'split' : method,
     ...(paid && { paid: paid.amount }),
     settlement: way && { method: way, source_name: null },

@@ -63,7 +63,10 @@ export function previewStatement(call: Call, asked: StatementImport) {
     possible_duplicates: doubtful.map(tellRow),
     reconciled_rows: late.map(tellRow),
     preview: rows.slice(0, PREVIEWED).map(({ line, date, description, reference, amount }) => ({
-      ...{ line, date, description, reference },
+      line,
+      date,
+      description,
+      reference,
       amount_minor: String(amount),
     })),
     ...(importedAt && { already_imported: { imported_at: importedAt } }),

@@ -106,7 +106,13 @@ export function listCaps(call: LedgerCall, month: string, planId: string | undef
     const spent = spentOn(call, String(account_id), month);
     const isNear = spent * 100n >= limit * BigInt(Number(plan.warn_percent));
     return {
-      ...{ id, plan_id, account_id, account_code, account_name, account_type, notes },
+      id,
+      plan_id,
+      account_id,
+      account_code,
+      account_name,
+      account_type,
+      notes,
       limit_amount: money(limit),
       actual_spent: money(spent),
       remaining: money(limit - spent),

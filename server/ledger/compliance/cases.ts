@@ -106,7 +106,11 @@ export function recordStage(call: Call, stage: Stage) {
   CHECKS[kind]?.(call, { ...stage, data }, workflow);
 
   insert(call.book, 'server_compliance_versions', {
-    ...{ id, case_id, kind, state, asked },
+    id,
+    case_id,
+    kind,
+    state,
+    asked,
     revision: expected_revision + 1,
     data: JSON.stringify(data),
     created_by: call.session.personId,
@@ -168,7 +172,9 @@ const findCase = ({ book }: Pick<ReadCall, 'book'>, id: string) =>
   book.get('SELECT * FROM server_compliance_cases WHERE case_id = ?', [id]);
 
 const tellVersion = ({ id, case_id, kind, state, revision, data, created_by, created_at }: SqlRow) => ({
-  ...{ id, created_by, created_at },
+  id,
+  created_by,
+  created_at,
   case_id: String(case_id),
   kind: String(kind),
   state: String(state),

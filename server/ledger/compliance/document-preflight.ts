@@ -23,7 +23,12 @@ export function readPreflight(call: ReadCall, kind: 'invoice' | 'bill', id: stri
     };
   });
   return {
-    ...{ kind, id, number: document.number, status: document.status, date, currency: document.currency },
+    kind,
+    id,
+    number: document.number,
+    status: document.status,
+    date,
+    currency: document.currency,
     country_code: location?.country_code ?? null,
     registration_status: location?.registration_status ?? null,
     party: { id: partyId, name: partyName, tax_number: party?.tax_number ?? null },

@@ -46,7 +46,10 @@ export function readRetentionPlan(call: ReadCall, asOf: string, after = '') {
   ]);
   const balances = { customer: partyBalances(call, 'customer'), supplier: partyBalances(call, 'supplier') };
   const contacts = rows.slice(0, ON_A_PAGE).map(({ id, party_type, display_name, last_activity, ...kept }) => ({
-    ...{ id, party_type, name: display_name, last_activity: last_activity || null },
+    id,
+    party_type,
+    name: display_name,
+    last_activity: last_activity || null,
     kept: Object.keys(kept).filter((field) => kept[field]),
     has_balance: Boolean(balances[party_type === 'customer' ? 'customer' : 'supplier'].get(String(id))),
   }));

@@ -29,7 +29,10 @@ interface Field {
 export type CaseData = Readonly<Record<string, unknown>>;
 
 const field = (key: string, label: string, type: Field['type'], more: Partial<Field> = {}): Field => ({
-  ...{ key, label, type, required: false },
+  key,
+  label,
+  type,
+  required: false,
   ...more,
 });
 const REQUIRED = { required: true } as const;

@@ -71,8 +71,13 @@ export function groupReport(
   }
 
   const report = {
-    ...{ group_id: id, currency, from, to },
-    ...{ consistency: 'per-entity-snapshot', reconciled: true, statutory_approval: false },
+    group_id: id,
+    currency,
+    from,
+    to,
+    consistency: 'per-entity-snapshot',
+    reconciled: true,
+    statutory_approval: false,
     source_digest: withRevision(members.map(({ tenant_id, book }) => [tenant_id, book.digest])).revision,
     rows: rows.map(({ code, name, type, ...amounts }) => ({ code, name, type, ...inMinor(amounts) })),
     totals: inMinor(totals),
@@ -81,7 +86,10 @@ export function groupReport(
     ...report,
     report_digest: withRevision(report).revision,
     sources: members.map(({ tenant_id, name, book }) => ({
-      ...{ tenant_id, name, snapshot_at: book.snapshot_at, digest: book.digest },
+      tenant_id,
+      name,
+      snapshot_at: book.snapshot_at,
+      digest: book.digest,
       debit_minor: String(sum(book.accounts.map(({ debit_minor }) => BigInt(debit_minor)))),
       credit_minor: String(sum(book.accounts.map(({ credit_minor }) => BigInt(credit_minor)))),
     })),

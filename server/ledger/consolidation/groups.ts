@@ -68,8 +68,11 @@ export function createGroup(call: Call, id: string, terms: GroupTerms): void {
   if (askedBefore(call, id, terms)) return;
   checkTerms(call, terms);
   insert(call.book, 'server_consolidation_groups', {
-    ...{ id, title: terms.title, terms: JSON.stringify(terms) },
-    ...{ created_by: call.session.personId, created_at: call.now.toISOString() },
+    id,
+    title: terms.title,
+    terms: JSON.stringify(terms),
+    created_by: call.session.personId,
+    created_at: call.now.toISOString(),
   });
   recordChange(call, { entity: 'consolidation_group', id, action: 'create', reference: terms.title });
 }
@@ -113,6 +116,9 @@ export function readGroup(call: Call, id: string): ConsolidationGroup {
 }
 
 const groupOf = ({ tenant }: Call, { id, terms, created_by, created_at }: SqlRow): ConsolidationGroup => ({
-  ...{ id: String(id), currency: tenant.currency, ...(JSON.parse(String(terms)) as GroupTerms) },
-  ...{ created_by: String(created_by), created_at: String(created_at) },
+  id: String(id),
+  currency: tenant.currency,
+  ...(JSON.parse(String(terms)) as GroupTerms),
+  created_by: String(created_by),
+  created_at: String(created_at),
 });

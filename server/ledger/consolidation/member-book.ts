@@ -12,8 +12,12 @@ export function readMemberBook(call: ReadCall, days: Required<Days>) {
   const { assets, liabilities, equity } = positionOf(call, accounts, days.to);
   const figures = {
     accounts: accounts.map(({ account: { id, code, name }, type, debit, credit }) => ({
-      ...{ id, code, name, type },
-      ...{ debit_minor: String(debit), credit_minor: String(credit) },
+      id,
+      code,
+      name,
+      type,
+      debit_minor: String(debit),
+      credit_minor: String(credit),
     })),
     assets_minor: String(totalOf(assets)),
     liabilities_minor: String(totalOf(liabilities)),

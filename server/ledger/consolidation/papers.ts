@@ -70,9 +70,15 @@ export async function savePaper(call: Call, groupId: string, paper: NewPaper) {
         );
       }
       insert(call.book, 'server_consolidation_papers', {
-        ...{ id, group_id: groupId, from_date: terms.from, to_date: terms.to, reason: terms.reason },
-        ...{ eliminations: JSON.stringify(terms.eliminations), report: JSON.stringify(report) },
-        ...{ created_by: call.session.personId, created_at: call.now.toISOString() },
+        id,
+        group_id: groupId,
+        from_date: terms.from,
+        to_date: terms.to,
+        reason: terms.reason,
+        eliminations: JSON.stringify(terms.eliminations),
+        report: JSON.stringify(report),
+        created_by: call.session.personId,
+        created_at: call.now.toISOString(),
       });
       const reference = `${group.title} ${dayText(terms.from)} – ${dayText(terms.to)}`;
       recordChange(call, { entity: 'consolidation_paper', id, action: 'create', reference });
@@ -96,10 +102,17 @@ export function readPaper(call: Call, groupId: string, id: string) {
   const report = JSON.parse(String(row.report)) as GroupReport;
   return {
     paper: {
-      ...{ id, group_id: groupId, from: row.from_date, to: row.to_date, reason: row.reason },
+      id,
+      group_id: groupId,
+      from: row.from_date,
+      to: row.to_date,
+      reason: row.reason,
       eliminations: JSON.parse(String(row.eliminations)) as PaperTerms['eliminations'],
-      ...{ source_digest: report.source_digest, report_digest: report.report_digest, statutory_approval: false },
-      ...{ created_by: row.created_by, created_at: row.created_at },
+      source_digest: report.source_digest,
+      report_digest: report.report_digest,
+      statutory_approval: false,
+      created_by: row.created_by,
+      created_at: row.created_at,
     },
     report,
   };

@@ -67,9 +67,16 @@ export const importServices = rowImport(service, (call) => (row) => {
   );
   if (!known) {
     addService(call, {
-      ...{ code, name: wanted, description: null, pricing_model: pricing_model ?? 'fixed' },
-      ...{ price_minor: price, hourly_rate_minor: rate, duration_minutes: duration_minutes ?? null },
-      ...{ revenue_account_id: null, expense_account_id: null, taxable: taxable ? 1 : 0 },
+      code,
+      name: wanted,
+      description: null,
+      pricing_model: pricing_model ?? 'fixed',
+      price_minor: price,
+      hourly_rate_minor: rate,
+      duration_minutes: duration_minutes ?? null,
+      revenue_account_id: null,
+      expense_account_id: null,
+      taxable: taxable ? 1 : 0,
     });
     return 'created';
   }

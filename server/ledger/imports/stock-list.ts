@@ -59,9 +59,14 @@ export const importStockList = rowImport(stocked, (call) => {
     const productId = known ? String(known.id) : uuidv7();
     if (!known) {
       createProduct(call, productId, {
-        ...{ name, sku: sku ?? null, barcode: barcode ?? null, tax_class: 'standard' },
-        ...{ unit: item.unit?.trim() || 'pcs', brand: item.brand?.trim() || null },
-        ...{ cost_price_minor: cost, selling_price_minor: price },
+        name,
+        sku: sku ?? null,
+        barcode: barcode ?? null,
+        tax_class: 'standard',
+        unit: item.unit?.trim() || 'pcs',
+        brand: item.brand?.trim() || null,
+        cost_price_minor: cost,
+        selling_price_minor: price,
         reorder_level: levelOf(item.min_stock),
         category_id: category ? categoryNamed(call, category) : null,
       });

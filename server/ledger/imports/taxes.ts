@@ -19,7 +19,10 @@ export const importTaxCodes = rowImport(taxCode, (call) => ({ code, name = '', t
   // The list says nothing of the accounts that the code posts to.
   const account = (id: unknown) => (id ? String(id) : null);
   const { before, after } = saveTaxCode(call, {
-    ...{ code, name, tax_type, recoverable },
+    code,
+    name,
+    tax_type,
+    recoverable,
     payable_account_id: account(known?.payable_account_id),
     receivable_account_id: account(known?.receivable_account_id),
   });

@@ -28,11 +28,17 @@ export const APPOINTMENTS = {
       const { service, lines } = preparation.command;
       const customer = findParty(preparation, 'customer');
       const practitioner = preparation.find({
-        ...{ key: 'staff', kind: 'Staff member', said: service?.staff_name, rows: staff },
+        key: 'staff',
+        kind: 'Staff member',
+        said: service?.staff_name,
+        rows: staff,
         usual: staff.length === 1 ? staff[0] : undefined,
       });
       const item = preparation.find({
-        ...{ key: 'line:0', kind: 'Service', said: lines[0]?.item_name, rows: [ANY_WORK, ...services] },
+        key: 'line:0',
+        kind: 'Service',
+        said: lines[0]?.item_name,
+        rows: [ANY_WORK, ...services],
         usual: ANY_WORK,
       });
       const starts_at = startOf(preparation);
@@ -43,8 +49,11 @@ export const APPOINTMENTS = {
       if (!isFree(preparation, { path: '/appointments', body: { ...terms, service_id } })) return undefined;
       return {
         draft: {
-          ...{ action: 'booking', currency: call.tenant.currency, ...terms },
-          ...{ customer_name: customer.name, staff_name: practitioner.name },
+          action: 'booking',
+          currency: call.tenant.currency,
+          ...terms,
+          customer_name: customer.name,
+          staff_name: practitioner.name,
           ...(service_id && { service_name: item.name, lines: [{ ...line(item), quantity: '1', unit_price: '0' }] }),
         },
       };
@@ -69,10 +78,18 @@ export const APPOINTMENTS = {
       if (!isFree(preparation, { method: 'PATCH', ...move })) return undefined;
       return {
         draft: {
-          ...{ action: 'reschedule', currency: call.tenant.currency, source_id: id, source_label: reference },
-          ...{ expected_revision: revision, starts_at: start, duration_minutes: minutes },
-          ...{ original_starts_at: starts_at, original_ends_at: ends_at },
-          ...{ customer_name: customer_name ?? '', staff_name: String(staff_name), service_name: service_name ?? '' },
+          action: 'reschedule',
+          currency: call.tenant.currency,
+          source_id: id,
+          source_label: reference,
+          expected_revision: revision,
+          starts_at: start,
+          duration_minutes: minutes,
+          original_starts_at: starts_at,
+          original_ends_at: ends_at,
+          customer_name: customer_name ?? '',
+          staff_name: String(staff_name),
+          service_name: service_name ?? '',
         },
       };
     },
@@ -92,15 +109,20 @@ const line = ({ id, name }: Named) => ({ service_id: id, service_name: name });
 const servicesOf = ({ call }: Preparation): Work[] =>
   mayRead(call, '/services')
     ? SERVICES.rows(call).map(({ id, name, code, duration_minutes: minutes }) => ({
-        ...{ id, name, minutes: typeof minutes === 'number' ? minutes : null },
-        ...{ secondary: code === null ? null : String(code), codes: [code] },
+        id,
+        name,
+        minutes: typeof minutes === 'number' ? minutes : null,
+        secondary: code === null ? null : String(code),
+        codes: [code],
       }))
     : [];
 
 const practitionersOf = ({ call }: Preparation): Named[] =>
   mayRead(call, '/staff')
     ? listPractitioners(call).map(({ id, name, role_title: role }) => ({
-        ...{ id: String(id), name: String(name), secondary: role === null ? null : String(role) },
+        id: String(id),
+        name: String(name),
+        secondary: role === null ? null : String(role),
       }))
     : [];
 
@@ -193,7 +215,10 @@ export function findBooking(preparation: Preparation): string | undefined {
   const said = reference ? numberOf(reference) : party_name;
   const rows = fitting.length > 0 ? fitting : all;
   return preparation.find({
-    ...{ key: 'booking', kind: 'Appointment', rows, usual: rows.length === 1 ? rows[0] : undefined },
+    key: 'booking',
+    kind: 'Appointment',
+    rows,
+    usual: rows.length === 1 ? rows[0] : undefined,
     // Nobody is chosen by a part of what was said.
     said: rows === fitting ? said : `${said ?? ''} ${others}`.trim() || null,
     words: `${said ?? ''} ${others}`.trim(),
@@ -210,8 +235,13 @@ function openBookings({ call }: Preparation): Booked[] {
     .map(({ id, reference, customer_name, starts_at, staff_name, service_name }) => {
       const [day = '', time = ''] = businessTime(new Date(starts_at), timezone).slice(0, 16).split('T');
       return {
-        ...{ id, name: String(customer_name), codes: [reference, numberOf(reference)] },
-        ...{ day, time, staff: String(staff_name), work: service_name ?? '' },
+        id,
+        name: String(customer_name),
+        codes: [reference, numberOf(reference)],
+        day,
+        time,
+        staff: String(staff_name),
+        work: service_name ?? '',
         secondary: [`${day} ${time}`, service_name, staff_name, reference].filter(Boolean).join(' · '),
       };
     });

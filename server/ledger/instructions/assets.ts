@@ -69,8 +69,14 @@ export const ASSETS = {
       }
       return {
         draft: {
-          ...{ action: 'register', currency: call.tenant.currency, name, category, cost, salvage_value },
-          ...{ useful_life_months: String(months), purchase_date: purchase?.date ?? date },
+          action: 'register',
+          currency: call.tenant.currency,
+          name,
+          category,
+          cost,
+          salvage_value,
+          useful_life_months: String(months),
+          purchase_date: purchase?.date ?? date,
           in_service_date: purchase?.date ?? date,
           ...(purchase && { acquisition_entry_id: purchase.id, acquisition_reference: purchase.name }),
         },
@@ -93,7 +99,10 @@ export const ASSETS = {
       if (!said && all.length > 0 && due.length === 0)
         return preparation.need('Nothing is left to depreciate for this month.');
       const asset = preparation.find({
-        ...{ key: 'entity', kind: 'Fixed asset', said, rows: said ? all : due },
+        key: 'entity',
+        kind: 'Fixed asset',
+        said,
+        rows: said ? all : due,
         usual: due.length === 1 ? due[0] : undefined,
       });
       if (!asset) return undefined;
@@ -155,7 +164,11 @@ function findAccount(preparation: Preparation): Named | undefined {
   const rows = accountsForAssets(preparation);
   const usual = rows.find(({ secondary }) => secondary === FIXED_ASSETS);
   return preparation.find({
-    ...{ key: 'line:0', kind: 'Account', said: null, rows, usual },
+    key: 'line:0',
+    kind: 'Account',
+    said: null,
+    rows,
+    usual,
     words: preparation.command.asset?.name,
   });
 }
@@ -192,12 +205,18 @@ function findPurchase(preparation: Preparation, cost: string | undefined): Purch
     )
     .filter(({ debit_minor }) => said || (cost && Number(debit_minor) === minorOf(call, cost)))
     .map(({ id, reference, memo, entry_date }) => ({
-      ...{ id: String(id), name: String(reference || memo || entry_date), date: String(entry_date) },
-      ...{ secondary: String(entry_date), codes: [numberOf(String(reference))] },
+      id: String(id),
+      name: String(reference || memo || entry_date),
+      date: String(entry_date),
+      secondary: String(entry_date),
+      codes: [numberOf(String(reference))],
     }));
   if (rows.length === 0 && !said) return undefined;
   const found = preparation.find<Purchase>({
-    ...{ key: 'document', kind: 'Journal entry', said: said && wordsFor(said, rows), rows: [NO_PURCHASE, ...rows] },
+    key: 'document',
+    kind: 'Journal entry',
+    said: said && wordsFor(said, rows),
+    rows: [NO_PURCHASE, ...rows],
     // Two of the same price may be two assets.
     usual: rows.length === 1 ? rows[0] : undefined,
   });
@@ -206,8 +225,12 @@ function findPurchase(preparation: Preparation, cost: string | undefined): Purch
 
 const assetsOf = ({ call }: Preparation) =>
   listAssets(call, { status: 'active' }).map(({ id, name, asset_code, in_service_date, monthly_depreciation }) => ({
-    ...{ id, name: String(name), secondary: String(asset_code), codes: [asset_code] },
-    ...{ inServiceOn: String(in_service_date), charge: monthly_depreciation },
+    id,
+    name: String(name),
+    secondary: String(asset_code),
+    codes: [asset_code],
+    inServiceOn: String(in_service_date),
+    charge: monthly_depreciation,
   }));
 
 const isSame = (

@@ -32,10 +32,15 @@ export const BOOKKEEPING = {
       if (!place || !lines || !costs.every((cost) => cost !== undefined)) return undefined;
       return {
         draft: {
-          ...{ currency: call.tenant.currency, date, warehouse_id: place.id, memo: command.memo },
-          ...{ inventory_account_id: inventory.id, equity_account_id: equity.id },
+          currency: call.tenant.currency,
+          date,
+          warehouse_id: place.id,
+          memo: command.memo,
+          inventory_account_id: inventory.id,
+          equity_account_id: equity.id,
           items: lines.map(({ item, quantity }, at) => ({
-            ...{ product_id: item.id, qty: quantity },
+            product_id: item.id,
+            qty: quantity,
             unit_cost: costs[at] ?? '',
           })),
         },
@@ -123,9 +128,15 @@ function schedule(recognition: boolean): Preparer {
         ];
       }
       const terms = {
-        ...{ title: expense.name, memo: command.memo ?? '', date, currency: call.tenant.currency, frequency },
-        ...{ amount_minor: String(minorOf(call, amount)), max_runs: runs },
-        ...{ debit_account_id: expense.id, credit_account_id: other.id },
+        title: expense.name,
+        memo: command.memo ?? '',
+        date,
+        currency: call.tenant.currency,
+        frequency,
+        amount_minor: String(minorOf(call, amount)),
+        max_runs: runs,
+        debit_account_id: expense.id,
+        credit_account_id: other.id,
       };
       return { draft: recognition ? { ...terms, recognition } : { ...terms, recognition: false as const } };
     },
@@ -142,7 +153,10 @@ function findOther(preparation: Preparation, recognition: boolean) {
   if (recognition && called.length === 0) return undefined;
   const [expense, account] = preparation.command.lines;
   return preparation.find({
-    ...{ key: 'line:1', kind: 'Account', said: account?.account_name, rows },
+    key: 'line:1',
+    kind: 'Account',
+    said: account?.account_name,
+    rows,
     // "Prepaid rent" is for the rent.
     usual: called.length === 1 ? called[0] : findNamed(expense?.account_name ?? '', called).meant,
   });

@@ -27,7 +27,9 @@ export const GOODS = {
         posting: {
           path: '/stock-adjustments',
           body: {
-            ...{ reason: 'Stock adjustment', warehouse_id: place.id, adjustment_date: date },
+            reason: 'Stock adjustment',
+            warehouse_id: place.id,
+            adjustment_date: date,
             items: items.map(({ quantity, ...item }) => ({ ...item, ...(isCount && { counted_qty: quantity }) })),
           },
         },
@@ -65,7 +67,10 @@ export const GOODS = {
         posting: {
           path: '/stock-transfers',
           body: {
-            ...{ from_warehouse_id: from.id, to_warehouse_id: to.id, transfer_date: date, reason: 'Stock transfer' },
+            from_warehouse_id: from.id,
+            to_warehouse_id: to.id,
+            transfer_date: date,
+            reason: 'Stock transfer',
             items: items.map(({ product_id, quantity: qty }) => ({ product_id, qty })),
           },
         },

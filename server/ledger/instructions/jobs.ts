@@ -46,11 +46,19 @@ export const JOBS = {
       const { revision, job_no, title, customer_name, total } = readJob(call, id, date);
       return {
         draft: {
-          ...{ action: 'jobinvoice', currency: call.tenant.currency, source_id: id, source_label: job_no },
-          ...{ expected_revision: revision, title, customer_name: customer_name ?? '', total, date },
+          action: 'jobinvoice',
+          currency: call.tenant.currency,
+          source_id: id,
+          source_label: job_no,
+          expected_revision: revision,
+          title,
+          customer_name: customer_name ?? '',
+          total,
+          date,
         },
         posting: {
-          ...{ path: '/jobs/:id/invoice', params: { id } },
+          path: '/jobs/:id/invoice',
+          params: { id },
           body: { invoice_date: date, expected_revision: revision },
         },
       };
@@ -61,7 +69,11 @@ export const JOBS = {
 type Service = ReturnType<typeof SERVICES.rows>[number];
 
 const serviceRow = ({ id, name, code, pricing_model: model, price, hourly_rate, taxable }: Service) => ({
-  ...{ id, name, secondary: code === null ? null : String(code), codes: [code], taxable },
+  id,
+  name,
+  secondary: code === null ? null : String(code),
+  codes: [code],
+  taxable,
   price: model === 'hourly' ? hourly_rate : price,
 });
 
@@ -87,7 +99,9 @@ function findJob(preparation: Preparation, kind: Kind, statuses: readonly Status
     statuses.flatMap((status) => listJobs(call, { ...asked, status }).items),
   ).map(
     ({ id, title, job_no, customer_name, total }): Named => ({
-      ...{ id, name: String(customer_name), codes: [title, job_no, numberOf(job_no)] },
+      id,
+      name: String(customer_name),
+      codes: [title, job_no, numberOf(job_no)],
       secondary: [job_no, title, total].join(' · '),
     }),
   );

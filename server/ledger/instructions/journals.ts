@@ -21,7 +21,9 @@ export const JOURNALS = {
       });
       const party = command.party_name
         ? preparation.find({
-            ...{ key: 'entity', kind: 'Party', said: command.party_name },
+            key: 'entity',
+            kind: 'Party',
+            said: command.party_name,
             rows: [...partiesOf(preparation, 'customer'), ...partiesOf(preparation, 'supplier')],
           })
         : undefined;
@@ -52,7 +54,11 @@ export const JOURNALS = {
       const said = command.lines[0]?.account_name;
       const isCalled = said && findNamed(said, rows).likely.length > 0;
       const account = preparation.find({
-        ...{ key: 'line:0', kind: 'Account', said: isCalled ? said : null, words: said, rows },
+        key: 'line:0',
+        kind: 'Account',
+        said: isCalled ? said : null,
+        words: said,
+        rows,
         usual: ahead.length === 1 ? ahead[0] : undefined,
       });
       const amount = preparation.amount(command.total);

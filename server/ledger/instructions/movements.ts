@@ -22,7 +22,11 @@ export function paidOut(call: Preparation['call'], command: Command): Command {
   const [party, source] = pays ? [to, from] : [from, to];
   const method = isCash(source) ? 'cash' : 'bank';
   return {
-    ...{ ...command, total, lines: [], party_name: title(party), payment_method: method },
+    ...command,
+    total,
+    lines: [],
+    party_name: title(party),
+    payment_method: method,
     operation: (pays ? 'payment.create' : 'receipt.create') satisfies Operation,
     settlement: { method, source_name: isCash(source) || isBank(source) ? null : source },
   };

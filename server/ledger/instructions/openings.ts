@@ -71,7 +71,8 @@ const OF_STOCK = 'Opening stock is entered with its goods, for example "opening 
 const everybody = ({ call }: Pick<Preparation, 'call'>) =>
   (['customer', 'supplier'] as const).flatMap((type) =>
     partiesOf({ call }, type).map((row) => ({
-      ...{ ...row, type: type as PartyType },
+      ...row,
+      type: type as PartyType,
       secondary: [title(type), row.secondary].filter(Boolean).join(' · '),
     })),
   );
@@ -82,7 +83,10 @@ const isOpenable = ({ secondary: code }: Named): boolean =>
 
 const findAccount = (preparation: Preparation, said: string | null) =>
   preparation.find({
-    ...{ key: 'line:0', kind: 'Account', said, rows: accountsOf(preparation, ...TYPES).filter(isOpenable) },
+    key: 'line:0',
+    kind: 'Account',
+    said,
+    rows: accountsOf(preparation, ...TYPES).filter(isOpenable),
     others: () => everybody(preparation),
   });
 

@@ -40,8 +40,15 @@ export const OWN_WORDS = {
       if (allowed_actions.length === 0) return `${reference} is ${status.replace('_', ' ')} and stays so.`;
       const { customer_name, staff_name, service_name } = booking;
       return {
-        ...{ action: 'bookingcancel', source_id: id, source_label: reference, expected_revision: revision },
-        ...{ customer_name, staff_name, service_name, original_starts_at: starts_at, original_ends_at: ends_at },
+        action: 'bookingcancel',
+        source_id: id,
+        source_label: reference,
+        expected_revision: revision,
+        customer_name,
+        staff_name,
+        service_name,
+        original_starts_at: starts_at,
+        original_ends_at: ends_at,
       };
     },
     findBooking,
@@ -54,8 +61,13 @@ export const OWN_WORDS = {
       if ([wanted, 'invoiced', 'cancelled'].includes(status))
         return `${job_no} is ${status.replace('_', ' ')} already.`;
       return {
-        ...{ action: 'jobstatus', source_id: id, source_label: job_no, expected_revision: revision },
-        ...{ title, customer_name, status: wanted },
+        action: 'jobstatus',
+        source_id: id,
+        source_label: job_no,
+        expected_revision: revision,
+        title,
+        customer_name,
+        status: wanted,
       };
     },
     findOpenJob,

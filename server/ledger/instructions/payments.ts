@@ -46,7 +46,9 @@ export const PAYMENTS = {
       const source = isOwed ? undefined : findSource(preparation, 'payment', saidSource(command), wayOf(command));
       if (!account || !amount || !(source ?? supplier)) return undefined;
       const terms = {
-        ...{ currency: call.tenant.currency, amount, account_code: account.secondary ?? '' },
+        currency: call.tenant.currency,
+        amount,
+        account_code: account.secondary ?? '',
         party_id: supplier?.id ?? null,
         payment_method: source?.method ?? 'ap',
         ...(source && { cash_account_id: source.id }),
@@ -77,15 +79,21 @@ function payment(direction: 'receipt' | 'disbursement'): Preparer {
       const allocations = amount && settled(preparation, open, amount);
       if (!allocations || !source) return undefined;
       const terms = {
-        ...{ party_id: party.id, direction, currency: call.tenant.currency, amount },
-        ...{ cash_account_id: source.id, reference: command.reference },
+        party_id: party.id,
+        direction,
+        currency: call.tenant.currency,
+        amount,
+        cash_account_id: source.id,
+        reference: command.reference,
       };
       return {
         draft: { ...terms, date, ...(allocations.length > 0 && { allocations }) },
         posting: {
           path: '/payments',
           body: {
-            ...{ ...terms, payment_date: date, payment_method: source.method },
+            ...terms,
+            payment_date: date,
+            payment_method: source.method,
             allocation_policy: allocations.length > 0 ? 'selected' : 'on_account',
             allocations: allocations.map(({ id, ...part }) => ({ ...part, document_id: id })),
           },
@@ -111,7 +119,9 @@ function offerOther(preparation: Preparation): void {
 const dueOf = ({ totalMinor, paidMinor }: Payable) => totalMinor - paidMinor;
 
 const tellOpen = ({ call }: Preparation, document: Payable): OpenDocument => ({
-  ...{ id: document.id, reference: document.reference, date: document.date },
+  id: document.id,
+  reference: document.reference,
+  date: document.date,
   outstanding: majorText(call, dueOf(document)),
 });
 

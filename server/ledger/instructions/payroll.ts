@@ -67,8 +67,11 @@ export const PAYROLL = {
     const posting = {
       path: '/payroll/advances',
       body: {
-        ...{ employee_id: employee.id, advance_date: date, from_account: source },
-        ...{ amount_minor: String(minor.amount_minor), installment_minor: String(minor.installment_minor) },
+        employee_id: employee.id,
+        advance_date: date,
+        from_account: source,
+        amount_minor: String(minor.amount_minor),
+        installment_minor: String(minor.installment_minor),
       },
     };
     if (!isAccepted(preparation, posting)) return undefined;
@@ -166,7 +169,9 @@ function isAccepted(preparation: Preparation, posting: Posting): boolean {
 
 const findEmployee = (preparation: Preparation): Named | undefined =>
   preparation.find({
-    ...{ key: 'entity', kind: 'Employee', said: preparation.command.payroll?.employee_name },
+    key: 'entity',
+    kind: 'Employee',
+    said: preparation.command.payroll?.employee_name,
     rows: staffOf(preparation),
   });
 
@@ -181,8 +186,11 @@ const openRuns = (call: Preparation['call']): OpenRun[] =>
   listRuns(call)
     .filter(({ status, net_remaining_minor: left }) => status === 'posted' && Number(left) > 0)
     .map(({ id, run_no, period_start, period_end, net_remaining_minor }) => ({
-      ...{ id: String(id), name: String(run_no), codes: [numberOf(String(run_no))] },
-      ...{ start: String(period_start), left: Number(net_remaining_minor) },
+      id: String(id),
+      name: String(run_no),
+      codes: [numberOf(String(run_no))],
+      start: String(period_start),
+      left: Number(net_remaining_minor),
       secondary: `${period_start} → ${period_end} · ${majorText(call, Number(net_remaining_minor))}`,
     }));
 

@@ -242,7 +242,9 @@ export class Preparation {
     const record = chosen ?? meant;
     this.offered[key] = words ?? '';
     this.entities.push({
-      ...{ key, name: kind, default: (record ?? guess)?.id ?? null },
+      key,
+      name: kind,
+      default: (record ?? guess)?.id ?? null,
       candidates: (record && !candidates.includes(record) ? [record, ...candidates] : candidates).map(
         ({ id, name, secondary }) => ({ id, label: name, ...(secondary && { secondary }) }),
       ),

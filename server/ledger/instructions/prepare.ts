@@ -79,7 +79,9 @@ export function interpret(call: Call, text: string): CommandInterpretation {
 const meantBy = (call: Call, command: Command): Command => openedFor(call, paidToStaff(call, paidOut(call, command)));
 
 const dayOf = (call: Call, text: string): ReadingDay => ({
-  ...{ today: call.today, currency: call.tenant.currency, timezone: call.tenant.timezone },
+  today: call.today,
+  currency: call.tenant.currency,
+  timezone: call.tenant.timezone,
   names: namesIn(call, text),
   isOwnBank: (name) => isOwnBank(call, name),
 });
@@ -107,8 +109,13 @@ export function prepareInstruction(call: Call, asked: PrepareRequest, routes: re
   return {
     ...NON_POSTING,
     status: isReady ? 'ready' : 'needs_clarification',
-    ...{ command: { ...command, offered }, entities, requirements, workflow: preparation.workflow },
-    ...{ date, date_suggested: !command.date, currency: call.tenant.currency },
+    command: { ...command, offered },
+    entities,
+    requirements,
+    workflow: preparation.workflow,
+    date,
+    date_suggested: !command.date,
+    currency: call.tenant.currency,
     ...told,
     ...(command.memo && { narration: command.memo }),
     ...(entry && {

@@ -24,13 +24,20 @@ export const PRODUCTION = {
       const { bom_name: said, quantity, planned_end, location_name } = command.manufacturing;
       const boms = BOMS.rows(call, { versions: 'current' }).filter(({ status }) => status === 'active');
       const rows = boms.map(({ id, code, product_name, product_id }) => ({
-        ...{ id, name: String(product_name), secondary: code, codes: [code] },
+        id,
+        name: String(product_name),
+        secondary: code,
+        codes: [code],
         productId: product_id,
       }));
       const places = placesOf(preparation);
       const bom = preparation.find({ key: 'bom', kind: 'Bill of materials', said, rows });
       const place = preparation.find({
-        ...{ key: 'location', kind: 'Location', said: location_name, rows: places, usual: places[0] },
+        key: 'location',
+        kind: 'Location',
+        said: location_name,
+        rows: places,
+        usual: places[0],
       });
       const planned_qty = preparation.quantity(quantity);
       if (!bom || !place || !planned_qty) return undefined;
@@ -98,7 +105,9 @@ export const PRODUCTION = {
         OPEN.flatMap((status) => ORDERS.rows(call, { ...asked, status })),
       );
       const rows = open.map(({ id, order_no, order_date, supplier_name }) => ({
-        ...{ id: String(id), name: String(order_no), codes: [numberOf(String(order_no))] },
+        id: String(id),
+        name: String(order_no),
+        codes: [numberOf(String(order_no))],
         secondary: [order_date, supplier_name].filter(Boolean).join(' · '),
       }));
       const said = command.reference && wordsFor(command.reference, rows);
@@ -120,7 +129,10 @@ export const PRODUCTION = {
       const all = left.map(({ goods, qty }) => ({ ...goods, qty }));
       return {
         draft: {
-          ...{ order_id: found.id, source_reference: found.name, currency: call.tenant.currency, date },
+          order_id: found.id,
+          source_reference: found.name,
+          currency: call.tenant.currency,
+          date,
           items: items.length > 0 ? items : all,
         },
       };
@@ -163,7 +175,11 @@ function version(action: 'bomrevision' | 'bomedit' | 'bomactivate', kind: Kind):
           ? status === 'draft'
           : status === 'active' || !all.some((other) => other.code === code && other.status === 'active');
       const rows = all.filter(isWanted).map(({ id, code, version: number, product_name }) => ({
-        ...{ id, name: String(product_name), secondary: `${code} v${number}`, codes: [code], code },
+        id,
+        name: String(product_name),
+        secondary: `${code} v${number}`,
+        codes: [code],
+        code,
       }));
       const bom = preparation.find({ key: 'bom', kind, said: command.manufacturing?.bom_name, rows });
       if (!bom) return undefined;
@@ -184,13 +200,18 @@ export function findCompletion(preparation: Preparation): string | undefined {
       reversal_id
         ? []
         : {
-            ...{ id: String(id), name: String(order_no), codes: [numberOf(String(order_no))] },
+            id: String(id),
+            name: String(order_no),
+            codes: [numberOf(String(order_no))],
             secondary: `${quantity} ${product_name} · ${completed_date}`,
           },
     ),
   );
   return preparation.find({
-    ...{ key: 'completion', kind: 'Production completion', rows, said: said && wordsFor(said, rows) },
+    key: 'completion',
+    kind: 'Production completion',
+    rows,
+    said: said && wordsFor(said, rows),
   })?.id;
 }
 
@@ -202,7 +223,10 @@ function findOrder(preparation: Preparation): Named | undefined {
     (['in_progress', 'released'] as const).flatMap((status) => PRODUCTION_ORDERS.rows(call, { ...asked, status })),
   );
   const rows = open.map(({ id, order_no, product_name: makes }) => ({
-    ...{ id: String(id), name: String(order_no), secondary: String(makes), codes: [numberOf(String(order_no))] },
+    id: String(id),
+    name: String(order_no),
+    secondary: String(makes),
+    codes: [numberOf(String(order_no))],
   }));
   const ofGoods = product_name
     ? findNamed(
@@ -213,10 +237,17 @@ function findOrder(preparation: Preparation): Named | undefined {
   const [only, ...others] = ofGoods;
   const usual = only && others.length === 0 ? rows.find(({ id }) => id === only.id) : undefined;
   return preparation.find({
-    ...{ key: 'order', kind: 'Production order', said: order_name && wordsFor(order_name, rows), rows, usual },
+    key: 'order',
+    kind: 'Production order',
+    said: order_name && wordsFor(order_name, rows),
+    rows,
+    usual,
   });
 }
 
 const termsOf = ({ call, date }: Preparation, { id, name }: Named) => ({
-  ...{ currency: call.tenant.currency, date, order_id: id, order_no: name },
+  currency: call.tenant.currency,
+  date,
+  order_id: id,
+  order_no: name,
 });

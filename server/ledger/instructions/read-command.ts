@@ -14,8 +14,12 @@ const terms = <Name extends string>(...names: readonly Name[]) =>
 
 const way = oneOf('cash', 'bank');
 const line = record({
-  ...{ item_name: said, quantity: said, unit_price: said },
-  ...{ account_name: said, debit: said, credit: said },
+  item_name: said,
+  quantity: said,
+  unit_price: said,
+  account_name: said,
+  debit: said,
+  credit: said,
 });
 
 type Given<T> = { [Name in keyof T as undefined extends T[Name] ? never : Name]: T[Name] } & {
@@ -41,9 +45,16 @@ const texts: Reader<Selections> = (value) => {
 const command: Reader<Command> = given(
   record({
     operation: text(100, { min: 1 }),
-    ...{ date: said, total: said, party_name: said, reference: said, question: said, memo: said },
+    date: said,
+    total: said,
+    party_name: said,
+    reference: said,
+    question: said,
+    memo: said,
     lines: (value: unknown) => optional(list(line, { max: 100 }))(value) ?? [],
-    ...{ discount: said, tax_percent: said, paid: said },
+    discount: said,
+    tax_percent: said,
+    paid: said,
     payment_method: (value: unknown) => optional(oneOf('cash', 'bank', 'credit', 'split'))(value) ?? null,
     settlement: (value: unknown) => optional(record({ method: way, source_name: said }))(value) ?? null,
     payments: optional(list(record({ amount: said, source_name: said, method: way }), { max: 20 })),

@@ -127,7 +127,10 @@ export const sourcesOf = ({ call }: Pick<Preparation, 'call'>): Source[] =>
   moneyAccounts(call)
     .filter(({ currency }) => currency === call.tenant.currency)
     .map(({ id, code, name, method, bank }) => ({
-      ...{ id, code, method, bank },
+      id,
+      code,
+      method,
+      bank,
       name: bank?.name ?? name,
       secondary: code,
       codes: [code, name, bank?.institution].filter(Boolean),

@@ -81,7 +81,10 @@ function goodsBack({ type, kind, path, origins, goodsOf, naming }: Direction): P
       const latest = origins(call, asked).filter(({ id }) => !named.some((one) => one.id === id));
       const rows = [...named, ...(reference ? latest : latest.filter(holdsAll))];
       const origin = preparation.find<Origin>({
-        ...{ key: 'document', kind, said: reference && wordsFor(reference, rows), rows },
+        key: 'document',
+        kind,
+        said: reference && wordsFor(reference, rows),
+        rows,
         // Of several nobody can tell from which the goods are.
         usual: party && rows.length === 1 ? rows[0] : undefined,
       });
@@ -97,13 +100,19 @@ function goodsBack({ type, kind, path, origins, goodsOf, naming }: Direction): P
       if (items.length < lines.length) return undefined;
       return {
         draft: {
-          ...{ type, source_id: origin.id, source_reference: origin.name, party_id: origin.party },
-          ...{ currency: call.tenant.currency, date, items },
+          type,
+          source_id: origin.id,
+          source_reference: origin.name,
+          party_id: origin.party,
+          currency: call.tenant.currency,
+          date,
+          items,
         },
         posting: {
           path,
           body: {
-            ...{ ...naming(origin.id), return_date: date },
+            ...naming(origin.id),
+            return_date: date,
             items: items.map(({ product_id, qty }) => ({ product_id, qty })),
           },
         },

@@ -53,13 +53,21 @@ function sale(preparation: Preparation): Proposal | undefined {
   const party_id = isUnknown ? null : customer.id;
   const codeOf = terms.tax_percent === null ? usualCodes(preparation, lines) : () => ({});
   const body = {
-    ...{ customer_id: party_id, sale_date: date, discount: terms.discount ?? '0' },
+    customer_id: party_id,
+    sale_date: date,
+    discount: terms.discount ?? '0',
     ...taxOf(terms),
     items: lines.filter(isGoods).map((line) => ({
-      ...{ product_id: line.product_id, qty: line.quantity, unit_price: line.unit_price, ...codeOf(line) },
+      product_id: line.product_id,
+      qty: line.quantity,
+      unit_price: line.unit_price,
+      ...codeOf(line),
     })),
     service_items: lines.filter(isWork).map((line) => ({
-      ...{ service_id: line.service_id, qty: line.quantity, unit_price: line.unit_price, ...codeOf(line) },
+      service_id: line.service_id,
+      qty: line.quantity,
+      unit_price: line.unit_price,
+      ...codeOf(line),
     })),
   };
   const total = priceOfSale(preparation, body);
@@ -82,7 +90,10 @@ function sale(preparation: Preparation): Proposal | undefined {
   const way = first?.source.method ?? 'credit';
   return {
     draft: {
-      ...{ ...terms, party_id, lines, payment_method: way },
+      ...terms,
+      party_id,
+      lines,
+      payment_method: way,
       ...(isPlain ? { paid } : { payments: receipts }),
     },
     posting: {
@@ -130,16 +141,22 @@ function purchase(preparation: Preparation): Proposal | undefined {
   if (!supplier || !lines || !preparation.isComplete) return undefined;
 
   const body = {
-    ...{ supplier_id: supplier.id, purchase_date: date, discount: terms.discount ?? '0' },
+    supplier_id: supplier.id,
+    purchase_date: date,
+    discount: terms.discount ?? '0',
     // What the supplier charged stands on the bill alone: the form asks for it.
     ...(terms.tax_percent === null
       ? { tax_code: 'ZERO', tax_rate_ppm: 0 }
       : taxOf(terms, usualPurchaseCode(call, date))),
     items: lines.filter(isGoods).map(({ product_id, quantity, unit_price }) => ({
-      ...{ product_id, qty: quantity, unit_cost: unit_price },
+      product_id,
+      qty: quantity,
+      unit_cost: unit_price,
     })),
     service_items: lines.filter(isWork).map(({ service_id, quantity, unit_price }) => ({
-      ...{ service_id, qty: quantity, unit_cost: unit_price },
+      service_id,
+      qty: quantity,
+      unit_cost: unit_price,
     })),
   };
   const total = totalOf(preparation, { path: '/purchases', body });
@@ -150,13 +167,18 @@ function purchase(preparation: Preparation): Proposal | undefined {
   const payment =
     source && amount
       ? {
-          ...{ amount, cash_account_id: source.id, payment_method: source.method },
+          amount,
+          cash_account_id: source.id,
+          payment_method: source.method,
           settlement_mode: isWhole ? ('full' as const) : ('partial' as const),
         }
       : null;
   return {
     draft: {
-      ...{ ...terms, party_id: supplier.id, lines, initial_payment: payment },
+      ...terms,
+      party_id: supplier.id,
+      lines,
+      initial_payment: payment,
       payment_method: payment?.payment_method ?? 'credit',
     },
     posting: { path: '/purchases', body: { ...body, ...(payment && { initial_payment: payment }) } },
@@ -218,7 +240,10 @@ function commonTerms(preparation: Preparation) {
     preparation.need('Something is paid already: choose how, or leave its amount empty.');
   }
   return {
-    ...{ currency: call.tenant.currency, date, reference: command.reference, memo: command.memo },
+    currency: call.tenant.currency,
+    date,
+    reference: command.reference,
+    memo: command.memo,
     discount: preparation.figure(command.discount),
     tax_percent: preparation.figure(command.tax_percent),
     stated_total: command.total ? (preparation.amount(command.total) ?? null) : null,

@@ -20,8 +20,13 @@ const UNITS: readonly (readonly [unit: string, words: RegExp])[] = [
 
 /** How many of the second are in one of the first. */
 const IN_ONE: Readonly<Record<string, number>> = {
-  ...{ 'g>kg': 0.001, 'kg>g': 1000, 'ml>l': 0.001, 'l>ml': 1000 },
-  ...{ 'maund>kg': 40, 'ton>kg': 1000, 'ton>maund': 25 },
+  'g>kg': 0.001,
+  'kg>g': 1000,
+  'ml>l': 0.001,
+  'l>ml': 1000,
+  'maund>kg': 40,
+  'ton>kg': 1000,
+  'ton>maund': 25,
 };
 
 /** A product with what it is counted in; pieces, where nothing else is known. */

@@ -231,7 +231,12 @@ function tellBooking(call: LedgerCall, { id, number, partyId, partyName, status,
     staff_name: findPractitioner(call, staff_id).name,
     service_id,
     service_name: service_id ? (findService(call, service_id)?.name ?? null) : null,
-    ...{ starts_at, ends_at, status, notes, cancelled_reason, job_id },
+    starts_at,
+    ends_at,
+    status,
+    notes,
+    cancelled_reason,
+    job_id,
     sale_id: null,
   });
 }

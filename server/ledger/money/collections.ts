@@ -68,7 +68,9 @@ export function readDueSums(call: LedgerCall, type: PartyType) {
   const sumOf = (bucket: 'overdue' | 'due_today') =>
     tellSum(dues.due.map((party) => party[bucket]).filter((amount) => amount > 0n));
   return {
-    ...{ currency: call.tenant.currency, overdue: sumOf('overdue'), due_today: sumOf('due_today') },
+    currency: call.tenant.currency,
+    overdue: sumOf('overdue'),
+    due_today: sumOf('due_today'),
     undated: tellSum(undatedDebts(dues)),
   };
 }

@@ -30,7 +30,11 @@ export function moneyOpenings(call: LedgerCall) {
       const amount = (minor: bigint | number = 0) => writeDecimal(BigInt(minor), exponentOf(currency));
       const opening = openings.get(id);
       return {
-        ...{ account_id: id, code, name: bank?.name ?? name, currency, type: method },
+        account_id: id,
+        code,
+        name: bank?.name ?? name,
+        currency,
+        type: method,
         balance: amount(balances.get(id)),
         opening: opening ? amount(opening.net) : null,
       };

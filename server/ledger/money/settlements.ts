@@ -260,9 +260,13 @@ function settleParts(
   const id = uuidv7();
   const isReceipt = parts.every(({ kind }) => kind === 'sale' || kind === 'invoice');
   insertPayment(call, {
-    ...{ ...terms, id, partyId, direction: isReceipt ? 'receipt' : 'disbursement' },
+    ...terms,
+    id,
+    partyId,
+    direction: isReceipt ? 'receipt' : 'disbursement',
     amountMinor: parts.reduce((total, { amountMinor }) => total + amountMinor, 0),
-    ...{ method: SETTLEMENT, cashAccountId: null },
+    method: SETTLEMENT,
+    cashAccountId: null,
   });
   for (const part of parts) allocateTo(call, { id, partyId }, part);
   publishChange(call, 'payment', 'CREATE', id);

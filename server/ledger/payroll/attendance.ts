@@ -75,7 +75,9 @@ export const listAttendance = ({ book, tenant }: LedgerCall, day?: string) =>
 
 export const listLeaveTypes = ({ book }: LedgerCall) =>
   book.all('SELECT * FROM server_leave_types ORDER BY name, rowid').map(({ id, code, name, annual_days, paid }) => ({
-    ...{ id, code, name },
+    id,
+    code,
+    name,
     annual_days: daysText(annual_days),
     paid: paid === 1,
   }));

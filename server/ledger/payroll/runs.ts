@@ -128,7 +128,12 @@ export function calculateRun(call: Call, periodId: string): string {
   const { period_start, period_end, payment_date } = row as Record<string, string>;
   const run_no = own ? String(own.run_no) : nextNumber(call, 'SAL');
   insert(book, 'server_payroll_runs', {
-    ...{ id, run_no, period_id: periodId, period_start, period_end, payment_date },
+    id,
+    run_no,
+    period_id: periodId,
+    period_start,
+    period_end,
+    payment_date,
     ...totals,
   } as SqlRow);
   for (const { amounts, ...slip } of slips) {

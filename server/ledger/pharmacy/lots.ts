@@ -114,7 +114,13 @@ export const receiveLot = (call: Call, receipt: Receipt) =>
       needPlace(call, place_id);
       const status = batchStatus(call, medicine.id, batch_no);
       insert(call.book, 'server_medicine_lots', {
-        ...{ id, medicine_id: medicine.id, product_id: productId, place_id, batch_no, expires_on, status },
+        id,
+        medicine_id: medicine.id,
+        product_id: productId,
+        place_id,
+        batch_no,
+        expires_on,
+        status,
       });
 
       const [unitCostMinor, taxMinor] = [priceOf(call, receipt.unit_cost), priceOf(call, receipt.tax_amount)];
@@ -130,7 +136,10 @@ export const receiveLot = (call: Call, receipt: Receipt) =>
       if (unitCostMinor === 0 && expected === 0) {
         // Bonus units: no bill is posted for them, and they bring their own cost of nothing.
         postStockAdjustment(call, {
-          ...{ id, date: day, reason: `Bonus · ${batch_no}`, placeId: place_id },
+          id,
+          date: day,
+          reason: `Bonus · ${batch_no}`,
+          placeId: place_id,
           items: [{ productId, delta: receipt.quantity, isFree: true }],
         });
         return;
@@ -138,8 +147,14 @@ export const receiveLot = (call: Call, receipt: Receipt) =>
       // The supplier's price holds its tax where nothing is added to it.
       const isInclusive = taxMinor > 0 && worth === expected;
       postPurchaseBill(call, {
-        ...{ id, purchaseDate: day, warehouseId: place_id, supplierId: receipt.supplier_id },
-        ...{ taxCode, taxMinor, priceMode: isInclusive ? 'inclusive' : 'exclusive', discountMinor: 0 },
+        id,
+        purchaseDate: day,
+        warehouseId: place_id,
+        supplierId: receipt.supplier_id,
+        taxCode,
+        taxMinor,
+        priceMode: isInclusive ? 'inclusive' : 'exclusive',
+        discountMinor: 0,
         items: [{ productId, qty: receipt.quantity, unitCostMinor }],
         services: [],
         papers: { notes: batch_no },
@@ -246,7 +261,10 @@ export function writeOff(call: Call, body: WriteOff) {
       }
       const { productId, placeId } = shelf;
       postStockAdjustment(call, {
-        ...{ id, date: movement_date, reason, placeId },
+        id,
+        date: movement_date,
+        reason,
+        placeId,
         items: [{ productId, delta: `-${quantity}` }],
       });
     },

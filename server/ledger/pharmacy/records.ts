@@ -35,7 +35,10 @@ export function keepRecord<Body extends { readonly id: string }>(
   if (known) needSame(known.kind === kind && known.fingerprint === fingerprint);
   else {
     insert(call.book, 'server_pharmacy_records', {
-      ...{ id, kind, fingerprint, content: JSON.stringify(content) },
+      id,
+      kind,
+      fingerprint,
+      content: JSON.stringify(content),
       recorded_at: call.now.toISOString(),
       recorded_by: call.session.personId,
     });
@@ -50,7 +53,11 @@ export function tellRecord(call: LedgerCall, kind: string, id: string, replayed 
   if (row?.kind !== kind) refuse(404, 'PHARMACY_RECORD_NOT_FOUND', 'There is no such pharmacy record.');
   const { fingerprint: request_fingerprint } = row;
   return {
-    ...{ kind, id, replayed, request_fingerprint, currency: call.tenant.currency },
+    kind,
+    id,
+    replayed,
+    request_fingerprint,
+    currency: call.tenant.currency,
     record: { ...contentOf(row.content), id, request_fingerprint },
   };
 }

@@ -60,7 +60,11 @@ export function planMaterials(call: Call, horizonDays: number) {
     };
     const { id, product_id, requirement_date, ...amounts } = row;
     insert(book, 'mrp_requirements', {
-      ...{ id, product_id, requirement_date, tenant_id: tenant.id, mrp_run_id: run.id },
+      id,
+      product_id,
+      requirement_date,
+      tenant_id: tenant.id,
+      mrp_run_id: run.id,
       ...Object.fromEntries(Object.entries(amounts).map(([name, qty]) => [`${name}_scaled`, Number(qty) * FINER])),
     });
     const texts = Object.fromEntries(Object.entries(amounts).map(([name, qty]) => [name, quantityText(qty)]));
@@ -71,7 +75,11 @@ export function planMaterials(call: Call, horizonDays: number) {
     const start = [shift(due, { days: -item.leadDays }), today].sort().at(-1) ?? today;
     planned.push({
       id,
-      ...{ product_id, product_name: item.name, quantity: quantityText(suggested), start_date: start, due_date: due },
+      product_id,
+      product_name: item.name,
+      quantity: quantityText(suggested),
+      start_date: start,
+      due_date: due,
       kind: bom ? 'make' : 'buy',
       bom_id: bom?.id ?? null,
     });

@@ -109,7 +109,9 @@ const expensesOf = (call: LedgerCall, id: string) =>
       [id],
     )
     .map(({ id: expense_id, expense_no, status }) => ({
-      ...{ expense_id, expense_no, status },
+      expense_id,
+      expense_no,
+      status,
       amount_minor: String(0 - resultOf(call, 'Expense', [['expense', String(expense_id)]])),
     }));
 

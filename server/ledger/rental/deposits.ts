@@ -95,8 +95,14 @@ export function moveDeposit(call: Call, contractId: string, deposit: Deposit) {
     const liability = depositAccount(call, contractId, deposit.liability_account_id);
     const delta_minor = kind === 'receipt' ? amountMinor : -amountMinor;
     insert(call.book, 'server_rental_deposits', {
-      ...{ id, contract_id: contractId, kind, movement_date: date, delta_minor, reason },
-      ...{ cash_account_id: cash, liability_account_id: liability },
+      id,
+      contract_id: contractId,
+      kind,
+      movement_date: date,
+      delta_minor,
+      reason,
+      cash_account_id: cash,
+      liability_account_id: liability,
     });
     const [debit, credit] = kind === 'receipt' ? [cash, liability] : [liability, cash];
     postJournalEntry(call, {
@@ -160,7 +166,12 @@ export function reverseDeposit(call: Call, contractId: string, movementId: strin
       refuse(409, 'DEPOSIT_REFUNDED', 'This money was refunded. Correct the refund first.');
     }
     insert(call.book, 'server_rental_deposits', {
-      ...{ id, contract_id: contractId, kind: 'reversal', movement_date: expected, delta_minor, reason },
+      id,
+      contract_id: contractId,
+      kind: 'reversal',
+      movement_date: expected,
+      delta_minor,
+      reason,
       cash_account_id: movement.cash_account_id ?? null,
       liability_account_id: movement.liability_account_id ?? null,
       reverses_id: movementId,

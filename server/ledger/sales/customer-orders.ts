@@ -212,7 +212,9 @@ export function keepDeliveryStatus(call: LedgerCall, order: CustomerOrder): void
 }
 
 const PROGRESS = {
-  ...{ none: FIRST_STATUS.customer_po, part: 'Partially Delivered', all: 'Fully Delivered' },
+  none: FIRST_STATUS.customer_po,
+  part: 'Partially Delivered',
+  all: 'Fully Delivered',
 } as const satisfies Record<string, OrderWord>;
 
 export const findOrder = (call: LedgerCall, kind: CustomerOrderKind, id: string): CustomerOrder =>
@@ -300,7 +302,10 @@ export function readCustomerOrder(call: LedgerCall, kind: CustomerOrderKind, id:
     challans: challansOf(call, id),
     invoices: invoicesOf(call, order),
     sales_apart: salesApart(call, order).map(({ id: saleId, number, date, totalMinor, goods }) => ({
-      ...{ id: saleId, invoice_no: number, sale_date: date, total: moneyWriter(call)(totalMinor) },
+      id: saleId,
+      invoice_no: number,
+      sale_date: date,
+      total: moneyWriter(call)(totalMinor),
       items: [...goods.values()].map(({ name, qty }) => ({ product_name: name, qty: textOf(qty) })),
     })),
   };

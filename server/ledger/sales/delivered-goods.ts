@@ -77,11 +77,15 @@ export interface KeptGoods {
 }
 
 export const toKeep = ({ productId, placeId, qty }: PlacedGoods): KeptGoods => ({
-  ...{ product_id: productId, place_id: placeId, qty: writeShortDecimal(qty, QTY_DECIMALS) },
+  product_id: productId,
+  place_id: placeId,
+  qty: writeShortDecimal(qty, QTY_DECIMALS),
 });
 
 export const fromKept = ({ product_id: productId, place_id: placeId, qty }: KeptGoods): PlacedGoods => ({
-  ...{ productId, placeId, qty: qtyToScaled(qty) },
+  productId,
+  placeId,
+  qty: qtyToScaled(qty),
 });
 
 /** What the invoices of an order took that stand, the first one first. */

@@ -185,7 +185,9 @@ export function keepBilled(
 ): void {
   const order_lines = lines.map(
     ({ line, now }, at): BilledLine => ({
-      ...{ line_id: line.id, qty: textOf(now), net_minor: Number(nets[at]) },
+      line_id: line.id,
+      qty: textOf(now),
+      net_minor: Number(nets[at]),
       at: spans.lines[at]?.map(toKeepSpan),
       places: goods[at]?.map(toKeep),
     }),

@@ -168,7 +168,11 @@ function taxedToday(
   const { partyId } = written;
   if (!partyId || rates.every((rate) => rate === undefined)) return offered;
   return priceDraft(call, 'invoice', {
-    ...{ partyId, date: call.today, dueDate: due_date, notes, poReference: po_reference },
+    partyId,
+    date: call.today,
+    dueDate: due_date,
+    notes,
+    poReference: po_reference,
     lines: lines.map((line, at) => ({
       description: line.description,
       quantity: line.quantity,

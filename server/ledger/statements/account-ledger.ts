@@ -33,7 +33,11 @@ export function readAccountLedger(call: LedgerCall, accountId: string, { from, t
     credits += BigInt(String(credit));
     return {
       entry_id: id,
-      ...{ date, entry_date: date, reference, ref: reference, memo },
+      date,
+      entry_date: date,
+      reference,
+      ref: reference,
+      memo,
       debit: money(debit),
       credit: money(credit),
       balance: money(opening + debits - credits),

@@ -38,7 +38,8 @@ export interface StatementPeriods extends Period {
 export function readFinancialStatements(call: LedgerCall, asked: StatementPeriods) {
   const { digest, current, comparative } = readStatements(call, asked);
   const whole = ({ from, to, statements }: BooksOfPeriod) => ({
-    ...{ from, to },
+    from,
+    to,
     ...statements,
     cash_flow: tellCashFlow(call, { from, to }),
   });
@@ -113,8 +114,12 @@ function statementsOf(
       equity: [
         ...listed(call, 'amount', equity),
         {
-          ...{ id: BROUGHT_FORWARD, account_id: BROUGHT_FORWARD, code: '', name: 'Retained earnings brought forward' },
-          ...{ type: 'Equity', amount: money(earnedSoFar(accounts) - result) },
+          id: BROUGHT_FORWARD,
+          account_id: BROUGHT_FORWARD,
+          code: '',
+          name: 'Retained earnings brought forward',
+          type: 'Equity',
+          amount: money(earnedSoFar(accounts) - result),
         },
       ],
       total_assets: money(totalOf(assets)),

@@ -83,8 +83,11 @@ export function readToday(call: ReadCall) {
     currency: tenant.currency,
     day: today,
     today_sales: {
-      ...{ revenue: money(revenue), count: countSold(call, days), profit: money(gross) },
-      ...{ received: money(received), due: money(due) },
+      revenue: money(revenue),
+      count: countSold(call, days),
+      profit: money(gross),
+      received: money(received),
+      due: money(due),
     },
     top_products: bestSellers(call, today, TOP).map(({ id, name, quantity, revenue: brought }) => ({
       product_id: id,

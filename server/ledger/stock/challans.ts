@@ -212,7 +212,10 @@ export const deliveriesOf = (call: Pick<LedgerCall, 'book'>, orderId: string) =>
     .reverse()
     .flatMap(({ status, content }) =>
       (status === 'void' ? [] : content.items).map(({ order_line_id: lineId = '', product_id: productId, qty }) => ({
-        ...{ lineId, productId, placeId: content.warehouse_id, qty: qtyToScaled(qty) },
+        lineId,
+        productId,
+        placeId: content.warehouse_id,
+        qty: qtyToScaled(qty),
       })),
     );
 

@@ -113,7 +113,9 @@ export function valueOfReversal(call: LedgerCall, reversal: SqlRow): bigint {
     call,
     { productId, placeId: String(reversal.warehouse_id) },
     {
-      ...{ ...undoing, qty: -qty, broughtMinor },
+      ...undoing,
+      qty: -qty,
+      broughtMinor,
       // It was entered wrongly, and so was what the others cost on average with it.
       restAtMinor: reversal.source_type === 'purchase' ? latestCost(call, productId, sourceId) : undefined,
     },

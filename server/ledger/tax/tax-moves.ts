@@ -66,8 +66,14 @@ export function startCharging(call: LedgerCall, ppm: number): void {
   const id = addTaxRate(call, { code: 'STD', ppm, mode: 'exclusive', from });
   const digest = reviewedRates(call).find(({ rate }) => rate.id === id)?.digest ?? '';
   insert(call.book, 'server_tax_reviews', {
-    ...{ id: uuidv7(), rate_id: id, revision: 1, digest, reviewed_at: call.now.toISOString() },
-    ...{ source_type: 'internal', source_reference: 'Sign-up', review_note: 'The owner named this rate at sign-up.' },
+    id: uuidv7(),
+    rate_id: id,
+    revision: 1,
+    digest,
+    reviewed_at: call.now.toISOString(),
+    source_type: 'internal',
+    source_reference: 'Sign-up',
+    review_note: 'The owner named this rate at sign-up.',
   });
 }
 

@@ -174,7 +174,8 @@ function readDocument(row: SqlRow): TaxedDocument {
     parts: parts.map((part, at) => {
       const own = isByLine ? classes[at] : untaxed;
       return {
-        ...{ net: sign * part.net, tax: sign * part.tax },
+        net: sign * part.net,
+        tax: sign * part.tax,
         untaxedAs: part.tax === 0n && own !== 'taxable' ? own : undefined,
       };
     }),
@@ -219,8 +220,13 @@ function sideOf(documents: readonly TaxedDocument[], rates: Rates): Side {
   const sorted = [...groups].sort(([a, one], [b, other]) => Number(other.ppm - one.ppm) || (a < b ? -1 : 1));
   return {
     rows: sorted.map(([key, { ppm, as: classification, net: taxable, tax, from }]) => ({
-      ...{ rate: `${writeShortDecimal(ppm, 4)}%`, rate_bps: String(divRound(ppm, 100n)), key },
-      ...{ ...(classification && { classification }), taxable, tax, documents: from.size },
+      rate: `${writeShortDecimal(ppm, 4)}%`,
+      rate_bps: String(divRound(ppm, 100n)),
+      key,
+      ...(classification && { classification }),
+      taxable,
+      tax,
+      documents: from.size,
     })),
     taxable: sum(sorted.flatMap(([, { as, net }]) => (NOT_TAXABLE.includes(as) ? [] : [net]))),
     tax: sum(sorted.map(([, { tax }]) => tax)),

@@ -33,7 +33,9 @@ export const rateRules = (call: LedgerCall): ReviewedRule[] =>
   reviewedRates(call).map(({ rate: { id, ...rate }, ...reviewed }) => ({
     ...reviewed,
     accounts: { ...usualAccounts(call, rate, reviewed.snapshot), ...present(reviewed.accounts) },
-    ...{ id, name: rate.tax_code, told: { rate_id: id, ...rate } },
+    id,
+    name: rate.tax_code,
+    told: { rate_id: id, ...rate },
     covers: (day) => coversDay(rate, day),
   }));
 

@@ -100,8 +100,12 @@ export function endWithholdingRule(call: Call, id: string, valid_to: string) {
   }
   call.book.run('UPDATE server_withholding_rules SET valid_to = ? WHERE id = ?', [valid_to, id]);
   recordChange(call, {
-    ...{ entity: 'withholding_rule', id, action: 'update', reference: String(rule.section) },
-    ...{ before: { valid_to: rule.valid_to }, after: { valid_to } },
+    entity: 'withholding_rule',
+    id,
+    action: 'update',
+    reference: String(rule.section),
+    before: { valid_to: rule.valid_to },
+    after: { valid_to },
   });
   return ruleOf(call, id);
 }
@@ -199,12 +203,19 @@ export function reviewedWithholding(call: LedgerCall): ReviewedRule[] {
       id: String(id),
       name: String(row.section),
       told: {
-        ...{ rule_id: id, section: terms.section, rate_ppm, valid_from: terms.valid_from, valid_to },
-        ...{ review_required: true, review_state: stateOf(review, digest) },
+        rule_id: id,
+        section: terms.section,
+        rate_ppm,
+        valid_from: terms.valid_from,
+        valid_to,
+        review_required: true,
+        review_state: stateOf(review, digest),
       },
       snapshot: { location: place, currency: tenant.currency, ...terms, valid_to },
       covers: (day) => String(row.valid_from) <= day && (!valid_to || day < String(valid_to)),
-      ...{ digest, review, accounts },
+      digest,
+      review,
+      accounts,
     };
   });
 }

@@ -143,7 +143,15 @@ export function correctCertificate(
   updateDocument(call, earlier, { status: 'corrected' });
   const { id, number: earlierNumber } = earlier;
   issue(call, {
-    ...{ deduction, rule, number, asked, paymentId, date, taxMinor, tax_payment_id, reason },
+    deduction,
+    rule,
+    number,
+    asked,
+    paymentId,
+    date,
+    taxMinor,
+    tax_payment_id,
+    reason,
     grossMinor: content.gross_minor,
     corrects: { id, number: earlierNumber },
   });
@@ -279,11 +287,22 @@ function issue(
   const supplier = readParty(call, String(payment?.party_id), 'supplier');
   const { business_name = '', address: from, ntn } = readSettings(call.tenant);
   keepDocument<Certificate>(call, {
-    ...{ id: deduction.id, kind: KIND, number, date, sourceId: paymentId, totalMinor: taxMinor, asked },
+    id: deduction.id,
+    kind: KIND,
+    number,
+    date,
+    sourceId: paymentId,
+    totalMinor: taxMinor,
+    asked,
     partyId: String(supplier.id),
     content: {
-      ...{ issued_on: call.today, payment_no: String(payment?.payment_no), tax_payment_id, gross_minor: grossMinor },
-      ...{ rule_id: rule.id, section: rule.section, rate_ppm: rule.is_exempt ? '0' : rule.rate_ppm },
+      issued_on: call.today,
+      payment_no: String(payment?.payment_no),
+      tax_payment_id,
+      gross_minor: grossMinor,
+      rule_id: rule.id,
+      section: rule.section,
+      rate_ppm: rule.is_exempt ? '0' : rule.rate_ppm,
       filer_status: deduction.filerStatus,
       supplier: {
         name: String(supplier.display_name),
@@ -291,7 +310,8 @@ function issue(
         tax_number: deduction.taxNumber,
       },
       business: { name: business_name, address: from || null, tax_number: ntn || null },
-      ...{ corrects, reason },
+      corrects,
+      reason,
     },
   });
 }
@@ -313,7 +333,12 @@ function tellCertificate(
 ) {
   const { gross_minor, tax_payment_id: _, ...content } = rest.content;
   return {
-    ...{ id, number, status, payment_date: date, payment_id: rest.sourceId, supplier_id: rest.partyId },
+    id,
+    number,
+    status,
+    payment_date: date,
+    payment_id: rest.sourceId,
+    supplier_id: rest.partyId,
     ...content,
     currency: rest.currency,
     gross: majorText(call, gross_minor),

@@ -27,8 +27,12 @@ export const tellChart = ({ book, tenant }: ReadCall) =>
       [tenant.id],
     )
     .map(({ id, code, name, type, active, is_control }) => ({
-      ...{ id: String(id), code: String(code), name: String(name), type: String(type) },
-      ...{ active: active === 1, isControl: is_control === 1 },
+      id: String(id),
+      code: String(code),
+      name: String(name),
+      type: String(type),
+      active: active === 1,
+      isControl: is_control === 1,
     }));
 
 /** The journals of a period, for the evidence that names their lines. What is taken back later stood at its end. */
@@ -54,8 +58,10 @@ export function journalSources({ book, tenant }: ReadCall, { start, end }: DayRa
       lines: [],
     };
     known.lines.push({
-      ...{ id: String(id), account_id: String(account_id) },
-      ...{ debit_minor: String(debit), credit_minor: String(credit) },
+      id: String(id),
+      account_id: String(account_id),
+      debit_minor: String(debit),
+      credit_minor: String(credit),
     });
     entries.set(key, known);
   }
@@ -202,7 +208,9 @@ export function periodLedger(call: ReadCall, { from, to, accounts }: BooksOfPeri
         [journalId, tenant.id, from, to],
       )
       .map(({ id, account_id, effect }) => ({
-        ...{ id: String(id), accountId: String(account_id), effect: BigInt(String(effect)) },
+        id: String(id),
+        accountId: String(account_id),
+        effect: BigInt(String(effect)),
       }))
       .filter(({ effect }) => effect !== 0n);
     journals.set(journalId, lines);

@@ -121,7 +121,9 @@ export function tellCatalogue(framework: string, start: string, isEarly: boolean
     catalogue: topics.map((one) => {
       const predicate = predicateOf(one);
       return {
-        ...{ topic: one.topic, standard_paragraph: paragraph(one), legal_reference: one.legal_reference },
+        topic: one.topic,
+        standard_paragraph: paragraph(one),
+        legal_reference: one.legal_reference,
         ...(predicate && { predicate }),
       };
     }),

@@ -88,7 +88,9 @@ const rollOf = (
     readonly closing_minor: string;
   },
 ): Roll => ({
-  ...{ name, grows, accounts: row.account_ids },
+  name,
+  grows,
+  accounts: row.account_ids,
   opening: BigInt(row.opening_minor),
   movement: BigInt(row.movement_minor),
   closing: BigInt(row.closing_minor),
@@ -99,19 +101,28 @@ const movementOf = (
   lines: readonly SourceLine[],
   besides = 0n,
 ): Movement => ({
-  ...{ name: `movement of ${name}`, accounts, grows, typed: movement, lines, besides },
+  name: `movement of ${name}`,
+  accounts,
+  grows,
+  typed: movement,
+  lines,
+  besides,
 });
 
 function assetMovements(row: FixedAssetRow) {
   const pence = (name: keyof FixedAssetRow & `${string}_minor`) => BigInt(row[name]);
   const cost: Roll = {
-    ...{ name: `cost of ${row.asset_class}`, accounts: row.cost_account_ids, grows: 'debit' },
+    name: `cost of ${row.asset_class}`,
+    accounts: row.cost_account_ids,
+    grows: 'debit',
     opening: pence('opening_cost_minor'),
     movement: pence('additions_minor') - pence('disposals_cost_minor') + pence('other_cost_movements_minor'),
     closing: pence('closing_cost_minor'),
   };
   const depreciation: Roll = {
-    ...{ name: `depreciation of ${row.asset_class}`, accounts: row.depreciation_account_ids, grows: 'credit' },
+    name: `depreciation of ${row.asset_class}`,
+    accounts: row.depreciation_account_ids,
+    grows: 'credit',
     opening: pence('opening_depreciation_minor'),
     movement:
       pence('depreciation_charge_minor') -
@@ -120,11 +131,15 @@ function assetMovements(row: FixedAssetRow) {
     closing: pence('closing_depreciation_minor'),
   };
   const movement = (component: SourceLine['component'], { accounts }: Roll, grows: Roll['grows'], typed: bigint) => ({
-    ...{ name: `${component} of ${row.asset_class}`, accounts, grows, typed },
+    name: `${component} of ${row.asset_class}`,
+    accounts,
+    grows,
+    typed,
     lines: row.source_lines.filter((line) => line.component === component),
   });
   return {
-    ...{ cost, depreciation },
+    cost,
+    depreciation,
     movements: [
       movement('additions', cost, 'debit', pence('additions_minor')),
       movement('disposals_cost', cost, 'credit', pence('disposals_cost_minor')),
@@ -215,7 +230,8 @@ function checkDividends(books: ScheduleBooks, rows: AccountsSchedules['dividends
   });
   const payables = rows.map(
     (row): Roll => ({
-      ...{ name: `payable of dividend ${row.reference}`, grows: 'credit' },
+      name: `payable of dividend ${row.reference}`,
+      grows: 'credit',
       accounts: row.payable_account_id ? [row.payable_account_id] : [],
       opening: BigInt(row.opening_payable_minor),
       movement: BigInt(row.declared_minor) - BigInt(row.paid_minor),

@@ -25,7 +25,8 @@ export function sortBooks(
   earlier: DeclaredPeriod | undefined,
 ): SortedBooks {
   const { current, comparative } = readStatements(call, {
-    ...{ from: period.start, to: period.end },
+    from: period.start,
+    to: period.end,
     ...(earlier && { compare_from: earlier.start, compare_to: earlier.end }),
     ...(earlier && { openedOn: openedBetween(call, earlier, period) }),
   });
@@ -39,7 +40,10 @@ export function sortBooks(
   const sorting = { ledger, captionOf, presentation };
   const used = tellChart(call).filter(({ id }) => ledger.opening(id) !== 0n || ledger.closing(id) !== 0n);
   return {
-    ...{ current, comparative, ledger, captionOf },
+    current,
+    comparative,
+    ledger,
+    captionOf,
     heldUnder: (wanted) => used.filter(({ id }) => wanted.some((caption) => caption === captionOf(id))),
     amounts: amountsOf(call, current, { ...sorting, isComparative: false }),
     earlierAmounts: comparative && amountsOf(call, comparative, { ...sorting, isComparative: true }),

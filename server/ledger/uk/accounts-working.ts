@@ -133,7 +133,8 @@ function tellBooks({ from, to, accounts, statements, openedOn }: BooksOfPeriod) 
   const direct = openedOn ? 0n : -sum(accounts.filter(ofEquity).map(({ period }) => period));
   const opening = BigInt(statements.equity_changes.closing_minor) - resultOf(accounts) - direct;
   return {
-    ...{ from, to },
+    from,
+    to,
     ...statements,
     equity_changes: {
       ...statements.equity_changes,

@@ -178,7 +178,8 @@ function warnings({ company, reporting }: UKCompanyProfile): string[] {
 export function companyHistory(call: Pick<Call, 'book' | 'people'>, after?: number) {
   const { rows, next_revision } = evidenceHistory(call, COMPANY_STREAM, after);
   const tell = ({ revision, payload, created_by, created_at }: Evidence) => ({
-    ...{ revision, ...change(payload) },
+    revision,
+    ...change(payload),
     entered_by: call.people.find({ id: created_by })?.email ?? created_by,
     entered_at: created_at,
   });

@@ -84,8 +84,12 @@ function allocate(
     const pence = wholePence(until) - wholePence(before);
     before = until;
     return {
-      ...{ period_id: id, start, end, days: daysIn({ start, end }) },
-      ...{ pbt_rational_minor: tellFraction(share), pbt_minor: String(pence) },
+      period_id: id,
+      start,
+      end,
+      days: daysIn({ start, end }),
+      pbt_rational_minor: tellFraction(share),
+      pbt_minor: String(pence),
     };
   });
   const own = allocations.find(({ period_id }) => period_id === period.id)?.pbt_minor ?? null;
@@ -111,7 +115,9 @@ function allocate(
       pre_trading_pbt_minor: String(preTrading),
       trading_pbt_minor: String(inTrade),
       trading_days: Math.max(0, daysIn(trading)),
-      ...{ reconciled, blockers, allocations },
+      reconciled,
+      blockers,
+      allocations,
     },
     problems: reconciled ? [] : ['accounts_allocation_is_not_reconciled'],
   };

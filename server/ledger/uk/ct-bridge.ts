@@ -45,7 +45,9 @@ export function bridgeProfit(call: ReadCall, draft: CTDraft, facts: Facts): Brid
   if (share !== null && share !== running) take('profit_of_other_tax_periods', share - running);
 
   const adjusting = {
-    ...{ period, days: accounts.days, taxAccount: draft.tax_expense_account_id },
+    period,
+    days: accounts.days,
+    taxAccount: draft.tax_expense_account_id,
     used: new Map(register),
   };
   for (const [at, adjustment] of draft.adjustments.entries()) {

@@ -136,7 +136,12 @@ export function recordEvidence(
   }
   const { payload, stage = null, source_entry_id = null } = make(latest);
   insert(call.book, 'server_uk_evidence', {
-    ...{ id: requestId, stream, kind, stage, source_entry_id, asked },
+    id: requestId,
+    stream,
+    kind,
+    stage,
+    source_entry_id,
+    asked,
     revision: seen + 1,
     created_by: call.session.personId,
     created_at: call.now.toISOString(),

@@ -54,7 +54,9 @@ export function exportCase(
   const content = kept ? String(kept.content) : writeCopy(evidence, { format, scope });
   const name = `uk-${kind.kind}-${(evidence.payload.period as DeclaredPeriod).end}-revision-${evidence.revision}`;
   return tellEvidence({
-    ...{ content, sha256: sha256Of(content), media_type: `${MEDIA_TYPES[format]};charset=utf-8` },
+    content,
+    sha256: sha256Of(content),
+    media_type: `${MEDIA_TYPES[format]};charset=utf-8`,
     filename: `${name}-${scope}.${format}`,
     // Nobody says that a working holds today whose sources have changed.
     historical: revision !== undefined || compareSources(call, kind, evidence).problem !== undefined,

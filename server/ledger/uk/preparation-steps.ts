@@ -23,7 +23,8 @@ export function recordStage(call: Call, kind: PreparationKind, periodId: string,
     if (nextAccountsStage(latest.stage ?? '') !== stage) refuseStep();
     needUnblocked(kind, working, stage);
     const review = {
-      ...{ ...proofOf(call, request), stage },
+      ...proofOf(call, request),
+      stage,
       ...(stage === 'directors_approved_for_issue' && readSignature(call, period, request)),
     };
     const payload = { ...latest.payload, review_history: [...reviewsOf(latest.payload), review] };
@@ -107,7 +108,8 @@ function postTax(
       stage: step === 'provision' ? 'provided' : 'settled',
       source_entry_id: request.id,
       payload: {
-        ...{ ...latest.payload, ...retain(after) },
+        ...latest.payload,
+        ...retain(after),
         after_source_digest: sha256Of(after.sources),
         approval: { actor_id, recorded_at },
         posting: { kind: step, ...proof, ...terms },
@@ -124,7 +126,10 @@ function needTaxStep({ latest: { stage, payload } }: Standing, step: TaxStep): v
 function proofOf(call: Call, { data }: CaseRequest) {
   const { reviewer, source_reference, evidence_sha256 } = readBody(reviewProof, data);
   return {
-    ...{ reviewer: reviewer.trim(), source_reference: source_reference.trim(), evidence_sha256 },
-    ...{ actor_id: call.session.personId, recorded_at: call.now.toISOString() },
+    reviewer: reviewer.trim(),
+    source_reference: source_reference.trim(),
+    evidence_sha256,
+    actor_id: call.session.personId,
+    recorded_at: call.now.toISOString(),
   };
 }

@@ -28,7 +28,8 @@ export interface CaseRequest extends EvidenceRequest {
 const DIGEST = { accounts: 'package_digest', ct: 'working_digest' } as const;
 
 export const streamOf = ({ kind }: PreparationKind, periodId: string) => ({
-  ...{ stream: `${kind}:${periodId.toLowerCase()}`, kind },
+  stream: `${kind}:${periodId.toLowerCase()}`,
+  kind,
   stale: 'UK_PREPARATION_STALE',
 });
 
@@ -69,7 +70,9 @@ export function saveDraft(call: Call, kind: PreparationKind, periodId: string, r
       stage: 'draft',
       payload: {
         ...retain(working),
-        ...{ config, period, source_digest: sha256Of(sources) },
+        config,
+        period,
+        source_digest: sha256Of(sources),
         [DIGEST[kind.kind]]: sha256Of([period, config, sources, shown]),
       },
     };
@@ -128,7 +131,8 @@ export const refuseStep = (): never =>
 /** What a revision keeps of a working, under the names that the pages read. */
 export const retain = ({ legal_name, sources, blockers, shown }: Working): Payload => ({
   ...shown,
-  ...{ legal_name, sources },
+  legal_name,
+  sources,
   blockers: blockers.map(({ code }) => code),
 });
 

@@ -103,7 +103,9 @@ const openFindings = ({ from, to }: VatDays) => {
     open(code: string, { id, day }: Pick<Entry, 'id' | 'day'>, required?: bigint): void {
       coverage.add(id);
       exceptions.push({
-        ...{ code, accounting_date: day, entry_id: id },
+        code,
+        accounting_date: day,
+        entry_id: id,
         ...(required !== undefined && { required_minor: String(required) }),
       });
     },
@@ -161,8 +163,11 @@ function derive(
     const suppliedOn = daySupplied(call, evidence);
     found.counted.push(
       ...lines.map((line) => ({
-        ...{ ...line, suppliedOn, reversalOf },
-        ...{ net: -takenOff(line.net), tax: -takenOff(line.tax) },
+        ...line,
+        suppliedOn,
+        reversalOf,
+        net: -takenOff(line.net),
+        tax: -takenOff(line.tax),
       })),
     );
   } else if (payload.source_kind === 'adjustment') {

@@ -240,7 +240,9 @@ function handRows(call: Reading, { id, source_type }: SqlRow): Rows | undefined 
   const [first] = supplied;
   if (!first) return undefined;
   const rows = supplied.map(({ side, net, tax, is_capital, accounts }, at) => ({
-    ...{ ...rowOf(null, at + 1, net, tax), is_capital, accounts },
+    ...rowOf(null, at + 1, net, tax),
+    is_capital,
+    accounts,
     ...(side !== first.side && { side }),
   }));
   return { family: 'journal', side: first.side, rows, isByHand: true };

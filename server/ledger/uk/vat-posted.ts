@@ -38,7 +38,9 @@ export function postWithEvidence(
   });
   const { family, document_id } = evidence.payload.posting as Payload;
   return tellEvidence({
-    ...{ family, document_id, posted_entry_id: evidence.source_entry_id },
+    family,
+    document_id,
+    posted_entry_id: evidence.source_entry_id,
     evidence: tellEvidence(evidence),
   });
 }

@@ -72,8 +72,11 @@ export function keepReported(
 ): void {
   if (days.to >= ukToday(call)) return;
   insert(call.book, 'server_uk_vat_reported', {
-    ...{ from_day: days.from, to_day: days.to, working: JSON.stringify(working) },
-    ...{ lines: JSON.stringify(tallyOf(own.lines)), seen: seenOf(call, days) },
+    from_day: days.from,
+    to_day: days.to,
+    working: JSON.stringify(working),
+    lines: JSON.stringify(tallyOf(own.lines)),
+    seen: seenOf(call, days),
   });
   for (const { from, to, lines } of late.periods) {
     call.book.run('UPDATE server_uk_vat_reported SET lines = ?, seen = ? WHERE from_day = ? AND to_day = ?', [

@@ -114,7 +114,10 @@ export function supplyEvidence(
     settle(() => needFittingLine(side, posted, line, rule));
     settle(() => needKnownPlace(said, side, treatment));
     return {
-      ...{ line_key: posted.line_key, treatment, base_policy, rate_review_id },
+      line_key: posted.line_key,
+      treatment,
+      base_policy,
+      rate_review_id,
       side,
       net_minor: posted.row.line_net,
       tax_minor: posted.row.line_tax,

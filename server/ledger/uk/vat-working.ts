@@ -54,7 +54,10 @@ function workOut(call: Reading, days: VatDays) {
   const period = readPeriod(call, days);
   const { counted, exceptions } = applyScheme(call, profile, days, period);
   return {
-    ...{ profile, problems, basis, period },
+    profile,
+    problems,
+    basis,
+    period,
     lines: counted.filter(({ boxes }) => boxes.length > 0),
     exceptions: [...period.exceptions, ...exceptions, ...openPayments(call, days, basis)],
   };
@@ -266,7 +269,9 @@ function unpaidSuppliers(call: Reading, { to }: VatDays): VatException[] {
     if (back === 0n || (back < 0n && waitEnds(debt) > to)) return [];
     const what = back < 0n ? 'REPAYMENT' : 'RECLAIM';
     return {
-      ...{ code: `UK_VAT_UNPAID_SUPPLIER_${what}_REQUIRED`, accounting_date: debt.dueDate, entry_id: entryId },
+      code: `UK_VAT_UNPAID_SUPPLIER_${what}_REQUIRED`,
+      accounting_date: debt.dueDate,
+      entry_id: entryId,
       required_minor: String(magnitude(back)),
     };
   });

@@ -82,7 +82,8 @@ export function readWorkOrder(call: LedgerCall, id: string) {
     lines
       .filter((line) => line[kind] !== null)
       .map((line) => ({
-        ...{ id: line[kind], taxable: line.taxable === 1 },
+        id: line[kind],
+        taxable: line.taxable === 1,
         ...tell(line, 'name quantity unit_minor discount_minor net_minor'),
       }));
   const sale = billingsOf(call, sourceOf(order)).at(-1);
@@ -111,7 +112,12 @@ export function addWorkOrder(call: Call, order: NewWorkOrder) {
   if (replaces_card_id) needReplaceable(call, replaces_card_id);
   const id = uuidv7();
   insert(call.book, 'server_work_orders', {
-    ...{ id, title, asset_id, staff_id, replaces_card_id, correction_reason },
+    id,
+    title,
+    asset_id,
+    staff_id,
+    replaces_card_id,
+    correction_reason,
     created_at: call.now.toISOString(),
   });
   for (const [at, line] of lines.entries()) {

@@ -17,15 +17,21 @@ test.each([
     const line =
       (tax_code: string, mode: 'inclusive' | 'exclusive') =>
       (item: string, price: number, discount = 0) => ({
-        ...{ productId: idOf(item), qty: '1', unitPriceMinor: price * scale, discountMinor: discount * scale },
-        ...{ taxCode: tax_code, priceMode: mode },
+        productId: idOf(item),
+        qty: '1',
+        unitPriceMinor: price * scale,
+        discountMinor: discount * scale,
+        taxCode: tax_code,
+        priceMode: mode,
       });
     const [holding, without] = [line('SVC', 'inclusive'), line('STD', 'exclusive')];
     const sell = (percent: number, discountMinor: number, ...items: ReturnType<typeof holding>[]) => {
       const taxRatePpm = percent * 10_000;
       const rule = { rate_ppm: String(taxRatePpm), valid_from: '2026-01-01', review_state: 'recorded' };
       remember(till, offlineSalesKeys.context(SHOP), {
-        ...{ version: 1, tenantId: SHOP, settings: { timezone: 'Asia/Karachi' } },
+        version: 1,
+        tenantId: SHOP,
+        settings: { timezone: 'Asia/Karachi' },
         rates: [
           { ...rule, tax_code: 'SVC', mode: 'inclusive' },
           { ...rule, tax_code: 'STD', mode: 'exclusive' },

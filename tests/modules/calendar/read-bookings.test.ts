@@ -14,9 +14,13 @@ test.each(['UTC', 'Australia/Sydney', 'America/Los_Angeles'])(
     const day = (number: number) => addCalendarDays(today, number);
     const at = (time: string) => new Date(atBusinessTime(time, timezone)).toISOString();
     const booking = (number: number, staff_id: string, hour: string) => ({
-      ...{ id: `0190a1b2-0000-7000-8000-00000000000${number + 1}`, reference: `APT-${number}`, status: 'booked' },
-      ...{ staff_name: 'Sana', staff_id },
-      ...{ starts_at: at(`${day(number)}T${hour}:05`), ends_at: at(`${day(number)}T${hour}:55`) },
+      id: `0190a1b2-0000-7000-8000-00000000000${number + 1}`,
+      reference: `APT-${number}`,
+      status: 'booked',
+      staff_name: 'Sana',
+      staff_id,
+      starts_at: at(`${day(number)}T${hour}:05`),
+      ends_at: at(`${day(number)}T${hour}:55`),
     });
     const all = [
       booking(-1, 'sana', '23'),

@@ -12,9 +12,16 @@ const BILALS = [
   { id: '22222222-2222-4222-8222-222222222222', label: 'Bilal Traders' },
 ];
 const review = (terms: object = {}) => ({
-  ...{ ...NON_POSTING, status: 'ready', workflow: WORKFLOWS['receipt.create'], command, requirements: [] },
+  ...NON_POSTING,
+  status: 'ready',
+  workflow: WORKFLOWS['receipt.create'],
+  command,
+  requirements: [],
   entities: [{ key: 'entity', name: 'Customer', default: BILALS[0]?.id, candidates: BILALS }],
-  ...{ date: '2026-03-10', date_suggested: true, currency: 'PKR', draft: { party_id: BILALS[0]?.id } },
+  date: '2026-03-10',
+  date_suggested: true,
+  currency: 'PKR',
+  draft: { party_id: BILALS[0]?.id },
   ...terms,
 });
 
@@ -41,7 +48,8 @@ async function open(words = 'received 5000 from Bilal') {
   await settled();
   const buttons = () => [...el.querySelectorAll<HTMLButtonElement>('[data-ready] button')];
   return {
-    ...{ el, close },
+    el,
+    close,
     /** What can be pressed. */
     offered: () => buttons().flatMap(({ disabled, textContent }) => (disabled ? [] : [textContent])),
     async press(name: string) {

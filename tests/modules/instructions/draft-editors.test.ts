@@ -9,14 +9,23 @@ function draw(operation: Operation, terms: Partial<Command> = {}) {
   const command: Command = { ...blankCommand(operation), ...terms };
   const workflow = WORKFLOWS[operation];
   const review: CommandReview = {
-    ...{ ...NON_POSTING, status: 'ready', workflow, command, entities: [], requirements: [] },
-    ...{ date: '2026-03-10', date_suggested: true, currency: 'PKR' },
+    ...NON_POSTING,
+    status: 'ready',
+    workflow,
+    command,
+    entities: [],
+    requirements: [],
+    date: '2026-03-10',
+    date_suggested: true,
+    currency: 'PKR',
   };
   const [host, edited, changed] = [document.createElement('div'), structuredClone(command), vi.fn()];
   const prepareEdited = vi.fn(async () => {});
   DRAFT_EDITORS[workflow.adapter]?.(host, { review, edited, changed, prepareEdited });
   return {
-    ...{ edited, changed, prepareEdited },
+    edited,
+    changed,
+    prepareEdited,
     labels: [...host.querySelectorAll('label > span')].map(({ textContent }) => textContent),
     press: (selector: string) => host.querySelector<HTMLElement>(selector)?.click(),
     enter(place: string, value: string) {

@@ -5,7 +5,13 @@ import { installPageMoney } from '../../shared/money/fixture.ts';
 beforeAll(() => void installPageMoney('PKR'));
 
 const row = (id: string, selling_price: string, stock_qty: string, more = {}) => ({
-  ...{ id, name: id, selling_price, stock_qty, min_stock: '2.5', created_at: `2026-03-0${id.length}`, active: true },
+  id,
+  name: id,
+  selling_price,
+  stock_qty,
+  min_stock: '2.5',
+  created_at: `2026-03-0${id.length}`,
+  active: true,
   ...more,
 });
 

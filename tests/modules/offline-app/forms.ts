@@ -25,7 +25,10 @@ export function openForms(sections: readonly Section[], more: ReturnType<Section
   const go = vi.fn();
   let ids = 0;
   const ground: Section = ({ toast }) => ({
-    ...{ persist: vi.fn(), persistNow: async () => true, bookLocked: () => false, go },
+    persist: vi.fn(),
+    persistNow: async () => true,
+    bookLocked: () => false,
+    go,
     saySaved: async (phrase: Phrase) => toast(phrase),
     newUid: () => uid(++ids),
     taxRegistrationOn: () => 'registered',
@@ -47,7 +50,10 @@ export function openForms(sections: readonly Section[], more: ReturnType<Section
   shell.S.cur = 'PKR';
   const field = (name: string) => shell.$<HTMLInputElement>(`#form-${name}`);
   return {
-    ...{ shell, go, field, business },
+    shell,
+    go,
+    field,
+    business,
     said: () => shell.$('#toast')?.textContent,
     isOpen: () => shell.$('#formSheet')?.classList.contains('on'),
     write(values: Readonly<Record<string, string>>) {

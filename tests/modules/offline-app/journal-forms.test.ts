@@ -60,7 +60,10 @@ function openForms() {
 
   const field = (id: string) => shell.$<HTMLInputElement>(`#${id}`);
   return {
-    ...{ shell, post, openEntryPartyPayment, field },
+    shell,
+    post,
+    openEntryPartyPayment,
+    field,
     said: () => shell.$('#toast')?.textContent,
     write(values: Readonly<Record<string, string>>) {
       for (const [id, value] of Object.entries(values)) {

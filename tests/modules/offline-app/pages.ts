@@ -46,7 +46,10 @@ export function openPages({ more = [] as readonly Section[], get = async (): Pro
   shell.S.authed = true;
   shell.$('#dodevaVhell')?.classList.remove('locked');
   return {
-    ...{ shell, platform, business, session },
+    shell,
+    platform,
+    business,
+    session,
     shown: () => shell.shownPage(),
     said: () => shell.$('#toast')?.textContent,
     click: (selector: string) => shell.$(selector)?.click(),
@@ -60,6 +63,10 @@ export function closePages() {
 
 /** What a book says of itself once all of it is there. */
 export const WHOLE: Extract<BookReadiness, { ready: true }> = {
-  ...{ ready: true, source: 'device', currency: 'PKR' },
-  ...{ completedAt: '2026-03-10T07:00:00.000Z', cursor: 7, pending: 0 },
+  ready: true,
+  source: 'device',
+  currency: 'PKR',
+  completedAt: '2026-03-10T07:00:00.000Z',
+  cursor: 7,
+  pending: 0,
 };

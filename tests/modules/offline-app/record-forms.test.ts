@@ -25,7 +25,11 @@ const open = () =>
   );
 
 const head = (c: string, k: AccountClass = 'asset', more: Partial<AccountHead> = {}) => ({
-  ...{ c, n: `Account ${c}`, k, s: '', b: 0 },
+  c,
+  n: `Account ${c}`,
+  k,
+  s: '',
+  b: 0,
   ...more,
 });
 
@@ -78,8 +82,14 @@ test.for([
   // It goes up again, as an edit of the head that the server knows.
   if (code === '6050' && isSaved) {
     expect(shell.D.accounts[0]).toMatchObject({
-      ...{ c: '6051', n: 'Tea', k: 'revenue', s: 'Sales', b: 0 },
-      ...{ srv: 'then', uid: 'a', fresh: true },
+      c: '6051',
+      n: 'Tea',
+      k: 'revenue',
+      s: 'Sales',
+      b: 0,
+      srv: 'then',
+      uid: 'a',
+      fresh: true,
     });
   }
 });

@@ -48,7 +48,10 @@ function open(isPurchasing = true) {
   const ln = [1.25, '0.75'].map((q) => ({ c: 'RICE', q, r: '450' }));
   D.invoices = [{ no: 'INV-7', uid: 'sale', sy: '1', party: 'Bilal', ln }];
   return {
-    ...{ ...forms, post, get, buy },
+    ...forms,
+    post,
+    get,
+    buy,
     answer: (...answers: readonly (Answering | Error)[]) => {
       for (const one of answers) {
         post.mockImplementationOnce(async (_, body) => {
@@ -249,7 +252,13 @@ test('goods are received at what the book posted, and the average cost follows',
   expect(shell.D.items[0]).toMatchObject({ s: '15', k: '396.67' });
   expect(shell.D.bills).toMatchObject([
     {
-      ...{ no: 'GRN-43', sup: 'SUPP-001', src: 'grn', v6: true, uid: uid(1), amtm: '468000', taxRatePpm: 170_000 },
+      no: 'GRN-43',
+      sup: 'SUPP-001',
+      src: 'grn',
+      v6: true,
+      uid: uid(1),
+      amtm: '468000',
+      taxRatePpm: 170_000,
       ln: [{ c: 'RICE', q: '10', r: '400.00' }],
     },
   ]);

@@ -189,7 +189,9 @@ test('an edit made offline changes what was edited, and no price that the office
   await owner.put(`/customers/${ali.uid}`, { name: 'Ali Traders', credit_limit: '5000' });
   expect(await shell.uploadNow()).toMatchObject({ applied: 2 });
   expect(await owner.get(`/products/${rice.uid}`)).toMatchObject({
-    ...{ name: 'Rice 5 kg', selling_price: '1800.00', tax_class: 'zero' },
+    name: 'Rice 5 kg',
+    selling_price: '1800.00',
+    tax_class: 'zero',
   });
   const party = await owner.get(`/customers/${ali.uid}/profile`);
   expect(party).toMatchObject({ name: 'Ali Traders', phone: '0300 1234567', credit_limit: '5000.00' });

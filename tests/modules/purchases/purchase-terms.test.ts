@@ -6,8 +6,13 @@ import { installPageMoney } from '../../shared/money/fixture.ts';
 installPageMoney('PKR');
 
 const rice: PurchaseLine = {
-  ...{ line_type: 'product', product_id: 'rice', name: 'Rice', qty: '2.50', unit_price: '65.5' },
-  ...{ unit_cost: '60.00', expense_account_id: '' },
+  line_type: 'product',
+  product_id: 'rice',
+  name: 'Rice',
+  qty: '2.50',
+  unit_price: '65.5',
+  unit_cost: '60.00',
+  expense_account_id: '',
 };
 const freight: PurchaseLine = { ...rice, line_type: 'service', service_id: 'freight', expense_account_id: '6300' };
 
@@ -19,7 +24,11 @@ interface Form {
 
 const terms = ({ isDirect = true, lines = [rice], typed = {} }: Form = {}) => {
   const fields: Readonly<Record<string, string>> = {
-    ...{ day: '2026-03-10', supplier_id: 'mill', tax_code: 'STD', tax_rate: '18', price_mode: 'exclusive' },
+    day: '2026-03-10',
+    supplier_id: 'mill',
+    tax_code: 'STD',
+    tax_rate: '18',
+    price_mode: 'exclusive',
     ...typed,
   };
   const ruled = { tax_code: 'NEW', rate_ppm: 170_000, mode: 'exclusive', valid_from: '2026-01-01' } as const;
@@ -34,7 +43,10 @@ const terms = ({ isDirect = true, lines = [rice], typed = {} }: Form = {}) => {
 
 test('a purchase says what is stock and what is an expense, an order what each line costs', () => {
   expect(terms({ lines: [rice, freight], typed: { tax_rate: '17.125', due_date: '2026-03-10' } })).toMatchObject({
-    ...{ purchase_date: '2026-03-10', due_date: '2026-03-10', tax_rate_ppm: 171_250, discount: '0.00' },
+    purchase_date: '2026-03-10',
+    due_date: '2026-03-10',
+    tax_rate_ppm: 171_250,
+    discount: '0.00',
     items: [{ product_id: 'rice', qty: '2.5', unit_cost: '65.50' }],
     service_items: [{ service_id: 'freight', qty: '2.5', unit_cost: '65.50', expense_account_id: '6300' }],
   });

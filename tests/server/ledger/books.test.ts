@@ -133,10 +133,18 @@ test('a recurring expense follows its account to another code', async ({ server 
   await owner.post('/modules/enable', { modules: ['advanced-accounting'] });
   const { id, name, type } = (await accountsOf(owner)).get('6300');
   const { id: schedule } = await owner.post('/expense-schedules', {
-    ...{ id: randomUUID(), title: 'Van', frequency: 'Monthly', start_date: '2026-03-10' },
+    id: randomUUID(),
+    title: 'Van',
+    frequency: 'Monthly',
+    start_date: '2026-03-10',
     terms: {
-      ...{ account_code: '6300', category: 'transport', amount: '10', tax_amount: '0', tax_code: 'STD' },
-      ...{ payment_method: 'cash', notes: '' },
+      account_code: '6300',
+      category: 'transport',
+      amount: '10',
+      tax_amount: '0',
+      tax_code: 'STD',
+      payment_method: 'cash',
+      notes: '',
     },
   });
   await owner.put(`/accounts/${id}`, { code: '6310', name, type, parent_id: null });

@@ -3,8 +3,13 @@ import type { CapitalAllowanceFacts, DeferredTaxFacts } from '../../../public/sh
 import { measureDeferredTax } from '../../../server/ledger/uk/deferred-tax.ts';
 
 const FACTS: DeferredTaxFacts = {
-  ...{ tax_written_down_value_minor: '400000', losses_carried_forward_minor: '0', losses_recovery_probable: false },
-  ...{ asset_recovery_probable: false, other_differences: [], rate_basis: 'main', rate_ppm: '250000' },
+  tax_written_down_value_minor: '400000',
+  losses_carried_forward_minor: '0',
+  losses_recovery_probable: false,
+  asset_recovery_probable: false,
+  other_differences: [],
+  rate_basis: 'main',
+  rate_ppm: '250000',
   rate_source_reference: 'Finance Act',
 };
 
@@ -18,7 +23,10 @@ const pools = (more: Partial<CapitalAllowanceFacts> = {}): Partial<DeferredTaxFa
       period: { start: '2025-04-01', end: '2026-03-31' },
       opening: { main_minor: '1000000', special_minor: '100000' },
     },
-    ...{ claim_small_pools: false, additions: [], disposals: [], ...more },
+    claim_small_pools: false,
+    additions: [],
+    disposals: [],
+    ...more,
   },
 });
 

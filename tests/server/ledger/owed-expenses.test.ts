@@ -19,7 +19,9 @@ async function openMill() {
     owner.post('/expenses', { party_id: mill, amount, expense_date, account_code: '6000', payment_method: 'ap' });
   const buy = (unit_cost: string, purchase_date: string) =>
     owner.post('/purchases', {
-      ...{ supplier_id: mill, purchase_date, tax_rate_ppm: 0 },
+      supplier_id: mill,
+      purchase_date,
+      tax_rate_ppm: 0,
       items: [{ product_id: rice, qty: '1', unit_cost }],
     });
   /** What is due on each document, as the forms here and on the device offer it, and how old the debt is in both books. */

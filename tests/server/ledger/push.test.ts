@@ -404,7 +404,9 @@ test('what was sold before its month was closed is posted today, once, at the ta
   const items = [{ id: randomUUID(), product_id: rice, qty: '2', unit_price_minor: 15_000, tax_code: 'STD' }];
   const sold = till.operation('sale', sale('2', { sale_date: '2026-02-28', tax_minor: undefined, items }));
   const returned = till.operation('return', {
-    ...{ id: randomUUID(), sale_id: sold.entity_id, return_date: '2026-03-02' },
+    id: randomUUID(),
+    sale_id: sold.entity_id,
+    return_date: '2026-03-02',
     items: [{ product_id: rice, qty: '1' }],
   });
   await till.push([sold, returned]);
@@ -467,8 +469,13 @@ test('money that settled a refused sale waits for it, and leaves others to what 
   const [large, small] = [sale('21'), sale('1')];
   const pay = (of: { id: string }, amount_minor: number, allocation_policy: string) =>
     till.operation('payment', {
-      ...{ id: randomUUID(), party_id: buyer, direction: 'receipt', payment_date: '2026-03-10', amount_minor },
-      ...{ allocation_policy, allocations: [{ sale_id: of.id, amount_minor }] },
+      id: randomUUID(),
+      party_id: buyer,
+      direction: 'receipt',
+      payment_date: '2026-03-10',
+      amount_minor,
+      allocation_policy,
+      allocations: [{ sale_id: of.id, amount_minor }],
     });
   const sales = [till.operation('sale', large), till.operation('sale', small)];
   const payments = [pay(large, 315_000, 'oldest-first'), pay(small, 15_000, 'named')];
@@ -539,7 +546,8 @@ test('a service that a device sold before it heard that its income account was d
   await owner.delete(`/accounts/${revenue_account_id}`);
   const taxed = { tax_code: 'STD', tax_rate_ppm: 0, price_mode: 'exclusive', qty: '1.0000', unit_price_minor: 1000 };
   const sold = sale('1', {
-    ...{ calculation_version: 2, tax_minor: undefined },
+    calculation_version: 2,
+    tax_minor: undefined,
     items: [{ id: randomUUID(), product_id: rice, ...taxed }],
     service_items: [{ id: randomUUID(), service_id, revenue_account_id, ...taxed }],
   });

@@ -36,7 +36,13 @@ export function shellReports(
   hydration.hydrate(till.db, D);
   const reader = canonicalReads(offlineEngine, () => till);
   const needs: ReportNeeds = {
-    ...{ read: () => reader, D, heads, currency, day, taxRates: [17], stock },
+    read: () => reader,
+    D,
+    heads,
+    currency,
+    day,
+    taxRates: [17],
+    stock,
     month: 'March 2026',
   };
   return (key: ReportKey) => {

@@ -11,8 +11,15 @@ beforeEach(() => {
 });
 
 const dashboard = {
-  ...{ today: {}, counts: {}, gl: null, bank_summary: {}, cpo_summary: {} },
-  ...{ lowItems: [], recentSales: [], activity: [], trend: [] },
+  today: {},
+  counts: {},
+  gl: null,
+  bank_summary: {},
+  cpo_summary: {},
+  lowItems: [],
+  recentSales: [],
+  activity: [],
+  trend: [],
 };
 const { gl: _gl, ...withoutGl } = dashboard;
 const totals = { skus: 1, units: 2, cost_value: 3, retail_value: 4 };

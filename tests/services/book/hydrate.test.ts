@@ -18,11 +18,17 @@ function openTrading() {
   db.run("UPDATE products SET negative_stock = 'allow', cost_price_minor = 1000");
   const items = [{ productId: idOf('rice'), qty: '0.5' }];
   offlinePurchase(device, {
-    ...{ supplierId: idOf('mill'), purchaseDate: '2026-03-09', taxMinor: 0, taxCode: 'ZERO', taxRatePpm: 0 },
+    supplierId: idOf('mill'),
+    purchaseDate: '2026-03-09',
+    taxMinor: 0,
+    taxCode: 'ZERO',
+    taxRatePpm: 0,
     items: items.map((item) => ({ ...item, qty: '0.7', unitCostMinor: 1000 })),
   });
   offlineSale(device, {
-    ...{ id: idOf('sale'), customerId: idOf('buyer'), saleDate: '2026-03-09' },
+    id: idOf('sale'),
+    customerId: idOf('buyer'),
+    saleDate: '2026-03-09',
     items: items.map((item) => ({ ...item, unitPriceMinor: 3001 })),
   });
   offlinePayment(device, { partyId: idOf('buyer'), amountMinor: 500, paymentDate: '2026-03-09' });

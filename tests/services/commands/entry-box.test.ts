@@ -132,8 +132,13 @@ test.for<[string, number, object, string]>([
 
 test('a draft of the server goes on only once its amount and its party have been checked', async () => {
   const draft = {
-    ...{ kind: 'customer_receipt', party_name: 'Bilal', currency: 'PKR', amount: '5000', payment_method: 'cash' },
-    ...{ purpose: '', party_candidates: [{ id: '0000-12345678', name: '<b>Bilal</b>' }] },
+    kind: 'customer_receipt',
+    party_name: 'Bilal',
+    currency: 'PKR',
+    amount: '5000',
+    payment_method: 'cash',
+    purpose: '',
+    party_candidates: [{ id: '0000-12345678', name: '<b>Bilal</b>' }],
   };
   const review = vi.fn();
   aiRequest.mockResolvedValue({ draft });
@@ -149,7 +154,10 @@ test('a draft of the server goes on only once its amount and its party have been
   party.value = '0000-12345678';
   confirm();
   expect(review).toHaveBeenCalledExactlyOnceWith({
-    ...{ ...draft, party_id: '0000-12345678', amount_verified: true, party_verified: true },
+    ...draft,
+    party_id: '0000-12345678',
+    amount_verified: true,
+    party_verified: true,
   });
   await type('Bilal paid 6000');
   expect([part('aiDraft').textContent, part('aiInterpret').hidden]).toEqual(['', false]);

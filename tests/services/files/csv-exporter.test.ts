@@ -51,7 +51,9 @@ test('a trial balance keeps its codes, names and exact amounts', async () => {
 const income = {
   ...march,
   groups: { Income: [{ code: '4000', name: 'Sales', amount: '300.00' }], Expense: [] },
-  ...{ income_total: '300.00', expense: '100.00', net: '200.00' },
+  income_total: '300.00',
+  expense: '100.00',
+  net: '200.00',
   summary: { gross_sales: '300.00', discounts: null, returns: '0.00', cogs: '100.00', gross_profit: '200.00' },
 };
 

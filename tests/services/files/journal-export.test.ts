@@ -7,11 +7,20 @@ import {
 } from '../../../public/services/files/journal-export.ts';
 
 const line = (journal_id: string, debit: string, credit: string, more = {}) => ({
-  ...{ journal_id, debit, credit, entry_date: '2026-03-07', account_code: '0110', account_name: 'Cash' },
+  journal_id,
+  debit,
+  credit,
+  entry_date: '2026-03-07',
+  account_code: '0110',
+  account_name: 'Cash',
   ...more,
 });
 const journalOf = (...lines: unknown[]) => ({
-  ...{ lines, currency: 'PKR', from: '2026-01-01', to: '2026-03-31', consistency: 'single-snapshot' },
+  lines,
+  currency: 'PKR',
+  from: '2026-01-01',
+  to: '2026-03-31',
+  consistency: 'single-snapshot',
 });
 
 const journal = journalOf(
@@ -44,8 +53,12 @@ test('with one amount for both sides, credits are below zero, and a credit below
   const rows = journalExportXeroRows(journal);
   expect(rows.map((row) => row['*Amount'])).toEqual(['25.00', '0.00', '-25.00', '-4.50', '4.50']);
   expect(rows[0]).toMatchObject({
-    ...{ '*Narration': 'Journal 1 - Tea', '*Date': '07/03/2026', Description: 'Tea | Ali | R-1' },
-    ...{ '*AccountCode': '0110', '*TaxRate': 'Tax Exempt', TrackingOption2: '' },
+    '*Narration': 'Journal 1 - Tea',
+    '*Date': '07/03/2026',
+    Description: 'Tea | Ali | R-1',
+    '*AccountCode': '0110',
+    '*TaxRate': 'Tax Exempt',
+    TrackingOption2: '',
   });
   expect(rows[1]).toMatchObject({ '*Narration': 'Journal 2', Description: '' });
   // Under another narration the second line would be a journal of its own there, which doesn't balance.

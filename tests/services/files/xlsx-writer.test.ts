@@ -54,13 +54,21 @@ test('amounts are numbers, and nothing else is: no code loses a zero, no text ru
   ];
   const sheet = unzipped(xlsxBytes([{ rows }])).get('xl/worksheets/sheet1.xml');
   expect(cellsOf(sheet)).toEqual({
-    ...{ A1: 'Code', B1: 'Amount', C1: 'Note' },
-    ...{ A2: '0110', B2: 1250, C2: '=HYPERLINK("x")' },
+    A1: 'Code',
+    B1: 'Amount',
+    C1: 'Note',
+    A2: '0110',
+    B2: 1250,
+    C2: '=HYPERLINK("x")',
     B3: -123456789012.345,
-    ...{ B4: '-1234567890123456.78', C4: ' گھی & <oil> ' },
-    ...{ B5: '1,250.00', C5: '7' },
+    B4: '-1234567890123456.78',
+    C4: ' گھی & <oil> ',
+    B5: '1,250.00',
+    C5: '7',
     C6: `${'ab'.repeat(16_383)}…`,
-    ...{ A7: '2100', B7: -8500, C7: '12' },
+    A7: '2100',
+    B7: -8500,
+    C7: '12',
   });
   expect(sheet).not.toContain('<f');
 });

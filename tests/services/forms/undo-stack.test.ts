@@ -10,7 +10,11 @@ afterEach(() => {
 });
 
 const step = (scope: string, after: unknown, apply: (state: unknown) => string | undefined = () => undefined) => ({
-  ...{ scope, label: `${scope} ${after}`, before: 0, after, apply },
+  scope,
+  label: `${scope} ${after}`,
+  before: 0,
+  after,
+  apply,
 });
 
 test('whole states go back and forth, untouched by what the screen does with them', () => {

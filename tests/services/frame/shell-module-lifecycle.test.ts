@@ -26,8 +26,16 @@ const NEW_SALE: ModulePage = {
 
 const session = {};
 const SIGNED_IN: ModuleState = {
-  ...{ online: true, authenticated: true, generation: 1, tenantId: 't1', session, context: session },
-  ...{ userId: 'u1', role: 'owner', book: session, locked: false },
+  online: true,
+  authenticated: true,
+  generation: 1,
+  tenantId: 't1',
+  session,
+  context: session,
+  userId: 'u1',
+  role: 'owner',
+  book: session,
+  locked: false,
 };
 const OFFLINE = { online: false, authenticated: false };
 
@@ -52,7 +60,12 @@ function openPage(page: ModulePage, draw: PageRoute, more: Partial<ModuleState> 
   const lifecycle = createModuleLifecycle();
   const panel = () => host?.querySelector<HTMLElement>('[data-view-state]');
   return {
-    ...{ section, host, platform, state, calls, needs },
+    section,
+    host,
+    platform,
+    state,
+    calls,
+    needs,
     open: () => lifecycle.mount(needs, page.id),
     panel: () => [panel()?.dataset.viewState, panel()?.querySelector('b')?.textContent],
     text: () => host?.textContent ?? '',

@@ -9,8 +9,14 @@ import {
 } from '../../../public/services/imports/bank-import-contract.ts';
 
 const totals = {
-  ...{ source_row_count: 3, valid_row_count: 3, new_line_count: '2', provider_repeat_count: 1 },
-  ...{ source_net_minor: '-500', inflow_minor: '0', outflow_minor: '500', new_net_minor: '-500' },
+  source_row_count: 3,
+  valid_row_count: 3,
+  new_line_count: '2',
+  provider_repeat_count: 1,
+  source_net_minor: '-500',
+  inflow_minor: '0',
+  outflow_minor: '500',
+  new_net_minor: '-500',
 };
 const token = 'a1'.repeat(32);
 const lists = { headers: ['Date'], errors: [], possible_duplicates: [], preview: [] };
@@ -26,7 +32,11 @@ test('a file goes before pasted text, and only columns that the person named are
   expect(
     importBody({ ...dryRun, file: 'QQ==', text: 'x', mapping: { date: 'Day', amount: '' }, expectedRows: 'x' }),
   ).toEqual({
-    ...{ ...settings, ...balances, content_base64: 'QQ==', encoding: 'utf-8', mapping: { date: 'Day' } },
+    ...settings,
+    ...balances,
+    content_base64: 'QQ==',
+    encoding: 'utf-8',
+    mapping: { date: 'Day' },
   });
   expect(importBody({ ...dryRun, mapping: { date: '' } })).toEqual({ ...settings, ...balances, content: '' });
   expect(() => importBody({ ...dryRun, closingMinor: '' })).toThrow('Net movement requires exact whole minor units');
@@ -34,7 +44,11 @@ test('a file goes before pasted text, and only columns that the person named are
 
 test('what is stored is the very request that the person saw, with the figures of the paper statement', () => {
   expect(commitBody(kept, { expectedRows: '012', expectedNet: '' })).toEqual({
-    ...{ ...body, dry_run: false, preview_token: token, preview_totals: totals, expected_row_count: 12 },
+    ...body,
+    dry_run: false,
+    preview_token: token,
+    preview_totals: totals,
+    expected_row_count: 12,
   });
   for (const count of ['-1', '1.5', '1e3', '9007199254740992']) {
     expect(() => commitBody(kept, { expectedRows: count })).toThrow(

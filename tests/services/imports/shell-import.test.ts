@@ -27,7 +27,10 @@ beforeEach(() => {
   installImportOpeningBalances(platform);
   installImport(platform);
   const rest = {
-    ...{ newUid: platform.random.uuid, persist: vi.fn(), syncUI: vi.fn(), pullNow: vi.fn(async () => 0) },
+    newUid: platform.random.uuid,
+    persist: vi.fn(),
+    syncUI: vi.fn(),
+    pullNow: vi.fn(async () => 0),
     saySaved: async (phrase: Phrase) => shell.toast(phrase),
   };
   shell = openShell('<div id="overlay-root"></div>', [installUpload, installImports, () => rest], platform);

@@ -3,8 +3,14 @@ import type { StatementRow } from '../../../packages/database/reads/ledger.ts';
 import { ledgerStatement } from '../../../public/services/ledger/ledger-statement.ts';
 
 const line = (debitMinor: number, creditMinor: number, sourceType = 'sale'): StatementRow => ({
-  ...{ entryId: 'e', date: '2026-03-01', reference: null, memo: null, balanceMinor: 0 },
-  ...{ sourceType, debitMinor, creditMinor },
+  entryId: 'e',
+  date: '2026-03-01',
+  reference: null,
+  memo: null,
+  balanceMinor: 0,
+  sourceType,
+  debitMinor,
+  creditMinor,
 });
 
 test('what was brought into the book is in the balance, and no movement', () => {
@@ -12,8 +18,12 @@ test('what was brought into the book is in the balance, and no movement', () => 
   const { rows, ...sums } = ledgerStatement(lines, false);
   expect(rows.map(({ balance }) => balance)).toEqual([90_000n, 90_500n, 90_300n]);
   expect(sums).toEqual({
-    ...{ opening: 90_000n, debits: 200n, credits: 500n, closing: 90_300n },
-    ...{ debitEntries: 1, creditEntries: 1 },
+    opening: 90_000n,
+    debits: 200n,
+    credits: 500n,
+    closing: 90_300n,
+    debitEntries: 1,
+    creditEntries: 1,
   });
   expect(ledgerStatement(lines, true).closing).toBe(-90_300n);
 });

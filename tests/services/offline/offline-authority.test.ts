@@ -153,8 +153,12 @@ test('nothing is posted into a closed period, but what was posted before it clos
   expect(inApril('april')).toBe('posted');
   // Closed elsewhere since: that came with the download.
   insert(book.raw(), 'fiscal_periods', {
-    ...{ id: idOf('period'), tenant_id: SHOP, name: 'April', status: 'closed' },
-    ...{ start_date: '2026-04-01', end_date: '2026-04-30' },
+    id: idOf('period'),
+    tenant_id: SHOP,
+    name: 'April',
+    status: 'closed',
+    start_date: '2026-04-01',
+    end_date: '2026-04-30',
   });
   expect(inApril('late april')).toBe('PERIOD_CLOSED');
 });

@@ -11,9 +11,17 @@ import { unicodeFont, watchText } from './pdf-fixture.ts';
 installPageMoney('PKR');
 
 const report = {
-  ...{ currency: 'PKR', asOf: '2026-03-31', rows: [], balanced: true },
-  ...{ totalDebitMinor: '0', totalCreditMinor: '0', differenceMinor: '0' },
-  ...{ revenueMinor: '0', otherIncomeMinor: '0', expensesMinor: '0', netMinor: '0' },
+  currency: 'PKR',
+  asOf: '2026-03-31',
+  rows: [],
+  balanced: true,
+  totalDebitMinor: '0',
+  totalCreditMinor: '0',
+  differenceMinor: '0',
+  revenueMinor: '0',
+  otherIncomeMinor: '0',
+  expensesMinor: '0',
+  netMinor: '0',
 };
 const dues = { total: '1250.50', overdue: '250.00', due_today: '0', upcoming: '0', no_due_date: '1000.50' };
 const party = { id: '1', name: 'Ayesha', ...dues, oldest_due_date: null, newest_due_date: null };
@@ -21,7 +29,12 @@ const party = { id: '1', name: 'Ayesha', ...dues, oldest_due_date: null, newest_
 test('the whole pack is numbered through, keeps a long list in order and says what is missing', async () => {
   const drawn = watchText();
   const customers: CollectionReport = {
-    ...{ as_of: '2026-04-01', currency: 'PKR', unclassified: '0', dated_ahead: '0', balances: {}, ...dues },
+    as_of: '2026-04-01',
+    currency: 'PKR',
+    unclassified: '0',
+    dated_ahead: '0',
+    balances: {},
+    ...dues,
     rows: Array(40).fill(party),
   };
   const flow = { openingMinor: 0n, closingMinor: 123456700n };
@@ -29,11 +42,15 @@ test('the whole pack is numbered through, keeps a long list in order and says wh
     pack: boardPack.build({ report, previous: report, flow }),
     customers: { ok: true, value: customers } as const,
     suppliers: undefined,
-    ...{ remarks: [], note: 'Rent rises.\n\nNew godown.' },
+    remarks: [],
+    note: 'Rent rises.\n\nNew godown.',
   };
   const words = {
     ...speechIn('en'),
-    ...{ month: 'March 2026', monthBefore: 'February 2026', date: '2026-03-31', currency: 'PKR' },
+    month: 'March 2026',
+    monthBefore: 'February 2026',
+    date: '2026-03-31',
+    currency: 'PKR',
     amount: (minor: bigint) => `${minor / 100n}.00`,
   };
   const papers = boardPackPapers(content, words, 'Corner shop');

@@ -13,26 +13,63 @@ const idOf = (number: number) => `00000000-0000-7000-8000-${String(number).padSt
 const selection = { id: idOf(1), reference: 'SO/7', currency: 'PKR' };
 
 const line = {
-  ...{ id: idOf(2), product_id: idOf(3), product_name: 'Sugar' },
-  ...{ ordered_qty: '2.5000', delivered_qty: '1', invoiced_qty: 0, unit_price: '100', line_total: '250' },
+  id: idOf(2),
+  product_id: idOf(3),
+  product_name: 'Sugar',
+  ordered_qty: '2.5000',
+  delivered_qty: '1',
+  invoiced_qty: 0,
+  unit_price: '100',
+  line_total: '250',
 };
 const order = {
-  ...{ id: idOf(1), order_no: 'SO/7', so_no: 'SO/7', po_no: 'SO/7', kind: 'sales_order', currency: 'PKR' },
-  ...{ status: 'Confirmed', order_date: '2026-03-10T09:00:00Z', expected_date: '2026-03-20', party_id: null },
-  ...{ subtotal: '250', discount: '50.5', tax_amount: '10', total: '209.5', items: [line], notes: 'At the back door' },
+  id: idOf(1),
+  order_no: 'SO/7',
+  so_no: 'SO/7',
+  po_no: 'SO/7',
+  kind: 'sales_order',
+  currency: 'PKR',
+  status: 'Confirmed',
+  order_date: '2026-03-10T09:00:00Z',
+  expected_date: '2026-03-20',
+  party_id: null,
+  subtotal: '250',
+  discount: '50.5',
+  tax_amount: '10',
+  total: '209.5',
+  items: [line],
+  notes: 'At the back door',
 };
 const supplied = {
-  ...{ id: idOf(2), product_id: idOf(3), product_name: 'Sugar' },
-  ...{ ordered_qty: '0.5', received_qty: '0', unit_cost: '0.35', discount: '0.08' },
+  id: idOf(2),
+  product_id: idOf(3),
+  product_name: 'Sugar',
+  ordered_qty: '0.5',
+  received_qty: '0',
+  unit_cost: '0.35',
+  discount: '0.08',
 };
 const purchase = {
-  ...{ ...order, party_id: idOf(4), supplier_name: 'Mills', committed_amount_basis: 'before_receipt_tax' },
-  ...{ discount: '0', committed_amount_exact: '0.1', items: [supplied] },
+  ...order,
+  party_id: idOf(4),
+  supplier_name: 'Mills',
+  committed_amount_basis: 'before_receipt_tax',
+  discount: '0',
+  committed_amount_exact: '0.1',
+  items: [supplied],
 };
 const use = { id: idOf(6), entry_id: idOf(7), amount: '40', redeemed_at: '2026-03-12' };
 const credit = {
-  ...{ id: idOf(1), credit_no: 'SO/7', currency: 'PKR', status: 'open', issued_at: '2026-03-10' },
-  ...{ journal_entry_id: idOf(5), original: '100', balance: '60', redemptions: [use], party_id: null },
+  id: idOf(1),
+  credit_no: 'SO/7',
+  currency: 'PKR',
+  status: 'open',
+  issued_at: '2026-03-10',
+  journal_entry_id: idOf(5),
+  original: '100',
+  balance: '60',
+  redemptions: [use],
+  party_id: null,
 };
 const lines = (count: number) => Array.from({ length: count }, (_, at) => ({ ...line, id: idOf(at + 10) }));
 

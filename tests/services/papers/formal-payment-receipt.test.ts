@@ -7,8 +7,14 @@ installPageMoney('PKR');
 
 const body = { id: 'p1', payment_date: '2026-03-10', amount: '100', cash_account_id: 'till', reference: null };
 const receipt = {
-  ...{ ...body, status: 'posted', posted_entry_id: 'e1', cash_account_name: 'Till', amount: '100.00' },
-  ...{ currency: 'PKR', document_number: 'INV/7', party_name: '<b>Ayesha & Sons' },
+  ...body,
+  status: 'posted',
+  posted_entry_id: 'e1',
+  cash_account_name: 'Till',
+  amount: '100.00',
+  currency: 'PKR',
+  document_number: 'INV/7',
+  party_name: '<b>Ayesha & Sons',
 };
 
 test.each([

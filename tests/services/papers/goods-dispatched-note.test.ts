@@ -15,7 +15,9 @@ const challan = {
 
 test('a challan says what left, and for what', () => {
   expect(readGoodsDispatchedNote({ ...challan, sale_id: 's1' }, 'c1')).toMatchObject({
-    ...{ day: '2026-03-10', kind: 'sale', lines: [{ quantity: '2.5' }] },
+    day: '2026-03-10',
+    kind: 'sale',
+    lines: [{ quantity: '2.5' }],
   });
   expect(readGoodsDispatchedNote({ ...challan, customer_order_id: 'o1' }, 'c1').kind).toBe('order');
   expect(readGoodsDispatchedNote(challan, 'c1').kind).toBe('standalone');

@@ -17,20 +17,46 @@ const identity = documentIdentity({ business_name: 'Corner shop' });
 const idOf = (number: number) => `00000000-0000-7000-8000-${String(number).padStart(12, '0')}`;
 
 const slip = {
-  ...{ id: idOf(10), employee_id: idOf(20), payroll_run_id: idOf(1), employee_no: 'E-1', name: 'Bilal' },
-  ...{ currency_id: idOf(30), base_salary_minor: 900, overtime_minor: '100', allowances_minor: 0, bonuses_minor: 0 },
-  ...{ gross_minor: 1000, tax_minor: 50, deductions_minor: 30, advances_recovered_minor: 20, net_pay_minor: '900' },
+  id: idOf(10),
+  employee_id: idOf(20),
+  payroll_run_id: idOf(1),
+  employee_no: 'E-1',
+  name: 'Bilal',
+  currency_id: idOf(30),
+  base_salary_minor: 900,
+  overtime_minor: '100',
+  allowances_minor: 0,
+  bonuses_minor: 0,
+  gross_minor: 1000,
+  tax_minor: 50,
+  deductions_minor: 30,
+  advances_recovered_minor: 20,
+  net_pay_minor: '900',
   employer_contributions_minor: 70,
 };
 const other = { ...slip, id: idOf(11), employee_id: idOf(21), employee_no: 'E-2', name: 'Sana' };
 const summary = {
-  ...{ id: idOf(1), period_id: idOf(2), run_no: 'PR-3' },
-  ...{ period_start: '2026-03-01', period_end: '2026-03-31', payment_date: '2026-04-05' },
+  id: idOf(1),
+  period_id: idOf(2),
+  run_no: 'PR-3',
+  period_start: '2026-03-01',
+  period_end: '2026-03-31',
+  payment_date: '2026-04-05',
 };
 const run = {
-  ...{ id: idOf(1), period_id: idOf(2), run_no: 'PR-3', status: 'posted', journal_entry_id: idOf(3) },
-  ...{ gross_minor: 2000, tax_withheld_minor: 100, employee_deductions_minor: 60, advances_recovered_minor: 40 },
-  ...{ net_pay_minor: 1800, net_paid_minor: 800, net_remaining_minor: 1000, payslips: [slip, other] },
+  id: idOf(1),
+  period_id: idOf(2),
+  run_no: 'PR-3',
+  status: 'posted',
+  journal_entry_id: idOf(3),
+  gross_minor: 2000,
+  tax_withheld_minor: 100,
+  employee_deductions_minor: 60,
+  advances_recovered_minor: 40,
+  net_pay_minor: 1800,
+  net_paid_minor: 800,
+  net_remaining_minor: 1000,
+  payslips: [slip, other],
 };
 const payslip = (change: object = {}, row: object = {}) =>
   payrollSlipModel({ ...run, ...change }, { ...summary, ...row }, idOf(11), 'PKR', money, identity);

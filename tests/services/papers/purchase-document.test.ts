@@ -13,12 +13,24 @@ const [id, lineId, productId, partyId] = [1, 2, 3, 4].map((last) => `00000000-00
 ];
 
 const line = {
-  ...{ id: lineId, product_id: null, service_id: productId, product_name: 'Milling' },
-  ...{ qty_exact: '2.50', rate: '100', amount: '250.0' },
+  id: lineId,
+  product_id: null,
+  service_id: productId,
+  product_name: 'Milling',
+  qty_exact: '2.50',
+  rate: '100',
+  amount: '250.0',
 };
 const purchase = {
-  ...{ id, bill_no: 'B/7', status: 'posted', purchase_date: '2026-03-10', currency: 'PKR', supplier_name: null },
-  ...{ items: [line], total_exact: '250.00', tax_amount: '0' },
+  id,
+  bill_no: 'B/7',
+  status: 'posted',
+  purchase_date: '2026-03-10',
+  currency: 'PKR',
+  supplier_name: null,
+  items: [line],
+  total_exact: '250.00',
+  tax_amount: '0',
 };
 
 test('a purchase prints the texts that were saved', () => {
@@ -46,8 +58,16 @@ test.each([
 });
 
 const payment = {
-  ...{ id, payment_number: 'P/7', currency: 'PKR', method: 'cash', status: 'posted', payment_date: '2026-03-10' },
-  ...{ amount: '40.5', cash_account_id: productId, cash_account_name: 'Till', reference: ' ' },
+  id,
+  payment_number: 'P/7',
+  currency: 'PKR',
+  method: 'cash',
+  status: 'posted',
+  payment_date: '2026-03-10',
+  amount: '40.5',
+  cash_account_id: productId,
+  cash_account_name: 'Till',
+  reference: ' ',
 };
 const party = { id: partyId, partyType: 'customer', displayName: 'Ayesha' };
 const selection = { id, reference: 'P/7', currency: 'PKR', partyId, supplier: false, settlement: false };

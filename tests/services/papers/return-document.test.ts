@@ -21,7 +21,11 @@ test('a quantity stays as it was written, and is never nothing', () => {
 });
 
 const sale = {
-  ...{ id: 'sale', status: 'posted', customer_id: null, currency: 'PKR', invoice_no: 'INV/7' },
+  id: 'sale',
+  status: 'posted',
+  customer_id: null,
+  currency: 'PKR',
+  invoice_no: 'INV/7',
   items: [
     { product_id: 'sugar', product_name: 'Sugar', qty_exact: '2.5', qty: 3 },
     { service_id: 'delivery', product_name: 'Delivery' },
@@ -64,11 +68,22 @@ test('a customer’s return needs a reason, a supplier’s doesn’t', () => {
 
 const item = { product_id: 'sugar', product_name: 'Sugar', qty: '1', unit_price: '100', line_total: '100' };
 const saved = {
-  ...{ id: 'return', type: 'customer', status: 'posted', return_no: 'RET/7', return_date: '2026-03-10' },
-  ...{ currency: 'PKR', total: '100.00', items: [item] },
+  id: 'return',
+  type: 'customer',
+  status: 'posted',
+  return_no: 'RET/7',
+  return_date: '2026-03-10',
+  currency: 'PKR',
+  total: '100.00',
+  items: [item],
 };
 const note = {
-  ...{ id: 'note', credit_no: 'CN/7', currency: 'PKR', status: 'open', issued_at: '2026-03-10', balance: '60' },
+  id: 'note',
+  credit_no: 'CN/7',
+  currency: 'PKR',
+  status: 'open',
+  issued_at: '2026-03-10',
+  balance: '60',
 };
 
 test.each([

@@ -11,28 +11,43 @@ import {
 
 const account = (account_id: string, amount: string) => ({ account_id, code: '1000', name: account_id, amount });
 const period = (from: string, to: string, assets: PeriodStatements['balance_sheet']['assets']): PeriodStatements => ({
-  ...{ from, to },
+  from,
+  to,
   balance_sheet: {
-    ...{ assets, liabilities: [], equity: [] },
-    ...{ total_assets: '70.00', total_liabilities: '0.00', retained_for_period: '70.00', total_equity: '70.00' },
+    assets,
+    liabilities: [],
+    equity: [],
+    total_assets: '70.00',
+    total_liabilities: '0.00',
+    retained_for_period: '70.00',
+    total_equity: '70.00',
   },
   profit_and_loss: { income: [], expenses: [], total_income: '70.00', total_expense: '0.00', net_profit: '70.00' },
   equity_changes: { opening_minor: '0', net_profit_minor: '7000', direct_movement_minor: '-5', closing_minor: '6995' },
   cash_flow: {
-    ...{ opening_minor: '0', net_change_minor: '7000', closing_minor: '7000' },
+    opening_minor: '0',
+    net_change_minor: '7000',
+    closing_minor: '7000',
     operating: { inflowMinor: '22000', outflowMinor: '15000' },
     investing: { inflowMinor: '0', outflowMinor: '0' },
     financing: { inflowMinor: '0', outflowMinor: '0' },
   },
 });
 const note = (key: string, change: Partial<StatementNote> = {}): StatementNote => ({
-  ...{ key, title: `About ${key}`, paragraphs: '8.1', state: 'missing', ...change },
+  key,
+  title: `About ${key}`,
+  paragraphs: '8.1',
+  state: 'missing',
+  ...change,
 });
 const current = period('2026-01-01', '2026-12-31', [account('Cash', '70.00'), account('Empty', '0.00')]);
 const earlier = period('2025-01-01', '2025-12-31', [account('Van', '9.00'), account('Empty', '-0.00')]);
 const statements: StatementsPackage = { review_digest: 'd1', currency: 'PKR', minor_exponent: 2, current };
 const notes: NotesChecklist = {
-  ...{ review_digest: 'd1', period: current, ready_for_review: false, issues: ['No policy'] },
+  review_digest: 'd1',
+  period: current,
+  ready_for_review: false,
+  issues: ['No policy'],
   standard: { name: 'IFRS for SMEs', issuer: 'IASB', confirmation: 'Confirmed by the accountant.' },
   notes: [
     note('basis', { issues: ['Too short'] }),
@@ -48,7 +63,8 @@ const notes: NotesChecklist = {
 const textOf = (element: Element | null | undefined) => element?.textContent?.replace(/\s+/g, ' ').trim();
 function build(change: Partial<StatementsPackage> = {}, checklist: Partial<NotesChecklist> = {}) {
   const article = buildStatementDocument(document, {
-    ...{ statements: { ...statements, ...change }, notes: { ...notes, ...checklist } },
+    statements: { ...statements, ...change },
+    notes: { ...notes, ...checklist },
     printedAt: '2026-12-19T16:03:20Z',
   });
   const rows = [...article.querySelectorAll('tr')].map((row) => [...row.cells].map(textOf));

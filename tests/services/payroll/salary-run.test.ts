@@ -10,8 +10,12 @@ const slip = {
   net_pay_minor: '500',
 };
 const RUN = {
-  ...{ gross_minor: '500', tax_withheld_minor: '0', employee_deductions_minor: '0' },
-  ...{ advances_recovered_minor: '0', net_pay_minor: '500', payslips: [slip] },
+  gross_minor: '500',
+  tax_withheld_minor: '0',
+  employee_deductions_minor: '0',
+  advances_recovered_minor: '0',
+  net_pay_minor: '500',
+  payslips: [slip],
 };
 
 /** A server that holds these runs. Gives the paths that were written to. */

@@ -255,8 +255,14 @@ test('a company’s profile counts as saved once the server shows it again', asy
   };
   const profile = { company: { name: 'Khan Ltd' } };
   const answer = {
-    ...{ configured: true, event_id: id, revision: 1, section: 'company', entered_by: id, profile },
-    ...{ readiness: claims, ...claims },
+    configured: true,
+    event_id: id,
+    revision: 1,
+    section: 'company',
+    entered_by: id,
+    profile,
+    readiness: claims,
+    ...claims,
   };
   const body = { id, expected_revision: 0, section: 'company', data: { name: 'Khan Ltd' } };
   answers = [answer, completed(422, { error: 'No' })];

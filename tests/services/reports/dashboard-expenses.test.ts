@@ -3,7 +3,13 @@ import { dashboardExpenses } from '../../../public/services/reports/dashboard-ex
 import { expensesOf } from '../../../public/shared/expense-breakdown.ts';
 
 const account = (code: string, type: string, debit: bigint, credit: bigint, net = debit - credit) => ({
-  ...{ id: `id-${code}`, code, name: code, type, debit, credit, net },
+  id: `id-${code}`,
+  code,
+  name: code,
+  type,
+  debit,
+  credit,
+  net,
 });
 const posted = [
   account('4000', 'Income', 0n, 100_000n),
@@ -14,15 +20,22 @@ const posted = [
   account('6900', 'Expense', 500n, 0n),
 ];
 const whole = {
-  ...{ source: 'ledger', as_of: '2026-03-31', currency: 'PKR' },
+  source: 'ledger',
+  as_of: '2026-03-31',
+  currency: 'PKR',
   ...expensesOf(posted, (code) => (code === '5100' ? 'Cost of Sales' : undefined)),
 };
 const [first, ...others] = whole.accounts;
 
 test('what was spent adds up by account and band, without what the business brought into its book', () => {
   expect(dashboardExpenses.read(whole, 'PKR')).toMatchObject({
-    ...{ total_minor: '16200', cogs_minor: '12700', operating_minor: '3000', other_minor: '500' },
-    ...{ net_revenue_minor: '100000', gross_profit_minor: '87300', net_profit_minor: '83800' },
+    total_minor: '16200',
+    cogs_minor: '12700',
+    operating_minor: '3000',
+    other_minor: '500',
+    net_revenue_minor: '100000',
+    gross_profit_minor: '87300',
+    net_profit_minor: '83800',
   });
 });
 

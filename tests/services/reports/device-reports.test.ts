@@ -23,9 +23,14 @@ const reader = { goodsSold: () => sold, owedToSuppliers: () => new Map([['mill',
 function rowsOf(key: ReportKey, lists: Partial<ShellBook>, stock?: ReportNeeds['stock']) {
   const none = { invoices: [], bills: [], customers: [], suppliers: [], items: [], assets: [], employees: [] };
   const needs: ReportNeeds = {
-    ...{ read: () => reader as Partial<CanonicalReader> as CanonicalReader, D: { ...none, ...lists } as ShellBook },
-    ...{ heads: [], currency: 'PKR', day: '2026-03-10', month: 'March 2026' },
-    ...{ taxRates: [18], stock },
+    read: () => reader as Partial<CanonicalReader> as CanonicalReader,
+    D: { ...none, ...lists } as ShellBook,
+    heads: [],
+    currency: 'PKR',
+    day: '2026-03-10',
+    month: 'March 2026',
+    taxRates: [18],
+    stock,
   };
   return makeReport(key, needs).rows.map(({ c }) => c.join(' | '));
 }

@@ -3,7 +3,10 @@ import { breakdownOf, comparisonOf } from '../../../public/services/reports/fina
 import { fillMessage } from '../../../public/shared/fill-message.ts';
 
 const values = (revenueMinor: bigint, expenseMinor: bigint, accounts?: readonly bigint[], more: object = {}) => ({
-  ...{ available: true, revenueMinor, expenseMinor, formatMinor: String },
+  available: true,
+  revenueMinor,
+  expenseMinor,
+  formatMinor: String,
   expenseAccounts: accounts?.map((minor, at) => ({ name: `Account ${at}`, code: `60${at}0`, minor })),
   ...more,
 });

@@ -18,8 +18,14 @@ const posted = (
   creditMinor = '0',
   periodNetDebitMinor = debitMinor,
 ) => ({
-  ...{ id: code, code, name: `Account ${code}`, type, lines: 1 },
-  ...{ debitMinor, creditMinor, periodNetDebitMinor },
+  id: code,
+  code,
+  name: `Account ${code}`,
+  type,
+  lines: 1,
+  debitMinor,
+  creditMinor,
+  periodNetDebitMinor,
 });
 
 /** The rows of a report of a book in which only these things are known. */
@@ -36,7 +42,10 @@ function rowsOf(
   const needs: ReportNeeds = {
     read: () => reader,
     D: { accounts: heads, banks: [], customers, suppliers: [] } as Partial<ShellBook> as ShellBook,
-    ...{ heads, currency: 'PKR', day: '2026-03-10', taxRates: [18] },
+    heads,
+    currency: 'PKR',
+    day: '2026-03-10',
+    taxRates: [18],
     month: 'March 2026',
   };
   return makeReport(key, needs).rows.map(({ c, k }) => [k ?? 'row', ...c]);

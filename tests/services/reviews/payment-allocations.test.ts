@@ -6,7 +6,11 @@ installPageMoney('PKR');
 
 const ID = '018f2c4e-7a10-7000-8000-00000000000';
 const document = (number: number, outstanding: string): OpenDocument => ({
-  ...{ id: `${ID}${number}`, kind: 'sale', reference: `INV-${number}`, currency: 'PKR', date: '2026-03-01' },
+  id: `${ID}${number}`,
+  kind: 'sale',
+  reference: `INV-${number}`,
+  currency: 'PKR',
+  date: '2026-03-01',
   outstanding,
 });
 const documents = [document(1, '40.00'), document(2, '75.50')];

@@ -12,8 +12,15 @@ const button = (name: string) => [...host.querySelectorAll('button')].find(({ te
 afterEach(() => void vi.unstubAllGlobals());
 
 const module = (id: string, more: object = {}) => ({
-  ...{ id, name: id, description: '', core: false, enabled: false, can_enable: true, can_disable: true },
-  ...{ dependencies: [], ...more },
+  id,
+  name: id,
+  description: '',
+  core: false,
+  enabled: false,
+  can_enable: true,
+  can_disable: true,
+  dependencies: [],
+  ...more,
 });
 const MODULES = [
   module('core', { core: true, enabled: true }),

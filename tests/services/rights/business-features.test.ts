@@ -2,7 +2,13 @@ import { expect, test } from 'vitest';
 import { type Configuration, editSelections } from '../../../public/services/rights/business-features/selections.ts';
 
 const feature = (id: string, mandatory = false) => ({
-  ...{ id, mandatory, group: 'Sales', label: id, description: '', module: 'core', requires: [] },
+  id,
+  mandatory,
+  group: 'Sales',
+  label: id,
+  description: '',
+  module: 'core',
+  requires: [],
   actions: ['view', 'create'],
 });
 const [sales, settings] = [feature('sales.invoices'), feature('administration.business', true)];
@@ -37,7 +43,9 @@ test('what is chosen in one view is still chosen after a look at another, and go
   selections.choose('cashier', 'sales.invoices.view', true);
   expect(selections.choices(sales, 'cashier').map(({ isOn }) => isOn)).toEqual([true, false]);
   expect(selections.policy()).toEqual({
-    ...{ version: 1, revision: 4, disabled: ['sales.invoices'] },
+    version: 1,
+    revision: 4,
+    disabled: ['sales.invoices'],
     role_denied: { owner: [], cashier: ['sales.invoices.create'] },
   });
 });

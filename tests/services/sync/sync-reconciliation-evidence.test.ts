@@ -9,11 +9,21 @@ const { compare } = installReconciliationEvidence();
 const stock = { products: 1, digest: 'a'.repeat(64) };
 const item = { line_no: 1, product_id: 'rice', unit_price_minor: '100', line_total_minor: '150', cogs_minor: '90' };
 const sale = {
-  ...{ type: 'sale', id: 's', total_minor: '150', currency: 'PKR', sale_date: '2026-03-10', customer_id: null },
+  type: 'sale',
+  id: 's',
+  total_minor: '150',
+  currency: 'PKR',
+  sale_date: '2026-03-10',
+  customer_id: null,
   items: [{ ...item, qty_scaled: '15000' }],
 };
 const payment = {
-  ...{ type: 'payment', id: 'p', amount_minor: '50', currency: 'PKR', payment_date: '2026-03-10', party_id: 'ali' },
+  type: 'payment',
+  id: 'p',
+  amount_minor: '50',
+  currency: 'PKR',
+  payment_date: '2026-03-10',
+  party_id: 'ali',
   allocations: [{ sale_id: 's', amount_minor: '50' }],
 };
 const lines = [
@@ -21,13 +31,21 @@ const lines = [
   { line_no: 2, account_id: 'sales', party_id: null, debit_minor: '0', credit_minor: '50' },
 ];
 const entry = {
-  ...{ type: 'journal_entry', id: 'j', entry_date: '2026-03-10', currency: 'PKR', source_type: 'sale', source_id: 's' },
+  type: 'journal_entry',
+  id: 'j',
+  entry_date: '2026-03-10',
+  currency: 'PKR',
+  source_type: 'sale',
+  source_id: 's',
   ...{
     lines,
     aging_context: {
       functional_currency: 'PKR',
       functional_lines: lines.map(({ line_no, debit_minor, credit_minor }) => ({
-        ...{ line_no, currency: 'PKR', debit: debit_minor, credit: credit_minor },
+        line_no,
+        currency: 'PKR',
+        debit: debit_minor,
+        credit: credit_minor,
       })),
     },
   },
@@ -43,8 +61,14 @@ const run = (device: readonly object[], server: readonly object[], more: object 
 test('the same records on both sides match, however the server writes quantities and orders lines', () => {
   const server = [{ ...sale, items: [{ ...item, qty: '1.5' }] }, payment, { ...entry, lines: [...lines].reverse() }];
   expect(run(all, server)).toEqual({
-    ...{ version: 2, tenantId: 'shop', checked: 3, present: 3, findings: [], replayed: 0 },
-    ...{ status: 'IDENTITIES_AND_SELECTED_FIELDS_MATCH', financialAcceptance: 'NOT_PROVEN' },
+    version: 2,
+    tenantId: 'shop',
+    checked: 3,
+    present: 3,
+    findings: [],
+    replayed: 0,
+    status: 'IDENTITIES_AND_SELECTED_FIELDS_MATCH',
+    financialAcceptance: 'NOT_PROVEN',
   });
 });
 

@@ -29,7 +29,9 @@ const CONTEXT = {
 };
 
 const topic = (name: string, predicate?: string) => ({
-  ...{ topic: name, standard_paragraph: '1A', legal_reference: 'Act' },
+  topic: name,
+  standard_paragraph: '1A',
+  legal_reference: 'Act',
   ...(predicate && { predicate }),
 });
 const CATALOGUE = {
@@ -42,7 +44,8 @@ const SOURCES = {
   period: year,
   entries: [
     {
-      ...{ id: ID(5), entry_date: '2026-03-31' },
+      id: ID(5),
+      entry_date: '2026-03-31',
       lines: [{ id: ID(6), account_id: OVEN, debit_minor: '0', credit_minor: '144000' }],
     },
   ],
@@ -50,8 +53,12 @@ const SOURCES = {
 };
 
 const DRAFT = {
-  ...{ period_id: YEAR, comparative_period_id: YEAR_BEFORE, foundation_revision: 3, framework: 'FRS_102_1A' },
-  ...{ early_adoption: false, facts: { paid_out: true } },
+  period_id: YEAR,
+  comparative_period_id: YEAR_BEFORE,
+  foundation_revision: 3,
+  framework: 'FRS_102_1A',
+  early_adoption: false,
+  facts: { paid_out: true },
   mappings: [{ account_id: OVEN, caption: 'tangible_assets', ...PROOF }],
   disclosures: [
     { topic: 'average_employees', state: 'populated', data: { average_employees: '2.5' }, reason: null, ...PROOF },
@@ -60,18 +67,26 @@ const DRAFT = {
   ],
   recognition_reviews: [
     {
-      ...{ topic: 'fixed_assets', reason: 'Worn', status: 'adjusted', ...PROOF },
-      ...{ measurement_kind: 'depreciation', journal_ids: [ID(5)] },
+      topic: 'fixed_assets',
+      reason: 'Worn',
+      status: 'adjusted',
+      ...PROOF,
+      measurement_kind: 'depreciation',
+      journal_ids: [ID(5)],
       effects: [
         {
-          ...{ journal_id: ID(5), line_id: ID(6), account_id: OVEN, caption: 'tangible_assets' },
+          journal_id: ID(5),
+          line_id: ID(6),
+          account_id: OVEN,
+          caption: 'tangible_assets',
           debit_minus_credit_minor: '-144000',
         },
       ],
     },
   ],
   schedules: { fixed_assets: [], reserves: [], dividends: [], balances: [] },
-  ...{ foreign_currency_reviews: [], ...PROOF },
+  foreign_currency_reviews: [],
+  ...PROOF,
 };
 
 const openAccounts = (saved: object = {}, answer: (path: string) => unknown = answerOf) =>
@@ -90,7 +105,10 @@ test('a first draft begins with the declared comparator; what nobody assessed is
   const { drawn, read, control, choose } = openAccounts();
   await drawn;
   expect(read()).toMatchObject({
-    ...{ comparative_period_id: YEAR_BEFORE, facts: { paid_out: null }, mappings: [], recognition_reviews: [] },
+    comparative_period_id: YEAR_BEFORE,
+    facts: { paid_out: null },
+    mappings: [],
+    recognition_reviews: [],
     disclosures: CATALOGUE.catalogue.map(({ topic: name }) => ({ topic: name, state: 'unknown', data: null })),
   });
   await choose('Applicability: dividends', 'false');

@@ -22,9 +22,13 @@ const ACCOUNTS = [
 ];
 
 const journal = (id: string, entry_date: string, ...lines: [account: string, debit: string, credit: string][]) => ({
-  ...{ id, entry_date },
+  id,
+  entry_date,
   lines: lines.map(([account_id, debit_minor, credit_minor], at) => ({
-    ...{ id: `${id}-${at + 1}`, account_id, debit_minor, credit_minor },
+    id: `${id}-${at + 1}`,
+    account_id,
+    debit_minor,
+    credit_minor,
   })),
 });
 
@@ -93,7 +97,9 @@ const GAP = {
 
 const recognition = (saved: Fields = {}, entries: PostedJournal[] | undefined = ENTRIES) =>
   mountUKRecognitionEvidence(host, {
-    ...{ gap: GAP, saved, helpers: helpers() },
+    gap: GAP,
+    saved,
+    helpers: helpers(),
     sources: { period: PERIOD, ...(entries && { entries }) },
   });
 
@@ -227,29 +233,48 @@ test('rows have a limit, and a number that is never used again', () => {
 // Schedules, presentation and currencies
 
 const EURO: CurrencyLine = {
-  ...{ journal_id: 'last-day', line_id: 'last-day-1', entry_date: '2026-03-31', currency: 'EUR', fx_rate: '0.86' },
-  ...{ original_debit_minor: '174', original_credit_minor: '465' },
-  ...{ functional_debit_minor: '150', functional_credit_minor: '400' },
+  journal_id: 'last-day',
+  line_id: 'last-day-1',
+  entry_date: '2026-03-31',
+  currency: 'EUR',
+  fx_rate: '0.86',
+  original_debit_minor: '174',
+  original_credit_minor: '465',
+  functional_debit_minor: '150',
+  functional_credit_minor: '400',
 };
 
 const evidence = (saved: Fields = {}, { metadata = [] as CurrencyLine[], entries = ENTRIES } = {}) =>
   mountUKAccountsEvidence(host, {
-    ...{ saved, context: { accounts: ACCOUNTS }, period: PERIOD, helpers: helpers() },
+    saved,
+    context: { accounts: ACCOUNTS },
+    period: PERIOD,
+    helpers: helpers(),
     sources: { period: PERIOD, entries, metadata },
   });
 
 const NO_ROWS = { fixed_assets: [], reserves: [], dividends: [], balances: [] };
 
 const ASSET = {
-  ...{ asset_class: 'Ovens', cost_account_ids: ['oven'], depreciation_account_ids: ['worn'] },
-  ...{ opening_cost_minor: '600', additions_minor: '240', disposals_cost_minor: '0' },
-  ...{ other_cost_movements_minor: '-5', closing_cost_minor: '835' },
-  ...{ opening_depreciation_minor: '120', depreciation_charge_minor: '144', disposals_depreciation_minor: '0' },
-  ...{ other_depreciation_movements_minor: '0', closing_depreciation_minor: '264' },
+  asset_class: 'Ovens',
+  cost_account_ids: ['oven'],
+  depreciation_account_ids: ['worn'],
+  opening_cost_minor: '600',
+  additions_minor: '240',
+  disposals_cost_minor: '0',
+  other_cost_movements_minor: '-5',
+  closing_cost_minor: '835',
+  opening_depreciation_minor: '120',
+  depreciation_charge_minor: '144',
+  disposals_depreciation_minor: '0',
+  other_depreciation_movements_minor: '0',
+  closing_depreciation_minor: '264',
   policy: { method: 'straight_line', useful_life_months: '60', residual_minor: '0' },
   source_lines: [
     {
-      ...{ journal_id: 'last-day', line_id: 'last-day-1', component: 'depreciation_charge' },
+      journal_id: 'last-day',
+      line_id: 'last-day-1',
+      component: 'depreciation_charge',
       debit_minus_credit_minor: '-250',
     },
   ],
@@ -257,8 +282,14 @@ const ASSET = {
 };
 
 const BALANCE = {
-  ...{ topic: 'related_parties', caption: 'borrowings', account_ids: ['loan'] },
-  ...{ opening_minor: '-5', movement_minor: '0', closing_minor: '-5', source_lines: [], ...PROOF },
+  topic: 'related_parties',
+  caption: 'borrowings',
+  account_ids: ['loan'],
+  opening_minor: '-5',
+  movement_minor: '0',
+  closing_minor: '-5',
+  source_lines: [],
+  ...PROOF,
 };
 
 const WHOLE = {
@@ -267,9 +298,16 @@ const WHOLE = {
     reserves: [{ ...BALANCE, name: 'Profits', account_ids: ['profits'], topic: undefined, caption: undefined }],
     dividends: [
       {
-        ...{ reference: 'Interim', reserve_account_id: 'profits', payable_account_id: null, cash_account_id: 'bank' },
-        ...{ declared_minor: '5', paid_minor: '5', opening_payable_minor: '0', closing_payable_minor: '0' },
-        ...{ journal_ids: ['last-day'], ...PROOF },
+        reference: 'Interim',
+        reserve_account_id: 'profits',
+        payable_account_id: null,
+        cash_account_id: 'bank',
+        declared_minor: '5',
+        paid_minor: '5',
+        opening_payable_minor: '0',
+        closing_payable_minor: '0',
+        journal_ids: ['last-day'],
+        ...PROOF,
       },
     ],
     balances: [BALANCE],
@@ -278,9 +316,11 @@ const WHOLE = {
     { journal_id: 'last-day', line_id: 'last-day-1', currency: 'EUR', fx_rate: '0.86', ...PROOF },
   ],
   presentation: {
-    ...{ format: 'prescribed', company_type: 'limited_by_shares' },
+    format: 'prescribed',
+    company_type: 'limited_by_shares',
     liability_terms: [{ account_id: 'loan', due_within_one_year_minor: '2', due_after_one_year_minor: '6', ...PROOF }],
-    ...{ asset_terms: [], ...PROOF },
+    asset_terms: [],
+    ...PROOF,
   },
   public_copy: { policy: 'omit_profit_and_loss', required_note_topics: ['debtors', 'dividends'], ...PROOF },
 };

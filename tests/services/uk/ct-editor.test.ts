@@ -14,7 +14,13 @@ const [LOSS, LUNCH, LUNCH_LINE] = [ID(15), ID(16), ID(17)];
 const year = { id: YEAR, label: 'Year 2026', start: '2025-04-01', end: '2026-03-31' };
 
 const account = (id: string, code: string, type: string, more = {}) => ({
-  ...{ id, code, name: type, type, active: true, isControl: false, ...more },
+  id,
+  code,
+  name: type,
+  type,
+  active: true,
+  isControl: false,
+  ...more,
 });
 const CONTEXT = {
   foundation_revision: 3,
@@ -35,7 +41,8 @@ const CONTEXT = {
 const SOURCES = {
   entries: [
     {
-      ...{ id: LUNCH, entry_date: '2026-03-31' },
+      id: LUNCH,
+      entry_date: '2026-03-31',
       lines: [
         { id: LUNCH_LINE, account_id: LUNCHES, debit_minor: '80000', credit_minor: '0' },
         { id: ID(18), account_id: OWED, debit_minor: '0', credit_minor: '80000' },
@@ -45,29 +52,55 @@ const SOURCES = {
 };
 
 const register = {
-  ...{ id: ID(31), origin_period_id: YEAR_BEFORE, opening_minor: '500000', used_minor: '0', closing_minor: '500000' },
-  ...{ statutory_basis: 'CTA 2010', transaction_reference: 'Loss 2025', status: 'reviewed_unsupported' as const },
+  id: ID(31),
+  origin_period_id: YEAR_BEFORE,
+  opening_minor: '500000',
+  used_minor: '0',
+  closing_minor: '500000',
+  statutory_basis: 'CTA 2010',
+  transaction_reference: 'Loss 2025',
+  status: 'reviewed_unsupported' as const,
   ...PROOF,
 };
 const relief = {
-  ...{ origin_period_id: YEAR_BEFORE, origin_amount_minor: '500000', external_previous_use_minor: '0' },
-  ...{ previously_used_minor: '0', applied_minor: '500000', remaining_minor: '0' },
-  ...{ eligibility_basis: 'Assessed', statutory_basis: 'CTA 2010', review_state: 'reviewed' as const, ...PROOF },
+  origin_period_id: YEAR_BEFORE,
+  origin_amount_minor: '500000',
+  external_previous_use_minor: '0',
+  previously_used_minor: '0',
+  applied_minor: '500000',
+  remaining_minor: '0',
+  eligibility_basis: 'Assessed',
+  statutory_basis: 'CTA 2010',
+  review_state: 'reviewed' as const,
+  ...PROOF,
 };
 const DRAFT: CTDraft = {
-  ...{ period_id: YEAR, foundation_revision: 3, tax_expense_account_id: CHARGE, ct_payable_account_id: OWED },
+  period_id: YEAR,
+  foundation_revision: 3,
+  tax_expense_account_id: CHARGE,
+  ct_payable_account_id: OWED,
   company: { residence: 'UK', regime: 'ordinary_trading', evidence },
   period_evidence: { trade_commenced_on: '2022-04-01', evidence },
   exempt_distributions_minor: '0',
   profits_evidence: evidence,
   associated_companies: {
-    ...{ count: '1', basis: 'distinct_companies_in_period', unchanged_throughout_period: true, evidence },
+    count: '1',
+    basis: 'distinct_companies_in_period',
+    unchanged_throughout_period: true,
+    evidence,
   },
   adjustments: [
     {
-      ...{ id: ID(30), adjustment_code: 'disallowable_expense', sign: 'add', amount_minor: '80000' },
-      ...{ statutory_basis: 'CTA 2009', transaction_reference: LUNCH, source_line_id: LUNCH_LINE },
-      ...{ period_start: year.start, period_end: year.end, evidence },
+      id: ID(30),
+      adjustment_code: 'disallowable_expense',
+      sign: 'add',
+      amount_minor: '80000',
+      statutory_basis: 'CTA 2009',
+      transaction_reference: LUNCH,
+      source_line_id: LUNCH_LINE,
+      period_start: year.start,
+      period_end: year.end,
+      evidence,
     },
   ],
   losses: { state: 'reviewed_external', evidence },
@@ -76,19 +109,38 @@ const DRAFT: CTDraft = {
   allowance_register: [],
   relief_applications: [
     {
-      ...{ ...relief, id: ID(32), kind: 'capital_allowance', source_entry_id: MIXER, source_line_id: MIXER_LINE },
-      ...{ asset_reference: 'Mixer', pool_reference: 'AIA', method: 'externally_assessed' },
-      ...{ opening_twdv_minor: '500000', closing_twdv_minor: '0' },
+      ...relief,
+      id: ID(32),
+      kind: 'capital_allowance',
+      source_entry_id: MIXER,
+      source_line_id: MIXER_LINE,
+      asset_reference: 'Mixer',
+      pool_reference: 'AIA',
+      method: 'externally_assessed',
+      opening_twdv_minor: '500000',
+      closing_twdv_minor: '0',
     },
     {
-      ...{ ...relief, id: ID(33), kind: 'loss_brought_forward', origin_event_id: LOSS, trade_reference: 'Bakery' },
-      ...{ loss_vintage: 'post_2017_04_01', qualifying_profit_minor: '600000', restriction_limit_minor: '600000' },
-      ...{ same_trade_continues: true, ownership_change: false, group_relief: false },
+      ...relief,
+      id: ID(33),
+      kind: 'loss_brought_forward',
+      origin_event_id: LOSS,
+      trade_reference: 'Bakery',
+      loss_vintage: 'post_2017_04_01',
+      qualifying_profit_minor: '600000',
+      restriction_limit_minor: '600000',
+      same_trade_continues: true,
+      ownership_change: false,
+      group_relief: false,
     },
   ],
   accounts_allocation: {
-    ...{ accounts_period_id: ID(9), method: 'time_apportioned_days', statutory_basis: 'CTA 2009' },
-    ...{ pre_trading_treatment: 'reviewed_nil_no_chargeable_activity', review_state: 'reviewed', ...PROOF },
+    accounts_period_id: ID(9),
+    method: 'time_apportioned_days',
+    statutory_basis: 'CTA 2009',
+    pre_trading_treatment: 'reviewed_nil_no_chargeable_activity',
+    review_state: 'reviewed',
+    ...PROOF,
     period_ids: [YEAR],
   },
   ...PROOF,
@@ -98,7 +150,10 @@ const ATTESTED = 'Reviewed evidence covers the company, period, associates, dist
 
 function openTax(saved: object = {}, context: object = {}) {
   const editor = openEditor(editCT, {
-    ...{ kind: 'ct', period: year, saved, answer: () => SOURCES },
+    kind: 'ct',
+    period: year,
+    saved,
+    answer: () => SOURCES,
     context: { ...CONTEXT, ...context },
   });
   editor.control(ATTESTED).checked = true;
@@ -114,8 +169,11 @@ test('a saved draft is read again as it was, and the server takes it so', () => 
 test('a first draft has nothing reviewed, and no allocation', () => {
   const { read, el, control } = openTax();
   expect(read()).toMatchObject({
-    ...{ company: { residence: 'unknown', regime: 'unknown' }, exempt_distributions_minor: '' },
-    ...{ losses: { state: 'unknown' }, capital_allowances: { state: 'unknown' }, relief_applications: [] },
+    company: { residence: 'unknown', regime: 'unknown' },
+    exempt_distributions_minor: '',
+    losses: { state: 'unknown' },
+    capital_allowances: { state: 'unknown' },
+    relief_applications: [],
   });
   expect(read()).not.toHaveProperty('accounts_allocation');
   expect(control('Original accounts period').closest('fieldset')?.disabled).toBe(true);

@@ -12,25 +12,40 @@ const calculation = corporationTax({
 });
 
 const working: CTWorking = {
-  ...{ accounting_net_profit_minor: '7288000', current_tax_expense_minor: '0', pbt_minor: '7288000' },
+  accounting_net_profit_minor: '7288000',
+  current_tax_expense_minor: '0',
+  pbt_minor: '7288000',
   bridge: {
-    ...{ taxable_total_profits_minor: '7300000', loss_minor: '0' },
+    taxable_total_profits_minor: '7300000',
+    loss_minor: '0',
     steps: [
       {
-        ...{ adjustment_code: 'accounting_depreciation', sign: 'add', amount_minor: '12000', applied: true },
+        adjustment_code: 'accounting_depreciation',
+        sign: 'add',
+        amount_minor: '12000',
+        applied: true,
         running_profit_minor: '7300000',
       },
     ],
   },
   calculation,
-  ...{ posting_journal_ids: [], provided_minor: '0', paid_minor: '0', balance_minor: '0' },
-  ...{ relief_register_digest: 'ab'.repeat(32), relief_applications: [], accounts_allocation: null },
+  posting_journal_ids: [],
+  provided_minor: '0',
+  paid_minor: '0',
+  balance_minor: '0',
+  relief_register_digest: 'ab'.repeat(32),
+  relief_applications: [],
+  accounts_allocation: null,
 };
 
 const now = { provided_minor: '0', paid_minor: '0', balance_minor: '0', payable_control: { balance_minor: '500' } };
 const draw = (payload: object, stage = 'draft') =>
   drawnLines(drawCTWorking, {
-    ...{ configured: true, revision: 1, stage, current: true, current_working: now },
+    configured: true,
+    revision: 1,
+    stage,
+    current: true,
+    current_working: now,
     payload: { ...working, ...payload },
   });
 

@@ -25,13 +25,19 @@ export function openEditor(
   const platform = fakePlatform();
   const tools: PreparationTools = {
     ...createUKFields(platform, preparationWords(kind), () => isActive),
-    ...{ platform, askToLeave: ask, active: () => isActive, schedule: scheduleWith(() => tools, platform) },
+    platform,
+    askToLeave: ask,
+    active: () => isActive,
+    schedule: scheduleWith(() => tools, platform),
   };
   const editor: PreparationEditor = {
-    ...{ ...about, tools, saved: { ...saved } },
+    ...about,
+    tools,
+    saved: { ...saved },
     get: async (path) => answer(path),
     openForm: () => ({
-      ...{ el, fields: el },
+      el,
+      fields: el,
       readBy(reader) {
         read = reader;
       },
@@ -47,7 +53,9 @@ export function openEditor(
     return document.getElementById(found?.htmlFor ?? '') as HTMLInputElement;
   };
   return {
-    ...{ el, ask, control },
+    el,
+    ask,
+    control,
     drawn: edit(editor),
     read: () => read(),
     text: () => el.textContent,

@@ -17,19 +17,35 @@ const period = (id: string, year: number) => ({
 });
 
 const CONTEXT = {
-  ...{ company: { legal_name: 'Harbour Lane Bakery Limited' }, registration: { state: 'registered' } },
+  company: { legal_name: 'Harbour Lane Bakery Limited' },
+  registration: { state: 'registered' },
   periods: [period(FIRST, 2025), period(SECOND, 2024)],
   accounts: [{ id: SECOND, code: '1010', name: 'Bank', type: 'Asset', active: true, isControl: false }],
-  ...{ cash_account_codes: ['1010'], source_entries: [], source_events: [], accounts_periods: [] },
+  cash_account_codes: ['1010'],
+  source_entries: [],
+  source_events: [],
+  accounts_periods: [],
 };
 const FIGURES = {
-  ...{ accounting_net_profit_minor: '100', current_tax_expense_minor: '0', pbt_minor: '100' },
-  ...{ bridge: { taxable_total_profits_minor: null, steps: [] }, calculation: null, working_digest: 'ab'.repeat(32) },
-  ...{ provided_minor: '0', paid_minor: '0', balance_minor: '0' },
+  accounting_net_profit_minor: '100',
+  current_tax_expense_minor: '0',
+  pbt_minor: '100',
+  bridge: { taxable_total_profits_minor: null, steps: [] },
+  calculation: null,
+  working_digest: 'ab'.repeat(32),
+  provided_minor: '0',
+  paid_minor: '0',
+  balance_minor: '0',
 };
 const recordOf = (more: Fields = {}) => ({
-  ...{ configured: true, revision: 4, stage: 'draft', current: true, payload: FIGURES },
-  ...{ filing_ready: false, external_submission_performed: false, ...more },
+  configured: true,
+  revision: 4,
+  stage: 'draft',
+  current: true,
+  payload: FIGURES,
+  filing_ready: false,
+  external_submission_performed: false,
+  ...more,
 });
 
 let records: Record<string, () => unknown>;
@@ -143,15 +159,26 @@ test.each([
 ])('after %s with %o comes: %s', async (stage, { exact, ...more }: Fields, label) => {
   const fraction = (numerator: string) => ({ numerator, denominator: '1' });
   const calculation = exact !== undefined && {
-    ...{ currency: 'GBP', amount_unit: 'rational_minor', taxable_total_profits_minor: '100' },
-    ...{ augmented_profits_minor: '100', associated_company_count: '0', exact_tax_minor: exact },
-    ...{ lower_limit_rational_minor: null, upper_limit_rational_minor: null },
-    ...{ marginal_relief_rational_minor: fraction('0'), tax_rational_minor: fraction(String(exact)) },
+    currency: 'GBP',
+    amount_unit: 'rational_minor',
+    taxable_total_profits_minor: '100',
+    augmented_profits_minor: '100',
+    associated_company_count: '0',
+    exact_tax_minor: exact,
+    lower_limit_rational_minor: null,
+    upper_limit_rational_minor: null,
+    marginal_relief_rational_minor: fraction('0'),
+    tax_rational_minor: fraction(String(exact)),
     financial_years: [
       {
-        ...{ financial_year: 2025, days: 365, financial_year_days: 365, rate_regime: 'small_19' },
-        ...{ taxable_profits_rational_minor: fraction('100'), augmented_profits_rational_minor: fraction('100') },
-        ...{ marginal_relief_rational_minor: fraction('0'), tax_rational_minor: fraction(String(exact)) },
+        financial_year: 2025,
+        days: 365,
+        financial_year_days: 365,
+        rate_regime: 'small_19',
+        taxable_profits_rational_minor: fraction('100'),
+        augmented_profits_rational_minor: fraction('100'),
+        marginal_relief_rational_minor: fraction('0'),
+        tax_rational_minor: fraction(String(exact)),
       },
     ],
   };

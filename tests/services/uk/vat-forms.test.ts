@@ -40,8 +40,11 @@ test('a profile sends the terms of its own scheme alone', () => {
   enter('Estimated VAT for the year (GBP), from last year’s return or HMRC', '9000');
   control('Reviewed: partial exemption does not apply').checked = true;
   expect(sends()).toMatchObject({
-    ...{ scheme: 'annual', effective_to: null, partial_exemption: false },
-    ...{ expected_taxable_turnover_minor: '8500000', annual_estimated_liability_minor: '900000' },
+    scheme: 'annual',
+    effective_to: null,
+    partial_exemption: false,
+    expected_taxable_turnover_minor: '8500000',
+    annual_estimated_liability_minor: '900000',
   });
   enter('VAT accounting scheme', 'standard_accrual');
   expect(control('VAT filing frequency').value).toBe('quarterly');
@@ -49,7 +52,10 @@ test('a profile sends the terms of its own scheme alone', () => {
 });
 
 const WORKING = {
-  ...{ currency: 'GBP', filing_ready: false, direction: 'to reclaim', working_digest: DIGEST },
+  currency: 'GBP',
+  filing_ready: false,
+  direction: 'to reclaim',
+  working_digest: DIGEST,
   boxes_minor: Object.fromEntries(
     [20000, 0, 20000, 21250, -1250, 100000, 90000, 0, 0].map((n, i) => [`box${i + 1}`, String(n)]),
   ),
@@ -105,17 +111,28 @@ test.each<[string, object, string]>([
 const journalPath = `/compliance/uk-vat/journals/${ID(5)}`;
 const JOURNAL = {
   entry: {
-    ...{ id: ID(5), entry_date: '2026-06-30', reversal_of: null },
+    id: ID(5),
+    entry_date: '2026-06-30',
+    reversal_of: null,
     lines: [{ account_id: 'input', debit_minor: '2000', credit_minor: '0' }],
   },
   exclusion_policies: [],
   adjustment_policies: ['partial_exemption', 'reverse_charge', 'bad_debt_relief', 'capital_goods_adjustment'],
-  ...{ revision: 2, source_digest: DIGEST, currency_verified: true, reversed: false },
-  ...{ filing_ready: false, external_submission_performed: false },
+  revision: 2,
+  source_digest: DIGEST,
+  currency_verified: true,
+  reversed: false,
+  filing_ready: false,
+  external_submission_performed: false,
 };
 const KEPT = {
-  ...{ source_kind: 'adjustment', policy: 'reverse_charge', status: 'reviewed', reason: 'Import of services' },
-  ...{ original_entry_id: ID(7), original_evidence_id: ID(8), original_line_key: 'line-1' },
+  source_kind: 'adjustment',
+  policy: 'reverse_charge',
+  status: 'reviewed',
+  reason: 'Import of services',
+  original_entry_id: ID(7),
+  original_evidence_id: ID(8),
+  original_line_key: 'line-1',
   replacement_rate_review_id: ID(9),
 };
 const SUPPLY = {

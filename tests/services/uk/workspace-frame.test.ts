@@ -51,13 +51,23 @@ async function openForm() {
     },
   });
   return {
-    ...{ host, platform, frame, form, rate, off, save, reload },
+    host,
+    platform,
+    frame,
+    form,
+    rate,
+    off,
+    save,
+    reload,
     status: () => host.querySelector('[role="status"]')?.textContent,
     press: (label: string) =>
       [...document.querySelectorAll('button')].find(({ textContent }) => textContent === label)?.click(),
     async send(): Promise<void> {
       const sending = frame.send({
-        ...{ form, path: PATH, question: { title: 'Record it?', confirmText: 'Record' }, stale: { latest } },
+        form,
+        path: PATH,
+        question: { title: 'Record it?', confirmText: 'Record' },
+        stale: { latest },
         read: () => ({ expected_revision: revision, rate: rate.value }),
         saved: async (answer) => {
           await frame.get(PATH);

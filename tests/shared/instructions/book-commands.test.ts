@@ -108,7 +108,8 @@ paid rent 900 advance => ?
 `;
 
 const DAY = {
-  ...{ today: '2026-12-28', currency: 'PKR' },
+  today: '2026-12-28',
+  currency: 'PKR',
   names: { parties: [], goods: [], assets: ['haier fridge', 'suzuki van', 'shop counter'] },
 };
 

@@ -6,14 +6,19 @@ import { WORKFLOWS } from '../../../public/shared/instructions/workflows.ts';
 const RECEIPT = {
   command: {
     ...blankCommand('receipt.create'),
-    ...{ total: '1500', party_name: 'Kamrel', payment_method: 'cash' as const },
+    total: '1500',
+    party_name: 'Kamrel',
+    payment_method: 'cash' as const,
     settlement: { method: 'cash' as const, source_name: 'till' },
   },
   selections: { entity: 'kamrel', document: 'd1', 'line:0': 'till' },
   review: {
     workflow: WORKFLOWS['receipt.create'],
     open_documents: ['INV-0105', 'INV-0106', 'SO-106'].map((reference) => ({
-      ...{ id: reference, reference, date: '2026-10-01', outstanding: '10' },
+      id: reference,
+      reference,
+      date: '2026-10-01',
+      outstanding: '10',
     })),
   },
   today: '2026-10-21',
@@ -72,9 +77,12 @@ test.each([
 });
 
 const sale = (terms: object) => ({
-  ...{ ...RECEIPT, review: { workflow: WORKFLOWS['sale.create'] } },
+  ...RECEIPT,
+  review: { workflow: WORKFLOWS['sale.create'] },
   command: {
-    ...{ ...blankCommand('sale.create'), payment_method: 'cash' as const, settlement: RECEIPT.command.settlement },
+    ...blankCommand('sale.create'),
+    payment_method: 'cash' as const,
+    settlement: RECEIPT.command.settlement,
     lines: [{ ...blankCommandLine(), item_name: 'rice', quantity: '2', unit_price: '100' }],
     ...terms,
   },

@@ -5,7 +5,10 @@ import { fromUrdu } from '../../../public/shared/instructions/word-order.ts';
 import type { SpokenAccount, SpokenSide } from '../../../public/shared/voice-entry.ts';
 
 const account = (c: string, n: string, k: SpokenAccount['k'], m?: SpokenAccount['m']): SpokenAccount => ({
-  ...{ c, n, k, s: m ? 'Bank & Cash' : '' },
+  c,
+  n,
+  k,
+  s: m ? 'Bank & Cash' : '',
   ...(m && { m }),
 });
 const CASH = account('1000', 'Cash in Hand', 'asset', 'cash');

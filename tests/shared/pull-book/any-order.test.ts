@@ -28,7 +28,10 @@ async function shopOf(owner: Client, { below, pick }: Dice) {
   const product = () => {
     const category = made.get('/categories');
     return add('/products', {
-      ...{ ...named('Item'), purchase_price: '100', selling_price: '150', opening_qty: String(1 + below(30)) },
+      ...named('Item'),
+      purchase_price: '100',
+      selling_price: '150',
+      opening_qty: String(1 + below(30)),
       ...(category && { category_id: pick(category) }),
     });
   };

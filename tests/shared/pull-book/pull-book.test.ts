@@ -82,9 +82,20 @@ test('what this device has not sent yet is never replaced, in any list', () => {
   });
   const before = contentOf(book);
   const told = {
-    ...{ id: 'x', code: 'x', sku: 'x', employee_no: 'x', asset_code: 'x', invoice_no: '1', payment_no: '1' },
-    ...{ return_no: '1', name: 'Server', display_name: 'Server', direction: 'receipt' },
-    ...{ total_minor: '900', amount_minor: '900', cost_minor: '900' },
+    id: 'x',
+    code: 'x',
+    sku: 'x',
+    employee_no: 'x',
+    asset_code: 'x',
+    invoice_no: '1',
+    payment_no: '1',
+    return_no: '1',
+    name: 'Server',
+    display_name: 'Server',
+    direction: 'receipt',
+    total_minor: '900',
+    amount_minor: '900',
+    cost_minor: '900',
   };
   const kinds = ['account', 'party', 'product', 'employee', 'fixed_asset', 'sale', 'payment', 'return'];
   const all = (operation: string) => kinds.map((kind) => change(`${kind}:${operation}`, told));
@@ -153,7 +164,10 @@ const salt = (more: object = {}) => ({
   ...more,
 });
 const adjustment = (qty_delta: unknown, more: object = {}) => ({
-  ...{ id: 'a1', adjustment_no: 'ADJ-1', warehouse_id: 'main', items: [{ sku: 'SALT', qty_delta }] },
+  id: 'a1',
+  adjustment_no: 'ADJ-1',
+  warehouse_id: 'main',
+  items: [{ sku: 'SALT', qty_delta }],
   ...more,
 });
 const places = [

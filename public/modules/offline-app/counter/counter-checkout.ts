@@ -336,7 +336,12 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
         rate: shell.majorOf(shell.toMinor(r) ?? 0),
         amount: quote.lines[at]?.subtotal ?? '',
       })),
-      ...{ sub, disc, tax, total, totalMinor, cash },
+      sub,
+      disc,
+      tax,
+      total,
+      totalMinor,
+      cash,
       tenderMinor: (cash && shell.posTenderMinor()) || 0n,
     };
   }

@@ -87,7 +87,9 @@ export function installPartyAdvances(shell: Shell): Record<string, never> {
     if (!mayApply(payment) || (as === 'release' && !mayRelease())) return;
     const forms = await import('../../../components/advance-forms.ts');
     const seen = {
-      ...{ owner, advance, amountOf },
+      owner,
+      advance,
+      amountOf,
       record: advanceRecord(id),
       payment: `${payment.reference} · ${payment.open.party.n}`,
       review: () => dailyReviewAdvance(id),

@@ -100,7 +100,8 @@ export function installPartyDocuments(shell: Shell): PartyDocumentFunctions {
 
   const paymentOf = (row: PartyRecord, partyId: string, open: DailyParty): ListedPayment => ({
     ...row,
-    ...{ partyId, open },
+    partyId,
+    open,
     isSettlement: isSettlement(row.source),
   });
 

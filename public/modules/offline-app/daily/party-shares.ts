@@ -70,7 +70,9 @@ export function installPartyShares(shell: Shell) {
     const offline = 'Connect and sign in to confirm the posted payment.';
     const { body } = shell.dailyOpenShareReview(title, [], loading);
     void shell.fillFromServer(body, {
-      ...{ offline, signedOut: offline, loading },
+      offline,
+      signedOut: offline,
+      loading,
       failed: 'Payment confirmation unavailable',
       async read({ get }) {
         const path = `/${isSupplier ? 'suppliers' : 'customers'}/${encodeURIComponent(uid)}/payments`;

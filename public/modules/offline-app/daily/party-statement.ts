@@ -118,7 +118,10 @@ export function installPartyStatement(shell: Shell): Record<string, never> {
         if (statement?.uid !== uid) throw new Error(UNAVAILABLE);
         const { name: party, lines } = statement;
         const content = partyStatementContent(lines, {
-          ...{ party, currency: S.cur, date: shell.isoToday(), isSupplier: statement.isSupplier },
+          party,
+          currency: S.cur,
+          date: shell.isoToday(),
+          isSupplier: statement.isSupplier,
           amount: shell.majorOf,
         });
         return { content, fileName: `statement-${fileNumber(uid)}.pdf` };

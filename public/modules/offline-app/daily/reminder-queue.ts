@@ -43,7 +43,9 @@ export function installReminderQueue(shell: Shell) {
     const loading = 'Loading scheduled drafts…';
     const { body } = shell.dailyOpenShareReview('Scheduled drafts', [], loading);
     void shell.fillFromServer(body, {
-      ...{ offline: OFFLINE, signedOut: OFFLINE, loading },
+      offline: OFFLINE,
+      signedOut: OFFLINE,
+      loading,
       failed: 'Could not load reminders',
       read: readQueue,
       draw(reminders, host) {
@@ -83,7 +85,8 @@ export function installReminderQueue(shell: Shell) {
     const loading = 'Checking the current balance before sharing the saved draft…';
     const { body } = shell.dailyOpenShareReview('Review scheduled reminder', [], loading);
     void shell.fillFromServer(body, {
-      ...{ offline, loading },
+      offline,
+      loading,
       failed: 'Current balance unavailable',
       read: (server) => Promise.all([shell.readDues(server, false), readQueue(server)]),
       draw([{ balances }, reminders], host) {

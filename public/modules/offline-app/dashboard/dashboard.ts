@@ -305,7 +305,8 @@ export function installDashboard(shell: Shell): DashboardFunctions {
       cogsMinor: totals?.cogs ?? 0n,
       // Also beside the ledger's total: they are shown only where they add up to it.
       expenseAccounts: known(read.expenses)?.accounts.map(({ code, name, total_minor: minor }) => ({
-        ...{ code, name },
+        code,
+        name,
         minor: BigInt(minor),
       })),
       formatMinor: money,

@@ -140,7 +140,10 @@ export function installDirectorView(shell: Shell): DirectorViewFunctions {
     const { directorLast, directorSettings: settings } = state;
     const today = shell.isoToday();
     const facts: DirectorFacts = {
-      ...{ local, settings, today, currency: S.cur },
+      local,
+      settings,
+      today,
+      currency: S.cur,
       srv: directorLast?.srv ?? { state: 'loading' },
       canReconcile: shell.hasScreen('recon'),
       nameMonth: (month) => monthIn(globalThis.ZarlenI18n?.language() ?? 'en', month),

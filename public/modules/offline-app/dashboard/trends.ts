@@ -107,7 +107,11 @@ export function installTrends(shell: Shell): TrendFunctions {
       const previous = balancedReport(before);
       await rest();
       return {
-        ...{ range, before, days, summary, previous },
+        range,
+        before,
+        days,
+        summary,
+        previous,
         incoming: sum(days.map((day) => day.incoming)),
         outgoing: sum(days.map((day) => day.outgoing)),
         opening: whole(flow.openingMinor),

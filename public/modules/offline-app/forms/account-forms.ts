@@ -88,7 +88,10 @@ export function installAccountForms(shell: Shell): object {
   const NO_HEAD: AccountHead = { c: '', n: '', k: 'asset', s: '', b: 0 };
 
   FORMS.accountEdit = fieldForm(shell, {
-    ...{ t: title, s: subtitle, te: title, se: subtitle },
+    t: title,
+    s: subtitle,
+    te: title,
+    se: subtitle,
     edits: true,
     fields(head: AccountHead = NO_HEAD) {
       const isProtected = shell.isProtectedHead(head);

@@ -52,9 +52,18 @@ export function installAssetForms(shell: Shell): object {
     save({ name, kind, cost, salvage, life }) {
       if (salvage.minor > cost.minor) return refuseField(shell, 'salvage', 'Salvage value cannot exceed cost');
       D.assets.push({
-        ...{ c: shell.nextCode(D.assets, 'FA-'), n: name, k: kind, dt: shell.isoToday(), cur: S.cur },
-        ...{ cost: cost.major, costm: String(cost.minor), salv: salvage.major, life },
-        ...{ acc: 0, accm: '0', r: 'Straight line' },
+        c: shell.nextCode(D.assets, 'FA-'),
+        n: name,
+        k: kind,
+        dt: shell.isoToday(),
+        cur: S.cur,
+        cost: cost.major,
+        costm: String(cost.minor),
+        salv: salvage.major,
+        life,
+        acc: 0,
+        accm: '0',
+        r: 'Straight line',
         ...marksOfNew(shell),
       });
       return finishSave(shell, {
@@ -77,10 +86,17 @@ export function installAssetForms(shell: Shell): object {
     }),
     save({ name, role, basic, allowances, deductions }) {
       D.employees.push({
-        ...{ c: shell.nextCode(D.employees, 'EMP-'), n: name, d: role || 'Staff', dt: shell.isoToday(), cur: S.cur },
-        ...{ b: basic.major, bm: String(basic.minor) },
-        ...{ al: allowances.major, alm: String(allowances.minor) },
-        ...{ de: deductions.major, dem: String(deductions.minor) },
+        c: shell.nextCode(D.employees, 'EMP-'),
+        n: name,
+        d: role || 'Staff',
+        dt: shell.isoToday(),
+        cur: S.cur,
+        b: basic.major,
+        bm: String(basic.minor),
+        al: allowances.major,
+        alm: String(allowances.minor),
+        de: deductions.major,
+        dem: String(deductions.minor),
         ...marksOfNew(shell),
       });
       return finishSave(shell, {

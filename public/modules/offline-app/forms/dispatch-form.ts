@@ -169,7 +169,9 @@ export function installDispatchForm(shell: Shell): object {
           read: (id) => shell.readQtyField(id, 'Quantity') ?? REFUSED,
         } satisfies Field<ExactQuantity>,
         reason: textField('Reason', {
-          ...{ value: text('reason'), max: 500, example: 'e.g. Samples for a trade show' },
+          value: text('reason'),
+          max: 500,
+          example: 'e.g. Samples for a trade show',
           needs: 'Enter the reason these goods are leaving',
         }),
         vehicle: textField('Vehicle number (optional)', { value: text('vehicle_no'), max: 60 }),

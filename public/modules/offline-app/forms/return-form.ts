@@ -106,7 +106,10 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
     return {
       path: '/returns',
       body: {
-        ...{ id: shell.newUid(), sale_id: sale.uid, return_date: shell.isoToday(), reason: reason || null },
+        id: shell.newUid(),
+        sale_id: sale.uid,
+        return_date: shell.isoToday(),
+        reason: reason || null,
         items: goods.map(({ item, q }) => ({ product_id: item?.uid, qty: q })),
       },
       moves: goods.map(({ c, q, item }) => ({ c, n: item?.n ?? c, s: item?.s, q })),
@@ -216,7 +219,9 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
         note: noteField('The money back is worked out from the sale, with its discounts and tax.'),
         goods: goodsField(sale),
         reason: textField('Reason', {
-          ...{ value: String(unsettled(sale)?.body.reason ?? ''), max: 2_000, example: 'e.g. damaged in transit' },
+          value: String(unsettled(sale)?.body.reason ?? ''),
+          max: 2_000,
+          example: 'e.g. damaged in transit',
           needs: 'Enter the reason for this return.',
         }),
         earlier: registerField(TEXTS.review, 'Returns', 'returns'),

@@ -71,7 +71,9 @@ export function serverDocuments(shell: Shell, { number, amount, date, texts }: S
     const known = records.get(of);
     if (known) return known;
     const record: ReviewRecord<UnsettledDocument> = {
-      ...{ identity: null, busy: false, refresh: null },
+      identity: null,
+      busy: false,
+      refresh: null,
       get intent() {
         return unsettled(of);
       },

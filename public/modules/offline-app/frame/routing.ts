@@ -37,8 +37,17 @@ export function installRouting(shell: Shell): RoutingFunctions {
   const { onTap } = formControls(shell);
   const stack = ['dashboard'];
   const needs: NavigationNeeds = {
-    ...{ $, $$, stack, toast, drawers, bookVersion, modulePage, mountedAt, mountModule },
-    ...{ drawArrival, drawAfterPaint },
+    $,
+    $$,
+    stack,
+    toast,
+    drawers,
+    bookVersion,
+    modulePage,
+    mountedAt,
+    mountModule,
+    drawArrival,
+    drawAfterPaint,
   };
   const parameters = new Map<string, string>();
   let revision = 0;

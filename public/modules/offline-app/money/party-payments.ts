@@ -193,7 +193,8 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
     const { uid: partyId } = supplier;
     try {
       await openPartyPaymentReview({
-        ...{ partyId, kind: 'suppliers' },
+        partyId,
+        kind: 'suppliers',
         onDone() {
           shell.closeSheets();
           return shell.pullNow();

@@ -184,8 +184,11 @@ export function installBoardPackPage(shell: Shell): BoardPackFunctions {
     const subtitle = $('#bpSub');
     if (subtitle) subtitle.textContent = `${S.tenant} · ${nameMonth(shownMonth())}`;
     const words = {
-      ...{ month: nameMonth(shownMonth()), monthBefore: nameMonth(monthBefore()), day: shell.dailyDate },
-      ...{ lastDay: daysOf(shownMonth()).end, money: shell.dailyMinorDisplay },
+      month: nameMonth(shownMonth()),
+      monthBefore: nameMonth(monthBefore()),
+      day: shell.dailyDate,
+      lastDay: daysOf(shownMonth()).end,
+      money: shell.dailyMinorDisplay,
       size: shell.dailySortMinor,
     };
     const state = stateNow();

@@ -60,8 +60,11 @@ export async function issueBoardPack(
           amount: shell.majorOf,
         };
         const content: BoardPackContent = {
-          ...{ pack: pack.value, remarks: seen.remarks, note },
-          ...{ customers: parties?.customers, suppliers: parties?.suppliers },
+          pack: pack.value,
+          remarks: seen.remarks,
+          note,
+          customers: parties?.customers,
+          suppliers: parties?.suppliers,
         };
         const papers = boardPackPapers(content, words, S.tenant).map((paper) => ({
           ...withPdfIdentity(paper, identity),
@@ -73,7 +76,10 @@ export async function issueBoardPack(
         const name = `board-pack-${month}${language === 'ur' ? '-ur' : ''}.pdf`;
         const delivery = documentPlatform(platform);
         return deliverPdf(bytes, name, {
-          ...{ platform: delivery, generation, currentGeneration: tenantGeneration, isCurrent },
+          platform: delivery,
+          generation,
+          currentGeneration: tenantGeneration,
+          isCurrent,
           action: shareOrDownload(delivery),
         });
       },

@@ -95,8 +95,14 @@ function itemFile(ground: ImportGround): ImportFile {
   function add({ id, sku, name, category, barcode, price = 0, cost = 0, quantity = 0n, taxClass = 0 }: ItemRow): Kept {
     const stock = documentMoney.quantityText(quantity);
     D.items.push({
-      ...{ c: sku, n: name, g: category || 'General', t: taxClass },
-      ...{ p: importMoneyText(price), k: importMoneyText(cost), s: stock, oq: stock },
+      c: sku,
+      n: name,
+      g: category || 'General',
+      t: taxClass,
+      p: importMoneyText(price),
+      k: importMoneyText(cost),
+      s: stock,
+      oq: stock,
       ...(id && { uid: id }),
       ...(barcode && { bc: barcode }),
     });
@@ -161,10 +167,17 @@ function itemFile(ground: ImportGround): ImportFile {
       }
       const cost = costOf(ground, item.sku, { quantity: quantity ?? 0n, unitCost, total });
       const read: ItemRow = {
-        ...{ sku, isCodeless: !typed, name, category: row.cell('category', 'category_name'), price, cost, quantity },
+        sku,
+        isCodeless: !typed,
+        name,
+        category: row.cell('category', 'category_name'),
+        price,
+        cost,
+        quantity,
         barcode: row.figure('barcode'),
         taxClass: taxClassOf(row.figure('tax_rate'), item.sku),
-        ...{ item: undefined, id: '' },
+        item: undefined,
+        id: '',
       };
       rows.push(read);
       return {

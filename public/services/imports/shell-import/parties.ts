@@ -135,7 +135,12 @@ function partyFile(ground: ImportGround, list: PartyList): ImportFile {
       const opening = row.figure('opening_balance');
       const limit = list === 'customers' ? row.figure('credit_limit') : '';
       const read: PartyRow = {
-        ...{ code, name, phone: row.figure('phone'), reference: row.cell('external_id'), id: '', party: undefined },
+        code,
+        name,
+        phone: row.figure('phone'),
+        reference: row.cell('external_id'),
+        id: '',
+        party: undefined,
         opening: opening
           ? readAmount(ground, opening, ['the opening balance of {code} is not an amount', party])
           : undefined,

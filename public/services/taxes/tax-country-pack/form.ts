@@ -179,7 +179,10 @@ export function countryTaxForm(screen: CountryTaxes): { form: HTMLFormElement; w
     }
     const values = Object.fromEntries(new FormData(form));
     const setUp = {
-      ...{ card, codes, rates, send: screen.send },
+      card,
+      codes,
+      rates,
+      send: screen.send,
       rules: wanted.map(({ rule }) => rule).filter(isReady),
       from: from.value,
       isInclusive: inclusive.checked,

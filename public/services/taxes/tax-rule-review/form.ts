@@ -110,7 +110,12 @@ export function reviewForm(screen: ReviewScreen): HTMLFormElement {
   show(shown);
 
   sendOnSubmit({
-    ...{ card, platform, form, fields, save, status },
+    card,
+    platform,
+    form,
+    fields,
+    save,
+    status,
     path: kind.path,
     texts: {
       offline: 'Reconnect before recording a rule review. Your explanation remains here; this is never queued offline.',

@@ -130,7 +130,10 @@ describe('a stored book outlives a page that', () => {
     await page.session.activate(karim);
     await vi.waitFor(() => expect(page.gate()).toBe('Enter your PIN'));
     vi.spyOn(page.vault, 'load').mockResolvedValue({
-      ...{ found: false, payload: null, from: null, saved_at: null },
+      found: false,
+      payload: null,
+      from: null,
+      saved_at: null,
       unanswered: ['indexeddb'],
     });
     await unlock(page);

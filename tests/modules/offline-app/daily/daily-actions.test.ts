@@ -19,7 +19,9 @@ function open(role = 'owner') {
     openForm: (form) => opened(form),
     openEntryPartyPayment: (form, party) => opened(form, party),
     renderDailyParty: drawn,
-    ...{ gstUI() {}, buildHub() {}, renderDailySetup() {} },
+    gstUI() {},
+    buildHub() {},
+    renderDailySetup() {},
     lockAppFromMore: () => opened('lock'),
     phoneSimple: () => mode.simple,
   });

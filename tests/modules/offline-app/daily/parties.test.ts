@@ -31,7 +31,11 @@ const report = (dues: Readonly<Record<string, readonly [balance: string, overdue
   const sum = (at: 0 | 1) => String(Object.values(dues).reduce((total, due) => total + Number(due[at]), 0));
   const none = { due_today: '0', upcoming: '0', no_due_date: '0' };
   return {
-    ...{ as_of: '2026-03-10', currency: 'PKR', total_receivable: sum(0), overdue: sum(1), ...none },
+    as_of: '2026-03-10',
+    currency: 'PKR',
+    total_receivable: sum(0),
+    overdue: sum(1),
+    ...none,
     unclassified: String(Number(sum(0)) - Number(sum(1))),
     party_balances: Object.entries(dues).map(([id, [balance]]) => ({ id, balance })),
     rows: rows.map(([id, [, overdue]]) => {
@@ -52,7 +56,9 @@ function open(dues = report({ A: ['150.50', '100'], B: ['20.00', '0'], C: ['-5.0
   const later: Section = () => ({
     pendingCount: () => server.pending,
     openForm() {},
-    ...{ gstUI() {}, buildHub() {}, posAll() {} },
+    gstUI() {},
+    buildHub() {},
+    posAll() {},
   });
   const sections = [installDailyControls, installDailyGuards, installCreateRights, installMessageSheet];
   const parties = [

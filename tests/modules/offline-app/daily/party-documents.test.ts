@@ -16,11 +16,21 @@ import { closePages, openPages } from '../pages.ts';
 afterEach(closePages);
 
 const sale = (id: string, more = {}) => ({
-  ...{ id, customer_id: 'A', sale_date: '2026-03-10', invoice_no: `INV-${id}`, total_exact: '10.00', currency: 'PKR' },
+  id,
+  customer_id: 'A',
+  sale_date: '2026-03-10',
+  invoice_no: `INV-${id}`,
+  total_exact: '10.00',
+  currency: 'PKR',
   ...more,
 });
 const invoice = (more = {}) => ({
-  ...{ id: 'I', party_id: 'A', invoice_number: 'SINV-1', issue_date: '2026-03-10', currency: 'PKR', status: 'draft' },
+  id: 'I',
+  party_id: 'A',
+  invoice_number: 'SINV-1',
+  issue_date: '2026-03-10',
+  currency: 'PKR',
+  status: 'draft',
   total_exact: '10.00',
   lines: [{ description: 'Repair', quantity: '1.0', unit_price_exact: '10.00', amount_exact: '10.00' }],
   ...more,
@@ -30,7 +40,7 @@ async function open(answers: Readonly<Record<string, unknown>>) {
   const get = vi.fn(async (path: string) => answers[path] ?? { page: 1, has_more: false, rows: [] });
   const sections = [installDailyControls, installDailyGuards, installCreateRights, installMessageSheet];
   const party = [installPartyBalances, installPartyWork, installPartyPage, installPartyPapers, installPartyDocuments];
-  const later: Section = () => ({ pendingCount: () => 0, ...{ openForm() {}, gstUI() {}, buildHub() {} } });
+  const later: Section = () => ({ pendingCount: () => 0, openForm() {}, gstUI() {}, buildHub() {} });
   const pages = openPages({ more: [...sections, ...party, later] });
   const { shell, platform } = pages;
   Object.assign(globalThis.ZarlenUploader as object, { get });

@@ -24,11 +24,19 @@ const [AYESHA, BILAL, CHAND, DAUD] = ['a', 'b', 'c', 'd'].map(idOf) as [string, 
 const report = () => {
   const none = { due_today: '0', upcoming: '0', no_due_date: '0', newest_due_date: null };
   const late = (customer_id: string, overdue: string) => ({
-    ...{ customer_id, customer_name: 'As the server writes it', total: overdue, overdue, ...none },
+    customer_id,
+    customer_name: 'As the server writes it',
+    total: overdue,
+    overdue,
+    ...none,
     oldest_due_date: '2026-03-01',
   });
   return {
-    ...{ as_of: '2026-03-10', currency: 'PKR', total_receivable: '270.00', overdue: '140.00', ...none },
+    as_of: '2026-03-10',
+    currency: 'PKR',
+    total_receivable: '270.00',
+    overdue: '140.00',
+    ...none,
     unclassified: '130.00',
     party_balances: [
       { id: AYESHA, balance: '150.00' },
@@ -233,8 +241,14 @@ test('a payment is confirmed only while it stands', async () => {
   const { shell, server, act, messages, text } = open();
   shell.DAILY_STATE.dailySelectedParty = 'cu:1';
   const payment = {
-    ...{ id: 'p1', party_id: AYESHA, payment_number: 'RCP-7', payment_date: '2026-03-09', amount: '25.00' },
-    ...{ currency: 'USD', status: 'posted', method: 'cash' },
+    id: 'p1',
+    party_id: AYESHA,
+    payment_number: 'RCP-7',
+    payment_date: '2026-03-09',
+    amount: '25.00',
+    currency: 'USD',
+    status: 'posted',
+    method: 'cash',
   };
   server.payments = [payment];
   await act('payment-message', 'p1');

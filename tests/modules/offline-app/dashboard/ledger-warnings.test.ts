@@ -7,9 +7,17 @@ installPageMoney('PKR');
 
 const device = { revenue: '1000.00', cogs: '100.00', gross: '900.00', expenses: '150.00' };
 const ledger: LedgerSummary = {
-  ...{ source: 'ledger', currency: 'PKR', balanced: true, drift: '0.00', entry_count: 4 },
-  ...{ period: { from: '0001-01-01', to: '2026-03-31' }, net_profit: '750.00' },
-  ...{ revenue: '1000.00', cogs: '100.00', gross_profit: '900.00', expenses: '150.00' },
+  source: 'ledger',
+  currency: 'PKR',
+  balanced: true,
+  drift: '0.00',
+  entry_count: 4,
+  period: { from: '0001-01-01', to: '2026-03-31' },
+  net_profit: '750.00',
+  revenue: '1000.00',
+  cogs: '100.00',
+  gross_profit: '900.00',
+  expenses: '150.00',
   reconciliation: { available: true, agrees: true, differences: [] },
 };
 const difference = { figure: 'Revenue', ledger: '1000.00', documents: '900.00', difference: '100.00' };

@@ -26,16 +26,24 @@ test.for([
   await save();
   expect(said()).toBe(message);
   const targets = {
-    ...{ director_target_cash_days: '30', director_target_gross_margin_pct: '18.5', director_target_overdue_pct: '15' },
-    ...{ director_target_budget_pct: '100', director_amber_pct: '10', director_large_entry: '250000.5' },
+    director_target_cash_days: '30',
+    director_target_gross_margin_pct: '18.5',
+    director_target_overdue_pct: '15',
+    director_target_budget_pct: '100',
+    director_amber_pct: '10',
+    director_large_entry: '250000.5',
   };
   expect(saveSettings.mock.calls).toEqual(message === 'Targets saved' ? [[targets]] : []);
 });
 
 test('large entries are marked as reviewed by who leads the business, as far as they were there to be seen', async () => {
   const entry = (entry_date: string, posted_at: string) => ({
-    ...{ reference: `JV <${entry_date}>`, memo: '', posted_by: 'Ali', total: '500000.00' },
-    ...{ entry_date, posted_at },
+    reference: `JV <${entry_date}>`,
+    memo: '',
+    posted_by: 'Ali',
+    total: '500000.00',
+    entry_date,
+    posted_at,
   });
   // The second was posted after the review, with a date from before it.
   const entries = [entry('2026-02-27', '2026-02-27T08:00:00.000Z'), entry('2026-02-01', '2026-03-01T09:00:00.000Z')];

@@ -40,7 +40,9 @@ function openForms() {
     init: () => save,
   });
   return {
-    ...{ ...pages, balances, form },
+    ...pages,
+    balances,
+    form,
     isOpen: () => shell.$('#formSheet')?.classList.contains('on'),
     disabled: () => ['#form-name', '#form-code', '#formSave'].map((id) => shell.$<HTMLInputElement>(id)?.disabled),
     /** Ends when the save has. */

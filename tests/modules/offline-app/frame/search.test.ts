@@ -10,8 +10,12 @@ afterEach(closePages);
 async function openSearch() {
   let lent: SearchNavigationOptions | undefined;
   const navigation = {
-    ...{ open: vi.fn(), back: vi.fn(), navigate: vi.fn() },
-    ...{ backPage: vi.fn(() => false), restoreInitial: vi.fn(), hasInitial: vi.fn(() => false) },
+    open: vi.fn(),
+    back: vi.fn(),
+    navigate: vi.fn(),
+    backPage: vi.fn(() => false),
+    restoreInitial: vi.fn(),
+    hasInitial: vi.fn(() => false),
   };
   const installSearchNavigation = (options: SearchNavigationOptions) => {
     lent = options;

@@ -42,7 +42,12 @@ function openMenu({ openGroups, get }: { openGroups?: string; get?: () => Promis
   const found = () => shell.$$('.workspace-group .nav:not([hidden]) .nl').map(({ innerHTML }) => innerHTML);
   const tell = (facts: Partial<SyncPresentation>) =>
     send(platform.page, 'zarlen:sync-presented', {
-      ...{ label: 'Uploads waiting', online: true, pending: 0, held: 0, active: false, stale: false },
+      label: 'Uploads waiting',
+      online: true,
+      pending: 0,
+      held: 0,
+      active: false,
+      stale: false,
       ...facts,
     });
   const badge = (page: string) => {
@@ -110,8 +115,12 @@ test('Enter opens the page of that name before others that have to do with it', 
 
 test('neither a search nor the simple view brings back what the business hides', () => {
   vi.stubGlobal('ZarlenInterfaceMode', {
-    ...{ effective: () => 'simple', get: () => 'simple', isPhone: () => true, apply: () => 'simple' },
-    ...{ subscribe: () => () => {}, simpleIds: ['dashboard', 'bills'] },
+    effective: () => 'simple',
+    get: () => 'simple',
+    isPhone: () => true,
+    apply: () => 'simple',
+    subscribe: () => () => {},
+    simpleIds: ['dashboard', 'bills'],
   });
   const { shell, search, entry, isOffered } = openMenu();
   const bills = entry('bills');

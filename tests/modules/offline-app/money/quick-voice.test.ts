@@ -62,7 +62,11 @@ async function openVoice({ role = 'owner' } = {}) {
   if (!box) throw new Error('The sheet has no box');
   await tap('#zarlenMic');
   return {
-    ...{ shell, recordings, opened, tap, box },
+    shell,
+    recordings,
+    opened,
+    tap,
+    box,
     isOpen: () => shell.$('#qvSheet')?.classList.contains('on'),
     status: () => shell.$('#qvStatus')?.textContent,
     label: () => shell.$('#qvLabel')?.textContent,

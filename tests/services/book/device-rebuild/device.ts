@@ -17,8 +17,17 @@ import { installPageMoney } from '../../../shared/money/fixture.ts';
 installPageMoney('PKR');
 
 const emptyBook = (): ShellBook => ({
-  ...{ accounts: [], customers: [], suppliers: [], items: [], banks: [], assets: [], employees: [] },
-  ...{ invoices: [], bills: [], payments: [], returns: [] },
+  accounts: [],
+  customers: [],
+  suppliers: [],
+  items: [],
+  banks: [],
+  assets: [],
+  employees: [],
+  invoices: [],
+  bills: [],
+  payments: [],
+  returns: [],
 });
 
 /**
@@ -34,7 +43,10 @@ export function blockedDevice() {
   let D = emptyBook();
 
   const store: SyncChange = {
-    ...{ server_seq: 7, op_type: 'warehouse:CREATE', tenant_id: SHOP, hlc: '0000018f00000000:0000:server' },
+    server_seq: 7,
+    op_type: 'warehouse:CREATE',
+    tenant_id: SHOP,
+    hlc: '0000018f00000000:0000:server',
     payload: { id: 'store', code: 'MAIN', name: 'Main store', is_default: true, active: true },
   };
   const manifest = async (upto: number): Promise<SyncManifest> => {
@@ -100,7 +112,12 @@ export function blockedDevice() {
   });
 
   return {
-    ...{ platform, server, session, uploader, device, boot },
+    platform,
+    server,
+    session,
+    uploader,
+    device,
+    boot,
     rebuild: createDeviceRebuild(platform),
     book: () => D,
     /** An operation that waits in the device book. */

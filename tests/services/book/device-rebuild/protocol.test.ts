@@ -73,7 +73,11 @@ test('a book that can not be saved stays open, and one that can not be kept is n
   await shop.boot();
   const book = shop.device.db;
   vi.spyOn(globalThis.ZarlenVault as NonNullable<typeof ZarlenVault>, 'save').mockResolvedValueOnce({
-    ...{ ok: false, wrote: [], failed: [], saved_at: '', sealed: false },
+    ok: false,
+    wrote: [],
+    failed: [],
+    saved_at: '',
+    sealed: false,
   });
   await expect(shop.run()).rejects.toThrow('The old records could not be kept; nothing was changed');
   expect(await shop.rebuild.keptRecords()).toEqual([]);

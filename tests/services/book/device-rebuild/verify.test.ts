@@ -13,7 +13,11 @@ import { installPageMoney } from '../../../shared/money/fixture.ts';
 afterEach(() => void vi.unstubAllGlobals());
 
 const change = (server_seq: number | string, op_type: string, id?: string, more: object = {}) => ({
-  ...{ tenant_id: 'shop', server_seq, op_type, hlc: '', payload: id ? { id } : undefined },
+  tenant_id: 'shop',
+  server_seq,
+  op_type,
+  hlc: '',
+  payload: id ? { id } : undefined,
   ...more,
 });
 const page = (cursor: unknown, changes: unknown, has_more = false) =>
