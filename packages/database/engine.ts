@@ -10,14 +10,14 @@ import { ENTITY_TABLES, LocalDatabase } from './local-database.ts';
 import { LOCAL_SCHEMA_VERSION } from './migrations.ts';
 import { offlineAttendance } from './offline/attendance.ts';
 import { offlineExpense } from './offline/expense.ts';
-import { adoptDocumentId, replayExistingCreate } from './offline/frame.ts';
-import { localStockOnHand } from './offline/frame-stock.ts';
 import { offlineJournal } from './offline/journal.ts';
 import { offlineArchiveProduct, offlineUpsertParty, offlineUpsertProduct } from './offline/master-records.ts';
 import { offlinePayment } from './offline/payment.ts';
+import { adoptDocumentId, replayExistingCreate } from './offline/posting.ts';
 import { offlinePurchase } from './offline/purchase.ts';
 import { cachedPurchaseTaxRule, cachePurchaseTaxRules } from './offline/purchase-tax-rules.ts';
 import { offlineSale } from './offline/sale.ts';
+import { localStockOnHand } from './offline/stock-on-hand.ts';
 import { OutboxError } from './outbox-error.ts';
 import { localAgingOfParties, localPartyAging } from './reads/ageing-party.ts';
 import {

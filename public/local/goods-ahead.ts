@@ -1,5 +1,5 @@
-import { defaultWarehouse } from '../../packages/database/offline/frame.ts';
-import { withKnownStock } from '../../packages/database/offline/frame-stock.ts';
+import { defaultWarehouse } from '../../packages/database/offline/posting.ts';
+import { withKnownStock } from '../../packages/database/offline/stock-on-hand.ts';
 import type { LocalBook } from '../../packages/database/open-book.ts';
 import { encodeHlc } from '../../packages/shared/hlc.ts';
 import { syncAppliers } from '../../packages/sync/appliers/sync-appliers.ts';

@@ -1,4 +1,4 @@
-import { cashFlowSources } from '../../packages/database/offline/frame-entries.ts';
+import { cashFlowSources } from '../../packages/database/offline/post-entry.ts';
 import type { SqliteLike, SqlRow } from '../../packages/database/sqlite-like.ts';
 import { sum } from '../../packages/shared/decimal.ts';
 import { cashFlowBand, type FlowAccount, type FlowSource, type FlowSources } from './cash-flow.ts';

@@ -1,6 +1,6 @@
 import { type OfflineExpense, writeOfflineExpense } from '../../packages/database/offline/expense.ts';
-import { isReplay, type Posting } from '../../packages/database/offline/frame.ts';
 import { refuseStock } from '../../packages/database/offline/journal.ts';
+import { isReplay, type Posting } from '../../packages/database/offline/posting.ts';
 import { writeOfflinePurchase } from '../../packages/database/offline/purchase.ts';
 import { pricePurchase, type TaxRules } from '../../packages/database/offline/purchase-pricing.ts';
 import type { OfflinePurchase } from '../../packages/database/offline/purchase-terms.ts';

@@ -1,4 +1,4 @@
-import { type Book, finalPosting, type NumberPrefix, type Posting } from '../../packages/database/offline/frame.ts';
+import { type Book, finalPosting, type NumberPrefix, type Posting } from '../../packages/database/offline/posting.ts';
 import {
   type PurchaseTaxRule,
   purchaseTaxRuleOn,

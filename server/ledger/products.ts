@@ -1,6 +1,6 @@
 import { QTY_DECIMALS } from '../../packages/accounting-core/calculators/exact-units.ts';
-import { exactToNumber, qtyToScaled } from '../../packages/database/offline/frame-amounts.ts';
-import { localStockOnHandScaled } from '../../packages/database/offline/frame-stock.ts';
+import { exactToNumber, qtyToScaled } from '../../packages/database/offline/exact-amounts.ts';
+import { localStockOnHandScaled } from '../../packages/database/offline/stock-on-hand.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { writeShortDecimal } from '../../packages/shared/decimal.ts';
 import { isRecord } from '../../packages/shared/record.ts';

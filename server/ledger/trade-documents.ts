@@ -1,5 +1,5 @@
 import { calculatePurchaseLine, type PriceMode } from '../../packages/accounting-core/calculators/purchase-line.ts';
-import { exactToNumber } from '../../packages/database/offline/frame-amounts.ts';
+import { exactToNumber } from '../../packages/database/offline/exact-amounts.ts';
 import { sum, writeShortDecimal } from '../../packages/shared/decimal.ts';
 import { percentUnits } from '../../packages/shared/exact-text.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';

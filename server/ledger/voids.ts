@@ -1,7 +1,7 @@
 import { allocateProportionalMinor } from '../../packages/accounting-core/calculators/allocation.ts';
 import { insert } from '../../packages/database/insert.ts';
-import { exactMoneyTimesQty, exactToNumber } from '../../packages/database/offline/frame-amounts.ts';
-import { localStockOnHandScaled } from '../../packages/database/offline/frame-stock.ts';
+import { exactMoneyTimesQty, exactToNumber } from '../../packages/database/offline/exact-amounts.ts';
+import { localStockOnHandScaled } from '../../packages/database/offline/stock-on-hand.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { laterOf } from '../../packages/shared/calendar-day.ts';
 import { magnitude, sum } from '../../packages/shared/decimal.ts';

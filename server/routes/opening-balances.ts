@@ -1,4 +1,4 @@
-import { qtyToScaled } from '../../packages/database/offline/frame-amounts.ts';
+import { qtyToScaled } from '../../packages/database/offline/exact-amounts.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { entryNote } from '../../public/shared/entry-notes.ts';
 import { recordChange } from '../business/audit.ts';

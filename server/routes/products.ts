@@ -1,4 +1,4 @@
-import { qtyToScaled } from '../../packages/database/offline/frame-amounts.ts';
+import { qtyToScaled } from '../../packages/database/offline/exact-amounts.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { writeSellableItem } from '../../public/shared/stock-lines.ts';
 import { checkAccess } from '../business/access.ts';

@@ -1,4 +1,4 @@
-import { qtyToScaled } from '../../packages/database/offline/frame-amounts.ts';
+import { qtyToScaled } from '../../packages/database/offline/exact-amounts.ts';
 import type { OfflineSale } from '../../packages/database/offline/sale-terms.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { mayRead } from '../business/access.ts';

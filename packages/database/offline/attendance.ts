@@ -1,7 +1,7 @@
 import { uuidv7 } from '../../shared/uuid.ts';
 import type { LocalBook, OutboxOperation } from '../open-book.ts';
 import { OutboxError } from '../outbox-error.ts';
-import { businessToday } from './frame.ts';
+import { businessToday } from './posting.ts';
 
 export interface OfflineAttendance {
   /** Written back when absent. A day that was recorded before keeps its id. */

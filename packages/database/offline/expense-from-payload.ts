@@ -1,5 +1,5 @@
 import type { OfflineExpense } from './expense.ts';
-import { readPayload } from './frame-payload.ts';
+import { readPayload } from './read-payload.ts';
 
 /** The terms of an expense that a device pushed. */
 export function expenseFromPayload(payload: unknown): OfflineExpense {

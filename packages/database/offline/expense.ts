@@ -2,9 +2,9 @@ import { uuidv7 } from '../../shared/uuid.ts';
 import { insert } from '../insert.ts';
 import type { LocalBook, OutboxOperation } from '../open-book.ts';
 import { OutboxError } from '../outbox-error.ts';
-import { accountByCode, beginDocument, devicePosting, ifStated, type Posting, repeatOf } from './frame.ts';
-import { idOfNamed } from './frame-accounts.ts';
-import { postEntry } from './frame-entries.ts';
+import { idOfNamed } from './accounts.ts';
+import { postEntry } from './post-entry.ts';
+import { accountByCode, beginDocument, devicePosting, ifStated, type Posting, repeatOf } from './posting.ts';
 
 export interface OfflineExpense {
   /** Minted and written back when absent. */

@@ -1,6 +1,6 @@
-import { provisionalNo } from './frame.ts';
-import { readPayload } from './frame-payload.ts';
 import type { OfflineJournal } from './journal.ts';
+import { provisionalNo } from './posting.ts';
+import { readPayload } from './read-payload.ts';
 
 /** The terms of a journal that a device pushed. A number that the device made up for the time being is no reference. */
 export function journalFromPayload(payload: unknown): OfflineJournal {

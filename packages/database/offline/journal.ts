@@ -1,8 +1,8 @@
 import type { LocalBook, OutboxOperation } from '../open-book.ts';
 import { OutboxError } from '../outbox-error.ts';
-import { accountByCode, beginDocument, devicePosting, ifStated, type Posting, repeatOf } from './frame.ts';
-import { idOfNamed } from './frame-accounts.ts';
-import { postEntry } from './frame-entries.ts';
+import { idOfNamed } from './accounts.ts';
+import { postEntry } from './post-entry.ts';
+import { accountByCode, beginDocument, devicePosting, ifStated, type Posting, repeatOf } from './posting.ts';
 
 /** A journal written by hand. */
 export interface OfflineJournal {

@@ -5,8 +5,8 @@ import { insert } from '../insert.ts';
 import type { LocalBook, OutboxOperation } from '../open-book.ts';
 import { OutboxError } from '../outbox-error.ts';
 import type { SqliteLike, SqlRow, SqlValue } from '../sqlite-like.ts';
-import { adoptDocumentId, devicePosting, resolveOfflineCurrency } from './frame.ts';
-import { exactMinorInput, exactToNumber, qtyToScaled, scaledToQty } from './frame-amounts.ts';
+import { exactMinorInput, exactToNumber, qtyToScaled, scaledToQty } from './exact-amounts.ts';
+import { adoptDocumentId, devicePosting, resolveOfflineCurrency } from './posting.ts';
 
 /** A customer or supplier. An edit keeps what it doesn't name and clears what is null. */
 export interface OfflineParty extends Partial<Record<ContactField, string | null | undefined>> {

@@ -3,7 +3,7 @@ import { insert } from '../insert.ts';
 import { OutboxError } from '../outbox-error.ts';
 import { compareText } from '../reads/ageing-values.ts';
 import type { SqliteLike, SqlRow } from '../sqlite-like.ts';
-import { exactToNumber } from './frame-amounts.ts';
+import { exactToNumber } from './exact-amounts.ts';
 
 /** What a payment settles of one document. An expense that is owed to a supplier is a bill of theirs. */
 export interface Allocation {

@@ -1,5 +1,5 @@
-import { readPayload } from './frame-payload.ts';
 import type { OfflinePayment } from './payment.ts';
+import { readPayload } from './read-payload.ts';
 
 /**
  * The terms of a payment that a device pushed: that money has changed hands, whatever others have taken meanwhile. One that names no

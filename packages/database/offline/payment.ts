@@ -3,6 +3,9 @@ import { insert } from '../insert.ts';
 import type { LocalBook, MutationSpec, OutboxOperation } from '../open-book.ts';
 import { OutboxError } from '../outbox-error.ts';
 import type { SqliteLike } from '../sqlite-like.ts';
+import { isUnder, readAccount } from './accounts.ts';
+import { type Allocation, allocate, dueOn, outstandingDocuments, spread } from './payment-allocation.ts';
+import { postEntry } from './post-entry.ts';
 import {
   accountByCode,
   type Book,
@@ -10,10 +13,7 @@ import {
   devicePosting,
   type Posting,
   refuseIdentityCollision,
-} from './frame.ts';
-import { isUnder, readAccount } from './frame-accounts.ts';
-import { postEntry } from './frame-entries.ts';
-import { type Allocation, allocate, dueOn, outstandingDocuments, spread } from './payment-allocation.ts';
+} from './posting.ts';
 
 export interface OfflinePayment {
   /** Minted and written back when absent. */

@@ -1,5 +1,5 @@
-import { readPayload } from './frame-payload.ts';
 import type { OfflinePurchase } from './purchase-terms.ts';
+import { readPayload } from './read-payload.ts';
 
 /** The terms of a purchase that a device pushed: what `purchasePayload` wrote, read back. */
 export function purchaseFromPayload(payload: unknown): OfflinePurchase {

@@ -1,5 +1,5 @@
-import { ifStated } from './frame.ts';
-import { qtyToScaled, scaledToQty } from './frame-amounts.ts';
+import { qtyToScaled, scaledToQty } from './exact-amounts.ts';
+import { ifStated } from './posting.ts';
 import type { PurchasePlan } from './purchase-posting.ts';
 import type { OfflinePurchase } from './purchase-terms.ts';
 

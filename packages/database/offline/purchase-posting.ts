@@ -1,9 +1,9 @@
 import { uuidv7 } from '../../shared/uuid.ts';
 import { insert } from '../insert.ts';
 import type { SqliteLike } from '../sqlite-like.ts';
-import { accountByCode, type Posting, type RowSignature } from './frame.ts';
-import { exactToNumber } from './frame-amounts.ts';
-import { postEntry } from './frame-entries.ts';
+import { exactToNumber } from './exact-amounts.ts';
+import { postEntry } from './post-entry.ts';
+import { accountByCode, type Posting, type RowSignature } from './posting.ts';
 import type { PricedPurchase, PricedPurchaseLine } from './purchase-pricing.ts';
 
 /** A purchase that is ready to be written. */

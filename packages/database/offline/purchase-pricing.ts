@@ -5,7 +5,7 @@ import { isTaxCode } from '../../accounting-core/offline-sales-context.ts';
 import { sum } from '../../shared/decimal.ts';
 import { allocateBigInt } from '../../shared/money.ts';
 import { OutboxError } from '../outbox-error.ts';
-import { exactMinorInput, exactToNumber } from './frame-amounts.ts';
+import { exactMinorInput, exactToNumber } from './exact-amounts.ts';
 import type { PurchaseTaxRule } from './purchase-tax-rules.ts';
 import type { OfflinePurchase, PurchaseItem } from './purchase-terms.ts';
 import { isStated } from './sale-terms.ts';

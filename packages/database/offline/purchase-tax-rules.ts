@@ -7,7 +7,7 @@ import { isRecord } from '../../shared/record.ts';
 import { insert } from '../insert.ts';
 import { OutboxError } from '../outbox-error.ts';
 import { formerTaxAccountsKey } from '../reads/tax-accounts.ts';
-import type { Book } from './frame.ts';
+import type { Book } from './posting.ts';
 import { cachedReferences } from './sale-references.ts';
 
 /** How purchases are taxed under one code on one day, as the book stores it. */

@@ -2,7 +2,7 @@ import { isTaxCode } from '../../accounting-core/offline-sales-context.ts';
 import { uuidv7 } from '../../shared/uuid.ts';
 import type { LocalBook, OutboxOperation } from '../open-book.ts';
 import { OutboxError } from '../outbox-error.ts';
-import { beginDocument, defaultWarehouse, devicePosting, needPartyHere, type Posting, repeatOf } from './frame.ts';
+import { beginDocument, defaultWarehouse, devicePosting, needPartyHere, type Posting, repeatOf } from './posting.ts';
 import { purchasePayload } from './purchase-payload.ts';
 import { insertPurchase, type PurchasePlan, postPurchaseEntry } from './purchase-posting.ts';
 import { pricePurchase } from './purchase-pricing.ts';

@@ -1,4 +1,4 @@
-import { type PayloadReader, readPayload } from './frame-payload.ts';
+import { type PayloadReader, readPayload } from './read-payload.ts';
 import type { OfflineSale } from './sale-terms.ts';
 
 /**

@@ -3,13 +3,13 @@ import { isTaxCode } from '../../accounting-core/offline-sales-context.ts';
 import { uuidv7 } from '../../shared/uuid.ts';
 import { OutboxError } from '../outbox-error.ts';
 import type { SqlRow } from '../sqlite-like.ts';
-import { accountByCode, type Book, type Posting } from './frame.ts';
-import { readAccount } from './frame-accounts.ts';
-import { exactMinorInput, exactMoneyTimesQty, exactToNumber, scaledToQty } from './frame-amounts.ts';
-import { localStockOnHandScaled } from './frame-stock.ts';
+import { readAccount } from './accounts.ts';
+import { exactMinorInput, exactMoneyTimesQty, exactToNumber, scaledToQty } from './exact-amounts.ts';
+import { accountByCode, type Book, type Posting } from './posting.ts';
 import type { PricedLine } from './sale-pricing.ts';
 import type { SaleReferences } from './sale-references.ts';
 import { isStated, type ProductLine, type ServiceLine } from './sale-terms.ts';
+import { localStockOnHandScaled } from './stock-on-hand.ts';
 
 /** A line as it is posted. */
 interface PlannedLine extends PricedLine {

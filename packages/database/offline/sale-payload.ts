@@ -1,5 +1,5 @@
-import { ifStated } from './frame.ts';
-import { qtyToScaled, scaledToQty } from './frame-amounts.ts';
+import { qtyToScaled, scaledToQty } from './exact-amounts.ts';
+import { ifStated } from './posting.ts';
 import type { PlannedService } from './sale-lines.ts';
 import type { SalePlan } from './sale-posting.ts';
 import {

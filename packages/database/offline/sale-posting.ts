@@ -2,9 +2,9 @@ import { allocateProportionalMinor } from '../../accounting-core/calculators/all
 import { uuidv7 } from '../../shared/uuid.ts';
 import { insert } from '../insert.ts';
 import type { SqliteLike } from '../sqlite-like.ts';
-import { accountByCode, type Posting, type RowSignature } from './frame.ts';
-import { exactToNumber } from './frame-amounts.ts';
-import { type EntryLine, postEntry } from './frame-entries.ts';
+import { exactToNumber } from './exact-amounts.ts';
+import { type EntryLine, postEntry } from './post-entry.ts';
+import { accountByCode, type Posting, type RowSignature } from './posting.ts';
 import type { PlannedProduct, PlannedService } from './sale-lines.ts';
 import type { PricedSale } from './sale-pricing.ts';
 import { type OfflineSale, taxCodeOf } from './sale-terms.ts';

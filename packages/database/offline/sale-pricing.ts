@@ -1,7 +1,7 @@
 import { calculateSale } from '../../accounting-core/calculators/sale.ts';
 import { calculateSaleDocument } from '../../accounting-core/calculators/sale-document.ts';
 import { OutboxError } from '../outbox-error.ts';
-import { exactMinorInput, exactToNumber } from './frame-amounts.ts';
+import { exactMinorInput, exactToNumber } from './exact-amounts.ts';
 import { hasLineRates, isStated, linesOf, type OfflineSale } from './sale-terms.ts';
 
 /** A sale's figures as they are posted. */

@@ -1,7 +1,7 @@
 import { isUuid } from '../../shared/uuid.ts';
 import { OutboxError } from '../outbox-error.ts';
-import type { Book } from './frame.ts';
-import { isUnder, readAccount } from './frame-accounts.ts';
+import { isUnder, readAccount } from './accounts.ts';
+import type { Book } from './posting.ts';
 import type { OfflineSale, ReceiptSource } from './sale-terms.ts';
 
 const MAX_SOURCES = 20;

@@ -4,7 +4,7 @@ import {
   type ServiceCatalogue,
   type ServiceRow,
 } from '../../accounting-core/offline-sales-context.ts';
-import type { Book } from './frame.ts';
+import type { Book } from './posting.ts';
 
 /** What a sale is checked against beside the book's own tables. The server hands in its own. */
 export interface SaleReferences {

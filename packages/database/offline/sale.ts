@@ -1,5 +1,7 @@
 import type { LocalBook, OutboxOperation } from '../open-book.ts';
 import { OutboxError } from '../outbox-error.ts';
+import { exactToNumber } from './exact-amounts.ts';
+import { writeOfflinePayment } from './payment.ts';
 import {
   type Book,
   beginDocument,
@@ -9,9 +11,7 @@ import {
   type Posting,
   refuseOtherThanDay,
   repeatOf,
-} from './frame.ts';
-import { exactToNumber } from './frame-amounts.ts';
-import { writeOfflinePayment } from './payment.ts';
+} from './posting.ts';
 import { planProducts, planServices } from './sale-lines.ts';
 import { salePayload } from './sale-payload.ts';
 import { insertSale, postSaleEntries, type SalePlan } from './sale-posting.ts';

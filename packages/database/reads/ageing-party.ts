@@ -1,7 +1,7 @@
 import { CodedError } from '../../shared/coded-error.ts';
 import { type CurrencyInfo, getCurrency } from '../../shared/currency.ts';
 import { isDigits } from '../../shared/exact-text.ts';
-import { businessToday } from '../offline/frame.ts';
+import { businessToday } from '../offline/posting.ts';
 import type { SqliteLike, SqlRow, SqlValue } from '../sqlite-like.ts';
 import { type AgeingFact, ageLedger, isDocument } from './ageing.ts';
 import type { AgeingContext } from './ageing-context.ts';

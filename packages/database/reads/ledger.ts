@@ -1,5 +1,5 @@
 import { sum } from '../../shared/decimal.ts';
-import { exactToNumber } from '../offline/frame-amounts.ts';
+import { exactToNumber } from '../offline/exact-amounts.ts';
 import type { SqliteLike, SqlRow } from '../sqlite-like.ts';
 import { lateRows } from './late-rows.ts';
 import { minorColumn, textColumn } from './ledger-columns.ts';

@@ -1,5 +1,5 @@
 import { ratePpm, taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
-import { readAccount } from '../../../packages/database/offline/frame-accounts.ts';
+import { readAccount } from '../../../packages/database/offline/accounts.ts';
 import { cachedReferences } from '../../../packages/database/offline/sale-references.ts';
 import {
   hasLineRates,

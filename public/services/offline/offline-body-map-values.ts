@@ -1,4 +1,4 @@
-import { exactMinorInput } from '../../../packages/database/offline/frame-amounts.ts';
+import { exactMinorInput } from '../../../packages/database/offline/exact-amounts.ts';
 import type { LocalBook } from '../../../packages/database/open-book.ts';
 import { decimalParts } from '../../../packages/shared/decimal.ts';
 import { isRecord } from '../../../packages/shared/record.ts';

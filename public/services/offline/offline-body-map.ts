@@ -1,5 +1,5 @@
+import { headOfCategory } from '../../../packages/database/offline/accounts.ts';
 import type { OfflineExpense } from '../../../packages/database/offline/expense.ts';
-import { headOfCategory } from '../../../packages/database/offline/frame-accounts.ts';
 import type { OfflineJournal } from '../../../packages/database/offline/journal.ts';
 import type { OfflinePayment } from '../../../packages/database/offline/payment.ts';
 import type { OfflinePurchase } from '../../../packages/database/offline/purchase-terms.ts';

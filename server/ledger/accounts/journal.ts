@@ -1,5 +1,5 @@
-import { idOfNamed } from '../../../packages/database/offline/frame-accounts.ts';
-import { postEntry } from '../../../packages/database/offline/frame-entries.ts';
+import { idOfNamed } from '../../../packages/database/offline/accounts.ts';
+import { postEntry } from '../../../packages/database/offline/post-entry.ts';
 import { isUuid, uuidv7 } from '../../../packages/shared/uuid.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { refuse } from '../../http/refusal.ts';

@@ -1,5 +1,5 @@
 import { insert } from '../../../packages/database/insert.ts';
-import { exactMoneyTimesQty, exactToNumber, qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
+import { exactMoneyTimesQty, exactToNumber, qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { checkPolicy } from '../../business/access.ts';
 import { refuse } from '../../http/refusal.ts';

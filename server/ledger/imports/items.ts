@@ -1,6 +1,6 @@
 import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
-import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
-import { localStockOnHandScaled } from '../../../packages/database/offline/frame-stock.ts';
+import { qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
+import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
 import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { emptyOr, id, Misfit, oneOf, optional, record, text } from '../../http/read.ts';

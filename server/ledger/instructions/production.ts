@@ -1,4 +1,4 @@
-import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
+import { qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
 import type { Operation } from '../../../public/shared/instructions/workflows.ts';
 import { BOMS } from '../production/boms.ts';
 import { componentsOf, PRODUCTION_ORDERS, quantityText, readProductionOrder } from '../production/production-orders.ts';

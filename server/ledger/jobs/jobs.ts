@@ -1,6 +1,6 @@
 import { PPM, QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { coversDay, ratePpm, serviceTaxCode } from '../../../packages/accounting-core/tax-review.ts';
-import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
+import { qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
 import { divRound, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { recordChange } from '../../business/audit.ts';
 import { permissionsOf } from '../../business/roles.ts';

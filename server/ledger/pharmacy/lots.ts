@@ -1,5 +1,5 @@
 import { insert } from '../../../packages/database/insert.ts';
-import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
+import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { listOf } from '../../http/list.ts';
 import { refuse } from '../../http/refusal.ts';

@@ -1,6 +1,6 @@
 import { insert } from '../../../packages/database/insert.ts';
-import { exactToNumber } from '../../../packages/database/offline/frame-amounts.ts';
-import { localStockOnHandScaled } from '../../../packages/database/offline/frame-stock.ts';
+import { exactToNumber } from '../../../packages/database/offline/exact-amounts.ts';
+import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { divRound, sum } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';

@@ -1,5 +1,5 @@
 import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
-import { exactMoneyTimesQty, qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
+import { exactMoneyTimesQty, qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
 import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { ORDER_STATES, type OrderState } from '../../../public/shared/order-states.ts';

@@ -4,7 +4,7 @@ import {
   QTY_DECIMALS,
   QTY_SCALE,
 } from '../../../packages/accounting-core/calculators/exact-units.ts';
-import { exactMoneyTimesQty, exactToNumber, qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
+import { exactMoneyTimesQty, exactToNumber, qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
 import { insertPurchase } from '../../../packages/database/offline/purchase-posting.ts';
 import { pricePurchase, type TaxRules } from '../../../packages/database/offline/purchase-pricing.ts';
 import type { OfflinePurchase } from '../../../packages/database/offline/purchase-terms.ts';

@@ -1,6 +1,6 @@
 import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { insert } from '../../../packages/database/insert.ts';
-import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
+import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';

@@ -1,5 +1,5 @@
 import { priceWithoutTax } from '../../../packages/accounting-core/calculators/purchase-line.ts';
-import { exactMoneyTimesQty, qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
+import { exactMoneyTimesQty, qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
 import { priceSale } from '../../../packages/database/offline/sale-pricing.ts';
 import type { OfflineSale, ProductLine } from '../../../packages/database/offline/sale-terms.ts';
 import { calendarShift } from '../../../packages/shared/calendar-day.ts';

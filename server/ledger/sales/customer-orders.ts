@@ -1,6 +1,6 @@
 import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { orderCommitmentLine, orderLineHoldingTax } from '../../../packages/accounting-core/calculators/order-line.ts';
-import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
+import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
 import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { ORDER_WORDS, type OrderWord } from '../../../public/shared/order-states.ts';

@@ -1,5 +1,5 @@
 import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
-import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
+import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
 import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import type { Migration } from '../../store/migrations.ts';

@@ -1,5 +1,5 @@
 import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
-import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
+import { qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
 import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { LedgerCall } from '../feed.ts';

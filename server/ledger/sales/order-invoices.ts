@@ -8,8 +8,8 @@ import {
 } from '../../../packages/accounting-core/calculators/order-part.ts';
 import { invoicedOrderTax, invoicedTerms, type OrderTaxRules } from '../../../packages/accounting-core/order-tax.ts';
 import type { TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
-import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
-import { localStockOnHandScaled } from '../../../packages/database/offline/frame-stock.ts';
+import { qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
+import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
 import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { reasonOf } from '../../../public/shared/reason-of.ts';
 import { refuse } from '../../http/refusal.ts';

@@ -1,6 +1,6 @@
 import { allocateProportionalMinor } from '../../../packages/accounting-core/calculators/allocation.ts';
 import { divRoundHalfAwayFromZero, QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
-import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
+import { qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
 import type { PricedSale } from '../../../packages/database/offline/sale-pricing.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';

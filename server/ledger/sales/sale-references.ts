@@ -1,5 +1,5 @@
 import { coversDay, type TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
-import { readAccount } from '../../../packages/database/offline/frame-accounts.ts';
+import { readAccount } from '../../../packages/database/offline/accounts.ts';
 import { saleFromPayload } from '../../../packages/database/offline/sale-from-payload.ts';
 import { priceSale } from '../../../packages/database/offline/sale-pricing.ts';
 import type { SaleReferences } from '../../../packages/database/offline/sale-references.ts';

@@ -1,5 +1,5 @@
 import { QTY_DECIMALS, QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
-import { qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
+import { qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { divRound, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import type { ReadCall } from '../../http/route.ts';

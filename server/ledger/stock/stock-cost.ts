@@ -1,6 +1,6 @@
 import { QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
-import { exactMoneyTimesQty, exactToNumber } from '../../../packages/database/offline/frame-amounts.ts';
-import { localStockOnHandScaled } from '../../../packages/database/offline/frame-stock.ts';
+import { exactMoneyTimesQty, exactToNumber } from '../../../packages/database/offline/exact-amounts.ts';
+import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { divRound, sum } from '../../../packages/shared/decimal.ts';
 import { refuse } from '../../http/refusal.ts';

@@ -1,7 +1,7 @@
 import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { insert } from '../../../packages/database/insert.ts';
-import { exactMoneyTimesQty, exactToNumber } from '../../../packages/database/offline/frame-amounts.ts';
-import { localStockOnHandScaled } from '../../../packages/database/offline/frame-stock.ts';
+import { exactMoneyTimesQty, exactToNumber } from '../../../packages/database/offline/exact-amounts.ts';
+import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
 import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { refuse } from '../../http/refusal.ts';
 import { type LedgerCall, publishChange, stamp } from '../feed.ts';

@@ -1,5 +1,5 @@
+import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
 import { expenseFromPayload } from '../../../packages/database/offline/expense-from-payload.ts';
-import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/frame-amounts.ts';
 import { journalFromPayload } from '../../../packages/database/offline/journal-from-payload.ts';
 import { paymentFromPayload } from '../../../packages/database/offline/payment-from-payload.ts';
 import { purchaseFromPayload } from '../../../packages/database/offline/purchase-from-payload.ts';

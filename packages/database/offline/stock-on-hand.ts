@@ -1,6 +1,6 @@
 import { insert } from '../insert.ts';
 import type { SqliteLike } from '../sqlite-like.ts';
-import { scaledToQty } from './frame-amounts.ts';
+import { scaledToQty } from './exact-amounts.ts';
 
 /** A movement that comes in or goes out again changes the totals that it belongs to. Deleted ones count for nothing. */
 const count = (sign: '+' | '-', row: 'NEW' | 'OLD') => `

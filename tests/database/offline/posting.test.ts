@@ -1,19 +1,19 @@
 import { expect, test, vi } from 'vitest';
 import {
-  businessToday,
-  isReplay,
-  provisionalNo,
-  resolveOfflineCurrency,
-} from '../../../packages/database/offline/frame.ts';
-import {
   exactMinorInput,
   exactMoneyTimesQty,
   qtyToScaled,
   scaledToQty,
-} from '../../../packages/database/offline/frame-amounts.ts';
-import { postProvisional } from '../../../packages/database/offline/frame-entries.ts';
-import { localStockOnHand, localStockOnHandScaled } from '../../../packages/database/offline/frame-stock.ts';
+} from '../../../packages/database/offline/exact-amounts.ts';
+import { postProvisional } from '../../../packages/database/offline/post-entry.ts';
+import {
+  businessToday,
+  isReplay,
+  provisionalNo,
+  resolveOfflineCurrency,
+} from '../../../packages/database/offline/posting.ts';
 import { offlineSale } from '../../../packages/database/offline/sale.ts';
+import { localStockOnHand, localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
 import { idOf, SHOP } from '../book.ts';
 import { DAY, openTill, rowCounts, stock } from './till.ts';
 

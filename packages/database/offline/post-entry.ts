@@ -3,8 +3,8 @@ import { OutboxError } from '../outbox-error.ts';
 import { paymentTargets } from '../reads/ageing-payments.ts';
 import type { AgeingDocument } from '../reads/ageing-targets.ts';
 import type { SqliteLike } from '../sqlite-like.ts';
-import type { Posting } from './frame.ts';
-import { exactMinorInput } from './frame-amounts.ts';
+import { exactMinorInput } from './exact-amounts.ts';
+import type { Posting } from './posting.ts';
 
 export interface EntryLine {
   accountId: string;

@@ -9,7 +9,7 @@ import { type Client, startTestServer, type TestServer } from './harness.ts';
 const body = record({ text: text(20) });
 let letGo = () => {};
 
-/** A small family that shows what the frame does for all of them. */
+/** A small family of routes that shows what `registerRoutes` does for all of them. */
 const notes = {
   migrations: [{ id: '9999 notes', sql: 'CREATE TABLE notes (text TEXT)' }],
   default: defineRoutes(

@@ -32,9 +32,9 @@ export type Book = Pick<LocalBook, 'identity' | 'raw'>;
  * }
  * ```
  *
- * Amounts and quantities are read by `frame-amounts.ts`, entries posted by `frame-entries.ts`, heads tested by
- * `frame-accounts.ts`, stock is counted by `frame-stock.ts`; `frame-payload.ts` reads the terms back from a document
- * that was pushed.
+ * Amounts and quantities are read by `exact-amounts.ts`, entries posted by `post-entry.ts`, accounts found by
+ * `accounts.ts`, stock is counted by `stock-on-hand.ts`; `read-payload.ts` reads the terms back from a document that
+ * was pushed.
  */
 export interface Posting extends Book {
   /** 1 until the server's own record replaces the document; as the book's columns have it. */
