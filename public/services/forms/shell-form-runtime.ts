@@ -229,7 +229,7 @@ export const quantityField = (label: string, options: AmountOptions = {}): Field
   draw: (id) => labelled(id, label, figure(id, options)),
   read(id, ground) {
     const { positive = true, called = label } = options;
-    if (!positive && typed(id, ground) === '') return { scaled: 0n, n: 0, text: '0' };
+    if (!positive && typedIn(id, ground) === '') return { scaled: 0n, n: 0, text: '0' };
     return ground.readQtyField(id, called, { positive }) ?? REFUSED;
   },
 });
@@ -398,10 +398,12 @@ function figure(id: string, { value = '', example = '0', disabled }: AmountOptio
   return html`<input id="${id}" inputmode="decimal" autocomplete="off" dir="ltr" placeholder="${example}" value="${value}"${off}>`;
 }
 
-const typed = (id: string, { $ }: FormGround) => $<HTMLInputElement>(`#${id}`)?.value.trim() ?? '';
+/** What stands in the control with that id, without the blanks around it. */
+export const typedIn = (id: string, { $ }: Pick<FormGround, '$'>): string =>
+  $<HTMLInputElement | HTMLSelectElement>(`#${id}`)?.value.trim() ?? '';
 
 function needed(id: string, ground: FormGround, needs: string | undefined): string | typeof REFUSED {
-  const text = typed(id, ground);
+  const text = typedIn(id, ground);
   if (!text && needs) {
     refuseField(ground, id.slice(fieldId('').length), needs);
     return REFUSED;
