@@ -19,18 +19,16 @@ import { cachedPurchaseTaxRule, cachePurchaseTaxRules } from './offline/purchase
 import { offlineSale } from './offline/sale.ts';
 import { localStockOnHand } from './offline/stock-on-hand.ts';
 import { OutboxError } from './outbox-error.ts';
+import { localAccountPostings } from './reads/account-postings.ts';
 import { localAgingOfParties, localPartyAging } from './reads/ageing-party.ts';
 import {
   localAccountBalance,
   localAccountBalanceByCode,
   localAccountBalances,
-  localAccountLedger,
-  localAccountLedgerByCode,
-  localAccountPostings,
   localPartyBalance,
-  localPartyStatement,
   localTrialBalance,
-} from './reads/ledger.ts';
+} from './reads/balances.ts';
+import { localAccountLedger, localAccountLedgerByCode, localPartyStatement } from './reads/ledger.ts';
 import { localFinancialReport } from './reads/ledger-report.ts';
 
 /** Every name that the engine may give the page, and no other. */

@@ -1,6 +1,6 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import type { Reason } from '../shared/fill-message.ts';
-import { groupThousands } from '../shared/pay-block.ts';
+import { groupThousands } from '../shared/group-thousands.ts';
 import { monthIn } from './messages.ts';
 import { say } from './phrases.ts';
 

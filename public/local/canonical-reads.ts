@@ -1,14 +1,9 @@
 import type { OfflineEngine } from '../../packages/database/engine.ts';
 import type { LocalBook } from '../../packages/database/open-book.ts';
+import type { AccountPostings } from '../../packages/database/reads/account-postings.ts';
+import type { AccountBalance, BalanceOptions, TrialBalance } from '../../packages/database/reads/balances.ts';
 import { lateRows } from '../../packages/database/reads/late-rows.ts';
-import type {
-  AccountBalance,
-  AccountPostings,
-  BalanceOptions,
-  LedgerRow,
-  StatementRow,
-  TrialBalance,
-} from '../../packages/database/reads/ledger.ts';
+import type { LedgerRow, StatementRow } from '../../packages/database/reads/ledger.ts';
 import type { FinancialReport, ReportRange } from '../../packages/database/reads/ledger-report.ts';
 import { TAX_ACCOUNTS } from '../../packages/database/reads/tax-accounts.ts';
 import { type GoodsSold, goodsSold, owedToSuppliers, salesOn } from '../../packages/database/reads/trade.ts';

@@ -1,7 +1,8 @@
 import { cashFlowSources } from '../../packages/database/offline/post-entry.ts';
 import type { SqliteLike, SqlRow } from '../../packages/database/sqlite-like.ts';
 import { sum } from '../../packages/shared/decimal.ts';
-import { cashFlowBand, type FlowAccount, type FlowSource, type FlowSources } from './cash-flow.ts';
+import type { FlowSource, FlowSources } from './cash-flow.ts';
+import { cashFlowBand, type FlowAccount } from './cash-flow-band.ts';
 
 /** What was paid ahead is for the documents to which it is applied. */
 const ADVANCES = ['1160', '2170'];

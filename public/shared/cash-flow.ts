@@ -2,19 +2,15 @@ import { CodedError } from '../../packages/shared/coded-error.ts';
 import { magnitude, sum } from '../../packages/shared/decimal.ts';
 import { isSignedDigits } from '../../packages/shared/exact-text.ts';
 import { type Fraction, fraction, plus } from '../../packages/shared/fraction.ts';
-import { FIXED_ASSETS, isLoanAccount } from './account-classes.ts';
+import { BANDS, type CashFlowBand, cashFlowBand, type FlowAccount, type GroupOf } from './cash-flow-band.ts';
 
 /** Minor units: a big integer, a safe whole number or its digits. */
 export type ExactMinor = bigint | number | string;
 
 /** One line of a journal. */
-export interface CashFlowRow {
+export interface CashFlowRow extends FlowAccount {
   entryId: string;
   date: string;
-  code: string;
-  name: string;
-  type: string;
-  control?: boolean | null | undefined;
   accountId?: string | null | undefined;
   partyId?: string | null | undefined;
   currency?: string | null | undefined;
@@ -44,11 +40,6 @@ export interface SourceComponent {
   weightMinor: ExactMinor;
 }
 
-export type FlowAccount = Pick<CashFlowRow, 'type' | 'code' | 'name' | 'control'>;
-
-const BANDS = ['Operating', 'Investing', 'Financing'] as const;
-export type CashFlowBand = (typeof BANDS)[number];
-
 export interface CashFlowOptions {
   /** The accounts that are cash: 1000 and 1010 where none are named. */
   cashCodes?: readonly string[] | undefined;
@@ -56,9 +47,6 @@ export interface CashFlowOptions {
   to?: string | undefined;
   groupOf?: GroupOf | undefined;
 }
-
-/** Under what the business has put an account in its chart, by its code. */
-export type GroupOf = (code: string) => unknown;
 
 /** Opening and closing count all cash, whatever moved it; the bands hold the movements of the period. */
 export interface CashFlowStatement extends Record<CashFlowBand, CashFlowTotals> {
@@ -127,30 +115,11 @@ export function cashFlowFromRows(
   return { ...bands, openingMinor, closingMinor };
 }
 
-/** What money on this account is for; nothing for a control account, which only says who owes. */
-export function cashFlowBand(account: FlowAccount, groupOf?: GroupOf): CashFlowBand | undefined {
-  const kind = String(account.type).toLowerCase();
-  const code = String(account.code);
-  const name = String(account.name);
-  if (account.control === true || code === '1100' || code === '2000' || TRADE_CONTROL.test(name)) return undefined;
-  if (kind === 'equity') return 'Financing';
-  // Accounts that were opened before anybody asked for their purpose are known by what they are called.
-  const group = groupOf?.(code);
-  const isFinancing = code.startsWith('25') || FINANCING.test(name) || isLoanAccount(group, name);
-  if (kind === 'liability' && isFinancing) return 'Financing';
-  if (kind === 'asset' && (group === FIXED_ASSETS || code.startsWith('15') || INVESTING.test(name))) return 'Investing';
-  return 'Operating';
-}
-
 type BandOf = (account: FlowAccount) => CashFlowBand | undefined;
 
 const CLASSIFICATION_REQUIRED = 'CASH_FLOW_CLASSIFICATION_REQUIRED';
 const SOURCE_INVALID = 'CASH_FLOW_SOURCE_INVALID';
 const CASH_CODES = ['1000', '1010'];
-const TRADE_CONTROL = /accounts?\s+(?:receivable|payable)/i;
-const FINANCING = /loan|borrow|financ|debenture|lease/i;
-const INVESTING =
-  /fixed asset|equipment|vehicle|furniture|building|machinery|land|computer|گاڑی|گڈی|مشین|فرنیچر|عمارت|زمین|کمپیوٹر/i;
 
 /** A journal as far as the period holds it. */
 interface Entry {

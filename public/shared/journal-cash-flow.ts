@@ -4,15 +4,8 @@ import type { SqliteLike, SqlRow } from '../../packages/database/sqlite-like.ts'
 import { CodedError } from '../../packages/shared/coded-error.ts';
 import { magnitude, sum } from '../../packages/shared/decimal.ts';
 import { isDigits } from '../../packages/shared/exact-text.ts';
-import {
-  type CashFlowBand,
-  type CashFlowRow,
-  type CashFlowTotals,
-  cashFlowBand,
-  cashFlowFromRows,
-  type FlowSources,
-  type GroupOf,
-} from './cash-flow.ts';
+import { type CashFlowRow, type CashFlowTotals, cashFlowFromRows, type FlowSources } from './cash-flow.ts';
+import { type CashFlowBand, cashFlowBand, type GroupOf } from './cash-flow-band.ts';
 import { accountOf, settledPurposes } from './cash-flow-purposes.ts';
 
 export interface CashFlowRange {

@@ -1,3 +1,4 @@
+import { groupThousands } from './group-thousands.ts';
 import { normaliseIban, normaliseRaastId } from './payment-ids.ts';
 import { publish } from './publish.ts';
 
@@ -48,12 +49,6 @@ export const payBlockOf: PayBlock['payBlock'] = (settings, amount, currency, ref
   ];
   return lines.filter(Boolean).join('\n');
 };
-
-/** Commas between groups of three whole digits, the same on every device. Other text comes back as it is. */
-export function groupThousands(amount: string): string {
-  const [, whole, fraction = ''] = /^(-?\d+)(\.\d+)?$/.exec(amount) ?? [];
-  return whole === undefined ? amount : whole.replace(/\B(?=(?:\d{3})+$)/g, ',') + fraction;
-}
 
 function inFours(iban: string): string {
   return iban.replace(/.{4}(?=.)/g, '$& ');

@@ -1,10 +1,6 @@
 import { describe, expect, test } from 'vitest';
-import {
-  type CashFlowOptions,
-  type CashFlowRow,
-  cashFlowBand,
-  cashFlowFromRows,
-} from '../../public/shared/cash-flow.ts';
+import { type CashFlowOptions, type CashFlowRow, cashFlowFromRows } from '../../public/shared/cash-flow.ts';
+import { cashFlowBand } from '../../public/shared/cash-flow-band.ts';
 import { fakePlatform } from '../fakes/platform.ts';
 
 const ACCOUNTS = {

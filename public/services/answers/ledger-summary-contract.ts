@@ -1,8 +1,8 @@
 import { divRound, writeDecimal } from '../../../packages/shared/decimal.ts';
 import { decimalsIn, isSignedDecimal } from '../../../packages/shared/exact-text.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
+import { groupThousands } from '../../shared/group-thousands.ts';
 import { type Minor, pageMoney } from '../../shared/money.ts';
-import { groupThousands } from '../../shared/pay-block.ts';
 import { publish } from '../../shared/publish.ts';
 import { isBoolean, isCount, isText, refuse } from './answer-reading.ts';
 

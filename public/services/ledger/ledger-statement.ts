@@ -1,4 +1,5 @@
-import type { AccountPostings, StatementRow } from '../../../packages/database/reads/ledger.ts';
+import type { AccountPostings } from '../../../packages/database/reads/account-postings.ts';
+import type { StatementRow } from '../../../packages/database/reads/ledger.ts';
 import { whole } from '../reports/book-accounts.ts';
 
 /** A ledger in minor units, on the side on which its account grows. */

@@ -1,6 +1,6 @@
 import { html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup, ownText, type Phrase } from '../../core/phrases.ts';
-import { groupThousands } from '../../shared/pay-block.ts';
+import { groupThousands } from '../../shared/group-thousands.ts';
 import { accountName } from '../ledger/account-name.ts';
 import { type AccountLine, minorToMajor, type PeriodStatements, type StatementsPackage } from './statement-package.ts';
 import { writtenDay } from './written-document.ts';

@@ -1,6 +1,6 @@
 import { html, type TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup, type Phrase } from '../../core/phrases.ts';
-import { groupThousands } from '../../shared/pay-block.ts';
+import { groupThousands } from '../../shared/group-thousands.ts';
 
 /** What the owner's till and the staff's say and show alike. */
 

@@ -1,6 +1,6 @@
-import { localAccountBalanceByCode } from '../../../packages/database/reads/ledger.ts';
+import { localAccountBalanceByCode } from '../../../packages/database/reads/balances.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
-import { groupThousands } from '../../../public/shared/pay-block.ts';
+import { groupThousands } from '../../../public/shared/group-thousands.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { shift } from '../accounts/periods.ts';

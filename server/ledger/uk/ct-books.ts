@@ -1,5 +1,5 @@
 import { DEFAULT_CHART } from '../../../packages/accounting-core/chart.ts';
-import { localAccountBalance } from '../../../packages/database/reads/ledger.ts';
+import { localAccountBalance } from '../../../packages/database/reads/balances.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import type { CTContext, CTDraft } from '../../../public/shared/uk/ct-data.ts';
 import type { Call, ReadCall } from '../../http/route.ts';

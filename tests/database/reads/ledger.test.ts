@@ -1,14 +1,16 @@
 import { beforeEach, expect, test } from 'vitest';
+import { localAccountPostings } from '../../../packages/database/reads/account-postings.ts';
 import {
   localAccountBalance,
   localAccountBalanceByCode,
   localAccountBalances,
+  localPartyBalance,
+  localTrialBalance,
+} from '../../../packages/database/reads/balances.ts';
+import {
   localAccountLedger,
   localAccountLedgerByCode,
-  localAccountPostings,
-  localPartyBalance,
   localPartyStatement,
-  localTrialBalance,
 } from '../../../packages/database/reads/ledger.ts';
 import { minorColumn } from '../../../packages/database/reads/ledger-columns.ts';
 import { localFinancialReport } from '../../../packages/database/reads/ledger-report.ts';

@@ -6,7 +6,7 @@ import { offlinePayment } from '../../../packages/database/offline/payment.ts';
 import { offlinePurchase } from '../../../packages/database/offline/purchase.ts';
 import { offlineSale } from '../../../packages/database/offline/sale.ts';
 import { localPartyAging } from '../../../packages/database/reads/ageing-party.ts';
-import { localTrialBalance } from '../../../packages/database/reads/ledger.ts';
+import { localTrialBalance } from '../../../packages/database/reads/balances.ts';
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 import { randomUuidv7 } from '../../../packages/shared/uuid.ts';
 import { ENTITY_KINDS, type EntityKind } from '../../../packages/sync/entity-kinds.ts';

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { localPartyAging } from '../../../packages/database/reads/ageing-party.ts';
-import { localPartyStatement, localTrialBalance } from '../../../packages/database/reads/ledger.ts';
+import { localTrialBalance } from '../../../packages/database/reads/balances.ts';
+import { localPartyStatement } from '../../../packages/database/reads/ledger.ts';
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 import { readCashFlow } from '../../../public/shared/journal-cash-flow.ts';
 import { openBusiness } from '../../sync/appliers/devices.ts';

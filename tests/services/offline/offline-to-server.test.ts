@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { offlineEngine } from '../../../packages/database/engine.ts';
 import { offlineUpsertParty, offlineUpsertProduct } from '../../../packages/database/offline/master-records.ts';
-import { localTrialBalance } from '../../../packages/database/reads/ledger.ts';
+import { localTrialBalance } from '../../../packages/database/reads/balances.ts';
 import type { SyncOperation } from '../../../packages/sync/wire.ts';
 import { uploadBatch } from '../../../public/local/outbox-upload.ts';
 import { createLocalRouter } from '../../../public/services/offline/local-router.ts';

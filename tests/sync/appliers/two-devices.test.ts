@@ -7,7 +7,11 @@ import { offlinePayment } from '../../../packages/database/offline/payment.ts';
 import { offlinePurchase } from '../../../packages/database/offline/purchase.ts';
 import { offlineSale } from '../../../packages/database/offline/sale.ts';
 import { localPartyAging } from '../../../packages/database/reads/ageing-party.ts';
-import { localAccountBalances, localPartyBalance, localTrialBalance } from '../../../packages/database/reads/ledger.ts';
+import {
+  localAccountBalances,
+  localPartyBalance,
+  localTrialBalance,
+} from '../../../packages/database/reads/balances.ts';
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 import { ENTITY_KINDS, type EntityKind } from '../../../packages/sync/entity-kinds.ts';
 import { manifestText, stockLine } from '../../../packages/sync/manifest.ts';

@@ -7,8 +7,8 @@ import { mostDiscount, type Quote } from '../../../services/values/shell-calc.ts
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { CounterLine } from '../../../shared/counter-state.ts';
 import { isBookOpening } from '../../../shared/device-book.ts';
+import { groupThousands } from '../../../shared/group-thousands.ts';
 import { pageMoney } from '../../../shared/money.ts';
-import { groupThousands } from '../../../shared/pay-block.ts';
 import { shellForwarder } from '../../../shared/shell-function-module.ts';
 import type { Party, ReadCache, StockItem, StoredDecimal } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';

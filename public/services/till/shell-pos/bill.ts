@@ -3,7 +3,7 @@ import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, say, tell } from '../../../core/phrases.ts';
 import { write, writeList, writeText } from '../../../core/write-list.ts';
 import type { CounterLine } from '../../../shared/counter-state.ts';
-import { groupThousands } from '../../../shared/pay-block.ts';
+import { groupThousands } from '../../../shared/group-thousands.ts';
 import type { QuoteLine } from '../../values/shell-calc.ts';
 import { linesOf } from '../till-parts.ts';
 import { attempt, type CounterValues, NO_FIGURE, taxNotes } from './values.ts';

@@ -1,0 +1,37 @@
+import { FIXED_ASSETS, isLoanAccount } from './account-classes.ts';
+
+/** The three parts of a cash-flow statement. */
+export const BANDS = ['Operating', 'Investing', 'Financing'] as const;
+export type CashFlowBand = (typeof BANDS)[number];
+
+/** An account as far as its band depends on it. */
+export interface FlowAccount {
+  type: string;
+  code: string;
+  name: string;
+  /** True for what only says who owes. */
+  control?: boolean | null | undefined;
+}
+
+/** Under what the business has put an account in its chart, by its code. */
+export type GroupOf = (code: string) => unknown;
+
+/** What money on this account is for; nothing for a control account, which only says who owes. */
+export function cashFlowBand(account: FlowAccount, groupOf?: GroupOf): CashFlowBand | undefined {
+  const kind = String(account.type).toLowerCase();
+  const code = String(account.code);
+  const name = String(account.name);
+  if (account.control === true || code === '1100' || code === '2000' || TRADE_CONTROL.test(name)) return undefined;
+  if (kind === 'equity') return 'Financing';
+  // Accounts that were opened before anybody asked for their purpose are known by what they are called.
+  const group = groupOf?.(code);
+  const isFinancing = code.startsWith('25') || FINANCING.test(name) || isLoanAccount(group, name);
+  if (kind === 'liability' && isFinancing) return 'Financing';
+  if (kind === 'asset' && (group === FIXED_ASSETS || code.startsWith('15') || INVESTING.test(name))) return 'Investing';
+  return 'Operating';
+}
+
+const TRADE_CONTROL = /accounts?\s+(?:receivable|payable)/i;
+const FINANCING = /loan|borrow|financ|debenture|lease/i;
+const INVESTING =
+  /fixed asset|equipment|vehicle|furniture|building|machinery|land|computer|گاڑی|گڈی|مشین|فرنیچر|عمارت|زمین|کمپیوٹر/i;
