@@ -111,7 +111,7 @@ export function readCashFlowSeries(
   });
 }
 
-/** The accounts that are cash: those below the heads of the chart, and those that payments went through. Tax is only kept back. */
+/** The accounts that are cash: those under 1000 and 1010, and those that payments went through. Tax is only kept back. */
 function readCashCodes({ db, identity }: Book, to: string, named: readonly string[]): string[] {
   if (!db.get("SELECT 1 FROM sqlite_schema WHERE name = 'journal_cash_flow_evidence'")) {
     throw new CodedError(

@@ -5,12 +5,12 @@ import { DEFAULT_CHART } from '../../packages/accounting-core/chart.ts';
  * things: then their names tell them apart, and the second gets the next free code. Any other code means one thing.
  */
 const OWN_ITEM = /^(?:ITM|SKU)-\d+$/;
-const OWN_HEAD = /^\d{3}0$/;
+const OWN_ACCOUNT = /^\d{3}0$/;
 /** Every device begins with these. */
-const SHARED_HEADS = new Set(DEFAULT_CHART.map(({ code }) => code));
+const SHARED_ACCOUNTS = new Set(DEFAULT_CHART.map(({ code }) => code));
 
-const HEAD_STEP = 10;
-const HEAD_SERIES = 1_000;
+const ACCOUNT_STEP = 10;
+const ACCOUNT_SERIES = 1_000;
 
 /** How names are compared: letter case and spacing never tell two apart. */
 export const nameKey = (name: unknown): string =>
@@ -23,24 +23,24 @@ export const nameKey = (name: unknown): string =>
 export const isOtherItem = (code: unknown, one: unknown, other: unknown): boolean =>
   OWN_ITEM.test(String(code)) && nameKey(one) !== nameKey(other);
 
-/** The same of two accounts. */
-export const isOtherHead = (code: unknown, one: unknown, other: unknown): boolean =>
-  OWN_HEAD.test(String(code)) && !SHARED_HEADS.has(String(code)) && nameKey(one) !== nameKey(other);
+/** Whether these names stand for two accounts, though both have that code. */
+export const isOtherAccount = (code: unknown, one: unknown, other: unknown): boolean =>
+  OWN_ACCOUNT.test(String(code)) && !SHARED_ACCOUNTS.has(String(code)) && nameKey(one) !== nameKey(other);
 
 /**
- * The account of another book that a head of the shell stands for. Until both have heard of all devices, they may have one code
- * for two accounts.
+ * The account of another book that an account of the shell stands for. Until both have heard of all devices, they may have
+ * one code for two accounts.
  */
 export const accountMeant = <
   Account extends { readonly id?: unknown; readonly code?: unknown; readonly name?: unknown },
 >(
   accounts: readonly Account[],
   code: string,
-  head: { readonly n: string; readonly uid?: string | undefined } | null,
-  named = head?.uid,
+  known: { readonly n: string; readonly uid?: string | undefined } | null,
+  named = known?.uid,
 ): Account | undefined =>
   accounts.find(({ id }) => named && id === named) ??
-  accounts.find((account) => String(account.code) === code && !(head && isOtherHead(code, head.n, account.name)));
+  accounts.find((account) => String(account.code) === code && !(known && isOtherAccount(code, known.n, account.name)));
 
 /** The next free code of the series that this one belongs to; undefined when an account's class is full. */
 export function nextOwnCode(code: string, isTaken: (code: string) => boolean): string | undefined {
@@ -48,7 +48,7 @@ export function nextOwnCode(code: string, isTaken: (code: string) => boolean): s
   const number = Number(digits);
   const [step, end] = series
     ? [1, Number.MAX_SAFE_INTEGER]
-    : [HEAD_STEP, number - (number % HEAD_SERIES) + HEAD_SERIES];
+    : [ACCOUNT_STEP, number - (number % ACCOUNT_SERIES) + ACCOUNT_SERIES];
   for (let next = number + step; next < end; next += step) {
     const free = series + String(next).padStart(digits.length, '0');
     if (!isTaken(free)) return free;

@@ -56,11 +56,11 @@ export interface AccountHead extends SyncMarks {
   op?: StoredDecimal;
 }
 
-/** A head that was deleted here and is still to be deleted on the server. */
+/** An account that was deleted here and is still to be deleted on the server. */
 export interface AccountDeletion extends SyncMarks {
   c: string;
   n?: string;
-  /** The whole head as it was, to put it back when the server refuses. */
+  /** The whole account as it was, to put it back when the server refuses. */
   was?: AccountHead;
 }
 
@@ -229,18 +229,18 @@ export interface CreditNote extends BookDocument {
   reason?: string;
 }
 
-/** A till, drawer or account at a bank. All of them stand for the head 1000 or 1010, or for one of their own. */
+/** A till, drawer or account at a bank. Each stands for the account 1000 or 1010, or for one of its own. */
 export interface BankRegister extends SyncMarks {
   c: string;
   n: string;
   /** Detail beside the name; an account code where the register has one. */
   x: string;
-  /** The head that it belongs to. */
+  /** The code of that account. */
   gl?: string;
   t: string;
   /** What it holds, read from the device book; null where that can't be told. */
   b?: StoredDecimal | null;
-  /** Another one stands for the same head. */
+  /** Another one stands for the same account. */
   balanceShared?: boolean;
 }
 

@@ -2,7 +2,7 @@ import { insert } from '../../packages/database/insert.ts';
 import type { SqliteLike, SqlRow, SqlValue } from '../../packages/database/sqlite-like.ts';
 import { CONTACTS } from '../../packages/shared/contact-fields.ts';
 import { HIDDEN, recordChange } from '../business/audit.ts';
-import { standWithMoney } from './accounts/money-heads.ts';
+import { standWithMoney } from './accounts/cash-and-bank.ts';
 import { type LedgerCall, publishChange, stamp } from './feed.ts';
 import { tell } from './record.ts';
 

@@ -80,11 +80,11 @@ function tellService(call: LedgerCall, row: SqlRow) {
 }
 
 function checkAccounts(call: Call, { revenue_account_id, expense_account_id }: Partial<ServiceTerms>): void {
-  const heads = [
+  const given = [
     [revenue_account_id, 'Income'],
     [expense_account_id, 'Expense'],
   ] as const;
-  for (const [id, type] of heads) {
+  for (const [id, type] of given) {
     if (!id) continue;
     const account = liveAccount(call, id);
     if (account.type !== type || account.active !== 1) {

@@ -221,7 +221,7 @@ export function postDraft(call: LedgerCall, kind: TradeKind, id: string, reviewe
         ? [
             { ...owed, debit: totalMinor },
             ...lines.map((line) => ({ account: line.account_id, credit: line.net_minor })),
-            ...lines.map((line) => ({ account: taxHead(call, line.tax_code), credit: line.tax_minor })),
+            ...lines.map((line) => ({ account: taxAccount(call, line.tax_code), credit: line.tax_minor })),
           ]
         : [...lines.flatMap(costOf), { ...owed, credit: totalMinor }],
   });
@@ -247,7 +247,7 @@ const costOf = ({ account_id, net_minor, tax_minor, claimed_minor = 0 }: StoredL
   { account: '1300', debit: claimed_minor },
 ];
 
-function taxHead(call: LedgerCall, code: string): string {
+function taxAccount(call: LedgerCall, code: string): string {
   const row = call.book.get('SELECT payable_account_id AS id FROM tax_codes WHERE tenant_id = ? AND code = ?', [
     call.tenant.id,
     code,
@@ -312,7 +312,7 @@ export function readTradeDocument(call: LedgerCall, kind: TradeKind, id: string)
       unit_price_exact: money(line.unit_price_minor),
       amount_exact: money(line.amount_minor),
       account_id: line.account_id,
-      account_name: headOf(call, line.account_id),
+      account_name: calledOf(call, line.account_id),
       tax_code: line.tax_code,
       price_mode: line.price_mode,
       discountPercent: line.discount_percent,
@@ -323,8 +323,8 @@ export function readTradeDocument(call: LedgerCall, kind: TradeKind, id: string)
 }
 
 /** As people know an account: "6000 · Rent". */
-function headOf({ book }: LedgerCall, id: string): unknown {
-  return book.get("SELECT code || ' · ' || name AS head FROM accounts WHERE id = ?", [id])?.head;
+function calledOf({ book }: LedgerCall, id: string): unknown {
+  return book.get("SELECT code || ' · ' || name AS called FROM accounts WHERE id = ?", [id])?.called;
 }
 
 function tellSummary(call: LedgerCall, kind: TradeKind, document: OwnDocument<TradeContent>) {

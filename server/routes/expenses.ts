@@ -1,4 +1,4 @@
-import { headOfCategory } from '../../packages/database/offline/accounts.ts';
+import { codeOfCategory } from '../../packages/database/offline/accounts.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { correction } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
@@ -52,7 +52,7 @@ export default defineRoutes(
     const { replayed } = recordExpense(call, {
       id: expenseId,
       date,
-      accountCode: body.account_code || named || headOfCategory(call.book, call.tenant.id, body.category),
+      accountCode: body.account_code || named || codeOfCategory(call.book, call.tenant.id, body.category),
       netMinor: minorOf(call, body.amount),
       taxMinor: minorOf(call, body.tax_amount ?? '0'),
       taxCode: body.tax_code ?? 'STDP',

@@ -8,8 +8,8 @@ import {
 } from '../../packages/database/migrations.ts';
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
 import { layStatistics } from '../../packages/database/statistics.ts';
+import { moneyUnderParents } from '../ledger/accounts/cash-and-bank.ts';
 import { entryAuthors } from '../ledger/accounts/entry-authors.ts';
-import { moneyHeads } from '../ledger/accounts/money-heads.ts';
 import { accountMonthsMigration, budgetsMigration } from '../ledger/budgets/budgets-migration.ts';
 import { documentsMigration, wholeSigns } from '../ledger/documents-migration.ts';
 import { accountGroups, mastersMigration } from '../ledger/masters-migration.ts';
@@ -120,7 +120,7 @@ export const OWN_MIGRATIONS: readonly Migration[] = [
   ledgerMigration,
   mastersMigration,
   accountGroups,
-  moneyHeads,
+  moneyUnderParents,
   budgetsMigration,
   accountMonthsMigration,
   documentsMigration,

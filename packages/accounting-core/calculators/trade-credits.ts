@@ -1,7 +1,7 @@
 import { CodedError } from '../../shared/coded-error.ts';
 import { sum } from '../../shared/decimal.ts';
 
-export interface BalanceSheetHead {
+export interface BalanceSheetAccount {
   id: string;
   code: string;
   type: string;
@@ -23,7 +23,7 @@ export type PartyPositions = ReadonlyMap<string, readonly bigint[]>;
  * netting it against what the others owe or are owed. Changes the two lists in place, or neither when it refuses.
  */
 export function reclassifyTradeCredits(
-  accounts: readonly BalanceSheetHead[],
+  accounts: readonly BalanceSheetAccount[],
   assets: BalanceSheetLine[],
   liabilities: BalanceSheetLine[],
   positions: PartyPositions,
@@ -39,10 +39,10 @@ export function reclassifyTradeCredits(
       name: 'Supplier prepayments / debit balances',
     },
   ];
-  const heads = new Map(accounts.map((account) => [account.id, account]));
+  const byId = new Map(accounts.map((account) => [account.id, account]));
 
   const changes = accounts.flatMap((account) => {
-    const family = families.find(({ type, root }) => account.type === type && isUnder(account, root, heads));
+    const family = families.find(({ type, root }) => account.type === type && isUnder(account, root, byId));
     const line = family?.own.find(({ accountId }) => accountId === account.id);
     if (!family || !line) return [];
     const amount = oppositeAmount(line.amountMinor, family.sign, positions.get(account.id) ?? []);
@@ -68,13 +68,13 @@ function oppositeAmount(presented: bigint, sign: bigint, parties: readonly bigin
 }
 
 /** True for the account of that code and for all below it. */
-function isUnder(account: BalanceSheetHead, code: string, heads: ReadonlyMap<string, BalanceSheetHead>): boolean {
-  const seen = new Set<BalanceSheetHead>();
-  let head: BalanceSheetHead | undefined = account;
-  while (head && !seen.has(head)) {
-    if (head.code === code) return true;
-    seen.add(head);
-    head = head.parentId ? heads.get(head.parentId) : undefined;
+function isUnder(account: BalanceSheetAccount, code: string, byId: ReadonlyMap<string, BalanceSheetAccount>): boolean {
+  const seen = new Set<BalanceSheetAccount>();
+  let above: BalanceSheetAccount | undefined = account;
+  while (above && !seen.has(above)) {
+    if (above.code === code) return true;
+    seen.add(above);
+    above = above.parentId ? byId.get(above.parentId) : undefined;
   }
   return false;
 }

@@ -1,10 +1,10 @@
 import type { SqliteLike } from '../sqlite-like.ts';
 
-/** A head of the chart, as far as writers test it. */
+/** An account of the chart, as far as writers test it. */
 export interface Account {
   id: string;
   code: string;
-  /** The code of the head that it stands under. */
+  /** The code of the account that it stands under. */
   parentCode: string | null;
   /** In lower case: "asset", "income" … */
   type: string;
@@ -40,8 +40,8 @@ export function readAccount(
 }
 
 /**
- * The id of the head that a document names, if it is here: by its own id where this book knows that, as two devices may have
- * given one code to two heads, and codes may move.
+ * The id of the account that a document names, if it is here: by its own id where this book knows that, as two devices may
+ * have given one code to two accounts, and codes may move.
  */
 export const idOfNamed = (
   db: SqliteLike,
@@ -52,13 +52,13 @@ export const idOfNamed = (
 const RENT = '6000';
 const OTHER_EXPENSES = '6900';
 
-/** The code of the head for an expense that names nothing but its category. */
-export function headOfCategory(db: SqliteLike, tenantId: string, category: string | null | undefined): string {
+/** The code of the account for an expense that names nothing but its category. */
+export function codeOfCategory(db: SqliteLike, tenantId: string, category: string | null | undefined): string {
   if (category?.trim().toLowerCase() !== 'rent') return OTHER_EXPENSES;
   const rent = readAccount(db, tenantId, { code: RENT });
   return rent?.isActive && rent.type === 'expense' ? RENT : OTHER_EXPENSES;
 }
 
-/** True for the heads of these codes and for those directly under them. */
-export const isUnder = ({ code, parentCode }: Account, ...heads: string[]) =>
-  heads.includes(code) || (parentCode !== null && heads.includes(parentCode));
+/** True for the accounts of these codes and for those directly under them. */
+export const isUnder = ({ code, parentCode }: Account, ...codes: string[]) =>
+  codes.includes(code) || (parentCode !== null && codes.includes(parentCode));

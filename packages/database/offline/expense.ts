@@ -13,7 +13,7 @@ export interface OfflineExpense {
   amountMinor: number;
   /** "bank" pays from the bank account, anything else from the cash in hand; "cash" when absent. */
   paymentMethod?: string | null | undefined;
-  /** The code of the expense head; other expenses when absent. */
+  /** The code of the expense account; that of other expenses when absent. */
   expenseAccountCode?: string | null | undefined;
   /** Counts before the code, in a book that knows it. */
   expenseAccountId?: string | null | undefined;
@@ -48,15 +48,15 @@ export function writeOfflineExpense(book: Posting, expense: OfflineExpense): Out
   const signed = book.sign();
   const { tenantId } = book.identity;
   const code = terms.expense_account_code ?? OTHER_EXPENSES;
-  const headId = idOfNamed(book.raw(), tenantId, { id: expense.expenseAccountId, code });
+  const accountId = idOfNamed(book.raw(), tenantId, { id: expense.expenseAccountId, code });
   return book.write({
     entityType: 'expense',
     entityId: id,
     operationType: 'CREATE',
-    payload: { id, expense_date: date, ...terms, expense_account_id: headId },
+    payload: { id, expense_date: date, ...terms, expense_account_id: accountId },
     apply(db) {
       const paidFrom = accountByCode(db, tenantId, terms.payment_method === 'bank' ? '1010' : '1000');
-      const spentOn = headId ?? accountByCode(db, tenantId, code);
+      const spentOn = accountId ?? accountByCode(db, tenantId, code);
       insert(db, 'expenses', {
         id,
         ...signed,

@@ -29,7 +29,7 @@ export interface OfflinePayment {
   amountMinor: number;
   /** "cash" when absent. */
   method?: 'cash' | 'bank' | null | undefined;
-  /** The cash or bank head; that of the method when absent. */
+  /** The cash or bank account; that of the method when absent. */
   cashAccountId?: string | null | undefined;
   currency?: string | null | undefined;
   paymentDate?: string | null | undefined;
@@ -79,7 +79,7 @@ export function writeOfflinePayment<Written>(
   const { tenantId, userId } = book.identity;
   const { amountMinor } = input;
   const cashAccountId = input.cashAccountId || accountByCode(book.raw(), tenantId, method === 'bank' ? '1010' : '1000');
-  if (!isMoneyHead(book, cashAccountId)) {
+  if (!holdsMoney(book, cashAccountId)) {
     throw badSource('This cash or bank account can’t be used here. Sync and try again');
   }
   const named = namedDocument(book, direction, input, currency);
@@ -198,8 +198,8 @@ function readTerms(id: string, input: OfflinePayment) {
 
 const badSource = (message: string) => new OutboxError('BAD_PAYMENT_SOURCE', message);
 
-/** True for a head that holds money: one of the usual two, one under them, or one that the server posts cash flow to. */
-function isMoneyHead(book: Book, accountId: string): boolean {
+/** True for an account that holds money: one of the usual two, one under them, or one that the server posts cash flow to. */
+function holdsMoney(book: Book, accountId: string): boolean {
   const { tenantId } = book.identity;
   const account = readAccount(book.raw(), tenantId, { id: accountId });
   if (!account?.isActive || account.isControl || account.type !== 'asset') return false;

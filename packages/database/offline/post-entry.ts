@@ -90,7 +90,7 @@ export function postProvisional(db: SqliteLike, tenantId: string, entry: Provisi
 export interface LocalCashFlowEvidence {
   version: 1;
   currency: string;
-  /** By the code of the control head, "1100" or "2000". */
+  /** By the code of the control account, "1100" or "2000". */
   controlAmounts: Record<string, string>;
   cashAccountCodes: string[];
   sources: CashFlowSource[];

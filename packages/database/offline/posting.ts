@@ -229,7 +229,7 @@ export function provisionalNo(prefix: NumberPrefix, id: string): string {
   return `${prefix}-LOCAL-${id.slice(-6).toUpperCase()}`;
 }
 
-/** The id of the head that the writers know by this code. */
+/** The id of the account that the writers know by this code. */
 export function accountByCode(db: SqliteLike, tenantId: string, code: string): string {
   const account = db.get('SELECT id FROM accounts WHERE tenant_id = ? AND code = ?', [tenantId, code]);
   if (account) return String(account.id);

@@ -80,8 +80,8 @@ export function insertPurchase(book: Posting, db: SqliteLike, plan: PurchasePlan
 /** Posts the goods and the tax to claim back against what is owed to the supplier, or paid in cash. */
 export function postPurchaseEntry(book: Posting, db: SqliteLike, plan: PurchasePlan): void {
   const { supplierId, recoverableTaxMinor } = plan;
-  const head = (code: string) => accountByCode(db, book.identity.tenantId, code);
-  const owed = { accountId: head(supplierId ? '2000' : '1000'), partyId: supplierId, creditMinor: plan.totalMinor };
+  const account = (code: string) => accountByCode(db, book.identity.tenantId, code);
+  const owed = { accountId: account(supplierId ? '2000' : '1000'), partyId: supplierId, creditMinor: plan.totalMinor };
   postEntry(book, db, {
     id: uuidv7(),
     entryDate: plan.date,
@@ -90,8 +90,8 @@ export function postPurchaseEntry(book: Posting, db: SqliteLike, plan: PurchaseP
     sourceId: plan.id,
     currency: plan.currency,
     lines: [
-      { accountId: head('1200'), debitMinor: plan.acquisitionMinor },
-      ...(recoverableTaxMinor > 0 ? [{ accountId: head('1300'), debitMinor: recoverableTaxMinor }] : []),
+      { accountId: account('1200'), debitMinor: plan.acquisitionMinor },
+      ...(recoverableTaxMinor > 0 ? [{ accountId: account('1300'), debitMinor: recoverableTaxMinor }] : []),
       owed,
     ],
   });

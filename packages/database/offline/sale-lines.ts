@@ -63,7 +63,7 @@ export function planProducts(
   });
 }
 
-/** Checks the services of a sale and finds the head that each one's revenue goes to. */
+/** Checks the services of a sale and finds the account that each one's revenue goes to. */
 export function planServices(
   book: Book,
   lines: readonly ServiceLine[],
@@ -83,8 +83,8 @@ export function planServices(
     }
     const revenueAccountId =
       terms.revenueAccountId || service.revenue_account_id || accountByCode(db, tenantId, '4000');
-    const head = readAccount(db, tenantId, { id: revenueAccountId });
-    if (!head?.isActive || head.type !== 'income' || head.currency !== currency) {
+    const account = readAccount(db, tenantId, { id: revenueAccountId });
+    if (!account?.isActive || account.type !== 'income' || account.currency !== currency) {
       throw new OutboxError(
         'OFFLINE_SERVICE_REVENUE_UNAVAILABLE',
         'Synchronize the active service Income account and its currency',

@@ -92,7 +92,7 @@ export function insertSale(book: Posting, db: SqliteLike, plan: SalePlan): void 
 /** Posts the revenue with its tax, and what the sold goods had cost. */
 export function postSaleEntries(book: Posting, db: SqliteLike, plan: SalePlan): void {
   const { id, invoiceNo, terms, costMinor } = plan;
-  const head = (code: string) => accountByCode(db, book.identity.tenantId, code);
+  const account = (code: string) => accountByCode(db, book.identity.tenantId, code);
   const common = { entryDate: plan.date, sourceId: id, currency: plan.currency };
 
   const tender = terms.paymentMethod === 'bank' ? '1010' : '1000';
@@ -103,12 +103,12 @@ export function postSaleEntries(book: Posting, db: SqliteLike, plan: SalePlan): 
     sourceType: 'sale',
     lines: [
       {
-        accountId: head(terms.customerId ? '1100' : tender),
+        accountId: account(terms.customerId ? '1100' : tender),
         partyId: terms.customerId || null,
         debitMinor: plan.totalMinor,
       },
-      ...credits(revenueByHead(plan, head), 'Revenue credit'),
-      ...credits(taxByHead(db, plan, head), 'Tax credit'),
+      ...credits(revenueByAccount(plan, account), 'Revenue credit'),
+      ...credits(taxByAccount(db, plan, account), 'Tax credit'),
     ],
   });
   if (costMinor <= 0) return;
@@ -119,32 +119,39 @@ export function postSaleEntries(book: Posting, db: SqliteLike, plan: SalePlan): 
     memo: book.provisional ? 'Provisional cost of goods sold — recomputed on sync' : 'Cost of goods sold',
     sourceType: 'sale_cogs',
     lines: [
-      { accountId: head('5000'), debitMinor: costMinor },
-      { accountId: head('1200'), creditMinor: costMinor },
+      { accountId: account('5000'), debitMinor: costMinor },
+      { accountId: account('1200'), creditMinor: costMinor },
     ],
   });
 }
 
-type Head = (code: string) => string;
+type AccountOf = (code: string) => string;
 /** Amounts by the account that they are posted to, in the order in which the accounts come up. */
-type ByHead = Map<string, bigint>;
+type ByAccount = Map<string, bigint>;
 
 /** What the sale brings in before tax, by the part that each line has in it. */
-function revenueByHead({ subtotalMinor, discountMinor, products, services }: SalePlan, head: Head): ByHead {
+function revenueByAccount(
+  { subtotalMinor, discountMinor, products, services }: SalePlan,
+  account: AccountOf,
+): ByAccount {
   const weights = [...products, ...services].map((line) => line.revenueWeight);
   const shares = allocateProportionalMinor(BigInt(subtotalMinor) - BigInt(discountMinor), weights);
   const ofProducts = shares.slice(0, products.length).reduce((total, share) => total + share, 0n);
-  const revenue: ByHead = new Map();
-  if (ofProducts > 0n) add(revenue, head('4000'), ofProducts);
+  const revenue: ByAccount = new Map();
+  if (ofProducts > 0n) add(revenue, account('4000'), ofProducts);
   for (const [at, { revenueAccountId }] of services.entries()) {
     add(revenue, revenueAccountId, shares[products.length + at] ?? 0n);
   }
   return revenue;
 }
 
-/** Tax goes to the head of its code; what no line accounts for, to that of the sale's. */
-function taxByHead(db: SqliteLike, { taxMinor, terms, products, services, signed }: SalePlan, head: Head): ByHead {
-  const byCode: ByHead = new Map();
+/** Tax goes to the account of its code; what no line accounts for, to that of the sale's. */
+function taxByAccount(
+  db: SqliteLike,
+  { taxMinor, terms, products, services, signed }: SalePlan,
+  account: AccountOf,
+): ByAccount {
+  const byCode: ByAccount = new Map();
   let left = BigInt(taxMinor);
   for (const line of [...products, ...services]) {
     add(byCode, taxCodeOf(terms, line.terms), BigInt(line.taxMinor));
@@ -152,23 +159,23 @@ function taxByHead(db: SqliteLike, { taxMinor, terms, products, services, signed
   }
   add(byCode, taxCodeOf(terms), left);
 
-  const byHead: ByHead = new Map();
+  const byAccount: ByAccount = new Map();
   for (const [code, amount] of byCode) {
     if (amount === 0n) continue;
     const row = db.get('SELECT payable_account_id AS id FROM tax_codes WHERE tenant_id = ? AND code = ?', [
       signed.tenant_id,
       code,
     ]);
-    add(byHead, row?.id ? String(row.id) : head('2100'), amount);
+    add(byAccount, row?.id ? String(row.id) : account('2100'), amount);
   }
-  return byHead;
+  return byAccount;
 }
 
-function add(amounts: ByHead, key: string, amount: bigint): void {
+function add(amounts: ByAccount, key: string, amount: bigint): void {
   amounts.set(key, (amounts.get(key) ?? 0n) + amount);
 }
 
-const credits = (amounts: ByHead, what: string): EntryLine[] =>
+const credits = (amounts: ByAccount, what: string): EntryLine[] =>
   [...amounts]
     .filter(([, amount]) => amount > 0n)
     .map(([accountId, amount]) => ({ accountId, creditMinor: exactToNumber(amount, what) }));

@@ -5,14 +5,14 @@ import type { Book } from './posting.ts';
 import type { OfflineSale, ReceiptSource } from './sale-terms.ts';
 
 const MAX_SOURCES = 20;
-const HEADS = { cash: '1000', bank: '1010' } as const;
+const ACCOUNTS = { cash: '1000', bank: '1010' } as const;
 
 /** Refuses a tender that the sale can't be paid with here. */
 export function checkTender(book: Book, { paymentMethod }: OfflineSale, currency: string): void {
   const method = paymentMethod ?? 'cash';
   if (method === 'cash') return;
   if (method !== 'bank') throw new OutboxError('BAD_PAYMENT_SOURCE', 'Unsupported offline sale tender');
-  const bank = readAccount(book.raw(), book.identity.tenantId, { code: HEADS.bank });
+  const bank = readAccount(book.raw(), book.identity.tenantId, { code: ACCOUNTS.bank });
   if (!bank?.isActive || bank.isControl || bank.type !== 'asset' || !bank.currency) {
     throw new OutboxError(
       'OFFLINE_BANK_UNAVAILABLE',
@@ -45,8 +45,8 @@ export function readReceipt(
       throw badSplits('Each receipt needs a distinct stable identity, exact amount and cash/bank method');
     }
     taken.add(source.id);
-    const head = readAccount(book.raw(), book.identity.tenantId, { id: source.cashAccountId });
-    if (head?.currency !== sale.currency || !isUnder(head, HEADS[source.method])) {
+    const account = readAccount(book.raw(), book.identity.tenantId, { id: source.cashAccountId });
+    if (account?.currency !== sale.currency || !isUnder(account, ACCOUNTS[source.method])) {
       throw new OutboxError(
         'BAD_PAYMENT_SOURCE',
         'Synchronize the selected receipt source, method and currency before selling offline',
@@ -61,6 +61,6 @@ export function readReceipt(
 }
 
 const isSource = ({ id, method, amountMinor }: ReceiptSource) =>
-  isUuid(id) && Object.hasOwn(HEADS, method) && Number.isSafeInteger(amountMinor) && amountMinor > 0;
+  isUuid(id) && Object.hasOwn(ACCOUNTS, method) && Number.isSafeInteger(amountMinor) && amountMinor > 0;
 
 const badSplits = (message: string) => new OutboxError('BAD_SPLITS', message);

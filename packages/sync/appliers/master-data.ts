@@ -144,7 +144,7 @@ export const applyParty: Apply = (db, change) => {
 
 const PARTY_FIELDS = ['id', 'party_type', 'display_name', 'opening_balance_minor', 'currency'];
 
-/** A head of the chart. */
+/** An account of the chart. */
 export const applyAccount: Apply = (db, change) => {
   const payload = (parsePayload(change) ?? {}) as Payload;
   const tenant_id = authoritativeTenant(change);
@@ -164,7 +164,7 @@ export const applyAccount: Apply = (db, change) => {
   }
 
   const code = optionalText(payload.code);
-  // A deleted head makes room for the one that has its code now.
+  // A deleted account makes room for the one that has its code now.
   db.run(
     "UPDATE accounts SET code = code || '~' || id WHERE tenant_id = ? AND code = ? AND id <> ? AND sync_state = 'deleted'",
     [tenant_id, code, id],

@@ -1,4 +1,4 @@
-import { headOfCategory } from '../../../packages/database/offline/accounts.ts';
+import { codeOfCategory } from '../../../packages/database/offline/accounts.ts';
 import type { OfflineExpense } from '../../../packages/database/offline/expense.ts';
 import type { OfflineJournal } from '../../../packages/database/offline/journal.ts';
 import type { OfflinePayment } from '../../../packages/database/offline/payment.ts';
@@ -190,7 +190,7 @@ function journalInput(body: Body, { currency, book }: MapContext): OfflineJourna
 function expenseAccountCode(body: Body, book: MapContext['book']): string {
   const named = pickText(body, 'expense_account_code') || pickText(body, 'account_code');
   const code = named || accountCodeFor(book, body.account_id);
-  return code || headOfCategory(book.raw(), book.identity.tenantId, pickText(body, 'category'));
+  return code || codeOfCategory(book.raw(), book.identity.tenantId, pickText(body, 'category'));
 }
 
 /** The code of a head that is named by its id or by its code. */

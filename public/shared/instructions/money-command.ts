@@ -275,7 +275,7 @@ export function methodIn(text: string): { method: 'cash' | 'bank' | 'both' | nul
   return { method: isBank && isCash ? 'both' : isBank ? 'bank' : isCash ? 'cash' : null, rest };
 }
 
-/** "Bijli aur gas ka bill 16000" stands under one head. */
+/** "Bijli aur gas ka bill 16000" is one expense on one account. */
 function isOneCost(clause: Clause): boolean {
   const costs = clause.pieces.map(({ words }) => withoutBill(accountWords(words))).filter(Boolean);
   const isAll = (kind: RegExp) => costs.every((words) => kind.test(words));

@@ -167,8 +167,8 @@ function fundsIn(text: string, reading: Reading): Sides | null {
   if (own) {
     const { isTaken, method } = own;
     const [name, sub] = isTaken ? [title(DRAWINGS), 'Drawings'] : ['Capital', 'Capital'];
-    const heads = { names: [name, 'Capital'], missing: missing(`Owner ${name}`, 'equity', sub) };
-    return funded(reading, !isTaken, method, heads, isTaken ? 'Taken by the owner from' : 'Capital brought into');
+    const against = { names: [name, 'Capital'], missing: missing(`Owner ${name}`, 'equity', sub) };
+    return funded(reading, !isTaken, method, against, isTaken ? 'Taken by the owner from' : 'Capital brought into');
   }
   const loan = readLoan({ original: reading.sentence, text, today: '' });
   const { kind, account_name: lender, source_name: place, interest } = (loan instanceof Object && loan.liability) || {};
@@ -176,12 +176,12 @@ function fundsIn(text: string, reading: Reading): Sides | null {
   const loans = reading.chart.filter(({ k, s, n }) => k === 'liability' && isLoanAccount(s, n));
   const owed = lender ? reading.match.find(lender, loans) : loans.length === 1 ? loans[0] : null;
   const name = owed?.n ?? `${lender ?? ''} Loan`.trim();
-  const heads = { names: [name], missing: missing(name, 'liability', LOAN_ACCOUNT) };
+  const against = { names: [name], missing: missing(name, 'liability', LOAN_ACCOUNT) };
   return funded(
     reading,
     kind === 'borrow',
     place,
-    heads,
+    against,
     kind === 'borrow' ? 'Loan received in' : 'Loan paid back from',
   );
 }
@@ -204,7 +204,7 @@ function bankCharge(text: string, reading: Reading): Sides | null {
 const STAFF = /\b(?:staff|employees?|workers?)\b/;
 const LENT = /\b(?:gave|given|lent)\b|^ loan to\b/;
 
-interface Heads {
+interface Against {
   /** Of the account against which the money stands, the likeliest first. */
   names: readonly string[];
   missing: SpokenSide;
@@ -214,18 +214,18 @@ function funded(
   reading: Reading,
   isIn: boolean,
   place: string | null | undefined,
-  heads: Heads,
+  against: Against,
   action: string,
 ): Sides {
   const { chart, money, match, problems } = reading;
   const account = place ? match.find(place, money) : null;
   const held = account ? sideOf(account) : place ? missingMoney(place) : { code: '' };
   if (!place) problems.push('Choose the exact source account before saving.');
-  const pool = chart.filter(({ k }) => k === heads.missing.missing?.kind);
-  const head = heads.names.map((name) => match.find(name, pool, true)).find(Boolean);
-  const against = head ? sideOf(head) : heads.missing;
+  const pool = chart.filter(({ k }) => k === against.missing.missing?.kind);
+  const known = against.names.map((name) => match.find(name, pool, true)).find(Boolean);
+  const other = known ? sideOf(known) : against.missing;
   const narration = `${action} ${nameOf(held) || 'cash or bank'}`;
-  const [debit, credit] = isIn ? [held, against] : [against, held];
+  const [debit, credit] = isIn ? [held, other] : [other, held];
   return { kind: isIn ? 'receipt' : 'payment', payee: '', narration, ...settled(reading, debit, credit) };
 }
 

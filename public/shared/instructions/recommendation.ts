@@ -117,15 +117,15 @@ const accountOf = (chart: readonly ProposedAccount[], side: { code: string } | n
 /** Fixed sides take their own account, and the owner's money goes to equity. Any other that isn't what its line has to be is left open. */
 function checked(kind: Kind, debit: Account, credit: Account, coded: (code: string) => Account) {
   const money = (account: Account) => (isMoney(account) ? account : null);
-  const head = (account: Account, types: RegExp) =>
+  const ofType = (account: Account, types: RegExp) =>
     account && types.test(account.type) && !account.isControl ? account : null;
   if (kind === 'receipt') return { debit: money(debit), credit: coded('1100') };
   if (kind === 'payment') return { debit: coded('2000'), credit: money(credit) };
   if (kind === 'sale') return { debit: coded('1100'), credit: coded('4000') };
   if (kind === 'purchase') return { debit: null, credit: coded('2000') };
   if (kind === 'transfer') return { debit: money(debit), credit: money(credit) };
-  if (kind === 'expense') return { debit: head(debit, /^(?:expense|equity)$/i), credit: money(credit) };
-  return { debit: money(debit), credit: head(credit, /^(?:revenue|income|equity)$/i) };
+  if (kind === 'expense') return { debit: ofType(debit, /^(?:expense|equity)$/i), credit: money(credit) };
+  return { debit: money(debit), credit: ofType(credit, /^(?:revenue|income|equity)$/i) };
 }
 
 // Parties

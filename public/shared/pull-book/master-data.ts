@@ -1,6 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { CLS_TO_SERVER_TYPE } from '../account-classes.ts';
-import { isOtherHead, isOtherItem, nextOwnCode } from '../own-codes.ts';
+import { isOtherAccount, isOtherItem, nextOwnCode } from '../own-codes.ts';
 import type { AccountClass, Party, StockItem, SyncMarks } from '../shell-records.ts';
 import { currencyOf, exactMinor, money, moneyAuthority, type Payload, wholeMinor } from './amounts.ts';
 import type { HeldRows } from './held-rows.ts';
@@ -23,7 +23,7 @@ export const MASTER_DATA = {
       if (book.lists.acctTombs?.some(({ uid }) => uid === account.id)) return;
       makeRoom(book.rows('accounts'), text(account, 'code'), account, ({ c, n, b, sy, srv }, name) =>
         // With a balance of its own it is never another's, whatever both are called.
-        isOtherHead(c, !sy && !srv && Number(b) ? null : n, name),
+        isOtherAccount(c, !sy && !srv && Number(b) ? null : n, name),
       );
       ACCOUNT.merge(account, book);
     },
@@ -214,10 +214,10 @@ export function makeRoom<Row extends SyncMarks & { c: string; n: string }>(
 
 /** The server has nothing on an account that it retires; this device may still have something to send. */
 function retire(account: Payload, book: PulledBook): void {
-  const heads = book.rows('accounts');
-  const code = text(account, 'code') ?? heads.find('uid', account.id)[0]?.c;
-  const live = heads.find('c', code).filter(({ fresh, arch }) => !fresh && !arch);
-  for (const head of live) heads.update(head, { arch: 1 });
+  const accounts = book.rows('accounts');
+  const code = text(account, 'code') ?? accounts.find('uid', account.id)[0]?.c;
+  const live = accounts.find('c', code).filter(({ fresh, arch }) => !fresh && !arch);
+  for (const one of live) accounts.update(one, { arch: 1 });
   if (!code || !book.accountInUse(code)) return;
   book.counts.skipped += 1;
   // The server doesn't say it again: the mark has to be saved with the book.
@@ -227,8 +227,8 @@ function retire(account: Payload, book: PulledBook): void {
 /** Takes retired accounts out as soon as nothing on this device needs them. */
 export function dropRetiredAccounts(book: PulledBook): void {
   const isDone = ({ arch, fresh, c }: SyncMarks & { c: string }) => arch && !fresh && !book.accountInUse(c);
-  for (const head of book.lists.accounts.filter(isDone)) {
-    book.rows('accounts').remove(head);
+  for (const account of book.lists.accounts.filter(isDone)) {
+    book.rows('accounts').remove(account);
     book.count('accounts', 1);
   }
 }

@@ -1,7 +1,7 @@
 import { DEFAULT_CHART } from '../../../packages/accounting-core/chart.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { CLS, classOfType } from '../../../public/shared/account-classes.ts';
-import { isOtherHead, nextOwnCode } from '../../../public/shared/own-codes.ts';
+import { isOtherAccount, nextOwnCode } from '../../../public/shared/own-codes.ts';
 import { emptyOr, oneOf, optional, record, text } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import { type LedgerCall, publishChange } from '../feed.ts';
@@ -78,7 +78,7 @@ export function codeOfNew(
   const holderOf = (wanted: string) =>
     book.get('SELECT name, sync_state FROM accounts WHERE tenant_id = ? AND code = ?', [tenant.id, wanted]);
   const holder = holderOf(code);
-  if (!holder || holder.sync_state === 'deleted' || !isOtherHead(code, holder.name, opening === 0 ? name : null))
+  if (!holder || holder.sync_state === 'deleted' || !isOtherAccount(code, holder.name, opening === 0 ? name : null))
     return code;
   const free = nextOwnCode(code, (next) => holderOf(next) !== undefined);
   return free ?? refuse(409, 'ACCOUNT_CODE_TAKEN', ['There is an account with the code {code} already.', { code }]);

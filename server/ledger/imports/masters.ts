@@ -106,8 +106,8 @@ export const importBankAccounts = rowImport(bankAccount, (call) => (row) => {
     const terms = stated({ name: called || undefined, institution: institution || undefined });
     return editMaster(call, 'bank_account', bank.id, terms) ? 'updated' : 'skipped';
   }
-  const head = String(liveAccount(call, accountId).name);
-  linkBankAccount(call, accountId, { name: called || head, institution: institution ?? '' });
+  const accountName = String(liveAccount(call, accountId).name);
+  linkBankAccount(call, accountId, { name: called || accountName, institution: institution ?? '' });
   return 'created';
 });
 

@@ -6,7 +6,7 @@ import { journalOf, prepaidAccounts } from './journals.ts';
 import { loansAmong } from './loans.ts';
 import { findNamed } from './names.ts';
 import type { Preparation, Preparer } from './preparation.ts';
-import { accountsOf, findExpenseHead, placesOf, sourcesOf } from './records.ts';
+import { accountsOf, findExpenseAccount, placesOf, sourcesOf } from './records.ts';
 
 /** What the bookkeeper does once in a while: ends a period, brings the first stock in, spreads what was paid ahead. */
 export const BOOKKEEPING = {
@@ -65,7 +65,7 @@ export const BOOKKEEPING = {
     request: () => ['POST', '/journal'],
     prepare(preparation) {
       const { command, call } = preparation;
-      const expense = findExpenseHead(preparation, command.lines[0]?.account_name);
+      const expense = findExpenseAccount(preparation, command.lines[0]?.account_name);
       const ahead = findOther(preparation, true);
       const amount = preparation.amount(command.total);
       if (!expense || !ahead || !amount) return undefined;
@@ -111,7 +111,7 @@ function schedule(recognition: boolean): Preparer {
     request: () => ['POST', '/recurring'],
     prepare(preparation) {
       const { command, call, date } = preparation;
-      const expense = findExpenseHead(preparation, command.lines[0]?.account_name);
+      const expense = findExpenseAccount(preparation, command.lines[0]?.account_name);
       const other = findOther(preparation, recognition);
       const amount = preparation.amount(command.total, 'Say how much it is each time.');
       const { frequency: how = 'Monthly', occurrences } = command.recurrence ?? {};

@@ -4,7 +4,7 @@ import { CONTROL_MODES, plansOf } from '../budgets/budget-plans.ts';
 import { showPage } from './assets.ts';
 import type { Named } from './names.ts';
 import type { Preparation, Preparer } from './preparation.ts';
-import { findExpenseHead } from './records.ts';
+import { findExpenseAccount } from './records.ts';
 
 /** What may be spent in a month, and the versions of the budget that hold it. */
 export const BUDGETS = {
@@ -15,7 +15,7 @@ export const BUDGETS = {
       if (!command.administration) return showPage(preparation);
       const { account_name: said, month: named } = command.administration;
       // What has no account of its own would share a limit with everything else.
-      const account = findExpenseHead(preparation, said, null);
+      const account = findExpenseAccount(preparation, said, null);
       const limit_amount = preparation.amount(command.total, 'Say how much may be spent in a month.');
       const month = monthOf(preparation, named) ?? date.slice(0, 7);
       const plans = plansOf(call, month);

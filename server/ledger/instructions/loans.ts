@@ -6,7 +6,16 @@ import type { Call } from '../../http/route.ts';
 import { majorText, minorOf } from '../amounts.ts';
 import { findNamed, type Named } from './names.ts';
 import type { Preparation, Preparer, Proposal } from './preparation.ts';
-import { accountsOf, findExpenseHead, findSource, isBank, isCash, type Source, sourcesOf, staffOf } from './records.ts';
+import {
+  accountsOf,
+  findExpenseAccount,
+  findSource,
+  isBank,
+  isCash,
+  type Source,
+  sourcesOf,
+  staffOf,
+} from './records.ts';
 
 /** What the business owes to those who lent it money, and to staff who paid for it. */
 export const DEBTS = {
@@ -27,7 +36,7 @@ export const DEBTS = {
       }
       const paid = kind === 'repay' ? findParts(preparation) : interestAlone(preparation);
       const cost =
-        paid?.interest === '0' ? undefined : findExpenseHead(preparation, interest_account_name || 'interest');
+        paid?.interest === '0' ? undefined : findExpenseAccount(preparation, interest_account_name || 'interest');
       const from = kind === 'repay' ? source : loan;
       if (!loan || !from || !paid || (paid.interest !== '0' && !cost)) return undefined;
       const { call } = preparation;
@@ -45,12 +54,12 @@ export const DEBTS = {
     prepare(preparation) {
       const { command } = preparation;
       const [cost, other] = command.lines;
-      const head = findExpenseHead(preparation, cost?.account_name);
+      const spentOn = findExpenseAccount(preparation, cost?.account_name);
       const amount = preparation.amount(command.total);
       const name = findStaffName(preparation);
       const owed = findOwed(preparation, other?.account_name);
-      if (!head || !amount || !name || !owed) return undefined;
-      const lines = [debit(head, amount), credit(owed, amount)];
+      if (!spentOn || !amount || !name || !owed) return undefined;
+      const lines = [debit(spentOn, amount), credit(owed, amount)];
       // Staff have no balance of their own: the line says who it was.
       return entry(
         preparation,

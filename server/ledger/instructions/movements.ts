@@ -1,8 +1,8 @@
 import type { Command } from '../../../public/shared/instructions/command.ts';
 import { title } from '../../../public/shared/instructions/words.ts';
 import type { Operation } from '../../../public/shared/instructions/workflows.ts';
+import { CASH } from '../accounts/cash-and-bank.ts';
 import { accountByCode } from '../accounts/journal.ts';
-import { CASH } from '../accounts/money-heads.ts';
 import { majorText, minorOf } from '../amounts.ts';
 import { MOVEMENTS } from '../money/bank-accounts.ts';
 import { byJournal } from './journals.ts';

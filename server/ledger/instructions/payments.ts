@@ -5,7 +5,7 @@ import { majorText, minorOf } from '../amounts.ts';
 import { openDocuments, type Payable } from '../money/settlements.ts';
 import { findNamed, type Named } from './names.ts';
 import type { Preparation, Preparer } from './preparation.ts';
-import { findExpenseHead, findParty, findSource, partiesOf, saidSource, staffOf, wayOf } from './records.ts';
+import { findExpenseAccount, findParty, findSource, partiesOf, saidSource, staffOf, wayOf } from './records.ts';
 
 /** Money from customers and to suppliers, and what is spent. */
 export const PAYMENTS = {
@@ -40,7 +40,7 @@ export const PAYMENTS = {
       const { command, date, call } = preparation;
       const isOwed = command.payment_method === 'credit';
       const said = command.lines[0]?.account_name;
-      const account = findExpenseHead(preparation, said);
+      const account = findExpenseAccount(preparation, said);
       const supplier = isOwed || command.party_name ? findParty(preparation, 'supplier') : undefined;
       const amount = preparation.amount(command.total);
       const source = isOwed ? undefined : findSource(preparation, 'payment', saidSource(command), wayOf(command));

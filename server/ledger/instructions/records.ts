@@ -2,7 +2,7 @@ import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import type { Command } from '../../../public/shared/instructions/command.ts';
 import type { KnownNames } from '../../../public/shared/instructions/known-names.ts';
 import { mayRead } from '../../business/access.ts';
-import { BANK, CASH } from '../accounts/money-heads.ts';
+import { BANK, CASH } from '../accounts/cash-and-bank.ts';
 import { minorOf } from '../amounts.ts';
 import { listEmployees } from '../employees.ts';
 import { isUsualSource, type MoneyAccount, moneyAccounts } from '../money/bank-accounts.ts';
@@ -154,8 +154,8 @@ export const accountsOf = ({ call }: Pick<Preparation, 'call'>, ...types: readon
     .map(({ id, code, name }) => ({ id: String(id), name: String(name), secondary: String(code), codes: [code] }));
 
 const OTHER_EXPENSES = '6900';
-/** What people call a head of the chart that every business has. */
-const HEADS: readonly (readonly [words: RegExp, code: string])[] = [
+/** What people call the expense accounts that every business has. */
+const USUAL_EXPENSES: readonly (readonly [words: RegExp, code: string])[] = [
   // "Chai pani" is no water bill.
   [/\btea\b/i, OTHER_EXPENSES],
   [/\b(?:rent|kiraya)\b|کرایہ/i, '6000'],
@@ -164,14 +164,14 @@ const HEADS: readonly (readonly [words: RegExp, code: string])[] = [
   [/\b(?:petrol|diesel|fuel|transport|fare|freight|delivery|rickshaw|taxi)\b|پٹرول|پیٹرول|ڈیزل/i, '6300'],
 ];
 
-/** The head of an expense: its own, the one under which such things stand, or that of everything else. */
-export function findExpenseHead(
+/** The account of an expense: its own, the one under which such things stand, or that of everything else. */
+export function findExpenseAccount(
   preparation: Preparation,
   said: string | null | undefined,
   otherwise: string | null = OTHER_EXPENSES,
 ): Named | undefined {
   const rows = accountsOf(preparation, 'Expense');
-  const known = said ? HEADS.find(([words]) => words.test(said))?.[1] : undefined;
+  const known = said ? USUAL_EXPENSES.find(([words]) => words.test(said))?.[1] : undefined;
   const { meant, isWhole }: Partial<Found<Named>> = said ? findNamed(said, rows) : {};
   // A cost that only sounds like an account is another cost: "food" is no "goods".
   const code = known ?? otherwise;

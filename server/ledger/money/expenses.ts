@@ -42,17 +42,17 @@ interface Details {
   readonly payment_method: string;
 }
 
-const USUAL_HEADS = ['1000', '1010'];
+const USUAL_ACCOUNTS = ['1000', '1010'];
 const NO_CATEGORY = 'other';
 const CATEGORY = `COALESCE(NULLIF(TRIM(r.category), ''), '${NO_CATEGORY}')`;
 
 export function recordExpense(call: LedgerCall, expense: Expense): Posted {
   const { id, date, accountCode, netMinor, taxMinor, paidFrom, partyId, category, description, notes } = expense;
   if (askedBefore(call, id, expense)) return { id, replayed: true };
-  const head = checkExpense(call, expense);
+  const spentOn = checkExpense(call, expense);
   if (taxMinor > 0) checkTaxCode(call, expense.taxCode, date);
 
-  const isPlain = paidFrom && taxMinor === 0 && !partyId && USUAL_HEADS.includes(paidFrom.code);
+  const isPlain = paidFrom && taxMinor === 0 && !partyId && USUAL_ACCOUNTS.includes(paidFrom.code);
   const posted = isPlain
     ? postExpense(call, {
         id,
@@ -63,7 +63,7 @@ export function recordExpense(call: LedgerCall, expense: Expense): Posted {
         category,
         notes,
       })
-    : postFullExpense(call, expense, String(head.id));
+    : postFullExpense(call, expense, String(spentOn.id));
   if (!posted.replayed) {
     keepDetails(call, id, {
       net_minor: netMinor,
@@ -88,16 +88,16 @@ export function checkExpense(
   }: Pick<Expense, 'accountCode' | 'netMinor' | 'taxMinor' | 'paidFrom' | 'partyId'>,
 ): SqlRow {
   if (netMinor <= 0 || taxMinor < 0) refuse(422, 'INVALID_AMOUNT', 'Enter an amount greater than zero.');
-  const head = liveAccount(call, accountByCode(call, accountCode));
-  if (head.type !== 'Expense' || head.active !== 1) {
+  const spentOn = liveAccount(call, accountByCode(call, accountCode));
+  if (spentOn.type !== 'Expense' || spentOn.active !== 1) {
     refuse(422, 'EXPENSE_ACCOUNT_REQUIRED', [
       '{name} is no expense account that is in use.',
-      { name: String(head.name) },
+      { name: String(spentOn.name) },
     ]);
   }
   if (partyId) readParty(call, partyId, 'supplier');
   if (!paidFrom && !partyId) refuse(422, 'SUPPLIER_REQUIRED', 'Choose the supplier to whom this is owed.');
-  return head;
+  return spentOn;
 }
 
 /** The standard codes are there without having been set up. */

@@ -54,23 +54,23 @@ export function pushedSale(call: LedgerCall, payload: Readonly<Record<string, un
   };
   for (const taxes of heldTaxes(call, call.doneOn ?? String(payload.sale_date ?? call.today))) {
     const sale = saleBy(taxes);
-    if (isAsOnDevice(sale)) return withHeadsInUse(call, sale);
+    if (isAsOnDevice(sale)) return withAccountsInUse(call, sale);
   }
-  return withHeadsInUse(call, saleBy(presentTaxes(call)));
+  return withAccountsInUse(call, saleBy(presentTaxes(call)));
 }
 
 /** An income account may have left the chart since. The service then goes to the one that it has now. */
-const withHeadsInUse = (call: LedgerCall, sale: OfflineSale): OfflineSale => ({
+const withAccountsInUse = (call: LedgerCall, sale: OfflineSale): OfflineSale => ({
   ...sale,
   ...(sale.serviceLines && {
     serviceLines: sale.serviceLines.map((line) => ({
       ...line,
-      revenueAccountId: headInUse(call, line.revenueAccountId),
+      revenueAccountId: accountInUse(call, line.revenueAccountId),
     })),
   }),
 });
 
-const headInUse = ({ book, tenant }: LedgerCall, id: string | null | undefined): string | null =>
+const accountInUse = ({ book, tenant }: LedgerCall, id: string | null | undefined): string | null =>
   id && readAccount(book, tenant.id, { id })?.isActive !== false ? id : null;
 
 /** The same for a sale that a device has made, by rules that it still held: the customer had paid and gone by then. */
@@ -95,4 +95,4 @@ export function pushedSaleReferences(call: LedgerCall, sale: OfflineSale): SaleR
 
 /** A service may have gone out of use since, and its income account with it. */
 const asHeld = (call: LedgerCall, service: ReturnType<typeof findService>) =>
-  service && { ...service, active: true, revenue_account_id: headInUse(call, service.revenue_account_id) };
+  service && { ...service, active: true, revenue_account_id: accountInUse(call, service.revenue_account_id) };

@@ -26,8 +26,8 @@ export function positionOf(
       ([{ account }, amountMinor]): BalanceSheetLine => ({ ...account, accountId: account.id, amountMinor }),
     );
   const [assets, liabilities] = [linesOf('Asset'), linesOf('Liability')];
-  const heads = accounts.map(({ account: { id, code }, type }) => ({ id, code, type }));
-  reclassifyTradeCredits(heads, assets, liabilities, tradePositions(call, day, openedOn));
+  const placed = accounts.map(({ account: { id, code }, type }) => ({ id, code, type }));
+  reclassifyTradeCredits(placed, assets, liabilities, tradePositions(call, day, openedOn));
 
   const told = (type: string, lines: readonly BalanceSheetLine[]) =>
     lines.map(({ accountId: id, code, name, amountMinor }): Line => {

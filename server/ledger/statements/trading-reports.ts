@@ -22,7 +22,7 @@ interface Period {
 const QTY_DECIMALS = 4;
 
 /** The accounts of the revenue, for a question. */
-const revenueHeads = (call: ReadCall, { from, to }: Period): string =>
+const revenueAccounts = (call: ReadCall, { from, to }: Period): string =>
   JSON.stringify(earnedAndSpent(call, periodSums(call, { from, to })).income.map(([{ account }]) => account.id));
 
 /** Each entry of the period that posted to the revenue, with what it brought. What the business began its book with isn't earned. */
@@ -106,7 +106,7 @@ export function readTrend(call: ReadCall, { from, to, g }: Period & { readonly g
   const rows = book.all(
     `SELECT substr(day, 1, ?5) AS period, COUNT(*) AS count, CAST(SUM(revenue) AS TEXT) AS revenue
      FROM (${EARNED}) GROUP BY period ORDER BY period`,
-    [tenant.id, from, to, revenueHeads(call, { from, to }), g === 'day' ? 10 : 7],
+    [tenant.id, from, to, revenueAccounts(call, { from, to }), g === 'day' ? 10 : 7],
   );
   return rows.map(({ period, count, revenue }) => ({ period, count, revenue: money(revenue) }));
 }
@@ -137,7 +137,7 @@ export function readCustomerSales(call: ReadCall, { from, to }: Period) {
        WHERE +e.tenant_id = ?1 AND e.entry_date BETWEEN ?2 AND ?3 AND e.source_type IS NOT 'opening_balance'
        GROUP BY e.id HAVING MIN(l.party_id) = MAX(l.party_id) AND MAX(l.account_id IN (SELECT value FROM json_each(?4)))
      ) GROUP BY party`,
-    [tenant.id, from, to, revenueHeads(call, { from, to })],
+    [tenant.id, from, to, revenueAccounts(call, { from, to })],
   );
   const owed = book.all(
     `SELECT l.party_id, CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS due FROM ${ENTRIES_WITH_LINES}

@@ -67,7 +67,7 @@ const guarantee = record({
   liability_incurred_minor: pence,
 });
 
-/** An average of heads has at most four decimals. */
+/** An average of employees has at most four decimals. */
 const average: Reader<string> = (value) => {
   if (!/^\d{1,9}(\.\d{1,4})?$/.test(text(20)(value))) throw new Misfit('must be an exact number');
   return String(value);

@@ -3,53 +3,53 @@ import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.
 import type { Migration } from '../../store/migrations.ts';
 import { accountsAbove } from './accounts-above.ts';
 
-/** The heads of the chart under which cash and bank accounts stand. */
+/** The codes of Cash in Hand and Bank Account: all other accounts that hold money stand under one of the two. */
 export const CASH = '1000';
 export const BANK = '1010';
 
 const GROUP = 'Bank & Cash';
 
 /**
- * Puts an account that the chart groups under "Bank & Cash" right below one of the two heads: by that every list, form and
- * report knows it as money, also on devices. One that has left the group leaves the head, too, unless people know it as a bank
- * account. Says whether it moved.
+ * Puts an account that the chart groups under "Bank & Cash" right below one of those two: by that every list, form and
+ * report knows it as money, also on devices. One that has left the group leaves its place there, too, unless people know it
+ * as a bank account. Says whether it moved.
  */
 export function standWithMoney(book: SqliteLike, id: string, groupBefore?: unknown): boolean {
   const account = book.get(
-    `SELECT a.*, s.sub_classification AS sub, h.code AS head, b.id AS bank_id FROM accounts a
-     JOIN server_accounts s ON s.id = a.id LEFT JOIN accounts h ON h.id = a.parent_id
+    `SELECT a.*, s.sub_classification AS sub, p.code AS parent, b.id AS bank_id FROM accounts a
+     JOIN server_accounts s ON s.id = a.id LEFT JOIN accounts p ON p.id = a.parent_id
      LEFT JOIN server_bank_accounts b ON b.account_id = a.id WHERE a.id = ?`,
     [id],
   );
-  if (account?.type !== 'Asset' || account.is_control === 1 || isHead(account.code)) return false;
+  if (account?.type !== 'Asset' || account.is_control === 1 || isParent(account.code)) return false;
   const isMoney = account.sub === GROUP;
-  if (isMoney === isHead(account.head)) return false;
+  if (isMoney === isParent(account.parent)) return false;
   if (!isMoney && (groupBefore !== GROUP || account.bank_id !== null)) return false;
-  const head = isMoney ? headFor(book, account) : undefined;
-  if (isMoney && !head) return false;
-  book.run('UPDATE accounts SET parent_id = ? WHERE id = ?', [head ?? null, id]);
+  const parentId = isMoney ? parentFor(book, account) : undefined;
+  if (isMoney && !parentId) return false;
+  book.run('UPDATE accounts SET parent_id = ? WHERE id = ?', [parentId ?? null, id]);
   return true;
 }
 
-const isHead = (code: unknown) => code === CASH || code === BANK;
+const isParent = (code: unknown) => code === CASH || code === BANK;
 
-/** What isn't called cash in some way is at a bank. People may choose the other head as its parent. */
-function headFor(book: SqliteLike, { id, tenant_id, name }: SqlRow): string | undefined {
+/** What isn't called cash in some way is at a bank. People may put it under the other one. */
+function parentFor(book: SqliteLike, { id, tenant_id, name }: SqlRow): string | undefined {
   const called = String(name);
   const code = CASH_WORDS.test(called) && !BANK_WORDS.test(called) ? CASH : BANK;
-  const head = book.get("SELECT id FROM accounts WHERE tenant_id = ? AND code = ? AND sync_state <> 'deleted'", [
+  const parent = book.get("SELECT id FROM accounts WHERE tenant_id = ? AND code = ? AND sync_state <> 'deleted'", [
     tenant_id ?? null,
     code,
   ]);
-  // Both heads may stand under others, and this may be one of those.
-  return head && !accountsAbove(book, String(head.id)).includes(id) ? String(head.id) : undefined;
+  // Both may stand under others, and this may be one of those.
+  return parent && !accountsAbove(book, String(parent.id)).includes(id) ? String(parent.id) : undefined;
 }
 
 const CASH_WORDS = /(?<!\p{L})(?:cash|petty|till|drawer|gall[ae]h?|naqdi?|نقدی?|کیش|گلہ|غلہ)(?!\p{L})/iu;
 const BANK_WORDS = /bank|jazz|بینک/i;
 
-/** Accounts that were opened before they were put there. Devices hear of it as of any other change. */
-export const moneyHeads: Migration = {
+/** Puts accounts there that were opened before `standWithMoney` did so. Devices hear of it as of any other change. */
+export const moneyUnderParents: Migration = {
   id: '2026-12-29 money under its heads',
   run(book) {
     for (const { id } of book.all('SELECT id FROM server_accounts WHERE sub_classification = ?', [GROUP])) {
