@@ -18,6 +18,9 @@ const MAY_IMPORT = {
   server: ['public/shared'],
 };
 
+/** How a page reads an answer is a type to whoever tells it on the server, and gone when it runs. */
+const TYPES = /^import type [^;]+;$/gm;
+
 const SPECIFIER = /\b(?:from|import)\s*\(?\s*'(\.{1,2}\/[^']+\.ts)'/g;
 
 const folderOf = (path) =>
@@ -34,7 +37,9 @@ const refused = ['packages', 'public', 'server'].flatMap(filesOf).flatMap((file)
   // What stands beside the folders, such as the start, ties them together.
   if (!folder) return [];
   const allowed = new Set(reach(folder));
-  const targets = [...readFileSync(file, 'utf8').matchAll(SPECIFIER)].map(([, path]) => join(dirname(file), path));
+  const source = readFileSync(file, 'utf8');
+  const imports = folder === 'server' ? source.replace(TYPES, '') : source;
+  const targets = [...imports.matchAll(SPECIFIER)].map(([, path]) => join(dirname(file), path));
   return targets.filter((target) => !allowed.has(folderOf(target))).map((target) => `${file} imports ${target}`);
 });
 

@@ -1,4 +1,6 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import type { ReadAs } from '../../public/services/answers/answer-reading.ts';
+import type { BankAccount as ReadBank } from '../../public/services/answers/bank-account-contract.ts';
 import { day, digits, id, Misfit, onOff, optional, record, text } from '../http/read.ts';
 import { currency } from '../http/read-place.ts';
 import { refuse } from '../http/refusal.ts';
@@ -105,7 +107,7 @@ export default defineRoutes(
   ),
 );
 
-const tellBank = ({ id, code, currency, method, bank }: BankAccount) => ({
+const tellBank = ({ id, code, currency, method, bank }: BankAccount): ReadAs<ReadBank> => ({
   ...bank,
   bank_name: bank.institution,
   account_id: id,

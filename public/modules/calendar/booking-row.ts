@@ -2,6 +2,7 @@ import { timestamp } from '../../components/operations/instant.ts';
 import type { TrustedMarkup } from '../../core/markup.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import {
+  asSent,
   type Fields,
   type FieldsRead,
   isIdentityText,
@@ -15,8 +16,8 @@ import {
 import { isDocumentId } from '../../services/values/document-identity.ts';
 import { fiscalClock } from '../../services/values/fiscal-date.ts';
 
-export type Booking = Fields & FieldsRead<typeof BOOKING>;
-export type StaffMember = Fields & FieldsRead<typeof STAFF>;
+export type Booking = FieldsRead<typeof BOOKING>;
+export type StaffMember = FieldsRead<typeof STAFF>;
 
 const UNAVAILABLE = 'Calendar data is unavailable.';
 const NO_STAFF = 'Staff is unavailable. Reopen this screen.';
@@ -24,6 +25,7 @@ const text = must(isText, UNAVAILABLE);
 
 const BOOKING = {
   id: must(isDocumentId, UNAVAILABLE),
+  ...asSent('staff_id'),
   staff_name: text,
   customer_name: optional(text),
   service_name: optional(text),

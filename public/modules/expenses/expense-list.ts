@@ -1,6 +1,7 @@
 import type { Listed } from '../../components/register.ts';
 import {
   amountIn,
+  asSent,
   dayOr,
   fieldsOf,
   isCount,
@@ -40,7 +41,16 @@ export function readExpenseList(answer: unknown): ExpenseList {
   const { rows, ...list } = validators.paginated(answer, 'GET /expenses');
   const amount = amountIn(currency);
   const identity = must(isIdentityText, LACKING);
-  const readRow = recordOf({ id: identity, expense_date: dayOr(LACKING), category: identity, amount }, LACKING);
+  const readRow = recordOf(
+    {
+      id: identity,
+      expense_date: dayOr(LACKING),
+      category: identity,
+      amount,
+      ...asSent('cost', 'description', 'notes', 'note', 'vendor', 'payment_method', 'status'),
+    },
+    LACKING,
+  );
   const readTotal = recordOf({ category: identity, total: amount, count: must(isCount, LACKING) }, LACKING);
   const totals = validators.requiredArray(fieldsOf(answer).categories, 'GET /expenses.categories').map(readTotal);
   return {

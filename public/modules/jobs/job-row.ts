@@ -1,5 +1,4 @@
 import {
-  type Fields,
   type FieldsRead,
   fieldsOf,
   isBoolean,
@@ -14,7 +13,7 @@ import {
 import { isDocumentId } from '../../services/values/document-identity.ts';
 import { amountMinor } from '../../services/values/financial-summary.ts';
 
-export type Job = Fields & FieldsRead<typeof JOB>;
+export type Job = FieldsRead<typeof JOB>;
 
 const UNAVAILABLE = 'Jobs are unavailable.';
 const NO_PAGES = 'Job pagination is unavailable.';

@@ -1,5 +1,4 @@
 import {
-  type Fields,
   type FieldsRead,
   fieldsOf,
   isIdentityText,
@@ -10,7 +9,7 @@ import {
 } from '../../services/answers/answer-reading.ts';
 
 /** One version of a bill of materials. Texts as a form shows them. */
-export type Bom = Fields & FieldsRead<typeof BOM>;
+export type Bom = FieldsRead<typeof BOM>;
 
 export interface BomComponent {
   component_product_id: string;

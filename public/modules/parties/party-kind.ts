@@ -3,7 +3,6 @@ import { isUuid } from '../../../packages/shared/uuid.ts';
 import type { Place } from '../../components/page.ts';
 import {
   amountIn,
-  type Fields,
   type FieldsRead,
   isDigest,
   isIdentityText,
@@ -73,7 +72,7 @@ const UNAVAILABLE = 'The details of this customer or supplier could not be loade
 const isDays = (value: unknown): value is number => Number.isInteger(value);
 
 /** All that is kept of a party itself. An edit names its revision. */
-export type PartyProfile = Fields & FieldsRead<ReturnType<typeof profileFields>>;
+export type PartyProfile = FieldsRead<ReturnType<typeof profileFields>>;
 
 const profileFields = (kind: PartyKind, id: string, currency: string) => ({
   id: must(isOneOf(id), UNAVAILABLE),

@@ -7,7 +7,7 @@ import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { checked } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
-import { fieldsOf, isFilledText, isList, must, recordOf } from '../../services/answers/answer-reading.ts';
+import { asSent, fieldsOf, isFilledText, isList, must, recordOf } from '../../services/answers/answer-reading.ts';
 import { payrollMinor } from '../../services/papers/payroll-run.ts';
 import { reviewAdvanceReversal } from '../../services/reviews/advance-reversal-review.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
@@ -28,6 +28,7 @@ const readAdvance = recordOf(
     principal_minor: minor,
     outstanding_minor: minor,
     installment_minor: minor,
+    ...asSent('advance_no', 'currency', 'status'),
   },
   LACKING,
 );

@@ -10,7 +10,15 @@ import { part } from '../../core/part.ts';
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml, ui } from '../../core.ts';
-import { type Fields, fieldsOf, isFilledText, isList, must, recordOf } from '../../services/answers/answer-reading.ts';
+import {
+  asSent,
+  type Fields,
+  fieldsOf,
+  isFilledText,
+  isList,
+  must,
+  recordOf,
+} from '../../services/answers/answer-reading.ts';
 import { confirmReviewedAction } from '../../services/dialogs/owned-confirmation.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
 import { summaryCurrency } from '../../services/values/financial-summary.ts';
@@ -22,8 +30,14 @@ import { typedMinor } from './schedule.ts';
 import { percentToBps } from './typed-amounts.ts';
 
 const LACKING = 'Payroll records unavailable';
+const filled = must(isFilledText, LACKING);
 const readEmployee = recordOf(
-  { id: must(isFilledText, LACKING), employee_no: must(isFilledText, LACKING), name: must(isFilledText, LACKING) },
+  {
+    id: filled,
+    employee_no: filled,
+    name: filled,
+    ...asSent('job_title', 'status', 'payment_method', 'hire_date'),
+  },
   LACKING,
 );
 export type Employee = ReturnType<typeof readEmployee>;
@@ -282,10 +296,16 @@ export function openAttendance(page: Page, host: HTMLElement): Register {
   });
 }
 
-const readEntry = recordOf({ id: must(isFilledText, LACKING), employee_name: must(isFilledText, LACKING) }, LACKING);
-type Entry = ReturnType<typeof readEntry>;
+const readEntry = recordOf(
+  {
+    id: filled,
+    employee_name: filled,
+    ...asSent('employee_no', 'work_date', 'regular_minutes', 'overtime_minutes', 'status'),
+  },
+  LACKING,
+);
 
-const ATTENDANCE = recordTable<Entry>('Recent attendance', [
+const ATTENDANCE = recordTable<ReturnType<typeof readEntry>>('Recent attendance', [
   { title: 'Employee', cell: ({ employee_no, employee_name }) => `${employee_no} · ${employee_name}` },
   { title: 'Date', cell: ({ work_date }) => dateMarkup(work_date) },
   { title: 'Regular minutes', cell: ({ regular_minutes }) => String(regular_minutes), isFigure: true },
@@ -379,7 +399,7 @@ export function openLeave(page: Page, host: HTMLElement): Register {
     <p class="muted">${inMarkup('Unpaid leave reduces pay that is prorated by calendar days, and no other pay.')} ${inMarkup('Latest 200 requests.')}</p>
     <div data-list></div>`;
   const leave: Register = openRegister(page, part(host, '[data-list]'), {
-    read: async () => ({ rows: must(isList, LACKING)(await page.get('/leave')).map(readEntry) }),
+    read: async () => ({ rows: must(isList, LACKING)(await page.get('/leave')).map(readLeave) }),
     draw: LEAVE.draw,
     empty: () => ({ icon: 'users', title: 'No leave requests.' }),
     failure: unavailable('users', LACKING),
@@ -409,7 +429,16 @@ export function openLeave(page: Page, host: HTMLElement): Register {
   return leave;
 }
 
-const LEAVE = recordTable<Entry>('Recent leave requests', [
+const readLeave = recordOf(
+  {
+    id: filled,
+    employee_name: filled,
+    ...asSent('employee_no', 'start_date', 'end_date', 'leave_name', 'days', 'status'),
+  },
+  LACKING,
+);
+
+const LEAVE = recordTable<ReturnType<typeof readLeave>>('Recent leave requests', [
   { title: 'Employee', cell: ({ employee_no, employee_name }) => `${employee_no} · ${employee_name}` },
   { title: 'Dates', cell: ({ start_date, end_date }) => `${fmt.date(start_date)} – ${fmt.date(end_date)}` },
   { title: 'Type', cell: ({ leave_name }) => String(leave_name) },

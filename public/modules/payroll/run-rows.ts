@@ -1,6 +1,7 @@
 import type { BadgeTone } from '../../core/badge.ts';
 import { fmt } from '../../core.ts';
 import {
+  asSent,
   dayOr,
   type Fields,
   isFilledText,
@@ -31,6 +32,7 @@ const readRun = recordOf(
     tax_withheld_minor: minor,
     net_pay_minor: minor,
     net_remaining_minor: minor,
+    ...asSent('journal_entry_id', 'batch_status'),
   },
   INCOMPLETE,
 );

@@ -10,6 +10,7 @@ import { inMarkup, say } from '../../core/phrases.ts';
 import { isOffline } from '../../core/state.ts';
 import { html, safeHtml } from '../../core.ts';
 import {
+  asSent,
   dayOr,
   type Fields,
   fieldsOf,
@@ -33,6 +34,7 @@ const INCOMPLETE = 'Schedule review is incomplete.';
 const readRule = recordOf(
   {
     effective_from: dayOr(INCOMPLETE),
+    ...asSent('effective_to'),
     tax_year: must(isCount, INCOMPLETE),
     rate_bps: must(isCount, INCOMPLETE),
     threshold_minor: amount,

@@ -1,7 +1,7 @@
 import { isUuid } from '../../../packages/shared/uuid.ts';
 import { badge } from '../../core/badge.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
-import { fieldsOf, isIdentityText, isList, must, recordOf } from '../../services/answers/answer-reading.ts';
+import { asSent, fieldsOf, isIdentityText, isList, must, recordOf } from '../../services/answers/answer-reading.ts';
 
 /** One receipt of a medicine, or what lies of it in another place. */
 export type Lot = ReturnType<typeof readLot>;
@@ -35,8 +35,8 @@ export function readLots(answer: unknown) {
 
 export type Pharmacy = ReturnType<typeof readPharmacy>;
 
-const readMedicine = recordOf({ id: known, name: known }, UNAVAILABLE);
-const readMember = recordOf({ user_id: known }, UNAVAILABLE);
+const readMedicine = recordOf({ id: known, name: known, ...asSent('sku', 'tax_class') }, UNAVAILABLE);
+const readMember = recordOf({ user_id: known, ...asSent('full_name') }, UNAVAILABLE);
 
 /** What the business may do with medicines, and which it has. */
 export function readPharmacy(answer: unknown) {

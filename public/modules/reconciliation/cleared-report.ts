@@ -51,7 +51,7 @@ export function renderClearedVsOutstandingReport(page: Place, host: HTMLElement)
     shown = undefined;
     if (!host.hasChildNodes()) tell(host, 'Loading…');
     try {
-      const banks = readBanks(await page.get('/bank-accounts')).filter((bank) => !bank.is_cash);
+      const banks = readBanks(await page.get('/bank-accounts')).filter(({ type }) => type !== 'cash');
       const lines: BankLine[] = [];
       for (const bank of banks.filter(({ currency }) => currency === asked.currency)) {
         if (!isWanted()) return;

@@ -2,6 +2,7 @@ import type { Place } from '../../components/page.ts';
 import { say } from '../../core/phrases.ts';
 import { fmt } from '../../core.ts';
 import {
+  asSent,
   dayOr,
   type Fields,
   isIdentityText,
@@ -39,9 +40,26 @@ const text = must(isIdentityText, UNREADABLE);
 const quantity = (value: unknown) => quantityTotal([value]);
 const optionalText = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
 
+const readLine = recordOf(
+  {
+    id: text,
+    product_name: text,
+    ...asSent(
+      'ordered_qty',
+      'delivered_qty',
+      'remaining_qty',
+      'invoiced_qty',
+      'unit_price',
+      'line_total',
+      'tax_amount',
+    ),
+  },
+  UNREADABLE,
+);
+
 export function readOrder(order: Fields) {
   const items = readRows(order.items as unknown[], (row) => {
-    const line = recordOf({ id: text, product_name: text }, UNREADABLE)(row);
+    const line = readLine(row);
     return {
       id: line.id,
       name: line.product_name,

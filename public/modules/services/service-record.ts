@@ -29,7 +29,7 @@ export async function showServiceRecord(page: Page, id: string, booking: boolean
   const { el, close } = openRecordView(dialog, {
     title: booking ? 'Service booking' : 'Service job',
     draw(body) {
-      body.innerHTML = html`<p>${ownText(String(booking ? record.reference : record.job_no))} · ${inMarkup(record.status)}</p>
+      body.innerHTML = html`<p>${ownText('reference' in record ? record.reference : record.job_no)} · ${inMarkup(record.status)}</p>
         <p>${ownText(String(record.customer_name ?? ''))}</p>
         ${safeHtml(factList(booking ? bookingFacts(record) : []))}
         ${safeHtml(booking ? '' : jobMarkup(record as ServiceJob))}

@@ -20,6 +20,18 @@ export type FieldTable = Readonly<Record<string, Check<unknown>>>;
 /** What a table of checks makes of a record. */
 export type FieldsRead<Table extends FieldTable> = { [Name in keyof Table]: ReturnType<Table[Name]> };
 
+/**
+ * What the server has to tell for a page to read it so: all names that the page's table has, however deep. On the server,
+ * `return { … } satisfies ReadAs<Agreement>` doesn't compile while one is missing or called otherwise.
+ */
+export type ReadAs<Read> = Read extends null | undefined
+  ? Read
+  : Read extends readonly (infer Row)[]
+    ? readonly ReadAs<Row>[]
+    : Read extends object
+      ? Fields & { readonly [Name in keyof Read]-?: ReadAs<Read[Name]> }
+      : unknown;
+
 export function refuse(sentence: string): never {
   throw new Error(sentence);
 }
@@ -38,8 +50,11 @@ export function checkFields<Table extends FieldTable>(
   readFields(source, table);
 }
 
-/** A check of a whole record that is handed on as it came. The sentence is for what is no record. */
-export function recordOf<Table extends FieldTable>(table: Table, sentence: string): Check<Fields & FieldsRead<Table>> {
+/**
+ * A check of a whole record that is handed on as it came. The sentence is for what is no record. Pages see the fields that
+ * the table names and no others: what needs no check stands there by `asSent`.
+ */
+export function recordOf<Table extends FieldTable>(table: Table, sentence: string): Check<FieldsRead<Table>> {
   return (value) => {
     const record: Fields = must(isRecord, sentence)(value);
     checkFields(record, table);
@@ -88,6 +103,10 @@ export function readAlias<Value>(
     return { sent: sent[0], reading };
   });
 }
+
+/** The part of a table with the fields that are taken as they come, or not there at all: `...asSent('notes', 'memo')`. */
+export const asSent = <Name extends string>(...names: readonly Name[]) =>
+  Object.fromEntries(names.map((name) => [name, (value: unknown) => value])) as Record<Name, Check<unknown>>;
 
 /** A check by a test alone. */
 export function must<Value>(

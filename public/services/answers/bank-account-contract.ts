@@ -4,6 +4,7 @@ import { isDocumentId } from '../values/document-identity.ts';
 import { amountMinor, financialDate, sumAmounts } from '../values/financial-summary.ts';
 import {
   amountIn,
+  asSent,
   type Check,
   dayOr,
   type Fields,
@@ -20,19 +21,7 @@ import {
   refuse,
 } from './answer-reading.ts';
 
-export interface BankAccount {
-  id: string;
-  /** The ledger account behind it. */
-  account_id: string;
-  name: string;
-  /** Empty when the server names none. */
-  institution: string;
-  currency: string;
-  account_code: string;
-  is_main: boolean;
-  /** A till or drawer: no bank sends a statement of it. */
-  is_cash?: true;
-}
+export type BankAccount = ReturnType<typeof readBank>;
 
 /** What came in and went out of an account. Amounts are texts as sent. */
 export interface BankRegister {
@@ -41,24 +30,7 @@ export interface BankRegister {
   rows: RegisterRow[];
 }
 
-export interface RegisterRow {
-  line_id: string;
-  entry_id: string;
-  entry_date: string;
-  ref: string;
-  memo: string;
-  in: string;
-  out: string;
-  /** The running balance; it may be negative. */
-  balance: string;
-  cleared: boolean;
-  /** The day of the statement by which it had cleared, where the server tells it. */
-  cleared_on?: string | undefined;
-  /** No line says whether it had reached the bank: the server goes by what fits the first statement. */
-  is_presumed?: true;
-  /** What of its entry no statement has shown yet: signed, in minor units. */
-  match_remaining_minor?: string | undefined;
-}
+export type RegisterRow = ReturnType<typeof readRegisterRow>;
 
 export type LedgerHead = FieldsRead<typeof LEDGER_HEAD>;
 
@@ -72,23 +44,28 @@ export const INEXACT = 'Bank evidence contains an unavailable or inexact amount'
 
 const entryDay = dayOr('Bank entry date is unavailable');
 
-const BANK = { account_id: bankId, name: identity, institution: optionalText, account_code: identity };
+const BANK = {
+  /** The ledger account behind it. */
+  account_id: bankId,
+  name: identity,
+  /** Empty when the server names none. */
+  institution: optionalText,
+  account_code: identity,
+  /** Of a till or drawer it is `cash`: no bank sends a statement of it. */
+  ...asSent('type'),
+};
 const LEDGER_HEAD = { id: bankId, code: identity, name: identity, currency: identity };
 
 export function readBanks(answer: unknown): BankAccount[] {
-  return readRows(must(isList, 'Bank accounts are unavailable')(answer), (row, isNew) => {
-    const bank = record(row);
-    const { id, currency } = readFields(bank, { id: bankId, currency: identity });
-    if (!isNew(id) || !isCurrencyCode(currency)) return refuse('Bank accounts are invalid');
-    const isMain = must(isOneOf(true, false, 1, 0), 'Primary bank status is unavailable')(bank.is_main);
-    return {
-      id,
-      currency,
-      is_main: Boolean(isMain),
-      ...(bank.type === 'cash' && { is_cash: true }),
-      ...readFields(bank, BANK),
-    };
-  });
+  return readRows(must(isList, 'Bank accounts are unavailable')(answer), readBank);
+}
+
+function readBank(row: unknown, isNew: (id: string) => boolean) {
+  const bank = record(row);
+  const { id, currency } = readFields(bank, { id: bankId, currency: identity });
+  if (!isNew(id) || !isCurrencyCode(currency)) return refuse('Bank accounts are invalid');
+  const isMain = must(isOneOf(true, false, 1, 0), 'Primary bank status is unavailable')(bank.is_main);
+  return { id, currency, is_main: Boolean(isMain), ...readFields(bank, BANK) };
 }
 
 /** Refuses the register of any other account, also one that changed its currency or code meanwhile. */
@@ -122,7 +99,10 @@ export function bankAmount(value: unknown, currency: string, date: string, posit
 }
 
 /** The cash and bank heads of the ledger, and the accounts right below them, that no bank account stands for yet. */
-export function linkableLedgerAccounts(answer: unknown, banks: readonly BankAccount[]): LedgerHead[] {
+export function linkableLedgerAccounts(
+  answer: unknown,
+  banks: readonly Pick<BankAccount, 'account_id'>[],
+): LedgerHead[] {
   const assets = readRows(must(isList, 'Ledger accounts are unavailable')(answer), record).filter(
     ({ type, active }) => type === 'Asset' && (active === true || active === 1),
   );
@@ -137,7 +117,15 @@ export function linkableLedgerAccounts(answer: unknown, banks: readonly BankAcco
     .sort((one, other) => one.code.localeCompare(other.code));
 }
 
-function readRegisterRow(row: Fields, currency: string, isNew: (id: string) => boolean): RegisterRow {
+const ENTRY = {
+  entry_id: bankId,
+  ref: optionalText,
+  memo: optionalText,
+  /** No line says whether it had reached the bank: the server goes by what fits the first statement. */
+  ...asSent('is_presumed'),
+};
+
+function readRegisterRow(row: Fields, currency: string, isNew: (id: string) => boolean) {
   const { line_id } = readFields(row, { line_id: bankId });
   if (!isNew(line_id)) refuse('Bank register repeats a line');
   const { entry_date } = readFields(row, { entry_date: entryDay });
@@ -150,9 +138,10 @@ function readRegisterRow(row: Fields, currency: string, isNew: (id: string) => b
     entry_date,
     ...amounts,
     cleared: row.cleared === 1,
+    /** The day of the statement by which it had cleared, where the server tells it. */
     cleared_on: optional(entryDay)(row.cleared_on) ?? undefined,
-    ...(row.is_presumed === true && { is_presumed: true }),
+    /** What of its entry no statement has shown yet: signed, in minor units. */
     match_remaining_minor: optional(must(isSignedDigits, INEXACT))(row.match_remaining_minor) ?? undefined,
-    ...readFields(row, { entry_id: bankId, ref: optionalText, memo: optionalText }),
+    ...readFields(row, ENTRY),
   };
 }

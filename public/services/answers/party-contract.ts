@@ -1,7 +1,9 @@
+import { CONTACTS } from '../../../packages/shared/contact-fields.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { amountMinor } from '../values/financial-summary.ts';
 import {
   amountIn,
+  asSent,
   type Check,
   checkFields,
   checkRows,
@@ -22,10 +24,10 @@ import {
 export type PartyKind = 'customers' | 'suppliers';
 
 /** A customer or supplier. The balance is signed as the server's control account has it. */
-export type Party = Fields & FieldsRead<ReturnType<typeof partyFields>>;
+export type Party = FieldsRead<ReturnType<typeof partyFields>>;
 
 /** What passed between the business and a party. The balances are the server's own, never added up here. */
-export type PartyStatement = Fields & FieldsRead<ReturnType<typeof statementFields>>;
+export type PartyStatement = FieldsRead<ReturnType<typeof statementFields>>;
 
 /** A sale or purchase of the party, in its own currency. */
 export type PartyDocument = Fields & { readonly id: string; readonly currency: string; readonly total_exact: string };
@@ -79,13 +81,21 @@ function partyFields(currency: string, isNew: (id: string) => boolean) {
     opening_balance: amount,
     balance: amount,
     credit_limit: optional(amount),
+    ...asSent(...CONTACTS),
   };
 }
 
 function statementFields(partyId: string, currency: string) {
   const amount = amountIn(currency);
   const readRow = recordOf(
-    { entry_id: identity, date: statementDay, debit: amount, credit: amount, balance: amount },
+    {
+      entry_id: identity,
+      date: statementDay,
+      debit: amount,
+      credit: amount,
+      balance: amount,
+      ...asSent('source_type', 'source_id', 'reference', 'receipt_no', 'memo'),
+    },
     NO_DATA,
   );
   const readUnsigned = (value: unknown) => {

@@ -4,6 +4,7 @@ import { moneyString } from '../forms/exact-input.ts';
 import { saleQuantity } from '../till/pos-cart-values.ts';
 import { isDocumentId } from '../values/document-identity.ts';
 import {
+  asSent,
   type Check,
   checkFields,
   checkRows,
@@ -27,12 +28,14 @@ import {
 export type RecurringKind = 'invoices' | 'bills';
 
 /** A row of the list; its number template stands under the name of its kind. */
-export type RecurringSchedule = Fields & FieldsRead<typeof SCHEDULE>;
+export type RecurringSchedule = FieldsRead<typeof SCHEDULE> & {
+  readonly [Template in (typeof TEMPLATES)[RecurringKind]]?: unknown;
+};
 
 export type RecurringDetail = RecurringSchedule & FieldsRead<typeof TERMS>;
 
 /** A line as the server keeps it. */
-export type SavedRecurringLine = Fields & FieldsRead<typeof LINE>;
+export type SavedRecurringLine = FieldsRead<typeof LINE>;
 
 /** A line as it is sent. */
 export interface RecurringLine {
@@ -79,6 +82,7 @@ const SCHEDULE = {
   recurrence_type: valid(isOneOf('daily', 'weekly', 'monthly', 'quarterly', 'yearly', 'custom')),
   next_generation_date: day,
   generation_count: valid(isCount),
+  ...asSent('end_date'),
 };
 
 const LINE = {
@@ -98,6 +102,7 @@ const TERMS = {
   currency: valid(isCurrencyCode),
   revision: valid(isDigest),
   start_date: day,
+  ...asSent('party_name', 'notes'),
   due_days_offset: valid((value): value is number => isCount(value) && value <= MAX_DUE_DAYS),
   items: (items: unknown) => readRows(valid(isFilledList)(items), recordOf(LINE, UNAVAILABLE), 'items'),
 };

@@ -1,7 +1,7 @@
 import { decimalUnits, isDecimal } from '../../../packages/shared/exact-text.ts';
 import { isDocumentId } from '../values/document-identity.ts';
 import {
-  type Fields,
+  asSent,
   type FieldsRead,
   fieldsOf,
   isCurrencyCode,
@@ -17,9 +17,9 @@ import {
   refuse,
 } from './answer-reading.ts';
 
-export type ServiceJob = Fields & FieldsRead<typeof JOB>;
+export type ServiceJob = FieldsRead<typeof JOB>;
 
-export type ServiceBooking = Fields & FieldsRead<typeof BOOKING>;
+export type ServiceBooking = FieldsRead<typeof BOOKING>;
 
 const UNCONFIRMED = 'The actual selected service record identity, revision or status is unconfirmed.';
 const NO_TIMES = 'The actual booking time range is unavailable.';
@@ -36,6 +36,7 @@ const LINE = {
   service_name: must(isIdentityText, NO_LINES),
   quantity_exact: must((value): value is string => Boolean(decimalUnits(value, 4)), NO_LINES),
   unit_price: must(isDecimal, NO_LINES),
+  ...asSent('discount', 'tax_amount'),
 };
 
 const JOB = {
@@ -46,6 +47,7 @@ const JOB = {
   sale_id,
   allowed_actions: atMost('complete'),
   title: must(isIdentityText, NO_LINES),
+  ...asSent('customer_id', 'customer_name', 'total'),
   currency: must(isCurrencyCode, NO_LINES),
   lines: (lines: unknown) => readRows(must(isList, NO_LINES)(lines), recordOf(LINE, NO_LINES), 'lines'),
 };
@@ -59,6 +61,7 @@ const BOOKING = {
   allowed_actions: atMost('cancel'),
   starts_at: instant,
   ends_at: instant,
+  ...asSent('staff_name', 'customer_name', 'service_id', 'service_name', 'job_id', 'notes', 'cancelled_reason'),
 };
 
 /** The job or booking that was asked for, as it is saved. */

@@ -2,6 +2,7 @@ import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { isDigits } from '../../../packages/shared/exact-text.ts';
 import { say } from '../../core/phrases.ts';
 import {
+  asSent,
   isFilledText,
   isList,
   isOneOf,
@@ -54,7 +55,7 @@ export const readCertificateRows = (rows: unknown): WithholdingCertificate[] =>
 
 /** Those of a payment, the latest first: at least one. */
 export function readCertificates(answer: unknown, paymentId: string): WithholdingCertificate[] {
-  const { payment_id, certificates } = recordOf({ payment_id: filled }, UNAVAILABLE)(answer);
+  const { payment_id, certificates } = recordOf({ payment_id: filled, ...asSent('certificates') }, UNAVAILABLE)(answer);
   const read = readCertificateRows(certificates);
   return payment_id === paymentId && read.length > 0 ? read : refuse(UNAVAILABLE);
 }

@@ -1,6 +1,8 @@
 import { exponentOf } from '../../../packages/shared/currency.ts';
 import { writeDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
+import type { RegisterRow } from '../../../public/services/answers/bank-account-contract.ts';
 import { receiptNumberIn } from '../../../public/shared/receipt-number.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { ReadCall } from '../../http/route.ts';
@@ -184,7 +186,7 @@ export function readRegister(
       cleared_on: clearedOn,
       is_presumed: isPresumed,
       match_remaining_minor: String(left),
-    };
+    } satisfies ReadAs<RegisterRow>;
   });
   return { opening_balance: amount(opening), closing_balance: amount(balance), rows };
 }
