@@ -1,5 +1,5 @@
 import { defineRoutes, get, post } from '../http/route.ts';
-import { takingsOf } from '../ledger/restaurant/orders.ts';
+import { takingsOf } from '../ledger/restaurant/settle-order.ts';
 import {
   cashierSessionsMigration,
   closeSession,

@@ -3,22 +3,17 @@ import { defineRoutes, get, post } from '../http/route.ts';
 import { amount, priceOf } from '../ledger/amounts.ts';
 import { quantity } from '../ledger/read-amounts.ts';
 import {
+  firstOrderMigration,
+  guestsMigration,
   menuPricesMigration,
   orderListMigration,
   ordersOfTillMigration,
-  partiesMigration,
   restaurantMigration,
   roundsMigration,
 } from '../ledger/restaurant/migration.ts';
-import {
-  changeTable,
-  KITCHEN,
-  moveOrder,
-  ORDERS,
-  readOrder,
-  settleOrder,
-  takeOrder,
-} from '../ledger/restaurant/orders.ts';
+import { KITCHEN, ORDERS } from '../ledger/restaurant/order-rows.ts';
+import { changeTable, moveOrder, readOrder, takeOrder } from '../ledger/restaurant/orders.ts';
+import { settleOrder } from '../ledger/restaurant/settle-order.ts';
 import {
   addMenuItem,
   addTable,
@@ -62,7 +57,8 @@ export const migrations = [
   ordersOfTillMigration,
   menuPricesMigration,
   roundsMigration,
-  partiesMigration,
+  guestsMigration,
+  firstOrderMigration,
 ];
 
 export default defineRoutes(

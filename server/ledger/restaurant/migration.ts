@@ -72,8 +72,16 @@ export const roundsMigration: Migration = {
 };
 
 /** Guests who have paid and changed tables may have an order that a device sends only now. */
-export const partiesMigration: Migration = {
+export const guestsMigration: Migration = {
   id: '2026-12-28 restaurant parties',
   sql: `ALTER TABLE server_restaurant_orders ADD COLUMN party_id TEXT REFERENCES server_restaurant_orders (id);
     CREATE INDEX restaurant_orders_of_party ON server_restaurant_orders (party_id) WHERE party_id IS NOT NULL;`,
+};
+
+/** In the rest of the book a party is a customer or supplier. */
+export const firstOrderMigration: Migration = {
+  id: '2026-12-30 first order of guests',
+  sql: `ALTER TABLE server_restaurant_orders RENAME COLUMN party_id TO first_order_id;
+    DROP INDEX restaurant_orders_of_party;
+    CREATE INDEX restaurant_orders_of_guests ON server_restaurant_orders (first_order_id) WHERE first_order_id IS NOT NULL;`,
 };

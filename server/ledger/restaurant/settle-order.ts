@@ -1,0 +1,124 @@
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { netMinor } from '../../../public/shared/restaurant-orders.ts';
+import { refuse } from '../../http/refusal.ts';
+import type { Call } from '../../http/route.ts';
+import { majorText, minorOf } from '../amounts.ts';
+import type { LedgerCall } from '../feed.ts';
+import { liveProduct } from '../products.ts';
+import { tell } from '../record.ts';
+import { billingsOf, billSource, billTerms } from '../sales/billing.ts';
+import { needSession } from '../sales/cashier-sessions.ts';
+import { keepTaxOfLines } from '../sales/returnable.ts';
+import { askedBefore } from '../versions.ts';
+import { changeOrder, findOrder, latestOrder, ORDER, type Term, termsOf } from './order-rows.ts';
+
+/** Only a sale takes goods out of the stock by itself, and there is none without a price. */
+const FREE =
+  'This order costs nothing, so there is nothing to pay. Cancel it, and take its goods out of the stock by an adjustment.';
+
+interface Payment {
+  readonly expected_version: number;
+  readonly session_id: string;
+  readonly sale_date: string;
+  /** What the person, or the device, knew the order to cost. */
+  readonly expected_net: string;
+  readonly payment_method: 'cash' | 'bank';
+  readonly tendered: string;
+  readonly tax_code: string;
+  readonly tax_amount: string;
+  /** A device took the money without a connection, with this tax. The guests are gone. */
+  readonly paid_offline?: boolean | undefined;
+}
+
+/** Bills a served order as one sale that is paid at once. */
+export function settleOrder(call: Call, id: string, payment: Payment) {
+  const { status, session_id: till, title } = findOrder(call, id);
+  if (status === 'settled' && till !== payment.session_id) {
+    refuse(409, 'ALREADY_BILLED', ['{name} is paid already. Take no money for it again.', { name: String(title) }]);
+  }
+  if (!askedBefore(call, `payment of ${id}`, payment)) {
+    const order = latestOrder(call, id, payment.expected_version);
+    if (order.status !== 'served') refuse(409, 'ORDER_NOT_SERVED', 'Mark the order served before taking payment.');
+    if (order.net_minor === 0) refuse(409, 'ORDER_FREE', FREE);
+    needSession(call, payment.session_id);
+    payOrder(call, order, payment);
+  }
+  const settled = findOrder(call, id);
+  const sale = saleOf(call, settled) ?? {};
+  return {
+    order_id: id,
+    sale_id: sale.id,
+    invoice_no: sale.invoice_no,
+    ...tell(settled, 'session_id payment_method net_minor tendered_minor'),
+    currency: call.tenant.currency,
+    total_minor: String(sale.total_minor),
+    change_minor: changeOf(settled, sale),
+  };
+}
+
+function payOrder(call: Call, order: SqlRow, payment: Payment): void {
+  const { session_id, payment_method, sale_date: invoice_date, paid_offline: isCharged } = payment;
+  const bill = { ...payment, invoice_date };
+  const { terms, lineTax } = billTerms(call, bill, Number(taxableOf(call, order)), { isCharged });
+  const billed = billSource(
+    call,
+    sourceOf(order),
+    {
+      ...terms,
+      paymentMethod: payment_method,
+      notes: String(order.title),
+      items: termsOf(order).map((term) => ({
+        productId: term.product_id,
+        qty: term.quantity,
+        unitPriceMinor: Number(term.unit_minor),
+        ...lineTax(isTaxable(call, term)),
+      })),
+    },
+    minorOf(call, payment.expected_net),
+  );
+  if ('taxMinor' in terms) {
+    const taxable = termsOf(order).map((term) => (isTaxable(call, term) ? BigInt(term.net_minor) : 0n));
+    keepTaxOfLines(call, billed.sale_id, terms.taxMinor, taxable);
+  }
+  const tendered_minor = minorOf(call, payment.tendered);
+  const change = tendered_minor - Number(billed.total_minor);
+  if (change < 0 || (change > 0 && payment_method === 'bank')) {
+    const why =
+      change < 0 ? 'The order comes to {total}. Less was tendered.' : 'A bank payment must be exactly {total}.';
+    refuse(422, 'TENDER_MISMATCH', [why, { total: majorText(call, billed.total_minor) }]);
+  }
+  changeOrder(call, order, { status: 'settled', session_id, payment_method, tendered_minor });
+}
+
+const isTaxable = (call: LedgerCall, { product_id: id }: Term) => liveProduct(call, id).tax_class !== 'zero';
+/** What the lines come to that aren't zero-rated. */
+export const taxableOf = (call: LedgerCall, order: SqlRow) =>
+  netMinor(termsOf(order).filter((term) => isTaxable(call, term)));
+
+const sourceOf = (order: SqlRow) => ({
+  kind: ORDER,
+  id: String(order.id),
+  name: String(order.title),
+  isPricedByBusiness: true,
+});
+/** The sale as which an order was billed, if it was. */
+export const saleOf = (call: LedgerCall, order: SqlRow) => billingsOf(call, sourceOf(order)).at(-1);
+/** What the guests got back of what they tendered. */
+export const changeOf = (order: SqlRow, sale: SqlRow) =>
+  String(Number(order.tendered_minor) - Number(sale.total_minor));
+
+/** What the guests have paid into a cashier session, for whoever counts its cash. What they got back since isn't in it. */
+export function takingsOf(call: Call, session: unknown) {
+  const rows = call.book.all(
+    `SELECT r.payment_method AS method, SUM(s.total_minor - COALESCE((
+        SELECT SUM(d.total_minor) FROM server_documents d
+        WHERE d.source_id = s.id AND +d.kind = 'return' AND d.status <> 'void'), 0)) AS total
+      FROM server_restaurant_orders r
+      JOIN server_billings b ON b.kind = ? AND b.source_id = r.id
+      JOIN sales s ON s.id = b.sale_id
+      WHERE r.session_id = ? AND s.status = 'posted' GROUP BY r.payment_method`,
+    [ORDER, String(session)],
+  );
+  const taken = (method: string) => String(rows.find((row) => row.method === method)?.total ?? 0);
+  return { cash_minor: taken('cash'), bank_minor: taken('bank'), currency: call.tenant.currency };
+}
