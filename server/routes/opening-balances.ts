@@ -15,6 +15,7 @@ import { type LedgerCall, publishChange } from '../ledger/feed.ts';
 import { moneyOpenings, stateMoneyOpenings } from '../ledger/money/money-openings.ts';
 import { quantity } from '../ledger/read-amounts.ts';
 import { accountSums } from '../ledger/statements/account-sums.ts';
+import { keepFirstCount } from '../ledger/stock/first-counts.ts';
 import { mainPlace } from '../ledger/stock/stock.ts';
 import { moveStock, needPlace, readGoods, worthOf } from '../ledger/stock/stock-moves.ts';
 import { askedBefore } from '../ledger/versions.ts';
@@ -194,4 +195,5 @@ function bringStock(call: OpeningCall, entryId: string, date: string): void {
   });
   moveStock(call, { type: 'opening_balance', id: entryId, date, movementType: 'opening_stock' }, moves);
   publishChange(call, 'opening_stock', 'CREATE', entryId);
+  for (const { productId, qty, unitCostMinor } of moves) keepFirstCount(call, { productId, qty, unitCostMinor, date });
 }

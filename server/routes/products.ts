@@ -23,7 +23,7 @@ import { needOpeningRight, postOpeningStock } from '../ledger/accounts/openings.
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, priceOf } from '../ledger/amounts.ts';
 import { liveCategory } from '../ledger/categories.ts';
-import { isUncounted, openCounted } from '../ledger/imports/items.ts';
+import { isUncounted, openUncounted } from '../ledger/imports/items.ts';
 import { editMaster, type Fields, stated } from '../ledger/masters.ts';
 import {
   createProduct,
@@ -39,6 +39,7 @@ import {
   sellableStock,
 } from '../ledger/products.ts';
 import { quantity } from '../ledger/read-amounts.ts';
+import { keepFirstCount } from '../ledger/stock/first-counts.ts';
 import { postStockAdjustment, readStockAdjustment } from '../ledger/stock/stock-adjustments.ts';
 import { needLatest } from '../ledger/versions.ts';
 
@@ -125,6 +126,7 @@ export default defineRoutes(
       }
       needOpeningRight(call);
       postOpeningStock(call, uuidv7(), { date: opening_date, items: [{ productId, qty, unitCostMinor }] });
+      keepFirstCount(call, { productId, qty: qtyToScaled(qty), unitCostMinor, date: opening_date });
     }
     return readProduct(call, productId);
   }),
@@ -135,7 +137,7 @@ export default defineRoutes(
     const { name, base_version } = liveProduct(call, id);
     needLatest(name, Number(base_version ?? 1), expected_version);
     editProduct(call, id, fieldsOf(call, body));
-    if (on_hand) openCounted(call, id, on_hand);
+    if (on_hand) openUncounted(call, id, on_hand);
     return readProduct(call, id);
   }),
 

@@ -14,6 +14,7 @@ import { accountMonthsMigration, budgetsMigration } from '../ledger/budgets/budg
 import { documentsMigration, wholeSigns } from '../ledger/documents-migration.ts';
 import { accountGroups, mastersMigration } from '../ledger/masters-migration.ts';
 import { ledgerMigration } from '../ledger/migration.ts';
+import { firstCountsMigration } from '../ledger/stock/first-counts.ts';
 import { lateCostsMigration, movedCostsMigration, stockLayersMigration } from '../ledger/stock/stock-layers.ts';
 import { leanBooks } from '../ledger/sync/lean-feed.ts';
 import { openPassing, openSqlite } from '../sqlite.ts';
@@ -128,6 +129,7 @@ export const OWN_MIGRATIONS: readonly Migration[] = [
   stockLayersMigration,
   movedCostsMigration,
   lateCostsMigration,
+  firstCountsMigration,
   entryAuthors,
   leanBooks,
   {

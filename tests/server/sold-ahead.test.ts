@@ -119,3 +119,80 @@ test('whoever counts for the first time what was sold before has earned nothing 
   expect(first.items).toMatchObject([{ qty_delta: '12' }]);
   await expectAgreement(owner);
 });
+
+const CHAI = { name: 'Chai', purchase_price: '30', selling_price: '50' };
+const ON_THE_SHELVES = { sku: '', barcode: '', category_name: '', brand: '', unit: 'pcs', min_stock: '0' };
+
+test.for<[way: string, count: (owner: Client, id: string) => Promise<Answer>]>([
+  [
+    'a price list',
+    (owner) => owner.post('/products/bulk-import', { products: [{ ...CHAI, sku: 'ITM-001', opening_qty: '50' }] }),
+  ],
+  [
+    'a list of the shelves',
+    (owner) => {
+      const row = { ...CHAI, ...ON_THE_SHELVES, opening_qty: '50', opening_date: '2026-03-10' };
+      return owner.post('/products/bulk-import', { products: [row] });
+    },
+  ],
+  ['the form of the product', (owner, id) => owner.put(`/products/${id}`, { ...CHAI, on_hand: '50' })],
+  [
+    'an opening of its own',
+    async (owner, product_id) => {
+      const accounts: Answer[] = await owner.get('/accounts');
+      const [stock, equity] = ['1200', '3900'].map((wanted) => accounts.find(({ code }) => code === wanted)?.id);
+      const items = [{ product_id, qty: '50', unit_cost: '30' }];
+      return owner.post('/opening-balances', {
+        lines: [
+          { account_id: stock, debit: '1500', items },
+          { account_id: equity, credit: '1500' },
+        ],
+      });
+    },
+  ],
+])('what lies on the shelf is what was counted after the first sales, by %s', async ([, count], { server }) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const till = device(owner);
+  // A second till has sold it, too, and had no connection until now.
+  const earlier = till.stamp();
+  const { id, done } = soldAtOnce(till, 'Chai', {});
+  await done;
+
+  const answer = await count(owner, id);
+  expect(answer.errors ?? []).toEqual([]);
+  const books = async () => [
+    (await owner.get(`/products/${id}`)).stock_qty,
+    ...(await balances(owner, '1200', '5000', '3900')),
+  ];
+  expect(await books()).toEqual(['50', '1500.00', '60.00', '-1560.00']);
+  await expectAgreement(owner);
+
+  const sell = (hlc: string, qty: string) => {
+    const items = [{ id: uuidv7(), product_id: id, qty, unit_price_minor: 5000 }];
+    const common = { customer_id: null, currency: 'PKR', discount_minor: 0, tax_minor: 0 };
+    const sale = till.operation('sale', { id: uuidv7(), sale_date: '2026-03-10', ...common, items });
+    return till.push([{ ...sale, hlc }]);
+  };
+  await sell(earlier, '3');
+  expect(await books()).toEqual(['50', '1500.00', '150.00', '-1650.00']);
+  await expectAgreement(owner);
+
+  // What is sold after the count leaves the shelf. The same list brings nothing back.
+  await owner.post('/sales', { items: [{ product_id: id, qty: '1', unit_price: '50' }] });
+  const again = await count(owner, id).catch(({ status }) => ({ status }));
+  expect(again).toMatchObject(answer.errors ? { skipped: 1, rejected: 0 } : { status: 409 });
+  expect(await books()).toEqual(['49', '1470.00', '180.00', '-1650.00']);
+  await expectAgreement(owner);
+});
+
+test('a list of an earlier day counts what lay there then', async ({ server }) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const till = device(owner);
+  const { id, done } = soldAtOnce(till, 'Chai', { day: '2026-03-01' });
+  await done;
+  await owner.post('/sales', { sale_date: '2026-03-05', items: [{ product_id: id, qty: '4', unit_price: '50' }] });
+  const row = { ...CHAI, ...ON_THE_SHELVES, opening_qty: '50', opening_date: '2026-03-03' };
+  expect(await owner.post('/products/bulk-import', { products: [row] })).toMatchObject({ updated: 1 });
+  expect(await owner.get(`/products/${id}`)).toMatchObject({ stock_qty: '46' });
+  await expectAgreement(owner);
+});

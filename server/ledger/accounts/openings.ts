@@ -116,8 +116,8 @@ export interface OpeningStock {
   readonly date: string;
   /** The main location when absent. */
   readonly placeId?: string;
-  /** Each lot of a medicine is an opening of its own. */
-  readonly isLot?: boolean;
+  /** Each lot of a medicine is an opening of its own, and so is what was sold before somebody counted. */
+  readonly isMore?: boolean;
   readonly items: readonly {
     readonly productId: string;
     readonly qty: string | number;
@@ -126,7 +126,7 @@ export interface OpeningStock {
 }
 
 /** Stock that was there when the book began. A product has one opening; what comes later is an adjustment. */
-export function postOpeningStock(call: LedgerCall, id: string, { date, placeId, isLot, items }: OpeningStock): void {
+export function postOpeningStock(call: LedgerCall, id: string, { date, placeId, isMore, items }: OpeningStock): void {
   const { book, tenant } = call;
   const main = book.get('SELECT id FROM warehouses WHERE tenant_id = ? AND is_default = 1', [tenant.id]);
   const warehouse = placeId ?? main?.id;
@@ -136,7 +136,7 @@ export function postOpeningStock(call: LedgerCall, id: string, { date, placeId, 
   for (const [index, { productId, qty, unitCostMinor }] of items.entries()) {
     const scaled = qtyToScaled(qty);
     if (scaled <= 0n) refuse(422, 'BAD_QTY', 'Opening stock needs a quantity above zero.');
-    if (!isLot) needUnopened(call, productId);
+    if (!isMore) needUnopened(call, productId);
     const cost = exactMoneyTimesQty(unitCostMinor, scaled);
     value += BigInt(cost);
     insert(book, 'stock_movements', {

@@ -1,18 +1,16 @@
-import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
-import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
-import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { emptyOr, id, Misfit, oneOf, optional, record, text } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call, Reader } from '../../http/route.ts';
-import { needOpeningRight, openedWith, postOpeningStock } from '../accounts/openings.ts';
+import { needOpeningRight, needUnopened, openedWith, postOpeningStock } from '../accounts/openings.ts';
 import { confirmDate } from '../accounts/periods.ts';
 import { amount, priceOf } from '../amounts.ts';
 import { categoryNamed } from '../categories.ts';
 import { findMaster, stated } from '../masters.ts';
 import { createProduct, editProduct, liveProduct, meantByList } from '../products.ts';
 import { quantity } from '../read-amounts.ts';
+import { firstCountOf, keepFirstCount } from '../stock/first-counts.ts';
 import { rowImport } from './row-import.ts';
 
 /** As text: a number may have lost its last decimal on the way. */
@@ -67,11 +65,15 @@ interface Opening {
 
 /** Brings the opening stock, unless it is there. One that is posted can't be changed by a list. */
 export function openStock(call: Call, productId: string, { name, qty, cost, date = call.today }: Opening): boolean {
+  return qtyToScaled(qty) !== 0n && openCounted(call, productId, { name, qty, cost, date });
+}
+
+/** The first count of a product; none of it may be left. False where the same count is posted already. */
+function openCounted(call: Call, productId: string, { name, qty, cost, date }: Required<Opening>): boolean {
   const scaled = qtyToScaled(qty);
-  if (scaled === 0n) return false;
   const opened = openedWith(call, productId);
   if (opened !== undefined) {
-    if (opened === scaled) return false;
+    if ([opened, firstCountOf(call, productId)].includes(scaled)) return false;
     refuse(409, 'OPENING_STOCK_EXISTS', [
       'The opening stock of {name} is posted with another quantity. Correct it with a stock adjustment.',
       { name },
@@ -85,16 +87,16 @@ export function openStock(call: Call, productId: string, { name, qty, cost, date
     refuse(422, 'COST_REQUIRED', 'Write what one of them cost you: the books need it for the stock you have now.');
   }
   needOpeningRight(call);
-  postOpeningStock(call, uuidv7(), { date, items: [{ productId, qty, unitCostMinor: cost }] });
+  if (scaled > 0n) postOpeningStock(call, uuidv7(), { date, items: [{ productId, qty, unitCostMinor: cost }] });
+  keepFirstCount(call, { productId, qty: scaled, unitCostMinor: cost, date });
   return true;
 }
 
-/** How many of an item lie there, told for the first time: with those that were sold before, it is the opening stock. */
-export function openCounted(call: Call, productId: string, counted: string | number): void {
+/** How many of an item lie there now, where it was sold before anybody had said so. */
+export function openUncounted(call: Call, productId: string, qty: string | number): void {
+  needUnopened(call, productId);
   const { name, cost_price_minor } = liveProduct(call, productId);
-  const missing = qtyToScaled(counted) - localStockOnHandScaled(call.book, productId, call.tenant.id);
-  const qty = writeShortDecimal(missing, QTY_DECIMALS);
-  openStock(call, productId, { name: String(name), qty, cost: Number(cost_price_minor) });
+  openCounted(call, productId, { name: String(name), qty, cost: Number(cost_price_minor), date: call.today });
 }
 
 /** It was sold, or only entered, and nobody has said yet how much of it there is. */

@@ -130,7 +130,7 @@ export const receiveLot = (call: Call, receipt: Receipt) =>
         needOpeningRight(call);
         if (worth !== expected) refuseTotal(moneyWriter(call)(worth));
         const items = [{ productId, qty: receipt.quantity, unitCostMinor }];
-        postOpeningStock(call, id, { date: day, placeId: place_id, isLot: true, items });
+        postOpeningStock(call, id, { date: day, placeId: place_id, isMore: true, items });
         return;
       }
       if (unitCostMinor === 0 && expected === 0) {

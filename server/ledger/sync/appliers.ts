@@ -36,6 +36,7 @@ import { minor, quantity } from '../read-amounts.ts';
 import { postReturn } from '../sales/returns.ts';
 import { pushedSale } from '../sales/sale-references.ts';
 import { mayDispatch, postChallan } from '../stock/challans.ts';
+import { openSoldBefore } from '../stock/first-counts.ts';
 import { keepAlias } from './aliases.ts';
 import type { Outcome } from './push.ts';
 
@@ -345,7 +346,11 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
     return { id, replayed: false };
   }),
 
-  sale: document('/sales', (call, payload, hlc) => postSale(call, pushedSale(call, payload), { hlc })),
+  sale: document('/sales', (call, payload, hlc) => {
+    const posted = postSale(call, pushedSale(call, payload), { hlc });
+    if (!posted.replayed) openSoldBefore(call, posted.id, hlc);
+    return posted;
+  }),
 
   payment: document('/payments', (call, payload, hlc) => {
     const { method = 'cash' } = readBody(record({ method: optional(text(20)) }), payload);

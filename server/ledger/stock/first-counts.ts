@@ -1,0 +1,87 @@
+import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { exactToNumber } from '../../../packages/database/offline/exact-amounts.ts';
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import type { Migration } from '../../store/migrations.ts';
+import { postOpeningStock } from '../accounts/openings.ts';
+import { reversalDay } from '../accounts/reversal-day.ts';
+import { type LedgerCall, stamp } from '../feed.ts';
+
+/** What lay of a product on the shelf when somebody named it for the first time, and the clock stamp of that moment. */
+export const firstCountsMigration: Migration = {
+  id: '2026-12-30 first counts',
+  sql: `
+    CREATE TABLE server_first_counts (
+      product_id TEXT PRIMARY KEY,
+      qty INTEGER NOT NULL,
+      unit_cost_minor INTEGER NOT NULL,
+      day TEXT NOT NULL,
+      hlc TEXT NOT NULL
+    ) WITHOUT ROWID;`,
+};
+
+export interface FirstCount {
+  readonly productId: string;
+  /** In ten-thousandths. */
+  readonly qty: bigint;
+  readonly unitCostMinor: number;
+  /** Today means now. An earlier day means its morning. */
+  readonly date: string;
+}
+
+/**
+ * Whoever names the stock of a product has counted what lies there now. What was sold before isn't among it, and was there when
+ * the book began, too: it is opening stock of its own, so that the shelf shows what was counted.
+ */
+export function keepFirstCount(call: LedgerCall, { productId, qty, unitCostMinor, date }: FirstCount): void {
+  const { book, tenant, today } = call;
+  const isNow = date >= today;
+  const gone = book.all(
+    `SELECT product_id, warehouse_id, -SUM(qty_delta_scaled) AS qty FROM stock_movements
+     WHERE tenant_id = ? AND product_id = ? AND source_type <> 'opening_balance' AND sync_state <> 'deleted'
+       AND (movement_date < ? OR ?) GROUP BY warehouse_id HAVING SUM(qty_delta_scaled) < 0`,
+    [tenant.id, productId, date, Number(isNow)],
+  );
+  for (const row of gone) openMore(call, { ...row, unit_cost_minor: unitCostMinor, day: date });
+  book.run('INSERT OR REPLACE INTO server_first_counts VALUES (?, ?, ?, ?, ?)', [
+    productId,
+    exactToNumber(qty, 'A quantity'),
+    unitCostMinor,
+    date,
+    isNow ? stamp(call) : '',
+  ]);
+}
+
+/** What somebody has counted first, in ten-thousandths. */
+export function firstCountOf({ book }: LedgerCall, productId: string): bigint | undefined {
+  const count = book.get('SELECT qty FROM server_first_counts WHERE product_id = ?', [productId]);
+  return count && BigInt(Number(count.qty));
+}
+
+/** A till without a connection may have sold goods before they were counted, and tells of it only now. */
+export function openSoldBefore(call: LedgerCall, saleId: string, soldAt: string): void {
+  const { book, tenant } = call;
+  const sold = book.all(
+    `SELECT m.product_id, m.warehouse_id, -SUM(m.qty_delta_scaled) AS qty, c.unit_cost_minor, c.day
+     FROM stock_movements m JOIN server_first_counts c ON c.product_id = m.product_id AND c.hlc > ?
+     WHERE m.tenant_id = ? AND m.source_type = 'sale' AND m.source_id = ? GROUP BY m.product_id, m.warehouse_id`,
+    [soldAt, tenant.id, saleId],
+  );
+  for (const row of sold) openMore(call, { ...row, day: reversalDay(call, String(row.day)) });
+}
+
+function openMore(call: LedgerCall, { product_id, warehouse_id, qty, unit_cost_minor, day }: SqlRow): void {
+  postOpeningStock(call, uuidv7(), {
+    date: String(day),
+    placeId: String(warehouse_id),
+    isMore: true,
+    items: [
+      {
+        productId: String(product_id),
+        qty: writeShortDecimal(BigInt(Number(qty)), QTY_DECIMALS),
+        unitCostMinor: Number(unit_cost_minor),
+      },
+    ],
+  });
+}
