@@ -174,11 +174,5 @@ test('what lies in the drawer is counted once, also after the first sales, and s
   const other = await openHome(shop);
   await expect.poll(() => amounts(other)).toContain('12,360.00');
   // What was put aside elsewhere comes with the person's other choices.
-  const again = async () => {
-    await other.evaluate(() => {
-      for (const page of ['parties', 'dashboard']) ZarlenOpeningBooks?.go?.(page);
-    });
-    return setup(other);
-  };
-  await expect.poll(again, { timeout: 20_000, interval: 500 }).toBe(0);
+  await expect.poll(() => setup(other)).toBe(0);
 });

@@ -50,6 +50,7 @@ export const SHELL_PAGES: Readonly<Record<string, ShellPage>> = {
       ['renderBriefing'],
       ['renderDirectorView'],
       ['deferDashboardTrends'],
+      ['exchangeOwnChoices'],
     ],
     redraw: 'server',
     asks: [['askForDashboard']],

@@ -143,8 +143,13 @@ export function installSetupGuide(shell: Shell): SetupGuideFunctions {
     </div>`;
   }
 
-  /** Asked after every sale, and adds up much of the book: one answer is enough for each page that somebody opens. */
-  let told: { readonly visit: string; readonly isOpen: boolean } | undefined;
+  let money: { readonly visit: string; readonly isCounted: boolean } | undefined;
+  /** Adds up much of the book, and Home asks after every sale: one answer is enough for each page that somebody opens. */
+  function isMoneyCounted(): boolean {
+    const visit = [business(), shell.callIfThere('routeRevision')].join(' ');
+    if (money?.visit !== visit) money = { visit, isCounted: hasMoneyOpening(shell) };
+    return money.isCounted;
+  }
 
   const renderDailySetup = () => write($('#dailySetup'), guideMarkup());
 
@@ -165,13 +170,10 @@ export function installSetupGuide(shell: Shell): SetupGuideFunctions {
     renderDailySetup,
     isSetupOpen() {
       if (!owns(shell.dailyRole())) return false;
-      const visit = [business(), shell.callIfThere('routeRevision'), ...aside()].join(' ');
-      if (told?.visit === visit) return told.isOpen;
       try {
         // On a new device of a running business, the lists are only on their way.
         if (readyBook(shell.canonicalRead()).isPartial) return false;
-        told = { visit, isOpen: steps().some((step) => !isAside(step) && !step.isDone()) };
-        return told.isOpen;
+        return steps().some((step) => !isAside(step) && !(step.key === 'money' ? isMoneyCounted() : step.isDone()));
       } catch {
         return false;
       }

@@ -114,7 +114,6 @@ export function installDashboard(shell: Shell): DashboardFunctions {
       shell.renderAttentionNow();
       shell.refreshFromLedgerNow();
       shell.renderDirectorView(true);
-      shell.exchangeOwnChoices();
     });
   }
 

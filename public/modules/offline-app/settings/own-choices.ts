@@ -7,7 +7,7 @@ import type { Shell } from '../context.ts';
 
 /**
  * How a person likes the screens, which they find again on every device. A choice holds here at once, without a connection too;
- * the server takes it with the next visit to the dashboard, and says what was chosen elsewhere. The latest holds.
+ * the server takes it once the dashboard is drawn and it can be asked, and says what was chosen elsewhere. The latest holds.
  */
 export interface OwnChoiceFunctions {
   ownChoice(name: OwnChoice): string | undefined;
@@ -36,6 +36,7 @@ export function installOwnChoices(shell: Shell): OwnChoiceFunctions {
   /** With whom it was settled since the page was loaded. */
   let settledFor: string | undefined;
   let isAsking = false;
+  let isAskedAgain = false;
 
   function read(userId: string): Kept {
     const kept = storage.local.readJson(ownedKeys.ownChoices(userId));
@@ -66,7 +67,27 @@ export function installOwnChoices(shell: Shell): OwnChoiceFunctions {
     if (isOther) globalThis.ZarlenInterfaceMode?.set(mode as InterfaceModeName);
     shell.composeDashboard();
     // Home may lead to steps that were put aside on another device.
-    if (own.setup_aside !== sent.setup_aside) shell.redrawPage('dashboard');
+    if (own.setup_aside !== sent.setup_aside) for (const page of ['dashboard', 'setup']) shell.redrawPage(page);
+  }
+
+  function exchangeOwnChoices(): void {
+    const userId = person();
+    if (!userId || !shell.ledgerAvailable()) return;
+    if (isAsking) {
+      isAskedAgain = true;
+      return;
+    }
+    const { own, known } = read(userId);
+    const isSettled = settledFor === userId && Object.entries(own).every(([name, value]) => value === known[name]);
+    if (isSettled) return;
+    isAsking = true;
+    isAskedAgain = false;
+    exchange(userId)
+      .catch((error) => console.info('[shell] the choices stay on this device for now:', messageOf(error)))
+      .finally(() => {
+        isAsking = false;
+        if (isAskedAgain) exchangeOwnChoices();
+      });
   }
 
   return {
@@ -78,19 +99,7 @@ export function installOwnChoices(shell: Shell): OwnChoiceFunctions {
       write(userId, { own: { ...own, [name]: value }, known });
       settledFor = undefined;
     },
-    exchangeOwnChoices() {
-      const userId = person();
-      if (!userId || isAsking || !shell.ledgerAvailable()) return;
-      const { own, known } = read(userId);
-      const isSettled = settledFor === userId && Object.entries(own).every(([name, value]) => value === known[name]);
-      if (isSettled) return;
-      isAsking = true;
-      exchange(userId)
-        .catch((error) => console.info('[shell] the choices stay on this device for now:', messageOf(error)))
-        .finally(() => {
-          isAsking = false;
-        });
-    },
+    exchangeOwnChoices,
   };
 }
 
