@@ -68,11 +68,18 @@ export function fieldsFor(start: PurchaseStart, lists: Lists): string {
     ${safeHtml(tradesIn('inventory') ? picker('add_product', 'Add product', 'Select product to add...', products, newItem) : '')}
     ${safeHtml(tradesIn('services') ? picker('add_service', 'Add service', 'Select service to add...', services, newService) : '')}
     <div data-lines></div>
-    <p class="muted" data-no-lines>${inMarkup('No items added yet. Select a product or service above.')}</p>
+    <p class="muted" data-no-lines>${inMarkup(noLines())}</p>
     ${safeHtml(isDirect ? html`<div class="fields">${safeHtml(text('discount', 'Purchase discount', instruction?.discount ?? '0'))}</div>` : '')}
     <p class="totals__row totals__row--total" role="status">${inMarkup(isDirect ? 'Total to pay' : 'Total')} <b class="num" data-total></b></p>
     ${safeHtml(isDirect && instruction?.initial_payment ? paymentFields(fieldsOf(instruction.initial_payment), lists.sources) : '')}
     <label class="f">${inMarkup('Order Notes / Supplier Instructions')}<textarea name="notes" rows="2" maxlength="2000" dir="auto" placeholder="Optional notes...">${instruction?.memo ?? ''}</textarea></label>`;
+}
+
+function noLines(): string {
+  if (!tradesIn('services')) return 'No items added yet. Select a product above.';
+  return tradesIn('inventory')
+    ? 'No items added yet. Select a product or service above.'
+    : 'No items added yet. Select a service above.';
 }
 
 function paymentFields({ amount, settlement_mode, cash_account_id }: Fields, sources: readonly MoneySource[]): string {

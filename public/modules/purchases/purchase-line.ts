@@ -4,6 +4,7 @@ import type { LineColumn } from '../../components/line-editor.ts';
 import { fmt } from '../../core/fmt.ts';
 import { say } from '../../core/phrases.ts';
 import { moneyString } from '../../services/forms/exact-input.ts';
+import { tradesIn } from '../../services/session/enabled-modules.ts';
 import { saleQuantity } from '../../services/till/pos-cart-values.ts';
 import { amountMinor } from '../../services/values/financial-summary.ts';
 import { pageMoney } from '../../shared/money.ts';
@@ -69,7 +70,7 @@ export const purchaseColumns = ({
   expenseAccounts,
 }: Terms): readonly LineColumn<PurchaseLine>[] => [
   {
-    label: 'Product / Service',
+    label: !buysWork ? 'Product' : tradesIn('inventory') ? 'Product / Service' : 'Service',
     isText: true,
     show: (line) => (buysWork ? `${line.name}\n${say(isWork(line) ? 'Service' : 'Product')}` : line.name),
   },

@@ -6,6 +6,7 @@ import { checked, WrongField } from '../../core/wrong-field.ts';
 import { fmt } from '../../core.ts';
 import type { Fields } from '../../services/answers/answer-reading.ts';
 import { otherPriceMode, otherTaxRate } from '../../services/answers/purchase-values.ts';
+import { tradesIn } from '../../services/session/enabled-modules.ts';
 import { quoteReceipt } from '../../services/stock/stock-receipt.ts';
 import { saleQuantity } from '../../services/till/pos-cart-values.ts';
 import { newDocumentId } from '../../services/values/document-identity.ts';
@@ -27,7 +28,13 @@ const PPM_OF_ORDER = 100n;
 
 /** The request that the filled form comes to: a bill that is posted at once, or an order. Refuses what can't be posted. */
 export function purchaseTerms({ isDirect, currency, lines, taxes, typed }: Entered): Fields & { readonly id: string } {
-  if (lines.length === 0) throw new WrongField('add_product', 'Please add at least one product or service line');
+  if (lines.length === 0) {
+    const isWorkToo = tradesIn('services');
+    throw new WrongField(
+      'add_product',
+      isWorkToo ? 'Please add at least one product or service line' : 'Add at least one product line',
+    );
+  }
   if (lines.some((line) => isWork(line) && !line.expense_account_id)) {
     throw new Error('Choose an expense account for every service line');
   }
