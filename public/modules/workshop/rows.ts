@@ -43,15 +43,14 @@ export const assetChoice = (asset: AssetRow): Choice => ({
 });
 
 export const readWorkOrders = rowsOf({
-  ...{
-    title: shown,
-    asset_identity: shown,
-    customer_name: shown,
-    staff_name: optional(shown),
-    billing_status: optional(shown),
-  },
+  title: shown,
+  asset_identity: shown,
+  customer_name: shown,
+  staff_name: optional(shown),
+  billing_status: optional(shown),
   status: must(isOneOf(...WORK_ORDER_STATUSES), NO_RECORDS),
 });
+export type WorkOrderRow = ReturnType<typeof readWorkOrders>[number];
 
 const saved = must(isFilledText, NO_TERMS);
 const maybe = optional(must(isText, NO_TERMS));

@@ -2,6 +2,8 @@ import { insert } from '../../../packages/database/insert.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { monthDays } from '../../../packages/shared/calendar-day.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import type { BudgetPlan } from '../../../public/modules/budgeting/budget-rows.ts';
+import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import { recordChange } from '../../business/audit.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
@@ -30,7 +32,7 @@ export const readPlan = ({ book }: LedgerCall, id: string): SqlRow =>
   book.get('SELECT * FROM server_budget_plans WHERE id = ?', [id]) ??
   refuse(404, 'BUDGET_NOT_FOUND', 'There is no such budget version.');
 
-export const tellPlan = (plan: SqlRow) => ({
+export const tellPlan = (plan: SqlRow): ReadAs<BudgetPlan> => ({
   ...tell(plan, 'id version_no name status period_start period_end control_mode warn_percent'),
   revision: Number(plan.version),
 });

@@ -1,5 +1,8 @@
 import { divRound, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import type { Booking as BookingRow } from '../../../public/modules/calendar/booking-row.ts';
+import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
+import type { ServiceBooking } from '../../../public/services/answers/service-record-contract.ts';
 import { recordChange } from '../../business/audit.ts';
 import { permissionsOf } from '../../business/roles.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -204,7 +207,7 @@ function pricedLine(
 export function readBooking(call: Call, id: string) {
   const booking = tellBooking(call, readOwn<Content>(call, 'booking', id));
   const mayCancel = OPEN_BOOKINGS.includes(booking.status) && permissionsOf(call.role).includes('appointment.manage');
-  return { ...booking, allowed_actions: mayCancel ? ['cancel'] : [] };
+  return { ...booking, allowed_actions: mayCancel ? ['cancel'] : [] } satisfies ReadAs<ServiceBooking>;
 }
 
 /** What begins or goes on between two moments, in the order of the day. */
@@ -238,5 +241,5 @@ function tellBooking(call: LedgerCall, { id, number, partyId, partyName, status,
     cancelled_reason,
     job_id,
     sale_id: null,
-  });
+  } satisfies ReadAs<BookingRow>);
 }

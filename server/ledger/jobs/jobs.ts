@@ -2,6 +2,9 @@ import { PPM, QTY_DECIMALS } from '../../../packages/accounting-core/calculators
 import { coversDay, ratePpm, serviceTaxCode } from '../../../packages/accounting-core/tax-review.ts';
 import { qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
 import { divRound, writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import type { Job } from '../../../public/modules/jobs/job-row.ts';
+import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
+import type { ServiceJob } from '../../../public/services/answers/service-record-contract.ts';
 import { recordChange } from '../../business/audit.ts';
 import { permissionsOf } from '../../business/roles.ts';
 import { digits, oneOf } from '../../http/read.ts';
@@ -198,7 +201,7 @@ const JOBS = ownList(
   'job',
   (call) => (job: OwnDocument<Content>) => {
     const { id, title, job_no, customer_id, customer_name, status, currency, total } = tellJob(call, job);
-    return { id, title, job_no, customer_id, customer_name, status, currency, total };
+    return { id, title, job_no, customer_id, customer_name, status, currency, total } satisfies ReadAs<Job>;
   },
   {
     search: ['r.number', 'p.display_name', "r.content ->> 'title'"],
@@ -225,7 +228,7 @@ export function readJob(call: Call, id: string, invoicedOn?: string) {
   const job = { ...tellJob(call, saved), ...(invoiced && tellLines(call, invoiced)) };
   const isOpen = !['completed', 'invoiced', 'cancelled'].includes(job.status);
   const mayComplete = isOpen && permissionsOf(call.role).includes('job.create');
-  return { ...job, allowed_actions: mayComplete ? ['complete'] : [] };
+  return { ...job, allowed_actions: mayComplete ? ['complete'] : [] } satisfies ReadAs<ServiceJob>;
 }
 
 function tellJob(call: ReadCall, { id, number, partyId, partyName, status, content }: OwnDocument<Content>) {

@@ -1,6 +1,8 @@
 import { insert } from '../../../packages/database/insert.ts';
 import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import type { Lot } from '../../../public/modules/pharmacy/lot-rows.ts';
+import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import { listOf } from '../../http/list.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
@@ -26,7 +28,8 @@ const LOT = {
   join: 'JOIN products p ON p.id = r.product_id JOIN warehouses w ON w.id = r.place_id',
   search: ['p.name', 'r.batch_no'],
 };
-const tellLot = (row: SqlRow) => tell(row, 'id medicine_id name batch_no warehouse_name quantity status expires_on');
+const tellLot = (row: SqlRow): ReadAs<Lot> =>
+  tell(row, 'id medicine_id name batch_no warehouse_name quantity status expires_on');
 
 /** Every lot, those that are gone at the end. */
 export const LOTS = listOf(

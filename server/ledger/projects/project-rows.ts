@@ -1,4 +1,6 @@
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import type { ProjectRow } from '../../../public/modules/projects/rows.ts';
+import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import { listOf } from '../../http/list.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
@@ -18,7 +20,7 @@ export const PROJECTS = listOf(
   (call) => (row) => tellProject(call, row),
 );
 
-export const tellProject = ({ tenant }: Pick<LedgerCall, 'tenant'>, row: SqlRow) => ({
+export const tellProject = ({ tenant }: Pick<LedgerCall, 'tenant'>, row: SqlRow): ReadAs<ProjectRow> => ({
   ...tell(row, 'id version title status billing_mode rate_minor customer_id customer_name service_id'),
   ...tell(row, 'closure_reason created_by'),
   currency: tenant.currency,

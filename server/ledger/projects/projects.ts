@@ -1,6 +1,8 @@
 import { insert } from '../../../packages/database/insert.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import type { Project } from '../../../public/modules/projects/rows.ts';
+import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import { recordChange } from '../../business/audit.ts';
 import { permissionsOf } from '../../business/roles.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -62,8 +64,8 @@ export function readProject(call: Call, id: string) {
             margin_minor: String(revenue - spent),
           },
         }
-      : { billings: [], expenses: [] }),
-  };
+      : { billings: [], expenses: [], totals: undefined }),
+  } satisfies ReadAs<Project>;
 }
 
 export function endProject(

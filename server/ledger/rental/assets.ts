@@ -1,6 +1,8 @@
 import { insert } from '../../../packages/database/insert.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import type { Asset, Availability } from '../../../public/modules/rental/rows.ts';
+import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import { recordChange } from '../../business/audit.ts';
 import { listOf } from '../../http/list.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -17,7 +19,8 @@ export const ASSETS = listOf(
   () => tellAsset,
 );
 
-const tellAsset = (row: SqlRow) => tell(row, 'id version kind identity description active archive_reason');
+const tellAsset = (row: SqlRow) =>
+  tell(row, 'id version kind identity description active archive_reason') satisfies ReadAs<Asset>;
 
 export const findAsset = (call: LedgerCall, id: string): SqlRow =>
   ASSETS.find(call, id) ?? refuse(404, 'RENTAL_ASSET_NOT_FOUND', 'There is no such rental asset.');
@@ -41,7 +44,7 @@ export function readAvailability(
     available: asset.active === 1 && conflicts.length === 0,
     currently_checked_out: isOut(call, id),
     conflicts: conflicts.map((row) => tell(row, 'id title start_date end_date status')),
-  };
+  } satisfies ReadAs<Availability>;
 }
 
 export const isOut = ({ book }: LedgerCall, id: string): boolean =>

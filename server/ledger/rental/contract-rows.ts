@@ -1,4 +1,6 @@
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import type { AgreementRow } from '../../../public/modules/rental/rows.ts';
+import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import { listOf } from '../../http/list.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
@@ -15,8 +17,9 @@ export const CONTRACTS = listOf(
     search: ['r.title', 'a.identity', 'p.display_name'],
     order: "r.status IN ('closed', 'cancelled'), r.start_date DESC, r.rowid DESC",
   },
-  () => (row) =>
-    tell(row, 'id version title asset_identity customer_name status start_date end_date checkout_date return_date'),
+  () =>
+    (row): ReadAs<AgreementRow> =>
+      tell(row, 'id version title asset_identity customer_name status start_date end_date checkout_date return_date'),
 );
 
 export const findContract = (call: LedgerCall, id: string): SqlRow =>

@@ -1,6 +1,8 @@
 import { insert } from '../../../packages/database/insert.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import type { Agreement } from '../../../public/modules/rental/rows.ts';
+import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import { recordChange } from '../../business/audit.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
@@ -59,7 +61,7 @@ export function readContract(call: LedgerCall, id: string) {
       const sale = saleOf(call, charge);
       return sale ? [{ charge_id: charge.id, sale_id: sale.id, ...tell(sale, 'invoice_no status paid_minor') }] : [];
     }),
-  };
+  } satisfies ReadAs<Agreement>;
 }
 
 export function addContract(call: Call, { charges, ...terms }: NewContract) {

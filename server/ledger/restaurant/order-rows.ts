@@ -1,4 +1,6 @@
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import type { OrderRow } from '../../../public/modules/restaurant/rows.ts';
+import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import { nextStatuses, ORDER_STATUSES, type OrderStatus } from '../../../public/shared/restaurant-orders.ts';
 import { listOf } from '../../http/list.ts';
 import { oneOf } from '../../http/read.ts';
@@ -13,7 +15,7 @@ import { changeVersion, needLatest } from '../versions.ts';
 export const ORDER = 'restaurant_order';
 
 /** A line of an order, at the price that the guests were told. */
-export interface Term {
+export type Term = {
   readonly menu_id: string;
   readonly product_id: string;
   readonly name: string;
@@ -21,16 +23,18 @@ export interface Term {
   readonly preparation_note: string;
   readonly unit_minor: string;
   readonly net_minor: string;
-}
+};
 
 /** Each order with the name of its table. */
 export const columns = 'r.*, t.name AS table_name';
 export const join = 'LEFT JOIN server_dining_tables t ON t.id = r.table_id';
 /** An order in a list, with what was ordered: the kitchen cooks from there, and nobody opens twenty orders to find one. */
-const tellRow = () => (row: SqlRow) => ({
-  ...tell(row, 'id version title table_name status created_at net_minor'),
-  terms: termsOf(row).map(({ name, quantity, preparation_note }) => ({ name, quantity, preparation_note })),
-});
+const tellRow =
+  () =>
+  (row: SqlRow): ReadAs<OrderRow> => ({
+    ...tell(row, 'id version title table_name status created_at net_minor'),
+    terms: termsOf(row).map(({ name, quantity, preparation_note }) => ({ name, quantity, preparation_note })),
+  });
 
 /** All orders; first those that somebody still has to do with. */
 export const ORDERS = listOf(

@@ -3,6 +3,8 @@ import { insert } from '../../../packages/database/insert.ts';
 import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
 import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import type { Order } from '../../../public/modules/restaurant/rows.ts';
+import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import { calledAt, lineNetMinor, netMinor, type OrderStatus } from '../../../public/shared/restaurant-orders.ts';
 import { recordChange } from '../../business/audit.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -41,21 +43,19 @@ export function readOrder(call: LedgerCall, id: string) {
     ...tell(order, 'id version title status status_reason table_id net_minor created_at'),
     taxable_minor: taxableOf(call, order),
     currency: call.tenant.currency,
-    ...(order.table_id && { table: { name: order.table_name } }),
+    table: order.table_id ? { name: order.table_name } : undefined,
     also_open: others.map(({ title }) => title),
     rounds: others,
     terms: termsOf(order),
-    ...(sale && {
-      settlement: {
-        sale_id: sale.id,
-        invoice_no: sale.invoice_no,
-        status: sale.status,
-        total_minor: String(sale.total_minor),
-        payment_method: order.payment_method,
-        change_minor: changeOf(order, sale),
-      },
-    }),
-  };
+    settlement: sale && {
+      sale_id: sale.id,
+      invoice_no: sale.invoice_no,
+      status: sale.status,
+      total_minor: String(sale.total_minor),
+      payment_method: order.payment_method,
+      change_minor: changeOf(order, sale),
+    },
+  } satisfies ReadAs<Order>;
 }
 
 /** Takes an order at the prices of the menu as it stands. */

@@ -4,6 +4,8 @@ import { qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import type { DiningTable, MenuItem } from '../../../public/modules/restaurant/rows.ts';
+import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import { recordChange } from '../../business/audit.ts';
 import { listOf } from '../../http/list.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -38,7 +40,7 @@ export const MENU = listOf(
   },
   (call) => {
     const leftOf = leftToOrder(call);
-    return (row) => ({
+    return (row): ReadAs<MenuItem> => ({
       ...tellMenuItem(call, row),
       left: row.is_limited === 1 ? writeShortDecimal(leftOf(row.product_id), QTY_DECIMALS) : null,
     });
@@ -58,7 +60,8 @@ function leftToOrder(call: LedgerCall): (productId: unknown) => bigint {
 
 const MENU_ITEM = { entity: 'menu_item', table: 'server_menu_items' };
 
-const tellTable = (row: SqlRow) => tell(row, 'id version name seats active order_id archive_reason');
+const tellTable = (row: SqlRow): ReadAs<DiningTable> =>
+  tell(row, 'id version name seats active order_id archive_reason');
 
 const tellMenuItem = ({ tenant }: ReadCall, row: SqlRow) => ({
   ...tell(row, 'id version name product_id unit_minor active archive_reason'),

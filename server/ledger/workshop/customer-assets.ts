@@ -1,6 +1,8 @@
 import { insert } from '../../../packages/database/insert.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import type { Asset, AssetRow } from '../../../public/modules/workshop/rows.ts';
+import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import { recordChange } from '../../business/audit.ts';
 import { listOf } from '../../http/list.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -20,7 +22,9 @@ export const ASSETS = listOf(
     search: ['r.identity', 'r.description', 'p.display_name'],
     order: 'r.active DESC, r.identity COLLATE NOCASE, r.rowid',
   },
-  () => (row) => tell(row, 'id version identity customer_name active'),
+  () =>
+    (row): ReadAs<AssetRow> =>
+      tell(row, 'id version identity customer_name active'),
 );
 
 const findAsset = (call: LedgerCall, id: string): SqlRow =>
@@ -47,7 +51,7 @@ export function readAsset(call: LedgerCall, id: string) {
       'id version customer_id customer_name kind identity description active archive_reason',
     ),
     history: history.map((order) => tell(order, 'id title status')),
-  };
+  } satisfies ReadAs<Asset>;
 }
 
 interface NewAsset {

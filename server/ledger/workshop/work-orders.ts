@@ -5,6 +5,8 @@ import { exactToNumber } from '../../../packages/database/offline/exact-amounts.
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { divRound, sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import type { WorkOrder, WorkOrderRow } from '../../../public/modules/workshop/rows.ts';
+import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import { WORK_ORDER_STEPS, type WorkOrderStatus } from '../../../public/shared/work-orders.ts';
 import { recordChange } from '../../business/audit.ts';
 import { listOf } from '../../http/list.ts';
@@ -56,7 +58,9 @@ export const WORK_ORDERS = listOf(
     search: ['r.title', 'a.identity', 'p.display_name', 's.name'],
     order: "r.status IN ('invoiced', 'cancelled'), r.created_at DESC, r.rowid DESC",
   },
-  () => (row) => tell(row, 'id version title customer_name asset_identity staff_name status billing_status'),
+  () =>
+    (row): ReadAs<WorkOrderRow> =>
+      tell(row, 'id version title customer_name asset_identity staff_name status billing_status'),
 );
 
 const findOrder = (call: LedgerCall, id: string): SqlRow =>
@@ -95,8 +99,8 @@ export function readWorkOrder(call: LedgerCall, id: string) {
     net_minor: String(netOf(lines)),
     taxable_minor: String(taxableOf(lines)),
     terms: { parts: told('product_id'), labour: told('service_id') },
-    ...(sale && { billing: { sale_id: sale.id, ...tell(sale, 'invoice_no status total_minor') } }),
-  };
+    billing: sale && { sale_id: sale.id, ...tell(sale, 'invoice_no status total_minor') },
+  } satisfies ReadAs<WorkOrder>;
 }
 
 export function addWorkOrder(call: Call, order: NewWorkOrder) {
