@@ -1,37 +1,29 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { serveActions } from '../../components/actions.ts';
-import { type Choice, choicesOf, findAmong, findNamed, isCounted, offered } from '../../components/choices.ts';
-import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
-import { pickLines } from '../../components/line-picker.ts';
+import { type Choice, findNamed } from '../../components/choices.ts';
 import type { Dialog, Place } from '../../components/page.ts';
 import { setHidden } from '../../core/attributes.ts';
-import { element } from '../../core/element.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
 import { html } from '../../core.ts';
 import { fieldsOf } from '../../services/answers/answer-reading.ts';
-import { movementQuantity } from '../../services/answers/inventory-values.ts';
-import { validators } from '../../services/answers/response-validators.ts';
 import { commandReviewTransport } from '../../services/api/api.ts';
 import type { CommandDraft } from '../../services/commands/command-draft-handoff.ts';
-import { offerChoices } from '../../services/dialogs/narrow-choices.ts';
 import { confirmReviewedAction } from '../../services/dialogs/owned-confirmation.ts';
 import { locationFieldRows } from '../../services/forms/location-field.ts';
-import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
+import { type FormTexts, heldRecord, openHeldForm, type Waiting } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { type FormDraft, keepForm } from '../../services/reviews/kept-form.ts';
-import { stepSaleQuantity } from '../../services/till/pos-cart-values.ts';
 import { newDocumentId } from '../../services/values/document-identity.ts';
 import { financialDate } from '../../services/values/financial-summary.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import type { Transport } from '../../shared/http-client.ts';
-import { printedCode } from '../../shared/printed-code.ts';
-import { reasonOf } from '../../shared/reason-of.ts';
 import { openCameraBarcodeScanner } from '../cameraScanner.ts';
 import { tellWaiting } from '../sales/waiting-goods.ts';
-import { type AdjustedLine, adjustedColumns, adjustedLine, followStock, itemOf, nameOf } from './adjusted-line.ts';
+import { type AdjustedLine, adjustedLine, itemOf } from './adjusted-line.ts';
 import { adjustmentFields } from './adjustment-fields.ts';
+import { type AdjustmentLines, adjustmentLines, goodsAt } from './adjustment-lines.ts';
 import { type Count, keepCount } from './kept-count.ts';
 
 interface AdjustmentRequest extends ReviewedRequest {
@@ -47,9 +39,6 @@ export interface AdjustmentStart {
 }
 
 const OPERATION = { operation: 'inventory.adjust' } as const;
-const MOST_NAMED = 8;
-/** The server takes no more at once. */
-const MOST_LINES = 2_000;
 
 /** Puts the stock of several products right at once. `done` follows what was recorded, or waits on this device. */
 export async function adjustmentModal(page: Place, start: AdjustmentStart, done: () => unknown): Promise<void> {
@@ -65,16 +54,14 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
   const dialog = page.dialog(calls);
 
   let form: HTMLFormElement | undefined;
-  let lines: LineEditor<AdjustedLine>;
-  let isReady = true;
+  let lines: AdjustmentLines;
   let sent: string | undefined;
   let followWaiting: ReturnType<typeof tellWaiting> | undefined;
-  const typed = (name: string) => form?.querySelector<HTMLInputElement>(`[name="${name}"]`)?.value ?? '';
-  const place = () => typed('warehouse_id');
-  const readCount = (): Count | undefined =>
-    form && lines.all().length > 0
-      ? { location: place(), reason: typed('reason'), lines: lines.all(), sent }
-      : undefined;
+  const readCount = (): Count | undefined => {
+    if (!form || lines.all().length === 0) return undefined;
+    const reason = part<HTMLInputElement>(form, '[name="reason"]').value;
+    return { location: lines.location(), reason, lines: lines.all(), sent };
+  };
 
   const [locations, count, draft] = await Promise.all([
     dialog.get('/locations'),
@@ -93,7 +80,7 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
     name: 'warehouse_id',
     ...(first && { selected: first }),
   });
-  let goods = await goodsAt(dialog, placeField ? (first ?? mainOf(locations)) : '');
+  const goods = await goodsAt(dialog, placeField ? (first ?? mainOf(locations)) : '');
   const instructed = instruction && !isHeld ? await instructedLines(dialog, instruction, goods) : [];
 
   const keep = async () => {
@@ -102,170 +89,35 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
     const layer = form?.closest('.overlay');
     if (layer && !held.intent) globalThis.ZarlenDismissal?.markClean(layer);
   };
-  const isOpen = () => !held.intent && !held.busy && isReady;
-  const find = () => findAmong(dialog, 'products', goods, { textOf: nameOf, ...(place() && { location: place() }) });
 
-  /** A count follows what has moved since only with the person's knowledge. */
-  function upToDate(line: AdjustedLine): AdjustedLine {
-    const product = goods.find(({ id }) => id === line.product_id);
-    return product ? { ...line, on_hand: adjustedLine(product).on_hand } : line;
-  }
-
-  function drawLines(all: readonly AdjustedLine[]): void {
-    if (!form) return;
-    const host = element('div', {});
-    part(form, '[data-lines]').replaceChildren(host);
-    lines = lineEditor<AdjustedLine>(host, { columns: adjustedColumns(isCount), lines: all, remove: 'Remove line' });
-    host.dispatchEvent(new Event('input', { bubbles: true }));
-  }
-
-  /** Whoever counted for days must hear of it before the last line, not after. */
-  function hasRoom(): boolean {
-    if (lines.all().length < MOST_LINES) return true;
-    dialog.toast('That is as many as can be saved at once. Save them, then go on with the others.', 'warn');
-    return false;
-  }
-
-  function add(product: Choice | undefined, options?: { readonly keepsFocus: boolean }): void {
-    if (!product || !isOpen()) return;
-    const at = lines.all().findIndex(({ product_id }) => product_id === product.id);
-    if (at < 0) {
-      if (!hasRoom()) return;
-      lines.add(adjustedLine(product), options);
-      return;
-    }
-    dialog.toast('That product is already on this adjustment', 'warn');
-    // Nobody finds it among hundreds.
-    if (!options?.keepsFocus)
-      form?.querySelectorAll<HTMLElement>(`[data-field="${isCount ? 'counted' : 'change'}"]`)[at]?.focus();
-  }
-
-  /** Who counts piece by piece scans each of them. */
-  async function addScanned(code: string): Promise<void> {
-    try {
-      if (!withCode(code, goods)) await find()(printedCode(code));
-      const product = withCode(code, goods);
-      if (!isOpen()) return;
-      if (!product) return dialog.toast(['No active product matching "{code}"', { code }], 'warn');
-      const known = lines.all().find(({ product_id }) => product_id === product.id);
-      if (!isCount) return add(product, { keepsFocus: true });
-      const counted = stepSaleQuantity(known?.counted || '0', 1) ?? '1';
-      if (known) {
-        known.counted = counted;
-        lines.refresh();
-        await keep();
-      } else if (hasRoom()) lines.add(adjustedLine(product, { counted }), { keepsFocus: true });
-      else return;
-      dialog.toast(['{name}: {count} counted', { name: product.name, count: counted }]);
-    } catch (error) {
-      dialog.toast(['{code} was not added: {reason}', { code, reason: reasonOf(error) }], 'error');
-    }
-  }
-
-  /** Goods lie somewhere else there, so nothing that was entered holds. */
-  async function move(list: HTMLSelectElement, from: string): Promise<string> {
-    const question = {
-      title: 'Change the location?',
-      message: 'The lines were entered for the other location and are removed.',
-      confirmText: 'Remove lines',
-    };
-    if (lines.all().length > 0 && !(await confirmReviewedAction(dialog.active, question))) {
-      list.value = from;
-      return from;
-    }
-    isReady = false;
-    drawLines([]);
-    try {
-      goods = await goodsAt(dialog, list.value);
-      if (form) offerChoices(part(form, '[name="add_product"]'), offered(goods, { textOf: nameOf }), find());
-      isReady = true;
-    } catch (error) {
-      dialog.toast(reasonOf(error), 'error');
-    }
-    if (form) held.refresh?.();
-    return list.value;
-  }
-
-  /** The lines of which there is more or less now than they say, each with what there is. */
-  async function readMoved(): Promise<(readonly [line: AdjustedLine, now: string])[]> {
-    const path = `/products?fields=stock${place() && `&location=${encodeURIComponent(place())}`}`;
-    const stock = validators.array(await dialog.get(path), 'GET /products').map(fieldsOf);
-    const now = new Map(stock.map(({ id, sellable_qty_exact: here }) => [id, here]));
-    return lines.all().flatMap((line) => {
-      const here = now.get(line.product_id);
-      return here === undefined || movementQuantity(here) === line.on_hand ? [] : [[line, movementQuantity(here)]];
-    });
-  }
-
-  /** An order's goods are billed, or it was closed: more is expected, though nothing has come, so no count follows that. */
-  async function expectMore(): Promise<void> {
-    for (const [line, now] of await readMoved()) if (Number(now) > Number(line.on_hand)) line.on_hand = now;
-    lines.refresh();
-    await keep();
-  }
-
-  /** A count is of the moment: posted as it is, it would undo what was sold or bought since. Gives the names of what moved. */
-  async function follow(): Promise<string[]> {
-    const moved = await readMoved();
-    if (moved.length === 0) return [];
-    for (const [line, now] of moved) followStock(line, now);
-    lines.refresh();
-    await keep();
-    const names = moved.slice(0, MOST_NAMED).map(([{ name }]) => name);
-    if (moved.length > MOST_NAMED) names.push(say(['{count} more', { count: moved.length - MOST_NAMED }]));
-    return names;
-  }
-
-  /** Some may be sold while the person confirms the count, or before it goes out again. */
-  const counting = {
-    ...dialog,
-    async post(...call: Parameters<Dialog['post']>) {
-      try {
-        return await dialog.post(...call);
-      } catch (error) {
-        if (error instanceof ApiError && error.code === 'STOCK_MOVED') await follow().catch(() => {});
-        throw error;
-      }
-    },
-  };
-
-  const { el } = openHeldForm<AdjustmentRequest>(counting, held, {
+  const following = followingStock(dialog, () => lines.follow());
+  const { el } = openHeldForm<AdjustmentRequest>(following, held, {
     title: isOwnCount ? 'Count stock' : 'New Stock Adjustment',
     draft,
     fields: adjustmentFields({ isCount, placeField, goods, reason: before?.reason, date: instruction?.date }),
     note: html`<p class="muted">${inMarkup(isCount ? ABOUT_COUNT : ABOUT_CHANGE)}</p>`,
-    texts: {
-      send: isOwnCount ? 'Save count' : 'Save Adjustment',
-      retry: 'Retry same stock change',
-      unconfirmed: 'It isn’t known whether this was saved. Tap Retry; don’t enter it again.',
-      ...(isCount && { offline: NEEDS_CONNECTION }),
-      ...(instruction && {
-        offline: 'Connect first. What you entered is kept. Nothing is saved yet.',
-      }),
-    },
+    texts: textsOf(start),
     ready(opened) {
       form = opened;
-      drawLines(held.intent?.lines ?? (isCount ? before?.lines : before?.lines.map(upToDate)) ?? instructed);
-      followWaiting = tellWaiting(dialog, part(opened, '[data-waiting]'), WAITING, expectMore);
-      const picker = part<HTMLSelectElement>(opened, '[name="add_product"]');
-      const pick = (id: string) => add(goods.find((one) => one.id === id));
-      pickLines(picker, pick, offered(goods, { textOf: nameOf }), find());
-      const list = opened.querySelector<HTMLSelectElement>('[name="warehouse_id"]');
-      let from = list?.value ?? '';
-      list?.addEventListener('change', async () => {
-        from = await move(list, from);
+      lines = adjustmentLines(dialog, opened, {
+        isCount,
+        goods,
+        isHeld: () => held.intent !== null || held.busy,
+        keep,
+        redraw: () => held.refresh?.(),
       });
+      const interruptedLines = isCount ? before?.lines : before?.lines.map((line) => upToDate(line, goods));
+      lines.replace(held.intent?.lines ?? interruptedLines ?? instructed);
+      followWaiting = tellWaiting(dialog, part(opened, '[data-waiting]'), WAITING, lines.expectMore);
+      lines.start();
       opened.addEventListener('input', () => void keep());
     },
     preview(shown) {
       const all = lines.all();
       setHidden(part(shown, '[data-no-lines]'), all.length > 0);
-      if (isCount)
-        followWaiting?.(
-          `location=${place() || mainOf(locations)}`,
-          all.map(({ product_id }) => product_id),
-        );
-      return isReady;
+      const products = all.map(({ product_id }) => product_id);
+      if (isCount) followWaiting?.(`location=${lines.location() || mainOf(locations)}`, products);
+      return lines.isReady();
     },
     async request(fields) {
       const text = (name: string) => String(fields.get(name) ?? '').trim();
@@ -274,47 +126,39 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
       const items = all.map((line) => itemOf(line, isCount));
       const adjustment_date = checked('date', () => financialDate(text('date') || undefined));
       if (!text('reason')) throw new WrongField('reason', 'Enter the reason for this stock change');
-      const names = isCount ? await follow() : [];
+      const names = isCount ? await lines.follow() : [];
       if (names.length > 0) throw new Error(say([MOVED, { names: names.join(', ') }]));
       const id = newDocumentId();
       sent = id;
       await keep();
       const warehouse_id = text('warehouse_id');
       const terms = { id, reason: text('reason'), ...(warehouse_id && { warehouse_id }), adjustment_date };
-      return { path: '/stock-adjustments', body: { ...terms, items }, lines: all.map((line) => ({ ...line })), calls };
+      return {
+        path: '/stock-adjustments',
+        body: { ...terms, items },
+        lines: all.map((line) => ({ ...line })),
+        calls,
+      };
     },
     question: ({ lines: { length: reviewed } }) => ({
       title: isCount ? 'Save this count?' : 'Save this change?',
       message: say(['This changes how much you have of {count} products here.', { count: reviewed }]),
       confirmText: 'Yes, change the stock',
     }),
-    ...(!isCount &&
-      !instruction && {
-        waits: ({ body, lines: { length } }) => ({
-          label: ['Stock adjustment', linesText(length), body.adjustment_date, body.reason].filter(Boolean).join(' · '),
-          notice: 'Saved on this device. Your stock changes once the connection is back.',
-        }),
-      }),
-    accepts(answer, { body, lines: { length } }) {
-      if (!isRecord(answer) || answer.id !== body.id || typeof answer.replayed !== 'boolean') return false;
-      const recorded = Number(answer.line_count);
-      return Number.isInteger(recorded) && recorded >= 1 && (isCount ? recorded <= length : recorded === length);
-    },
+    ...(!isCount && !instruction && { waits: waitingOf }),
+    accepts: (answer, request) => isRecorded(answer, request, isCount),
     saved(answer) {
-      const { entry_id, line_count, replayed } = fieldsOf(answer);
-      const what = say(entry_id ? 'Stock changed' : 'The quantity is saved. It had no value to count in the books');
-      const again = replayed ? ` (${say('already recorded')})` : '';
-      if (isCount) drawLines([]);
-      return { notice: `${what} · ${linesText(Number(line_count))}${again}`, after: done };
+      if (isCount) lines.replace([]);
+      return { notice: savedNotice(answer), after: done };
     },
   });
 
   serveActions(dialog, el, {
     scan: () => {
-      if (!isOpen()) return;
+      if (!lines.isOpen()) return;
       openCameraBarcodeScanner({
         title: isCount ? 'Scan what you count' : 'Scan Item Barcode',
-        onScan: (code) => void addScanned(code),
+        onScan: (code) => void lines.addScanned(code),
       });
     },
     clear: async () => {
@@ -324,7 +168,7 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
         confirmText: 'Start over',
         danger: true,
       });
-      if (isSure && isOpen()) drawLines([]);
+      if (isSure && lines.isOpen()) lines.replace([]);
     },
   });
 }
@@ -340,12 +184,44 @@ const NEEDS_CONNECTION = 'A count needs a connection. Offline, write how many ar
 
 const linesText = (count: number) => say([count === 1 ? '{count} line' : '{count} lines', { count }]);
 
-const withCode = (code: string, goods: readonly Choice[]) =>
-  goods.find(({ barcode, sku }) => printedCode(String(barcode ?? '')) === printedCode(code) || sku === code);
+const textsOf = ({ isCount, instruction }: AdjustmentStart): FormTexts => ({
+  send: isCount && !instruction ? 'Save count' : 'Save Adjustment',
+  retry: 'Retry same stock change',
+  unconfirmed: 'It isn’t known whether this was saved. Tap Retry; don’t enter it again.',
+  ...(isCount && { offline: NEEDS_CONNECTION }),
+  ...(instruction && { offline: 'Connect first. What you entered is kept. Nothing is saved yet.' }),
+});
 
-async function goodsAt(dialog: Dialog, place: string): Promise<Choice[]> {
-  const goods = await choicesOf(dialog, 'products', place);
-  return goods.filter(isCounted);
+/** A dialog whose lines follow the stock when the server says that it has moved: while the person confirmed a count, or before that went out again. */
+const followingStock = (dialog: Dialog, follow: () => Promise<unknown>): Dialog => ({
+  ...dialog,
+  async post(...call) {
+    try {
+      return await dialog.post(...call);
+    } catch (error) {
+      if (error instanceof ApiError && error.code === 'STOCK_MOVED') await follow().catch(() => {});
+      throw error;
+    }
+  },
+});
+
+const waitingOf = ({ body, lines: { length } }: AdjustmentRequest): Waiting => ({
+  label: ['Stock adjustment', linesText(length), body.adjustment_date, body.reason].filter(Boolean).join(' · '),
+  notice: 'Saved on this device. Your stock changes once the connection is back.',
+});
+
+/** Whether the answer is about this very request. A count may be recorded with fewer lines than were sent. */
+function isRecorded(answer: unknown, { body, lines: { length } }: AdjustmentRequest, isCount: boolean): boolean {
+  if (!isRecord(answer) || answer.id !== body.id || typeof answer.replayed !== 'boolean') return false;
+  const recorded = Number(answer.line_count);
+  return Number.isInteger(recorded) && recorded >= 1 && (isCount ? recorded <= length : recorded === length);
+}
+
+function savedNotice(answer: unknown): string {
+  const { entry_id, line_count, replayed } = fieldsOf(answer);
+  const what = say(entry_id ? 'Stock changed' : 'The quantity is saved. It had no value to count in the books');
+  const again = replayed ? ` (${say('already recorded')})` : '';
+  return `${what} · ${linesText(Number(line_count))}${again}`;
 }
 
 /** A change that a lock or a reload has ended, as a count is left. */
@@ -355,6 +231,12 @@ const interrupted = (draft: FormDraft<AdjustedLine> | undefined): Count | undefi
     reason: '',
     lines: draft.lines,
   };
+
+/** The line with what there is by now. Only a count is asked about what has moved since. */
+function upToDate(line: AdjustedLine, goods: readonly Choice[]): AdjustedLine {
+  const product = goods.find(({ id }) => id === line.product_id);
+  return product ? { ...line, on_hand: adjustedLine(product).on_hand } : line;
+}
 
 /** Where the goods lie that the form begins with; undefined for the main location. */
 function firstPlace({ instruction }: AdjustmentStart, locations: unknown, before: unknown): string | undefined {

@@ -1,0 +1,197 @@
+import { type Choice, choicesOf, findAmong, isCounted, offered } from '../../components/choices.ts';
+import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
+import { pickLines } from '../../components/line-picker.ts';
+import type { Dialog } from '../../components/page.ts';
+import { element } from '../../core/element.ts';
+import { part } from '../../core/part.ts';
+import { say } from '../../core/phrases.ts';
+import { fieldsOf } from '../../services/answers/answer-reading.ts';
+import { movementQuantity } from '../../services/answers/inventory-values.ts';
+import { validators } from '../../services/answers/response-validators.ts';
+import { offerChoices } from '../../services/dialogs/narrow-choices.ts';
+import { confirmReviewedAction } from '../../services/dialogs/owned-confirmation.ts';
+import { stepSaleQuantity } from '../../services/till/pos-cart-values.ts';
+import { printedCode } from '../../shared/printed-code.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+import { type AdjustedLine, adjustedColumns, adjustedLine, followStock, nameOf } from './adjusted-line.ts';
+
+/** The lines of a stock change in its open form, and the goods of the location for which they are entered. */
+export interface AdjustmentLines {
+  all(): readonly AdjustedLine[];
+  /** Takes these in place of all others. */
+  replace(lines: readonly AdjustedLine[]): void;
+  /** Lets the person choose goods and their location. */
+  start(): void;
+  /** Empty where the business has one place only. */
+  location(): string;
+  /** False until the goods of the chosen location are there. */
+  isReady(): boolean;
+  /** Whether they can be changed. */
+  isOpen(): boolean;
+  /** Whoever counts piece by piece scans each of them. */
+  addScanned(code: string): Promise<void>;
+  /** Lets the lines follow what was sold or bought since, and names those goods: posted as it is, a count would undo that. */
+  follow(): Promise<string[]>;
+  /** Lets the lines expect what is more by now, though nothing has come: an order's goods were billed, or it was closed. */
+  expectMore(): Promise<void>;
+}
+
+interface LinesOptions {
+  readonly isCount: boolean;
+  /** Of the location with which the form begins. */
+  readonly goods: Choice[];
+  /** Whether a change was sent whose outcome is open: nothing of it may differ then. */
+  isHeld(): boolean;
+  /** Belongs after every change that nobody has typed. */
+  keep(): Promise<void>;
+  /** Shows whether the form can be sent. */
+  redraw(): void;
+}
+
+const MOST_NAMED = 8;
+/** The server takes no more at once. */
+const MOST_LINES = 2_000;
+
+export function adjustmentLines(dialog: Dialog, form: HTMLFormElement, options: LinesOptions): AdjustmentLines {
+  const { isCount, isHeld, keep, redraw } = options;
+  let { goods } = options;
+  let lines: LineEditor<AdjustedLine>;
+  let isReady = true;
+
+  const location = () => form.querySelector<HTMLSelectElement>('[name="warehouse_id"]')?.value ?? '';
+  const isOpen = () => !isHeld() && isReady;
+  const find = () =>
+    findAmong(dialog, 'products', goods, { textOf: nameOf, ...(location() && { location: location() }) });
+
+  function replace(all: readonly AdjustedLine[]): void {
+    const host = element('div', {});
+    part(form, '[data-lines]').replaceChildren(host);
+    lines = lineEditor<AdjustedLine>(host, { columns: adjustedColumns(isCount), lines: all, remove: 'Remove line' });
+    host.dispatchEvent(new Event('input', { bubbles: true }));
+  }
+
+  /** Whoever counted for days must hear of it before the last line, not after. */
+  function hasRoom(): boolean {
+    if (lines.all().length < MOST_LINES) return true;
+    dialog.toast('That is as many as can be saved at once. Save them, then go on with the others.', 'warn');
+    return false;
+  }
+
+  function add(product: Choice | undefined, focus?: { readonly keepsFocus: boolean }): void {
+    if (!product || !isOpen()) return;
+    const at = lines.all().findIndex(({ product_id }) => product_id === product.id);
+    if (at < 0) {
+      if (!hasRoom()) return;
+      lines.add(adjustedLine(product), focus);
+      return;
+    }
+    dialog.toast('That product is already on this adjustment', 'warn');
+    // Nobody finds it among hundreds.
+    if (!focus?.keepsFocus)
+      form.querySelectorAll<HTMLElement>(`[data-field="${isCount ? 'counted' : 'change'}"]`)[at]?.focus();
+  }
+
+  async function addScanned(code: string): Promise<void> {
+    try {
+      if (!withCode(code, goods)) await find()(printedCode(code));
+      const product = withCode(code, goods);
+      if (!isOpen()) return;
+      if (!product) return dialog.toast(['No active product matching "{code}"', { code }], 'warn');
+      const known = lines.all().find(({ product_id }) => product_id === product.id);
+      if (!isCount) return add(product, { keepsFocus: true });
+      const counted = stepSaleQuantity(known?.counted || '0', 1) ?? '1';
+      if (known) {
+        known.counted = counted;
+        lines.refresh();
+        await keep();
+      } else if (hasRoom()) lines.add(adjustedLine(product, { counted }), { keepsFocus: true });
+      else return;
+      dialog.toast(['{name}: {count} counted', { name: product.name, count: counted }]);
+    } catch (error) {
+      dialog.toast(['{code} was not added: {reason}', { code, reason: reasonOf(error) }], 'error');
+    }
+  }
+
+  /** Goods lie somewhere else there, so nothing that was entered holds. Gives the location that is chosen afterwards. */
+  async function move(list: HTMLSelectElement, from: string): Promise<string> {
+    const question = {
+      title: 'Change the location?',
+      message: 'The lines were entered for the other location and are removed.',
+      confirmText: 'Remove lines',
+    };
+    if (lines.all().length > 0 && !(await confirmReviewedAction(dialog.active, question))) {
+      list.value = from;
+      return from;
+    }
+    isReady = false;
+    replace([]);
+    try {
+      goods = await goodsAt(dialog, list.value);
+      offerChoices(part(form, '[name="add_product"]'), offered(goods, { textOf: nameOf }), find());
+      isReady = true;
+    } catch (error) {
+      dialog.toast(reasonOf(error), 'error');
+    }
+    redraw();
+    return list.value;
+  }
+
+  /** The lines of which there is more or less now than they say, each with what there is. */
+  async function readMoved(): Promise<(readonly [line: AdjustedLine, now: string])[]> {
+    const now = await stockAt(dialog, location());
+    return lines.all().flatMap((line) => {
+      const here = now.get(line.product_id);
+      return here === undefined || movementQuantity(here) === line.on_hand ? [] : [[line, movementQuantity(here)]];
+    });
+  }
+
+  return {
+    all: () => lines.all(),
+    replace,
+    location,
+    isReady: () => isReady,
+    isOpen,
+    addScanned,
+    start() {
+      const pick = (id: string) => add(goods.find((one) => one.id === id));
+      pickLines(part(form, '[name="add_product"]'), pick, offered(goods, { textOf: nameOf }), find());
+      const list = form.querySelector<HTMLSelectElement>('[name="warehouse_id"]');
+      let from = list?.value ?? '';
+      list?.addEventListener('change', async () => {
+        from = await move(list, from);
+      });
+    },
+    async follow() {
+      const moved = await readMoved();
+      if (moved.length === 0) return [];
+      for (const [line, now] of moved) followStock(line, now);
+      lines.refresh();
+      await keep();
+      const names = moved.slice(0, MOST_NAMED).map(([{ name }]) => name);
+      if (moved.length > MOST_NAMED) names.push(say(['{count} more', { count: moved.length - MOST_NAMED }]));
+      return names;
+    },
+    async expectMore() {
+      const moved = await readMoved();
+      for (const [line, now] of moved) if (Number(now) > Number(line.on_hand)) line.on_hand = now;
+      lines.refresh();
+      await keep();
+    },
+  };
+}
+
+/** The goods of a location of which stock is kept. */
+export async function goodsAt(dialog: Dialog, location: string): Promise<Choice[]> {
+  const goods = await choicesOf(dialog, 'products', location);
+  return goods.filter(isCounted);
+}
+
+const withCode = (code: string, goods: readonly Choice[]) =>
+  goods.find(({ barcode, sku }) => printedCode(String(barcode ?? '')) === printedCode(code) || sku === code);
+
+/** How much of each product can be sold there now. */
+async function stockAt(dialog: Dialog, location: string): Promise<ReadonlyMap<unknown, unknown>> {
+  const path = `/products?fields=stock${location && `&location=${encodeURIComponent(location)}`}`;
+  const stock = validators.array(await dialog.get(path), 'GET /products').map(fieldsOf);
+  return new Map(stock.map(({ id, sellable_qty_exact: here }) => [id, here]));
+}
