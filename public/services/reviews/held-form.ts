@@ -1,39 +1,27 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
-import { element } from '../../core/element.ts';
-import { html, safeHtml } from '../../core/markup.ts';
+import { html } from '../../core/markup.ts';
 import type { Modal, ModalOptions } from '../../core/modal.ts';
 import { part } from '../../core/part.ts';
-import { inMarkup, type Phrase, say, tell } from '../../core/phrases.ts';
+import { type Phrase, say } from '../../core/phrases.ts';
 import type { Question } from '../../core/questions.ts';
 import { showServerWarnings } from '../../core/server-warnings.ts';
 import { toast } from '../../core/toast.ts';
-import { refusalIn, showWrongField, WrongField } from '../../core/wrong-field.ts';
+import { WrongField } from '../../core/wrong-field.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import { listen, send } from '../../shared/events.ts';
 import { businessOwner, signedIn } from '../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { confirmReviewedAction } from '../dialogs/owned-confirmation.ts';
 import type { OwnedWorkflow } from '../frame/view-workflow.ts';
-import {
-  commandStorageMode,
-  forgetOfflineCommand,
-  keepOfflineCommand,
-  listOfflineCommands,
-  type OfflineCommand,
-} from '../offline/offline-commands.ts';
-import { NEVER_ARRIVED } from '../recovery/submission-recovery.ts';
+import { forgetOfflineCommand, listOfflineCommands, type OfflineCommand } from '../offline/offline-commands.ts';
 import { type EnteredField, enterAgain, enteredIn } from './entered-fields.ts';
-import {
-  type HeldSubmission,
-  type ReviewedRequest,
-  type ReviewIntent,
-  sendThrough,
-  submitHeld,
-} from './held-submission.ts';
+import { heldFormMarkup } from './held-form-markup.ts';
+import { heldFormView } from './held-form-view.ts';
+import type { HeldSubmission, ReviewedRequest, ReviewIntent } from './held-submission.ts';
 import { beginAgain, type KeptForm, takeRefused, tellUnfinished } from './kept-form.ts';
 import { liveSaleReview, type ReviewRecord } from './live-sale-review.ts';
 import { reversalDay, type TakenBack } from './reversal-day.ts';
+import { type Press, sendEntered } from './send-entered.ts';
 
 /**
  * A dialog that posts what a person entered, and posts it once. From the press on its button until somebody knows what
@@ -167,23 +155,12 @@ export type HeldRecord<Request extends ReviewedRequest = ReviewedRequest> = Revi
 >;
 
 /** The request remembers what stood in the fields. */
-interface Entered {
+export interface Entered {
   entered: readonly EnteredField[];
 }
 
-const MAX_REASON = 1_000;
-const MAY_BE_SAVED = 'Reconnect before sending this again: it may be saved already.';
-const WAITS =
-  'Saved on this device. Not posted yet. It is sent to the server when the connection returns, and listed under Changes made offline until then.';
-/** A browser without a PIN writes nothing down. */
-const WAITS_IN_PAGE =
-  'Not posted yet, and kept only by this page: leave it open. It is sent to the server when the connection returns, and listed under Changes made offline until then.';
 const STAYS_TYPED = 'What you have entered is there again when you open this form.';
-/** Of the dialog, between its title and its end. */
-const PARTS = ':scope > :not(.dialog__head, .dialog__actions)';
 const REFUSED_SINCE = '{form}: nothing was saved. {reason}';
-/** Sending it again would end in the same way. */
-const DISCARD_FIRST = 'The server doesn’t have this entry. Drop it under Pending submissions, then enter it again.';
 
 /** The record of a kind of form: whoever opens the kind again under the same sign-in finds the same one. */
 export const heldRecord = <Request extends ReviewedRequest>(
@@ -203,7 +180,9 @@ export function openHeldForm<Request extends ReviewedRequest>(
   let after: Saved['after'];
   /** The server may advise something about what it has saved, such as that it stands in the books already. */
   let answered: unknown;
-  const modal = place.open(formMarkup(form), {
+  /** What was typed waits for the form that shows the record as it is by now. */
+  let isOutdated = false;
+  const modal = place.open(heldFormMarkup(form), {
     ...options,
     onClose() {
       // A lock or another screen takes the dialog out of the page first.
@@ -215,151 +194,22 @@ export function openHeldForm<Request extends ReviewedRequest>(
     },
   });
   const { active } = place;
-  const { texts } = form;
   const name = form.draft?.id ?? JSON.stringify(form.title);
   const refused = form.draft || !form.waits ? undefined : takeRefused(name);
   // What was sent and is still open comes first.
   const before = record.intent ? undefined : refused;
   const draft = form.draft ?? (before && { before, keep: async () => undefined });
   const sheet = part<HTMLFormElement>(modal.el, 'form');
-  const fields = part<HTMLFieldSetElement>(sheet, '[data-review-fields]');
-  const status = part(sheet, '[data-review-status]');
-  const button = part<HTMLButtonElement>(sheet, '[data-review-submit]');
-  const leave = part<HTMLButtonElement>(sheet, '[data-close]');
-  /** Nothing more can be sent from here. */
-  let isOver = false;
-  /** What was typed waits for the form that shows the record as it is by now. */
-  let isOutdated = false;
-  const idle = { sentences: [texts.idle], isFailure: false };
-  /** What is said there was wrong in the fields when they were read. */
-  let isInvalid = false;
-  let last: { sentences: readonly (Phrase | undefined)[]; isFailure: boolean } = idle;
-
-  function draw(): void {
-    if (!active()) return;
-    const { busy, intent } = record;
-    fields.disabled = busy || isOver || intent !== null;
-    const isComputed = form.preview?.(sheet) ?? true;
-    // What was sent can be sent again, whatever its figures are by now.
-    button.disabled = busy || isOver || !(isComputed || intent);
-    // While it is sent for the first time, there is nothing to retry.
-    button.textContent = intent && (intent.uncertain || !busy) ? texts.retry : texts.send;
-    // Whoever leaves now is told that the submission still needs a result.
-    sheet.toggleAttribute('data-submission-retained', intent !== null);
-    if (intent && busy) show([texts.saving], false);
-    else if (intent?.failure === NEVER_ARRIVED) show([DISCARD_FIRST], true);
-    else if (intent) show([intent.failure && texts.failed, intent.failure, texts.held], true);
-    else show(last.sentences, last.isFailure);
-  }
-
-  function show(sentences: readonly (Phrase | undefined)[], isFailure: boolean): void {
-    const said = sentences.filter((sentence): sentence is Phrase => Boolean(sentence));
-    // A screen reader says it again whenever it is written.
-    if (status.dataset.said === JSON.stringify(said)) return;
-    status.dataset.said = JSON.stringify(said);
-    status.setAttribute('role', isFailure ? 'alert' : 'status');
-    tell(status, ...said);
-  }
-
-  function finish(text: Phrase, isFailure = false): void {
-    isOver = true;
-    last = { sentences: [text], isFailure };
-    button.hidden = true;
-    leave.textContent = 'Close';
-    // On a small screen the head of a long form is out of sight.
-    leave.classList.remove('btn--ghost');
-    button.after(leave);
-  }
-
-  /** Whatever fails from here on, the posting is saved, and nothing may look as if it had to be sent again. */
-  function endOf(answer: unknown, sent: Request): Saved {
-    try {
-      return form.saved(answer, sent);
-    } catch (error) {
-      toast(reasonOf(error), 'error');
-      return { notice: 'Saved successfully.' };
-    }
-  }
-
-  function conclude({ text = '', link, notice, ...saved }: Saved): void {
-    finish(text);
-    // What was taken back must not look as if it were still to be done: of the question only its answer stays.
-    if (form.danger) for (const one of sheet.querySelectorAll<HTMLElement>(PARTS)) one.hidden = true;
-    after = saved.after;
-    if (notice) toast(notice);
-    if (!text) modal.close();
-    if (link) {
-      const open = element('a', { class: 'btn btn--ghost', href: link.href }, link.text);
-      // An address that is open already leads nowhere: the page below shows it anew.
-      open.addEventListener('click', () => location.hash === link.href && modal.close());
-      button.after(open);
-    }
-    if (after) leave.textContent = 'Done';
-  }
-
-  /** The list behind the dialog says what became of it. */
-  function endWith({ local_id }: OfflineCommand): void {
-    const stop = listen(window, 'zarlen:offline-commands-replayed', async () => {
-      const own = await listOfflineCommands();
-      if (own.some((one) => one.local_id === local_id && one.state === 'queued')) return;
-      stop();
-      if (active()) modal.close();
-    });
-  }
+  const view = heldFormView(modal, active, record, form);
 
   async function press(): Promise<void> {
-    // Fields that are switched off have no value.
-    const [typed, entered] = [new FormData(sheet), enteredIn(sheet)];
     const owner = businessOwner();
-    let sent: Request | undefined;
-    let problem: unknown;
-    const { waits } = form;
-    let waiting: Saved | undefined;
-    let kept: OfflineCommand | undefined;
     // What was wrong before may be right now.
-    [last, isInvalid] = [idle, false];
-    const result = await submitHeld<Request & Entered>({
-      ...form,
-      ...texts,
-      offline: texts.offline ?? (waits && MAY_BE_SAVED),
-      review: record,
-      active,
-      async build() {
-        try {
-          return { ...(await form.request(typed, readReason(form, typed))), entered };
-        } catch (error) {
-          problem = error;
-          throw error;
-        }
-      },
-      async confirm(request) {
-        const question = form.question?.(request);
-        return !question || confirmReviewedAction(active, { danger: form.danger ?? false, ...question });
-      },
-      ...(waits && {
-        async keep(intent) {
-          await draft?.keep(undefined);
-          const { path, method, body, key } = intent;
-          const { label, notice } = waits(intent);
-          const entry = { form: name, fields: intent.entered, lines: draft?.lines?.() ?? [] };
-          kept = await keepOfflineCommand({ path, body, label, entry, ...(method && { method }), ...(key && { key }) });
-          waiting = commandStorageMode() === 'memory' ? { text: WAITS_IN_PAGE } : { text: WAITS, notice };
-        },
-      }),
-      async send(intent) {
-        sent = intent;
-        // From here on the request itself is kept.
-        await draft?.keep(undefined);
-        try {
-          return await sendThrough(place, intent);
-        } catch (error) {
-          problem = refusalIn(sheet, error);
-          throw error;
-        }
-      },
-    });
+    view.turnTo();
+    const end = await sendEntered({ place, record, form, name, sheet, draft });
+    const { result, entered } = end;
     const { corrects } = draft?.before ?? {};
-    if (corrects && (kept || result.end === 'saved' || result.end === 'approval')) await forgetChange(corrects);
+    if (corrects && (result.end === 'saved' || result.end === 'approval')) await forgetChange(corrects);
     if (!active()) {
       // Whoever left it on its way would believe that it is in the books.
       if (result.end === 'refused' && owner.holds()) {
@@ -368,59 +218,80 @@ export function openHeldForm<Request extends ReviewedRequest>(
       }
       return;
     }
+    await tellEnd(end);
+    if (!active()) return;
+    if (result.end === 'refused' && (!view.moment().isOver || isOutdated)) void draft?.keep(entered);
+    view.showEnd(result.end !== 'nothing', end.problem);
+  }
+
+  /** What the form says once somebody knows what became of the press, and what follows when it is closed. */
+  async function tellEnd({ result, sent, problem, waiting }: Press<Request>): Promise<void> {
     if (waiting) {
-      conclude(waiting);
-      if (kept) endWith(kept);
+      conclude(waiting.saved);
+      closeOnceSent(waiting.change);
     } else if (result.end === 'saved' && sent) {
       answered = result.answer;
-      conclude(endOf(result.answer, sent));
-    } else if (result.end === 'approval') finish(result.message);
-    else if (result.end === 'invalid') [last, isInvalid] = [{ sentences: [result.message], isFailure: true }, true];
-    else if (result.end === 'refused' && result.code === 'RECORD_CHANGED' && form.outdated) {
-      finish(result.message, true);
+      conclude(savedBy(form, result.answer, sent));
+    } else if (result.end === 'approval') view.finish([result.message]);
+    else if (result.end === 'invalid') {
+      view.turnTo({ sentences: [result.message], isFailure: true, isInvalid: true });
+    } else if (result.end === 'refused' && result.code === 'RECORD_CHANGED' && form.outdated) {
       after = form.outdated;
       isOutdated = draft !== undefined;
-      if (isOutdated) last = { sentences: [result.message, STAYS_TYPED], isFailure: true };
+      view.finish(isOutdated ? [result.message, STAYS_TYPED] : [result.message], true);
     } else if (result.end === 'refused') {
       if (isRecord(problem) && problem.status === 409) {
         await form.reread?.(sheet, problem).catch((error) => toast(reasonOf(error), 'error'));
       }
-      isOver = form.endsWithRefusal ?? false;
       const message = problem instanceof WrongField ? problem.message : result.message;
-      last = { sentences: [texts.failed, message, texts.refused], isFailure: true };
+      const sentences = [form.texts.failed, message, form.texts.refused];
+      view.turnTo({ sentences, isFailure: true, isOver: form.endsWithRefusal });
     }
-    if (!active()) return;
-    if (result.end === 'refused' && (!isOver || isOutdated)) void draft?.keep(entered);
-    draw();
-    // Nothing of it is a draft any more, so closing the dialog asks nothing.
-    if (isOver) globalThis.ZarlenDismissal?.markClean(modal.el);
-    if (result.end !== 'nothing') status.scrollIntoView({ block: 'nearest' });
-    if (problem) showWrongField(sheet, problem);
-    // A button that was switched off meanwhile has lost the focus.
-    if (document.activeElement === document.body) (button.disabled ? leave : button).focus({ preventScroll: true });
+  }
+
+  function conclude(saved: Saved): void {
+    after = saved.after;
+    view.conclude(saved);
+  }
+
+  /** The list behind the dialog says what became of a change that waited on this device. */
+  function closeOnceSent({ local_id }: OfflineCommand): void {
+    const stop = listen(window, 'zarlen:offline-commands-replayed', async () => {
+      const own = await listOfflineCommands();
+      if (own.some((one) => one.local_id === local_id && one.state === 'queued')) return;
+      stop();
+      if (active()) modal.close();
+    });
   }
 
   sheet.addEventListener('submit', (event) => {
     event.preventDefault();
-    if (!isOver) void press();
+    if (!view.moment().isOver) void press();
   });
   sheet.addEventListener('input', () => {
-    if (isInvalid) [last, isInvalid] = [idle, false];
+    if (view.moment().isInvalid) view.turnTo();
     void draft?.keep(enteredIn(sheet));
-    draw();
+    view.draw();
   });
   if (record.intent) enterAgain(sheet, record.intent.entered);
   else beginAgain(sheet, draft);
   form.ready?.(sheet);
   if (form.takesBack) void tellDay(place, part(sheet, '[data-reversal-day]'), form.takesBack);
-  record.refresh = draw;
-  draw();
-  const first =
-    fields.querySelector<HTMLElement>('[autofocus]') ??
-    fields.querySelector<HTMLElement>(':is(input, select, textarea):enabled:not([readonly])');
-  (fields.disabled || !first ? leave : first).focus();
+  record.refresh = view.draw;
+  view.draw();
+  view.focusFirst();
   if (draft?.before) tellUnfinished(sheet, form.title);
   return modal;
+}
+
+/** What the form says of a posting. Whatever fails from here on, that is saved, and nothing may look as if it had to be sent again. */
+function savedBy<Request extends ReviewedRequest>(form: HeldForm<Request>, answer: unknown, sent: Request): Saved {
+  try {
+    return form.saved(answer, sent);
+  } catch (error) {
+    toast(reasonOf(error), 'error');
+    return { notice: 'Saved successfully.' };
+  }
 }
 
 async function tellDay(place: FormPlace, line: HTMLElement, takenBack: TakenBack): Promise<void> {
@@ -439,52 +310,4 @@ async function goOn(after: Saved['after']): Promise<void> {
   } catch (error) {
     toast(reasonOf(error), 'error');
   }
-}
-
-const formMarkup = ({
-  title,
-  terms = '',
-  reason,
-  consents = [],
-  fields = '',
-  note = '',
-  danger = false,
-  takesBack,
-}: Pick<HeldForm, 'title' | 'terms' | 'reason' | 'consents' | 'fields' | 'note' | 'danger' | 'takesBack'>) =>
-  html`<form class="dialog">
-    <div class="dialog__head">
-      <h2>${typeof title === 'string' ? title : inMarkup(title)}</h2>
-      <button type="button" class="btn btn--ghost" data-close>Cancel</button>
-    </div>
-    ${safeHtml(terms)}
-    ${safeHtml(takesBack && html`<p data-reversal-day></p>`)}
-    <fieldset class="dialog" data-review-fields>
-      ${safeHtml(reason && reasonField(reason))}
-      ${safeHtml(consents.map(consentField).join(''))}
-      ${safeHtml(fields)}
-    </fieldset>
-    ${safeHtml(note)}
-    <div class="dialog__actions">
-      <p role="status" aria-live="polite" data-review-status></p>
-      <button class="btn ${danger ? 'btn--danger' : 'btn--primary'}" data-review-submit></button>
-    </div>
-  </form>`;
-
-function reasonField({ label = 'Written reason', max = MAX_REASON, short = false, proposed }: WrittenReason): string {
-  const field = short
-    ? html`<input name="reason" required maxlength="${max}" autocomplete="off" data-no-voice value="${proposed ?? ''}">`
-    : html`<textarea name="reason" rows="3" required maxlength="${max}" data-no-voice>${proposed ?? ''}</textarea>`;
-  return html`<label class="f"><span>${label}</span>${safeHtml(field)}</label>`;
-}
-
-const consentField = ({ name, label, isGiven }: Consent) =>
-  html`<label class="check"><input type="checkbox" name="${name}"${safeHtml(isGiven ? ' checked' : '')}>${inMarkup(label)}</label>`;
-
-/** The written reason, once everything that the form insists on is given. */
-function readReason({ reason, consents = [] }: Pick<HeldForm, 'reason' | 'consents'>, fields: FormData): string {
-  const text = String(fields.get('reason') ?? '').trim();
-  const { min = 1, max = MAX_REASON, refusal } = reason ?? { min: 0, refusal: '' };
-  if (text.length < min || text.length > max) throw new Error(refusal);
-  for (const consent of consents) if (consent.refusal && !fields.has(consent.name)) throw new Error(consent.refusal);
-  return text;
 }

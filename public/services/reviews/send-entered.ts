@@ -1,0 +1,95 @@
+import { refusalIn } from '../../core/wrong-field.ts';
+import { confirmReviewedAction } from '../dialogs/owned-confirmation.ts';
+import { commandStorageMode, keepOfflineCommand, type OfflineCommand } from '../offline/offline-commands.ts';
+import { type EnteredField, enteredIn } from './entered-fields.ts';
+import type { Entered, FormPlace, HeldForm, HeldRecord, Saved } from './held-form.ts';
+import { readReason } from './held-form-markup.ts';
+import { type ReviewedRequest, type SubmissionResult, sendThrough, submitHeld } from './held-submission.ts';
+import type { KeptForm } from './kept-form.ts';
+
+/** What became of a press on the button of a held form. */
+export interface Press<Request extends ReviewedRequest> {
+  readonly result: SubmissionResult;
+  /** What stood in the fields. */
+  readonly entered: readonly EnteredField[];
+  /** What went to the server, also when it had been sent before. */
+  readonly sent: Request | undefined;
+  /** What was thrown on the way, which may name a field. */
+  readonly problem: unknown;
+  /** The request waits on this device for the connection. */
+  readonly waiting: { readonly change: OfflineCommand; readonly saved: Saved } | undefined;
+}
+
+export interface FormSending<Request extends ReviewedRequest> {
+  readonly place: FormPlace;
+  readonly record: HeldRecord<Request>;
+  readonly form: HeldForm<Request>;
+  /** By which a change that waits on this device finds its form again. */
+  readonly name: string;
+  readonly sheet: HTMLFormElement;
+  readonly draft: KeptForm | undefined;
+}
+
+const MAY_BE_SAVED = 'Reconnect before sending this again: it may be saved already.';
+const WAITS =
+  'Saved on this device. Not posted yet. It is sent to the server when the connection returns, and listed under Changes made offline until then.';
+/** A browser without a PIN writes nothing down. */
+const WAITS_IN_PAGE =
+  'Not posted yet, and kept only by this page: leave it open. It is sent to the server when the connection returns, and listed under Changes made offline until then.';
+
+/** Sends what stands in the fields, or once more the request that is held. */
+export async function sendEntered<Request extends ReviewedRequest>(
+  sending: FormSending<Request>,
+): Promise<Press<Request>> {
+  const { place, record, form, name, sheet, draft } = sending;
+  const { active } = place;
+  const { texts, waits } = form;
+  // Fields that are switched off have no value.
+  const [typed, entered] = [new FormData(sheet), enteredIn(sheet)];
+  let sent: Request | undefined;
+  let problem: unknown;
+  let waiting: Press<Request>['waiting'];
+  const result = await submitHeld<Request & Entered>({
+    ...form,
+    ...texts,
+    offline: texts.offline ?? (waits && MAY_BE_SAVED),
+    review: record,
+    active,
+    async build() {
+      try {
+        return { ...(await form.request(typed, readReason(form, typed))), entered };
+      } catch (error) {
+        problem = error;
+        throw error;
+      }
+    },
+    async confirm(request) {
+      const question = form.question?.(request);
+      return !question || confirmReviewedAction(active, { danger: form.danger ?? false, ...question });
+    },
+    ...(waits && {
+      async keep(intent) {
+        await draft?.keep(undefined);
+        const { path, method, body, key } = intent;
+        const { label, notice } = waits(intent);
+        const entry = { form: name, fields: intent.entered, lines: draft?.lines?.() ?? [] };
+        const terms = { path, body, label, entry, ...(method && { method }), ...(key && { key }) };
+        const change = await keepOfflineCommand(terms);
+        const saved = commandStorageMode() === 'memory' ? { text: WAITS_IN_PAGE } : { text: WAITS, notice };
+        waiting = { change, saved };
+      },
+    }),
+    async send(intent) {
+      sent = intent;
+      // From here on the request itself is kept.
+      await draft?.keep(undefined);
+      try {
+        return await sendThrough(place, intent);
+      } catch (error) {
+        problem = refusalIn(sheet, error);
+        throw error;
+      }
+    },
+  });
+  return { result, entered, sent, problem, waiting };
+}
