@@ -181,6 +181,12 @@ export function refuseField(ground: Pick<FormGround, '$' | 'toast'>, name: strin
   return false;
 }
 
+/** Refuses the field with that id: the answer of its `read`. */
+export function refused(id: string, ground: Pick<FormGround, '$' | 'toast'>, problem: Phrase): typeof REFUSED {
+  refuseField(ground, id.slice(fieldId('').length), problem);
+  return REFUSED;
+}
+
 // The kinds of fields. `needs` is the sentence that refuses an empty one.
 
 interface TextOptions {
@@ -350,8 +356,7 @@ function recordField<Entry extends { c: string; uid?: string }>(options: RecordO
       const isMeant = (each: Entry) => (seen ? each === seen || (each.uid && each.uid === seen.uid) : each.c === code);
       const record = live.find(isMeant);
       if (record) return record;
-      refuseField(ground, id.slice(fieldId('').length), 'What you chose is no longer there. Choose again.');
-      return REFUSED;
+      return refused(id, ground, 'What you chose is no longer there. Choose again.');
     },
   };
 }
@@ -404,9 +409,5 @@ export const typedIn = (id: string, { $ }: Pick<FormGround, '$'>): string =>
 
 function needed(id: string, ground: FormGround, needs: string | undefined): string | typeof REFUSED {
   const text = typedIn(id, ground);
-  if (!text && needs) {
-    refuseField(ground, id.slice(fieldId('').length), needs);
-    return REFUSED;
-  }
-  return text;
+  return !text && needs ? refused(id, ground, needs) : text;
 }

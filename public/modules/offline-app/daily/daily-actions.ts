@@ -1,7 +1,7 @@
 import { type DailyState, newDailyState } from '../../../shared/daily-state.ts';
 import { listen } from '../../../shared/events.ts';
 import type { Shell } from '../context.ts';
-import type { PartyPaymentForm } from '../money/party-payments.ts';
+import type { PartyPaymentForm } from '../money/party-payment-fields.ts';
 
 /**
  * What the buttons of the daily pages do. `shell.dailyButton('Send', 'quote-send', id)` makes one, for any page or sheet, and

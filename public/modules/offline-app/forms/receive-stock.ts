@@ -18,6 +18,7 @@ import {
   partyField,
   quantityField,
   REFUSED,
+  refused,
   refuseField,
   typedIn,
 } from '../../../services/forms/shell-form-runtime.ts';
@@ -59,10 +60,7 @@ export function installReceiveStock(shell: Shell): object {
     draw: (id) =>
       labelled(id, 'Tax rate (%)', html`<input id="${id}" inputmode="decimal" autocomplete="off" dir="ltr">`),
     read(id) {
-      const ppm = readRate(typedIn(id, shell));
-      if (ppm !== null) return ppm;
-      refuseField(shell, id.slice(fieldId('').length), 'Enter a valid tax rate from 0 to 100%');
-      return REFUSED;
+      return readRate(typedIn(id, shell)) ?? refused(id, shell, 'Enter a valid tax rate from 0 to 100%');
     },
   };
 

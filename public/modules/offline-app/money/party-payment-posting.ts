@@ -1,0 +1,176 @@
+import { type Phrase, say } from '../../../core/phrases.ts';
+import { forgetVoiceDraft } from '../../../services/commands/shell-qv-words.ts';
+import { refuseField } from '../../../services/forms/shell-form-runtime.ts';
+import type { CashSource } from '../../../services/ledger/cash-sources.ts';
+import { type OpenDocument, openDocuments } from '../../../services/parties/shell-party-payment-documents.ts';
+import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import type { PaymentDraft } from '../../../shared/document-posting.ts';
+import { isOnServer } from '../../../shared/on-server.ts';
+import type { Party } from '../../../shared/shell-records.ts';
+import type { Shell } from '../context.ts';
+import { finishSave } from '../forms/finish-save.ts';
+import { keptApart } from './local-payments.ts';
+import { MODES, NO_SOURCE, type PartyPaymentForm } from './party-payment-fields.ts';
+
+/** A payment as the person entered it. */
+export interface EnteredPayment {
+  party: Party;
+  date: string;
+  amount: { minor: bigint; major: string };
+  source: CashSource;
+  mode: string;
+  reference: string;
+  document: string;
+}
+
+const POSTED = {
+  rcpt: { prefix: 'RCT', saved: '{number} · {amount} received from {party}' },
+  pay: { prefix: 'PAY', saved: '{number} · {amount} paid to {party}' },
+} as const;
+
+const SHORT = {
+  cash: 'Cash has only {balance}. Press Save again to record it anyway: a receipt may be missing.',
+  bank: 'Bank has only {balance}. Press Save again to record it anyway: a receipt may be missing.',
+} as const;
+const NO_BALANCE = {
+  cash: 'Payment was not posted: the cash balance is not available on this device yet',
+  bank: 'Payment was not posted: the bank balance is not available on this device yet',
+} as const;
+const TOO_MUCH =
+  'Only {amount} is still due on {document}. Enter no more than that, or choose the oldest documents first.';
+const SETTLED = 'Nothing is due on this document any more. Choose another one, or the oldest first.';
+
+/** Posts payments of customers and to suppliers into the device book. */
+export interface PartyPaymentPosting {
+  /** Belongs before every opening of the form. */
+  begin(): void;
+  /** False when nothing was posted, and the person knows why. */
+  save(kind: PartyPaymentForm, entered: EnteredPayment): Promise<boolean>;
+}
+
+export function partyPaymentPosting(shell: Shell): PartyPaymentPosting {
+  const { $, D } = shell;
+  let isOwned = () => false;
+  /** The payment of which the person knows that the account doesn't hold it. */
+  let shortfall = '';
+  let warning: Phrase = '';
+
+  async function save(kind: PartyPaymentForm, entered: EnteredPayment): Promise<boolean> {
+    const { party, date, amount, source } = entered;
+    if (source.moneyKind !== entered.mode) return refuseField(shell, 'source', NO_SOURCE);
+    const chosen = chosenDocument(kind, entered);
+    if (entered.document && !chosen) return refuseField(shell, 'document', SETTLED);
+    if (chosen && amount.minor > BigInt(chosen.dueMinor)) {
+      const due = { document: chosen.number, amount: documentMoney.amount(shell.majorOf(chosen.dueMinor)) };
+      return refuseField(shell, 'amount', [TOO_MUCH, due]);
+    }
+    if (kind === 'pay' && !mayBePaid(entered)) return false;
+    if ((await globalThis.ZarlenFutureDate?.confirmOwn(date, shell.isoToday())) === false || !isOwned()) return false;
+
+    await shell.sendFirst(party);
+    if (!isOwned()) return false;
+    if (isOnServer(party) && !isInDeviceBook(party.uid)) {
+      shell.toast(['Payment was not posted: {reason}', { reason: shell.refusalText('MISSING_PARTY') }]);
+      return false;
+    }
+    const payment = draftOf(kind, entered);
+    const id = await post(payment, party);
+    if (!id) return false;
+    void forgetVoiceDraft($('#formBody [data-instruction]')?.textContent ?? '');
+    // A retried payment may have come in from the device book already.
+    D.payments = [{ ...payment, v6: true, uid: id }, ...D.payments.filter(({ uid }) => uid !== id)];
+    const figures = { number: keptApart(payment.no), amount: documentMoney.amount(amount.major), party: party.n };
+    const said = [POSTED[kind].saved, figures] as const;
+    const isSupplier = kind === 'pay';
+    const owed = shell.dailyBalance({ key: '', isSupplier, party });
+    finishSave(shell, { page: isSupplier ? undefined : 'payments' });
+    if (isSupplier) shell.showPaymentDone({ id, minor: amount.minor, day: date, said, owed });
+    else shell.toast(`${say(said)} · ${[say(owed.word), owed.amount].filter(Boolean).join(' ')}${shell.savedHere()}`);
+    return true;
+  }
+
+  /** False when the person is asked first, or when nobody knows what the account holds. */
+  function mayBePaid({ party, date, amount, source }: EnteredPayment): boolean {
+    const { code, moneyKind } = source;
+    let balance: bigint;
+    try {
+      balance = shell.accountNaturalMinor(code);
+    } catch {
+      shell.toast(NO_BALANCE[moneyKind]);
+      return false;
+    }
+    const payment = [code, amount.minor, date, party.c].join('|');
+    if (balance < amount.minor && shortfall !== payment) {
+      shortfall = payment;
+      // The marks keep a minus before its figure in Urdu.
+      const held = `\u2066${documentMoney.amount(shell.majorOf(balance))}\u2069`;
+      warning = [SHORT[moneyKind], { balance: held }];
+      shell.toast(warning);
+      return false;
+    }
+    shortfall = '';
+    if (warning) shell.withdraw(warning);
+    warning = '';
+    return true;
+  }
+
+  function draftOf(kind: PartyPaymentForm, entered: EnteredPayment): PaymentDraft {
+    const { party, date, amount, source, reference, document } = entered;
+    const isReceipt = kind === 'rcpt';
+    return {
+      no: shell.nextNo(kind, POSTED[kind].prefix),
+      party: party.n,
+      [isReceipt ? 'cust' : 'sup']: party.c,
+      mode: MODES[source.moneyKind].name,
+      amt: amount.major,
+      amtm: String(amount.minor),
+      dir: isReceipt ? 1 : -1,
+      dt: date,
+      sourceId: source.id,
+      ...(reference && { reference }),
+      ...(document && { [isReceipt ? 'saleId' : 'purchaseId']: document }),
+      st: 'posted',
+      fresh: true,
+    };
+  }
+
+  /** The id under which the device has stored the payment; undefined when it hasn't. */
+  async function post(payment: PaymentDraft, party: Party): Promise<string | undefined> {
+    try {
+      const { ok, id, reason } = await shell.writeThroughPaymentDurable(payment, party, isOwned);
+      if (!isOwned()) return undefined;
+      if (ok && id) return id;
+      shell.toast(['Payment was not posted: {reason}', { reason: shell.refusalText(reason) }]);
+      return undefined;
+    } catch (error) {
+      if (!isOwned()) return undefined;
+      // The message speaks of the payment that waits: it belongs before the person's eyes.
+      await shell.mountPendingLocalPayment();
+      $('[data-pending-payment]')?.scrollIntoView({ block: 'nearest' });
+      throw error;
+    }
+  }
+
+  return {
+    begin() {
+      isOwned = shell.captureWriteView();
+      shortfall = '';
+    },
+    save,
+  };
+}
+
+/** The bill that the person chose. The book would refuse more than is due on it, and keep the payment as one that waits. */
+function chosenDocument(
+  kind: PartyPaymentForm,
+  { party, document }: Pick<EnteredPayment, 'party' | 'document'>,
+): OpenDocument | undefined {
+  if (!document || !party.uid) return undefined;
+  return openDocuments(party.uid, kind === 'rcpt' ? 'customer' : 'supplier').find(({ id }) => id === document);
+}
+
+/** False for who was added a moment ago and comes with the download: until then the book would keep the payment as one that waits. */
+function isInDeviceBook(id: string): boolean {
+  const db = globalThis.ZarlenDB?.db;
+  return !db || db.get('SELECT 1 FROM parties WHERE id = ?', [id]) !== undefined;
+}
