@@ -1,6 +1,8 @@
 import { insert } from '../../packages/database/insert.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import type { Employee } from '../../public/modules/payroll/people.ts';
+import type { ReadAs } from '../../public/services/answers/answer-reading.ts';
 import type { LedgerCall } from './feed.ts';
 import { createMaster } from './masters.ts';
 import { tell } from './record.ts';
@@ -46,4 +48,5 @@ export const listEmployees = (call: LedgerCall) => employeeRows(call).map(tellEm
 const employeeRows = ({ book, tenant }: LedgerCall): SqlRow[] =>
   book.all('SELECT * FROM employees WHERE tenant_id = ? ORDER BY employee_no, id', [tenant.id]);
 
-export const tellEmployee = (row: SqlRow) => tell(row, 'id employee_no name job_title hire_date status payment_method');
+export const tellEmployee = (row: SqlRow) =>
+  tell(row, 'id employee_no name job_title hire_date status payment_method') satisfies ReadAs<Employee>;

@@ -2,6 +2,8 @@ import { insert } from '../../packages/database/insert.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { divRound } from '../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import type { ExpenseSchedule } from '../../public/modules/recurring-expenses/schedule-row.ts';
+import type { ReadAs } from '../../public/services/answers/answer-reading.ts';
 import { recordChange } from '../business/audit.ts';
 import { listOf } from '../http/list.ts';
 import { refuse } from '../http/refusal.ts';
@@ -73,7 +75,7 @@ const tellSchedule = ({ tenant }: Pick<LedgerCall, 'tenant'>, row: SqlRow) =>
     ...tell(row, 'id title status frequency start_date end_date next_run_date generation_count'),
     currency: tenant.currency,
     terms: termsOf(row),
-  });
+  }) satisfies ReadAs<Omit<ExpenseSchedule, 'terms'>>;
 
 const termsOf = ({ terms }: SqlRow): ExpenseTerms => JSON.parse(String(terms));
 

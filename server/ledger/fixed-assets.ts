@@ -1,5 +1,7 @@
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { divRound } from '../../packages/shared/decimal.ts';
+import type { FixedAssetRow } from '../../public/modules/ledger/asset-rows.ts';
+import type { ReadAs } from '../../public/services/answers/answer-reading.ts';
 import { refuse } from '../http/refusal.ts';
 import { moneyWriter } from './amounts.ts';
 import type { LedgerCall } from './feed.ts';
@@ -123,6 +125,6 @@ export function listAssets(call: LedgerCall, { status, id }: { status?: string |
       disposal_date: row.disposed_date,
       disposal_entry_id: row.disposal_entry_id,
       acquisition_entry_id: row.acquisition_entry_id,
-    };
+    } satisfies ReadAs<FixedAssetRow>;
   });
 }

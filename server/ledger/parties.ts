@@ -1,5 +1,8 @@
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { ofContacts } from '../../packages/shared/contact-fields.ts';
+import type { PartyProfile } from '../../public/modules/parties/party-kind.ts';
+import type { ReadAs } from '../../public/services/answers/answer-reading.ts';
+import type { Party, PartyStatement } from '../../public/services/answers/party-contract.ts';
 import { receiptNumberIn } from '../../public/shared/receipt-number.ts';
 import { normalizeSearch, phoneDigits } from '../../public/shared/search-text.ts';
 import { listOf } from '../http/list.ts';
@@ -33,7 +36,7 @@ function partiesOf(type: PartyType) {
     },
     (call) => {
       const balances = partyBalances(call, type);
-      return (row) => ({
+      return (row): ReadAs<Party> => ({
         balance: majorText(call, balances.get(String(row.id)) ?? 0n),
         ...tellTerms(call, row),
       });
@@ -74,7 +77,8 @@ export const tellParty = (party: SqlRow) => ({
 
 /** What the form of a party edits, with a revision that an edit must name. */
 export function tellProfile(call: LedgerCall, party: SqlRow) {
-  return withRevision({ ...tellTerms(call, party), archived: party.archived_at !== null });
+  const archived = party.archived_at !== null;
+  return withRevision({ ...tellTerms(call, party), archived }) satisfies ReadAs<Omit<PartyProfile, 'kind'>>;
 }
 
 /** Every posting on a party's account with what was owed after it. The opening balance is the first of them. */
@@ -93,14 +97,15 @@ export function partyHistory(call: LedgerCall, party: SqlRow) {
     [party.id ?? null, tenant.id],
   );
   let balance = 0n;
-  const rows = lines.map(({ id, entry_date, reference, memo, debit, credit, sale_notes, ...source }) => {
+  const rows = lines.map(({ id, entry_date, reference, memo, debit, credit, sale_notes, source_type, source_id }) => {
     balance += signed(type, BigInt(String(debit)) - BigInt(String(credit)));
     return {
       entry_id: id,
       date: entry_date,
       reference,
       memo,
-      ...source,
+      source_type,
+      source_id,
       /** On the customer's paper, where a till has sold it. */
       receipt_no: receiptNumberIn(sale_notes) ?? null,
       debit: majorText(call, String(debit)),
@@ -114,7 +119,7 @@ export function partyHistory(call: LedgerCall, party: SqlRow) {
     opening_balance: majorText(call, 0n),
     closing_balance: majorText(call, balance),
     rows,
-  };
+  } satisfies ReadAs<PartyStatement>;
 }
 
 /** Takes a party out of lists and pickers, once nothing is owed any more. */

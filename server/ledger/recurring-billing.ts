@@ -6,6 +6,8 @@ import { calendarShift } from '../../packages/shared/calendar-day.ts';
 import { writeShortDecimal } from '../../packages/shared/decimal.ts';
 import { decimalUnits } from '../../packages/shared/exact-text.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import type { ReadAs } from '../../public/services/answers/answer-reading.ts';
+import type { RecurringDetail, RecurringSchedule } from '../../public/services/answers/recurring-billing-values.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Migration } from '../store/migrations.ts';
 import { isClosed } from './accounts/periods.ts';
@@ -131,15 +133,16 @@ export const listBilling = (
     )
     .map((row) => summaryOf(kind, row));
 
-const summaryOf = (kind: TradeKind, row: SqlRow) => ({
-  id: String(row.id),
-  [`${kind}_number_template`]: row.template,
-  status: String(row.status),
-  recurrence_type: row.recurrence_type,
-  next_generation_date: String(row.next_generation_date),
-  end_date: row.end_date,
-  generation_count: Number(row.generation_count),
-});
+const summaryOf = (kind: TradeKind, row: SqlRow) =>
+  ({
+    id: String(row.id),
+    [`${kind}_number_template`]: row.template,
+    status: String(row.status),
+    recurrence_type: row.recurrence_type,
+    next_generation_date: String(row.next_generation_date),
+    end_date: row.end_date,
+    generation_count: Number(row.generation_count),
+  }) satisfies ReadAs<RecurringSchedule>;
 
 /** The whole schedule, with the revision that a change names as what was seen. */
 export function readBilling(call: LedgerCall, kind: TradeKind, id: string) {
@@ -156,7 +159,7 @@ export function readBilling(call: LedgerCall, kind: TradeKind, id: string) {
       const account = call.book.get('SELECT code, name FROM accounts WHERE id = ?', [line.account_id]);
       return { ...line, account_code: account?.code, account_name: account?.name };
     }),
-  });
+  }) satisfies ReadAs<RecurringDetail>;
 }
 
 /** Nobody changes a schedule that somebody else has changed meanwhile. A cancelled one stays so. */

@@ -36,21 +36,27 @@ export interface ExpenseList extends Listed<Expense> {
 
 const LACKING = 'The expenses of the server are incomplete';
 
-export function readExpenseList(answer: unknown): ExpenseList {
-  const currency = summaryCurrency() ?? '';
-  const { rows, ...list } = validators.paginated(answer, 'GET /expenses');
-  const amount = amountIn(currency);
-  const identity = must(isIdentityText, LACKING);
-  const readRow = recordOf(
+const identity = must(isIdentityText, LACKING);
+
+const rowReader = (currency: string) =>
+  recordOf(
     {
       id: identity,
       expense_date: dayOr(LACKING),
       category: identity,
-      amount,
+      amount: amountIn(currency),
       ...asSent('cost', 'description', 'notes', 'note', 'vendor', 'payment_method', 'status'),
     },
     LACKING,
   );
+/** As the server tells it: `note` is what other servers call the notes. */
+export type ExpenseRow = Omit<ReturnType<ReturnType<typeof rowReader>>, 'note'>;
+
+export function readExpenseList(answer: unknown): ExpenseList {
+  const currency = summaryCurrency() ?? '';
+  const { rows, ...list } = validators.paginated(answer, 'GET /expenses');
+  const amount = amountIn(currency);
+  const readRow = rowReader(currency);
   const readTotal = recordOf({ category: identity, total: amount, count: must(isCount, LACKING) }, LACKING);
   const totals = validators.requiredArray(fieldsOf(answer).categories, 'GET /expenses.categories').map(readTotal);
   return {

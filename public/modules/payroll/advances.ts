@@ -32,7 +32,7 @@ const readAdvance = recordOf(
   },
   LACKING,
 );
-type Advance = ReturnType<typeof readAdvance>;
+export type Advance = ReturnType<typeof readAdvance>;
 
 const SOURCES = [
   ['cash', 'Cash'],

@@ -27,7 +27,7 @@ const readBatch = recordOf(
   },
   LACKING,
 );
-type Batch = ReturnType<typeof readBatch>;
+export type Batch = ReturnType<typeof readBatch>;
 
 // Beside the button that only closes the question.
 const CANCEL = ['cancel', 'Cancel batch'] as const;

@@ -305,7 +305,9 @@ const readEntry = recordOf(
   LACKING,
 );
 
-const ATTENDANCE = recordTable<ReturnType<typeof readEntry>>('Recent attendance', [
+export type AttendanceRow = ReturnType<typeof readEntry>;
+
+const ATTENDANCE = recordTable<AttendanceRow>('Recent attendance', [
   { title: 'Employee', cell: ({ employee_no, employee_name }) => `${employee_no} · ${employee_name}` },
   { title: 'Date', cell: ({ work_date }) => dateMarkup(work_date) },
   { title: 'Regular minutes', cell: ({ regular_minutes }) => String(regular_minutes), isFigure: true },
@@ -438,7 +440,9 @@ const readLeave = recordOf(
   LACKING,
 );
 
-const LEAVE = recordTable<ReturnType<typeof readLeave>>('Recent leave requests', [
+export type LeaveRow = ReturnType<typeof readLeave>;
+
+const LEAVE = recordTable<LeaveRow>('Recent leave requests', [
   { title: 'Employee', cell: ({ employee_no, employee_name }) => `${employee_no} · ${employee_name}` },
   { title: 'Dates', cell: ({ start_date, end_date }) => `${fmt.date(start_date)} – ${fmt.date(end_date)}` },
   { title: 'Type', cell: ({ leave_name }) => String(leave_name) },

@@ -46,7 +46,8 @@ const readRule = recordOf(
 function amount(value: unknown) {
   return payrollMinor(value, INCOMPLETE);
 }
-type Rule = ReturnType<typeof readRule> & { readonly id: string };
+export type TaxBracket = ReturnType<typeof readRule>;
+type Rule = TaxBracket & { readonly id: string };
 
 interface Schedules {
   readonly rows: readonly Rule[];

@@ -1,4 +1,6 @@
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
+import type { JournalRow } from '../../../public/services/answers/journal-values.ts';
 import { listOf } from '../../http/list.ts';
 import { oneOf, text } from '../../http/read.ts';
 import { amount, majorText, minorOf } from '../amounts.ts';
@@ -31,11 +33,12 @@ export const JOURNAL = listOf(
       max_amount: [amount, `${TOTAL} <= ?`, minorOf],
     },
   },
-  (call) => (entry) => ({
-    ...headOf(entry),
-    is_reversed: entry.is_reversed === 1,
-    total: majorText(call, String(entry.total)),
-  }),
+  (call) =>
+    (entry): ReadAs<JournalRow> => ({
+      ...headOf(entry),
+      is_reversed: entry.is_reversed === 1,
+      total: majorText(call, String(entry.total)),
+    }),
 );
 
 /** One posted entry with its lines. */

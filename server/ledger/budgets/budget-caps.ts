@@ -1,5 +1,7 @@
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { monthDays } from '../../../packages/shared/calendar-day.ts';
+import type { BudgetRule } from '../../../public/modules/budgeting/budget-rows.ts';
+import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import { recordChange } from '../../business/audit.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
@@ -117,7 +119,7 @@ export function listCaps(call: LedgerCall, month: string, planId: string | undef
       actual_spent: money(spent),
       remaining: money(limit - spent),
       alert: spent > limit ? 'over' : isNear ? 'warning' : 'ok',
-    };
+    } satisfies ReadAs<BudgetRule>;
   });
 }
 

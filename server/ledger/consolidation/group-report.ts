@@ -1,4 +1,6 @@
 import { sum } from '../../../packages/shared/decimal.ts';
+import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
+import type { ConsolidationReport } from '../../../public/services/answers/consolidation-result.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Days } from '../statements/account-sums.ts';
 import { withRevision } from '../versions.ts';
@@ -93,7 +95,7 @@ export function groupReport(
       debit_minor: String(sum(book.accounts.map(({ debit_minor }) => BigInt(debit_minor)))),
       credit_minor: String(sum(book.accounts.map(({ credit_minor }) => BigInt(credit_minor)))),
     })),
-  };
+  } satisfies ReadAs<ConsolidationReport>;
 }
 
 export type GroupReport = ReturnType<typeof groupReport>;

@@ -1,6 +1,8 @@
 import { insert } from '../../../packages/database/insert.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import type { Advance } from '../../../public/modules/payroll/advances.ts';
+import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { refuse } from '../../http/refusal.ts';
 import { postJournalEntry, reversalOf, reverseJournalEntry } from '../accounts/journal.ts';
@@ -136,5 +138,5 @@ function tellAdvance(call: LedgerCall, row: SqlRow) {
     /** The number that people know it by. */
     reference: call.book.get('SELECT reference FROM journal_entries WHERE id = ?', [entry])?.reference,
     posted_entry_id: entry,
-  };
+  } satisfies ReadAs<Advance>;
 }

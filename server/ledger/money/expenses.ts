@@ -1,5 +1,7 @@
 import { insert } from '../../../packages/database/insert.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import type { ExpenseRow } from '../../../public/modules/expenses/expense-list.ts';
+import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import { listOf } from '../../http/list.ts';
 import { text } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -219,5 +221,5 @@ function tellExpense(call: LedgerCall, row: SqlRow, money: (minor: unknown) => s
     cost: money(details.cost_minor ?? details.net_minor ?? row.amount_minor),
     total: money(row.amount_minor),
     status: row.sync_state === 'deleted' ? 'void' : 'posted',
-  };
+  } satisfies ReadAs<ExpenseRow>;
 }

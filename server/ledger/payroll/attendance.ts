@@ -2,6 +2,8 @@ import { insert } from '../../../packages/database/insert.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { divRound, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import type { AttendanceRow, LeaveRow } from '../../../public/modules/payroll/people.ts';
+import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import { recordChange } from '../../business/audit.ts';
 import { day, flag, id, oneOf, optional, record, text, whole } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -69,8 +71,9 @@ export const listAttendance = ({ book, tenant }: LedgerCall, day?: string) =>
        LIMIT ${day ? -1 : 500}`,
       day ? [tenant.id, day] : [tenant.id],
     )
-    .map((row) =>
-      tell(row, 'id employee_id employee_no employee_name work_date regular_minutes overtime_minutes status'),
+    .map(
+      (row): ReadAs<AttendanceRow> =>
+        tell(row, 'id employee_id employee_no employee_name work_date regular_minutes overtime_minutes status'),
     );
 
 export const listLeaveTypes = ({ book }: LedgerCall) =>
@@ -103,10 +106,12 @@ export const listLeave = ({ book, tenant }: LedgerCall) =>
        WHERE l.tenant_id = ? ORDER BY l.start_date DESC, l.rowid DESC LIMIT 200`,
       [tenant.id],
     )
-    .map((row) => ({
-      ...tell(row, 'id employee_id employee_no employee_name leave_type_id leave_name start_date end_date status'),
-      days: daysText(row.days_scaled),
-    }));
+    .map(
+      (row): ReadAs<LeaveRow> => ({
+        ...tell(row, 'id employee_id employee_no employee_name leave_type_id leave_name start_date end_date status'),
+        days: daysText(row.days_scaled),
+      }),
+    );
 
 export function requestLeave(call: Call, terms: ReturnType<typeof leaveRequest>) {
   const { id: leaveId = uuidv7(), days, ...asked } = terms;

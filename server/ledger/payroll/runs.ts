@@ -2,6 +2,8 @@ import { insert } from '../../../packages/database/insert.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import type { RunRow } from '../../../public/modules/payroll/run-rows.ts';
+import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { recordChange } from '../../business/audit.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -393,13 +395,11 @@ const SELECT = `SELECT r.*, ${PAID} AS net_paid_minor, r.net_pay_minor - ${PAID}
     (SELECT b.status FROM server_payroll_batches b WHERE b.run_id = r.id AND b.status = 'submitted') AS batch_status
   FROM server_payroll_runs r`;
 
-const tellRun = (row: SqlRow) =>
-  tell(
-    row,
-    `id run_no period_id period_start period_end payment_date status gross_minor tax_withheld_minor
-     employee_deductions_minor advances_recovered_minor employer_contributions_minor net_pay_minor net_paid_minor
-     net_remaining_minor journal_entry_id batch_status`.replace(/\s+/g, ' '),
-  );
+const tellRun = (row: SqlRow): ReadAs<RunRow> => ({
+  ...tell(row, 'id run_no period_id period_start period_end payment_date status gross_minor tax_withheld_minor'),
+  ...tell(row, 'employee_deductions_minor advances_recovered_minor employer_contributions_minor net_pay_minor'),
+  ...tell(row, 'net_paid_minor net_remaining_minor journal_entry_id batch_status'),
+});
 
 const SLIP_AMOUNTS = [
   'base_salary_minor',

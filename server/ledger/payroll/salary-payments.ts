@@ -2,6 +2,8 @@ import { insert } from '../../../packages/database/insert.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { laterOf } from '../../../packages/shared/calendar-day.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import type { Batch } from '../../../public/modules/payroll/batches.ts';
+import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
@@ -222,5 +224,5 @@ const OPEN = "'draft', 'approved', 'submitted'";
 const BATCH = `SELECT b.*, r.run_no, p.journal_entry_id FROM server_payroll_batches b
   JOIN server_payroll_runs r ON r.id = b.run_id LEFT JOIN server_payroll_payments p ON p.id = b.payment_id`;
 
-const tellBatch = (row: SqlRow) =>
+const tellBatch = (row: SqlRow): ReadAs<Batch> =>
   tell(row, 'id run_id run_no payment_date total_minor status external_reference journal_entry_id');

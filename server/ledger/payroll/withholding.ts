@@ -1,6 +1,8 @@
 import { insert } from '../../../packages/database/insert.ts';
 import { calendarShift } from '../../../packages/shared/calendar-day.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import type { TaxBracket } from '../../../public/modules/payroll/schedule.ts';
+import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import { recordChange } from '../../business/audit.ts';
 import { day, digits, list, oneOf, optional, record, text, whole } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -32,11 +34,13 @@ export const reviewSchedules = ({ book }: LedgerCall) =>
       .all(
         'SELECT * FROM server_withholding ORDER BY effective_from DESC, active DESC, effective_to, threshold_minor, rowid',
       )
-      .map((row) => ({
-        jurisdiction: 'default',
-        tax_code: 'EMPLOYEE_WITHHOLDING',
-        ...tell(row, 'effective_from effective_to tax_year threshold_minor fixed_minor rate_bps active'),
-      })),
+      .map(
+        (row): ReadAs<TaxBracket> => ({
+          jurisdiction: 'default',
+          tax_code: 'EMPLOYEE_WITHHOLDING',
+          ...tell(row, 'effective_from effective_to tax_year threshold_minor fixed_minor rate_bps active'),
+        }),
+      ),
   });
 
 export function saveSchedule(call: Call, wanted: ReturnType<typeof schedule>): void {

@@ -8,6 +8,8 @@ import {
   taxRulesOn,
 } from '../../../packages/accounting-core/tax-review.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
+import type { TaxCodeRecord } from '../../../public/services/answers/tax-settings-contract.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { LedgerCall } from '../feed.ts';
 import type { OwnDocument } from '../own-documents.ts';
@@ -176,10 +178,11 @@ export const needTaxCode = (call: LedgerCall, code: string): SqlRow =>
 export const findTaxCode = ({ book, tenant }: LedgerCall, code: string) =>
   book.get('SELECT * FROM tax_codes WHERE tenant_id = ? AND code = ?', [tenant.id, code]);
 
-export const tellTaxCode = (row: SqlRow) => ({
-  ...tell(row, 'id code name tax_type payable_account_id receivable_account_id active'),
-  recoverable: row.recoverable === 1,
-});
+export const tellTaxCode = (row: SqlRow) =>
+  ({
+    ...tell(row, 'id code name tax_type payable_account_id receivable_account_id active'),
+    recoverable: row.recoverable === 1,
+  }) satisfies ReadAs<TaxCodeRecord>;
 
 /** Who isn't registered may not charge its customers any tax. */
 export function checkRegistration(call: LedgerCall, from: string): void {
