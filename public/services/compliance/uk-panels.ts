@@ -4,7 +4,7 @@ import { reasonOf } from '../../shared/reason-of.ts';
 import { readTaxLocations } from '../answers/tax-settings-contract.ts';
 import { pressing } from '../taxes/tax-settings-card.ts';
 import { keepEnglish } from '../uk/keep-english.ts';
-import type { UKMount } from '../uk/workspace-frame.ts';
+import type { UKMount } from '../uk/workspace-ground.ts';
 import type { PreparationKind } from '../uk/workspace-words.ts';
 import { fiscalToday } from '../values/fiscal-date.ts';
 import { openDialog, type Workspace } from './workspace-dialog.ts';

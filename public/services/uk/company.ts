@@ -1,11 +1,14 @@
 import { element } from '../../core/element.ts';
 import { codeOf, reasonOf } from '../../shared/reason-of.ts';
 import { type Fields, fieldsOf } from '../answers/answer-reading.ts';
+import { type CompanyChanges, openCompanyForm } from './company-change.ts';
 import type { CompanySection, CompanyView } from './company-form.ts';
-import { drawReadout, readable, readReadout, type UKFoundationReadout } from './company-readout.ts';
+import { drawCompanyHistory } from './company-history.ts';
+import { drawReadout, readReadout, type UKFoundationReadout } from './company-readout.ts';
 import { reportingSection } from './company-reporting.ts';
 import { companySection, registrationsSection } from './company-sections.ts';
-import { londonToday, openUKFrame, type UKMount, type UKWrite } from './workspace-frame.ts';
+import { openUKFrame } from './workspace-frame.ts';
+import type { UKMount } from './workspace-ground.ts';
 import { COMPANY_WORDS } from './workspace-words.ts';
 
 const PATH = '/compliance/uk-company';
@@ -22,13 +25,6 @@ const FORMS: Readonly<Record<CompanySection, (view: CompanyView) => void>> = {
   company: companySection,
   registrations: registrationsSection,
   reporting: reportingSection,
-};
-
-const RECORD: UKWrite['question'] = {
-  title: 'Record this UK declaration?',
-  message:
-    'Confirm that you reviewed the identifiers, dates and source shown in this form. This records business evidence online; it does not verify registration, certify accounts or submit a filing.',
-  confirmText: 'Record declaration',
 };
 
 /** What a company in the United Kingdom declares of itself: who it is, where it is registered, and which accounts it keeps. */
@@ -105,13 +101,19 @@ export async function mountUKCompany(host: HTMLElement, mount: UKMount = {}): Pr
     // What the server refused stands in its form again, and nowhere else.
     isDirty = !frame.pending() && frame.unsaved(PATH)?.section === section;
     if (!state) throw new Error('Load an authenticated UK foundation readout before editing.');
-    if (section === 'history') return history();
+    if (section === 'history') return drawCompanyHistory(frame, PATH);
     const { configured, profile } = state;
     if (!configured && section !== 'company') {
       frame.note(frame.work, 'Explicitly enable and review the Company section first.');
       return;
     }
-    FORMS[section]({ frame, configured, profile, kept, form });
+    FORMS[section]({
+      frame,
+      configured,
+      profile,
+      kept,
+      form: (own, title) => openCompanyForm(frame, own, title, changes),
+    });
   }
 
   function kept(section: CompanySection): Fields | undefined {
@@ -119,57 +121,16 @@ export async function mountUKCompany(host: HTMLElement, mount: UKMount = {}): Pr
     return unsaved?.section === section ? unsaved : undefined;
   }
 
-  function form(section: CompanySection, title: string): ReturnType<CompanyView['form']> {
-    const drawn = element('form', { 'data-uk-section': section }, element('h4', {}, title));
-    // Somebody else may enable it while this form is open.
-    const isEnabling = () => section === 'company' && !state?.configured;
-    const touch = () => {
+  const changes: CompanyChanges = {
+    path: PATH,
+    state: () => state,
+    kept,
+    typed() {
       isDirty = true;
-    };
-    drawn.addEventListener('input', touch);
-    drawn.addEventListener('change', touch);
-    frame.work.replaceChildren(drawn);
-
-    function finish(readData: () => Fields): void {
-      const unsaved = kept(section);
-      const since = frame.field(
-        drawn,
-        'Change effective date (UK)',
-        'date',
-        unsaved?.effective_from ?? state?.effective_from ?? londonToday(frame.platform),
-        true,
-      );
-      const reason = frame.field(drawn, `Reason for this ${section} change`, 'textarea', unsaved?.reason, true);
-      reason.maxLength = 500;
-      frame.note(
-        drawn,
-        'Changes require authenticated online confirmation. Closing or reloading discards edits that have not been sent. A sent but unconfirmed original request is encrypted for recovery; it is not an approved server record.',
-      );
-      const label = `Review and save ${section === 'reporting' ? 'accounts and framework' : section}`;
-      const save = isEnabling() ? 'Enable UK Company after review' : label;
-      drawn.append(element('button', { type: 'submit', class: 'btn btn--primary' }, save));
-      drawn.addEventListener('submit', (event) => {
-        event.preventDefault();
-        void frame.send({
-          form: drawn,
-          path: PATH,
-          method: isEnabling() ? 'POST' : 'PUT',
-          question: RECORD,
-          read: () => ({
-            expected_revision: state?.revision,
-            effective_from: since.value,
-            reason: reason.value.trim(),
-            section,
-            data: readData(),
-            ...(isEnabling() && { enable: true }),
-          }),
-          saved,
-          stale: { latest },
-        });
-      });
-    }
-    return { form: drawn, finish };
-  }
+    },
+    saved,
+    latest,
+  };
 
   async function saved(answer: Fields): Promise<void> {
     adopt(readReadout(answer));
@@ -189,47 +150,6 @@ export async function mountUKCompany(host: HTMLElement, mount: UKMount = {}): Pr
       },
       use: () => adopt(readout),
     };
-  }
-
-  async function history(): Promise<void> {
-    const loading = frame.note(frame.work, 'Loading immutable UK history…');
-    const page = element('section', {}, element('h4', {}, 'Immutable UK change history'));
-    frame.work.append(page);
-    try {
-      await frame.history(page, {
-        path: (after) => `${PATH}/history${after ? `?after_revision=${after}` : ''}`,
-        row: drawRevision,
-        empty: 'No UK change is recorded yet.',
-        more: 'Load later history',
-        failed: 'History is unavailable.',
-      });
-    } finally {
-      loading.remove();
-    }
-  }
-
-  function drawRevision(parent: HTMLElement, row: Fields): void {
-    const { revision, section, effective_from, reason, entered_by, entered_at, profile } = row;
-    const known = profile as UKFoundationReadout['profile'];
-    const period = known.reporting.periods.find(({ id }) => id === known.reporting.current_period_id);
-    const readout = element('div', {});
-    drawReadout(readout, {
-      configured: true,
-      revision: Number(revision),
-      profile: known,
-      readiness: {
-        accounts_period: period ?? null,
-        missing_prerequisites: [],
-        warnings: ['Historical declared evidence. It is not the latest version or a statutory approval.'],
-      },
-    });
-    frame.entry(
-      parent,
-      `Revision ${revision} · ${readable(section)} · ${effective_from}`,
-      element('p', {}, String(reason)),
-      element('p', { class: 'muted' }, `Recorded by ${entered_by} at ${londonTime(entered_at)}`),
-      readout,
-    );
   }
 
   try {
@@ -261,10 +181,3 @@ function causeOf(error: unknown): string {
   }
   return 'UK Company needs an authenticated server connection.';
 }
-
-const londonTime = (moment: unknown): string =>
-  new Date(String(moment)).toLocaleString('en-GB', {
-    dateStyle: 'medium',
-    timeStyle: 'short',
-    timeZone: 'Europe/London',
-  });

@@ -1,5 +1,5 @@
 import { element } from '../../core/element.ts';
-import type { UKChoices } from './workspace-frame.ts';
+import type { UKChoices } from './fields.ts';
 
 /** Replaces what can be chosen. The value is chosen where it is offered, else the first one. */
 export function offerChoices(select: HTMLSelectElement, choices: UKChoices, value = ''): void {

@@ -3,6 +3,7 @@ import { reasonOf } from '../../shared/reason-of.ts';
 import { fieldsOf } from '../answers/answer-reading.ts';
 import { inWords } from './fields.ts';
 import { historicalExports } from './preparation-export.ts';
+import { listHistory } from './recorded-history.ts';
 import type { UKFrame } from './workspace-frame.ts';
 
 /** Every revision of a case, from the first on, each with its copies. */
@@ -10,7 +11,7 @@ export async function drawHistory(frame: UKFrame, casePath: string): Promise<voi
   const area = element('section', {});
   frame.work.append(area);
   try {
-    await frame.history(area, {
+    await listHistory(frame, area, {
       path: (after) => `${casePath}/history?after_revision=${after}`,
       row(parent, { id, revision, stage, created_at, created_by, source_entry_id: entry, payload }) {
         const facts = [

@@ -12,7 +12,8 @@ import { KINDS } from './preparation-kinds.ts';
 import { scheduleWith } from './preparation-schedule.ts';
 import { drawWorking } from './preparation-stages.ts';
 import type { DeclaredPeriod, PreparationForm, PreparationRecord, PreparationTools } from './preparation-tools.ts';
-import { openUKFrame, type UKMount, type UKNavigation } from './workspace-frame.ts';
+import { openUKFrame, type UKNavigation } from './workspace-frame.ts';
+import type { UKMount } from './workspace-ground.ts';
 import { type PreparationKind, preparationWords } from './workspace-words.ts';
 
 type Tab = 'edit' | 'working' | 'history';

@@ -2,6 +2,7 @@ import { element } from '../../core/element.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { type Fields, fieldsOf, isFilledList, isPresent, isText } from '../answers/answer-reading.ts';
 import type { SearchedChoice } from '../dialogs/narrow-choices.ts';
+import type { UKChoices } from './fields.ts';
 import { inWords } from './fields.ts';
 import { offerChoices } from './offer-choices.ts';
 import { offerRecords, readJournals } from './offer-records.ts';
@@ -10,7 +11,6 @@ import { capitalItem } from './vat-capital-item.ts';
 import { ADJUSTMENTS, EXCLUSION_NOTE, OTHER_ADJUSTMENT, UNSUPPORTED_NOTE } from './vat-journal-policies.ts';
 import { originalSupply } from './vat-original-supply.ts';
 import type { VatView } from './vat-view.ts';
-import type { UKChoices } from './workspace-frame.ts';
 
 /** Chooses the posted journal that evidence is recorded for. */
 export async function journalForm(view: VatView): Promise<void> {

@@ -3,6 +3,7 @@ import { element } from '../../core/element.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { type Fields, fieldsOf, isText } from '../answers/answer-reading.ts';
 import type { SearchedChoice } from '../dialogs/narrow-choices.ts';
+import type { UKChoices } from './fields.ts';
 import { inWords, placeOf } from './fields.ts';
 import { offerChoices } from './offer-choices.ts';
 import { offerRecords, readJournals } from './offer-records.ts';
@@ -10,7 +11,6 @@ import { nameOf, type OriginalSupply, readOriginalSupply } from './vat-answers.t
 import type { OriginalNeeded } from './vat-journal-policies.ts';
 import { REPLACEMENT_RULES, reviewedRules } from './vat-rules.ts';
 import type { VatView } from './vat-view.ts';
-import type { UKChoices } from './workspace-frame.ts';
 
 export interface OriginalOptions {
   /** The journal whose evidence refers to the supply, and its day. */

@@ -1,7 +1,7 @@
 import { type Fields, fieldsOf, isText } from '../answers/answer-reading.ts';
+import type { UKChoices } from './fields.ts';
 import { placeOf } from './fields.ts';
 import type { VatView } from './vat-view.ts';
-import type { UKChoices } from './workspace-frame.ts';
 
 const PATH = '/compliance/uk-vat/profile';
 

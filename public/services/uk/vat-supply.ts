@@ -1,8 +1,8 @@
 import { type Fields, fieldsOf, isText } from '../answers/answer-reading.ts';
+import type { UKChoices } from './fields.ts';
 import { inWords } from './fields.ts';
 import { offerChoices } from './offer-choices.ts';
 import type { VatView } from './vat-view.ts';
-import type { UKChoices } from './workspace-frame.ts';
 
 /** How a form speaks of a supply and its lines. */
 interface SupplyWords {

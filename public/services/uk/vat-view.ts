@@ -1,5 +1,6 @@
 import type { Fields } from '../answers/answer-reading.ts';
-import type { UKAnew, UKFrame } from './workspace-frame.ts';
+import type { UKAnew } from './stale-forms.ts';
+import type { UKFrame } from './workspace-frame.ts';
 
 /** What the server holds about how the business accounts for VAT. */
 export interface UKVATProfile {

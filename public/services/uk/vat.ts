@@ -2,6 +2,7 @@ import { element } from '../../core/element.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { type Fields, fieldsOf } from '../answers/answer-reading.ts';
 import { ukVATWritePath } from '../recovery/uk-vat-result.ts';
+import { listHistory } from './recorded-history.ts';
 import { readProfile } from './vat-answers.ts';
 import { journalForm, showJournal } from './vat-journals.ts';
 import { postingForm } from './vat-postings.ts';
@@ -11,7 +12,9 @@ import { saleForm } from './vat-sale.ts';
 import { showSource } from './vat-sources.ts';
 import type { UKVATProfile, VatSection, VatSectionForm, VatView, VatWrite } from './vat-view.ts';
 import { workingForm } from './vat-working.ts';
-import { openUKFrame, type UKMount, type UKNavigation, type UKWrite } from './workspace-frame.ts';
+import type { UKWrite } from './workspace-changes.ts';
+import { openUKFrame, type UKNavigation } from './workspace-frame.ts';
+import type { UKMount } from './workspace-ground.ts';
 import { VAT_WORDS } from './workspace-words.ts';
 
 const PROFILE = '/compliance/uk-vat/profile';
@@ -255,7 +258,7 @@ function historyForm(view: VatView): void {
     event.preventDefault();
     results.replaceChildren();
     try {
-      await view.history(results, {
+      await listHistory(view, results, {
         path: (after) =>
           `/compliance/uk-vat/history?${new URLSearchParams({ stream: stream.value, after_revision: String(after) })}`,
         row: (parent, row) => {
