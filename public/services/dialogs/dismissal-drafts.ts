@@ -6,7 +6,7 @@ export interface Draft {
   readonly order: number;
   /** Where the focus was when the layer opened. */
   readonly origin: Element | null;
-  /** Its fields as they were opened or saved last. */
+  /** The fields as they were opened or saved last. */
   fields: string;
   isDirty: boolean;
   /** Dirty without a form, so only `clean` ends it. */

@@ -7,9 +7,9 @@ import type { Platform } from '../../platform/platform.ts';
 export interface SpareEntry {
   /** Lays the entry on top, or takes it away. Call it whenever the need may have changed. */
   keep(isNeeded: boolean): void;
-  /** It will soon be needed again: until then it stays, and a Back goes on to the screen before. */
+  /** The entry will soon be needed again: until then it stays, and a Back goes on to the screen before. */
   stay(): void;
-  /** It stays like that: whoever goes on to another page of the shell puts that in its place, without waiting for a step back. */
+  /** The entry stays without need: whoever goes on to another page of the shell puts that in its place, without waiting for a step back. */
   givesPlace(): boolean;
   /** Takes the entry away, then navigates. False when there is none: navigate now. */
   clearFor(navigate: () => void): boolean;
@@ -53,11 +53,11 @@ export function createSpareEntry(
   /** The address that a screen has set while our entry was being taken away. */
   let newHash: string | undefined;
   let stopWatch = () => {};
-  /** That of the entry below. Ours carries it: a reload leaves both there, and its own address may have been changed. */
+  /** The address of the entry below. Ours carries it: a reload leaves both there, and the address of the page may have been changed. */
   let address: string | undefined;
   /** The page is being reloaded or left, and a step back would call that off. */
   let isUnloading = false;
-  /** There while the entry stays without need. */
+  /** Ends the time in which the entry stays without need. Nothing outside of it. */
   let stopStaying: (() => void) | undefined;
 
   /** Entries outlive a reload, so those of an earlier start of the page are ours too. */

@@ -1,5 +1,6 @@
 import { byName } from '../../core/by-name.ts';
 import { DRAWER } from '../../core/widths.ts';
+import type { DismissalOwner } from '../../shared/dismissal.ts';
 
 /** What lies over the page, from the lowest to the highest. */
 const KINDS = [
@@ -9,10 +10,10 @@ const KINDS = [
   'dialog[open]:not([data-dismiss-guard])',
 ];
 
-/** They end only by the person's answer: the lock of the book, and recovery codes that are never shown again. */
+/** Layers that end only by the person's answer: the lock of the book, and recovery codes that are never shown again. */
 const MUST_ANSWER = '#pinSheet:not([data-may-close]), #codesSheet';
 
-/** The shell's and that of the hosted front end. On a wide screen the menu is part of the page. */
+/** The menus of the shell and of the hosted front end. On a wide screen they are part of the page. */
 const MENUS = '#side, #sidebar';
 
 /** Everything that a person can close now. */
@@ -34,6 +35,53 @@ export const showsCodes = (): boolean => {
 export const currentPage = (): HTMLElement | null => byName('.page', '.on')[0] ?? null;
 
 export const isPage = (element: Element): boolean => element.classList.contains('page');
+
+/** Closes a layer as its owner does, or as a press of its own button would. */
+export function closeLayer(
+  layer: Element,
+  owner: DismissalOwner | undefined,
+  press: (control: HTMLElement | null) => void,
+): void {
+  const shell = globalThis.DodevaVhellDismissal;
+  if (owner) {
+    owner.close();
+  } else if (layer instanceof HTMLDialogElement) {
+    const isFree = layer.dispatchEvent(new Event('cancel', { cancelable: true }));
+    if (isFree && layer.open) layer.close();
+  } else if (layer.matches('.overlay')) {
+    press(layer.querySelector<HTMLElement>('[data-close]'));
+  } else if (layer instanceof HTMLElement && layer.matches('.sheetwrap')) {
+    shell?.close(layer);
+  } else {
+    shell?.drawers();
+  }
+}
+
+/** To where it was when the layer opened. Whoever has moved the focus on meanwhile keeps it. */
+export function giveFocusBack(layer: Element, origin: Element | null): void {
+  const { activeElement } = document;
+  const isFocusLost = !activeElement || activeElement === document.body || layer.contains(activeElement);
+  if (isFocusLost && origin instanceof HTMLElement && !origin.closest('[inert]')) {
+    origin.focus({ preventScroll: true });
+  }
+}
+
+/** The page below a layer doesn't scroll. */
+export function createScrollHold() {
+  let held: { readonly main: HTMLElement; readonly overflow: string } | undefined;
+  return {
+    hold(isOn: boolean): void {
+      const main = document.querySelector<HTMLElement>('#zarlenRoot #main');
+      if (isOn && !held && main) {
+        held = { main, overflow: main.style.overflow };
+        main.style.overflow = 'hidden';
+      } else if (!isOn && held) {
+        held.main.style.overflow = held.overflow;
+        held = undefined;
+      }
+    },
+  };
+}
 
 function isShown(element: HTMLElement): boolean {
   return element.getClientRects().length > 0 && !element.hidden && !element.closest('[data-dialog-closed]');

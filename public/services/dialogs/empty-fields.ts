@@ -36,7 +36,7 @@ function tellBelow(event: Event): void {
 let last = 0;
 const notes = new WeakMap<EventTarget, HTMLElement>();
 
-/** Of several to choose one from, the first speaks for all. */
+/** The first of several to choose one from speaks for all. */
 const firstOf = (field: Control): Element =>
   (field.type === 'radio' && field.form?.querySelector(`[type="radio"][name="${CSS.escape(field.name)}"]`)) || field;
 

@@ -11,14 +11,14 @@ import { normalizeSearch } from '../../shared/search-text.ts';
  * looks into its `options` asks `isOffered` instead.
  */
 
-/** By its codes (a barcode, a telephone number) a choice is found too. Those of a group stand together, below its name. */
+/** A choice that is also found by its codes (a barcode, a telephone number). Choices of a group stand together, below its name. */
 export type SearchedChoice = readonly [value: string, text: string, codes?: string | undefined, group?: string];
 
 /** A list that is longer than this is searched, not read. */
 export const LONG_LIST = 40;
 /** More would only cost time: nobody looks through them. */
 const MOST = 200;
-/** Of a longer list until somebody goes to it: a phone styles each of them before the form can be seen. */
+/** How much of a longer list is there until somebody goes to it: a phone styles each choice before the form can be seen. */
 const AT_FIRST = 20;
 const MOST_IN_SIGHT = 8;
 const NAME = 'long-choice';
@@ -54,7 +54,7 @@ function nameOf(choices: readonly SearchedChoice[]): string {
 
 const countAtFirst = ({ length }: readonly SearchedChoice[]): number => (length > MOST ? AT_FIRST : MOST);
 
-/** Those that the `<select>` is drawn with. */
+/** The choices that the `<select>` is drawn with. */
 export const firstChoices = <Choice extends SearchedChoice>(choices: readonly Choice[], value?: string): Choice[] =>
   choices.filter((choice, at) => at < countAtFirst(choices) || choice[0] === value);
 
@@ -66,7 +66,7 @@ interface Offer {
   readonly find?: FindChoices | undefined;
 }
 
-/** By value, and folded for the search, once somebody asks. */
+/** The choices by value, and folded for the search once somebody asks. */
 interface ChoiceIndex {
   byValue?: ReadonlyMap<string, SearchedChoice>;
   folded?: readonly { readonly name: string; readonly codes: readonly string[] }[];
