@@ -31,7 +31,7 @@ export interface SearchResultRow {
   /** The record's document id. */
   id: string;
   kind: SearchKind;
-  /** Its number or name. */
+  /** The record's number or name. */
   label: string;
   /** A phone number, code or reference. */
   secondary?: string | null;

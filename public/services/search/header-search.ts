@@ -1,17 +1,11 @@
-import { isRecord } from '../../../packages/shared/record.ts';
-import { element } from '../../core/element.ts';
 import { listen } from '../../shared/events.ts';
 import { onRelease } from '../../shared/release-events.ts';
 import { normalizeSearch } from '../../shared/search-text.ts';
+import { dressSearchBar } from './header-search-bar.ts';
+import { type Finding, findRecords } from './header-search-find.ts';
 import { placeBeside } from './header-search-place.ts';
-import {
-  MAX_QUERY,
-  MIN_QUERY,
-  readSearchAnswer,
-  readSearchResults,
-  SEARCH_KINDS,
-  type SearchResultRow,
-} from './header-search-records.ts';
+import { MAX_QUERY, MIN_QUERY, type SearchResultRow } from './header-search-records.ts';
+import { createResults } from './header-search-results.ts';
 
 export {
   cachedSearchResults,
@@ -50,16 +44,7 @@ export interface HeaderSearch {
   hide(): void;
 }
 
-/** What is painted below the field: the records found, and a line about them. */
-interface Finding {
-  rows: SearchResultRow[];
-  message: string;
-  isFailure?: boolean;
-}
-
 const PAUSE_MS = 220;
-const MOST_SCREENS = 4;
-const ACCESS_CHANGED: readonly unknown[] = [401, 403, 404];
 
 /** Makes a field of the top bar find the business's records: on the server, or on this device when that can't answer. */
 export function mountHeaderSearch(field: HTMLInputElement, options: HeaderSearchOptions): HeaderSearch {
@@ -68,50 +53,20 @@ export function mountHeaderSearch(field: HTMLInputElement, options: HeaderSearch
   const container = options.container ?? document.getElementById('zarlenRoot') ?? document.body;
   const bar = field.closest<HTMLElement>('.search') ?? field;
 
-  const status = element('p', { role: 'status', 'aria-live': 'polite' });
-  const list = element('div', { id: `${prefix}SearchOptions`, role: 'listbox', 'aria-label': 'Matching records' });
-  const ways = element('nav', { class: 'search-screens', 'aria-label': 'Screens' });
-  const panel = element(
-    'section',
-    { id: `${prefix}SearchResults`, class: 'zarlen-search-results', 'aria-label': 'Search results', hidden: '' },
-    status,
-    list,
-    ways,
-  );
-  const clear = element(
-    'button',
-    { type: 'button', class: 'zarlen-search-clear', 'aria-label': 'Clear search', hidden: '' },
-    '×',
-  );
+  const results = createResults(field, { prefix, choose, go, screens: () => screens(field.value) });
+  const { panel } = results;
+  const { clear, showText } = dressSearchBar(bar, field, results.listId);
 
   /** Aborts when the results are closed; whatever still arrives for them is dropped. */
   let search = new AbortController();
-  let rows: readonly SearchResultRow[] = [];
-  let selected = -1;
-  /** The search has ended, and no record is called so. */
-  let hasFoundNone = false;
   let owner: object | null | undefined;
 
-  dressField();
+  if (!preserveInputId) field.id = 'zarlenHeaderSearch';
   container.append(panel);
   field.after(clear);
   listenToField();
   listenToPage();
   return { reset, hide };
-
-  function dressField(): void {
-    if (!preserveInputId) field.id = 'zarlenHeaderSearch';
-    field.type = 'search';
-    field.maxLength = MAX_QUERY;
-    field.autocomplete = 'off';
-    field.dir = 'auto';
-    const names = { role: 'combobox', 'aria-autocomplete': 'list', 'aria-label': 'Search records' };
-    for (const [name, value] of Object.entries({ ...names, 'aria-controls': list.id, 'aria-expanded': 'false' })) {
-      field.setAttribute(name, value);
-    }
-    bar.dataset.noVoice = '';
-    showText(false);
-  }
 
   function listenToField(): void {
     // What is typed first takes the place of the last search, also where the field has got the focus back from a dialog.
@@ -170,27 +125,11 @@ export function mountHeaderSearch(field: HTMLInputElement, options: HeaderSearch
     for (const event of ['resize', 'scroll']) visualViewport?.addEventListener(event, place);
   }
 
-  /** Makes room for the text: the clear button only beside one, and no microphone while somebody types. */
-  function showText(isTyping: boolean): void {
-    const hasText = field.value !== '';
-    clear.hidden = !hasText;
-    bar.classList.toggle('has-query', hasText);
-    bar.classList.toggle('is-typing', isTyping && hasText);
-  }
-
   function hide(): void {
     search.abort();
     // Every tap on the page asks for it. To hide it again would count as a change of the page.
     if (panel.hidden) return;
-    panel.hidden = true;
-    hasFoundNone = false;
-    field.setAttribute('aria-expanded', 'false');
-    field.removeAttribute('aria-activedescendant');
-    rows = [];
-    selected = -1;
-    list.replaceChildren();
-    ways.replaceChildren();
-    status.textContent = '';
+    results.close();
   }
 
   function reset(): void {
@@ -229,89 +168,14 @@ export function mountHeaderSearch(field: HTMLInputElement, options: HeaderSearch
     if (navigator.onLine) paint({ rows: [], message: 'Searching online…' });
     // On a small phone the keyboard may leave no room for results.
     if (signal.aborted) return;
-    const finding = navigator.onLine ? await findOnline(query, signal) : await findOffline(query);
+    const finding = await findRecords(query, signal, { get, local, canOpen });
     if (signal.aborted || context() !== asked || !field.isConnected || !panel.isConnected) return;
-    paint(finding);
-    hasFoundNone = finding.rows.length === 0 && !finding.isFailure;
+    paint(finding, true);
   }
 
-  async function findOnline(query: string, signal: AbortSignal): Promise<Finding> {
-    try {
-      const answer = await get(`/search?q=${encodeURIComponent(query)}`, { signal });
-      if (!isRecord(answer) || answer.source !== 'online') throw new Error('Online search source is unconfirmed');
-      const found = readSearchAnswer(answer).filter(canOpen);
-      return { rows: found, message: found.length > 0 ? 'Online results' : 'No matching online records.' };
-    } catch (error) {
-      const { status: code, name, code: reason } = (error instanceof Object ? error : {}) as Record<string, unknown>;
-      if (ACCESS_CHANGED.includes(code)) {
-        const message = 'Sign in again to search.';
-        return { rows: [], message, isFailure: true };
-      }
-      if (name === 'AbortError' || reason === 'REQUEST_CANCELLED') {
-        return { rows: [], message: 'Search canceled. Edit the search to retry.' };
-      }
-      return findInstead(query);
-    }
-  }
-
-  /** The server gave no answer that can be used. */
-  async function findInstead(query: string): Promise<Finding> {
-    const found = await findLocal(query);
-    if (!found) {
-      return { rows: [], message: 'Nothing can be searched now. Connect and try again.', isFailure: true };
-    }
-    const what = found.length > 0 ? 'Showing local records; may be outdated.' : 'No local results available.';
-    return { rows: found, message: `Online search failed. ${what} Retry by editing the search.`, isFailure: true };
-  }
-
-  async function findOffline(query: string): Promise<Finding> {
-    const found = await findLocal(query);
-    if (!found) {
-      return { rows: [], message: 'Nothing can be searched offline now. Connect and try again.', isFailure: true };
-    }
-    if (found.length > 0) return { rows: found, message: 'Offline · local records on this device; may be outdated.' };
-    return { rows: [], message: 'Offline: nothing found on this device.' };
-  }
-
-  /** Nothing when this device can't be searched. */
-  async function findLocal(query: string): Promise<SearchResultRow[] | undefined> {
-    try {
-      return readSearchResults(await local(query), 'local');
-    } catch {
-      return undefined;
-    }
-  }
-
-  function paint({ rows: found, message, isFailure = false }: Finding): void {
-    rows = found;
-    selected = -1;
-    hasFoundNone = false;
-    status.setAttribute('role', isFailure ? 'alert' : 'status');
-    status.textContent = message;
-    panel.hidden = false;
-    field.setAttribute('aria-expanded', 'true');
-    const alike = countAlike(found);
-    list.replaceChildren(
-      ...found.map((row, index) => {
-        const isAlike = (alike.get(looksOf(row)) ?? 0) > 1;
-        const option = optionOf(row, `${prefix}SearchResult${index}`, isAlike);
-        option.addEventListener('click', () => choose(index));
-        return option;
-      }),
-    );
-    ways.replaceChildren(...screens(field.value).slice(0, MOST_SCREENS).map(wayTo));
+  function paint(finding: Finding, hasEnded = false): void {
+    results.show(finding, hasEnded);
     place();
-  }
-
-  function wayTo(entry: HTMLElement): HTMLElement {
-    const name = (entry.querySelector('.nl') ?? entry).textContent.trim();
-    const way = element('button', { type: 'button', class: 'btn' }, name);
-    way.addEventListener('click', () => {
-      if (context() !== owner) return;
-      reset();
-      entry.click();
-    });
-    return way;
   }
 
   function place(): void {
@@ -322,66 +186,26 @@ export function mountHeaderSearch(field: HTMLInputElement, options: HeaderSearch
     const { key } = event;
     if (key === 'Escape' || key === 'Tab') {
       hide();
-    } else if ((key === 'ArrowDown' || key === 'ArrowUp') && rows.length > 0) {
+    } else if ((key === 'ArrowDown' || key === 'ArrowUp') && results.move(key === 'ArrowDown' ? 1 : -1)) {
       event.preventDefault();
-      const last = rows.length - 1;
-      if (key === 'ArrowDown') select(selected === last ? 0 : selected + 1);
-      else select(selected <= 0 ? last : selected - 1);
     } else if (key === 'Enter' && !event.isComposing) {
       event.preventDefault();
-      const only = rows.length === 1 ? 0 : -1;
-      const index = selected >= 0 ? selected : only;
-      const screen = hasFoundNone ? ways.querySelector('button') : null;
-      if (index >= 0) choose(index);
-      else if (screen) screen.click();
-      else void run();
+      if (!results.take()) void run();
     }
   }
 
-  function select(index: number): void {
-    selected = index;
-    for (const [at, option] of [...list.children].entries()) {
-      option.classList.toggle('selected', at === index);
-      option.setAttribute('aria-selected', String(at === index));
-    }
-    const option = list.children[index];
-    if (!option) return;
-    option.scrollIntoView({ block: 'nearest' });
-    field.setAttribute('aria-activedescendant', option.id);
-  }
-
-  function choose(index: number): void {
-    const row = rows[index];
-    if (!row || panel.hidden || context() !== owner) return;
+  function choose(row: SearchResultRow): void {
+    if (panel.hidden || context() !== owner) return;
     hide();
     showText(false);
     // A dialog gives the focus back to the field.
     open(row);
     if (document.activeElement === field) field.blur();
   }
-}
 
-/** Two records that look the same here are told apart by their ids. */
-const looksOf = ({ kind, label, secondary }: SearchResultRow) =>
-  JSON.stringify([kind, normalizeSearch(label), normalizeSearch(secondary)]);
-
-function countAlike(rows: readonly SearchResultRow[]): Map<string, number> {
-  const counts = new Map<string, number>();
-  for (const row of rows) counts.set(looksOf(row), (counts.get(looksOf(row)) ?? 0) + 1);
-  return counts;
-}
-
-function optionOf({ id, kind, label, secondary }: SearchResultRow, optionId: string, isAlike: boolean): HTMLElement {
-  const title = SEARCH_KINDS[kind];
-  const name = element('b', { dir: 'auto', 'data-no-i18n': '' }, label);
-  const details = element(
-    'span',
-    {},
-    element('span', { 'data-i18n': title }, globalThis.ZarlenI18n?.translate(title) ?? title),
-  );
-  if (secondary) details.append(' · ', element('bdi', { 'data-no-i18n': '' }, secondary));
-  if (isAlike)
-    details.append(' · ', element('bdi', { dir: 'ltr', 'data-no-i18n': '', 'data-search-identity': '' }, id));
-  const attributes = { type: 'button', role: 'option', 'aria-selected': 'false', tabindex: '-1' };
-  return element('button', { ...attributes, id: optionId, class: 'zarlen-search-result' }, name, details);
+  function go(entry: HTMLElement): void {
+    if (context() !== owner) return;
+    reset();
+    entry.click();
+  }
 }

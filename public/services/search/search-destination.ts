@@ -11,7 +11,7 @@ export interface RecordDestination extends SearchDestination {
   readonly id: string;
   /** The parameter with the id, where that isn't `id`. */
   readonly key?: string;
-  /** Its address, always written in the same way. */
+  /** The address of the place, always written in the same way. */
   readonly hash: string;
 }
 
