@@ -23,7 +23,7 @@ interface Known {
   readonly watcher: MutationObserver;
 }
 
-/** Of each document, as tests have several. */
+/** What was found in each document: tests have several. */
 const known = new WeakMap<Document, Known>();
 
 /**

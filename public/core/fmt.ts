@@ -12,7 +12,7 @@ export const fmt = { money, amount, num, qty, date, time, moment, esc };
 const UNKNOWN = '—';
 const AMOUNT = /^(-?)(\d+)(?:\.(\d+))?$/;
 const CODE = /^[A-Z]{3}$/;
-/** Of four hours each. */
+/** The parts of a day, four hours each. */
 const PARTS_OF_DAY = [
   'at night',
   'in the morning',

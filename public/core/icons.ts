@@ -58,7 +58,7 @@ const strokes = {
 
 export type IconName = keyof typeof strokes;
 
-/** These follow the direction of reading: "back" points to the right where text runs from right to left. */
+/** Icons that follow the direction of reading: "back" points to the right where text runs from right to left. */
 const DIRECTED: ReadonlySet<string> = new Set<IconName>(['arrowLeft', 'arrowRight']);
 
 /** Markup of each icon, in the colour of the text around it and a little larger. It is decoration: a word or a label says it. */

@@ -6,7 +6,7 @@ const isName = ({ name }: Attr) => /^(id|name|href)$|^data-(?!i18n|no-|voice-)/.
 const namesOf = ({ attributes }: Element) =>
   [...attributes].filter(isName).map(({ name, value }) => `[${name}="${CSS.escape(value)}"]`);
 
-/** Both stand for the same thing. */
+/** Two elements that stand for the same thing, such as a row before and after it was drawn anew. */
 export const haveSameNames = (one: Element, other: Element): boolean => String(namesOf(one)) === String(namesOf(other));
 
 /**
@@ -53,7 +53,7 @@ export function finderOf(control: Element, before: Element): (now: Element) => H
   };
 }
 
-/** There a button of the same name belongs to another record. */
+/** Parts in which a button of the same name belongs to another record. */
 const ROWS = 'tr, li, [role="row"], [data-id]';
 
 const ownName = (control: Element) => {
@@ -63,7 +63,7 @@ const ownName = (control: Element) => {
 
 const WRAPS = '.voice-wrap, .date-field';
 
-/** By the names of the element and of all around it: the second button of a row has a row of its own name. */
+/** A selector made of the names of the element and of all around it: the second button of a row has a row of its own name. */
 function wayTo(element: Element, host: Element): string {
   const own = element.localName + namesOf(element).join('');
   let parent = element.parentElement;

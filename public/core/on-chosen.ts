@@ -1,4 +1,4 @@
-/** With these a closed list goes from entry to entry, and says each time that it has changed. */
+/** Keys with which a closed list goes from entry to entry. It says each time that it has changed. */
 const PASSING = /^(Arrow.*|Page.*|Home|End|[^ ])$/u;
 
 /**

@@ -17,7 +17,7 @@ export function say(phrase: Phrase): string {
 
 const DAYS = /\b\d{4}-\d\d-\d\d\b/g;
 const SLOT = /\{([a-z_]+)\}/g;
-/** With fewer letters of its own a phrase would fit any sentence. */
+/** A phrase with fewer letters of its own would fit any sentence. */
 const FEWEST_LETTERS = 12;
 
 /** A sentence that was kept with its values in it, such as why the server refused a record: found by what stands around them. */

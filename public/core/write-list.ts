@@ -30,8 +30,9 @@ export function writeList(host: Element | null, entries: readonly string[]): voi
 }
 
 /**
- * Of a row of the same record, only the cells that differ: a press that has begun on another one still reaches its button. So it is
- * with the parts of what is marked as `data-parts`. False for everything else. The old markup tells what differs: what stands on the page may be translated.
+ * Changes only the cells that differ in a row of the same record, or the parts of what is marked as `data-parts`: a press that has
+ * begun on another one still reaches its button. False for everything else. The old markup tells what differs: what stands on the
+ * page may be translated.
  */
 function renewRow(row: Element, old: Node | undefined, next: Node | undefined): boolean {
   if (!hasParts(row) || !hasParts(old) || !hasParts(next)) return false;
@@ -56,7 +57,7 @@ function frameOf(row: Element): Node {
 const hasParts = (node: Node | undefined): node is Element =>
   node instanceof Element && node.matches('tr, [data-parts]');
 
-/** The same for what is one element, or nothing. */
+/** Writes what is one element, or nothing, as `writeList` writes many. */
 export const write = (host: Element | null, markup: string): void => writeList(host, markup ? [markup] : []);
 
 /** Writes a text. What stands there already needn't be laid out and painted anew, nor read out again. */

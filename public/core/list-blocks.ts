@@ -1,0 +1,190 @@
+import { browserPlatform } from '../platform/browser-platform.ts';
+import { keepingFocus } from './keep-focus.ts';
+import {
+  type Block,
+  drawnOf,
+  firstAfter,
+  isEnd,
+  keepPlaces,
+  look,
+  type RowSizes,
+  type Sight,
+  takeAway,
+  topOf,
+} from './list-places.ts';
+import { readRows, renewRows } from './renew-rows.ts';
+
+/** How many rows come and go together, or a few more where they stand side by side: two or three on a phone, which fits. */
+const BLOCK = 6;
+/** What fills a screen, before anybody has measured it. */
+const FIRST: ReadonlySet<number> = new Set([0, 1, 2]);
+/** A row's height until one has been seen. */
+const ROW_HEIGHT_PX = 48;
+/**
+ * How long rows are drawn for one frame, so that a tap doesn't wait for all that a fling brings to a slow phone: the rest follows
+ * with the next one. The browser takes ten times as long again to lay them out.
+ */
+const DRAWING_MS = 1;
+
+/** What is known of a list's rows from the last time that it was on the page. */
+export interface RowsSeen {
+  rowHeight?: number;
+  drawn?: ReadonlySet<number> | undefined;
+}
+
+/** The rows of a long list, in blocks that come and go on the page together. What is away keeps its place. */
+export interface RowBlocks<Row> {
+  /** The rows stand on the page: nobody has written anything else into the host. */
+  areThere(): boolean;
+  /** Where the list begins on the screen. */
+  top(): number;
+  /** Writes the list anew, with the same parts drawn as before. Of one that is as long, those out of sight follow in steps. */
+  show(rows: readonly Row[]): void;
+  /** Tiles stand side by side, and a block ends where a line does. True when that made it necessary to draw anew. */
+  fitColumns(): boolean;
+  /** Brings the rows that came into sight, and takes away those that are far from it. */
+  follow(sight: Sight): 'nothing' | 'part' | 'all';
+  /** Gives what takes away again those that weren't there. */
+  showAll(): () => void;
+  /** False when the row isn't among those of the list. */
+  redraw(row: Row): boolean;
+}
+
+export function createBlocks<Row>(host: Element, seen: RowsSeen, markupOf: (row: Row) => string): RowBlocks<Row> {
+  let shown: readonly Row[] = [];
+  let blocks: Block[] = [];
+  /** How many rows a block has. */
+  let perBlock = BLOCK;
+  const sizes: RowSizes = { row: seen.rowHeight ?? ROW_HEIGHT_PX, space: 0 };
+
+  const areThere = () => blocks[0]?.drawn?.rows[0]?.parentNode === host;
+
+  /** Writes a block anew, or of its rows `only` one: the others are as they were. */
+  function drawBlock(at: number, only?: Row): void {
+    const block = blocks[at];
+    if (!block) return;
+    const old = block.drawn ?? { rows: [], written: [] };
+    const markup = (row: Row, index: number) => (only && row !== only && old.written[index]) || markupOf(row);
+    const entries = shown.slice(at * perBlock, at * perBlock + block.length).map(markup);
+    let rows: readonly HTMLElement[];
+    if (old.rows.length === entries.length) {
+      rows = renewRows(host, old, entries);
+    } else {
+      rows = readRows(host, entries.join(''));
+      host.insertBefore(fragmentOf(rows), firstAfter(blocks, at));
+    }
+    block.drawn = { rows, written: entries };
+    if (!only) block.isOld = false;
+    for (const [index, row] of rows.entries()) {
+      // The first row is that of the headings.
+      if (row.localName === 'tr') row.ariaRowIndex = String(at * perBlock + index + 2);
+    }
+  }
+
+  function drawShown(mayWait = false): void {
+    const wasDrawn = areThere() ? drawnOf(blocks) : (seen.drawn ?? FIRST);
+    const count = Math.max(1, Math.ceil(shown.length / perBlock));
+    const lengthOf = (at: number) => Math.min(perBlock, shown.length - at * perBlock);
+    if (!areThere()) {
+      host.replaceChildren();
+      blocks = [];
+    }
+    const before = blocks;
+    for (const [at, block] of before.entries()) if (block.length !== lengthOf(at)) takeAway(block);
+    blocks = Array.from({ length: count }, (_, at) => {
+      const known = before[at];
+      return known?.length === lengthOf(at) ? known : { length: lengthOf(at) };
+    });
+    const isSeen = mayWait && blocks.some(({ isInSight }) => isInSight);
+    for (const [at, block] of blocks.entries()) {
+      if (!isEnd(blocks, at) && !wasDrawn.has(at)) continue;
+      if (isSeen && block.drawn && !block.isInSight) block.isOld = true;
+      else drawBlock(at);
+    }
+    keepPlaces(host, blocks, sizes);
+    const table = host.closest('table');
+    if (table) table.ariaRowCount = String(shown.length + 1);
+  }
+
+  /** On another width rows have another height. */
+  function measure(): boolean {
+    const [first] = blocks;
+    const [start, end] = [first?.drawn?.rows[0], first?.drawn?.rows.at(-1)];
+    if (!first || !start || !end) return false;
+    const height =
+      (end.getBoundingClientRect().bottom + sizes.space - start.getBoundingClientRect().top) / first.length;
+    if (Math.abs(height - sizes.row) < 0.5) return false;
+    sizes.row = height;
+    seen.rowHeight = height;
+    for (const block of blocks) block.height = undefined;
+    return true;
+  }
+
+  /** Draws blocks until the time of this frame is over. True when some are left. */
+  function bring(coming: readonly number[]): boolean {
+    const { clock } = browserPlatform();
+    const end = clock.elapsed() + DRAWING_MS;
+    return coming.some((at) => {
+      if (blocks[at]?.isOld) keepingFocus(host, () => drawBlock(at));
+      else drawBlock(at);
+      return clock.elapsed() > end && at !== coming.at(-1);
+    });
+  }
+
+  return {
+    areThere,
+    top: () => topOf(blocks),
+    show(rows) {
+      const isAsLong = rows.length === shown.length;
+      shown = rows;
+      keepingFocus(host, () => drawShown(isAsLong));
+    },
+    fitColumns() {
+      const { display, gridTemplateColumns, rowGap } = getComputedStyle(host);
+      sizes.space = Number.parseFloat(rowGap) || 0;
+      const columns = display === 'grid' ? gridTemplateColumns.split(' ').length : 1;
+      const fitting = Math.ceil(BLOCK / columns) * columns;
+      if (fitting === perBlock) return false;
+      perBlock = fitting;
+      keepingFocus(host, () => {
+        host.replaceChildren();
+        drawShown();
+      });
+      return true;
+    },
+    follow(sight) {
+      const isMeasured = measure();
+      // All places are read before anything is written: the browser lays the page out once.
+      const { coming, going } = look(host, blocks, sizes, sight);
+      for (const block of going) takeAway(block);
+      const isLeft = bring(coming);
+      if (!isMeasured && coming.length === 0 && going.length === 0) return 'nothing';
+      keepPlaces(host, blocks, sizes);
+      seen.drawn = drawnOf(blocks);
+      return isLeft ? 'part' : 'all';
+    },
+    showAll() {
+      const before = drawnOf(blocks);
+      // From the end, as each is put before the next one.
+      for (const at of [...blocks.keys()].reverse()) if (!blocks[at]?.drawn || blocks[at].isOld) drawBlock(at);
+      keepPlaces(host, blocks, sizes);
+      return () => {
+        for (const [at, block] of blocks.entries()) if (!before.has(at)) takeAway(block);
+        keepPlaces(host, blocks, sizes);
+      };
+    },
+    redraw(row) {
+      const place = shown.indexOf(row);
+      if (place < 0 || !areThere()) return false;
+      const at = Math.floor(place / perBlock);
+      if (blocks[at]?.drawn) keepingFocus(host, () => drawBlock(at, row));
+      return true;
+    },
+  };
+}
+
+function fragmentOf(nodes: readonly Node[]): DocumentFragment {
+  const fragment = document.createDocumentFragment();
+  fragment.append(...nodes);
+  return fragment;
+}
