@@ -3,6 +3,9 @@ import { exactToNumber } from '../../packages/database/offline/exact-amounts.ts'
 import { sum, writeShortDecimal } from '../../packages/shared/decimal.ts';
 import { percentUnits } from '../../packages/shared/exact-text.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import type { ReadAs } from '../../public/services/answers/answer-reading.ts';
+import type { BillLine } from '../../public/services/answers/bill-values.ts';
+import type { InvoiceLine } from '../../public/services/answers/invoice-values.ts';
 import { id, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Call } from '../http/route.ts';
@@ -305,20 +308,22 @@ export function readTradeDocument(call: LedgerCall, kind: TradeKind, id: string)
     ...tellSummary(call, kind, document),
     revision: document.revision,
     posted_entry_id: entriesOf(call, kind, id)[0] ?? null,
-    lines: document.content.lines.map((line) => ({
-      id: line.id,
-      description: line.description,
-      quantity: line.quantity,
-      unit_price_exact: money(line.unit_price_minor),
-      amount_exact: money(line.amount_minor),
-      account_id: line.account_id,
-      account_name: calledOf(call, line.account_id),
-      tax_code: line.tax_code,
-      price_mode: line.price_mode,
-      discountPercent: line.discount_percent,
-      taxPercent: line.tax_percent,
-      tax_amount: money(line.tax_minor),
-    })),
+    lines: document.content.lines.map(
+      (line): ReadAs<BillLine & InvoiceLine> => ({
+        id: line.id,
+        description: line.description,
+        quantity: line.quantity,
+        unit_price_exact: money(line.unit_price_minor),
+        amount_exact: money(line.amount_minor),
+        account_id: line.account_id,
+        account_name: calledOf(call, line.account_id),
+        tax_code: line.tax_code,
+        price_mode: line.price_mode,
+        discountPercent: line.discount_percent,
+        taxPercent: line.tax_percent,
+        tax_amount: money(line.tax_minor),
+      }),
+    ),
   };
 }
 

@@ -32,7 +32,7 @@ export interface BillLine {
   readonly discountPercent: string | number;
   /** At most four decimals. */
   readonly taxPercent: string | number;
-  readonly [field: string]: unknown;
+  readonly account_name?: unknown;
 }
 
 export interface BillDetail extends Bill {

@@ -32,7 +32,9 @@ export interface InvoiceLine {
   readonly discountPercent: string | number;
   /** At most four decimals. */
   readonly taxPercent: string | number;
-  readonly [field: string]: unknown;
+  readonly account_name?: unknown;
+  readonly tax_code?: unknown;
+  readonly price_mode?: unknown;
 }
 
 export interface InvoiceDetail extends Invoice {

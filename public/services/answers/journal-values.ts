@@ -25,7 +25,7 @@ export interface JournalRow {
   readonly ref?: string | null | undefined;
   readonly memo?: string | null | undefined;
   readonly source_type?: string | null | undefined;
-  readonly [field: string]: unknown;
+  readonly is_reversed?: unknown;
 }
 
 export interface JournalLine {
@@ -34,7 +34,9 @@ export interface JournalLine {
   readonly name: string;
   readonly debit: string;
   readonly credit: string;
-  readonly [field: string]: unknown;
+  readonly memo?: unknown;
+  readonly party_id?: unknown;
+  readonly party_name?: unknown;
 }
 
 /** A posted entry that balances. */
@@ -46,7 +48,11 @@ export interface JournalEntry {
   /** The sums of the two sides. */
   readonly debit: string;
   readonly credit: string;
-  readonly [field: string]: unknown;
+  readonly reference?: unknown;
+  readonly ref?: unknown;
+  readonly memo?: unknown;
+  readonly source_type?: unknown;
+  readonly is_reversed?: unknown;
 }
 
 const optionalText = optional(must(isText, 'Journal description is unavailable.'));
