@@ -20,7 +20,7 @@ import { isOnServer } from '../../../shared/on-server.ts';
 import type { Party, StockItem, UnsettledDocument } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 import { finishSave } from './finish-save.ts';
-import { serverDocuments } from './server-documents.ts';
+import { type NewDocument, serverDocuments } from './server-documents.ts';
 
 /** One dispatch at a time. */
 const DISPATCH = 'dispatch';
@@ -35,6 +35,16 @@ const TEXTS = {
   badAmount: 'Dispatch confirmation cost is invalid; retry the same dispatch.',
 };
 
+/** Goods that leave, as the person entered them. */
+interface Dispatch {
+  customer: Party | undefined;
+  item: StockItem;
+  quantity: ExactQuantity;
+  reason: string;
+  vehicle: string;
+  driver: string;
+}
+
 /** Goods that leave without an invoice. The server knows what they had cost, so it posts them. */
 export function installDispatchForm(shell: Shell): object {
   const { $, D, FORMS_STATE: FORMS } = shell;
@@ -46,61 +56,9 @@ export function installDispatchForm(shell: Shell): object {
   });
   const held = () => documents.unsettled(DISPATCH);
 
-  interface Dispatch {
-    customer: Party | undefined;
-    item: StockItem;
-    quantity: ExactQuantity;
-    reason: string;
-    vehicle: string;
-    driver: string;
-  }
-
-  /** Why the goods can't leave. */
-  function problemWith({ customer, item, quantity }: Dispatch): false | undefined {
-    if (!isOnServer(item)) {
-      return refuseField(shell, 'item', [
-        'Dispatch was not posted: {name} has not reached the server yet',
-        { name: item.n },
-      ]);
-    }
-    let onHand: bigint;
-    try {
-      onHand = documentMoney.signedQuantity(item.s);
-    } catch {
-      return refuseField(shell, 'item', 'Dispatch was not posted: stock quantity is unavailable');
-    }
-    if (quantity.scaled > onHand) {
-      const values = { quantity: documentMoney.quantityText(onHand), name: item.n };
-      return refuseField(shell, 'quantity', ['Only {quantity} of {name} in stock', values]);
-    }
-    if (customer && !isOnServer(customer)) {
-      return refuseField(shell, 'customer', 'Dispatch was not posted: customer has not reached the server yet');
-    }
-    return undefined;
-  }
-
-  function requestOf({ customer, item, quantity, reason, vehicle, driver }: Dispatch) {
-    const warehouse_id = shell.tillLocation();
-    return {
-      path: '/delivery-challans',
-      body: {
-        id: shell.newUid(),
-        reason,
-        dispatch_date: shell.isoToday(),
-        ...(warehouse_id && { warehouse_id }),
-        ...(customer?.uid && { customer_id: customer.uid }),
-        ...(vehicle && { vehicle_no: vehicle }),
-        ...(driver && { driver_name: driver }),
-        items: [{ product_id: item.uid, qty: quantity.text }],
-      },
-      moves: [{ c: item.c, n: item.n, s: item.s, q: `-${quantity.text}` }],
-      ...(customer && { party: { c: customer.c, n: customer.n } }),
-    };
-  }
-
   async function post(dispatch?: Dispatch): Promise<void> {
     const posted = await documents.send(DISPATCH, () =>
-      dispatch && problemWith(dispatch) === undefined ? requestOf(dispatch) : null,
+      dispatch && mayLeave(shell, dispatch) ? requestOf(shell, dispatch) : null,
     );
     if (!posted) return;
     const { sent, number, minor, isShown } = posted;
@@ -206,6 +164,50 @@ export function installDispatchForm(shell: Shell): object {
   } satisfies EntryForm;
 
   return {};
+}
+
+/** False after the person was told why the goods can't leave. */
+function mayLeave(shell: Shell, { customer, item, quantity }: Dispatch): boolean {
+  if (!isOnServer(item)) {
+    return refuseField(shell, 'item', [
+      'Dispatch was not posted: {name} has not reached the server yet',
+      { name: item.n },
+    ]);
+  }
+  let onHand: bigint;
+  try {
+    onHand = documentMoney.signedQuantity(item.s);
+  } catch {
+    return refuseField(shell, 'item', 'Dispatch was not posted: stock quantity is unavailable');
+  }
+  if (quantity.scaled > onHand) {
+    const values = { quantity: documentMoney.quantityText(onHand), name: item.n };
+    return refuseField(shell, 'quantity', ['Only {quantity} of {name} in stock', values]);
+  }
+  if (customer && !isOnServer(customer)) {
+    return refuseField(shell, 'customer', 'Dispatch was not posted: customer has not reached the server yet');
+  }
+  return true;
+}
+
+function requestOf(shell: Shell, dispatch: Dispatch): NewDocument {
+  const { customer, item, quantity, reason, vehicle, driver } = dispatch;
+  const warehouse_id = shell.tillLocation();
+  return {
+    path: '/delivery-challans',
+    body: {
+      id: shell.newUid(),
+      reason,
+      dispatch_date: shell.isoToday(),
+      ...(warehouse_id && { warehouse_id }),
+      ...(customer?.uid && { customer_id: customer.uid }),
+      ...(vehicle && { vehicle_no: vehicle }),
+      ...(driver && { driver_name: driver }),
+      items: [{ product_id: item.uid, qty: quantity.text }],
+    },
+    moves: [{ c: item.c, n: item.n, s: item.s, q: `-${quantity.text}` }],
+    ...(customer && { party: { c: customer.c, n: customer.n } }),
+  };
 }
 
 const quantityOf = ({ moves }: UnsettledDocument): string => moves[0]?.q.replace('-', '') ?? '';

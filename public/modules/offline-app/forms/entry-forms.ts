@@ -1,19 +1,17 @@
-import { element } from '../../../core/element.ts';
-import { html } from '../../../core/markup.ts';
-import { inMarkup, say, tell } from '../../../core/phrases.ts';
+import { say, tell } from '../../../core/phrases.ts';
 import type { EntryForm, FormKind, FormTable, SaveForm } from '../../../services/forms/shell-form-runtime.ts';
 import { isVisible } from '../../../services/shell-accessibility/layers.ts';
 import { wasNotSent } from '../../../shared/api-error.ts';
 import { deviceBookOpened, isBookOpening } from '../../../shared/device-book.ts';
-import { listen } from '../../../shared/events.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
-import type { ProductEditor } from '../../../shared/product-editor.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { onRelease } from '../../../shared/release-events.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 import { formControls } from '../form-controls.ts';
+import { tellEarlierEntry } from './earlier-entry.ts';
+import { serverItemEditor } from './server-item-editor.ts';
 
 /** Opens and saves the entry forms. How one is written stands at the top of `shell-form-runtime.ts`. */
 export interface EntryFormFunctions {
@@ -37,8 +35,6 @@ declare module '../context.ts' {
 
 const EDITED_LISTS = { customer: 'customers', supplier: 'suppliers', item: 'items' } as const;
 
-const EARLIER = 'An earlier entry has no answer yet, so this one was not sent. Check that one first, then save this.';
-
 type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement | HTMLButtonElement;
 const CONTROLS = 'input, select, textarea, button';
 /** Where Enter leads. Of chips, the chosen one stands for all; from long texts no Enter leads on. */
@@ -47,10 +43,10 @@ const FIELDS = 'input:not([type="radio"]:not(:checked)), select';
 export function installEntryForms(shell: Shell): EntryFormFunctions {
   const { $, $$, D, S, FORMS_STATE: FORMS, callIfThere, platform } = shell;
   const { onTap } = formControls(shell);
+  const openServerItem = serverItemEditor(shell);
   const body = $('#formBody');
   const button = $<HTMLButtonElement>('#formSave');
   let saveFn: SaveForm | null = null;
-  let stockEditorLoading = false;
   /** How many forms were asked for: only the last one opens. */
   let asked = 0;
 
@@ -71,7 +67,8 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
   function showForm(kind: string, record?: object): void {
     const item = record as StockItem | undefined;
     if (kind === 'item' && S.online && (!item || isOnServer(item))) {
-      void openProductEditor(item);
+      // Stock items that the server knows are edited there.
+      void openServerItem(item);
       return;
     }
     const form: EntryForm | undefined = FORMS[kind as FormKind];
@@ -109,18 +106,6 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
     body?.setAttribute('aria-busy', 'false');
   }
 
-  function tellEarlierEntry(): void {
-    $('[data-earlier-entry]', body ?? undefined)?.remove();
-    const note = element('section', { class: 'note', role: 'alert', 'data-earlier-entry': '' });
-    note.innerHTML = html`<p>${inMarkup(EARLIER)}</p>
-      <button type="button" class="btn">${inMarkup('Check the earlier entry')}</button>`;
-    $('button', note)?.addEventListener('click', () => document.getElementById('pendingSubmissions')?.click());
-    // Beside the button that was pressed.
-    body?.append(note);
-    note.scrollIntoView({ block: 'nearest' });
-    listen(platform.page, 'zarlen:recovery-changed', () => note.remove(), { once: true });
-  }
-
   async function save(): Promise<void> {
     const owner = saveFn;
     if (!owner || !body || !button || button.disabled) return;
@@ -128,11 +113,7 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
     if (callIfThere('bookIsOpen') === false) return shell.toast('The books are not open yet. Your draft is kept.');
     button.disabled = true;
     callIfThere('restartFormUndo');
-    const controls = $$<Control>(CONTROLS, body).map((control) => ({ control, disabled: control.disabled }));
-    for (const { control } of controls) {
-      control.disabled = true;
-      control.removeAttribute('aria-invalid');
-    }
+    const release = freeze($$<Control>(CONTROLS, body));
     body.setAttribute('aria-busy', 'true');
     const focused = body.ownerDocument.activeElement;
     let isSent = true;
@@ -151,13 +132,13 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
     } catch (error) {
       isSent = !wasNotSent(error);
       if (saveFn !== owner) return;
-      if (!isSent && S.online) tellEarlierEntry();
+      if (!isSent && S.online) tellEarlierEntry(shell);
       else shell.toast(reasonOf(error, say('Entry was not saved. Your draft is kept.')));
     }
     if (saveFn !== owner || !button.isConnected || body.dataset.reviewLocked !== undefined) return;
     button.disabled = false;
     body.setAttribute('aria-busy', 'false');
-    for (const { control, disabled } of controls) if (control.isConnected) control.disabled = disabled;
+    release();
     if (!isSent) callIfThere('keepEntryDraft');
     refocus(focused);
   }
@@ -173,55 +154,12 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
   onTap('#formSave', save);
   // Before the field's own listeners, which may refuse what is typed now.
   body?.addEventListener('input', ({ target }) => (target as Control).removeAttribute('aria-invalid'), true);
-  // Whoever types many entries stays on the keys, and a scanner ends its code with Enter too: it never saves half a form.
-  body?.addEventListener('keydown', (event) => {
-    const { key, target, isComposing, defaultPrevented } = event;
-    if (key !== 'Enter' || isComposing || defaultPrevented) return;
-    if (!(target instanceof HTMLInputElement || target instanceof HTMLSelectElement)) return;
-    event.preventDefault();
-    const fields = $$<Control>(FIELDS, body).filter((field) => !field.disabled && isVisible(field));
-    const next = fields[fields.indexOf(target) + 1] ?? button;
-    next?.focus();
-    if (next instanceof HTMLInputElement) next.select();
-  });
+  body?.addEventListener('keydown', (event) => leadOn(event, () => $$<Control>(FIELDS, body), button));
   // The next business must neither see nor save what was typed for the last one.
   onRelease(platform.page, 'session', () => {
     endForm();
     body?.replaceChildren();
   });
-
-  // Stock items that the server knows are edited there.
-
-  async function openProductEditor(item: StockItem | undefined): Promise<void> {
-    if (stockEditorLoading || shell.bookLocked()) return;
-    const isOwned = shell.captureWriteView();
-    const adders = $$<HTMLButtonElement>('#p-stock [data-sheet="item"]');
-    const setLoading = (loading: boolean) => {
-      stockEditorLoading = loading;
-      for (const adder of adders) {
-        adder.disabled = loading;
-        adder.setAttribute('aria-busy', String(loading));
-      }
-    };
-
-    async function saved(): Promise<void> {
-      if (isOwned()) await shell.pullNow();
-      if (isOwned()) shell.bookChanged();
-    }
-
-    setLoading(true);
-    shell.toast('Opening the product form…');
-    try {
-      const editor: ProductEditor = await import('../../inventory/product-editor.ts');
-      if (!isOwned()) return;
-      if (item) await editor.openProductEditorByIdentity(item.uid ?? '', item.c, saved, isOwned);
-      else await editor.openProductEditor(null, saved, isOwned);
-    } catch (error) {
-      if (isOwned()) shell.toast(reasonOf(error, String(error)));
-    } finally {
-      setLoading(false);
-    }
-  }
 
   return {
     openForm,
@@ -237,6 +175,33 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
       openForm(kind, record);
     },
     endForm,
-    tellEarlierEntry,
+    tellEarlierEntry: () => tellEarlierEntry(shell),
   };
+}
+
+/** Switches controls off while what they say is sent. Gives what lets them be as they were. */
+function freeze(controls: readonly Control[]): () => void {
+  const before = controls.map((control) => ({ control, disabled: control.disabled }));
+  for (const control of controls) {
+    control.disabled = true;
+    control.removeAttribute('aria-invalid');
+  }
+  return () => {
+    for (const { control, disabled } of before) if (control.isConnected) control.disabled = disabled;
+  };
+}
+
+/**
+ * Enter leads to the next field, and from the last to the button: whoever types many entries stays on the keys. A scanner ends
+ * its code with Enter too, so it never saves half a form.
+ */
+function leadOn(event: KeyboardEvent, fields: () => Control[], button: HTMLButtonElement | null): void {
+  const { key, target, isComposing, defaultPrevented } = event;
+  if (key !== 'Enter' || isComposing || defaultPrevented) return;
+  if (!(target instanceof HTMLInputElement || target instanceof HTMLSelectElement)) return;
+  event.preventDefault();
+  const open = fields().filter((field) => !field.disabled && isVisible(field));
+  const next = open[open.indexOf(target) + 1] ?? button;
+  next?.focus();
+  if (next instanceof HTMLInputElement) next.select();
 }

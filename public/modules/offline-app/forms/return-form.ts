@@ -1,24 +1,19 @@
-import { decimalUnits } from '../../../../packages/shared/exact-text.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
-import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
+import { inMarkup, type Phrase } from '../../../core/phrases.ts';
 import {
   type EntryForm,
-  type Field,
   fieldForm,
-  fieldId,
-  labelled,
   markupField,
   noteField,
-  REFUSED,
-  refuseField,
   textField,
 } from '../../../services/forms/shell-form-runtime.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
-import type { SalesInvoice, UnsettledDocument } from '../../../shared/shell-records.ts';
+import type { SalesInvoice } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 import { registerField } from './dispatch-form.ts';
 import { finishSave } from './finish-save.ts';
+import { type ReturnedLine, returnedGoodsField } from './returned-goods.ts';
 import { type NewDocument, serverDocuments } from './server-documents.ts';
 
 /** Goods that a customer brings back. */
@@ -31,20 +26,11 @@ export interface ReturnFunctions {
   postReturn(sale: SalesInvoice, lines: readonly ReturnedLine[], reason: string): Promise<void>;
 }
 
-export interface ReturnedLine {
-  /** Item code. */
-  c: string;
-  /** Quantity, as exact text. */
-  q: string;
-}
-
 declare module '../context.ts' {
   interface ShellFunctions extends ReturnFunctions {}
 }
 
 const CHOOSE = 'Choose the sale to return: open Sales Invoices and tap Return on it.';
-const ALL_BACK = 'Everything on this document was returned already.';
-const NOTHING = /^0*(?:\.0*)?$/;
 
 const TEXTS = {
   offline: 'Connect to the internet to post a return',
@@ -72,7 +58,7 @@ const TITLES = {
 
 /** The server posts returns: it knows what was sold, at which discounts and tax, and what came back already. */
 export function installReturnForm(shell: Shell): ReturnFunctions {
-  const { $, S, FORMS_STATE: FORMS } = shell;
+  const { S, FORMS_STATE: FORMS } = shell;
   const documents = serverDocuments(shell, { number: 'return_no', amount: 'total', date: 'return_date', texts: TEXTS });
   const keyOf = ({ uid, no }: SalesInvoice) => `return:${uid ?? no}`;
   const unsettled = (sale: SalesInvoice) => documents.unsettled(keyOf(sale));
@@ -129,87 +115,6 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
 
   // The form
 
-  /** How much of a sale's line comes back; undefined for nothing of it. */
-  function readLine(id: string, line: OpenLine): ReturnedLine | undefined | typeof REFUSED {
-    const typed = $<HTMLInputElement>(`#${id}`)?.value.trim() ?? '';
-    if (NOTHING.test(typed)) return undefined;
-    const refuse = (problem: Phrase): typeof REFUSED => {
-      refuseField(shell, id.slice(fieldId('').length), problem);
-      return REFUSED;
-    };
-    const code = line.c;
-    if (decimalUnits(typed, 4) === undefined) {
-      return refuse(['Return quantity for {code}: use a number with up to four decimal places', { code }]);
-    }
-    const [returned, { sold, left }] = [readQuantity(typed), line];
-    if (returned === null || sold === null || left === null) {
-      return refuse('Return quantity is invalid or unavailable');
-    }
-    const quantity = documentMoney.quantityText(returned);
-    if (returned <= left) return { c: code, q: quantity };
-    if (left < sold) {
-      const values = { name: nameOf(line), count: documentMoney.quantityText(left) };
-      return refuse(['Of {name} no more than {count} can still be returned.', values]);
-    }
-    const values = { quantity, code, sold: documentMoney.quantityText(sold) };
-    return refuse(['Cannot return {quantity} of {code} — the invoice had {sold}', values]);
-  }
-
-  const nameOf = ({ c, n }: OpenLine) => shell.item(c)?.n ?? n ?? c;
-
-  /** What of the sale hasn't come back yet, and all of it while a return is unsettled. Its lines of one item are one. */
-  function openLines(sale: SalesInvoice): OpenLine[] {
-    const earlier = unsettled(sale) ? [] : (shell.D.returns ?? []);
-    const returned = earlier
-      .filter(({ saleUid, st }) => saleUid !== undefined && saleUid === sale.uid && st !== 'void')
-      .flatMap(({ back = [] }) => back);
-    const lines = new Map<string, OpenLine>();
-    for (const { c, n, q, qText } of linesOf(sale)) {
-      const [quantity, { sold: before } = { sold: 0n }] = [readQuantity(qText ?? q), lines.get(c)];
-      const sold = quantity === null || before === null ? null : before + quantity;
-      lines.set(c, { c, n, sold, left: sold });
-    }
-    for (const { c, q } of returned) {
-      const line = lines.get(c);
-      if (line?.left) lines.set(c, { ...line, left: atLeastZero(line.left - (readQuantity(q) ?? 0n)) });
-    }
-    return [...lines.values()].filter(({ left }) => left !== 0n);
-  }
-
-  function drawLine(id: string, line: OpenLine, sent: UnsettledDocument | null): string {
-    const { left } = line;
-    const values = {
-      name: nameOf(line),
-      sold: left === null ? say('Unavailable') : documentMoney.quantityText(left),
-    };
-    const value = sent?.moves.find(({ c }) => c === line.c)?.q ?? '';
-    const field = html`<input id="${id}" inputmode="decimal" autocomplete="off" dir="ltr" placeholder="0" value="${value}">`;
-    return labelled(id, ['{name} · {sold} · Return quantity', values], field);
-  }
-
-  function goodsField(sale: SalesInvoice): Field<ReturnedLine[]> {
-    // What is typed stays with its goods, also when others of the sale have come back meanwhile.
-    const lines = openLines(sale).map((line, at) => [String(shell.item(line.c)?.uid ?? at), line] as const);
-    return {
-      draw(id) {
-        if (lines.length === 0) return noteField(ALL_BACK).draw(id, shell);
-        return lines.map(([name, line]) => drawLine(`${id}-${name}`, line, unsettled(sale))).join('');
-      },
-      read(id) {
-        const returned: ReturnedLine[] = [];
-        for (const [name, line] of lines) {
-          const read = readLine(`${id}-${name}`, line);
-          if (read === REFUSED) return REFUSED;
-          if (read) returned.push(read);
-        }
-        if (returned.length > 0) return returned;
-        const problem = lines.length === 0 ? ALL_BACK : 'Enter a quantity to return';
-        refuseField(shell, `${id.slice(fieldId('').length)}-${lines[0]?.[0]}`, problem);
-        return REFUSED;
-      },
-    };
-  }
-
   const formOf = (sale: SalesInvoice) =>
     fieldForm(shell, {
       ...TITLES,
@@ -217,7 +122,7 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
         sale: markupField(html`<p class="other-road">${inMarkup('Against')} <b><bdi>${sale.no}</bdi></b>
           ${['', '—', 'Walk-in'].includes(sale.party ?? '') ? inMarkup('Walk-in') : safeHtml(html`<bdi>${sale.party}</bdi>`)}</p>`),
         note: noteField('The money back is worked out from the sale, with its discounts and tax.'),
-        goods: goodsField(sale),
+        goods: returnedGoodsField(shell, sale, () => unsettled(sale)),
         reason: textField('Reason', {
           value: String(unsettled(sale)?.body.reason ?? ''),
           max: 2_000,
@@ -256,26 +161,4 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
   };
 
   return { returnInvoice, mayReturn, postReturn };
-}
-
-/** Sales of other devices have their lines as the server posted them. */
-const linesOf = ({ ln, sln }: SalesInvoice) => (ln?.length ? ln : (sln ?? []));
-
-/** An item of the sale. Quantities that can't be read are null. */
-interface OpenLine {
-  readonly c: string;
-  readonly n: string | undefined;
-  readonly sold: bigint | null;
-  /** What can still come back. */
-  readonly left: bigint | null;
-}
-
-const atLeastZero = (quantity: bigint) => (quantity > 0n ? quantity : 0n);
-
-function readQuantity(value: unknown): bigint | null {
-  try {
-    return documentMoney.quantity(value);
-  } catch {
-    return null;
-  }
 }

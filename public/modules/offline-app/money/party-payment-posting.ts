@@ -9,8 +9,8 @@ import { isOnServer } from '../../../shared/on-server.ts';
 import type { Party } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 import { finishSave } from '../forms/finish-save.ts';
-import { keptApart } from './local-payments.ts';
 import { MODES, NO_SOURCE, type PartyPaymentForm } from './party-payment-fields.ts';
+import { keptApart } from './payment-done.ts';
 
 /** A payment as the person entered it. */
 export interface EnteredPayment {

@@ -1,0 +1,21 @@
+import { element } from '../../../core/element.ts';
+import { html } from '../../../core/markup.ts';
+import { inMarkup } from '../../../core/phrases.ts';
+import { listen } from '../../../shared/events.ts';
+import type { Shell } from '../context.ts';
+
+const EARLIER = 'An earlier entry has no answer yet, so this one was not sent. Check that one first, then save this.';
+
+/** Says below the fields of the open form that an earlier entry stands in its way, and leads there. */
+export function tellEarlierEntry({ $, platform }: Shell): void {
+  const body = $('#formBody');
+  $('[data-earlier-entry]', body ?? undefined)?.remove();
+  const note = element('section', { class: 'note', role: 'alert', 'data-earlier-entry': '' });
+  note.innerHTML = html`<p>${inMarkup(EARLIER)}</p>
+    <button type="button" class="btn">${inMarkup('Check the earlier entry')}</button>`;
+  $('button', note)?.addEventListener('click', () => document.getElementById('pendingSubmissions')?.click());
+  // Beside the button that was pressed.
+  body?.append(note);
+  note.scrollIntoView({ block: 'nearest' });
+  listen(platform.page, 'zarlen:recovery-changed', () => note.remove(), { once: true });
+}
