@@ -23,7 +23,7 @@ import { suggestedMatches, suggestionsMarkup } from './reconciliation/suggested-
 
 interface MatchingOptions {
   readonly page: Place;
-  /** That of the account, as the page shows it. */
+  /** The register of the account, as the page shows it. */
   readonly register: BankRegister;
   /** Reads it again, also for the page. */
   readonly refetch: () => Promise<BankRegister>;

@@ -91,7 +91,7 @@ export const reconciliationPage = definePage(async (page) => {
     return undefined;
   }
 
-  /** By the day of the statement: a later one spoils nothing. */
+  /** The rows that were cleared by the day of the statement: later ones spoil nothing. */
   const clearedIn = ({ register: { rows } }: Fetched): number[] =>
     rows.flatMap((row, index) => (row.cleared && (row.cleared_on ?? '') <= date.value ? [index] : []));
   const summaryOf = (of: Fetched, statement: string) =>
@@ -265,7 +265,7 @@ function showSummary(
   part<HTMLButtonElement>(root, '#finishRecBtn').disabled = !balanced;
 }
 
-/** What is locked can't be opened again, and other entries may fit as well. */
+/** The question before the first statement of an account is locked for good: other entries might fit it as well. */
 const wasOnItsWay = (rows: readonly RegisterRow[], { currency }: BankAccount) => ({
   title: say('Had this not reached the bank yet?'),
   message: [
@@ -293,7 +293,7 @@ const lockedMarkup = ({ name, currency }: BankAccount, balance: string, day: str
     ${safeHtml(actionButton('next', 'Done / Next Account', { isMain: true }))}
   </section>`;
 
-/** What was locked before. */
+/** Shows which statements were locked before. */
 async function showAudit(page: Page): Promise<void> {
   const dialog = page.dialog();
   try {

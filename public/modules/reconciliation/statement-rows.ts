@@ -16,7 +16,7 @@ import { INEXACT, type RegisterRow } from '../../services/answers/bank-account-c
 export interface StatementLine {
   readonly id: string;
   readonly line_date: string;
-  /** What the bank says of it; its reference where it says nothing. */
+  /** The bank's words for the line; its reference where there are none. */
   readonly text: string;
   /** Below zero for money out. */
   readonly amount: bigint;

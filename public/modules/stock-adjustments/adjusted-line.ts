@@ -11,11 +11,11 @@ export interface AdjustedLine {
   readonly name: string;
   /** What the book said when the line was made. */
   on_hand: string;
-  /** What is there, of a count. */
+  /** How much a count has found. */
   counted: string;
-  /** By how much the stock is off, of any other adjustment. */
+  /** By how much an adjustment that is no count changes the stock. */
   change: string;
-  /** Of what was found, where the product has no cost on record. */
+  /** What one piece of the found goods is worth, where the product has no cost on record. */
   unit_cost: string;
 }
 

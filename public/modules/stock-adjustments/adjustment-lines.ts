@@ -38,7 +38,7 @@ export interface AdjustmentLines {
 
 interface LinesOptions {
   readonly isCount: boolean;
-  /** Of the location with which the form begins. */
+  /** The goods of the location with which the form begins. */
   readonly goods: Choice[];
   /** Whether a change was sent whose outcome is open: nothing of it may differ then. */
   isHeld(): boolean;
@@ -112,7 +112,7 @@ export function adjustmentLines(dialog: Dialog, form: HTMLFormElement, options: 
     }
   }
 
-  /** Goods lie somewhere else there, so nothing that was entered holds. Gives the location that is chosen afterwards. */
+  /** Begins anew for another location: what was entered doesn't hold there. Gives the location that is chosen in the end. */
   async function move(list: HTMLSelectElement, from: string): Promise<string> {
     const question = {
       title: 'Change the location?',

@@ -16,7 +16,7 @@ export interface Count {
 export interface KeptCount {
   /** What the last sitting left. */
   readonly before: Count | undefined;
-  /** Belongs after every change. False when it would go with the page: the device has no room for it. */
+  /** Belongs after every change. False when the count would go with the page: the device has no room for it. */
   keep(): Promise<boolean>;
 }
 
@@ -41,11 +41,11 @@ export async function keepCount(dialog: Dialog, read: () => Count | undefined): 
 
 const NOTHING = { counted: '', change: '', unit_cost: '' };
 
-/** A count of two thousand products just finds room. */
+/** The line without its empty texts, so that a count of two thousand products finds room. */
 const withoutEmpty = (line: AdjustedLine) =>
   Object.fromEntries(Object.entries(line).filter(([, value]) => value !== ''));
 
-/** Its answer was lost with the page, and the stock is right already. */
+/** Whether a count was posted although its answer was lost with the page: then the stock is right already. */
 async function isPosted(dialog: Dialog, id: string | undefined): Promise<boolean> {
   if (!id) return false;
   try {

@@ -28,12 +28,12 @@ import { type Count, keepCount } from './kept-count.ts';
 
 interface AdjustmentRequest extends ReviewedRequest {
   readonly lines: readonly AdjustedLine[];
-  /** By which it is sent again: under another review it would be another request. */
+  /** The road on which it is sent again: under another review it would be another request. */
   readonly calls: Transport | undefined;
 }
 
 export interface AdjustmentStart {
-  /** What is there is entered, not by how much it changed. Such a form goes on where the last one was left. */
+  /** People enter what is there, not by how much it changed. Such a form goes on where the last one was left. */
   readonly isCount: boolean;
   readonly instruction?: CommandDraft;
 }
@@ -192,7 +192,7 @@ const textsOf = ({ isCount, instruction }: AdjustmentStart): FormTexts => ({
   ...(instruction && { offline: 'Connect first. What you entered is kept. Nothing is saved yet.' }),
 });
 
-/** A dialog whose lines follow the stock when the server says that it has moved: while the person confirmed a count, or before that went out again. */
+/** The dialog of a count whose lines follow what was sold while the person confirmed it, or before it went out again. */
 const followingStock = (dialog: Dialog, follow: () => Promise<unknown>): Dialog => ({
   ...dialog,
   async post(...call) {

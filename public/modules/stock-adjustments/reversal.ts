@@ -14,7 +14,7 @@ interface GoodsReversal {
   /** Where the documents of the kind stand on the server. */
   readonly path: '/stock-adjustments' | '/delivery-challans';
   readonly title: Phrase;
-  /** What it does. */
+  /** Says what the reversal does. */
   readonly note: Phrase;
   readonly done: Phrase;
 }

@@ -50,14 +50,14 @@ interface DisposalDraft {
   proceeds_account_id: string;
 }
 
-/** What an action adds to the dialog that they share. */
+/** What entering, depreciating or disposing of an asset adds to the dialog that they share. */
 type Terms = Pick<ReviewForm, 'title' | 'terms' | 'fields' | 'note' | 'request' | 'accepts' | 'verify' | 'danger'> & {
-  /** Asked before it is sent. */
+  /** The question before the request is sent. */
   message(body: Fields): Phrase;
   notice: string;
 };
 
-/** For an asset that stands in the register. */
+/** The terms of an action on an asset that stands in the register. */
 type ExistingTerms = Omit<Terms, 'accepts' | 'notice'>;
 
 interface Opening {

@@ -33,7 +33,7 @@ interface Version {
   plan: Fields;
 }
 
-/** What an action adds to the dialog that they share. */
+/** What approving, controlling or revising a budget adds to the dialog that they share. */
 type Terms = Pick<ReviewForm, 'title' | 'fields' | 'request' | 'danger'> & {
   effect: string;
   question(request: ReviewedRequest): Phrase;

@@ -23,9 +23,9 @@ export interface ReversalDraft extends ReviewDraft {
   currency: string;
 }
 
-/** What the page behind the dialog does then. */
+/** What the page behind a reversal does at its end. */
 export interface ReversalEnds {
-  /** Lets it go on, once the document is taken back. */
+  /** Lets the page go on, once the document is taken back. */
   after?: (() => unknown) | undefined;
   /** The dialog was closed, whatever became of the document. */
   closed?: (() => unknown) | undefined;
@@ -63,10 +63,10 @@ const WORDS = {
   stock: ['Take this change of stock back?', 'The change of stock {number} is taken back.'],
 } as const;
 
-/** Under which its request is held while the outcome is open. */
+/** The kind under which the request of a reversal is held while its outcome is open. */
 export const reversalKind = (noun: DocumentReversal<ReversalDraft>['noun'], id: string) => `${noun}-reversal:${id}`;
 
-/** What is taken back counts on its own day. Money that moves only now is something new. */
+/** A warning where the reversal counts on an earlier day: money that moves only now is something new. */
 export const moneyNow = (reversalDay: string): string[] =>
   reversalDay < fiscalToday()
     ? ['Does money change hands today? Record a return or a refund instead: then it counts in the cash of today.']
@@ -75,7 +75,7 @@ export const moneyNow = (reversalDay: string): string[] =>
 /** Why a document is taken back; every such dialog asks for it in the same words. */
 export const REVERSAL_REASON = { refusal: 'Enter a written reason of up to 1,000 characters.' };
 
-/** Who takes back on the same day what was entered has mostly mistyped. */
+/** The field for the reason. Who takes back what was entered on the same day has mostly mistyped. */
 export const reversalReason = (day: string) =>
   day === fiscalToday() ? { ...REVERSAL_REASON, proposed: say('Entered by mistake') } : REVERSAL_REASON;
 

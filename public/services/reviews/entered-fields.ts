@@ -2,9 +2,9 @@
 export interface EnteredField {
   name: string;
   value: string;
-  /** What the list said for it. */
+  /** The words of the choice, where the field is a list. */
   label: string | undefined;
-  /** It stood there from the beginning. */
+  /** Nobody has typed the value: it stood there from the beginning. */
   isGiven?: boolean;
 }
 
@@ -32,7 +32,7 @@ const givenIn = (control: Control): string | undefined =>
     ? ([...control.options].find((option) => option.defaultSelected) ?? control.options[0])?.value
     : control.defaultValue;
 
-/** With `typedOnly`, what nobody has touched stays as the form gives it now. */
+/** Fills a form with what was entered before. With `typedOnly`, what nobody had touched stays as the form gives it now. */
 export function enterAgain(form: HTMLFormElement, entered: readonly EnteredField[], { typedOnly = false } = {}): void {
   // Lines of a table repeat their names.
   const left = [...entered];

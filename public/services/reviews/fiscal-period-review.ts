@@ -34,7 +34,7 @@ const ACTIONS = {
   },
 } as const;
 
-/** What the reviews say that change how the books are kept. */
+/** The texts of reviews that change how the books are kept. */
 export const ADMINISTRATION_TEXTS: FormTexts = {
   send: 'Review and confirm',
   retry: 'Retry same action',

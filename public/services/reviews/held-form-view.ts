@@ -34,9 +34,9 @@ export interface HeldFormView {
   focusFirst(): void;
 }
 
-/** Of the dialog, between its title and its end. */
+/** Everything in the dialog between its title and its end. */
 const PARTS = ':scope > :not(.dialog__head, .dialog__actions)';
-/** Sending it again would end in the same way. */
+/** Said of a request that never arrived, when sending it again would end in the same way. */
 const DISCARD_FIRST = 'The server doesn’t have this entry. Drop it under Pending submissions, then enter it again.';
 
 export function heldFormView<Request extends ReviewedRequest>(

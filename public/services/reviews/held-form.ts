@@ -62,7 +62,7 @@ export interface HeldForm<Request extends ReviewedRequest = ReviewedRequest>
   note?: string;
   /** The button takes something back that was posted. */
   danger?: boolean;
-  /** What that was: the dialog then says on which day. */
+  /** The document that is taken back: the dialog says on which day. */
   takesBack?: TakenBack | undefined;
   texts: FormTexts;
   /** The dialog's own controls are in the page; their fields already show a held request. */
@@ -75,7 +75,7 @@ export interface HeldForm<Request extends ReviewedRequest = ReviewedRequest>
   question?(request: Request): Question | undefined;
   /** Lets a request that can wait for the connection do so on this device (see `offline-commands-routes.ts`). */
   waits?(request: Request): Waiting;
-  /** What the dialog shows has changed when the server refuses. Otherwise the fields can be corrected and sent anew. */
+  /** A refusal ends the dialog, for what it shows has changed. Otherwise the fields can be corrected and sent anew. */
   endsWithRefusal?: boolean;
   /**
    * Follows a refusal because somebody else has changed the record meanwhile, once the dialog has closed. Whoever gives it has
@@ -96,7 +96,7 @@ export interface WrittenReason {
   max?: number;
   /** One line instead of three. */
   short?: boolean;
-  /** What mostly is the reason. */
+  /** The usual reason, which stands there at first. */
   proposed?: string;
   refusal: string;
 }
@@ -139,7 +139,7 @@ export interface Saved {
 
 /** How the person finds a request among the changes made offline, and what is said once it waits there. */
 export interface Waiting {
-  /** Its kind and details, joined by " · ". */
+  /** The kind of the request and its details, joined by " · ". */
   label: string;
   notice: Phrase;
 }
@@ -154,8 +154,9 @@ export type HeldRecord<Request extends ReviewedRequest = ReviewedRequest> = Revi
   ReviewIntent<Request & Entered>
 >;
 
-/** The request remembers what stood in the fields. */
+/** Part of every held request, so that a form that is opened later can show it. */
 export interface Entered {
+  /** What stood in the fields. */
   entered: readonly EnteredField[];
 }
 
@@ -284,7 +285,7 @@ export function openHeldForm<Request extends ReviewedRequest>(
   return modal;
 }
 
-/** What the form says of a posting. Whatever fails from here on, that is saved, and nothing may look as if it had to be sent again. */
+/** What the form says of a posting. Whatever fails here, that is saved, and nothing may look as if it had to be sent again. */
 function savedBy<Request extends ReviewedRequest>(form: HeldForm<Request>, answer: unknown, sent: Request): Saved {
   try {
     return form.saved(answer, sent);

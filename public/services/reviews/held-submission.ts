@@ -20,7 +20,7 @@ export interface ReviewedRequest {
 
 /** A request that the person has confirmed, kept until somebody knows what became of it. */
 export type ReviewIntent<Request extends ReviewedRequest = ReviewedRequest> = Readonly<Request> & {
-  /** It may have been saved. Never taken back: a later refusal says nothing about the first sending. */
+  /** The request may have been saved. Stays so: a later refusal says nothing about the first sending. */
   uncertain: boolean;
   /** Why its last sending told nothing, for whoever opens the form again. */
   failure: string;
@@ -169,12 +169,12 @@ async function prepare<Request extends ReviewedRequest>({
   }
 }
 
-/** A late refusal says nothing about the first sending, but the server knows by its key whether it ever took the request. */
+/** Whether the server never took the request, by its key: a late refusal alone says nothing about the first sending. */
 async function wasNeverTaken({ method = 'POST', path, body, key }: ReviewedRequest): Promise<boolean> {
   return key ? wasRefused({ method, path, body, headers: { 'Idempotency-Key': key } }, getFromServer) : false;
 }
 
-/** Sends a copy, so that nothing that is added on the way changes what is kept. */
+/** Sends a copy of a request, so that nothing that is added on the way changes what is kept. */
 export function sendThrough(transport: Transport, { method, path, body, key }: ReviewedRequest): Promise<unknown> {
   const copy = structuredClone(body);
   const keyed = key ? [{ headers: { 'Idempotency-Key': key } }] : [];

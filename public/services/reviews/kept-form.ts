@@ -36,13 +36,13 @@ export interface KeptForm<Line = unknown> {
 interface Kept<Line> extends Pick<FormDraft<Line>, 'of'> {
   /** Something was sent by this form that is still open: it shows that. */
   readonly isSent: boolean;
-  /** Those of the form, as they are now. */
+  /** The lines of the form, as they are now. */
   lines(): readonly Line[];
   /** Leaves an earlier one where it is, for whoever means that one. */
   isMeant?(draft: FormDraft<Line>): boolean;
 }
 
-/** Of those that nobody came back to, no more are kept. */
+/** So many drafts are kept that nobody has come back to. */
 const MOST = 8;
 
 /** Takes up the latest that was left, and keeps the others beside it. In a second tab nothing is kept. */
@@ -85,7 +85,7 @@ export async function keepForm<Line>(
   };
 }
 
-/** What the next form of its kind begins with. */
+/** The change that somebody corrects: the next form of its kind begins with it. */
 const refusedEntry = () => liveSaleReview<OfflineCommand>(window, 'refused-offline', signedIn());
 
 /** Gives a change that the server refused back to its form, which somebody then opens. It stays until the form was sent. */
@@ -93,7 +93,7 @@ export function correctOffline(command: OfflineCommand): void {
   refusedEntry().intent = command;
 }
 
-/** What somebody has asked to correct on another page. */
+/** The kind of change that somebody has asked to correct on another page. */
 export const refusedKind = (): string | undefined => refusedEntry().intent?.kind;
 
 export function takeRefused<Line>(form: string): FormDraft<Line> | undefined {
@@ -112,7 +112,7 @@ export function beginAgain(form: HTMLFormElement, kept: KeptForm | undefined): v
   enterAgain(form, kept.before.fields, { typedOnly: kept.typedOnly === true && !kept.before.corrects });
 }
 
-/** Belongs after it, once the form is complete: closing it asks first, as if it had just been typed. */
+/** Says that an entry is unfinished, once its form is complete. Closing that asks first, as if everything had just been typed. */
 export function tellUnfinished(form: HTMLFormElement, title: Phrase): void {
   form.dispatchEvent(new Event('input', { bubbles: true }));
   toast(['You have not finished this entry: {form}', { form: say(title) }]);

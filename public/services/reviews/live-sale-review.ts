@@ -4,7 +4,7 @@ import { onRelease } from '../../shared/release-events.ts';
 
 /** What a form holds of its submission. It outlives the form, so the next one of its kind finds it. */
 export interface ReviewRecord<Intent = unknown> {
-  /** For whom it is held; null once they have gone. */
+  /** Names for whom the request is held; null once they have gone. */
   identity: readonly unknown[] | null;
   /** The confirmed request whose outcome isn't known yet. */
   intent: Intent | null;

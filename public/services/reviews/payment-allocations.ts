@@ -25,7 +25,7 @@ export interface PaymentAllocation extends AllocationRow {
   readonly kind: OpenDocument['kind'];
 }
 
-/** So many documents a payment settles at most. */
+/** The most documents that one payment settles. */
 export const MAX_ALLOCATIONS = 20;
 /** The largest amount that a book can hold. */
 const MAX_MINOR = 2n ** 63n - 1n;

@@ -14,7 +14,7 @@ export interface PaymentSource {
 }
 
 export interface PaymentSourceFields {
-  /** Fails while no account is chosen. */
+  /** The account and the reference as they stand there. Fails while no account is chosen. */
   read(): PaymentSource;
   freeze(isFrozen: boolean): void;
 }

@@ -17,7 +17,7 @@ export interface ScheduleDraft extends ReviewDraft {
   /** The day of the first entry. */
   date: string;
   max_runs: number;
-  /** Each time, in minor units. */
+  /** The amount of each entry, in minor units. */
   amount_minor: string;
   frequency: string;
   title: string;

@@ -2,15 +2,15 @@ import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { fieldsOf } from '../answers/answer-reading.ts';
 
-/** What is to be taken back: its own day, and its id where money moved by it. */
+/** A document that is to be taken back: its day, and its id where money moved by it. */
 export interface TakenBack {
   readonly day: string;
   readonly id?: string | undefined;
 }
 
 /**
- * The day on which the server would take it back: mostly its own, so that no month has one without the other. While it can't say,
- * it is that one: a form that sends another day along is told.
+ * The day on which the server would take a document back: mostly the document's own, so that no month has one without the other.
+ * Without an answer it is that one, too: the server refuses a form that says another day.
  */
 export async function reversalDay({ get }: Pick<Transport, 'get'>, { day, id }: TakenBack): Promise<string> {
   const asked = new URLSearchParams({ day, ...(id && { id }) });

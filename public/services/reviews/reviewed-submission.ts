@@ -38,13 +38,13 @@ export interface ReviewedSubmission<Draft extends object> {
    * they bring. Without a kind it is forgotten when the dialog closes.
    */
   kind?: string;
-  /** For whom it is held; by default for the session, the business and the sign-in. */
+  /** Names for whom the request is held; by default for the session, the business and the sign-in. */
   identity?: readonly unknown[];
   /** Has the server review the request first. A draft with a review of its own is always confirmed there. */
   operation?: string;
   /** Whether the page that opened the dialog is still there. */
   parentActive?: () => boolean;
-  /** Also a locked book forgets what is held, when the dialog closes with it. */
+  /** The held request is forgotten with a locked book, too, when that closes the dialog. */
   forgetsWithLease?: boolean;
   /** The dialog was closed, whatever became of the request. */
   closed?: (() => unknown) | undefined;
@@ -62,18 +62,18 @@ export interface Opening<Draft> {
   draft: Draft;
   /** A request is held, so the records may already show what it did. */
   held: boolean;
-  /** What the held request says. A field without a name is filled from it. */
+  /** The body of the held request. A field without a name is filled from it. */
   sent: ReviewedRequest['body'] | undefined;
   get: Transport['get'];
 }
 
-/** One dialog. Markup comes from `html`. */
+/** What the dialog of a reviewed submission shows and sends. Markup comes from `html`. */
 export interface ReviewForm extends HeldForm {
   /** Begins the key of a new request, such as `asset-`. Without it and a key of the request's own, the road makes one. */
   key?: string;
 }
 
-/** What every reversal of a document says. */
+/** The texts of every reversal of a document. */
 export const REVERSAL_TEXTS: FormTexts = {
   send: 'Take it back',
   retry: 'Retry same reversal',

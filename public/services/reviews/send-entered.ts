@@ -24,7 +24,7 @@ export interface FormSending<Request extends ReviewedRequest> {
   readonly place: FormPlace;
   readonly record: HeldRecord<Request>;
   readonly form: HeldForm<Request>;
-  /** By which a change that waits on this device finds its form again. */
+  /** The name by which a change that waits on this device finds its form again. */
   readonly name: string;
   readonly sheet: HTMLFormElement;
   readonly draft: KeptForm | undefined;
@@ -33,7 +33,7 @@ export interface FormSending<Request extends ReviewedRequest> {
 const MAY_BE_SAVED = 'Reconnect before sending this again: it may be saved already.';
 const WAITS =
   'Saved on this device. Not posted yet. It is sent to the server when the connection returns, and listed under Changes made offline until then.';
-/** A browser without a PIN writes nothing down. */
+/** Said in place of `WAITS` in a browser without a PIN, which writes nothing down. */
 const WAITS_IN_PAGE =
   'Not posted yet, and kept only by this page: leave it open. It is sent to the server when the connection returns, and listed under Changes made offline until then.';
 
@@ -45,7 +45,8 @@ export async function sendEntered<Request extends ReviewedRequest>(
   const { active } = place;
   const { texts, waits } = form;
   // Fields that are switched off have no value.
-  const [typed, entered] = [new FormData(sheet), enteredIn(sheet)];
+  const typed = new FormData(sheet);
+  const entered = enteredIn(sheet);
   let sent: Request | undefined;
   let problem: unknown;
   let waiting: Press<Request>['waiting'];

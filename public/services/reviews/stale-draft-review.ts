@@ -6,7 +6,7 @@ import { accountTitle } from '../ledger/account-name.ts';
 export type DraftRevision = Readonly<Record<string, unknown>> & { readonly lines?: readonly DraftLine[] };
 type DraftLine = Readonly<Record<string, unknown>>;
 
-/** As the server lists them. */
+/** An account as the server lists it. */
 type Account = Readonly<Record<string, unknown>>;
 
 /** A label and what it names. */

@@ -71,7 +71,7 @@ const readRule = recordOf(
   UNAVAILABLE,
 );
 
-/** Nothing where the business has no rules. */
+/** The rules by which tax is kept back from a supplier; undefined where the business has none. */
 export async function readWithholding(
   { get }: Pick<OwnedWorkflow, 'get'>,
   supplierId: string,
@@ -85,7 +85,7 @@ export async function readWithholding(
   return { currency, rules, section, filerStatus, taxNumber };
 }
 
-/** By what is kept back. The id is that of the new certificate. */
+/** The rule by which tax is kept back, and for whom. The id is that of the new certificate. */
 interface Deduction {
   readonly id: string;
   readonly rule_id: string;
@@ -100,7 +100,7 @@ export interface SharedPayment {
   readonly withholding?: Deduction & { readonly amount: string };
 }
 
-/** In the list of sections. */
+/** The choice in the list of sections that keeps no tax back. */
 const NOTHING = '@nothing';
 
 /** The fields of a payment's dialog. `date` is the day that stands in it at first. */
@@ -125,7 +125,7 @@ const sectionsOn = ({ rules }: WithholdingTerms, day: string) => [
   ...new Set(rules.filter((rule) => isInForce(rule, day)).map(({ section }) => section)),
 ];
 
-/** What it was last time, or the only one. Where there are several, the person decides. */
+/** The section that is chosen at first: that of the last payment, or the only one. Among several the person decides. */
 function proposed(terms: WithholdingTerms, day: string): string {
   const sections = sectionsOn(terms, day);
   const [only = NOTHING] = sections;
@@ -146,7 +146,7 @@ export interface WithholdingFields {
   preview(): void;
   /** What the supplier gets of an amount, and what is kept back. Fails while that isn't settled. */
   split(gross: string, day: string): SharedPayment;
-  /** The same without the amounts, for a payment that is posted; undefined where no section is chosen for it. */
+  /** The rule without the amounts, for a payment that is posted; undefined where no section is chosen for it. */
   deduction(gross: string, day: string): Deduction | undefined;
 }
 
@@ -167,7 +167,7 @@ export function withholdingFields(
   const line = part(form, '[data-withheld]');
   let offeredFor = entered().day;
 
-  /** The sections of another day are others. That nothing is withheld stays chosen only where there was a choice. */
+  /** Offers the sections of a day. That nothing is withheld stays chosen only where there was a choice. */
   function offer(day: string): void {
     if (day !== offeredFor && financialDate(day)) {
       const isChosen = section.value === NOTHING && sectionsOn(terms, offeredFor).length > 0;

@@ -20,9 +20,12 @@ import { finishSave } from './finish-save.ts';
 
 const CLASSES = Object.keys(CLS) as AccountClass[];
 const CLASS_CHOICES: readonly Choice[] = CLASSES.map((kind) => [kind, CLS[kind].label]);
-/** Where it isn't the first: only suppliers' bills move accounts payable, and no tips that are kept for the staff. */
+/**
+ * Under what a new account of a class mostly stands, where that isn't the first of its list: accounts payable are moved by bills
+ * alone, and tips belong to the staff.
+ */
 const USUAL_SUBS: Readonly<Partial<Record<AccountClass, string>>> = { liability: 'Accrued Expense' };
-/** A head that came from the server has none of them until somebody chooses. */
+/** What an account may stand under. One that came from the server stands under nothing until somebody chooses. */
 const subChoices = (kind: AccountClass, chosen = CLS[kind].sub[0]): readonly Choice[] => [
   ...(CLS[kind].sub.includes(chosen ?? '') ? [] : [[chosen ?? '', chosen || '—'] as const]),
   ...CLS[kind].sub.map((sub): Choice => [sub, sub]),

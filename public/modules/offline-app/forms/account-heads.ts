@@ -31,7 +31,7 @@ declare module '../context.ts' {
 
 const SYSTEM_HEADS: readonly string[] = ['1000', '1100', '1200', '2000', '3100', '3900', '4000', '5000'];
 
-/** They are on the server whether this device has heard of them or not. */
+/** The codes of the standard chart are taken on the server, whether this device has heard of them or not. */
 const STANDARD = DEFAULT_CHART.map(({ code }) => Number(code));
 
 /** Codes go up in tens from the first of their class, and never reach the next class. */
@@ -42,7 +42,7 @@ export function installAccountHeads(shell: Shell): AccountHeadFunctions {
   const { D } = shell;
   const isProtectedHead = (head: AccountHead | null | undefined) => SYSTEM_HEADS.includes(head?.c ?? '');
 
-  /** Those whose deletion waits: the server still has them, and would take another one for them. */
+  /** Accounts whose deletion waits: the server still has them, and would take a new one with such a code for them. */
   const leaving = () => D.acctTombs ?? [];
 
   function nextAccountCode(kind: AccountClass): string | null {
@@ -57,7 +57,7 @@ export function installAccountHeads(shell: Shell): AccountHeadFunctions {
     return false;
   }
 
-  /** Why the head can't become that, if it can't. */
+  /** Why an account can't be changed as the person wants; undefined when it can. */
   function problemWith(head: AccountHead, { code, name, kind }: AccountEdit): string | undefined {
     if (!name) return 'Enter an account name';
     if (!code) return 'Enter an account code';

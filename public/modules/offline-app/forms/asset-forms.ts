@@ -109,5 +109,5 @@ export function installAssetForms(shell: Shell): object {
   return {};
 }
 
-/** With an id from the start, a record never passes for that of another device which gave the same number. */
+/** What every new record begins with. By its id it never passes for that of another device which gave the same number. */
 const marksOfNew = ({ newUid }: Shell) => ({ uid: newUid(), fresh: true });

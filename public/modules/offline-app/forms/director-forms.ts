@@ -125,7 +125,7 @@ export function installDirectorForms(shell: Shell): object {
 
   // Large entries
 
-  /** Those since the last review, and up to when this one will reach; or why they can't be listed. */
+  /** The large entries since the last review, and up to when this one will reach; or why they can't be listed. */
   function largeEntries(): Listed | { readonly reason: Phrase } {
     const srv = state.directorLast?.srv ?? { state: S.online ? 'loading' : 'offline' };
     if (srv.state !== 'ready' || !srv.entries.ok) return { reason: directorUnavailable(srv, 'entries') ?? 'Loading…' };

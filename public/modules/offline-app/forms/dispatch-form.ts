@@ -22,7 +22,7 @@ import type { Shell } from '../context.ts';
 import { finishSave } from './finish-save.ts';
 import { type NewDocument, serverDocuments } from './server-documents.ts';
 
-/** One dispatch at a time. */
+/** The key of the dispatch whose outcome is open: there is one at a time. */
 const DISPATCH = 'dispatch';
 
 const TEXTS = {
@@ -212,7 +212,7 @@ function requestOf(shell: Shell, dispatch: Dispatch): NewDocument {
 
 const quantityOf = ({ moves }: UnsettledDocument): string => moves[0]?.q.replace('-', '') ?? '';
 
-/** With the record of an unsettled document, which may have gone from the list. */
+/** The choices with the record that an unsettled document names: it may have gone from the list. */
 const withHeld = (choices: readonly Choice[], code: string, name: string): readonly Choice[] =>
   !code || choices.some(([value]) => value === code) ? choices : [...choices, [code, name]];
 

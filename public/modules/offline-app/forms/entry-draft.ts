@@ -35,7 +35,7 @@ export interface EntryDraft {
   readonly edited?: Meant;
   /** The sale whose goods come back, as `returnInv` names it. */
   readonly sale?: string;
-  /** What stands in the fields, by their ids and in their order; of a record that is edited, what isn't as it was. */
+  /** The contents of the fields, by their ids and in their order. Of a record that is edited, only what was changed. */
   readonly fields: readonly (readonly [id: string, content: string | boolean, chosen?: Meant | null])[];
 }
 
@@ -49,7 +49,7 @@ interface Meant {
 const LISTS = ['accounts', 'customers', 'suppliers', 'items'] as const;
 type Named = AccountHead | Party | StockItem;
 
-/** The first keeps its words itself, and what somebody earns is left on no device that others use. */
+/** Forms that keep their words themselves, or say what somebody earns: that is left on no device that others use. */
 const NOT_KEPT = ['aientry', 'employee'];
 const NOTE = 'entryDraft';
 /** A storage that gives no answer keeps nobody from saving. */
@@ -60,7 +60,7 @@ export function installEntryDraft(shell: Shell): EntryDraftFunctions {
   const [sheet, body] = [$('#formSheet'), $('#formBody')];
   let form: { kind: FormKind; edited: object | undefined } | undefined;
   let draft: EntryDraft | undefined;
-  /** Of the last visit, until the person goes on with it or gives it up. */
+  /** The entry of the last visit, until the person goes on with it or gives it up. */
   let left: EntryDraft | undefined;
   let isRead = false;
   const keeper = createDraftKeeper('entry-form', () => draft ?? left);

@@ -19,7 +19,7 @@ export interface EntryFormFunctions {
   openForm(kind: string, record?: object): void;
   /** Opens the form of the customer, supplier or item with that code. */
   openEditor(kind: string, code: string): void;
-  /** What was entered is settled, and the sheet shows something else now: nothing is left to save. */
+  /** Belongs where the sheet shows something else than fields: what was entered is settled, and nothing is left to save. */
   endForm(): void;
   /** The form can't be saved before somebody knows what became of an earlier entry: says so, and leads there. */
   tellEarlierEntry(): void;
@@ -37,7 +37,7 @@ const EDITED_LISTS = { customer: 'customers', supplier: 'suppliers', item: 'item
 
 type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement | HTMLButtonElement;
 const CONTROLS = 'input, select, textarea, button';
-/** Where Enter leads. Of chips, the chosen one stands for all; from long texts no Enter leads on. */
+/** Fields to which Enter leads. Of chips, the chosen one stands for all; from long texts no Enter leads on. */
 const FIELDS = 'input:not([type="radio"]:not(:checked)), select';
 
 export function installEntryForms(shell: Shell): EntryFormFunctions {
@@ -50,7 +50,7 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
   /** How many forms were asked for: only the last one opens. */
   let asked = 0;
 
-  /** What is owed, taxed and withheld stands in the device book, and forms say it. */
+  /** Opens a form once the device book is there: forms say what is owed, taxed and withheld. */
   function openForm(kind: string, record?: object): void {
     asked += 1;
     if (isBookOpening()) void openLater(kind, record);
@@ -58,7 +58,8 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
   }
 
   async function openLater(kind: string, record?: object): Promise<void> {
-    const [owner, own] = [businessOwner(), asked];
+    const owner = businessOwner();
+    const own = asked;
     shell.toast('Opening your books…');
     await deviceBookOpened();
     if (owner.holds() && own === asked) showForm(kind, record);

@@ -5,7 +5,7 @@ import type { Shell } from '../context.ts';
 interface SavedRecord {
   /** Said once the book is stored. A document that the server or the device book has already says so itself. */
   message?: Phrase | undefined;
-  /** Where it stands now. */
+  /** The page on which the record stands now. */
   page?: string | undefined;
   /** The form it was entered in, and its code, for who waits for it elsewhere. */
   added?: readonly [kind: string, code: string] | undefined;

@@ -30,7 +30,7 @@ export function installItemValuation(shell: Shell): object {
   const box = (name: string) => $<HTMLInputElement>(`#${fieldId(name)}`);
   const typed = (name: string) => box(name)?.value.trim() ?? '';
 
-  /** The upload waits for the same quantities. */
+  /** How much opening stock of an item waits for its cost. The upload waits for the same quantities. */
   function waitingQuantity({ so, oq, s }: StockItem): bigint {
     try {
       return so ? 0n : documentMoney.signedQuantity(oq ?? s);

@@ -19,7 +19,7 @@ export interface LocalDocumentFunctions {
   keptByPage(): string;
   /** Why the engine took no sale, for the person. */
   saleRefusalText(reason: string | undefined): string;
-  /** The same for a purchase or a payment. */
+  /** Why the engine took no purchase or payment, for the person. */
   refusalText(reason: string | undefined): string;
 }
 

@@ -16,7 +16,7 @@ import type { Shell } from '../context.ts';
 import { normName } from '../lookups.ts';
 import { finishSave } from './finish-save.ts';
 
-/** What makes the two forms differ. */
+/** What makes the form of a customer differ from that of a supplier. */
 const PARTIES = {
   customers: {
     kind: 'customer',

@@ -43,7 +43,7 @@ const TEXTS = {
 };
 
 const RETURNED = '{number} · Returned {amount} against {sale}';
-/** By where the server took the money from. */
+/** How the money goes back to the customer, by where the server took it from. */
 const GIVEN_BACK: Readonly<Record<string, string>> = {
   cash: '{number} · Returned against {sale} · Give back {amount} in cash',
   bank: '{number} · Returned against {sale} · Give back {amount} through the bank',
@@ -68,7 +68,7 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
     return returnInv.startsWith('u:') ? shell.invByUid(returnInv.slice(2)) : shell.invByNo(returnInv);
   }
 
-  /** Where no screen shows what waits for approval, only those are offered a return who approve it themselves. */
+  /** Whether the person is offered returns. Where no screen shows what waits for approval, only who approves it themselves is. */
   function mayReturn(): boolean {
     const access = globalThis.ZarlenBusinessAccess;
     if (!access) return true;
@@ -76,7 +76,7 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
     return isDecided && access.may('POST', '/returns');
   }
 
-  /** Null after the person was told what is wrong. */
+  /** The return as it is sent; null after the person was told what is wrong. */
   function requestOf(sale: SalesInvoice, lines: readonly ReturnedLine[], reason: string): NewDocument | null {
     const refuse = (problem: Phrase) => {
       shell.toast(problem);

@@ -33,7 +33,7 @@ interface OpenLine {
 const ALL_BACK = 'Everything on this document was returned already.';
 const NOTHING = /^0*(?:\.0*)?$/;
 
-/** The goods of a sale, each with the quantity that comes back. `unsettled` is the return of it that was sent and has no answer. */
+/** The goods of a sale, each with the quantity that comes back. `unsettled` gives its return that was sent and has no answer. */
 export function returnedGoodsField(
   shell: Shell,
   sale: SalesInvoice,
@@ -62,7 +62,7 @@ export function returnedGoodsField(
   };
 }
 
-/** What of the sale hasn't come back yet, and all of it while a return is unsettled. Its lines of one item are one. */
+/** The goods of a sale that haven't come back yet; all of them while a return is unsettled. Lines of the same item are one. */
 function openLines(shell: Shell, sale: SalesInvoice, isUnsettled: boolean): OpenLine[] {
   const earlier = isUnsettled ? [] : (shell.D.returns ?? []);
   const returned = earlier
@@ -70,7 +70,9 @@ function openLines(shell: Shell, sale: SalesInvoice, isUnsettled: boolean): Open
     .flatMap(({ back = [] }) => back);
   const lines = new Map<string, OpenLine>();
   for (const { c, n, q, qText } of linesOf(sale)) {
-    const [quantity, { sold: before } = { sold: 0n }] = [readQuantity(qText ?? q), lines.get(c)];
+    const quantity = readQuantity(qText ?? q);
+    const known = lines.get(c);
+    const before = known ? known.sold : 0n;
     const sold = quantity === null || before === null ? null : before + quantity;
     lines.set(c, { c, n, sold, left: sold });
   }
@@ -101,7 +103,8 @@ function readLine(shell: Shell, id: string, line: OpenLine): ReturnedLine | unde
   if (decimalUnits(typed, 4) === undefined) {
     return refuse(['Return quantity for {code}: use a number with up to four decimal places', { code }]);
   }
-  const [returned, { sold, left }] = [readQuantity(typed), line];
+  const returned = readQuantity(typed);
+  const { sold, left } = line;
   if (returned === null || sold === null || left === null) {
     return refuse('Return quantity is invalid or unavailable');
   }
@@ -117,7 +120,7 @@ function readLine(shell: Shell, id: string, line: OpenLine): ReturnedLine | unde
 
 const nameOf = (shell: Shell, { c, n }: OpenLine) => shell.item(c)?.n ?? n ?? c;
 
-/** Sales of other devices have their lines as the server posted them. */
+/** The lines of a sale. Those of other devices' sales are as the server posted them. */
 const linesOf = ({ ln, sln }: SalesInvoice) => (ln?.length ? ln : (sln ?? []));
 
 const atLeastZero = (quantity: bigint) => (quantity > 0n ? quantity : 0n);

@@ -40,7 +40,7 @@ export interface PostedDocument {
   sent: UnsettledDocument;
   number: string;
   minor: bigint;
-  /** What the server told of it. */
+  /** What the server told of the document. */
   answer: Answer;
   /** The form is still open. */
   isShown: boolean;
@@ -90,7 +90,7 @@ export function serverDocuments(shell: Shell, { number, amount, date, texts }: S
 
   const isShown = () => mark?.isConnected === true && $('#formSheet')?.classList.contains('on') === true;
 
-  /** Belongs after the form is drawn. */
+  /** Belongs after every drawing of the form: locks it while its document is unsettled. */
   function open(of: string): void {
     mark = $('#formBody > *');
     if (unsettled(of)) lock();
@@ -161,7 +161,7 @@ export function serverDocuments(shell: Shell, { number, amount, date, texts }: S
     return null;
   }
 
-  /** Fails with a sentence where the answer doesn't prove that this very document was posted. */
+  /** The amount that the server posted. Fails with a sentence where the answer doesn't prove that it was this very document. */
   function amountOf(answer: Answer, { body, currency }: Pick<UnsettledDocument, 'body' | 'currency'>): bigint {
     const { id, currency: told = currency } = answer;
     const money = globalThis.Money;
@@ -203,11 +203,11 @@ export function serverDocuments(shell: Shell, { number, amount, date, texts }: S
   };
 }
 
-/** What browsers say of a lost line is no sentence for a shopkeeper. */
+/** An error that a shopkeeper understands, in place of what browsers say of a lost line. */
 const inPlainWords = (error: unknown) =>
   gotNoAnswer(error) ? new Error(say('the server could not be reached')) : error;
 
-/** The server says that it never posted this document: no earlier sending has arrived. */
+/** Whether the server says that it never posted the document, so that no earlier sending has arrived. */
 async function isAbsent(path: string, id: unknown): Promise<boolean> {
   const failure = await globalThis.ZarlenUploader?.get(`${path}/${id}`).then(
     () => null,

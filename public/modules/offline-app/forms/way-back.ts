@@ -15,13 +15,14 @@ declare module '../context.ts' {
   interface ShellFunctions extends WayBackFunctions {}
 }
 
+/** How somebody came to the form that is open. */
 interface Way {
-  /** Of the form that was opened. */
+  /** The form that was opened, by its key. */
   readonly kind: string;
   readonly record: string | undefined;
   /** The form from which it was opened; undefined: the counter. */
   readonly from: EntryDraft | undefined;
-  /** Its first element: once another form was opened, nobody comes back this way. */
+  /** The first element of the opened form: once another one stands there, nobody comes back this way. */
   mark: Element | null;
 }
 
@@ -32,7 +33,7 @@ export function installWayBack(shell: Shell): WayBackFunctions {
   /** The way that led to the open form. */
   const last = () => (ways.at(-1)?.mark === mark() ? ways.at(-1) : undefined);
 
-  /** As if a person had chosen it: figures that depend on it follow. */
+  /** Chooses a record in the first list that offers it, as a person would: figures that depend on it follow. */
   function choose(code: string | undefined): void {
     const field = code && $$<HTMLSelectElement>('#formBody select').find((select) => isOffered(select, code));
     if (!field) return;

@@ -3,7 +3,7 @@ import { documentMoney } from '../../../services/values/shell-document-money.ts'
 import { listen } from '../../../shared/events.ts';
 import type { Shell } from '../context.ts';
 
-/** Cash or bank below zero is nearly always a receipt that nobody entered. */
+/** Warns of cash or bank below zero, which is nearly always a receipt that nobody entered. */
 export interface CashWarningFunctions {
   /** Belongs after every save: says once which accounts have fallen below zero. */
   warnIfCashBelowZero(): void;
@@ -13,7 +13,7 @@ declare module '../context.ts' {
   interface ShellFunctions extends CashWarningFunctions {}
 }
 
-/** After the toast of the save itself. */
+/** The warning comes after the toast of the save itself. */
 const WARN_AFTER_MS = 2_400;
 const BELOW = '⚠ Below zero: {accounts} — a receipt may be missing, or this was paid from the wrong account';
 
@@ -23,7 +23,7 @@ export function installCashWarning(shell: Shell): CashWarningFunctions {
   const cashNegativeSeen = new Set<string>();
   listen(platform.page, 'zarlen:tenant-reset', () => cashNegativeSeen.clear());
 
-  /** Null when the device book can't say. */
+  /** What an account holds; null when the device book can't say. */
   function balanceOf(code: string): bigint | null {
     try {
       return shell.accountNaturalMinor(code);

@@ -23,7 +23,7 @@ declare module '../context.ts' {
 export function installLocalPayments(shell: Shell): LocalPaymentFunctions {
   const { $, D } = shell;
 
-  /** In the currency's decimals of that day, grouped for the eye. */
+  /** An amount with the decimals that its currency had on that day, grouped for the eye. */
   function amountOf(minor: unknown, currency: string, day: string): string {
     const money = globalThis.Money;
     if (!money) throw new Error(say('Exact currency amounts are unavailable'));

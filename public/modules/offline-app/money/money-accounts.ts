@@ -10,7 +10,7 @@ import type { Movement } from './money-movements.ts';
 /** What a form needs to know of an account. */
 export type Account = Pick<AccountHead, 'c' | 'n' | 'uid'>;
 
-/** What the system itself posts to is seldom paid or earned by hand; but for these. */
+/** Accounts that people pay or earn by hand although the system posts to them, too. */
 const PAID_BY_HAND: readonly string[] = [
   SystemAccount.SalesRevenue,
   SystemAccount.SalariesExpense,
@@ -22,7 +22,7 @@ const SELDOM_PAID = codesOf((role) => !PAID_BY_HAND.includes(role));
 
 const ADVANCES = codesOf((role) => role === SystemAccount.EmployeeAdvances);
 
-/** The business's cash and bank accounts. None where the device book isn't open to the person: then nothing can be posted either. */
+/** The cash and bank accounts. None where the device book isn't open to the person: then nothing can be posted either. */
 export function moneyAccounts(): (SpokenAccount & Account)[] {
   try {
     return cashSources().map(({ id, code, name, moneyKind }) => {

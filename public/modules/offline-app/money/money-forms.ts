@@ -40,13 +40,13 @@ declare module '../context.ts' {
 }
 
 const KINDS = Object.keys(MOVEMENTS) as MoneyFormKind[];
-/** As the reader of sentences calls them. */
+/** The forms as the reader of sentences calls them. */
 const SPOKEN_KINDS = { payment: 'payout', receipt: 'payin', transfer: 'xfer' } as const;
 const REVIEW = 'Review transaction type, party, amount, {currency}, date and both accounts before saving.';
 
 export function installMoneyForms(shell: Shell): MoneyFormFunctions {
   const { $, S, FORMS_STATE: FORMS } = shell;
-  /** For the form that opens next. */
+  /** The words with which the next form opens. */
   let ENTRY_PREFILL = '';
   let post: JournalPoster | undefined;
 
@@ -70,7 +70,7 @@ export function installMoneyForms(shell: Shell): MoneyFormFunctions {
     return ['The words suggest another transaction type. Confirm the selected type and choose the correct accounts.'];
   }
 
-  /** As it was typed: the rules of the voucher read it. */
+  /** Gives the amount as it was typed: the rules of the voucher read it. */
   const amountField: Field<string> = {
     draw: moneyField('Amount').draw,
     read(id) {
@@ -224,11 +224,11 @@ function entryOf(shell: Shell, kind: MoneyFormKind, entered: EnteredMovement) {
   };
 }
 
-/** The entry has no other place for the name of whoever isn't in the khata. */
+/** The narration with the name of whoever isn't in the khata: the entry has no other place for it. */
 const withName = (memo: string, party: string) =>
   normName(memo).includes(normName(party)) ? memo : `${memo} · ${party}`;
 
-/** What the books say where the person said nothing. They are kept in English, whatever the screen speaks. */
+/** The narration where the person wrote none. Books are kept in English, whatever the screen speaks. */
 function narrationOf(kind: MoneyFormKind, debit: string, credit: string, party: string): string {
   if (kind === 'xfer') return `Transfer from ${credit} to ${debit}`;
   const isOut = kind === 'payout';

@@ -22,12 +22,12 @@ declare module '../context.ts' {
 
 interface Movement {
   readonly title: string;
-  /** What the other account is. */
+  /** The class of the account that stands against the money. */
   readonly class: AccountClass;
-  /** Under what it may stand there; anywhere when absent. */
+  /** The groups of that class under which the account may stand; any when absent. */
   readonly subs?: readonly string[];
   readonly isMoneyIn?: true;
-  /** The account that stands there at first. Without it, the first of the chart. */
+  /** The code of the account that is chosen at first. Without it, the first of the chart. */
   readonly usual?: string;
 }
 

@@ -8,7 +8,7 @@ export type PartyForm = 'rcpt' | 'pay';
 /** The two fields for accounts, in the order in which people think of them. */
 export type AccountPlace = 'first' | 'second';
 
-/** What makes the three forms differ. */
+/** What makes the forms for money out, money in and transfers differ. */
 export interface Movement {
   title: string;
   subtitle: string;
@@ -20,9 +20,9 @@ export interface Movement {
   against: readonly AccountClass[];
   /** The counterparty's field. */
   party?: string;
-  /** Whose names lead to which form instead. The first that fits counts. */
+  /** People whose balance such money moves, with what it is then and the form for it. The first list with that name counts. */
   parties: readonly (readonly [list: 'customers' | 'suppliers', label: string, form?: PartyForm])[];
-  /** What the money of a party is not. */
+  /** What the money of such a person is not, in the sentence that leads to that form. */
   isNot: string;
   /** The way to the party's form, for whoever came here for it. */
   road?: { question: string; button: string; form: PartyForm };

@@ -95,7 +95,7 @@ function sourceField(label: string): Field<CashSource> {
   };
 }
 
-/** None where the device book isn't open to the person: then nothing can be posted either. */
+/** The cash and bank accounts. None where the device book isn't open to the person: then nothing can be posted either. */
 function readSources(): CashSource[] {
   try {
     return cashSources();

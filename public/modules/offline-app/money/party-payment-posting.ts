@@ -89,7 +89,7 @@ export function partyPaymentPosting(shell: Shell): PartyPaymentPosting {
     return true;
   }
 
-  /** False when the person is asked first, or when nobody knows what the account holds. */
+  /** Whether the account holds the money, or the person wants the payment all the same. False when they are asked first. */
   function mayBePaid({ party, date, amount, source }: EnteredPayment): boolean {
     const { code, moneyKind } = source;
     let balance: bigint;
@@ -169,7 +169,7 @@ function chosenDocument(
   return openDocuments(party.uid, kind === 'rcpt' ? 'customer' : 'supplier').find(({ id }) => id === document);
 }
 
-/** False for who was added a moment ago and comes with the download: until then the book would keep the payment as one that waits. */
+/** Whether the book can post for a party. Who was added a moment ago comes with the next download; payments would wait for it. */
 function isInDeviceBook(id: string): boolean {
   const db = globalThis.ZarlenDB?.db;
   return !db || db.get('SELECT 1 FROM parties WHERE id = ?', [id]) !== undefined;

@@ -138,7 +138,7 @@ function showHeard(area: HTMLElement, entry: SpokenEntry, problems: readonly Phr
   }
 }
 
-/** One sentence a line. */
+/** Puts a note with these sentences, each in a line of its own, in the place of what was heard before. */
 function showNote(area: HTMLElement, sentences: readonly Phrase[]): HTMLElement {
   const note = element('div', { class: 'note', role: 'status' });
   note.innerHTML = sentences.map((sentence) => html`<p>${inMarkup(sentence)}</p>`).join('');

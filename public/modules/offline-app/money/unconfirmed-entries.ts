@@ -5,7 +5,7 @@ import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import type { Shell } from '../context.ts';
 import { showOnDashboard } from '../frame/dashboard-note.ts';
 
-/** The page may go before an entry that was made without the server is known to be stored: its person hears of it. */
+/** Reminds people of entries made without the server that were never known to be stored: the page may have gone before. */
 export interface UnconfirmedEntryFunctions {
   /** Says on the dashboard which entries wait for a decision, and forgets those that are safe in the device book. */
   remindOfEntries(): Promise<void>;
@@ -74,7 +74,7 @@ export function installUnconfirmedEntries(shell: Shell): UnconfirmedEntryFunctio
 
 const TABLES: Readonly<Record<LocalEntryKind, string>> = { payment: 'payments', journal: 'journal_entries' };
 
-/** Fails while no book is open. */
+/** Whether the device book holds the entry. Fails while no book is open. */
 export function isEntryInBook(kind: LocalEntryKind, id: string): boolean {
   const book = globalThis.__ZARLEN_V6_LOCAL__;
   if (!book) throw new Error(say('Open and unlock the current business book before discarding this entry.'));
