@@ -210,7 +210,8 @@ export function openHeldForm<Request extends ReviewedRequest>(
     const end = await sendEntered({ place, record, form, name, sheet, draft });
     const { result, entered } = end;
     const { corrects } = draft?.before ?? {};
-    if (corrects && (result.end === 'saved' || result.end === 'approval')) await forgetChange(corrects);
+    // Not waited for: while the form still looks as if nothing was sent, a second press would post a second one.
+    if (corrects && (result.end === 'saved' || result.end === 'approval')) void forgetChange(corrects);
     if (!active()) {
       // Whoever left it on its way would believe that it is in the books.
       if (result.end === 'refused' && owner.holds()) {
@@ -300,9 +301,14 @@ async function tellDay(place: FormPlace, line: HTMLElement, takenBack: TakenBack
   line.innerHTML = html`<span>Reversal date:</span> ${dateMarkup(day)}`;
 }
 
+/** Drops the change made offline that a posting has taken the place of. */
 async function forgetChange(id: string): Promise<void> {
-  const change = (await listOfflineCommands()).find(({ local_id }) => local_id === id);
-  if (change) await forgetOfflineCommand(change);
+  try {
+    const change = (await listOfflineCommands()).find(({ local_id }) => local_id === id);
+    if (change) await forgetOfflineCommand(change);
+  } catch (error) {
+    toast(reasonOf(error), 'error');
+  }
 }
 
 async function goOn(after: Saved['after']): Promise<void> {
