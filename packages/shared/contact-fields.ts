@@ -4,8 +4,9 @@
  * `packages/database/migrations.ts`) and its label in `texts/`.
  *
  * Owners have the telephone in the lists of their device, too. What else they shall see and enter there takes four lines more:
- * `Party` in `shared/shell-records.ts`, `partyRow` in `shared/pull-book/master-data.ts`, `partyContent` in
- * `services/sync/shell-build-ops.ts`, and the form, `offline-app/forms/party-forms.ts`.
+ * `SharedParty` in `shared/shell-records.ts`, `partyRow` in `shared/pull-book/master-data.ts`, `partyContent` in
+ * `services/sync/shell-build-ops.ts`, and the form, `offline-app/forms/party-forms.ts`. The compiler names the two in
+ * the middle.
  */
 export const CONTACT_FIELDS = {
   phone: { label: 'Phone', most: 40, input: 'tel' },

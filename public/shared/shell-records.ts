@@ -14,6 +14,8 @@ import type { OwnerSnapshot } from './owner-snapshot.ts';
  *  3. `server/ledger/sync/appliers.ts` reads it, `server/ledger/masters.ts` knows its column
  *  4. `server/ledger/sync/kinds.ts`: the devices are told
  *  5. `shared/pull-book/master-data.ts`: it comes into their lists
+ *
+ * In `SharedParty` or `SharedItem`, the compiler names what is missing at 2 and 5.
  */
 
 /** A stored amount or quantity: decimal text, or a number in older books. Never calculate with it: read it exactly. */
@@ -65,26 +67,31 @@ export interface AccountDeletion extends SyncMarks {
 }
 
 /** A customer or a supplier. */
-export interface Party extends SyncMarks {
+/** What all devices know of a customer or supplier. One that isn't read or sent doesn't compile. */
+export interface SharedParty {
   c: string;
   n: string;
   /** Phone; "—" when there is none. */
   p?: string;
-  /**
-   * What is owed by age band, read from the device book (`canonical-projections.ts`). Of one that the book doesn't know, the
-   * opening balance as it was typed.
-   */
-  a?: StoredDecimal[];
   /** Opening balance. */
   obm?: MinorText | null;
   /** Credit limit; null when there is none. */
   lim?: StoredDecimal | null;
   clm?: MinorText | null;
+}
+
+export interface Party extends SyncMarks, SharedParty {
+  /**
+   * What is owed by age band, read from the device book (`canonical-projections.ts`). Of one that the book doesn't know, the
+   * opening balance as it was typed.
+   */
+  a?: StoredDecimal[];
   /** Another party of its list has the same name. */
   nameDup?: 1;
 }
 
-export interface StockItem extends SyncMarks {
+/** What all devices know of an item. One that isn't read or sent doesn't compile. */
+export interface SharedItem {
   /** The stock code, or the barcode that stands for it. */
   c: string;
   n: string;
@@ -96,6 +103,13 @@ export interface StockItem extends SyncMarks {
   p?: StoredDecimal;
   /** Unit cost. */
   k?: StoredDecimal;
+  /** 0: zero-rated. */
+  t?: 0 | 1;
+  /** It was sold before anybody had entered any stock of it, and may be sold on so. */
+  neg?: Mark;
+}
+
+export interface StockItem extends SyncMarks, SharedItem {
   /** On hand here. */
   s?: StoredDecimal;
   /** What the server's changes alone make of `s`, in an item that came with them. */
@@ -106,10 +120,6 @@ export interface StockItem extends SyncMarks {
   asOf?: number;
   /** Opening quantity. */
   oq?: StoredDecimal;
-  /** 0: zero-rated. */
-  t?: 0 | 1;
-  /** It was sold before anybody had entered any stock of it, and may be sold on so. */
-  neg?: Mark;
   /** The opening stock is on the server: since when, or "server". */
   so?: string;
   /** Operation and document under which the opening stock is sent. */

@@ -28,7 +28,8 @@ import type { Upload } from './uploads.ts';
  * Each of these is written once: lists in `http/list.ts`, records that several people change and requests that come again in
  * `ledger/versions.ts`, corrections that wait for a manager in `business/approvals.ts`, what is billed as a sale in
  * `ledger/sales/billing.ts`. The pages refuse an answer that doesn't repeat what was sent, and a whole list for one bad row:
- * `tests/server/proved.ts` and `readable-answers.test.ts` let their own code judge the answers.
+ * `tests/server/proved.ts` and `readable-answers.test.ts` let their own code judge the answers. What tells a record is typed
+ * `ReadAs<…>`, by which a name that a page reads can't be forgotten (`public/services/answers/answer-reading.ts`).
  */
 export const defineRoutes = (...routes: Route[]): readonly Route[] => routes;
 

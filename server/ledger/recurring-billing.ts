@@ -7,7 +7,11 @@ import { writeShortDecimal } from '../../packages/shared/decimal.ts';
 import { decimalUnits } from '../../packages/shared/exact-text.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import type { ReadAs } from '../../public/services/answers/answer-reading.ts';
-import type { RecurringDetail, RecurringSchedule } from '../../public/services/answers/recurring-billing-values.ts';
+import type {
+  NumberTemplate,
+  RecurringDetail,
+  RecurringSchedule,
+} from '../../public/services/answers/recurring-billing-values.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Migration } from '../store/migrations.ts';
 import { isClosed } from './accounts/periods.ts';
@@ -142,7 +146,7 @@ const summaryOf = (kind: TradeKind, row: SqlRow) =>
     next_generation_date: String(row.next_generation_date),
     end_date: row.end_date,
     generation_count: Number(row.generation_count),
-  }) satisfies ReadAs<RecurringSchedule>;
+  }) satisfies ReadAs<Omit<RecurringSchedule, NumberTemplate>>;
 
 /** The whole schedule, with the revision that a change names as what was seen. */
 export function readBilling(call: LedgerCall, kind: TradeKind, id: string) {
@@ -159,7 +163,7 @@ export function readBilling(call: LedgerCall, kind: TradeKind, id: string) {
       const account = call.book.get('SELECT code, name FROM accounts WHERE id = ?', [line.account_id]);
       return { ...line, account_code: account?.code, account_name: account?.name };
     }),
-  }) satisfies ReadAs<RecurringDetail>;
+  }) satisfies ReadAs<Omit<RecurringDetail, NumberTemplate>>;
 }
 
 /** Nobody changes a schedule that somebody else has changed meanwhile. A cancelled one stays so. */

@@ -29,7 +29,7 @@ export type ReadAs<Read> = Read extends null | undefined
   : Read extends readonly (infer Row)[]
     ? readonly ReadAs<Row>[]
     : Read extends object
-      ? Fields & { readonly [Name in keyof Read]: ReadAs<Read[Name]> }
+      ? Fields & { readonly [Name in keyof Read]-?: ReadAs<Read[Name]> }
       : unknown;
 
 export function refuse(sentence: string): never {

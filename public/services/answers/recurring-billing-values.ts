@@ -28,9 +28,9 @@ import {
 export type RecurringKind = 'invoices' | 'bills';
 
 /** A row of the list; its number template stands under the name of its kind. */
-export type RecurringSchedule = FieldsRead<typeof SCHEDULE> & {
-  readonly [Template in (typeof TEMPLATES)[RecurringKind]]?: unknown;
-};
+export type RecurringSchedule = FieldsRead<typeof SCHEDULE> & { readonly [Name in NumberTemplate]?: unknown };
+
+export type NumberTemplate = (typeof TEMPLATES)[RecurringKind];
 
 export type RecurringDetail = RecurringSchedule & FieldsRead<typeof TERMS>;
 

@@ -9,6 +9,8 @@ import type {
   FixedAsset,
   Party,
   SalesInvoice,
+  SharedItem,
+  SharedParty,
   StockItem,
   SyncMarks,
 } from '../../shared/shell-records.ts';
@@ -142,7 +144,7 @@ function contentOf(
       // The server has posted the balance of an account that it knows.
       const opening = srv ? 0 : toMinor(b || 0);
       const field_hlc = {
-        ...stampsOf(entry.e, stamp, { n: 'name', ...(s && { s: 'sub_classification' }) }),
+        ...stampsOf(entry.e, stamp, { n: 'name', s: Boolean(s) && 'sub_classification' }),
         // The server may have given it another code than this device did. Only a person changes that one.
         ...(ed?.c && { code: ed.c }),
         ...(ed?.k && { type: ed.k }),
@@ -203,9 +205,13 @@ function contentOf(
  * When each field was edited, by the server's names. Of a record that the server has, only what was edited here counts, as of
  * then: others may have changed the rest since.
  */
-function stampsOf({ srv, ed }: SyncMarks, now: string, names: Readonly<Record<string, string>>): object {
+function stampsOf<Field extends string>(
+  { srv, ed }: SyncMarks,
+  now: string,
+  names: Readonly<Record<Field, string | false>>,
+): object {
   const stamps = Object.entries(names).map(([field, name]) => [name, srv && ed ? ed[field] : now] as const);
-  return Object.fromEntries(stamps.filter(([, at]) => at));
+  return Object.fromEntries(stamps.filter(([name, at]) => name && at));
 }
 
 function partyContent({ sum, toMinor }: BuildNeeds, party: Party, stamp: string): object {
@@ -219,12 +225,12 @@ function partyContent({ sum, toMinor }: BuildNeeds, party: Party, stamp: string)
     phone: p && p !== '—' ? p : null,
     opening_balance_minor: obm == null ? opening() : Number(obm),
     credit_limit_minor: clm == null ? null : Number(clm),
-    field_hlc: stampsOf(party, stamp, {
+    field_hlc: stampsOf<Exclude<keyof SharedParty, 'c' | 'lim'>>(party, stamp, {
       n: 'display_name',
       p: 'phone',
-      ...(clm !== undefined && { clm: 'credit_limit_minor' }),
+      clm: clm !== undefined && 'credit_limit_minor',
       // The server may have posted what was entered first, and its answer got lost.
-      ...(ed?.obm && { obm: 'opening_balance_minor' }),
+      obm: Boolean(ed?.obm) && 'opening_balance_minor',
     }),
   };
 }
@@ -240,13 +246,13 @@ function productContent({ toMinor }: BuildNeeds, item: StockItem, stamp: string)
     cost_price_minor: toMinor(k),
     tax_class: t === 0 ? 'zero' : 'standard',
     ...(category && { category_name: category }),
-    field_hlc: stampsOf(item, stamp, {
+    field_hlc: stampsOf<Exclude<keyof SharedItem, 'c' | 'bc' | 'neg'>>(item, stamp, {
       n: 'name',
       p: 'selling_price_minor',
       t: 'tax_class',
-      ...(category && { g: 'category_id' }),
+      g: category !== null && 'category_id',
       // Once the server has the product, its own costing says what it costs.
-      ...(!srv && { k: 'cost_price_minor' }),
+      k: !srv && 'cost_price_minor',
     }),
   };
 }

@@ -1,10 +1,10 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { CLS_TO_SERVER_TYPE } from '../account-classes.ts';
 import { isOtherAccount, isOtherItem, nextOwnCode } from '../own-codes.ts';
-import type { AccountClass, Party, StockItem, SyncMarks } from '../shell-records.ts';
+import type { AccountClass, Party, SharedItem, SharedParty, StockItem, SyncMarks } from '../shell-records.ts';
 import { currencyOf, exactMinor, money, moneyAuthority, type Payload, wholeMinor } from './amounts.ts';
 import type { HeldRows } from './held-rows.ts';
-import { type Incoming, putParty } from './merge.ts';
+import { type Incoming, putParty, type Whole } from './merge.ts';
 import { mark, type PulledBook, type PulledKind, recordsIn, removeFrom, text } from './pulled-book.ts';
 import { onHand, quantityText } from './stock.ts';
 
@@ -134,7 +134,7 @@ export const MASTER_DATA = {
 } satisfies Record<string, PulledKind>;
 
 /** A customer or supplier, as the server or the device book tells them, in the words of the lists. */
-export const partyRow = (party: Payload, at: string): Incoming<Party> => ({
+export const partyRow = (party: Payload, at: string): Incoming<Party> & Whole<SharedParty> => ({
   c: text(party, 'id'),
   n: text(party, 'display_name', 'name'),
   p: text(party, 'phone') ?? '—',
@@ -249,7 +249,7 @@ export const productRow = (product: Payload) => ({
   neg: product.negative_stock === 'allow' ? mark(true) : undefined,
 });
 
-function termsOf(product: Payload, book: PulledBook, held?: StockItem): Incoming<StockItem> {
+function termsOf(product: Payload, book: PulledBook, held?: StockItem): Incoming<StockItem> & Whole<SharedItem> {
   return {
     // The device's own book knows what was paid last; the product's record may say nothing.
     k: Number(held?.k ?? 0) > 0 ? undefined : money(product, product.cost_price_minor, true),

@@ -15,6 +15,9 @@ export type Rows<Row extends SyncMarks> = Row[] | HeldRows<Row>;
 /** A row as it arrives. What is undefined was not told. */
 export type Incoming<Row> = { readonly [Field in keyof Row]?: Row[Field] | undefined };
 
+/** A row as it arrives, with every one of these fields: who adds one can't forget to read it. */
+export type Whole<Fields> = { readonly [Field in keyof Fields]-?: Fields[Field] | undefined };
+
 /** Documents name their parties as this device does; the screens look them up by that. */
 const OWN_LINKS = ['cust', 'sup', 'party'] as const;
 
