@@ -1,10 +1,11 @@
-import { expectedOwner } from '../shared/expected-owner.ts';
+import { signedInHeaders } from '../shared/expected-owner.ts';
 import { refusalText } from './refusal-text.ts';
 import { type DeliveryResult, saveFile } from './save-file.ts';
 
 /** Fetches a file from the server in the name of who is signed in, and hands it to the person. */
 export async function downloadFile(name: string, address: string): Promise<DeliveryResult> {
-  const answer = await fetch(address, { headers: sessionHeaders(address) });
+  // Nobody but the book server may know who asks.
+  const answer = await fetch(address, { headers: address.startsWith('/api/') ? signedInHeaders() : {} });
   if (!answer.ok) {
     // Who may have it, or what else is in the way.
     const reason = refusalText(await answer.json().catch(() => undefined));
@@ -16,14 +17,4 @@ export async function downloadFile(name: string, address: string): Promise<Deliv
   const file = await answer.blob();
   if (file.size === 0) throw new Error('Download unavailable: empty file');
   return saveFile(file, name);
-}
-
-/** The phone signs in by its bearer, not by a cookie. Nobody but the book server may see it. */
-function sessionHeaders(address: string): Record<string, string> {
-  if (!address.startsWith('/api/')) return {};
-  const bearer = globalThis.__ZARLEN_API_TOKEN;
-  return {
-    ...(bearer ? { Authorization: `Bearer ${bearer}` } : {}),
-    ...expectedOwner(globalThis.ZarlenTenantSession?.context()),
-  };
 }

@@ -31,7 +31,7 @@ import { openCalculation, openRuns } from './payroll/runs.ts';
 import { editSchedule, openSchedule, readSchedules } from './payroll/schedule.ts';
 
 export { validatePayrollReview } from '../services/papers/payroll-document.ts';
-export { percentToBps, toMinor } from './payroll/typed-amounts.ts';
+export { percentToBps, typedToMinor as toMinor } from './payroll/typed-amounts.ts';
 
 const TABS = [
   ['runs', 'Payroll runs'],

@@ -16,6 +16,12 @@ export const expectedOwner = (
   ...(owner?.userId && { 'X-Expected-User': owner.userId }),
 });
 
+/** By which the server knows who asks: the person and business of the page, and the phone's bearer in place of a cookie. */
+export const signedInHeaders = (): Record<string, string> => ({
+  ...(globalThis.__ZARLEN_API_TOKEN && { Authorization: `Bearer ${globalThis.__ZARLEN_API_TOKEN}` }),
+  ...expectedOwner(globalThis.ZarlenTenantSession?.context()),
+});
+
 const isTaken = (code: unknown): code is SessionTaken => code === 'TENANT_CHANGED' || code === 'PERSON_CHANGED';
 
 /** Such a refusal says nothing about what the person may do, or what there is. */

@@ -1,6 +1,6 @@
 import { isDigits } from '../../shared/exact-text.ts';
 import { isRecord } from '../../shared/record.ts';
-import { compareText, exactMinor } from './ageing-values.ts';
+import { compareText, minorOfDigits } from './ageing-values.ts';
 
 export type AgeingDocument = 'sale' | 'purchase' | 'invoice' | 'bill';
 
@@ -37,13 +37,13 @@ export function functionalTargets(
   functional: string,
 ): AgeingTarget[] {
   if (targets.length === 0) return [];
-  const [paid, worth] = [-exactMinor(transaction), -exactMinor(functional)];
+  const [paid, worth] = [-minorOfDigits(transaction), -minorOfDigits(functional)];
   if (paid <= 0n || worth < 0n) throw new Error('Invalid settlement currency amounts');
 
   let settled = 0n;
   let given = 0n;
   return [...targets].sort(byDocument).map((target) => {
-    const amount = exactMinor(target.amount);
+    const amount = minorOfDigits(target.amount);
     settled += amount;
     if (amount < 0n || settled > paid) throw new Error('Allocation exceeds payment');
     const before = given;

@@ -4,7 +4,7 @@ import { isSignedDigits } from '../../shared/exact-text.ts';
 export const DAY_IN_MS = 86_400_000;
 
 /** Minor units from text of digits, with or without a minus. */
-export function exactMinor(value: unknown): bigint {
+export function minorOfDigits(value: unknown): bigint {
   if (isSignedDigits(value)) return BigInt(value);
   throw new Error('Invalid ageing minor units');
 }

@@ -1,6 +1,6 @@
 import { sum } from '../../shared/decimal.ts';
 import type { AgeingTarget } from './ageing-targets.ts';
-import { compareText, dayNumber, exactMinor } from './ageing-values.ts';
+import { compareText, dayNumber, minorOfDigits } from './ageing-values.ts';
 
 /** What one journal entry changed on a party's account. */
 export interface AgeingFact {
@@ -60,7 +60,7 @@ interface Charge extends Entry {
 
 const readFact = (fact: AgeingFact): Entry => ({
   ...fact,
-  amount: exactMinor(fact.amount),
+  amount: minorOfDigits(fact.amount),
   dueDay: dayNumber(fact.dueDate),
 });
 
@@ -103,7 +103,7 @@ function settleDocuments(charges: readonly Charge[], credits: readonly Entry[]):
   for (const credit of credits) {
     let left = -credit.amount;
     for (const target of credit.targets) {
-      const amount = exactMinor(target.amount);
+      const amount = minorOfDigits(target.amount);
       if (amount < 0n || amount > left) throw new Error('Invalid ageing settlement allocation');
       left -= amount;
       unapplied += settle(documents.get(`${target.kind}:${target.id}`) ?? [], amount);

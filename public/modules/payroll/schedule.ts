@@ -28,7 +28,7 @@ import { fiscalToday } from '../../services/values/fiscal-date.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { codeOf } from '../../shared/reason-of.ts';
 import { majorText, money } from './run-rows.ts';
-import { percentToBps, toMinor } from './typed-amounts.ts';
+import { percentToBps, typedToMinor } from './typed-amounts.ts';
 
 const INCOMPLETE = 'Schedule review is incomplete.';
 const readRule = recordOf(
@@ -235,5 +235,5 @@ function bracketMarkup({ threshold_minor, rate_bps, fixed_minor = '0' }: Fields)
 export function typedMinor(value: unknown): string | undefined {
   const money = pageMoney();
   const currency = money.functionalCurrency();
-  return currency ? toMinor(value, money.currencyExponent(currency)) : undefined;
+  return currency ? typedToMinor(value, money.currencyExponent(currency)) : undefined;
 }

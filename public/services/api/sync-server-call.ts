@@ -1,17 +1,12 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { Network } from '../../platform/platform.ts';
 import { ApiError } from '../../shared/api-error.ts';
-import { expectedOwner } from '../../shared/expected-owner.ts';
+import { signedInHeaders } from '../../shared/expected-owner.ts';
 import { isOfflineAnswer } from './attempts.ts';
 
 /** Asks the book server once, as who is signed in, for clients with an exchange of their own. */
 export async function callServer(network: Network, path: string, init: RequestInit = {}): Promise<Response> {
-  const token = globalThis.__ZARLEN_API_TOKEN;
-  const headers = new Headers({
-    'Content-Type': 'application/json',
-    ...(token && { Authorization: `Bearer ${token}` }),
-    ...expectedOwner(globalThis.ZarlenTenantSession?.context()),
-  });
+  const headers = new Headers({ 'Content-Type': 'application/json', ...signedInHeaders() });
   new Headers(init.headers).forEach((value, name) => void headers.set(name, value));
   const answer = await network.fetch(`/api${path}`, { ...init, headers, credentials: 'include' });
   const isWorkers =

@@ -19,14 +19,14 @@ export function minorText(value: unknown): string | undefined {
 }
 
 /** The exact text that is kept beside a number. An `optional` amount that isn't there is "0". */
-export function exactMinor(value: unknown, optional = false): string | undefined {
+export function minorIfExact(value: unknown, optional = false): string | undefined {
   if (isAbsent(value)) return optional ? '0' : undefined;
   return minorText(value);
 }
 
 /** Minor units to calculate with; an amount that isn't there is 0. */
 export function wholeMinor(value: unknown, complaint = `Not whole minor units: ${value}`): bigint {
-  const text = exactMinor(value, true);
+  const text = minorIfExact(value, true);
   if (text === undefined) throw new CodedError('PULL_AMOUNT_MALFORMED', complaint);
   return BigInt(text);
 }
@@ -76,7 +76,7 @@ export function currencyOf(record: Payload): string {
 export function journalTotals(entry: Payload): { dr: string; cr: string } {
   const { reference, total_debit_minor: debit, total_credit_minor: credit, lines } = entry;
   if (!isAbsent(debit) || !isAbsent(credit)) {
-    const [dr, cr] = [exactMinor(debit), exactMinor(credit)];
+    const [dr, cr] = [minorIfExact(debit), minorIfExact(credit)];
     if (dr === undefined || cr === undefined) {
       throw new CodedError('PULL_AMOUNT_MALFORMED', 'Malformed journal totals');
     }

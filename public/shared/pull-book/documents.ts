@@ -1,7 +1,7 @@
 import { sum } from '../../../packages/shared/decimal.ts';
 import { receiptNumberIn } from '../receipt-number.ts';
 import type { PostedLine } from '../shell-records.ts';
-import { exactMinor, journalTotals, money, type Payload, wholeMinor } from './amounts.ts';
+import { journalTotals, minorIfExact, money, type Payload, wholeMinor } from './amounts.ts';
 import {
   documentsIn,
   linesOf,
@@ -32,7 +32,7 @@ const purchases = goodsDocumentsIn('bills', comesIn, (purchase) => ({
   dt: text(purchase, 'purchase_date'),
   due: text(purchase, 'due_date'),
   amt: money(purchase, purchase.total_minor),
-  amtm: exactMinor(purchase.total_minor),
+  amtm: minorIfExact(purchase.total_minor),
   st: text(purchase, 'status') ?? 'Open',
   res: 'purchase' as const,
 }));
@@ -47,9 +47,9 @@ export const DOCUMENTS = {
     dt: text(sale, 'sale_date'),
     due: text(sale, 'due_date'),
     amt: money(sale, sale.total_minor),
-    amtm: exactMinor(sale.total_minor),
+    amtm: minorIfExact(sale.total_minor),
     tax: money(sale, sale.tax_minor, true),
-    taxm: exactMinor(sale.tax_minor),
+    taxm: minorIfExact(sale.tax_minor),
     st: text(sale, 'status') ?? 'Open',
     res: 'sale' as const,
     sln: linesOf(sale).map((line) => postedLine(sale, line, book)),
@@ -99,7 +99,7 @@ export const DOCUMENTS = {
       dt: text(payment, 'payment_date'),
       mode: text(payment, 'method') ?? 'cash',
       amt: money(payment, payment.amount_minor),
-      amtm: exactMinor(payment.amount_minor),
+      amtm: minorIfExact(payment.amount_minor),
       dir,
       st: text(payment, 'status') ?? 'posted',
     };
@@ -167,7 +167,7 @@ export const DOCUMENTS = {
       qText: quantityText(sum(lines.map(({ qty }) => quantityOf(qty)))),
       item: (text(first, 'product_name') ?? NOBODY) + (others.length > 0 ? ` +${others.length} more` : ''),
       val: money(challan, challan.cost_minor),
-      valm: exactMinor(challan.cost_minor),
+      valm: minorIfExact(challan.cost_minor),
       paper: isPaper(challan),
       st: text(challan, 'status') ?? 'posted',
     };
@@ -226,6 +226,6 @@ function postedLine(sale: Payload, line: Payload, book: PulledBook): PostedLine 
     rev: money(sale, revenue),
     revm: revenue,
     cogs: money(sale, line.cogs_minor, true),
-    cogsm: exactMinor(line.cogs_minor) ?? null,
+    cogsm: minorIfExact(line.cogs_minor) ?? null,
   };
 }

@@ -2,7 +2,7 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { CLS_TO_SERVER_TYPE } from '../account-classes.ts';
 import { isOtherAccount, isOtherItem, nextOwnCode } from '../own-codes.ts';
 import type { AccountClass, Party, SharedItem, SharedParty, StockItem, SyncMarks } from '../shell-records.ts';
-import { currencyOf, exactMinor, money, moneyAuthority, type Payload, wholeMinor } from './amounts.ts';
+import { currencyOf, minorIfExact, money, moneyAuthority, type Payload, wholeMinor } from './amounts.ts';
 import type { HeldRows } from './held-rows.ts';
 import { type Incoming, putParty, type Whole } from './merge.ts';
 import { mark, type PulledBook, type PulledKind, recordsIn, removeFrom, text } from './pulled-book.ts';
@@ -92,11 +92,11 @@ export const MASTER_DATA = {
       cur: currencyOf(employee),
       pb: text(employee, 'pay_basis'),
       b: money(employee, salary, true),
-      bm: exactMinor(salary, true),
+      bm: minorIfExact(salary, true),
       al: money(employee, allowance, true),
-      alm: exactMinor(allowance, true),
+      alm: minorIfExact(allowance, true),
       de: money(employee, deduction, true),
-      dem: exactMinor(deduction, true),
+      dem: minorIfExact(deduction, true),
     };
   }),
 
@@ -123,11 +123,11 @@ export const MASTER_DATA = {
     dt: text(asset, 'acquisition_date'),
     cur: currencyOf(asset),
     cost: money(asset, asset.cost_minor),
-    costm: exactMinor(asset.cost_minor),
+    costm: minorIfExact(asset.cost_minor),
     salv: money(asset, asset.residual_minor, true),
     life: count(asset.useful_life_months) / 12,
     acc: money(asset, asset.accumulated_minor, true),
-    accm: exactMinor(asset.accumulated_minor, true),
+    accm: minorIfExact(asset.accumulated_minor, true),
     r: 'Straight line',
     arch: mark(asset.status === 'disposed'),
   })),
@@ -139,7 +139,7 @@ export const partyRow = (party: Payload, at: string): Incoming<Party> & Whole<Sh
   n: text(party, 'display_name', 'name'),
   p: text(party, 'phone') ?? '—',
   lim: moneyAuthority().format(String(wholeMinor(party.credit_limit_minor)), currencyOf(party)),
-  clm: exactMinor(party.credit_limit_minor) ?? null,
+  clm: minorIfExact(party.credit_limit_minor) ?? null,
   obm: String(wholeMinor(party.opening_balance_minor)),
   sy: at,
 });

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
-import { percentToBps, toMinor } from '../../../public/modules/payroll/typed-amounts.ts';
+import { percentToBps, typedToMinor } from '../../../public/modules/payroll/typed-amounts.ts';
 
 test('an amount is taken exactly as typed, or not at all', () => {
   const typed = (cases: Record<string, string | undefined>, decimals: number) => {
-    for (const [text, minor] of Object.entries(cases)) expect([text, toMinor(text, decimals)]).toEqual([text, minor]);
+    for (const [text, minor] of Object.entries(cases))
+      expect([text, typedToMinor(text, decimals)]).toEqual([text, minor]);
   };
   typed(
     {
@@ -21,7 +22,10 @@ test('an amount is taken exactly as typed, or not at all', () => {
   const refused = ['', '-', '.', '-.', '4.475', '1,23', '1e5', '12,34.5', '1,0000'];
   typed(Object.fromEntries(refused.map((text) => [text, undefined])), 2);
   typed({ '1,250': '1250', '12.5': undefined }, 0);
-  expect([toMinor(12, 2), toMinor(12.5, 2), toMinor('1', 7), toMinor(null, 2)]).toEqual(['1200', ...Array(3)]);
+  expect([typedToMinor(12, 2), typedToMinor(12.5, 2), typedToMinor('1', 7), typedToMinor(null, 2)]).toEqual([
+    '1200',
+    ...Array(3),
+  ]);
 });
 
 test('a rate lies between nothing and all', () => {
