@@ -30,6 +30,11 @@ export interface UploadedBatch {
   reasons: string[];
 }
 
+const sentHere = new Set<unknown>();
+
+/** Whether this page has sent the record. Without a PIN, it may be one that the last visit left, and in no list here. */
+export const wasSentHere = (recordId: unknown): boolean => sentHere.has(recordId);
+
 /**
  * Sends the next batch of the book's queue and settles it. Whoever uploads does it here, so that all treat the queue
  * alike: an operation leaves it only when the server's answer names it as taken over; a refused one stays, is shown as
@@ -74,6 +79,7 @@ export async function uploadBatch(
       if (!book.raw().get('SELECT 1 FROM sync_outbox WHERE op_id = ?', [id])) continue;
       const reason = operations[at] ? settle(book, id, answers.get(id)) : setAside(book, row);
       if (reason === null) {
+        sentHere.add(row.entity_id);
         uploaded += 1;
         continue;
       }

@@ -1,5 +1,6 @@
 import type { BookRows } from '../../../packages/database/open-book.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { wasSentHere } from '../../local/outbox-upload.ts';
 import type { Hydration } from '../../shared/hydration.ts';
 import { publish } from '../../shared/publish.ts';
 import { HeldRows, heldRows } from '../../shared/pull-book/held-rows.ts';
@@ -203,7 +204,7 @@ function hydrate(db: Book, D: ShellBook, only?: BookRows, touched?: Set<unknown>
       const content = JSON.stringify(record);
       const [held] = rows.find('uid', record.id);
       // What was entered here comes back in the server's words.
-      const isOwn = held?.fresh === true;
+      const isOwn = held ? held.fresh === true : wasSentHere(record.id);
       if (held?.fresh) unsent.add(String(record.id));
       else unsent.delete(String(record.id));
       const before = rows.changes;

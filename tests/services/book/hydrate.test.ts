@@ -3,6 +3,7 @@ import { offlinePayment } from '../../../packages/database/offline/payment.ts';
 import { offlinePurchase } from '../../../packages/database/offline/purchase.ts';
 import { offlineSale } from '../../../packages/database/offline/sale.ts';
 import type { BookRows } from '../../../packages/database/open-book.ts';
+import { uploadBatch } from '../../../public/local/outbox-upload.ts';
 import { hydration } from '../../../public/services/book/hydrate.ts';
 import type { ShellBook } from '../../../public/shared/shell-records.ts';
 import { idOf } from '../../database/book.ts';
@@ -54,6 +55,13 @@ test('what was posted without the server shows at once, and only what the server
   const again = hydrate(device.db, book);
   expect(again).toEqual(counts);
   expect(again.changed).toBe(0);
+});
+
+test('what the last visit left and this page has sent is no news from another device', async () => {
+  const device = openTrading();
+  await uploadBatch(device, async (operations) => operations.map(({ op_id }) => ({ op_id, status: 'applied' })));
+  // The goods and the two names are new here, the three documents aren't.
+  expect(hydrate(device.db, openShellBook()).changed).toBe(3);
 });
 
 test('an item that the device book knows first has its group and its tax at once', () => {
