@@ -242,6 +242,30 @@ test('what stands against a sale is named in its order, and nothing is posted', 
   await expect.poll(() => salesOnServer(shop), UPLOAD).toEqual(['1770.00']);
 });
 
+test('who was added at the till a moment ago buys on account at once, once, with what they owed before', async ({
+  shop,
+}) => {
+  await stockShop(shop);
+  const till = await openCounter(shop);
+  await ringUp(till);
+  await till.getByRole('button', { name: 'Credit customer' }).click();
+  await till.getByRole('button', { name: 'Add customer' }).click();
+  const form = till.locator('#formSheet');
+  await form.getByLabel('Customer name').fill('Sana');
+  await form.getByLabel('Owes you already').fill('500');
+  await form.getByLabel('Credit limit').fill('2500');
+  await form.locator('#formSave').click();
+  await expect.poll(() => till.locator('#posCust').inputValue()).not.toBe('');
+  const complete = till.locator('#posComplete');
+  await complete.click();
+  await complete.click();
+  await till.getByText('Sale complete').waitFor();
+  await expect.poll(() => salesOnServer(shop), UPLOAD).toEqual(['1770.00']);
+  const owed = (await shop.owner.get('/customers')).find(({ name }: Answer) => name === 'Sana').balance;
+  expect(Number(owed)).toBe(2270);
+  expect(await salesOnDevice(till)).toBe(1);
+});
+
 /** From now on the device can't store its book, until it is told otherwise. */
 const setStorage = (page: Page, works: boolean) =>
   page.evaluate((isWhole) => {

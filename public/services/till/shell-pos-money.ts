@@ -47,6 +47,7 @@ const NOTES: Readonly<Record<string, readonly bigint[]>> = {
   OMR: [5n, 10n, 20n, 50n],
 };
 
+export const UNKNOWN_BALANCE = 'Customer balance unavailable until this customer has synced';
 const NO_LIMIT = 'This customer has no credit limit set. Set one on the customer to sell on account, or take payment.';
 const NO_LIMIT_AT_COUNTER = 'This customer has no credit limit yet. Ask a manager to set one, or take payment.';
 
@@ -62,7 +63,7 @@ export const posMoney: PosMoney = {
   credit(customer, total, book) {
     if (!customer) throw new Error('Select a customer before selling on account');
     const { uid, clm } = customer;
-    if (!uid) throw new Error('Customer balance unavailable until this customer has synced');
+    if (!uid) throw new Error(UNKNOWN_BALANCE);
     if (clm === undefined) throw new Error('Credit limit unavailable; sync or edit the customer first');
     refuseNegative(total);
     const balance = posMoney.minor(book.partyBalance(uid));

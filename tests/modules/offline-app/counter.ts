@@ -51,6 +51,8 @@ export function openCounter(
     ({ $ }: Shell) => ({
       shownPage: () => ($('#p-stock.on') ? 'stock' : 'pos'),
       persist: () => {},
+      isInBooks: () => true,
+      isOnItsWay: () => false,
       ratePpm: (percent: unknown) => Math.round(Number(percent) * 10_000),
     }),
     ...more,

@@ -2,7 +2,7 @@ import { say } from '../../../core/phrases.ts';
 import { typedNumber } from '../../../services/forms/exact-input.ts';
 import { hearLines } from '../../../services/till/heard-line.ts';
 import { attempt, NO_FIGURE } from '../../../services/till/shell-pos/values.ts';
-import { type Credit, posMoney } from '../../../services/till/shell-pos-money.ts';
+import { type Credit, posMoney, UNKNOWN_BALANCE } from '../../../services/till/shell-pos-money.ts';
 import { mostDiscount, type Quote } from '../../../services/values/shell-calc.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { CounterLine } from '../../../shared/counter-state.ts';
@@ -190,8 +190,11 @@ export function installCounterBill(shell: Shell): CounterBillFunctions {
     posMoney: (minor) => groupThousands(pageMoney().format(minor, S.cur)),
 
     posCreditState(total) {
+      const customer = cust(COUNTER_STATE.cust);
       const book = shell.canonicalRead();
-      return posMoney.credit(cust(COUNTER_STATE.cust), total, book);
+      // Of somebody whom it doesn't know, the book says that nothing is owed.
+      if (customer && !shell.isInBooks(customer)) throw new Error(UNKNOWN_BALANCE);
+      return posMoney.credit(customer, total, book);
     },
 
     addLine(code) {

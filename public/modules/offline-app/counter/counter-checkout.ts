@@ -16,7 +16,7 @@ import type { SaleDraft } from '../../../shared/document-posting.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import { ownerSnapshot } from '../../../shared/owner-snapshot.ts';
 import { codeOf, reasonOf } from '../../../shared/reason-of.ts';
-import type { DocumentLine, Party } from '../../../shared/shell-records.ts';
+import type { DocumentLine, Party, SyncMarks } from '../../../shared/shell-records.ts';
 import type { AuthorityResult } from '../../../shared/write-through.ts';
 import type { Shell } from '../context.ts';
 
@@ -34,6 +34,8 @@ const TOO_FEW =
   'only {quantity} of "{item}" in stock, less than this bill sells. Sell less of it, or receive the stock first.';
 
 const BOOK_OPENING = 'Your books are still opening. The sale is completed as soon as they are open.';
+const STILL_SAVING =
+  'A name or an item on this bill is still being saved. The sale is completed as soon as that is done.';
 const OTHER_BILL = 'The bill has changed meanwhile. Check it, then complete the sale.';
 
 const LONGEST_WAIT_MS = 5_000;
@@ -43,12 +45,13 @@ const STEP_MS = 50;
 export function installCounterCheckout(shell: Shell): Record<string, never> {
   const { $, S, COUNTER_STATE: bill, toast } = shell;
 
-  /** The last press that waits until the device book can post. */
+  /** The last press, while it waits until the device book can post. */
   let waiting: object | undefined;
 
   $('#posComplete')?.addEventListener('click', () => {
     if (bill.saleReview) return;
     shell.tap();
+    waiting = undefined;
     // Each test asks for the total and the tax rules.
     shell.withReadCache(() => complete());
   });
@@ -58,9 +61,17 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
     return book ? awaitsBusiness(book) : false;
   };
 
+  /** What the bill names and the device book doesn't know yet, as it was saved a moment ago, here or on another device. */
+  function newOnBill(): SyncMarks[] {
+    const customer = bill.pay === 'account' ? shell.cust(bill.cust) : undefined;
+    // Goods that the server told of are posted ahead of the book.
+    const goods = bill.cart.flatMap(({ c }) => shell.item(c) ?? []).filter(({ upto, asOf }) => !upto && !asOf);
+    return [...(customer ? [customer] : []), ...goods].filter(shell.isOnItsWay);
+  }
+
   /**
    * The goods are at the till before the device book is open, and on a new device before that has the business, without which
-   * it posts nothing.
+   * it posts nothing. Whoever was saved a moment ago comes into it last.
    */
   async function completeLater({ totalMinor }: Quote): Promise<void> {
     const { clock, timers } = shell.platform;
@@ -73,6 +84,12 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
     while (isBookOpening() && isTheirs()) await timers.wait(STEP_MS);
     const end = clock.elapsed() + LONGEST_WAIT_MS;
     while (lacksBusiness() && clock.elapsed() < end) await timers.wait(STEP_MS);
+    const coming = newOnBill();
+    if (coming.length > 0) {
+      toast(STILL_SAVING);
+      await shell.sendFirst(...coming);
+      shell.withdraw(STILL_SAVING);
+    }
     if (waiting !== press || bill.saleReview || !isTheirs()) return;
     waiting = undefined;
     // Meanwhile the person may have changed the bill, and the download a price.
@@ -85,7 +102,7 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
     const quote = readyBill();
     if (!quote) return;
     // What follows is read from the device book.
-    if (mayWait && isBookOpening()) return void completeLater(quote);
+    if (mayWait && (isBookOpening() || newOnBill().length > 0)) return void completeLater(quote);
     if (!mayBeOwed(quote) || !mayBeSold(quote) || !mayBePostedToday()) return;
     if (shell.callIfThere('mayOfferPin') && !(S.online && reachesServer(shell.platform))) return void offerPinFirst();
     if (shell.billNeedsServer()) shell.sellByServer(quote, bill.draft?.id);

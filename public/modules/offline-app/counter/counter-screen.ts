@@ -85,6 +85,10 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
     posPrice: shell.posPrice,
     posTenderMinor: shell.posTenderMinor,
     posCreditState: shell.posCreditState,
+    isCustomerComing() {
+      const customer = shell.cust(bill.cust);
+      return customer !== undefined && shell.isOnItsWay(customer);
+    },
     bookExtent: shell.bookExtent,
     isCounterRole: () => callIfThere('isCounterRole') ?? false,
     mayReceive: () => (S.biz === 'retail' || S.grn === true) && callIfThere('dailyMayCreate', 'purchase') === true,

@@ -147,6 +147,7 @@ async function payWithholding(shell: Shell): Promise<void> {
   const chosen = typedIn(fieldId('party'), shell);
   const supplier = shell.D.suppliers.find(({ c }) => c === chosen);
   if (!supplier) return void refuseField(shell, 'party', 'Choose the supplier first');
+  await shell.sendFirst(supplier);
   if (!shell.S.online || !supplier.uid || !isOnServer(supplier)) return shell.toast(CONNECT);
   const { openPartyPaymentReview } = await import('../../parties/party-payment-review.ts');
   const { uid: partyId } = supplier;

@@ -69,7 +69,8 @@ export function partyPaymentPosting(shell: Shell): PartyPaymentPosting {
 
     await shell.sendFirst(party);
     if (!isOwned()) return false;
-    if (isOnServer(party) && !isInDeviceBook(party.uid)) {
+    // Who was added a moment ago comes with the download. Until then the book would keep the payment as one that waits.
+    if (isOnServer(party) && !shell.isInBooks(party)) {
       shell.toast(['Payment was not posted: {reason}', { reason: shell.refusalText('MISSING_PARTY') }]);
       return false;
     }
@@ -167,10 +168,4 @@ function chosenDocument(
 ): OpenDocument | undefined {
   if (!document || !party.uid) return undefined;
   return openDocuments(party.uid, kind === 'rcpt' ? 'customer' : 'supplier').find(({ id }) => id === document);
-}
-
-/** Whether the book can post for a party. Who was added a moment ago comes with the next download; payments would wait for it. */
-function isInDeviceBook(id: string): boolean {
-  const db = globalThis.ZarlenDB?.db;
-  return !db || db.get('SELECT 1 FROM parties WHERE id = ?', [id]) !== undefined;
 }

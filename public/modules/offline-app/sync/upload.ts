@@ -50,6 +50,10 @@ export interface UploadFunctions {
   noteCounted(): void;
   /** Sends what waits while the server and the device book don't know these records, which a document is about to name. Never fails. */
   sendFirst(...records: SyncMarks[]): Promise<void>;
+  /** The device book knows this customer, supplier or item. A page without such a book asks the server's marks alone. */
+  isInBooks(record: SyncMarks): boolean;
+  /** It doesn't yet, and `sendFirst` can bring the record there. */
+  isOnItsWay(record: SyncMarks): boolean;
   /**
    * Sends new customers, suppliers, goods and accounts that still wait: somebody is about to choose among those that the server
    * knows. Never fails.
@@ -220,6 +224,7 @@ export function installUpload(shell: Shell): UploadFunctions {
   }
 
   const mayUpload = () => S.online && S.autoUp && globalThis.ZarlenUploader?.isAuthenticated() === true;
+  const isOnItsWay = (record: SyncMarks) => !isInBooks(record) && mayUpload() && platform.network.online();
 
   /** A till may sell on without any pause. */
   const latest = () => (waitingSince ?? 0) + TOGETHER_MS;
@@ -329,11 +334,14 @@ export function installUpload(shell: Shell): UploadFunctions {
       countedAt = platform.clock.elapsed();
     },
 
+    isInBooks,
+    isOnItsWay,
+
     async sendFirst(...records) {
-      if (records.every(isReady) || !mayUpload() || !platform.network.online()) return;
+      if (!records.some(isOnItsWay)) return;
       async function send(): Promise<void> {
         await sendUntil(() => records.every(isOnServer));
-        for (let run = 0; run < 2 && !records.every(isReady); run += 1) await globalThis.ZarlenDB?.pull?.startPull();
+        for (let run = 0; run < 2 && !records.every(isInBooks); run += 1) await globalThis.ZarlenDB?.pull?.startPull();
       }
       await patiently(send(), PATIENCE_MS);
     },
@@ -360,7 +368,7 @@ export function installUpload(shell: Shell): UploadFunctions {
 }
 
 /** Documents are posted into the device book, which has new parties and goods from the server. */
-function isReady(record: SyncMarks): boolean {
+function isInBooks(record: SyncMarks): boolean {
   const db = globalThis.ZarlenDB?.db;
   const sql = 'SELECT 1 FROM parties WHERE id = ?1 UNION ALL SELECT 1 FROM products WHERE id = ?1';
   return isOnServer(record) && (!db || db.get(sql, [record.uid ?? null]) !== undefined);

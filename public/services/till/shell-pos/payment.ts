@@ -46,7 +46,7 @@ export function posPay(values: CounterValues): string[] {
   const complete = $('#posComplete');
   const label: Phrase = total === undefined ? 'Complete Sale' : ['Complete Sale · {total}', { total: posMoney(total) }];
   if (complete?.textContent !== say(label)) tell(complete, label);
-  if (pay === 'account' && total !== undefined) {
+  if (pay === 'account' && total !== undefined && !values.isCustomerComing()) {
     const credit = creditOf(values, total);
     const refusal = credit instanceof Error ? credit.message : money.refusal(credit, isCounterRole());
     if (refusal) warnings.push(refusal);

@@ -26,6 +26,8 @@ export interface CounterValues {
   posPrice(price: StoredDecimal | undefined): string;
   posTenderMinor(): bigint | null;
   posCreditState(total: bigint): Credit;
+  /** The chosen customer was saved a moment ago: the sale waits for the books to know him. */
+  isCustomerComing(): boolean;
   bookExtent(): BookExtent;
   isCounterRole(): boolean;
   /** The person may take goods in. */
