@@ -67,7 +67,8 @@ export function createStakes(): Stakes {
     holdsBack(element) {
       const draft = drafts.get(element);
       if (isPage(element)) settleForms(element, draft);
-      return isSending(element) || isOpen(element) || Boolean(draft?.isDirty) || isMarked(element);
+      if (isSending(element) || isOpen(element)) return true;
+      return (draft?.isDirty || isMarked(element)) && owners.get(element)?.isEmpty?.() !== true;
     },
     isTypedInLayer: () =>
       [...drafts].some(

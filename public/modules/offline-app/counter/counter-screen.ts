@@ -372,6 +372,7 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
     globalThis.ZarlenDismissal?.register(page, {
       close() {},
       uncertain: () => bill.saleReview !== null,
+      isEmpty: () => bill.cart.length === 0,
       retainDraft() {
         if (!callIfThere('bookLocked') && globalThis.ZarlenTenantSession?.context()) return;
         throw new Error('Unlock the current business book before leaving this draft.');
