@@ -15,9 +15,10 @@ import { offlineArchiveProduct, offlineUpsertParty, offlineUpsertProduct } from 
 import { offlinePayment } from './offline/payment.ts';
 import { adoptDocumentId, replayExistingCreate } from './offline/posting.ts';
 import { offlinePurchase } from './offline/purchase.ts';
-import { cachedPurchaseTaxRule, cachePurchaseTaxRules } from './offline/purchase-tax-rules.ts';
+import { cachedPurchaseTaxRule } from './offline/purchase-tax-rules.ts';
 import { offlineSale } from './offline/sale.ts';
 import { localStockOnHand } from './offline/stock-on-hand.ts';
+import { cachePurchaseTaxRules } from './offline/tax-catalogue.ts';
 import { OutboxError } from './outbox-error.ts';
 import { localAccountPostings } from './reads/account-postings.ts';
 import { localAgingOfParties, localPartyAging } from './reads/ageing-party.ts';

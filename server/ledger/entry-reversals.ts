@@ -1,3 +1,4 @@
+import { negated } from '../../packages/database/offline/exact-amounts.ts';
 import { isReversibleEntry } from '../../public/shared/reversible-entries.ts';
 import { recordChange } from '../business/audit.ts';
 import { refuse } from '../http/refusal.ts';
@@ -53,5 +54,5 @@ function followOpening(call: Call, id: string): void {
   const party = call.book.get('SELECT party_type FROM parties WHERE id = ?', [id]);
   if (!party) return;
   const net = postedOpenings(call).get(id) ?? 0;
-  editMaster(call, 'party', id, { opening_balance_minor: party.party_type === 'customer' ? net : 0 - net });
+  editMaster(call, 'party', id, { opening_balance_minor: party.party_type === 'customer' ? net : negated(net) });
 }

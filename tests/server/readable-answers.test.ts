@@ -9,7 +9,8 @@ import {
   isTaxLocation,
   readFiscalPeriod,
 } from '../../packages/accounting-core/offline-sales-context.ts';
-import { cachedPurchaseTaxRule, cachePurchaseTaxRules } from '../../packages/database/offline/purchase-tax-rules.ts';
+import { cachedPurchaseTaxRule } from '../../packages/database/offline/purchase-tax-rules.ts';
+import { cachePurchaseTaxRules } from '../../packages/database/offline/tax-catalogue.ts';
 import { readActivity, readBudgets, readPlans } from '../../public/modules/budgeting/budget-rows.ts';
 import { readCalendar, readStaff } from '../../public/modules/calendar/booking-row.ts';
 import { readExpenseList } from '../../public/modules/expenses/expense-list.ts';
@@ -69,6 +70,7 @@ import { ledgerSummary } from '../../public/services/answers/ledger-summary-cont
 import { readParties, readPartyDocuments, readPartyStatement } from '../../public/services/answers/party-contract.ts';
 import { readGoodsReceivedNote } from '../../public/services/answers/purchase-values.ts';
 import { readSchedules, recurringCommitments } from '../../public/services/answers/recurring-values.ts';
+import { readReturnDocument, readReturnSource } from '../../public/services/answers/return-values.ts';
 import { readServiceRecord } from '../../public/services/answers/service-record-contract.ts';
 import { readTaxCashFlow, readTaxCashTax } from '../../public/services/answers/tax-cash-contract.ts';
 import {
@@ -100,7 +102,6 @@ import { readGoodsDispatchedNote } from '../../public/services/papers/goods-disp
 import { paymentHistoryContent } from '../../public/services/papers/payment-history-document.ts';
 import { purchaseDocumentContent } from '../../public/services/papers/purchase-document.ts';
 import { quotationContent } from '../../public/services/papers/quotation-document.ts';
-import { readReturnDocument, readReturnSource } from '../../public/services/papers/return-document.ts';
 import { saleDocument } from '../../public/services/papers/sale-document.ts';
 import { buildStatementDocument } from '../../public/services/papers/statement-document.ts';
 import { readPartyBalances } from '../../public/services/parties/party-balance-contract.ts';

@@ -1,6 +1,12 @@
 import { createGuards, type Guard, missing, missingIfGiven, notWhole, replaceGuards } from './guard.ts';
 import { immutablePostedEntry, validPostedEntries } from './ledger-guards.ts';
 
+/**
+ * Guards that keep the rows of a book within one business. There are two sets, since each migration stays as it was released:
+ * `tenantRelationships` (version 15, `…_relationships_…`) came first, `completeTenantGuards` (version 16, `…_relations_…`) tests
+ * more and stands beside them.
+ */
+
 const SAME_CURRENCY = 'currency = NEW.currency';
 const ONE_DOCUMENT = '(NEW.sale_id IS NULL) <> (NEW.purchase_id IS NULL)';
 
@@ -364,8 +370,8 @@ const AUDITS: readonly (readonly [table: string, broken: readonly string[]])[] =
 ];
 
 /**
- * The complete guards: whole numbers, one business, one currency, valid posted entries, unique line numbers.
- * The earlier guards of inserted rows stay beside them.
+ * The complete guards: whole numbers, one business, one currency, valid posted entries, unique line numbers. First it makes
+ * sure that no row of today breaks them.
  */
 export const completeTenantGuards = `
 CREATE TABLE _migration_016_guard (ok INTEGER NOT NULL CHECK (ok = 1));

@@ -52,6 +52,9 @@ export function exactMinorInput(value: unknown, what: string): number {
   return value;
 }
 
+/** An amount with the other sign. Nothing stays 0: the book would keep -0 as a real number. */
+export const negated = (minor: number): number => 0 - minor;
+
 /** What a quantity comes to at an amount for one. */
 export function exactMoneyTimesQty(minor: number, qtyScaled: bigint): number {
   if (!Number.isInteger(minor)) throw new OutboxError('BAD_AMOUNT', `Minor units must be whole, got ${minor}`);

@@ -2,9 +2,9 @@ import type { OfflinePayment } from './payment.ts';
 import { readPayload } from './read-payload.ts';
 
 /**
- * The terms of a payment that a device pushed: that money has changed hands, whatever others have taken meanwhile. One that names no
- * document is spread again by the same rule, beginning with what it settled there: the customer's other payments from that device
- * count on the rest.
+ * The terms of a payment that a device pushed. Its money has changed hands, whatever was paid elsewhere meanwhile, so it is never
+ * refused for being too much. One that names no document is spread over the open ones again, oldest first, but begins with those
+ * that it settled on the device: the customer's next payments from there settle the others.
  */
 export function paymentFromPayload(payload: unknown): OfflinePayment {
   const payment = readPayload(payload);
@@ -24,8 +24,8 @@ export function paymentFromPayload(payload: unknown): OfflinePayment {
     paymentDate: payment.day('payment_date'),
     reference: payment.text('reference'),
     allocationPolicy: policy === 'none' ? 'none' : 'oldest-first',
-    isTaken: true,
-    spreadBefore: new Map(
+    isFromDevice: true,
+    settledOnDevice: new Map(
       settled.map((one) => [
         one.text('sale_id') ?? one.text('purchase_id') ?? one.text('bill_id') ?? '',
         one.whole('amount_minor') ?? 0,

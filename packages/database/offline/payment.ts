@@ -36,10 +36,10 @@ export interface OfflinePayment {
   reference?: string | null | undefined;
   /** How a payment that names no document is spread over the open ones; "oldest-first" when absent. */
   allocationPolicy?: 'oldest-first' | 'none' | null | undefined;
-  /** What a payment without a document settled in the book that it comes from, by the document's id. */
-  spreadBefore?: ReadonlyMap<string, number> | undefined;
-  /** The money was taken with another book at hand. What isn't due on its document any more stays on the party's account. */
-  isTaken?: boolean | undefined;
+  /** What the payment settled in the book of the device that it comes from, by the document's id: that is settled first. */
+  settledOnDevice?: ReadonlyMap<string, number> | undefined;
+  /** The money changed hands already, at a device. What isn't due on its document any more stays on the party's account. */
+  isFromDevice?: boolean | undefined;
 }
 
 const MAX_REFERENCE = 200;
@@ -107,12 +107,12 @@ export function writeOfflinePayment<Written>(
   const allocations = (): Allocation[] => {
     if (named) {
       const { document } = named;
-      const most = input.isTaken ? Math.max(0, dueOn(book.raw(), tenantId, document)) : amountMinor;
+      const most = input.isFromDevice ? Math.max(0, dueOn(book.raw(), tenantId, document)) : amountMinor;
       return most > 0 ? [{ ...document, amount_minor: Math.min(amountMinor, most) }] : [];
     }
     if (allocationPolicy === 'none') return [];
     const open = outstandingDocuments(book.raw(), partyId, direction === 'receipt', tenantId, currency);
-    return spread(amountMinor, open, input.spreadBefore);
+    return spread(amountMinor, open, input.settledOnDevice);
   };
   const payload = {
     id,

@@ -2,7 +2,7 @@ import { allocateProportionalMinor } from '../../accounting-core/calculators/all
 import { uuidv7 } from '../../shared/uuid.ts';
 import { insert } from '../insert.ts';
 import type { SqliteLike } from '../sqlite-like.ts';
-import { exactToNumber } from './exact-amounts.ts';
+import { exactToNumber, negated } from './exact-amounts.ts';
 import { type EntryLine, postEntry } from './post-entry.ts';
 import { accountByCode, type Posting, type RowSignature } from './posting.ts';
 import type { PlannedProduct, PlannedService } from './sale-lines.ts';
@@ -72,7 +72,7 @@ export function insertSale(book: Posting, db: SqliteLike, plan: SalePlan): void 
       movement_type: 'sale',
       qty_delta_scaled: -line.qty,
       unit_cost_minor: line.unitCostMinor,
-      total_cost_minor: 0 - line.costMinor,
+      total_cost_minor: negated(line.costMinor),
       currency,
       source_type: 'sale',
       source_id: id,

@@ -1,4 +1,5 @@
 import { insertAll } from '../../database/insert.ts';
+import { negated } from '../../database/offline/exact-amounts.ts';
 import type { SqliteLike, SqlRow, SqlValue } from '../../database/sqlite-like.ts';
 import { messageOf } from '../../shared/message-of.ts';
 import type { SyncChange } from '../wire.ts';
@@ -16,7 +17,6 @@ import {
 } from './change.ts';
 import { applyDocumentStock, type LineMovement, reverseDocumentStock } from './document-stock.ts';
 import { deferNonCreatePending } from './held-changes.ts';
-import { negated } from './stock.ts';
 import { optionalText, requiredCurrency, requiredSqlInteger, toQtyScaled, toSafeSqlInteger } from './values.ts';
 
 const FIELDS =
@@ -161,7 +161,7 @@ const readServiceLine = (line: Payload) => ({
 const movementOf = ({ product_id, qty_scaled, cogs_minor }: Readonly<Record<string, SqlValue>>): LineMovement => ({
   productId: String(product_id),
   qty: -Number(qty_scaled),
-  valueMinor: negated(cogs_minor == null ? null : Number(cogs_minor)),
+  valueMinor: cogs_minor == null ? null : negated(Number(cogs_minor)),
 });
 
 /** The server posts no entry for goods that cost nothing, so none comes to replace the one that this device posted. */

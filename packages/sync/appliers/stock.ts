@@ -1,3 +1,4 @@
+import { negated } from '../../database/offline/exact-amounts.ts';
 import type { SqliteLike } from '../../database/sqlite-like.ts';
 import type { SyncChange } from '../wire.ts';
 import {
@@ -129,16 +130,16 @@ export const applyDeliveryChallan: Apply = (db, change) => {
     date: optionalText(payload.dispatch_date),
     warehouseId: optionalText(payload.warehouse_id),
     currency: optionalText(payload.currency),
-    lines: lines.map((line) => ({
-      productId: String(line.product_id),
-      qty: -toQtyScaled(line.qty),
-      valueMinor: negated(toSafeSqlInteger(line.total_cost_minor, 'Challan line cost')),
-    })),
+    lines: lines.map((line) => {
+      const cost = toSafeSqlInteger(line.total_cost_minor, 'Challan line cost');
+      return {
+        productId: String(line.product_id),
+        qty: -toQtyScaled(line.qty),
+        valueMinor: cost === null ? null : negated(cost),
+      };
+    }),
   });
 };
-
-/** Never the negative zero, which the book would keep as a real number. */
-export const negated = (minor: number | null): number | null => (minor === null ? null : 0 - minor);
 
 interface StockDocument {
   readonly id: string;

@@ -6,7 +6,7 @@ import {
   confirmReturnReversal,
   type ReturnType as Kind,
   readCreditNote,
-} from '../../services/papers/return-document.ts';
+} from '../../services/answers/return-values.ts';
 import { REVERSAL_REASON } from '../../services/reviews/document-reversal.ts';
 import { type FormTexts, heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import { sendThrough } from '../../services/reviews/held-submission.ts';

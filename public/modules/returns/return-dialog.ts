@@ -7,7 +7,6 @@ import { inMarkup, say, tell } from '../../core/phrases.ts';
 import { debounce, fmt, html, isOffline, safeHtml } from '../../core.ts';
 import { type Fields, fieldsOf, isList } from '../../services/answers/answer-reading.ts';
 import { pagedList } from '../../services/answers/response-validators.ts';
-import { commandReviewTransport } from '../../services/api/api.ts';
 import {
   confirmReturn,
   type ReturnType as Kind,
@@ -15,7 +14,8 @@ import {
   readReturnSource,
   returnQuantity,
   returnRequest,
-} from '../../services/papers/return-document.ts';
+} from '../../services/answers/return-values.ts';
+import { commandReviewTransport } from '../../services/api/api.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { type FormDraft, keepForm } from '../../services/reviews/kept-form.ts';

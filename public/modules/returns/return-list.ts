@@ -8,7 +8,7 @@ import { dateMarkup } from '../../core/date-markup.ts';
 import { fmt } from '../../core.ts';
 import { fieldsOf } from '../../services/answers/answer-reading.ts';
 import { validators } from '../../services/answers/response-validators.ts';
-import type { ReturnType as Kind } from '../../services/papers/return-document.ts';
+import type { ReturnType as Kind } from '../../services/answers/return-values.ts';
 import { renderReportFailure } from '../../services/reports/report-state.ts';
 import { reverseReturn } from './corrections.ts';
 import { listAmounts, PAGE_SIZE } from './list-amounts.ts';

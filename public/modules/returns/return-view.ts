@@ -7,7 +7,7 @@ import { dateMarkup } from '../../core/date-markup.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { fmt, html, isOffline, safeHtml } from '../../core.ts';
-import { readReturnDocument } from '../../services/papers/return-document.ts';
+import { readReturnDocument } from '../../services/answers/return-values.ts';
 import { printReviewedReport } from '../../services/papers/reviewed-report-print.ts';
 import { reasonMarkup } from './return-reasons.ts';
 

@@ -1,7 +1,10 @@
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import type { LedgerCall } from '../feed.ts';
 
-/** What will post to an account, though nothing has yet, under the name by which people find it. */
+/**
+ * What will post to an account, though nothing has yet, under the name by which people find it. Lines that are kept as JSON are
+ * searched as text: an account's id is a UUID, which stands nowhere by chance.
+ */
 const USES = `
   SELECT name AS used_by FROM server_services WHERE ?1 IN (revenue_account_id, expense_account_id)
   UNION ALL SELECT title FROM server_recurring WHERE ?1 IN (debit_account_id, credit_account_id)
@@ -13,7 +16,7 @@ const USES = `
   UNION ALL SELECT code FROM tax_codes WHERE active = 1 AND ?1 IN (payable_account_id, receivable_account_id)
   LIMIT 1`;
 
-/** One of those that could not be posted any more without the account. */
+/** The name of something that could not be posted any more without the account; undefined when nothing needs it. */
 export function useOfAccount({ book }: LedgerCall, { id = null, code = null }: SqlRow): string | undefined {
   const use = book.get(USES, [id, code]);
   return use && String(use.used_by);

@@ -40,7 +40,7 @@ function partyImport(type: PartyType): RowImport {
       const terms = stated({
         display_name: name.trim(),
         phone: phone?.trim() || undefined,
-        credit_limit_minor: credit_limit_minor,
+        credit_limit_minor,
       });
       const known = find(row);
       if (!known) {
@@ -63,24 +63,30 @@ function partyImport(type: PartyType): RowImport {
         refuse(409, 'PARTY_ARCHIVED', ['{name} is archived.', { name: String(known.display_name) }]);
       const isChanged = editMaster(call, 'party', partyId, terms);
       keepReference(call, type, row, partyId);
-      return addOpening(opening, partyId) || isChanged ? 'updated' : 'skipped';
-
-      /** Adds a balance that was missing until now. One that is posted can't be changed by a list. */
-      function addOpening(amount: number, id: string): boolean {
-        const posted = openings.get(id);
-        if (amount === 0 || posted === (type === 'customer' ? amount : -amount)) return false;
-        if (posted) {
-          refuse(409, 'OPENING_POSTED', [
-            'The opening balance of {name} is posted with another amount. Correct it with a journal entry.',
-            { name },
-          ]);
-        }
-        editMaster(call, 'party', id, { opening_balance_minor: amount });
-        postPartyOpening(call, { id, type, name }, amount);
-        return true;
-      }
+      return addOpening(call, { id: partyId, type, name }, opening, openings.get(partyId)) || isChanged
+        ? 'updated'
+        : 'skipped';
     };
   });
+}
+
+/** Adds a balance that was missing until now. One that is `posted` can't be changed by a list. */
+function addOpening(
+  call: Call,
+  party: { readonly id: string; readonly type: PartyType; readonly name: string },
+  amount: number,
+  posted: number | undefined,
+): boolean {
+  if (amount === 0 || posted === (party.type === 'customer' ? amount : -amount)) return false;
+  if (posted) {
+    refuse(409, 'OPENING_POSTED', [
+      'The opening balance of {name} is posted with another amount. Correct it with a journal entry.',
+      { name: party.name },
+    ]);
+  }
+  editMaster(call, 'party', party.id, { opening_balance_minor: amount });
+  postPartyOpening(call, party, amount);
+  return true;
 }
 
 const referenceOf = (type: PartyType, { external_id }: PartyRow) => external_id && `${type}:${external_id.trim()}`;
@@ -117,5 +123,7 @@ function partyFinder(call: Call, type: PartyType): (row: PartyRow) => SqlRow | u
   };
 }
 
-/** Ids that are made of what a row says are of version 8. */
-const isFromList = (id: string): boolean => id[14] === '8';
+/** The place of a UUID's version in its text. */
+const VERSION_AT = 14;
+/** Whether a list brought the party: its id is then made of what its row says, as UUIDs of version 8 are (`stable-id.ts`). */
+const isFromList = (id: string): boolean => id[VERSION_AT] === '8';

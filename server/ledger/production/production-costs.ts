@@ -1,5 +1,5 @@
 import { insert } from '../../../packages/database/insert.ts';
-import { exactToNumber } from '../../../packages/database/offline/exact-amounts.ts';
+import { exactToNumber, negated } from '../../../packages/database/offline/exact-amounts.ts';
 import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { divRound, sum } from '../../../packages/shared/decimal.ts';
@@ -68,7 +68,7 @@ function takeMaterial(call: Call, order: SqlRow, component: Component, qty: bigi
   const [id, orderId, productId] = [uuidv7(), String(order.id), component.productId];
   const shelf = { productId, placeId: String(order.warehouse_id) };
   const { unitCostMinor, valueMinor } = costedLines(call)(shelf, qty);
-  const cost = 0 - valueMinor;
+  const cost = negated(valueMinor);
   moveStock(call, { type: 'production_issue', id, date, movementType: 'production_issue' }, [
     { ...shelf, qty: -qty, unitCostMinor, valueMinor },
   ]);

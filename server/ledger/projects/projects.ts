@@ -1,4 +1,5 @@
 import { insert } from '../../../packages/database/insert.ts';
+import { negated } from '../../../packages/database/offline/exact-amounts.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import type { Project } from '../../../public/modules/projects/rows.ts';
@@ -114,7 +115,7 @@ const expensesOf = (call: LedgerCall, id: string) =>
       expense_id,
       expense_no,
       status,
-      amount_minor: String(0 - resultOf(call, 'Expense', [['expense', String(expense_id)]])),
+      amount_minor: String(negated(resultOf(call, 'Expense', [['expense', String(expense_id)]]))),
     }));
 
 /** What a sale brought in by the books, less what was returned or credited of it. */

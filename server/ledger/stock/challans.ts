@@ -1,5 +1,5 @@
 import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
-import { qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
+import { negated, qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
 import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { permissionsOf } from '../../business/roles.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -91,7 +91,15 @@ export function postChallan(call: LedgerCall, challan: Challan): Posted {
     const leaves = !isInvoiced && isCounted;
     const shelf = { productId, placeId };
     const taken = leaves ? take(shelf, scaled) : { unitCostMinor: null, valueMinor: 0 };
-    return { ...shelf, orderLineId, name, scaled, qty: leaves ? -scaled : 0n, ...taken, cost: 0 - taken.valueMinor };
+    return {
+      ...shelf,
+      orderLineId,
+      name,
+      scaled,
+      qty: leaves ? -scaled : 0n,
+      ...taken,
+      cost: negated(taken.valueMinor),
+    };
   });
   const cost = lines.reduce((total, line) => total + line.cost, 0);
   const number = nextNumber(call, 'DC');

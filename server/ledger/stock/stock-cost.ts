@@ -1,5 +1,5 @@
 import { QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
-import { exactMoneyTimesQty, exactToNumber } from '../../../packages/database/offline/exact-amounts.ts';
+import { exactMoneyTimesQty, exactToNumber, negated } from '../../../packages/database/offline/exact-amounts.ts';
 import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { divRound, sum } from '../../../packages/shared/decimal.ts';
@@ -48,7 +48,7 @@ export function costedLines(call: LedgerCall) {
     const before = taken.get(shelf.productId) ?? 0n;
     taken.set(shelf.productId, before + qty);
     const cost = costOfNext(call, shelf, before + qty) - (before && costOfNext(call, shelf, before));
-    return { unitCostMinor: unitCostOf(cost, qty), valueMinor: 0 - exactToNumber(cost, 'A cost') };
+    return { unitCostMinor: unitCostOf(cost, qty), valueMinor: negated(exactToNumber(cost, 'A cost')) };
   };
 }
 

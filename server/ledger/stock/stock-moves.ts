@@ -83,7 +83,8 @@ export function readGoods({ book, tenant }: LedgerCall, productId: string): Good
   return { name: String(row.name), isCounted: row.track_stock === 1, unitCostMinor, isCosted: unitCostMinor > 0 };
 }
 
-export const worthOf = (unitCostMinor: number, qty: bigint): number => 0 + exactMoneyTimesQty(unitCostMinor, qty);
+/** What a quantity is worth at this cost, with the sign of the quantity. */
+export const worthOf = (unitCostMinor: number, qty: bigint): number => exactMoneyTimesQty(unitCostMinor, qty);
 
 /** Refuses goods that a place doesn't have, and those that were delivered from there and wait for their invoice. */
 export function needStock(

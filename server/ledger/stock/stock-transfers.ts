@@ -1,5 +1,5 @@
 import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
-import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
+import { exactToNumber, negated, qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
 import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -96,7 +96,7 @@ export function reverseStockTransfer(call: LedgerCall, transferId: string, id: s
         productId: shelf.productId,
         qty,
         unitCostMinor: unitCostOf(cost, qty),
-        valueMinor: 0 - exactToNumber(cost, 'A cost'),
+        valueMinor: negated(exactToNumber(cost, 'A cost')),
       };
     }),
   );
@@ -122,7 +122,7 @@ function move(
   const { id, date } = document;
   checkPeriod(call, date);
   const out = goods.map((line) => ({ ...line, placeId: terms.from_warehouse_id, qty: -line.qty }));
-  const into = goods.map((line) => ({ ...line, placeId: terms.to_warehouse_id, valueMinor: 0 - line.valueMinor }));
+  const into = goods.map((line) => ({ ...line, placeId: terms.to_warehouse_id, valueMinor: negated(line.valueMinor) }));
   moveStock(call, { type: 'stock_transfer', id, date, movementType: 'transfer', isDelivered }, [...out, ...into]);
   keepDocument<Content>(call, {
     ...document,

@@ -357,7 +357,7 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
     const isPlain = method === 'cash' || method === 'bank';
     // What isn't handed over in cash goes through the bank.
     const terms = paymentFromPayload({ ...payload, method: method === 'cash' ? 'cash' : 'bank' });
-    const settled = [...(terms.spreadBefore?.keys() ?? [])];
+    const settled = [...(terms.settledOnDevice?.keys() ?? [])];
     if (settled.length > 0 && settled.every((one) => isRefused(call, one))) {
       refuse(
         409,

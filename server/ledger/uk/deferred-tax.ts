@@ -3,7 +3,10 @@ import type { CapitalAllowanceFacts, DeferredTaxFacts } from '../../../public/sh
 import { shift } from '../accounts/periods.ts';
 
 const MILLION = 1_000_000n;
-/** Half a penny of a hundredth: exact for half an allowance, and for one year's written-down value. */
+/**
+ * The parts of a penny in which the pools are counted, so that nothing is rounded on the way: 82% of 101 pence are 82.82 pence, or
+ * 16564 parts, and half an allowance of 101 pence is 50.5 pence, or 10100 parts.
+ */
 const PARTS = 200n;
 
 /**
@@ -43,9 +46,10 @@ const LAST_DAY = '2026-03-31';
 const FIRST_YEAR_FROM = '2023-04-01';
 const ANNUAL_INVESTMENT = 100_000_000n;
 const SMALL_POOL = 100_000n;
+/** What a year's writing down leaves in a pool, in percent. */
 const KEPT = { main: 82n, special: 94n };
 
-/** What both pools hold after the year's allowances, in the parts above; or why that can't be told here. */
+/** What both pools hold after the year's allowances, in `PARTS`; or why that can't be told here. */
 function writtenDown(facts: CapitalAllowanceFacts): bigint | readonly string[] {
   const { period, opening, additions, disposals, claim_small_pools } = facts;
   const wrong: string[] = [];

@@ -62,11 +62,15 @@ export function classifiedEvidence(
   };
 }
 
-/** What was sent, beside what was read of it: the page lets go of its request only once it sees the very same again. */
+/**
+ * Reads a member of a request and keeps beside what was read, as `sent`, how it came: `requestOf` puts the request together from
+ * that again. The page lets go of its request only once it sees the very same in the answer.
+ */
 export const withSent =
   <T extends object>(reader: Reader<T>): Reader<T & { readonly sent: T & Payload }> =>
   (value) => ({ ...reader(value), sent: value as T & Payload });
 
+/** The request as it came, also where `withSent` has read its members. */
 const requestOf = (body: object): Payload =>
   Object.fromEntries(
     Object.entries(body).map(([name, value]) => [name, isRecord(value) && 'sent' in value ? value.sent : value]),

@@ -9,11 +9,12 @@ import { paymentFromPayload } from '../../../packages/database/offline/payment-f
 import { finalPosting, isReplay } from '../../../packages/database/offline/posting.ts';
 import { offlinePurchase, writeOfflinePurchase } from '../../../packages/database/offline/purchase.ts';
 import { purchaseFromPayload } from '../../../packages/database/offline/purchase-from-payload.ts';
-import { cachePurchaseTaxRules, purchaseTaxRuleOn } from '../../../packages/database/offline/purchase-tax-rules.ts';
+import { purchaseTaxRuleOn } from '../../../packages/database/offline/purchase-tax-rules.ts';
 import type { OfflinePurchase } from '../../../packages/database/offline/purchase-terms.ts';
 import { offlineSale, writeOfflineSale } from '../../../packages/database/offline/sale.ts';
 import { saleFromPayload } from '../../../packages/database/offline/sale-from-payload.ts';
 import type { OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
+import { cachePurchaseTaxRules } from '../../../packages/database/offline/tax-catalogue.ts';
 import { idOf, SHOP } from '../book.ts';
 import { DAY, entriesOf, openTill, payloadOf, rowCounts } from './till.ts';
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { offlinePurchase } from '../../../packages/database/offline/purchase.ts';
-import { cachePurchaseTaxRules } from '../../../packages/database/offline/purchase-tax-rules.ts';
 import type { OfflinePurchase, PurchaseItem } from '../../../packages/database/offline/purchase-terms.ts';
+import { cachePurchaseTaxRules } from '../../../packages/database/offline/tax-catalogue.ts';
 import { idOf } from '../book.ts';
 import { DAY, entriesOf, openTill, payloadOf, rowCounts } from './till.ts';
 

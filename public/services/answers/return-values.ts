@@ -1,4 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
+import { needTodaysDecimals, paperAmounts } from '../papers/paper-source.ts';
+import { summaryCurrency } from '../values/financial-summary.ts';
 import {
   dayOr,
   type Fields,
@@ -14,9 +16,7 @@ import {
   readFields,
   readRows,
   refuse,
-} from '../answers/answer-reading.ts';
-import { summaryCurrency } from '../values/financial-summary.ts';
-import { needTodaysDecimals, paperAmounts } from './paper-source.ts';
+} from './answer-reading.ts';
 
 /** Goods come back from a customer, or go back to a supplier. */
 export type ReturnType = 'customer' | 'supplier';

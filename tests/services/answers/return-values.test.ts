@@ -8,7 +8,7 @@ import {
   readReturnSource,
   returnQuantity,
   returnRequest,
-} from '../../../public/services/papers/return-document.ts';
+} from '../../../public/services/answers/return-values.ts';
 import { installPageMoney } from '../../shared/money/fixture.ts';
 
 installPageMoney('PKR');
