@@ -44,7 +44,7 @@ export interface ChartAccount {
   name: string;
   type: 'Asset' | 'Liability' | 'Equity' | 'Income' | 'Expense';
   role?: SystemAccount;
-  /** Its balance must equal its subledger. */
+  /** The account's balance must equal what its customers or suppliers owe or are owed together. */
   isControl?: true;
   /** The system itself posts to it. */
   system?: true;

@@ -12,7 +12,7 @@ export interface AgreedLine extends Pick<OrderPartLine, 'ordered' | 'price' | 'd
 export interface OrderTaxRules {
   /** By which the order may have been taxed, also those that were replaced as wrong since: nobody is charged by them. */
   readonly agreed: readonly TaxRateRow[];
-  /** That of the invoice's day. */
+  /** The rate on the invoice's day. */
   readonly present: TaxRateRow | undefined;
 }
 
@@ -37,7 +37,7 @@ export function invoicedTerms(
   return { ...priceComingTo(presentNet, unit, qty), tax: net + tax - presentNet, agreed: { price, discount } };
 }
 
-/** The same for a tax that was agreed as one amount for the whole order. */
+/** The tax of an invoice whose order agreed on one amount for the whole: by the rate of the invoice's day, too. */
 export function invoicedOrderTax(
   { net, discount, tax }: { readonly net: bigint; readonly discount: bigint; readonly tax: bigint },
   { agreed, present }: OrderTaxRules,

@@ -128,8 +128,8 @@ function startNewBook(db: SqliteLike): number[] {
 }
 
 /**
- * The same little by little, for a page that has to answer meanwhile. The transaction is the caller's. Does nothing where there
- * is a book; at last it gives the steps that need not be taken any more.
+ * Lays out a new book little by little, for a page that has to answer meanwhile. The transaction is the caller's. Does nothing
+ * where there is a book; at last it gives the steps that need not be taken any more.
  */
 export function* layOutNewBook(db: SqlStatements): Generator<number[]> {
   const isBook = db.all('SELECT name FROM sqlite_schema').some(({ name }) => String(name) in newBook.schema);
@@ -165,7 +165,7 @@ export function applyMigrations(
   return { from, to: schemaVersion(db), applied: due.map(({ version }) => version) };
 }
 
-/** The same little by little, for a page that has to answer meanwhile. Nobody else may use the book until it is done. */
+/** Takes the open steps little by little, for a page that has to answer meanwhile. Nobody else may use the book until then. */
 export function* bringUpToDate(db: SqlStatements, tenantId: string): Generator<unknown> {
   const { due } = migrationsDue(db, LOCAL_MIGRATIONS);
   const putBack = setReferencesAside(db);

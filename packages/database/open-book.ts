@@ -27,7 +27,7 @@ export interface OutboxOperation {
   tenant_id: string;
   device_id: string;
   user_id: string;
-  /** Such as `sale` or `journal_entry`. */
+  /** What kind of record it is about: `sale`, `journal_entry` … */
   entity_type: string;
   entity_id: string;
   operation_type: OperationType;

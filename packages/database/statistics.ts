@@ -34,7 +34,7 @@ export function layStatistics(db: SqlStatements): void {
   );
 }
 
-/** As SQLite keeps them. */
+/** What `sqlite_stat1` says of an index. */
 export interface IndexStatistics {
   readonly tbl: string;
   readonly idx: string;

@@ -30,7 +30,7 @@ export function businessTime(moment: Date, timezone: string): string {
   return `${local}${ahead < 0 ? '-' : '+'}${offset}`;
 }
 
-/** The same for what its clocks show, such as 2026-12-29T16:00. */
+/** Adds the offset from UTC to what the clocks of a business show: 2026-12-29T16:00 becomes 2026-12-29T16:00:00+05:00. */
 export function atBusinessTime(shown: string, timezone: string): string {
   const asUtc = Date.parse(`${shown}Z`);
   const before = (moment: number) => asUtc - minutesAhead(new Date(moment), timezone) * MINUTE_MS;

@@ -71,7 +71,7 @@ export function writeDecimal(units: bigint, decimals: number): string {
   return decimals === 0 ? sign + digits : `${sign}${digits.slice(0, point)}.${digits.slice(point)}`;
 }
 
-/** As `writeDecimal`, without the zeros at the end: how quantities and percentages are written. */
+/** Writes a quantity or a percentage: decimal text without zeros at its end. */
 export function writeShortDecimal(units: bigint, decimals: number): string {
   const text = writeDecimal(units, decimals);
   return decimals === 0 ? text : text.replace(/\.?0+$/, '');

@@ -24,7 +24,7 @@ export function decimalUnits(value: unknown, decimals: number): bigint | undefin
   return whole === undefined || fraction.length > decimals ? undefined : BigInt(whole + fraction.padEnd(decimals, '0'));
 }
 
-/** As `decimalUnits`, and nothing above 100 either: "17" of four decimals is 170,000 parts per million. */
+/** Reads a percentage as `decimalUnits` does; nothing above 100. "17" of four decimals is 170,000 parts per million. */
 export function percentUnits(value: unknown, decimals: number): bigint | undefined {
   const units = decimalUnits(value, decimals);
   return units === undefined || units > 100n * powerOfTen(decimals) ? undefined : units;

@@ -14,7 +14,7 @@ export interface AccountingDocumentModel {
   readonly rows: readonly (readonly unknown[])[];
   /** The columns that hold amounts, from 0. */
   readonly amountColumns: readonly number[];
-  /** Those that hold quantities and rates, which need not be exact. */
+  /** The columns that hold quantities and rates, which need not be exact. */
   readonly quantityColumns?: readonly number[];
   readonly totals: readonly (readonly [label: string, amount: string])[];
   readonly identity?: DocumentHead;

@@ -77,7 +77,7 @@ export function settleFailure(error: unknown, wasUncertain: boolean): 'approval'
   return definiteRefusal(error) || wasNotSent(error) ? 'refused' : 'held';
 }
 
-/** The same failure once it is proved that nothing of the write is left anywhere. */
+/** A failed write of which nothing is left anywhere, as was proved since: its form may let go of it. */
 export const settledFailure = (error: ApiError): ApiError =>
   new ApiError(error.message, { ...error, settled: true, cause: error });
 

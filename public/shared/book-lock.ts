@@ -13,7 +13,7 @@ export interface SealedValue<Data = string> {
 
 export type Bytes = Uint8Array<ArrayBuffer>;
 
-/** The same for bytes, which the indexed store holds as they are. */
+/** Sealed bytes, which the indexed store holds as they are. */
 export interface SealedBytes {
   alg: 'AES-256-GCM';
   /** Base64. */
@@ -30,7 +30,7 @@ export interface SealedRun {
     /** Base64. */
     iv: string;
     size: number;
-    /** It comes as `BookFile` appends it. */
+    /** The piece is part of a book's image, as `BookFile` appends it. */
     isOfImage?: boolean;
   }[];
 }
@@ -79,7 +79,7 @@ export interface BookLock {
   sealBytes(storageKey: string, bytes: Uint8Array<ArrayBuffer>): Promise<SealedBytes>;
   openBytes(storageKey: string, sealed: SealedBytes): Promise<Uint8Array<ArrayBuffer>>;
   /**
-   * As `openBytes` for all pieces of some runs, in their order, while the page goes on. A failure says nothing of the pieces:
+   * Opens all pieces of some runs, in their order, while the page goes on. A failure doesn't say which piece is broken:
    * `openBytes` does.
    */
   openRuns(runs: readonly SealedRun[]): Promise<Bytes[]>;

@@ -1,6 +1,6 @@
 /** A report as it stands on the screen: everything in it is text for the eye. */
 export interface DrawnReport {
-  /** Its title, and the line that says what it covers. */
+  /** The report's title; `sub` says what it covers. */
   readonly n: string;
   readonly sub: string;
   readonly cols: readonly ReportColumn[];
@@ -9,7 +9,7 @@ export interface DrawnReport {
 
 export interface ReportColumn {
   readonly h: string;
-  /** It holds figures. */
+  /** The column holds figures. */
   readonly n?: boolean | 0 | 1;
 }
 
@@ -17,7 +17,7 @@ export interface ReportRow {
   readonly c: readonly (string | number)[];
   /** What kind of row it is; absent for an ordinary one. */
   readonly k?: 'grp' | 'warn' | 'total';
-  /** Its first cell stands under a heading. */
+  /** The row's first cell stands under a heading. */
   readonly ind?: 1;
   /** The ledger behind it: "ac:", "cu:" or "su:" with the code of an account, customer or supplier. */
   readonly led?: string | undefined;

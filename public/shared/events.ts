@@ -189,7 +189,9 @@ export interface ServerWarning {
 export interface CommandResult {
   /** Under which the write went. */
   reviewId: string;
-  /** That of the instruction, whose terms may have been edited and reviewed anew; null for what was no instruction. */
+  /**
+   * The first review of the instruction, whose terms may have been edited and reviewed anew; null for what was no instruction.
+   */
   originReviewId: string | null;
   path: string;
   recordId: string | null;

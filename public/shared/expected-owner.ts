@@ -24,7 +24,9 @@ export const signedInHeaders = (): Record<string, string> => ({
 
 const isTaken = (code: unknown): code is SessionTaken => code === 'TENANT_CHANGED' || code === 'PERSON_CHANGED';
 
-/** Such a refusal says nothing about what the person may do, or what there is. */
+/**
+ * Whether the session works for somebody else now. Such a refusal says nothing about what the person may do, or what there is.
+ */
 export const isSessionTaken = (error: unknown): boolean => error instanceof ApiError && isTaken(error.code);
 
 /** Lets the page say why nothing is sent any more; belongs to every refusal of such a request. Gives it back. */

@@ -21,7 +21,7 @@ export interface Hydration {
   index(book: ShellBook, portion: BookRows | undefined): Iterator<void>;
   /** Rows to merge one after the other, so that the page answers in between. */
   portionsOf(db: Pick<BookAdapter, 'all'>, rows: BookRows): BookRows[];
-  /** The same for the whole book. */
+  /** The whole book in portions to merge one after the other. */
   allPortions(db: Pick<BookAdapter, 'all'>): BookRows[];
 }
 

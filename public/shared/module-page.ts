@@ -1,7 +1,7 @@
 /** A screen of the book server that the shell shows inside its own frame. */
 export interface ModulePage {
   id: string;
-  /** Its key in the hosted front end's table of routes. */
+  /** The screen's key in the hosted front end's table of routes. */
   path: string;
   label: string;
   /** Query text with which it opens. */

@@ -56,11 +56,11 @@ export interface OpeningBooks {
 /** A screen of the book server that can be taken along for offline use. */
 export interface DownloadScreen {
   readonly id: string;
-  /** Its key in the table of routes, and the query with which it opens. */
+  /** The screen's key in the table of routes; `params` is the query with which it opens. */
   readonly path: string;
   readonly params: string;
   readonly label: string;
-  /** Its group in the menu. */
+  /** The screen's group in the menu. */
   readonly grp: string | undefined;
 }
 

@@ -17,7 +17,7 @@ const STATE_OF = {
 
 export type OrderWord = keyof typeof STATE_OF;
 
-/** Those that a customer's own purchase order and a sales order go by, from the first to the last. */
+/** The states of a customer's own purchase order and of a sales order, from the first to the last. */
 export const ORDER_WORDS = {
   customer_po: ['Draft', 'Confirmed', 'Partially Delivered', 'Fully Delivered', 'Closed', 'Cancelled'],
   sales_order: ['Pending', 'Confirmed', 'Delivered', 'Invoiced', 'Cancelled'],

@@ -56,7 +56,7 @@ export function nextOwnCode(code: string, isTaken: (code: string) => boolean): s
   return undefined;
 }
 
-/** As long as the number on a package. */
+/** The length of the longest number on a package. */
 const LONGEST_NUMBER = 14;
 
 /**

@@ -132,7 +132,7 @@ const AROUND = new Set(
 const wordsIn = (text: string) => normalizeSearch(text).match(/[\p{L}\p{N}]+/gu) ?? [];
 
 /**
- * Those that somebody may mean who types this: whose names hold it as it stands, whole words first, or, if there are none,
+ * What somebody may mean who types this: what has it in its names as it stands, whole words first, or, if there is none,
  * hold all of its words in any order, or else the few that hold most of them.
  */
 export function meantBy<T>(typed: string, all: readonly T[], namesOf: (one: T) => string): readonly T[] {

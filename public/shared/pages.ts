@@ -16,10 +16,10 @@ import { SYSTEM } from './pages/system.ts';
  * A new page takes such a row, a line in `modules/page-routes.ts` and the file in `modules` that draws it.
  */
 export interface PageRow extends Partial<Omit<ModulePage, 'id' | 'label' | 'grp' | 'hidden'>> {
-  /** Its address behind the #. Without one only the shell has the page. */
+  /** The page's address behind the #. Without one only the shell has the page. */
   readonly path?: string;
   readonly label: string;
-  /** It opens without its module, which is switched on there. */
+  /** The page opens without its module, which is switched on there. */
   readonly offersModule?: true;
   /** In the shell's menu. Without one only code opens it there. */
   readonly icon?: string;
@@ -49,7 +49,7 @@ interface StaffEntry {
   readonly label?: string;
   /** Where their menu goes by another of its reads than the shell's. */
   readonly reads?: string;
-  /** Its name in the bar of a phone. Empty: a button without one. */
+  /** The page's name in the bar of a phone. Empty: a button without one. */
   readonly short?: string;
   /** Closed to who sells at the counter, whatever else their rights say. */
   readonly notAtCounter?: true;

@@ -8,7 +8,7 @@ export interface PerformanceLog {
   /** How long a screen of the hosted front end took to draw. */
   recordRender(route: string, durationMs: number): void;
   recordApi(path: string, durationMs: number, status?: unknown, serverMs?: unknown): void;
-  /** As `recordApi`, with what the server and the client tell of the exchange. A status of 0: no answer arrived. */
+  /** Records a request with what the server and the client tell of the exchange. A status of 0: no answer arrived. */
   recordResponse(
     path: string,
     durationMs: number,

@@ -37,7 +37,7 @@ export interface SyncMarks {
   oid?: string;
   /** When each field was edited that the server has not taken yet, by its name here. Others may have edited the rest. */
   ed?: Readonly<Record<string, string>>;
-  /** It holds an edit that the server has not taken yet; nothing pulled may replace it. */
+  /** The record holds an edit that the server has not taken yet; nothing pulled may replace it. */
   fresh?: Mark;
   /** Archived: it still reads in documents and is no longer offered. */
   arch?: Mark;
@@ -46,7 +46,7 @@ export interface SyncMarks {
 export type AccountClass = 'asset' | 'liability' | 'equity' | 'revenue' | 'expense';
 
 export interface AccountHead extends SyncMarks {
-  /** Its code, the key of the list. */
+  /** The account's code, the key of the list. */
   c: string;
   n: string;
   k: AccountClass;
@@ -181,7 +181,7 @@ export interface SalesInvoice extends BookDocument {
   taxm?: MinorText | null;
   /** Tax percentage of the whole invoice. */
   rate?: StoredDecimal;
-  /** Its items were sold at different rates. */
+  /** The items were sold at different tax rates. */
   mixed?: Mark;
   ln?: DocumentLine[];
   sln?: PostedLine[];
@@ -195,7 +195,7 @@ export interface PurchaseBill extends BookDocument {
   rate?: StoredDecimal;
   ln?: DocumentLine[];
   res?: 'purchase' | 'bill';
-  /** It was entered as goods received. */
+  /** The bill was entered as goods received. */
   src?: 'grn';
 }
 
@@ -370,7 +370,7 @@ export interface UnsettledDocument {
   path: string;
   body: Readonly<Record<string, unknown>>;
   currency: string;
-  /** It may have been posted already. */
+  /** The document may have been posted already. */
   uncertain: boolean;
   /** Why its last sending told nothing. */
   failure: string;
@@ -429,7 +429,7 @@ export type BookListName = keyof ShellBook;
 /** What is saved with a business's book, and comes back with it. */
 export interface BusinessSettings {
   biz: 'retail' | 'manufacturing' | 'service';
-  /** It was chosen here, and the server has not taken it yet. */
+  /** `biz` was chosen here, and the server has not taken it yet. */
   bizUnsent?: boolean;
   /** Goods received notes and goods dispatch notes are used. */
   grn: boolean;
@@ -440,9 +440,9 @@ export interface BusinessSettings {
   fin: boolean;
   /** The sales tax percentage that the counter applies. */
   gst: number;
-  /** That percentage was chosen here, and the server has not taken it yet. */
+  /** `gst` was chosen here, and the server has not taken it yet. */
   gstUnsent?: boolean;
-  /** The day on which it was chosen. */
+  /** The day on which `gst` was chosen. */
   gstChosenOn?: string | undefined;
   /** Prices are without tax. */
   taxExcl: boolean;

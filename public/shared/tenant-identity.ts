@@ -5,7 +5,7 @@ export interface TenantIdentity {
   /** The full name, where the business knows it. */
   displayName?: string;
   tenantId: string;
-  /** The same id as `tenantId`. */
+  /** The id of the business: the value of `tenantId`. */
   businessId: string;
   businessName: string;
   role: string;
@@ -20,6 +20,6 @@ export interface TenantIdentity {
 declare global {
   /** Who is signed in on this page. Its time zone follows the business's setting at once. */
   var __ZARLEN_ME__: TenantIdentity | null | undefined;
-  /** The same person as the sign-in gave it. */
+  /** Who is signed in, as the sign-in told it. */
   var __ZARLEN_AUTH_CONTEXT: TenantIdentity | null | undefined;
 }

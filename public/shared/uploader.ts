@@ -155,7 +155,7 @@ export interface Uploader {
   pull(since?: number | string, limit?: number | string, own?: string): Promise<SyncPullPage>;
   /** The file of the book that the server has ready for a first download, in pieces; null where it has none. */
   copy(): Promise<readonly Uint8Array<ArrayBuffer>[] | null>;
-  /** The same of the shell's lists, for `takeLists`. */
+  /** The shell's lists as the server has them ready for a first download, for `takeLists`; null where it has none. */
   readyLists(): Promise<Blob | null>;
 
   /** Whether the server answers at all. */

@@ -28,7 +28,7 @@ export interface SpokenSide {
 export interface SpokenEntry {
   kind?: 'payment' | 'receipt' | 'transfer' | null;
   amount?: string | null;
-  /** It was said in words, of which these were understood last. */
+  /** The amount was said in words: `heard` has them. */
   amountFromWords?: boolean;
   heard?: string;
   debit?: SpokenSide | null;

@@ -156,9 +156,9 @@ export interface ProposedAccount {
   name: string;
   type: string;
   active: boolean;
-  /** Its balance is the sum of what parties owe or are owed. */
+  /** The account's balance is the sum of what parties owe or are owed. */
   isControl: boolean;
-  /** It holds cash or stands for a bank. */
+  /** The account holds cash or stands for a bank. */
   money: boolean;
   moneyKind: 'cash' | 'bank';
 }
@@ -181,7 +181,7 @@ export interface PartyDocument {
 export interface VoiceFinancialDraft {
   kind: string;
   currency: string;
-  /** As it was said or typed. */
+  /** The words as they were said or typed. */
   transcript: string;
 }
 

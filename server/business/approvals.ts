@@ -47,7 +47,7 @@ export const mayCorrect = (role: string): boolean => permissionsOf(role).include
 /** What a correction answers, as far as it matters here. */
 interface Outcome {
   readonly replayed?: boolean;
-  /** As text. */
+  /** An amount as text. */
   readonly total?: unknown;
 }
 

@@ -66,7 +66,7 @@ const nameOf = (book: SqliteLike, entity: string, id: string): SqlValue =>
 
 const ANY_NAME = [...Object.values(NAMES), NUMBER].map((from) => `SELECT ${from} WHERE id = ?1`).join(' UNION ALL ');
 
-/** The same for an id whose kind isn't known. */
+/** What people know a record by, whose kind isn't known. */
 export const anyNameOf = (book: SqliteLike, id: string): SqlValue => book.get(ANY_NAME, [id])?.name ?? null;
 
 /** Who did it. */

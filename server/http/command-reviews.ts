@@ -35,7 +35,7 @@ export function prepareReview(
   return id;
 }
 
-/** The same for an instruction: which request comes of it is known once the person has confirmed it in its form. */
+/** Begins the review of an instruction: which request comes of it is known once the person has confirmed it in its form. */
 export function openReview(book: SqliteLike, personId: string, operation: string, now: Date): string {
   const id = uuidv7(now.getTime());
   book.run(

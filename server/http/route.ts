@@ -61,7 +61,10 @@ export interface RouteOptions {
    * for, so no till waits for it. The handler sees no more than a `ReadCall`, and answers plain values.
    */
   apart?: true;
-  /** The same for what may be longer than memory should hold: the handler gives a `LongJson`, which lies packed in a file until it is sent. */
+  /**
+   * A read like `apart` that may be longer than memory should hold: the handler gives a `LongJson`, which lies packed in a
+   * file until it is sent.
+   */
   isLong?: true;
   /** The body may be as long: the handler gets an `Upload`. */
   isUpload?: true;
@@ -110,7 +113,7 @@ export interface Call extends PersonCall {
    * knows that the person may see it.
    */
   readApart(path: string, other?: ApartFrom): Promise<Buffer>;
-  /** The same of a long one, as a packed file. Whoever asks for it moves it or removes it. */
+  /** The answer of a long read (`isLong`), as a packed file. Whoever asks for it moves it or removes it. */
   fileApart(path: string): Promise<string>;
   /** The answer that is such a file. */
   sendPacked(path: string): Reply;

@@ -40,7 +40,7 @@ export function signIn(
   return sessionAnswer(call, session, more);
 }
 
-/** Its book can't be opened, so nobody can work there until it is put back from a copy. */
+/** Whether a business's book can't be opened, so that nobody can work there until it is put back from a copy. */
 function isLost({ businesses }: OpenCall, { tenantId }: { readonly tenantId: string }): boolean {
   try {
     businesses.openBusiness(tenantId);

@@ -104,7 +104,7 @@ function releaseFor(path: string, stamp: string | undefined, current: Release, p
 
 const isPage = ({ type }: SiteFile) => type === TYPES['.html'];
 
-/** These have a digest of their content in their name. */
+/** Whether a file has a digest of its content in its name. */
 const isChunk = (path: string) => path.startsWith('/chunks/');
 
 function newest(known: Release, webRoot: string): Release {

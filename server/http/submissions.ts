@@ -7,7 +7,7 @@ export interface Submission {
   readonly personId: string;
   readonly key: string;
   readonly method: string;
-  /** As the screens write it: without `/api`. */
+  /** The address as the screens write it: without `/api`. */
   readonly path: string;
   readonly body: unknown;
 }
@@ -138,7 +138,7 @@ export async function oneAtATime<T>(
 const markOf = (tenantId: string, { personId, key, method, path }: Submission) =>
   JSON.stringify([tenantId, personId, key, method, path]);
 
-/** The same for the same content, in whatever order its members come. */
+/** A digest by which the same content is known, in whatever order its members come. */
 export const bodyDigest = (body: unknown): string => digestOf(JSON.stringify(inOrder(body)) ?? '');
 
 /** The members of every record by their names. What is in order isn't copied: with a large body all others would wait. */

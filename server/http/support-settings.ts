@@ -4,7 +4,7 @@ import { StartError } from '../store/data-folder.ts';
 /** Where people reach the operator of this server. */
 export interface Support {
   readonly supportEmail?: string;
-  /** As in a link to a chat: with the country, digits only. */
+  /** The number as in a link to a chat: with the country, digits only. */
   readonly whatsapp?: string;
 }
 

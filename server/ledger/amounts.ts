@@ -10,7 +10,7 @@ import type { LedgerCall } from './feed.ts';
 export const majorText = ({ tenant }: Pick<LedgerCall, 'tenant'>, minor: bigint | number | string): string =>
   writeDecimal(BigInt(minor), exponentOf(tenant.currency));
 
-/** The same for long lists, which ask for the decimals of the currency once. */
+/** Writes the amounts of long lists as `majorText` does, and asks for the decimals of the currency once. */
 export function moneyWriter({ tenant }: Pick<LedgerCall, 'tenant'>): (minor: unknown) => string {
   const decimals = exponentOf(tenant.currency);
   return (minor) => writeDecimal(BigInt(String(minor)), decimals);
@@ -38,7 +38,7 @@ export function minorOf({ tenant }: Pick<LedgerCall, 'tenant'>, text: string): n
   return minor;
 }
 
-/** The same for what can't be below zero. */
+/** Reads an amount that can't be below zero into minor units. */
 export function priceOf(call: Pick<LedgerCall, 'tenant'>, text: string): number {
   const minor = minorOf(call, text);
   return minor >= 0 ? minor : refuse(422, 'INVALID_AMOUNT', 'Enter an amount of zero or more.');

@@ -59,7 +59,7 @@ interface Master {
   readonly personal?: readonly string[];
   /** What else follows from its fields, before anybody is told. */
   readonly settle?: (book: SqliteLike, id: string, before?: SqlRow) => unknown;
-  /** Its routes keep the trail themselves. */
+  /** The routes of this kind keep the trail themselves. */
   readonly ownTrail?: true;
 }
 

@@ -167,7 +167,7 @@ export function meantByName({ book, tenant }: LedgerCall, name: string, barcode?
   );
 }
 
-/** The same for a code of a list, which a spreadsheet may have shortened. */
+/** The product that a list means by a code, which a spreadsheet may have shortened. */
 export function meantByList(call: LedgerCall, sku: string, name: string): ReturnType<typeof meantBySku> {
   const known = productBySku(call, sku) ? undefined : productWithZeros(call, sku, name);
   return known ? { known, sku } : meantBySku(call, sku, name);

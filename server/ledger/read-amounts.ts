@@ -24,7 +24,7 @@ export const exact =
     return whole()(Number(units));
   };
 
-/** The same for what can't be nothing. */
+/** Reads an exact number above zero. */
 export const exactAboveZero =
   (decimals: number): Reader<number> =>
   (value) => {

@@ -27,7 +27,7 @@ export const reminder = record({
 
 export const reminders = record({ items: list(reminder, { min: 1, max: MOST_AT_ONCE }) });
 
-/** Those that wait, the next one first; then what became of the others, the latest first. */
+/** Reminders that wait, the next one first; then what became of the others, the latest first. */
 export const REMINDERS = listOf(
   'server_reminders',
   { order: "r.status <> 'scheduled', iif(r.status = 'scheduled', r.scheduled_at, ''), r.rowid DESC" },

@@ -76,7 +76,7 @@ interface StoredLine {
   readonly tax_code: string;
   readonly price_mode: PriceMode;
   readonly account_id: string;
-  /** As it is quoted, after the discount. */
+  /** The line's amount as it is quoted, after the discount. */
   readonly amount_minor: number;
   readonly net_minor: number;
   readonly tax_minor: number;
@@ -327,7 +327,7 @@ export function readTradeDocument(call: LedgerCall, kind: TradeKind, id: string)
   };
 }
 
-/** As people know an account: "6000 · Rent". */
+/** How people know an account: "6000 · Rent". */
 function calledOf({ book }: LedgerCall, id: string): unknown {
   return book.get("SELECT code || ' · ' || name AS called FROM accounts WHERE id = ?", [id])?.called;
 }

@@ -21,7 +21,7 @@ export interface Voided {
   readonly id: string;
   /** One for each entry that the document had brought. */
   readonly reversalIds: readonly string[];
-  /** It had been taken back before; nothing was posted again. */
+  /** The document had been taken back before; nothing was posted again. */
   readonly replayed: boolean;
 }
 

@@ -118,7 +118,7 @@ function dropOlder({ tenant, businesses }: Keeper, { older }: ReturnType<typeof 
   for (const id of older) rmSync(businesses.backupOf(tenant.id, id), { force: true });
 }
 
-/** It stands before the rows themselves, and to read those takes minutes. */
+/** How many rows a backup has. The number stands before the rows themselves, and to read those takes minutes. */
 function rowsIn(path: string): number {
   const file = openSync(path, 'r');
   const packed = Buffer.alloc(HEAD);

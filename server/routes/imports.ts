@@ -84,7 +84,7 @@ function once(call: Call, path: string, key: string | undefined, body: unknown, 
 }
 
 interface RowResult {
-  /** Its number in the request, from 1. */
+  /** The row's number in the request, from 1. */
   row: number;
   ok: boolean;
   error?: string;

@@ -64,7 +64,7 @@ const likeness = record({
   exclude_id: optional(id),
 });
 
-/** The same routes for both; the screens know them apart by the path. */
+/** The routes of customers or suppliers; the screens know them apart by the path. */
 const familyOf = (kind: 'customers' | 'suppliers', type: PartyType) => [
   get(`/${kind}`, { query: PARTIES_OF[type].query }, (call) => PARTIES_OF[type].list(call, call.query)),
 

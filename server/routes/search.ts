@@ -12,7 +12,7 @@ interface Source {
   path: string;
   from: string;
   where?: string;
-  /** Its number or name. */
+  /** The record's number or name. */
   label: string;
   /** What tells it apart from others of that name. */
   secondary: string;
@@ -103,7 +103,7 @@ const SOURCES: Readonly<Record<string, Source>> = {
   fixed_assets: { path: '/fixed-assets/-', from: 'fixed_assets r', label: 'name', secondary: 'asset_code' },
 };
 
-/** Those whom the business no longer deals with may still ask what it keeps of them. */
+/** Sources with archived people, too: whom the business no longer deals with may still ask what it keeps of them. */
 const WITH_ARCHIVED: typeof SOURCES = {
   customers: { path: '/customers/-', ...party('customer', 'true') },
   suppliers: { path: '/suppliers/-', ...party('supplier', 'true') },

@@ -7,7 +7,10 @@ import { postVatSale, vatSaleBody } from '../ledger/uk/vat-sales.ts';
 
 /** Documents of a business in the United Kingdom that are posted together with their VAT evidence. Nothing is filed from here. */
 
-/** As for the same document elsewhere: this is no way round what a role is kept from, or the business doesn't use. */
+/**
+ * Asks for the right to the same document elsewhere: this is no way round what a role is kept from, or the business doesn't
+ * use.
+ */
 function needRight(call: Call, path: string, body: object = {}): void {
   needUK(call);
   checkAccess(call.tenant, call.role, 'POST', path, body);

@@ -83,12 +83,12 @@ export function createBusinesses(
   rmSync(passing, { recursive: true, force: true });
   const books = new Map<string, { book: SqliteLike; usedAt: number }>();
   const lastBook = openLastBook(join(folder, 'last-book'));
-  /** Those that would end the server once more. */
+  /** Books that would end the server once more, with the names of their businesses. */
   const damaged = new Map<string, string>();
-  /** Those that a thread works on, and how far it is. */
+  /** Books that a thread brings up to date, and how far it is. */
   const renewed = new Map<string, number>();
   let threads = 0;
-  /** Those whose tables another thread replaces. */
+  /** Books whose tables another thread replaces. */
   const replaced = new Set<string>();
   const inLine = openLines(1);
   const proved = new Set<string>();

@@ -2,10 +2,10 @@ import { closeSync, openSync, readFileSync, rmSync, writeSync } from 'node:fs';
 
 /** Notes which book was in use, so that a sudden end of the server can be laid to it. */
 export interface LastBook {
-  /** Those that were in use when the server ended without being asked to. */
+  /** The books that were in use when the server ended without being asked to. */
   readonly before: readonly string[];
   enter(tenantId: string): void;
-  /** The same for the one that another thread reads meanwhile. */
+  /** Notes the book that another thread reads meanwhile. */
   enterApart(tenantId: string): void;
   close(): void;
 }

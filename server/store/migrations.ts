@@ -9,7 +9,7 @@ export interface Migration {
   readonly sql?: string;
   /** For what SQL alone can't do; runs after `sql`, in the same transaction. */
   readonly run?: (file: SqliteLike) => void;
-  /** The same for what takes its time: it tells how far it is, up to 1. */
+  /** Runs like `run`, for what takes its time: it tells how far it is, up to 1. */
   readonly fill?: (file: SqliteLike) => Iterable<number>;
 }
 

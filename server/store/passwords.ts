@@ -3,7 +3,10 @@ import { randomBytes, type ScryptOptions, scrypt, timingSafeEqual } from 'node:c
 /** Hashes passwords with scrypt. Each hash names its own parameters, so they can be raised without a migration. */
 export interface Passwords {
   hash(password: string): Promise<string>;
-  /** Also takes its time when there is no hash, so that an unknown address answers no faster than a known one. */
+  /**
+   * Whether the password is the hashed one. Without a hash it takes its time, too: an unknown address answers no faster than a
+   * known one.
+   */
   matches(password: string, hash: string | undefined): Promise<boolean>;
 }
 

@@ -22,7 +22,7 @@ export interface ServiceKeys {
   list(tenantId: string): ServiceKey[];
   /** Gives the key, for this once. It may do no more than the person who issues it may, now and later. */
   issue(key: NewServiceKey, issuer: Pick<Session, 'tenantId' | 'personId'>, now: Date): string;
-  /** It stays revoked since the first time. Nothing where the business has no such key. */
+  /** Revokes a key; one that was revoked before stays so since then. Nothing where the business has no such key. */
   revoke(tenantId: string, id: string, now: Date): ServiceKey | undefined;
   /** Whom a key that still holds speaks for, and what it may read. */
   find(key: string, now: Date): { readonly session: Session; readonly scopes: readonly string[] } | undefined;

@@ -9,7 +9,7 @@ export interface Webhook {
   readonly tenantId: string;
   readonly url: string;
   readonly description: string | null;
-  /** Such as `sale.create`. Empty for every event. */
+  /** The events that are told, such as `sale.create`. Empty for every event. */
   readonly eventTypes: readonly string[];
   readonly payloadMode: 'identity' | 'full';
   readonly isActive: boolean;
@@ -46,7 +46,7 @@ export interface Outcome {
 export interface Webhooks {
   /** The latest first. */
   list(tenantId: string): Webhook[];
-  /** Those of all businesses that are switched on. */
+  /** The webhooks of all businesses that are switched on. */
   active(): Webhook[];
   /** Gives the secret by which the receiver knows our messages, for this once. */
   add(webhook: Omit<Webhook, 'isActive' | 'createdAt'>, now: Date): string;
@@ -56,7 +56,7 @@ export interface Webhooks {
   /** Takes up to so many that are due there. Whoever doesn't come back with the outcome in a minute has lost them. */
   take(webhookId: string, count: number, now: Date): Delivery[];
   settle(delivery: Delivery, outcome: Outcome, now: Date): void;
-  /** As the screens read them, the latest first. */
+  /** The deliveries as the screens read them, the latest first. */
   deliveries(tenantId: string, count: number): SqlRow[];
   /** How many deliveries are in which state. */
   health(tenantId: string, now: Date): SqlRow;

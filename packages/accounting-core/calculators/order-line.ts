@@ -41,8 +41,8 @@ export interface OrderLineHoldingTax extends OrderLineTotals {
 }
 
 /**
- * The same where prices hold their tax: the line comes to what they say. It is kept with a price without tax, which is rounded
- * up, and the discount takes back what that is too much.
+ * What an order line commits to where prices hold their tax: it comes to what they say. It is kept with a price without tax,
+ * which is rounded up, and the discount takes back what that is too much.
  */
 export function orderLineHoldingTax(...given: Parameters<typeof orderCommitmentLine>): OrderLineHoldingTax {
   const [priceMinor, quantity, , taxBps] = given;

@@ -36,7 +36,7 @@ export interface OrderPart {
   /** Which part of each line it takes, and of the order's net. */
   readonly spans: { readonly lines: readonly (readonly Span[])[]; readonly order: readonly Span[] };
   /**
-   * The same after everything that is taken off, and the tax that lies on each line: what comes back for its goods. `taxed` is
+   * What each line comes to after everything that is taken off, and the tax on it: what comes back for its goods. `taxed` is
    * what that tax was worked out on: lines are taxed before the discount on the whole order.
    */
   readonly charged: readonly { readonly net: bigint; readonly tax: bigint; readonly taxed: bigint }[];

@@ -26,7 +26,7 @@ export interface SaleDocument extends TaxRule {
 export interface SaleDocumentTotals {
   /** The net amount and all discounts. */
   subtotalMinor: bigint;
-  /** Those of the lines too. */
+  /** All discounts: those of the lines and that on the whole sale. */
   discountMinor: bigint;
   netMinor: bigint;
   taxMinor: bigint;

@@ -32,7 +32,7 @@ export const replaceGuards = (guards: readonly Guard[]) =>
 export const missing = (table: string, column: string, also = '', row = 'NEW') =>
   `NOT EXISTS (SELECT 1 FROM ${table} WHERE id = ${row}.${column} AND tenant_id = ${row}.tenant_id${also && ` AND ${also}`})`;
 
-/** The same where the row may name none. */
+/** True when the row names a row that is missing or another business's; a row that names none is in order. */
 export const missingIfGiven = (table: string, column: string, also = '', row = 'NEW') =>
   `(${row}.${column} IS NOT NULL AND ${missing(table, column, also, row)})`;
 

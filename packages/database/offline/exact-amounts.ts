@@ -22,7 +22,7 @@ export function scaledToQty(scaled: bigint): string {
   return writeDecimal(scaled, QTY_DECIMALS);
 }
 
-/** The same value as the book stores it. What a device can't hold exactly is refused, never approximated. */
+/** Minor units as the book stores them. What a device can't hold exactly is refused, never approximated. */
 export function exactToNumber(exactMinor: bigint, what: string): number {
   const value = Number(exactMinor);
   if (Number.isSafeInteger(value)) return value;

@@ -29,7 +29,7 @@ export function offlineExpense(local: LocalBook, expense: OfflineExpense): Outbo
   return writeOfflineExpense(devicePosting(local), expense);
 }
 
-/** The same in any book. */
+/** Records an expense in any book: a device's, or the server's. */
 export function writeOfflineExpense(book: Posting, expense: OfflineExpense): OutboxOperation {
   const { currency, date, id, existing } = beginDocument(book, 'expense', expense, expense.expenseDate);
   const { amountMinor } = expense;

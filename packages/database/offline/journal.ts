@@ -38,8 +38,8 @@ export function refuseStock(accounts: readonly string[], stock = STOCK): void {
 }
 
 /**
- * The same for an entry that names no customer or supplier: it must move its amount between two accounts. One that does may also
- * move what one of them owes to another.
+ * Refuses a manual entry that posts to the stock or moves its amount to the account that it comes from. For entries that name no
+ * customer or supplier: others may move what one of them owes to another on the same account.
  */
 export function checkManualAccounts(accounts: readonly string[], stock = STOCK): void {
   refuseStock(accounts, stock);
@@ -53,7 +53,7 @@ export function offlineJournal(local: LocalBook, journal: OfflineJournal): Outbo
   return writeOfflineJournal(devicePosting(local), journal);
 }
 
-/** The same in any book. */
+/** Posts a manual entry in any book: a device's, or the server's. */
 export function writeOfflineJournal(book: Posting, journal: OfflineJournal): OutboxOperation {
   const { currency, date, id, existing } = beginDocument(book, 'journal_entry', journal, journal.entryDate);
   const memo = journal.memo ?? null;

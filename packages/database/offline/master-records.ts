@@ -37,7 +37,7 @@ export interface OfflineProduct {
   trackStock?: boolean | null | undefined;
   /** "FIFO" when absent. */
   costingMethod?: string | null | undefined;
-  /** It may be sold before anybody has entered what there is of it. */
+  /** The product may be sold before anybody has entered what there is of it. */
   sellsUncounted?: boolean;
 }
 

@@ -244,7 +244,7 @@ function isParty(book: Book, id: string, type: string, currency: string): boolea
   return book.raw().get(sql, [id, book.identity.tenantId, type, currency]) !== undefined;
 }
 
-/** The same terms get the first answer again; a payment whose terms the device never saw can't be told from another. */
+/** Gives a repeat with the same terms the first answer again. A payment whose terms the device never saw can't be compared. */
 function repeatOfPayment(book: Book, existing: OutboxOperation, intent: string): OutboxOperation {
   const stored = book
     .raw()

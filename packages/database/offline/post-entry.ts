@@ -20,7 +20,7 @@ export interface ProvisionalEntry {
   entryDate: string;
   reference: string;
   memo?: string | null | undefined;
-  /** Such as `sale`, `sale_cogs` or `manual`. */
+  /** What the entry was posted for: `sale`, `sale_cogs`, `manual` … */
   sourceType: string;
   /** The source document; a manual journal has none. */
   sourceId?: string | null | undefined;

@@ -17,7 +17,7 @@ export function offlinePurchase(local: LocalBook, purchase: OfflinePurchase): Ou
   return writeOfflinePurchase(book, purchase);
 }
 
-/** The same in any book. The server hands in the rules that are its own. */
+/** Records a purchase in any book: a device's, or the server's, which hands in the tax rules that are its own. */
 export function writeOfflinePurchase(
   book: Posting,
   purchase: OfflinePurchase,

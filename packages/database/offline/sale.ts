@@ -28,7 +28,7 @@ export function offlineSale(local: LocalBook, sale: OfflineSale): OutboxOperatio
   return writeOfflineSale(book, sale);
 }
 
-/** The same in any book. */
+/** Records a sale in any book: a device's, or the server's. */
 export function writeOfflineSale(
   book: Posting,
   sale: OfflineSale,

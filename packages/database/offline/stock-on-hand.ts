@@ -84,7 +84,7 @@ function keepTotals(db: SqliteLike): void {
   if (!db.get("SELECT 1 FROM sqlite_temp_schema WHERE name = 'stock_totals'")) db.exec(STOCK_TOTALS);
 }
 
-/** The same over all businesses and warehouses of the book, as text. It only reads. */
+/** What there is of a product in all warehouses of the book, as text. It only reads. */
 export function localStockOnHand(db: SqliteLike, productId: string): string {
   return scaledToQty(sumMovements(db, { product_id: productId }));
 }

@@ -26,8 +26,8 @@ export function localPartyAging(
 }
 
 /**
- * The same for every customer, or every supplier, who was posted to by then, or for some of them. One by one, thousands of
- * customers take seconds.
+ * What each customer owes on a day, or each supplier is owed, in the bands of `ageLedger`: all who were posted to by then, or
+ * some of them. One by one, thousands of customers take seconds.
  */
 export function localAgingOfParties(
   db: SqliteLike,
@@ -138,7 +138,7 @@ const LINE = {
 };
 const NAMES = Object.keys(LINE);
 
-/** As one text: thousands of rows take their time. */
+/** The lines as one text: thousands of rows take their time. */
 const LINES_THROUGH_DAY = `
   SELECT json_group_array(json_array(${Object.values(LINE).join(', ')})) AS lines
   FROM journal_lines l

@@ -5,7 +5,7 @@ import { type AgeingTarget, allocationTargets } from './ageing-targets.ts';
 export const paymentTargets = (db: SqliteLike, tenantId: string, paymentId: string): AgeingTarget[] =>
   targetsOfPayments(db, tenantId, [paymentId]).get(paymentId) ?? [];
 
-/** The same of many, each under its id. Those that were allocated to nothing are left out. */
+/** What payments settle at present, each under its id. Payments that were allocated to nothing are left out. */
 export function targetsOfPayments(
   db: SqliteLike,
   tenantId: string,

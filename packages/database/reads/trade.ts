@@ -211,7 +211,7 @@ class Sold implements ItemSold {
   }
 }
 
-/** As many names as a screen shows. */
+/** How many names a screen shows. */
 const FEW = 100;
 
 /** Of thousands of products few are looked at: their names are read one by one, and all at once only for who wants more. */

@@ -42,7 +42,7 @@ const isTarget = (target: unknown) =>
   target.id !== '' &&
   isDigits(target.amount);
 
-/** The same lines in the business's own currency: all of them, each once, and balanced. */
+/** Refuses the entry's lines in the business's own currency unless each is there once and they balance. */
 function checkFunctionalLines(lines: unknown, lineNumbers: readonly number[]): void {
   if (!Array.isArray(lines) || lines.length !== lineNumbers.length) {
     throw new Error('Incomplete functional ageing lines');

@@ -89,7 +89,7 @@ export function positive(number: string): string | null {
 // Number words
 
 const JOINERS = new Set(['and', 'aur', 'اور']);
-/** They mean something else as often: a name, and "together with". */
+/** Number words that mean something else as often: a name, and "together with". */
 const HOMONYMS = new Set(['sattar', 'saath', 'sath', 'bara', 'tera', 'tin']);
 const RUPEES = new Set(['rs', 'rupee', 'rupees', 'rupay', 'rupaye', 'rupey', 'pkr', 'روپے', 'روپیہ']);
 /** After these "so" goes on with an English sentence; otherwise it is how many write "sau". */

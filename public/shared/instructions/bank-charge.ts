@@ -2,7 +2,7 @@
 export interface Taken {
   readonly name: string;
   readonly amount: string;
-  /** It was kept back: "kaat liye". */
+  /** The bank kept the amount back: "kaat liye". */
   readonly isDeducted: boolean;
 }
 

@@ -146,7 +146,7 @@ const BEHIND = new Map<string, Said['role']>([
   ...'ka ki ke kay k'.split(' ').map((word) => [word, 'of'] as const),
   ...'with_ se'.split(' ').map((word) => [word, 'with'] as const),
 ]);
-/** They tell nothing of who and what. */
+/** Words that tell nothing of who and what. */
 const GENERAL = new Set(
   `book booked schedule reserve fix set make create add new give arrange put get appointment booking cancel slot service
 the an please up in on at time kar karo hain hai , : § mein to wants want needs chahiye chahye customer client gahak

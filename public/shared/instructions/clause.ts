@@ -7,7 +7,7 @@ export interface Clause {
   pieces: readonly Piece[];
   /** Whether two things are joined by "and" or a comma. */
   isJoined: boolean;
-  /** As in Urdu, the verb stands behind the number, or needs a "ne". What is before it is then no subject. */
+  /** The verb stands behind the number, as in Urdu, or needs a "ne". What is before it is then no subject. */
   isVerbLast: boolean;
 }
 

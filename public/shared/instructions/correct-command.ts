@@ -201,7 +201,7 @@ type Way = keyof typeof WAYS;
 
 const WAY = /,? ?(?:\b(?:by|in|on|from|not|paid) )*\b(?:cash|bank|credit)\b(?: (?:transfer|account|se|mein|nahi))*,?/g;
 const DENIED = /\bnot (?:by |in |on )?(cash|bank|credit)\b|\b(cash|bank|credit)(?: mein| se)? nahi\b/g;
-/** These may be paid later. */
+/** What may be paid later. */
 const OWED: ReadonlySet<Adapter> = new Set(['sale', 'purchase', 'expense']);
 
 /** "Not cash, credit": what is denied doesn't count, and without another word cash and bank stand for each other. */

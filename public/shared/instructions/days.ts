@@ -161,7 +161,7 @@ const MONTHS_AWAY: readonly (readonly [months: number, words: RegExp])[] = [
   ],
 ];
 
-/** The same also for "last month" and "agle mahine". */
+/** Finds the month that a sentence names, also as "last month" or "agle mahine", and takes it out of the text. */
 export function saidMonth(sentence: string, today: string): { text: string; month: string | null } {
   const [months, words] = MONTHS_AWAY.find(([, words]) => sentence.search(words) >= 0) ?? [];
   if (months === undefined || !words) {

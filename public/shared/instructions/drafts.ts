@@ -101,7 +101,7 @@ export interface CommandDrafts {
     notes?: string | null;
     lines: readonly TradeLine[];
   };
-  /** As its form in Payroll reads it. */
+  /** What a form in Payroll opens with. */
   payroll: PayrollDraft;
   serviceworkflow: ServiceDraft;
   manufacturing: ManufacturingDraft;
@@ -160,7 +160,7 @@ export interface CommandDrafts {
   /** What has come of an order. */
   purchasereceipt: {
     order_id: string;
-    /** Its number, exactly. */
+    /** The order's number, exactly. */
     source_reference: string;
     currency: string;
     date: string;
@@ -340,7 +340,7 @@ interface PartyDraft {
   action?: 'create' | 'update' | 'archive';
   contacts?: Contacts;
   changes?: Contacts & { name?: string };
-  /** As it was when the instruction was prepared. */
+  /** The party's revision when the instruction was prepared: a later one is reviewed again. */
   expected_revision?: string;
 }
 

@@ -62,7 +62,7 @@ export const BEHIND = new Map<string, Role>([
   ...'ka ki ke kay k'.split(' ').map((word) => [word, 'of'] as const),
 ]);
 
-/** They add nothing where they stand alone or at the end of a phrase. */
+/** Words that add nothing where they stand alone or at the end of a phrase. */
 export const SILENT = new Set(
   `hain hai hen ha tha the thay thi hue hui hua huay huye ho gaye gaya gayi gai gae kiye kiya kie kar kardo kardi kardiye karo karaye
 karwaye karwaya karwayi karwai karaya karai de den le has have had been was were i we us please only just already rupay rupaye rupe rupye rupees rupee rs pkr paise`.split(

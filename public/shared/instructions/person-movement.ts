@@ -99,7 +99,7 @@ export const isCostWord = (word: string): boolean =>
 export const FEES =
   /\b(?:fees?|zakat|donations?|charity|chanda|sadqa|sadaqa|khairaa?t|fare|parking|toll|courier|postage|delivery|carriage|cartage|labou?r|mazdoori|lunch|dinner|breakfast|nashta|snacks|refreshments?|coffee|taxi|mileage|insurance|subscriptions?|licen[cs]e|software|printing|packaging|packing|loading|unloading|maintenance|servicing|repairs?|cleaning|ads?|advert\w*|marketing|hosting|website|domain|tips?|stationary|accountancy|fines?(?! [a-z])|penalty|jurmana|traffic challan|newspaper|electric|broadband|wi-?fi|telephone|(?:council|road|property) tax|business rates)\b/;
 
-/** They are paid for their work or given alms, and have no balance unless they are on the list of suppliers. */
+/** People who are paid for their work or given alms: they have no balance unless they are on the list of suppliers. */
 export const WORKER =
   /^(?:the |an? )?(?:(?:window|office|shop) )?(?:accountant|solicitor|lawyer|plumber|electrician|mechanic|carpenter|painter|mistri|mazdoor|mazdooron|cleaner|sweeper|chowkidar|driver|labourers?|laborers?|workers?|(?:safai|koor[ae]|pani|paani|akhbar) wal[aey]+|(?:a |the )?(?:charity|masjid|mosque|madrassa|madrasa|faqeer|faqir|beggar)s?|مسجد|فقیر|مزدور|مستری|چوکیدار|ڈرائیور)$/;
 

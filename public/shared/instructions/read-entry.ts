@@ -101,7 +101,7 @@ function toldIn(text: string, { sentence, rest, money, match }: Reading): Person
 }
 
 interface Reading {
-  /** As it was given, with its capitals. */
+  /** The whole sentence as it was given, with its capitals. */
   sentence: string;
   /** Without the amount. */
   rest: string;

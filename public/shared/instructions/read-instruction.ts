@@ -38,7 +38,7 @@ export interface ReadingDay {
   currency: string;
   /** The business's: what lies ahead is told with its offset from UTC. */
   timezone?: string;
-  /** Those that the text may hold. Without them a name such as "Rafiq Transport" can look like a cost. */
+  /** Names that the text may hold. Without them one such as "Rafiq Transport" can look like a cost. */
   names?: KnownNames;
   /** Whether the business has a bank account of that name, and knows nobody who is called so. */
   isOwnBank?: (name: string) => boolean;

@@ -55,9 +55,9 @@ export interface CommandReview extends NonPosting {
   /** `ready`: the draft can be handed on as it is. Otherwise `requirements` say what is missing. */
   status: 'ready' | 'needs_clarification';
   workflow: CommandWorkflow;
-  /** As the server has normalised it. */
+  /** The instruction's terms as the server has normalised them. */
   command: Command;
-  /** Those of which the person may choose another. */
+  /** The records that were meant, of which the person may choose others. */
   entities: readonly ReviewEntity[];
   requirements: readonly string[];
   date: string;
@@ -73,7 +73,7 @@ export interface CommandReview extends NonPosting {
   /** A sentence that says which of them are settled, or what else stands in the book already. */
   settlement?: Phrase;
   suggested_entry?: SuggestedEntry;
-  /** The same sentence, read as the refund of a customer. */
+  /** What the sentence means if it is the refund of a customer. */
   alternative?: Command;
   narration?: string;
   draft?: AnyDraft;
@@ -141,6 +141,6 @@ export interface CommandReviewOutcome {
   /** Of the saved record, such as `pending_approval` or `draft`. */
   status?: string | null;
   record_ids: Readonly<Record<string, string>>;
-  /** Its form may still be opened. */
+  /** The form of the instruction may still be opened. */
   can_resume: boolean;
 }

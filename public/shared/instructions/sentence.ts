@@ -3,9 +3,9 @@ import type { Command } from './command.ts';
 
 /** A sentence on its way to a command: its day and its document are taken out already. */
 export interface Sentence {
-  /** As it was given. */
+  /** The sentence as it was given. */
   readonly original: string;
-  /** With one spelling for the little words. */
+  /** The sentence with one spelling for the little words. */
   readonly text: string;
   /** In lower case, those of its goods that the business has on its list. */
   readonly goods?: readonly string[];

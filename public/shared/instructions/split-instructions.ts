@@ -56,7 +56,7 @@ export function splitAccountingInstructions(input: string): readonly string[] {
 }
 
 /**
- * The same, also for "received 5000 from Bilal and paid 2000 to Akram". A text is taken apart at such a word only where it
+ * Takes a text apart into instructions, also at a word: "received 5000 from Bilal and paid 2000 to Akram". That only where it
  * makes no sense as one instruction and each part does by itself; otherwise the person is asked.
  */
 export function splitSpokenInstructions(input: string, day: ReadingDay): readonly string[] {

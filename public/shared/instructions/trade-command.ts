@@ -44,7 +44,7 @@ function readWork({ original }: Sentence, text: string): Command | undefined {
   };
 }
 
-/** They say what was sold or bought, and mean its paper. */
+/** Sentences that say what was sold or bought, and mean its paper. */
 const PAPERS: readonly (readonly [Operation, RegExp, string])[] = [
   [
     'invoice.create',

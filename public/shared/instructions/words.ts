@@ -9,7 +9,7 @@ export const wordsOf = (text: string): string[] =>
     .filter(Boolean)
     .map(singular);
 
-/** Those that tell one account from another. */
+/** The words of a text that tell one account from another. */
 export const significant = (text: string): string[] => wordsOf(text).filter((word) => !STOP.has(word));
 
 /** "al noor" as "Al Noor". What is written in capitals stays so. */
@@ -29,7 +29,7 @@ export function singular(word: string): string {
 export const UNIT_WORDS =
   'bags?|bori|boriyan|بوری|بوریاں|kgs?|kilos?|کلو|grams?|gm|lit(?:er|re)s?|ltr|لیٹر|pcs?|pieces?|cartons?|ctn|packets?|packs?|box(?:es)?|sacks?|bottles?|tins?|rolls?|bundles?|met(?:er|re)s?|gaz|feet|ft|maunds?|mann?|tons?|crates?|petis?|گرام|کارٹن|پیٹی|پیٹیاں|پیکٹ|بوتل|بوتلیں|من|عدد';
 
-/** These words where they stand alone, in any script: `\b` knows only Latin letters. */
+/** Matches words where they stand alone, in any script: `\b` knows only Latin letters. */
 export const alone = (words: string): RegExp => new RegExp(String.raw`(?<=^|[\s,])(?:${words})(?=$|[\s,])`, 'g');
 
 /** The words of a name that was joined by `_`. */

@@ -12,7 +12,7 @@ import { STOCK_CHANGES } from './stock.ts';
 export interface PullOptions {
   /** Whether this device has anything on an account, perhaps unsent. Without an answer every account stays. */
   readonly accountInUse?: (code: string) => boolean;
-  /** The same for all portions of a download: none of them has to look through whole lists again. */
+  /** The rows by their ids, one and the same for all portions of a download: none has to look through whole lists again. */
   readonly known?: KnownRows;
   /** Gets the rows that came, went or changed, also those before a change that can't be applied. */
   readonly touched?: Set<unknown>;

@@ -64,7 +64,7 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
     return Array.isArray(rows) ? rows : [rows];
   }
 
-  /** The same among the few rows that have no id yet. */
+  /** Finds rows by a field, as `find` does, among the few that have no id yet. */
   findNew(field: string, value: unknown): readonly Row[] {
     this.#withoutId ??= this.#list.filter(({ uid }) => !uid);
     const key = keyOf(field, value);
@@ -144,7 +144,7 @@ const MOST_ADDED = 100;
 
 const putAside = new WeakMap<object, WeakRef<HeldRows>>();
 
-/** Those of this list that were last put aside, where they still fit it. */
+/** The rows of a list by their fields. What was put aside for it is taken up again where it still fits. */
 export function heldRows<Row extends SyncMarks>(list: Row[]): HeldRows<Row> {
   const known = putAside.get(list)?.deref() as HeldRows<Row> | undefined;
   return known?.stillFits(list) ? known : new HeldRows(list);

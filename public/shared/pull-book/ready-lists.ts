@@ -36,7 +36,7 @@ const READY = [
 type ReadyName = (typeof READY)[number];
 
 /**
- * These meet what a new device has already, such as its chart, its goods or what an earlier download brought that was cut off:
+ * Changes that meet what a new device has already, such as its chart, its goods or what an earlier download brought that was cut off:
  * the few changes come themselves.
  */
 const AS_CHANGES = /^((account|bank_account|category|warehouse):|\w+:DELETE$)/;
@@ -52,7 +52,7 @@ const ROWS_IN_LINE = 200;
 export interface ListsState {
   readonly tenant_id: string;
   readonly upto: number;
-  /** The same with its operation. */
+  /** The last change that the lists have in them, with its operation. */
   readonly last_change?: string;
 }
 

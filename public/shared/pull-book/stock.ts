@@ -150,7 +150,7 @@ function moveGoods(document: Payload, book: PulledBook, sign: bigint): void {
   }
 }
 
-/** Also to an item with an unsent edit: nobody edits how much is there. */
+/** Adds to what there is of an item, also of one with an unsent edit: nobody edits how much is there. */
 function addStock(book: PulledBook, item: StockItem, qty: bigint, isMissing = true): void {
   if (book.seq <= (item.upto ?? 0)) return;
   const add = (held: unknown) => quantityText(onHand(held) + qty);

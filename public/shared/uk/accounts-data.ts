@@ -41,7 +41,7 @@ export interface CaptionMapping extends ReviewProof {
 
 export const DISCLOSURE_STATES = ['unknown', 'not_applicable', 'nil', 'populated'] as const;
 
-/** It bears its proof unless its state is "unknown". */
+/** What a company says on one topic of its accounts, with its proof unless the state is "unknown". */
 export interface Disclosure extends Partial<ReviewProof> {
   topic: string;
   state: (typeof DISCLOSURE_STATES)[number];
@@ -330,5 +330,5 @@ export interface CurrencyLine {
 /** A count of pence: no sign, no leading zero, at most 30 digits. */
 export const isPence = (text: string): boolean => /^(?:0|[1-9]\d{0,29})$/.test(text);
 
-/** The same with a minus sign before it; there is no "-0". */
+/** A count of pence that may be below zero; there is no "-0". */
 export const isSignedPence = (text: string): boolean => /^(?:0|-?[1-9]\d{0,29})$/.test(text);

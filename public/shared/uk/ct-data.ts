@@ -68,7 +68,7 @@ export interface TaxAdjustment {
   /** The journal, and its line. */
   transaction_reference: string;
   source_line_id: string;
-  /** Those of the tax period. */
+  /** First and last day of the tax period. */
   period_start: string;
   period_end: string;
   evidence: ReviewedEvidence;

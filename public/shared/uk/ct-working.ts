@@ -47,7 +47,7 @@ export interface CTCalculation {
   upper_limit_rational_minor: RationalMinor | null;
   marginal_relief_rational_minor: RationalMinor;
   tax_rational_minor: RationalMinor;
-  /** As it is charged: rounded down to the penny. */
+  /** The tax as it is charged: rounded down to the penny. */
   exact_tax_minor: string;
   financial_years: readonly CTFinancialYear[];
 }
@@ -77,7 +77,7 @@ export interface CTFinancialYear {
 
 /** What the server knows of a relief beyond what was sent. */
 export interface AssessedRelief {
-  /** The same for every use of one original relief, in whatever period. */
+  /** Names one original relief: all its uses have this key, in whatever period. */
   origin_key: string;
   cumulative_used_minor: string;
   assessment: string;

@@ -87,7 +87,7 @@ export function publishEntry(
 /** How an entry is taken back. */
 export interface ReversalTerms {
   readonly id?: string | undefined;
-  /** As `reversalDay` has it, unless told otherwise. */
+  /** The day of the reversal; that of `reversalDay` when absent. */
   readonly date?: string | undefined;
   readonly memo?: string | null | undefined;
   readonly despite?: Despite | undefined;

@@ -8,7 +8,7 @@ export function postedOpenings(call: LedgerCall): ReadonlyMap<string, number> {
   return new Map([...datedOpenings(call)].map(([id, { net }]) => [id, net]));
 }
 
-/** The same with the day from which each stands there. */
+/** The opening balances of `postedOpenings`, with the day from which each stands in the book. */
 export function datedOpenings({ book, tenant }: LedgerCall): ReadonlyMap<string, { date: string; net: number }> {
   const rows = book.all(
     `SELECT COALESCE(l.party_id, l.account_id) AS id, MIN(e.entry_date) AS date, SUM(l.debit_minor) - SUM(l.credit_minor) AS net

@@ -13,7 +13,7 @@ type Reading = Pick<ReadCall, 'book' | 'tenant' | 'today'>;
 export const reversalDay = (call: Reading, day: string): string =>
   isClosed(call, day) || isReturned(call, day) ? laterOf(call.today, day) : day;
 
-/** The same for what an entry had posted. Money that the bank itself sent back did move until then. */
+/** On which day an entry is taken back. Money that the bank itself sent back did move until then. */
 export const reversalDayOf = (call: Reading, entryId: string, day: string): string =>
   reversalDay(call, laterOf(day, returnedOn(call, entryId) ?? ''));
 

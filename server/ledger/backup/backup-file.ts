@@ -134,7 +134,7 @@ export interface Measured {
   readonly head: Readonly<Record<string, unknown>>;
   readonly checksum: string;
   readonly rows: number;
-  /** Those with rows. */
+  /** How many tables have rows. */
   readonly tables: number;
 }
 

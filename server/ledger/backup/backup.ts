@@ -180,7 +180,7 @@ function readJson<T>({ sent }: BackupCall, read: (json: JsonFile) => T, tell: (d
   return refuse(400, 'UNREADABLE_REQUEST', 'The server could not read this request.');
 }
 
-/** Its books in a file of their own, where they have passed every check. */
+/** Puts the books of a backup into a file of their own, where they have to pass every check. */
 function openBackup(call: BackupCall, form: BookForm, tell: (done: number) => void): SqliteLike {
   const { tenant, steps } = call;
   const draft = draftBook(call.draft, tenant.id, form, steps, (book) => {

@@ -89,7 +89,7 @@ export const wentBack = (
     )
     .map(({ line_date }) => String(line_date))[0];
 
-/** The same where another entry takes its place: what the bank has shown may be explained anew, as long as the money stays. */
+/** Refuses to put another entry in the place of one that the bank has shown, unless it moves the same money. */
 export function needSameMoney(call: Pick<ReadCall, 'book'>, entryId: string, replacementId: string): void {
   const [before, after] = [entryId, replacementId].map((id) => JSON.stringify(call.book.all(MOVED, [id])));
   if (before !== after) needUnseen(call, entryId);

@@ -179,7 +179,7 @@ const tellVersion = ({ id, case_id, kind, state, revision, data, created_by, cre
   kind: String(kind),
   state: String(state),
   revision: Number(revision),
-  /** It is what the business says of itself. */
+  /** Always false: the record is what the business says of itself. */
   independently_verified: false,
   payload: JSON.parse(String(data)) as CaseData,
 });

@@ -26,7 +26,7 @@ export const entitiesOf = ({ people, session, businesses }: Call): Entity[] =>
 
 export const tellEntity = ({ tenant: { id, name, currency } }: Entity) => ({ tenant_id: id, name, currency });
 
-/** These businesses, in this order. Whoever may not see all of them sees nothing of what they make together. */
+/** The named businesses, in this order. Whoever may not see all of them sees nothing of what they make together. */
 export function needEntities(call: Call, tenantIds: readonly string[]): Entity[] {
   const known = entitiesOf(call);
   return tenantIds.map(

@@ -13,7 +13,7 @@ import { quantity } from '../read-amounts.ts';
 import { firstCountOf, keepFirstCount } from '../stock/first-counts.ts';
 import { rowImport } from './row-import.ts';
 
-/** As text: a number may have lost its last decimal on the way. */
+/** Reads a quantity that comes as text: a number may have lost its last decimal on the way. */
 export const exactQuantity: Reader<string | number> = (value) => {
   if (typeof value === 'number' && !Number.isSafeInteger(value)) throw new Misfit('must be text, such as "1.5"');
   return quantity(value);
@@ -99,7 +99,7 @@ export function openUncounted(call: Call, productId: string, qty: string | numbe
   openCounted(call, productId, { name: String(name), qty, cost: Number(cost_price_minor), date: call.today });
 }
 
-/** It was sold, or only entered, and nobody has said yet how much of it there is. */
+/** Whether a product was sold, or only entered, and nobody has said yet how much of it there is. */
 export const isUncounted = ({ book, tenant }: Call, productId: string): boolean =>
   !book.get(
     `SELECT 1 FROM stock_movements WHERE tenant_id = ? AND product_id = ? AND qty_delta_scaled > 0

@@ -67,7 +67,7 @@ export const BUDGETS = {
   },
 } satisfies Partial<Record<Operation, Preparer>>;
 
-/** As its field writes it. */
+/** The month as its field writes it. */
 function monthOf(preparation: Preparation, said: string | null | undefined): string | undefined {
   if (!said) return undefined;
   return /^\d{4}-(?:0[1-9]|1[0-2])$/.test(said) ? said : preparation.need('Choose the month.');

@@ -14,7 +14,7 @@ export interface Named {
 }
 
 export interface Found<Row> {
-  /** Those that may be meant, the likeliest first. */
+  /** The rows that may be meant, the likeliest first. */
   readonly likely: readonly Row[];
   /** The only one that the words fit. Nobody is chosen among several, and nobody for a similar name. */
   readonly meant: Row | undefined;
@@ -69,7 +69,7 @@ const WRITTEN = 2;
 /** Whether a word of a name is the one that was said. */
 type Fits = (own: string) => boolean;
 
-/** Those in whose name every word is found. */
+/** The rows in whose name every word is found. */
 function fitting<Row extends Named>(said: readonly Fits[], rows: readonly Row[]): Row[] {
   return rows.filter(({ name }) => {
     const own = wordsOf(name);

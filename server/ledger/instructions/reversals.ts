@@ -90,7 +90,7 @@ export const posted = (id: unknown, number: unknown, ...facts: readonly unknown[
   codes: [numberOf(String(number))],
 });
 
-/** Those that nobody has taken back yet. */
+/** Entries that nobody has taken back yet. */
 function entries(call: Call, asked: Asked, source_type: string): readonly Named[] {
   const isLeft = (id: unknown) =>
     !call.book.get("SELECT 1 FROM journal_entries WHERE source_type = 'reversal' AND source_id = ?", [String(id)]);

@@ -224,7 +224,7 @@ function paper(type: 'customer' | 'supplier') {
   };
 }
 
-/** These forms take none, and nobody should believe that it was recorded. */
+/** Refuses money in an instruction whose form takes none: nobody should believe that it was recorded. */
 function refuseMoney(preparation: Preparation): void {
   const { payment_method: way, paid } = preparation.command;
   if ((way && way !== 'credit') || preparation.figure(paid)?.match(/[1-9]/)) {

@@ -31,7 +31,7 @@ type BookRead = Pick<ReadCall, 'book' | 'tenant'>;
 
 /** An account of the chart that holds money. */
 export interface MoneyAccount {
-  /** Its id in the chart. */
+  /** The account's id in the chart. */
   readonly id: string;
   readonly code: string;
   readonly name: string;
@@ -49,7 +49,7 @@ export interface MoneyAccount {
 /** Every account that holds money and is in use, by its code. */
 export const moneyAccounts = (call: BookRead): MoneyAccount[] => findMoneyAccounts(call, 'a.active = 1');
 
-/** Those that were made inactive. What is left in them is still the business's money. */
+/** Accounts that held money and were made inactive. What is left in them is still the business's. */
 export const closedMoneyAccounts = (call: BookRead): MoneyAccount[] => findMoneyAccounts(call, 'a.active = 0');
 
 /** Where money may ever have gone: what a document was doesn't change when its account closes. */

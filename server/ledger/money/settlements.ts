@@ -232,8 +232,8 @@ export function settle(
 }
 
 /**
- * The same for a credit that names no document. It pays first what none of them explains, such as an opening balance, and then
- * the oldest: none may go on asking for what isn't owed any more.
+ * Settles with a credit that names no document. It pays first what none of them explains, such as an opening balance, and then
+ * the oldest documents: none may go on asking for what isn't owed any more.
  */
 export function settleOldest(
   call: LedgerCall,

@@ -78,7 +78,7 @@ export function payDocument(call: Call, kind: 'sale' | 'purchase', documentId: s
   };
 }
 
-/** The same id for a part of a document whenever the document is sent again. */
+/** The id for a part of a document: the same whenever the document is sent again. */
 export function partId(id: string, at: number): string {
   const hex = createHash('sha256').update(`${id}:${at}`).digest('hex');
   return [hex.slice(0, 8), hex.slice(8, 12), `8${hex.slice(13, 16)}`, `8${hex.slice(17, 20)}`, hex.slice(20, 32)].join(

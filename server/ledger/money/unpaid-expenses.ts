@@ -19,7 +19,7 @@ const UNPAID = `
       (SELECT COALESCE(SUM(amount_minor), 0) FROM payment_allocations WHERE payment_id = p.id)
       + (SELECT COALESCE(SUM(amount_minor), 0) FROM payment_document_allocations WHERE payment_id = p.id))`;
 
-/** They can be named from now on. Devices hear of it as of any other change. */
+/** Makes unpaid expenses bills, which payments can name. Devices hear of it as of any other change. */
 export const unpaidExpenses: Migration = {
   id: '2026-12-30 unpaid expenses as bills',
   run(book) {

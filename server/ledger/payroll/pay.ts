@@ -19,7 +19,7 @@ export interface PayTerms {
   readonly base: bigint;
   /** For each hour of overtime. */
   readonly overtime: bigint;
-  /** These three are for a whole period. */
+  /** For a whole period, as are the next two. */
   readonly allowances: bigint;
   readonly deductions: bigint;
   readonly employer: bigint;
@@ -40,7 +40,7 @@ export interface PayPeriod {
 
 export interface Employment extends PayPeriod {
   readonly hired: string;
-  /** Their last day, if they left. */
+  /** The last day at work of somebody who left. */
   readonly left: string | null;
   readonly terms: readonly PayTerms[];
   readonly worked: ReadonlyMap<string, WorkedDay>;

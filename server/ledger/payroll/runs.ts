@@ -61,7 +61,7 @@ export function readRun(call: LedgerCall, id: string) {
   };
 }
 
-/** The same days are always the same period. */
+/** The id of the pay period with these days: there is one for the same days. */
 export function periodOf({ book }: LedgerCall, { start, end, payday }: Period): string {
   if (end < start) refuse(422, 'PERIOD_DATES', 'The period ends before it begins.');
   if (Date.parse(end) - Date.parse(start) > 366 * 86_400_000)

@@ -59,7 +59,7 @@ interface OrderLine {
   readonly ordered_qty: string;
   readonly unit_cost_minor: number;
   readonly tax_ppm: number;
-  /** That of the product, where the order has none of its own. */
+  /** The tax code of the product, where the order has none of its own. */
   readonly tax_code?: string;
   readonly expense_account_id: string | null;
 }

@@ -8,7 +8,7 @@ import type { LedgerCall } from '../feed.ts';
 import { tell } from '../record.ts';
 import { changeVersion, needLatest } from '../versions.ts';
 
-/** Those that somebody still has to do with come first. */
+/** All contracts; first those that somebody still has to do with. */
 export const CONTRACTS = listOf(
   'server_rental_contracts',
   {

@@ -26,7 +26,7 @@ interface BillingSource {
   readonly id: string;
   /** What people know it by. */
   readonly name: string;
-  /** Its prices are the business's own, and the work is done: a cashier may take them, whatever the goods cost by now. */
+  /** The prices are the business's own, and the work is done: a cashier may take them, whatever the goods cost by now. */
   readonly isPricedByBusiness?: boolean;
 }
 

@@ -167,7 +167,10 @@ export function keepDelivered({ book }: Pick<LedgerCall, 'book'>, orderId: strin
   }
 }
 
-/** The same where nothing has moved: at any news of a delivery, the tills read anew what they can sell. */
+/**
+ * Does what `keepDelivered` does where no goods move, and tells of the last delivery again: then the tills read anew what they
+ * can sell.
+ */
 export function freeDelivered(call: LedgerCall, orderId: string): void {
   keepDelivered(call, orderId);
   const [latest] = followersOf(call, 'delivery_challan', orderId);
@@ -216,7 +219,7 @@ export function soldFrom(call: LedgerCall, saleId: string): PlacedGoods[] {
 const isInUse = ({ book }: LedgerCall, placeId: string): boolean =>
   book.get("SELECT 1 FROM warehouses WHERE id = ? AND active = 1 AND sync_state <> 'deleted'", [placeId]) !== undefined;
 
-/** The same of what comes back now: the last that left is the first that comes. */
+/** To which places the goods of an invoice come back: the last that left is the first that comes. */
 export function returnedTo(
   call: LedgerCall,
   saleId: string,

@@ -203,7 +203,10 @@ function mostFrom(goods: readonly PlacedGoods[]): string {
   return most;
 }
 
-/** They may have been counted out of the stock, or sold once more: a new count knows that they are gone, and puts that right. */
+/**
+ * Refuses to invoice delivered goods that aren't in the book any more. They may have been counted out of the stock, or sold once
+ * more: a new count knows that they are gone, and puts that right.
+ */
 function needDelivered(call: LedgerCall, { number }: CustomerOrder, goods: readonly PlacedGoods[]): void {
   const wanted = new Map<string, PlacedGoods>();
   for (const part of goods) {

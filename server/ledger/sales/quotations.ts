@@ -148,7 +148,7 @@ export function convertQuotation(call: Call, quotationId: string) {
   return { invoice_id: invoice, quotation: readQuotation(call, quotationId) };
 }
 
-/** Its invoice, unless that was taken back: then the offer can be invoiced anew. */
+/** The invoice of an offer, unless that was taken back: then the offer can be invoiced anew. */
 const invoiceOf = (call: LedgerCall, quotationId: string): string | undefined =>
   followersOf(call, 'invoice', quotationId).find(({ status }) => status !== 'void')?.id;
 

@@ -34,7 +34,7 @@ const line = {
   id: optional(id),
   qty: quantity,
   unit_price: optional(amount),
-  /** As older forms name the price. */
+  /** The price, as older forms name it; so is `price`. */
   rate: optional(amount),
   price: optional(amount),
   discount: optional(amount),

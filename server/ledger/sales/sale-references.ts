@@ -25,7 +25,10 @@ export const saleReferences = (call: LedgerCall): SaleReferences => ({
 /** How a bill for work or for a table says that one of its lines isn't taxed. */
 export const UNTAXED = { taxCode: 'ZERO', taxRatePpm: 0, priceMode: 'exclusive' } as const;
 
-/** The same for such a bill. What isn't taxed needs no rule that says so, whether or not the other prices hold their tax. */
+/**
+ * What a bill for work or for a table is checked against. `UNTAXED` lines need no rule that says so, whatever the other prices
+ * hold.
+ */
 export function billReferences(call: LedgerCall, date: string): SaleReferences {
   const { taxCode: tax_code, taxRatePpm: rate_ppm, priceMode: mode } = UNTAXED;
   const untaxed: TaxRateRow = { tax_code, rate_ppm, mode, valid_from: date, review_state: 'recorded' };
@@ -73,7 +76,7 @@ const withAccountsInUse = (call: LedgerCall, sale: OfflineSale): OfflineSale => 
 const accountInUse = ({ book, tenant }: LedgerCall, id: string | null | undefined): string | null =>
   id && readAccount(book, tenant.id, { id })?.isActive !== false ? id : null;
 
-/** The same for a sale that a device has made, by rules that it still held: the customer had paid and gone by then. */
+/** What a sale from a device is checked against: the rules that it still held, for the customer had paid and gone by then. */
 export function pushedSaleReferences(call: LedgerCall, sale: OfflineSale): SaleReferences {
   const present: SaleReferences = { ...saleReferences(call), service: (id) => asHeld(call, findService(call, id)) };
   const date = sale.saleDate || call.today;

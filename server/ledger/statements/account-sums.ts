@@ -28,7 +28,7 @@ export function accountSums({ book }: LedgerCall, { from, to }: Days): AccountSu
   return accountTotals(book, { to, period: { from } }).map(sumsOf);
 }
 
-/** The same for who asks for the period alone: what was posted before isn't read. */
+/** What a period alone brought to each account: what was posted before isn't read. */
 export function periodSums({ book }: LedgerCall, { from, to }: Days): AccountSums[] {
   return accountTotals(book, { to, since: from, period: { from } }).map(sumsOf);
 }
@@ -88,7 +88,7 @@ export function heldBy(accounts: readonly AccountSums[], type: string): [Account
     .map((one) => [one, isDebit ? one.debit - one.credit : one.credit - one.debit]);
 }
 
-/** The same with what the period brought. */
+/** The accounts of a type with what the period brought, on the side on which the type grows. */
 export function earnedBy(accounts: readonly AccountSums[], type: 'Income' | 'Expense'): [AccountSums, bigint][] {
   return accounts.filter((one) => one.type === type).map((one) => [one, type === 'Expense' ? one.period : -one.period]);
 }

@@ -12,7 +12,7 @@ import { groupsOf } from './account-sums.ts';
  * on the same day, for older documents, or on account. Documents that were taken back count for nothing.
  */
 export interface DayActivity {
-  /** As the journal has it: without tax, and less what came back. */
+  /** Sales as the journal has them: without tax, and less what came back. */
   readonly net_sales: bigint;
   readonly money_received: bigint;
   readonly counter_sales: bigint;

@@ -23,7 +23,10 @@ import { positionOf } from './position.ts';
 export interface Period {
   readonly from: string;
   readonly to: string;
-  /** Its last day or the next one, if the business moved here then: the balances that came in stood at the end of the period. */
+  /**
+   * The day on which the business moved here, if that was the period's last or the next: the balances that came in stood at
+   * its end.
+   */
   readonly openedOn?: string | undefined;
 }
 

@@ -78,7 +78,7 @@ export function earnedAndSpent(call: LedgerCall, accounts: readonly AccountSums[
   };
 }
 
-/** The same in all: other income counts in the net result alone. */
+/** What a period earned and spent in all. Other income counts in the net result alone. */
 export function resultFigures(call: LedgerCall, accounts: readonly AccountSums[]) {
   const { income, other, cost, running } = earnedAndSpent(call, accounts);
   const [revenue, otherIncome, cogs, expenses] = [income, other, cost, running].map(totalOf) as [

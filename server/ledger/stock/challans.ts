@@ -214,7 +214,7 @@ export function deliveredOf(call: Pick<LedgerCall, 'book'>, orderId: string): Re
   return delivered;
 }
 
-/** The same goods one by one, each with the place that it has left from; what left first comes first. */
+/** What left for an order, one by one, each with the place that it has left from; what left first comes first. */
 export const deliveriesOf = (call: Pick<LedgerCall, 'book'>, orderId: string) =>
   followersOf<ChallanContent>(call, 'delivery_challan', orderId)
     .reverse()

@@ -116,7 +116,7 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
   return { id, replayed: false };
 }
 
-/** It was sold by its name alone, and none of it has come in yet. */
+/** Whether a product was sold by its name alone, and none of it has come in yet. */
 const isUnentered = ({ book, tenant }: LedgerCall, productId: string): boolean =>
   book.get(
     `SELECT 1 FROM products p WHERE p.id = ?1 AND p.negative_stock = 'allow' AND COALESCE((

@@ -41,7 +41,7 @@ export function worthOfFound({ book }: LedgerCall, { productId, placeId }: Shelf
   return others && divRound(others.costMinor * found, others.qty);
 }
 
-/** The same for the lines of a document, one after the other, as `moveStock` writes them. */
+/** Says what the lines of a document take from the stock's value, one after the other, as `moveStock` writes them. */
 export function costedLines(call: LedgerCall) {
   const taken = new Map<string, bigint>();
   return (shelf: Shelf, qty: bigint) => {

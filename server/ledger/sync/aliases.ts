@@ -9,7 +9,7 @@ export function keepAlias({ book }: LedgerCall, alias: string, id: string): void
   if (alias !== id) book.run('INSERT INTO server_aliases VALUES (?, ?) ON CONFLICT DO NOTHING', [alias, id]);
 }
 
-/** The same content with the ids that the book knows. */
+/** Gives content that a device sent the ids that the book knows. */
 export function withAliases<T>({ book }: LedgerCall, content: T): T {
   if (!book.get('SELECT 1 FROM server_aliases LIMIT 1')) return content;
   const known = (value: unknown): unknown => {

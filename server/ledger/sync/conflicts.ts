@@ -82,7 +82,7 @@ function closedDay(call: Call, { entity_type: kind = '', payload }: Operation): 
   return typeof day === 'string' && isClosed(call, day) ? day : null;
 }
 
-/** The same document under the day on which somebody settles it, as every correction to a closed period is posted. */
+/** Dates a document to the day on which somebody settles it, if its own is closed, as every correction is posted. */
 export function datedToday(call: Call, operation: Operation): Operation {
   const { entity_type: kind, payload } = operation;
   const doneOn = closedDay(call, operation);

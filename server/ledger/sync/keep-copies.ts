@@ -100,7 +100,7 @@ function checkInterrupted(path: string): void {
   throw new Error('The server ended while it was made.');
 }
 
-/** It is there only while a copy is made, or after a sudden end of the server. */
+/** The folder in which a copy is made: there only meanwhile, or after a sudden end of the server. */
 const workplaceOf = (path: string) => `${path}.making`;
 const clearWorkplace = (path: string) => rmSync(workplaceOf(path), { recursive: true, force: true });
 

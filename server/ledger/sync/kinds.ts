@@ -7,7 +7,7 @@ import { OWED_KINDS, OWN_KINDS } from './own-kinds.ts';
 
 /** How one kind of record goes into the feed. */
 export interface Kind {
-  /** Its table; the row gets the number of its change. Without one the record is made of rows of other tables. */
+  /** The table of the record, whose row gets the number of its change. Without one it is made of rows of other tables. */
   readonly table?: string;
   /** The record as devices get it; nothing when there is none. */
   readonly payload: (rows: Rows, id: string) => Told | undefined;

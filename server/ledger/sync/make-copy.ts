@@ -140,8 +140,8 @@ function takeFeed(
 }
 
 /**
- * The same ids stand all over a book, far from each other: what sees them all packs it into two thirds of the size. It takes
- * half a minute, once in weeks, and saves each phone some seconds.
+ * How a copy is packed. The ids of a book stand all over it, far from each other: what sees them all needs two thirds of the
+ * room. It takes half a minute, once in weeks, and saves each phone some seconds.
  */
 const PACKING = { [constants.BROTLI_PARAM_QUALITY]: 9, [constants.BROTLI_PARAM_LGWIN]: 24 };
 

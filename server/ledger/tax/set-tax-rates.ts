@@ -68,8 +68,8 @@ export function saveTaxCode(call: LedgerCall, terms: NewTaxCode) {
 }
 
 /**
- * These come with their first rate. Purchases that name no code are taxed under STD, so without a rate it would stop them
- * all.
+ * The tax codes that come with their first rate. Purchases that name no code are taxed under STD, so without a rate it would
+ * stop them all.
  */
 export const STANDARD_CODES: Readonly<Record<string, NewTaxCode['tax_type']>> = { STD: 'sales', STDP: 'purchase' };
 

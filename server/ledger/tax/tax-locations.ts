@@ -21,6 +21,6 @@ export const taxLocations = ({ book }: Pick<LedgerCall, 'book'>): (TaxLocation &
     effective_from: String(row.effective_from),
   }));
 
-/** Its own rates are nothing, whatever suppliers charge. */
+/** Whether the business charges no tax on a day, whatever its suppliers charge. */
 export const isUnregistered = (call: Pick<LedgerCall, 'book'>, date: string): boolean =>
   isUntaxed(taxLocationOn(taxLocations(call), date));

@@ -29,7 +29,7 @@ export function listTaxCodes(call: LedgerCall) {
   return taxCodes(call).map((code) => ({ ...code, former_payable_accounts: former.get(code.id) ?? [] }));
 }
 
-/** It waits for its first review, so no till has sold by it, not even one without a connection. */
+/** Whether a rate waits for its first review: then no till has sold by it, not even one without a connection. */
 export const isUntried = ({ review_required, review_state }: TaxRate): boolean =>
   review_required && review_state === 'unreviewed';
 
@@ -103,7 +103,7 @@ export function stateOf(review: SqlRow | undefined, digest: string): TaxRate['re
   return review.digest === digest ? 'recorded' : 'outdated';
 }
 
-/** Its last day is no part of it: a rule that ended was right while it held, and late documents still need it. */
+/** The digest by which a review knows its rate. The last day is no part of it: late documents still need a rule that ended. */
 function digestOf(row: SqlRow, { valid_to: _, ...terms }: Readonly<Record<string, unknown>>): string {
   const { rate_ppm, payable_account_id, receivable_account_id } = row;
   const content = JSON.stringify([terms, rate_ppm, payable_account_id, receivable_account_id]);

@@ -198,7 +198,7 @@ interface Side {
   readonly tax: bigint;
 }
 
-/** These are no taxable supplies; what is zero-rated is one. */
+/** What is no taxable supply; what is zero-rated is one. */
 const NOT_TAXABLE: readonly unknown[] = ['exempt', 'outside_scope', 'not_registered', 'unconfigured'];
 
 function sideOf(documents: readonly TaxedDocument[], rates: Rates): Side {

@@ -47,7 +47,7 @@ interface Certificate {
   readonly section: string;
   readonly filer_status: string;
   readonly rate_ppm: string;
-  /** As they were called then. */
+  /** The supplier and the business as they were called then. */
   readonly supplier: Named;
   readonly business: Named;
   readonly corrects: { readonly id: string; readonly number: string } | null;

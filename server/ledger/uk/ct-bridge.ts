@@ -96,7 +96,7 @@ const ADJUSTED = {
 
 interface Adjusting {
   readonly period: DayRange;
-  /** Those of the accounts. */
+  /** The days of the accounts. */
   readonly days: DayRange;
   readonly taxAccount: string;
   /** How much of each line earlier adjustments took, also those of earlier tax periods. */

@@ -49,7 +49,7 @@ export function readCase(call: ReadCall, kind: PreparationKind, periodId: string
   };
 }
 
-/** Its revisions, with no more of each than tells them apart: a working is long. */
+/** The revisions of a case, with no more of each than tells them apart: a working is long. */
 export function caseHistory(call: ReadCall, kind: PreparationKind, periodId: string, after?: number) {
   const { rows, next_revision } = evidenceHistory(call, streamOf(kind, periodId).stream, after);
   const told = rows.map(({ payload, ...row }) => ({ ...row, payload: { source_digest: payload.source_digest } }));
@@ -84,7 +84,7 @@ export function saveDraft(call: Call, kind: PreparationKind, periodId: string, r
 export interface Standing {
   readonly latest: Evidence;
   readonly period: DeclaredPeriod;
-  /** As the books give it now: the same as was retained. */
+  /** The working that the books give now: the same as was retained. */
   readonly working: Working;
   readonly posted: readonly CasePosting[];
 }

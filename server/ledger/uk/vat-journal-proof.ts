@@ -23,7 +23,7 @@ export interface JournalLine {
   readonly label: string;
   /** The side of VAT that the account holds. */
   readonly control: Side | null;
-  /** It holds cash, or money in a bank. */
+  /** The account holds cash, or money in a bank. */
   readonly isMoney: boolean;
 }
 
@@ -119,7 +119,7 @@ const ACCRUED = '2200';
 /** Debts of another kind than loans: some wait for a supply, and wages and taxes have ways of their own. */
 const OTHER_DEBTS: readonly string[] = ['2000', '2110', '2120', '2130', '2140', '2150', '2160', '2170', ACCRUED];
 
-/** As what a journal is proved to be no supply, by where it comes from and by the accounts on which it stands. */
+/** Why a journal is proved to be no supply: by where it comes from and by the accounts on which it stands. */
 export function exclusionPolicies({ sourceType, lines, moved }: JournalFacts): string[] {
   const movesVat = lines.some(({ control }) => control !== null);
   const known = NON_SUPPLIES[sourceType];

@@ -7,7 +7,7 @@ export interface OwedExpenses {
   readonly paid: ReadonlyMap<string, readonly Settled[]>;
   /** The payments that went into them whole. */
   readonly payments: ReadonlySet<string>;
-  /** Those that found what they were for, too, but in part it was owed when the book was opened. */
+  /** The payments that found what they were for, too, but in part that was owed when the book was opened. */
   readonly openings: ReadonlySet<string>;
 }
 

@@ -53,14 +53,14 @@ export interface PostedLine {
 export interface PostedRow {
   /** The id of the document's own line, where it has one. */
   readonly original_line_id: string | null;
-  /** As the document counts: a sale numbers its goods first, then its services. */
+  /** The line's number in the document: a sale numbers its goods first, then its services. */
   readonly original_line_no: number;
   readonly line_net: string;
   /** Charged, or claimed back. */
   readonly line_tax: string;
   /** What a supplier charged, whether or not it can be claimed back. */
   readonly charged_tax: string;
-  /** It was bought to be kept, or had been. */
+  /** What was bought was to be kept, or what was sold had been. */
   readonly is_capital: boolean;
   /** Where it isn't that of the whole source: a journal can hold both. */
   readonly side?: Side;

@@ -14,7 +14,7 @@ import type { PostedLine } from './vat-posted-source.ts';
 
 /** Invoices and bills whose VAT is reviewed line by line while they are still drafts. */
 
-/** As text, and it is kept so. */
+/** Reads the revision of a draft, which is text and kept so. */
 const draftRevision: Reader<string> = (value) => {
   if (typeof value !== 'string' || !/^[1-9]\d{0,14}$/.test(value))
     throw new Misfit('must be the revision of the draft');

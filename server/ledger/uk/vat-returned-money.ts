@@ -61,7 +61,10 @@ function move(credit: Open, day: string, amount: bigint): void {
   credit.wentBack.push({ day, amount });
 }
 
-/** As it happened. Of a refund only what was owed on the account counts, not what had been paid ahead. */
+/**
+ * What came back and was paid out, as it happened. Of a refund only what was owed on the account counts, not what had been
+ * paid ahead.
+ */
 const EVENTS = `
   WITH taken AS (SELECT source_id AS id, entry_date AS day FROM journal_entries WHERE tenant_id = ?1 AND source_type = 'reversal'),
   returns AS (

@@ -172,7 +172,7 @@ function needKnownPlace({ territory, supply_nature }: SaidSupply, side: Side, tr
 const ROUNDING: Readonly<Record<Side, bigint>> = { output: 1n, input: 5n };
 const MILLION = 1_000_000n;
 
-/** These put the VAT into the hands of the buyer. */
+/** The treatments that put the VAT into the hands of the buyer. */
 export const SELF_CHARGED: readonly string[] = ['reverse_charge', 'domestic_reverse_charge', 'import_postponed'];
 
 function needFittingLine(side: Side, { index, row }: PostedLine, said: SaidLine, rule: KeptRule | undefined): void {

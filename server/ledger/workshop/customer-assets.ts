@@ -69,7 +69,7 @@ export function addAsset(call: Call, terms: NewAsset) {
   return readAsset(call, id);
 }
 
-/** It takes no new work any more. What was begun on it goes on. */
+/** Archives a customer's asset: it takes no new work any more, and what was begun on it goes on. */
 export function archiveAsset(
   call: Call,
   id: string,

@@ -46,7 +46,7 @@ interface NewLine extends EnteredLine {
   readonly id: string;
 }
 
-/** Those that somebody still has to do with come first. */
+/** All work orders; first those that somebody still has to do with. */
 export const WORK_ORDERS = listOf(
   'server_work_orders',
   {
@@ -150,7 +150,7 @@ const serviceName = (call: LedgerCall, id: string): string =>
 const isOver = (call: LedgerCall, order: SqlRow): boolean =>
   order.status === 'cancelled' || billingsOf(call, sourceOf(order)).at(-1)?.status === 'void';
 
-/** The same work must not be billed twice: an order is replaced once it is over, and by one that goes on. */
+/** Refuses to replace an order that isn't over, or was replaced already by one that goes on: no work must be billed twice. */
 function needReplaceable(call: LedgerCall, id: string): void {
   const order = findOrder(call, id);
   const title = String(order.title);
