@@ -1,5 +1,15 @@
 import type { DesignationRole } from './designations.ts';
-import type { Books, Schedule } from './note-schedules.ts';
+import type { NoteBooks } from './note-books.ts';
+import {
+  assets,
+  equity,
+  expensesOf,
+  income,
+  inventories,
+  provisions,
+  relatedParties,
+  type Schedule,
+} from './note-schedules.ts';
 
 /** A note that the standard asks for. */
 export interface NoteKind {
@@ -15,7 +25,7 @@ export interface NoteKind {
   /** What the accountant designates for the schedule. */
   readonly scheduleFrom?: DesignationRole;
   /** What the books say; nothing when they can't say it. */
-  readonly content?: (books: Books) => Schedule | undefined;
+  readonly content?: (books: NoteBooks) => Schedule | undefined;
 }
 
 /** In the order in which they are numbered. */
@@ -47,7 +57,7 @@ export const NOTES: readonly NoteKind[] = [
     paragraphs: 'on property, plant and equipment',
     source: 'books',
     prompt: null,
-    content: (books) => books.assets(),
+    content: assets,
   },
   {
     key: 'inventories',
@@ -55,7 +65,7 @@ export const NOTES: readonly NoteKind[] = [
     paragraphs: 'on inventories',
     source: 'books',
     prompt: null,
-    content: (books) => books.inventories(),
+    content: inventories,
   },
   {
     key: 'provisions',
@@ -65,7 +75,7 @@ export const NOTES: readonly NoteKind[] = [
     prompt: 'Choose the accounts that hold provisions, or say why there are none.',
     mayNotApply: true,
     scheduleFrom: 'provision',
-    content: (books) => books.provisions(),
+    content: provisions,
   },
   {
     key: 'contingencies',
@@ -81,7 +91,7 @@ export const NOTES: readonly NoteKind[] = [
     paragraphs: 'on equity',
     source: 'generated',
     prompt: null,
-    content: (books) => books.equity(),
+    content: equity,
   },
   {
     key: 'revenue_by_category',
@@ -89,7 +99,7 @@ export const NOTES: readonly NoteKind[] = [
     paragraphs: 'on revenue',
     source: 'generated',
     prompt: null,
-    content: (books) => books.income(),
+    content: income,
   },
   {
     key: 'finance_cost',
@@ -99,7 +109,7 @@ export const NOTES: readonly NoteKind[] = [
     prompt: 'Choose the accounts that hold interest and other finance cost, or say why there are none.',
     mayNotApply: true,
     scheduleFrom: 'finance_cost',
-    content: (books) => books.expensesOf('finance_cost'),
+    content: expensesOf('finance_cost'),
   },
   {
     key: 'defined_contribution',
@@ -109,7 +119,7 @@ export const NOTES: readonly NoteKind[] = [
     prompt: 'Choose the accounts that hold the contributions to plans for staff, or say why there are none.',
     mayNotApply: true,
     scheduleFrom: 'defined_contribution',
-    content: (books) => books.expensesOf('defined_contribution'),
+    content: expensesOf('defined_contribution'),
   },
   {
     key: 'income_tax',
@@ -127,7 +137,7 @@ export const NOTES: readonly NoteKind[] = [
     prompt: 'Choose the related parties and say how they are related, or say why there are none.',
     mayNotApply: true,
     scheduleFrom: 'related_party',
-    content: (books) => books.relatedParties(),
+    content: relatedParties,
   },
   {
     key: 'later_events',

@@ -2,9 +2,10 @@ import { taxLocationOn } from '../../../packages/accounting-core/tax-review.ts';
 import type { LedgerCall } from '../feed.ts';
 import { taxLocations } from '../tax/tax-locations.ts';
 import { readStatements, type StatementPeriods } from './financial-statements.ts';
+import { openBooks } from './note-books.ts';
 import { latestEntries, type NoteEntry } from './note-entries.ts';
 import { NOTES } from './note-kinds.ts';
-import { openBooks } from './note-schedules.ts';
+import { issuesOf } from './note-schedules.ts';
 
 const STANDARD = {
   name: 'Accounting and Financial Reporting Standard for Small-Sized Entities',
@@ -54,7 +55,7 @@ export function readChecklist(call: LedgerCall, asked: StatementPeriods) {
     missing: count('missing'),
     with_issues: notes.filter(({ issues }) => issues.length > 0).length,
   };
-  const issues = books.issues();
+  const issues = issuesOf(books);
   const { from, to } = current;
   const isBritish = taxLocationOn(taxLocations(call), to)?.country_code === 'GB';
   return {

@@ -1,0 +1,129 @@
+import { existsSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import type { Worker } from 'node:worker_threads';
+import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
+import { refuse } from '../http/refusal.ts';
+import type { LastBook } from './last-book.ts';
+import type { Migration } from './migrations.ts';
+import { isReadable, mendIndexes } from './readable.ts';
+import { needRoom } from './room.ts';
+import { bringUpToDate, isUpToDate, nameOf, type Renewal, type RenewalNews } from './up-to-date.ts';
+
+/**
+ * Makes books ready before anybody works with them: a book of an earlier release takes its steps, and one that may have ended the
+ * server is read through first. Large books do so in a thread of their own, and refuse requests until they are done.
+ */
+export interface Renewals {
+  /** Refuses a book that is damaged, or that a thread is working on. */
+  refuseUnready(tenantId: string): void;
+  /** Brings a book that was just opened up to date, or refuses it. */
+  makeReady(tenantId: string, book: SqliteLike): void;
+}
+
+interface RenewalTerms {
+  readonly fileOf: (tenantId: string) => string;
+  readonly steps: readonly Migration[];
+  readonly lastBook: LastBook;
+  /** Without it all is done here. */
+  readonly renewApart: ((renewal: Renewal) => Worker) | undefined;
+}
+
+/** In bytes: what takes a smaller book past its release keeps nobody waiting. */
+const LARGE = 16 * 1024 * 1024;
+/** After an update all shops come at once, and each thread takes as much memory as a server. */
+const MOST_RENEWED = 3;
+/** Whatever was in the way of a renewal may be gone by then. */
+const REST_MS = 60_000;
+
+export function createRenewals({ fileOf, steps, lastBook, renewApart }: RenewalTerms): Renewals {
+  /** Books that would end the server once more, with the names of their businesses. */
+  const damaged = new Map<string, string>();
+  /** Books that a thread brings up to date, and how far it is. */
+  const renewed = new Map<string, number>();
+  let threads = 0;
+  /** Books that were read through since the server started. */
+  const proved = new Set<string>();
+  /** Stands beside a damaged book, so that it doesn't end the server once more after each start. */
+  const markOf = (tenantId: string) => `${fileOf(tenantId)}.damaged`;
+
+  /** The books of years take minutes for it. The other shops work on meanwhile, and their own reads how far it is. */
+  function renew(tenantId: string, isSuspect: boolean): never {
+    if (threads === MOST_RENEWED) refuseForNow(BEING_RENEWED, 0);
+    const thread = renewApart?.({ file: fileOf(tenantId), tenantId, isSuspect });
+    threads += 1;
+    lastBook.enterApart(tenantId);
+    renewed.set(tenantId, 0);
+    thread?.on('message', (news: RenewalNews) => {
+      if ('done' in news) renewed.set(tenantId, news.done);
+      else setAside(tenantId, news.damaged);
+    });
+    thread?.once('error', (error) => {
+      console.error(`The book ${fileOf(tenantId)} can't be brought up to date:`, error);
+      setTimeout(() => renewed.delete(tenantId), REST_MS).unref();
+    });
+    thread?.once('exit', (code) => {
+      threads -= 1;
+      if (code !== 0) return;
+      renewed.delete(tenantId);
+      if (damaged.has(tenantId)) return;
+      proved.add(tenantId);
+      rmSync(markOf(tenantId), { force: true });
+    });
+    refuseForNow(BEING_RENEWED, 0);
+  }
+
+  /** After a sudden end of the server, which this book may have brought about. */
+  function checkBook(tenantId: string, book: SqliteLike): void {
+    if (isReadable(book)) {
+      rmSync(markOf(tenantId), { force: true });
+      mendIndexes(book);
+      return;
+    }
+    const name = nameOf(book);
+    setAside(tenantId, name);
+    refuseDamaged(name);
+  }
+
+  function setAside(tenantId: string, name: string): void {
+    damaged.set(tenantId, name);
+    try {
+      writeFileSync(markOf(tenantId), '');
+    } catch {
+      // On a full disk it is found out anew after the next start.
+    }
+    console.error(`The book ${fileOf(tenantId)} is damaged and stays closed. Put it back from a copy.`);
+  }
+
+  return {
+    refuseUnready(tenantId) {
+      const name = damaged.get(tenantId);
+      if (name !== undefined) refuseDamaged(name);
+      const done = renewed.get(tenantId);
+      if (done !== undefined) refuseForNow(BEING_RENEWED, done);
+    },
+    makeReady(tenantId, book) {
+      const file = fileOf(tenantId);
+      const isSuspect = !proved.has(tenantId) && (lastBook.before.includes(tenantId) || existsSync(markOf(tenantId)));
+      const isLarge = renewApart && statSync(file).size > LARGE;
+      const isBehind = isLarge && !isUpToDate(book, steps);
+      if (isBehind) needRoom(file, 0.5);
+      if (isBehind || (isLarge && isSuspect)) renew(tenantId, isSuspect);
+      if (isSuspect) checkBook(tenantId, book);
+      bringUpToDate(book, tenantId, steps);
+    },
+  };
+}
+
+const BEING_RENEWED =
+  'The books are being made ready after an update: {percent}% is done. The till goes on without them, and nothing is lost.';
+
+/** Refuses a book for as long as something works on it. `sentence` has a place for how far that is. */
+export function refuseForNow(sentence: string, done: number): never {
+  refuse(503, 'BOOK_RENEWED', [sentence, { percent: Math.floor(done * 100) }]);
+}
+
+function refuseDamaged(name: string): never {
+  refuse(503, 'BOOK_DAMAGED', [
+    'The book of "{name}" is damaged on the server and was set aside. Put the server\'s data folder back from a copy.',
+    { name },
+  ]);
+}
