@@ -4,7 +4,7 @@ import type { SqliteLike, SqlRow, SqlValue } from '../packages/database/sqlite-l
 const STATEMENTS_KEPT = 500;
 /** In kilobytes: the parts of a large book that every posting touches. */
 const CACHE = 32_000;
-/** So long a write waits for one of another thread. */
+/** How long a write waits for one of another thread. */
 export const BUSY_MS = 5000;
 
 const LASTING = 'PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL;';

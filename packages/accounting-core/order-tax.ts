@@ -10,7 +10,9 @@ export interface AgreedLine extends Pick<OrderPartLine, 'ordered' | 'price' | 'd
 }
 
 export interface OrderTaxRules {
-  /** By which the order may have been taxed, also those that were replaced as wrong since: nobody is charged by them. */
+  /**
+   * The rates by which the order may have been taxed, also those that were replaced as wrong since: nobody is charged by them.
+   */
   readonly agreed: readonly TaxRateRow[];
   /** The rate on the invoice's day. */
   readonly present: TaxRateRow | undefined;

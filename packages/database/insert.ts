@@ -11,7 +11,7 @@ export function insert(db: SqlStatements, table: string, row: Row): void {
   db.run(sql, Object.values(row));
 }
 
-/** So many go with one statement; fewer than that by these numbers, so that only few texts are made. */
+/** How many rows go with one statement: 50, and of fewer 8 at a time, so that only few texts of statements are made. */
 const MANY = 50;
 const FEW = 8;
 

@@ -77,7 +77,7 @@ export interface LocalBook {
   pending(limit?: number): SqlRow[];
   pendingCount(): number;
   queueSummary(): QueueSummary;
-  /** Only for an operation that the server's answer names as applied or duplicate. */
+  /** Takes an operation out of the queue. Only for one that the server's answer names as applied or duplicate. */
   acknowledge(opId: string, serverSeq?: number | null): void;
   recordFailure(opId: string, error: string): void;
   /** Moves a refused operation to the conflicts, where a person decides. */

@@ -4,7 +4,7 @@ interface ClassOfAccounts {
   label: string;
   /** Where the codes of the class begin. */
   base: number;
-  /** Under which reports group its accounts. */
+  /** The sub-classes under which reports group its accounts. */
   sub: readonly string[];
 }
 

@@ -25,7 +25,7 @@ export interface JournalCheck {
   ok: boolean;
   /** Fewer than two lines, or debits and credits that differ. */
   unbalanced_entries: SqlRow[];
-  /** Of all businesses: a line without an entry has none. */
+  /** Lines without an entry, of all businesses: such a line names none. */
   orphan_lines: SqlRow[];
 }
 

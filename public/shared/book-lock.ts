@@ -48,7 +48,7 @@ export interface StoredRecords {
 
 /** Seals with the key that it was given, whatever has become of the lock since. */
 export interface HeldKey {
-  /** Of a value, whose store holds bytes as they are, the caller has the JSON text. */
+  /** Seals a value of which the caller has the JSON text, for a store that holds bytes as they are. */
   sealJson(storageKey: string, json: Bytes): Promise<SealedValue<Bytes>>;
   sealBytes(storageKey: string, bytes: Uint8Array<ArrayBuffer>): Promise<SealedBytes>;
 }

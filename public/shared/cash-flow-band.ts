@@ -13,7 +13,7 @@ export interface FlowAccount {
   control?: boolean | null | undefined;
 }
 
-/** Under what the business has put an account in its chart, by its code. */
+/** Tells in which group of its chart the business has put an account, by its code. */
 export type GroupOf = (code: string) => unknown;
 
 /** What money on this account is for; nothing for a control account, which only says who owes. */

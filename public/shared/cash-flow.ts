@@ -24,7 +24,7 @@ export interface CashFlowRow extends FlowAccount {
 
 export interface FlowSources {
   sources?: readonly FlowSource[];
-  /** By account code, all that was settled there: more than the cash when tax was withheld. */
+  /** All that was settled on each control account, by its code: more than the cash when tax was withheld. */
   controlAmounts?: Readonly<Record<string, ExactMinor>>;
 }
 

@@ -4,7 +4,7 @@ export interface DashboardVisuals {
   render(picture: FinancialPictureValues | null): void;
 }
 
-/** Of all time, in minor units. */
+/** The figures of the dashboard's picture: of all time, in minor units. */
 export interface FinancialPictureValues {
   readonly available: boolean;
   /** The device's copy of the book isn't complete yet. */
@@ -12,7 +12,7 @@ export interface FinancialPictureValues {
   /** Whose figures they are: the server's ledger, or else the book on this device. */
   readonly source?: 'ledger' | undefined;
   readonly revenueMinor: bigint;
-  /** With the cost of sales. */
+  /** All expenses, with the cost of sales. */
   readonly expenseMinor: bigint;
   readonly cogsMinor?: bigint;
   /** What the expenses are made of, where that is known. */

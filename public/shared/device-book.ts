@@ -83,7 +83,9 @@ declare global {
 export const isBookOpening = (): boolean =>
   globalThis.__ZARLEN_CANONICAL_BOOT__?.state === 'initializing' && !globalThis.__ZARLEN_V6_LOCAL__;
 
-/** With so many goods and sales the device book takes seconds to open and to save. Only of a large book a list is put off. */
+/**
+ * Whether a book has so many goods and sales that it takes seconds to open and to save. Only of such a book a list is put off.
+ */
 export const isLargeBook = (book: Pick<ShellBook, 'items' | 'invoices'>): boolean =>
   makerOf(book, 'invoices') !== undefined || book.items.length + book.invoices.length >= 10_000;
 

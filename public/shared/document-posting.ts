@@ -21,7 +21,7 @@ export interface PurchaseDraft extends PurchaseBill {
   /** The declared tax rate of the whole bill. */
   taxRatePpm?: number | null;
   priceMode?: 'exclusive' | 'inclusive';
-  /** Under which the supplier charges it; the standard one when absent. */
+  /** The code of the tax that the supplier charges; the standard one when absent. */
   taxCode?: string;
   /** The tax that the supplier claims. */
   taxMinor?: MinorText | number | bigint;

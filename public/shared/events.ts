@@ -187,7 +187,7 @@ export interface ServerWarning {
 }
 
 export interface CommandResult {
-  /** Under which the write went. */
+  /** The review under which the write went. */
   reviewId: string;
   /**
    * The first review of the instruction, whose terms may have been edited and reviewed anew; null for what was no instruction.

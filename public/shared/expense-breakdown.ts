@@ -17,7 +17,7 @@ export interface ExpenseBreakdown {
   readonly cogs_minor: string;
   readonly operating_minor: string;
   readonly other_minor: string;
-  /** Without other income, which the net profit has in it. */
+  /** What was earned without other income, which the net profit has in it. */
   readonly net_revenue_minor: string;
   readonly other_income_minor: string;
   readonly gross_profit_minor: string;

@@ -2,7 +2,7 @@
 export interface ManualMessages {
   /** The chat link with this text and, of the link that the server suggested, the recipient alone. */
   whatsAppUrl(suggested: string, message: string): string;
-  /** For one view, as long as `active` says that it is there. */
+  /** Makes the delivery for one view, as long as `active` says that it is there. */
   create(platform: MessagePage, active: () => boolean): ManualDelivery;
 }
 

@@ -10,7 +10,7 @@ export interface ModulePage {
   grp?: string;
   /** The server module that switches it on and off. */
   module?: string;
-  /** Only code opens it. */
+  /** The menu doesn't have the screen: only code opens it. */
   hidden?: boolean;
   /** Opens offline, to read, from the copy of its last visit. */
   offlineCopy?: boolean;

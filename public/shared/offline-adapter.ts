@@ -7,7 +7,7 @@ export interface OfflineAdapter {
 export interface AdapterAnswer {
   data?: unknown;
   status?: number;
-  /** Only in a refusal. */
+  /** Why the call was refused. */
   error?: string;
   code?: string;
 }

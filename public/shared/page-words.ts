@@ -154,5 +154,5 @@ export function meantBy<T>(typed: string, all: readonly T[], namesOf: (one: T) =
   return most === asked.length || found.length <= FEW ? found : [];
 }
 
-/** More pages than these for a part of what was asked are no answer. */
+/** How many pages may answer a part of what was asked: more than these are no answer. */
 const FEW = 5;

@@ -33,7 +33,7 @@ export interface TransportDetails {
 
 /** What the server measured of its answer. */
 export interface ResponseTimings {
-  /** Under which the server's own log knows the request. */
+  /** The id by which the server's own log knows the request. */
   traceId?: string;
   queryCount?: number;
   responseBytes?: number;

@@ -24,7 +24,7 @@ export const searchDigits = (value: unknown): string => normalizeSearch(value).r
 
 const LOCAL_DIGITS = 10;
 
-/** By which a telephone is known: its number is the same with and without the code of its country. */
+/** The digits by which a telephone is known: the same with and without the code of its country. */
 export const phoneDigits = (phone: unknown): string => searchDigits(phone).slice(-LOCAL_DIGITS);
 
 /** What is searched, if it is written as a telephone: by this it is found however it was stored. Other text stays. */

@@ -228,7 +228,7 @@ export interface DispatchNote extends BookDocument {
   reason?: string;
   val?: StoredDecimal;
   valm?: MinorText;
-  /** Only a paper for an invoice or order: it moves no stock. */
+  /** The note is only a paper for an invoice or order: it moves no stock. */
   paper?: Mark;
 }
 

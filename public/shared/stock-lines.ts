@@ -54,5 +54,5 @@ export function readSellableItem(line: string): SellableItem {
   return { id, sellable_qty_exact, sku: sku || null };
 }
 
-/** Of which item a line tells: all that is looked at before anybody wants to know the rest. */
+/** The item of which a line tells: all that is looked at before anybody wants to know the rest. */
 export const productIn = (line: string): string => line.slice(0, line.indexOf(BETWEEN));

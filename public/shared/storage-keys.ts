@@ -16,7 +16,7 @@ export const localKeys = {
   themePreference: 'theme_preference',
   language: 'dodevav.language',
   briefingLanguage: 'zarlen.briefingLanguage',
-  /** In which customers were written to last. */
+  /** The language in which customers were written to last. */
   customerLanguage: 'zarlen.customerLanguage',
   /** "true" or "false": fewer animations and no sync by itself. */
   ecoMode: 'eco_mode',

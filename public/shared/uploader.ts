@@ -166,7 +166,7 @@ export interface Uploader {
   post(path: string, body?: object | null): Promise<unknown>;
   put(path: string, body?: object | null): Promise<unknown>;
 
-  /** Under which the signed-in person uploads from here. Not the id that stamps the book. */
+  /** The id under which the signed-in person uploads from here. Not the one that stamps the book. */
   deviceId(): string;
   newOpId(): string;
   nextHlc(): string;

@@ -49,7 +49,7 @@ export interface StorageEstimate {
   /** Bytes. */
   usage: number;
   quota: number;
-  /** With one decimal. */
+  /** How much of the room is taken, with one decimal. */
   percent: number;
 }
 

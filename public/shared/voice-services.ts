@@ -135,7 +135,7 @@ export interface VoiceRecommendation {
   /** What is to be settled first. */
   problems: readonly Phrase[];
   narration: string;
-  /** Of a sale or purchase only the roles are known: its items decide the rest. */
+  /** Set for a sale or purchase, of which only the roles are known: its items decide the rest. */
   provisional: boolean;
   requiresOnline: boolean;
   /** The open documents of the party, oldest first. */

@@ -13,7 +13,7 @@ export interface Workspace {
 /** What the shell lends to its menu. */
 export interface WorkspaceNeeds {
   context(): Readonly<TenantIdentity> | null;
-  /** Of the tenant session. */
+  /** The generation of the tenant session: it changes with the business or the person. */
   generation(): number;
   /** Reads from the server; the path is without `/api`. */
   get(path: string): Promise<unknown>;

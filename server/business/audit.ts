@@ -11,9 +11,9 @@ export interface AuditEntry {
   readonly entity: string;
   readonly id: string;
   readonly action: 'create' | 'update' | 'post' | 'reverse' | 'approve' | 'erase' | 'refuse';
-  /** Without it, the record's name or number. */
+  /** How the trail names the record; by its name or number when absent. */
   readonly reference?: string;
-  /** Only the fields that changed. */
+  /** What the changed fields were before. */
   readonly before?: AuditFields;
   readonly after?: AuditFields;
 }

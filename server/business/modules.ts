@@ -85,7 +85,10 @@ function whyNotOff(book: SqliteLike, module: ModuleRecord, enabled: readonly str
 const PHARMACY = 'pharmacy';
 const HAS_MEDICINES = 'Medicines are registered. Archive them first.';
 
-/** Without the module, devices would sell them past their lots, and the server could take none of these sales. */
+/**
+ * Whether the business has medicines on its list. Without the module devices would sell them past their lots, and the server
+ * could take none of these sales.
+ */
 const sellsMedicines = (book: SqliteLike): boolean =>
   book.get(
     'SELECT 1 FROM server_regulated_products r JOIN products p ON p.id = r.product_id WHERE p.active = 1 LIMIT 1',

@@ -35,7 +35,7 @@ export interface ReadsApart {
   close(): Promise<unknown>;
 }
 
-/** So many long reads go on at once. One shop's backup must not keep the others from their reports. */
+/** How many long reads go on at once. One shop's backup must not keep the others from their reports. */
 const MOST_THREADS = 3;
 /** Whatever one business asks for at once, the others find a thread. */
 const MOST_OF_ONE = 2;
@@ -57,7 +57,7 @@ interface Thread {
   readonly waiting: Map<number, Asker>;
 }
 
-/** Without threads, which `start` gives, they run in this one. */
+/** Runs long reads in threads of their own, which `start` gives; without it they run in this one. */
 export function openReadsApart(routes: readonly Route[], start?: () => Worker, longestMs = LONGEST_MS): ReadsApart {
   const bytesOf = (json: Answer) => Buffer.from(json.buffer);
   if (!start) return { read: (asked) => readSnapshot(routes, asked, () => {}).then(bytesOf), close: async () => {} };

@@ -26,7 +26,7 @@ const KNOWN: Readonly<Record<string, Refusal>> = {
   SQLITE_CONSTRAINT_UNIQUE: new Refusal(409, 'RECORD_EXISTS', 'Another record has this code or number already.'),
 };
 
-/** After these nothing that was written in the same transaction can be relied on. */
+/** Failures of the disk, after which nothing that was written in the same transaction can be relied on. */
 const DISK_FAILURE = /^SQLITE_(IOERR|READONLY|CANTOPEN|CORRUPT|NOTADB)/;
 
 export const OTHER_TAX_RATE =

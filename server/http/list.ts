@@ -172,7 +172,7 @@ export interface Terms<Filters> {
   readonly day?: string;
   /** For lists without a day. */
   readonly order?: string;
-  /** Others that somebody may choose by `sort`, each before the usual one. */
+  /** Other orders that somebody may choose by `sort`, each before the usual one. */
   readonly orders?: Readonly<Record<string, (asked: Given) => Condition>>;
   readonly filters?: Filters;
   /** Further figures over all pages, by name: `{ posted: "COALESCE(SUM(r.total_minor), 0)" }`. */

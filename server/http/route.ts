@@ -102,7 +102,7 @@ export interface Call extends PersonCall {
   readonly warnings: ServerWarning[];
   /** A device has done it already: nobody can be asked to do otherwise. */
   readonly isPushed?: true;
-  /** By how many milliseconds the clock of the device that pushed it is behind; less than 0 where it is ahead. */
+  /** How many milliseconds the clock of the device that pushes is behind; less than 0 where it is ahead. */
   readonly clockBehind?: number;
   /** The day on which it was done, where it is posted under a later one: prices, taxes and shelf lives are those of that day. */
   readonly doneOn?: string | undefined;
@@ -117,7 +117,7 @@ export interface Call extends PersonCall {
   fileApart(path: string): Promise<string>;
   /** The answer that is such a file. */
   sendPacked(path: string): Reply;
-  /** By which a repeat of this write is known, for one that another thread commits. */
+  /** What a repeat of this write is known by, for one that another thread commits. */
   readonly submission: Submission | undefined;
 }
 
@@ -130,7 +130,7 @@ export interface ApartFrom {
 /** What reading needs of a call. A long read is given nothing else. */
 export type ReadCall = Pick<Call, 'now' | 'today' | 'role' | 'tenant' | 'book'>;
 
-/** For those whose readers are told how far it is, up to 1. */
+/** A long read that tells how far it is, up to 1. */
 export type LongReadCall = ReadCall & { tell(done: number): void };
 
 export interface CallHeaders {

@@ -8,7 +8,7 @@ import { Refusal } from './refusal.ts';
 /** What somebody sent, in a file that lasts as long as the request. */
 export interface Upload {
   readonly path: string;
-  /** By which the same content is known again. */
+  /** The digest by which the same content is known again. */
   readonly digest: string;
 }
 

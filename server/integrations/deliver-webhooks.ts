@@ -39,7 +39,7 @@ export const EVENT_TYPES = Object.keys(FEED_KINDS).flatMap((kind) => OPERATIONS.
 const EVERY_MS = 5000;
 const LIMIT_MS = 10_000;
 const AT_ONCE = 5;
-/** So that an import of thousands holds up nothing else on the server. */
+/** How many changes are taken at once, so that an import of thousands holds up nothing else on the server. */
 const MOST_CHANGES = 500;
 
 export function startWebhookPost(

@@ -20,7 +20,10 @@ for (const [net, bits] of [
 ]) {
   OURS.addSubnet(net, bits, 'ipv4');
 }
-/** Of the others, only these are given out to the world; some of them lead back into the older net. */
+/**
+ * The addresses of the newer net that are given out to the world. Some of them lead back into the older one: those are in
+ * `OURS`.
+ */
 const WORLD = new BlockList();
 WORLD.addSubnet('2000::', 3, 'ipv6');
 for (const [net, bits] of [['2001::', 23] as const, ['2001:db8::', 32] as const, ['2002::', 16] as const]) {
@@ -41,7 +44,7 @@ export function publicUrl(text: string): URL | undefined {
   return isIP(host) === 0 || isPublicAddress(host) ? url : undefined;
 }
 
-/** For requests: finds the host as usual, and nothing where it lies in our own network. */
+/** Finds the host of a request as usual, and nothing where it lies in our own network. */
 export const lookupPublicly: LookupFunction = (host, options, done) =>
   lookup(host, { ...options, all: true }, (error, found) => {
     const inside = found?.find(({ address }) => !isPublicAddress(address));

@@ -32,7 +32,7 @@ export interface Posted {
 }
 
 interface SaleSource {
-  /** Of the device that sold. */
+  /** The stamp of the device that sold. */
   readonly hlc?: string | undefined;
   /** Nobody at the counter could choose its prices. */
   readonly isPricedByBusiness?: boolean | undefined;

@@ -68,7 +68,7 @@ export function publishChange(call: LedgerCall, kind: FeedKind, operation: Opera
   return seq;
 }
 
-/** By which a device knows whether this is still the book that told it of a change. */
+/** Makes the id by which a device knows whether this is still the book that told it of a change. */
 const newOperationId = () => randomBytes(6).toString('base64url');
 
 /** Devices take the goods of a document back by themselves, on the same day. */
@@ -104,7 +104,7 @@ export function stamp({ book, now }: Pick<LedgerCall, 'book' | 'now'>): string {
 
 const clocks = new WeakMap<SqliteLike, Hlc>();
 
-/** Another thread has told devices of changes: the clock goes on from there, and whoever listens hears of them. */
+/** Goes on where another thread has told devices of changes: the clock starts there, and whoever listens hears of them. */
 export function resumeFeed({ book, tenant }: Pick<LedgerCall, 'book' | 'tenant'>): void {
   clocks.delete(book);
   wake(tenant.id);

@@ -55,7 +55,7 @@ interface Master {
   readonly more?: { readonly table: string; readonly columns: readonly string[] };
   /** Quantities: their columns end in `_scaled` and count ten-thousandths. */
   readonly scaled?: readonly string[];
-  /** Of these the trail only says that they changed. */
+  /** Fields of which the trail only says that they changed. */
   readonly personal?: readonly string[];
   /** What else follows from its fields, before anybody is told. */
   readonly settle?: (book: SqliteLike, id: string, before?: SqlRow) => unknown;
@@ -65,7 +65,7 @@ interface Master {
 
 export type MasterKind = keyof typeof MASTERS;
 
-/** By the names that devices know them by. */
+/** The fields of a record by the names that devices use. */
 export type Fields = Readonly<Record<string, SqlValue>>;
 
 /** The fields that somebody said something about. */

@@ -59,7 +59,7 @@ export interface NewDocument<Content>
   readonly partyId?: string | null | undefined;
   readonly sourceId?: string | null | undefined;
   readonly status?: string;
-  /** Only what posts nothing may be kept in another than the book's. */
+  /** The document's currency. Only what posts nothing may be kept in another than the book's. */
   readonly currency?: string;
   /** What was asked for: the same id with other terms is refused. */
   readonly asked: object;

@@ -202,7 +202,7 @@ const keysOf = ({ name, email, phone }: Contact) => ({
 
 const textOf = (value: unknown) => (value === null ? null : String(value));
 
-/** With those that are archived. */
+/** All customers, or all suppliers, with those that are archived. */
 export const allParties = ({ book, tenant }: LedgerCall, type: PartyType) =>
   book.all(
     `SELECT ${PARTY.columns} FROM parties r ${PARTY.join}

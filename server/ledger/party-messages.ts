@@ -22,7 +22,7 @@ export const PARTY_MESSAGES: Readonly<Record<PartyType, Readonly<Record<string, 
   supplier: { 'outstanding-balance': outstanding, 'pending-bills': pendingBills },
 };
 
-/** So many lines can still be read in a chat. */
+/** How many lines can still be read in a chat. */
 const MOST_LINES = 15;
 
 export function readAccount(call: LedgerCall, type: PartyType, id: string) {

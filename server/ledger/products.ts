@@ -20,7 +20,7 @@ import { tell } from './record.ts';
 import { costingMethod } from './stock/costing-method.ts';
 import { deliveredGoods, hasMoved, mainPlace, type OnHand, stockOnHand } from './stock/stock.ts';
 
-/** Without a minimum, only what ran out is low: goods that were never here would bury it. */
+/** The products that run low. Without a minimum, only what ran out does: goods that were never here would bury it. */
 const LOW = `SELECT p.id FROM products p LEFT JOIN (
     SELECT product_id, SUM(qty_delta_scaled) AS held, MAX(qty_delta_scaled) AS came FROM stock_movements WHERE sync_state <> 'deleted' GROUP BY product_id
   ) m ON m.product_id = p.id WHERE COALESCE(m.held, 0) <= COALESCE(p.reorder_level_scaled, 0)
@@ -39,7 +39,7 @@ export const PRODUCTS = listOf(
     order: 'r.name COLLATE NOCASE, r.id',
     filters: {
       status: [oneOf('active', 'archived', 'all'), "? IN ('all', iif(r.active = 1, 'active', 'archived'))"],
-      /** Only what runs out. */
+      /** Only products that run low. */
       low: [oneOf('1'), `? AND r.track_stock = 1 AND r.id IN (${LOW})`],
       /** Where `sellable_qty` is counted: the main place, unless one is named. */
       location: [id],
@@ -77,7 +77,7 @@ export const PRODUCTS = listOf(
 /** The goods that are at their minimum or below, and those that ran out. */
 export const lowStock = (call: ReadCall) => PRODUCTS.rows(call, { status: 'active', low: '1' });
 
-/** So many are told without a thought for the tills. */
+/** How many products are told at once without a thought for the tills. */
 export const FEW = 100;
 
 /** What there is of a row's product, as SQL. */

@@ -5,7 +5,7 @@ import { shift } from './accounts/periods.ts';
 export interface Recurrence {
   /** The time after this one. */
   after(day: string): string;
-  /** This day, or the time after it that isn't left out. */
+  /** The first time from a day on that isn't left out. */
   from(day: string, isLeftOut?: (day: string) => boolean): string;
 }
 

@@ -48,7 +48,7 @@ export const recurringBilling: Migration = {
     );`,
 };
 
-/** By it their lines are known that were entered before a registration was put right. */
+/** Keeps when a schedule was entered: that tells which lines are older than a registration that was put right. */
 export const recurringSince: Migration = {
   id: '2026-12-30 when a schedule was entered',
   sql: 'ALTER TABLE server_recurring_billing ADD COLUMN created_at TEXT',
@@ -67,7 +67,7 @@ export interface BillingLine {
   readonly discount_percent: string;
 }
 
-/** One with the code by whose rule it is taxed. */
+/** A line with the code by whose rule it is taxed. */
 export type CodedLine = Omit<BillingLine, 'id'> & { readonly tax_code: string; readonly price_mode?: PriceMode };
 
 /** The rate that was entered tells the code: by a later one it might look like that of another tax. */

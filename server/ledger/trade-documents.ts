@@ -40,7 +40,7 @@ export interface TradeDraft {
   readonly date: string;
   readonly dueDate: string | null;
   readonly notes: string | null;
-  /** Only of a bill: the order or the supplier's number that it answers. */
+  /** The order or the supplier's number that a bill answers. */
   readonly poReference: string | null;
   readonly lines: readonly TradeLine[];
 }

@@ -63,7 +63,7 @@ export function needLatest<Revision extends string | number>(
   refuse(409, code, ['Somebody else changed {name} meanwhile. Open it again.', { name: String(name) }]);
 }
 
-/** With a digest of all that is told, which a change names as what was seen. */
+/** Adds a digest of all that is told, which a change names as what was seen. */
 export const withRevision = <Told extends object>(told: Told): Told & { readonly revision: string } => ({
   ...told,
   revision: createHash('sha256').update(JSON.stringify(told)).digest('hex'),

@@ -14,7 +14,7 @@ export default defineRoutes(
   // The name that the settings page has for it.
   get('/backup/export', { apart: true, isLong: true }, makeBackup),
 
-  /** For whoever waits for one of these. The book isn't opened: it may be the one that is replaced. */
+  /** How far a backup is, for whoever waits for it. The book isn't opened: it may be the one that is replaced. */
   get('/backup/progress', { who: 'person' }, ({ session }) => ({ done: progressOf(session.tenantId) ?? null })),
 
   ...CSV_TABLES.flatMap((table) => [

@@ -15,7 +15,7 @@ import { type Call, type DailyWork, defineRoutes, get, post, Reply } from '../ht
 
 /** The older ones make room, each for its own kind: a week of days isn't lost to seven taps. */
 const KEPT = 7;
-/** So far a packed backup speaks of itself, in bytes. */
+/** How many bytes at the beginning of a packed backup say what it is. */
 const HEAD = 16 * 1024;
 
 type Origin = 'manual' | 'automatic';
@@ -39,7 +39,7 @@ export const migrations = [
   },
 ];
 
-/** With the first call of a day, and so with all of the days before it. */
+/** Makes a backup with the first call of a day, and so with all of the days before it. */
 export const daily: DailyWork = ({ today, now, fileApart, ...call }) => {
   const { book, tenant } = call;
   if (storedSetting(book, 'auto_backup') !== '1') return;

@@ -18,7 +18,7 @@ const request = {
   body: (content: unknown) => content,
 };
 
-/** Under one of these names an answer says which record was made. */
+/** The names of which an answer has one to say which record was made. */
 const RECORD_IDS = ['id', 'entry_id', 'entryId', 'invoiceId', 'billId', 'approval_id'];
 
 /**

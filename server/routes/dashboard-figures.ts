@@ -16,7 +16,7 @@ const breakdown = record({
   as_of: optional(day),
   /** One of its accounts, with what was posted there. */
   account_id: optional(id),
-  /** Of the breakdown in which the account stood. The answer has its own, so that the page sees what changed. */
+  /** The revision of the breakdown in which the account stood. The answer has its own, so that the page sees what changed. */
   expected_revision: optional(digits({ min: 0, max: Number.MAX_SAFE_INTEGER })),
   limit: optional(digits({ min: 1, max: 200 })),
   after: optional(digits({ min: 0, max: 1_000_000_000 })),

@@ -60,7 +60,7 @@ const correctedCertificate = record({ ...deduction, corrects: id, reason: text(1
 const advance = record({ id, kind, document_id: id, amount });
 const reversal = record({ id: optional(id), reason: optional(text(1000)), expected_reversal_date: optional(day) });
 
-/** So many payments stand on the page of a customer or supplier. */
+/** How many payments stand on the page of a customer or supplier. */
 const LATEST = 200;
 
 const paymentsOf = (kind: 'customers' | 'suppliers', type: 'customer' | 'supplier') =>

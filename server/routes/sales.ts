@@ -30,7 +30,7 @@ const reversal = record({
   expected_reversal_date: optional(day),
 });
 
-/** With what its customer owes in all, for whoever may know: less than the sale when they have paid ahead. */
+/** A sale with what its customer owes in all, for whoever may know: less than the sale when they have paid ahead. */
 function one(call: Call & { readonly params: { readonly id: string } }) {
   const sale = readSale(call, call.params.id);
   const id = sale.customer_id && String(sale.customer_id);

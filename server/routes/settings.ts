@@ -34,7 +34,7 @@ export default defineRoutes(
   }),
 );
 
-/** With what the forms of staff need to know of the taxes. */
+/** The settings with what the forms of staff need to know of the taxes. */
 function tell(call: ReadCall, settings: Settings): Settings {
   const { rates, locations } = presentTaxes(call);
   return { ...settings, asks_for_tax: isConcernedByTax(locations, rates, call.today) ? '1' : '0' };

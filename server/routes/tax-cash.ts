@@ -8,7 +8,7 @@ import { readTaxReport } from '../ledger/tax/tax-report.ts';
 
 const query = record({ month: optional(month), from: optional(day), to: optional(day) });
 
-/** This month, unless another one or two days are named. */
+/** The period that is asked for: this month, unless another one or two days are named. */
 function periodOf({ today, query: asked }: ReadCall & { readonly query: ReturnType<typeof query> }) {
   const days = monthDays(asked.month ?? today.slice(0, 7));
   return { from: asked.from ?? days?.start ?? today, to: asked.to ?? days?.end ?? today };

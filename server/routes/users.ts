@@ -93,7 +93,7 @@ export default defineRoutes(
   }),
 );
 
-/** Only owners say who keeps the whole book on a device. */
+/** Refuses a role that only owners give: one that keeps the whole book on a device. */
 function needGrant(call: Call, wanted: string): void {
   if (call.role === 'owner' || !fullBookAllowed(wanted)) return;
   refuse(

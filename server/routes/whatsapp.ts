@@ -36,7 +36,7 @@ export default defineRoutes(
   ...messagesTo('supplier'),
 );
 
-/** Only a number with the code of its country reaches one certain person. */
+/** A telephone number as chats want it. Only one with the code of its country reaches one certain person. */
 function chatNumber(phone: unknown): string | null {
   const [, number = ''] = /^\s*(?:\+|00)([\d\s().-]+)$/.exec(plainDigits(String(phone))) ?? [];
   const digits = number.replace(/\D/g, '');

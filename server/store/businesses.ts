@@ -87,7 +87,7 @@ export function createBusinesses(
 
   const renewals = createRenewals({ fileOf, steps, lastBook, renewApart });
 
-  /** Another thread writes to the book, and whoever would wait for it here would hold up all shops. */
+  /** Lends a book to another thread that writes to it: whoever would wait for that here would hold up all shops. */
   const lend = (tenantId: string) => {
     replaced.add(tenantId);
     lastBook.enterApart(tenantId);

@@ -23,15 +23,15 @@ interface RenewalTerms {
   readonly fileOf: (tenantId: string) => string;
   readonly steps: readonly Migration[];
   readonly lastBook: LastBook;
-  /** Without it all is done here. */
+  /** Starts such a thread. Without it all is done here. */
   readonly renewApart: ((renewal: Renewal) => Worker) | undefined;
 }
 
 /** In bytes: what takes a smaller book past its release keeps nobody waiting. */
 const LARGE = 16 * 1024 * 1024;
-/** After an update all shops come at once, and each thread takes as much memory as a server. */
+/** How many threads do so at once. After an update all shops come, and each thread takes as much memory as a server. */
 const MOST_RENEWED = 3;
-/** Whatever was in the way of a renewal may be gone by then. */
+/** When a renewal that failed is tried again: what was in its way may be gone by then. */
 const REST_MS = 60_000;
 
 export function createRenewals({ fileOf, steps, lastBook, renewApart }: RenewalTerms): Renewals {
@@ -71,7 +71,7 @@ export function createRenewals({ fileOf, steps, lastBook, renewApart }: RenewalT
     refuseForNow(BEING_RENEWED, 0);
   }
 
-  /** After a sudden end of the server, which this book may have brought about. */
+  /** Reads a book through after a sudden end of the server, which it may have brought about. */
   function checkBook(tenantId: string, book: SqliteLike): void {
     if (isReadable(book)) {
       rmSync(markOf(tenantId), { force: true });

@@ -41,7 +41,7 @@ const ISSUER = 'Zarlen';
 const CODES_ON_A_SHEET = 10;
 const ANSWER_WITHIN_MS = 10 * 60_000;
 
-/** Without the signs that are easily taken for others. */
+/** The signs of a code, without those that are easily taken for others. */
 const SIGNS = '0123456789ABCDEFGHJKMNPQRSTVWXYZ';
 
 export const secondStepMigration: Migration = {

@@ -24,7 +24,7 @@ export interface PurchaseLineTotals {
   totalMinor: bigint;
   /** The discount as it is quoted, on the price as it is quoted. */
   quotedDiscountMinor: bigint;
-  /** Only where the price has its tax in it. */
+  /** The line with its tax, where the price has that in it. */
   grossAfterDiscountMinor: bigint | undefined;
   priceMode: PriceMode;
 }

@@ -15,7 +15,7 @@ export interface BalanceSheetLine {
   amountMinor: bigint;
 }
 
-/** By account, what each of its parties owes (positive) or is owed (negative). */
+/** What each party owes (positive) or is owed (negative), by the account on which it stands. */
 export type PartyPositions = ReadonlyMap<string, readonly bigint[]>;
 
 /**

@@ -3,7 +3,7 @@ export interface Guard {
   name: string;
   /** The event as SQL names it: `INSERT ON sales`, `UPDATE OF warehouse_id ON sales`. */
   before: string;
-  /** Only then is anything tested. */
+  /** The condition under which the guard tests anything. */
   when?: string;
   /** What is refused, tested in this order, each with the message that the writer gets. */
   refuse: readonly (readonly [condition: string, message: string])[];

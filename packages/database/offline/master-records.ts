@@ -12,7 +12,7 @@ import { adoptDocumentId, devicePosting, resolveOfflineCurrency } from './postin
 export interface OfflineParty extends Partial<Record<ContactField, string | null | undefined>> {
   /** Minted and written back when absent. */
   id?: string | null | undefined;
-  /** For good, like the currency. */
+  /** What the party is for good; so is its currency. */
   partyType: 'customer' | 'supplier';
   /** A new record needs one. */
   name?: string | undefined;
@@ -31,7 +31,7 @@ export interface OfflineProduct {
   sellingPriceMinor?: number | string | null | undefined;
   costPriceMinor?: number | string | null | undefined;
   reorderLevel?: string | number | null | undefined;
-  /** For good, as is all that follows. */
+  /** The product's currency. It stays for good, and so does all that follows. */
   currency?: string | null | undefined;
   /** True when absent. */
   trackStock?: boolean | null | undefined;

@@ -17,7 +17,7 @@ type Column = Exclude<keyof Allocation, 'amount_minor'>;
 
 export interface OutstandingDocument {
   id: string;
-  /** By which an allocation names it. */
+  /** The member by which an allocation names the document. */
   column: Column;
   number: string;
   notes: string | null;

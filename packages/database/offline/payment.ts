@@ -212,7 +212,7 @@ function holdsMoney(book: Book, accountId: string): boolean {
   return known !== undefined;
 }
 
-/** By which column each is named, and whose it is, also when it was taken back meanwhile. */
+/** How a payment names the document that it settles, and whose that is, also when it was taken back meanwhile. */
 const NAMED = {
   receipt: { sale_id: 'SELECT customer_id AS party_id FROM sales WHERE id = ? AND tenant_id = ? AND currency = ?' },
   disbursement: {

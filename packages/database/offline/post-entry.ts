@@ -90,7 +90,7 @@ export function postProvisional(db: SqliteLike, tenantId: string, entry: Provisi
 export interface LocalCashFlowEvidence {
   version: 1;
   currency: string;
-  /** By the code of the control account, "1100" or "2000". */
+  /** What was settled, by the code of the control account: "1100" or "2000". */
   controlAmounts: Record<string, string>;
   cashAccountCodes: string[];
   sources: CashFlowSource[];
@@ -148,7 +148,7 @@ export const cashFlowSources = (
     allocationMinor: amount,
   }));
 
-/** Under which source a document of this kind may have been posted, too. */
+/** The other source under which a document of this kind may have been posted. */
 const ALSO: Partial<Record<CashFlowSource['kind'], string>> = { sale: 'service_sale', bill: 'expense' };
 
 function documentEntry(

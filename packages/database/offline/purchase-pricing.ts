@@ -20,7 +20,7 @@ export interface PricedPurchase {
   recoverableTaxMinor: number;
   /** Present when one rule taxes the whole purchase. */
   documentRatePpm: number | undefined;
-  /** In the order of the items. */
+  /** The lines in the order of the purchase's items. */
   lines: PricedPurchaseLine[];
 }
 
@@ -46,7 +46,7 @@ export type TaxRules = (code: string) => PurchaseTaxRule | undefined;
 
 type TaxTerms = Pick<PurchaseItem, 'taxCode' | 'taxRatePpm' | 'priceMode'>;
 
-/** Without a rule of their own these codes are taxed as the purchase says. */
+/** Codes that every business has: without a rule of their own they are taxed as the purchase says. */
 const BUILT_IN_CODES = ['STD', 'ZERO'];
 
 /** Prices a purchase by the tax rules that hold on its day. A tax that it claims must be the calculated one. */

@@ -10,7 +10,7 @@ export interface OfflinePurchase {
   warehouseId?: string | null | undefined;
   purchaseDate?: string | null | undefined;
   currency?: string | null | undefined;
-  /** With line tax the code of the lines that name none, else that of the whole purchase; "STD" when absent. */
+  /** The tax code of the purchase, or of the lines that name none where each is taxed by itself; "STD" when absent. */
   taxCode?: string | null | undefined;
   /** The rate of the whole purchase; then no line has a rate or a code of its own. */
   taxRatePpm?: number | null | undefined;
@@ -27,7 +27,7 @@ export interface PurchaseItem {
   id?: string | null | undefined;
   productId: string;
   qty: string | number;
-  /** For one, as the bill has it. */
+  /** The price of one, as the bill has it. */
   unitCostMinor: number;
   taxRatePpm?: number | null | undefined;
   taxCode?: string | null | undefined;

@@ -10,7 +10,7 @@ export interface PricedSale {
   discountMinor: number;
   taxMinor: number;
   totalMinor: number;
-  /** In the order of `linesOf`. */
+  /** The lines in the order of `linesOf`. */
   lines: PricedLine[];
 }
 

@@ -110,7 +110,7 @@ function readerByDay(db: SqliteLike, id: string) {
     readonly day: string;
     readonly from: number;
     readonly end: number;
-    /** Before its first line. */
+    /** What the account held before the day's first line. */
     readonly balance: number;
   }
   let days: readonly Day[] | undefined;

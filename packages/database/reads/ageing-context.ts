@@ -31,6 +31,6 @@ export interface FunctionalLine {
   line_no: number;
   debit: string;
   credit: string;
-  /** In which the line was agreed. */
+  /** The currency in which the line was agreed. */
   currency?: string;
 }

@@ -108,7 +108,7 @@ interface PartyAccount {
 interface PartyEntry {
   fact: Omit<AgeingFact, 'amount' | 'targets'>;
   context: AgeingContext | null;
-  /** In which it was agreed. */
+  /** The currency in which it was agreed. */
   currency: string;
   transaction: bigint;
   functional: bigint;
@@ -119,7 +119,7 @@ const DUE_BY_SALE = `
   SELECT s.due_date FROM sales s
   WHERE s.id = e.source_id AND s.tenant_id = e.tenant_id AND e.source_type IN ('sale', 'service_sale')`;
 
-/** Only what has no context is asked for more. */
+/** What is read of a line. The last columns are for entries that the server has told no context of. */
 const LINE = {
   id: 'e.id',
   party_id: 'l.party_id',

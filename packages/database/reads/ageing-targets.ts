@@ -52,7 +52,7 @@ export function functionalTargets(
   });
 }
 
-/** In the order of their texts, which is the same on every device and on the server. */
+/** Compares documents by the texts of their ids: their order is the same on every device and on the server. */
 function byDocument(one: AgeingTarget, other: AgeingTarget): number {
   return compareText(one.kind, other.kind) || compareText(one.id, other.id);
 }

@@ -12,13 +12,13 @@ export interface FinancialReport {
   currency: string;
   asOf: string;
   from?: string;
-  /** By account code. */
+  /** The accounts in the order of their codes. */
   rows: ReportRow[];
   totalDebitMinor: string;
   totalCreditMinor: string;
   differenceMinor: string;
   balanced: boolean;
-  /** Without other income, such as what the sale of an asset brought or lost. */
+  /** What was earned, without other income, such as what the sale of an asset brought or lost. */
   revenueMinor: string;
   otherIncomeMinor: string;
   expensesMinor: string;
@@ -28,7 +28,7 @@ export interface FinancialReport {
 export interface ReportRow extends Account {
   /** How many lines were posted to it. */
   lines: number;
-  /** Of the period alone, without opening balances. */
+  /** What the period alone brought, as debit less credit and without opening balances. */
   periodNetDebitMinor: string;
   debitMinor: string;
   creditMinor: string;

@@ -8,7 +8,10 @@ import { accountTotals } from './ledger-totals.ts';
 export interface GoodsSold {
   /** Goods before services, each with those first that brought most. */
   readonly items: readonly ItemSold[];
-  /** After all discounts and before tax, as it was posted: the items come to more where a whole bill had a discount. */
+  /**
+   * What sales brought after all discounts and before tax, as it was posted: the items come to more where a whole bill had a
+   * discount.
+   */
   readonly revenue: bigint;
 }
 
@@ -19,7 +22,7 @@ export interface ItemSold {
   readonly isService: boolean;
   /** In ten-thousandths. */
   readonly quantity: bigint;
-  /** After the discounts of its lines and before tax. */
+  /** What the item brought after the discounts of its lines and before tax. */
   readonly revenue: bigint;
   /** Null where the server has yet to say what some of it had cost. */
   readonly cost: bigint | null;
@@ -50,7 +53,7 @@ const sumsOf = (table: Lines, id: string, cost: string, which: string) => `
     FROM ${table} WHERE ${which} GROUP BY ${id})`;
 type Lines = 'sale_items' | 'sale_service_items';
 
-/** Of each item, where all prices hold their tax. */
+/** Reads the tax of each item, where all prices hold theirs. */
 const taxesOf = (which: string) => `
   SELECT json_group_object(id, tax) AS taxes, '[]' AS mixed FROM (
     SELECT product_id AS id, SUM(tax_minor) AS tax FROM sale_items WHERE ${which} GROUP BY 1
@@ -144,7 +147,7 @@ function oddness(tax: number, base: number): number {
   return Math.abs((base * halves) / 200 - tax);
 }
 
-/** Of all time, or of some days, both ends included. */
+/** What was sold in all time, or on some days, both ends included. */
 export function goodsSold(db: SqliteLike, tenantId: string, days?: { from: string; to: string }): GoodsSold {
   const which = days ? OF_SOME_DAYS : OF_ALL_TIME;
   const given = days ? [tenantId, days.from, days.to] : [];
@@ -214,7 +217,10 @@ class Sold implements ItemSold {
 /** How many names a screen shows. */
 const FEW = 100;
 
-/** Of thousands of products few are looked at: their names are read one by one, and all at once only for who wants more. */
+/**
+ * Tells the names of products. Few of thousands are looked at: they are read one by one, and all at once only for who wants
+ * more.
+ */
 function productNames(db: SqliteLike): (id: string) => string {
   const names = new Map<string, string>();
   let hasAll = false;

@@ -97,7 +97,7 @@ export function applyDocumentStock(db: SqliteLike, change: SyncChange, stock: Do
   return undefined;
 }
 
-/** By product, what the document moves now and did not before. */
+/** What the document moves now and did not before, by product. */
 function changedQuantities({ lines, earlier = [] }: DocumentStock): LineMovement[] {
   if (earlier.length === 0) return [];
   const changes = new Map<string, { qty: number; valueMinor: number }>();

@@ -17,7 +17,7 @@ export interface SpokenNumbers {
 }
 
 export interface ReadAmount {
-  /** Without grouping and above zero, or null. */
+  /** The amount as plain digits, above zero; null where there is none. */
   amount: string | null;
   /** What was read for it, with its currency. */
   raw: string | null;
@@ -92,16 +92,16 @@ const JOINERS = new Set(['and', 'aur', 'اور']);
 /** Number words that mean something else as often: a name, and "together with". */
 const HOMONYMS = new Set(['sattar', 'saath', 'sath', 'bara', 'tera', 'tin']);
 const RUPEES = new Set(['rs', 'rupee', 'rupees', 'rupay', 'rupaye', 'rupey', 'pkr', 'روپے', 'روپیہ']);
-/** After these "so" goes on with an English sentence; otherwise it is how many write "sau". */
+/** Words after which "so" is English: "so I paid". Otherwise it is how many write "sau" (hundred). */
 const AFTER_SO = new Set(['i', 'we', 'he', 'she', 'they', 'it', 'you', 'that', 'please', 'the', 'is', 'was', 'my']);
 
-/** Before these, and before what it was spent on, "hazar" alone is one thousand. Any other word may begin the number: "fourty thousand". */
+/** Words behind which "hazar" alone is one thousand. Any other word may begin the number: "fourty thousand". */
 const BEFORE_ONE = new Set(
   `a an the and of for to from at by on rs rupees paid pay gave give got get received receive sent send spent took deposited withdrew
 ne ko se ka ki ke kay k aur mein men main par sirf total amount raqam cash naqd bank online only poore pure puray bill cheque advance
 نے کو سے کا کی کے اور میں پر صرف رقم نقد بل پورے`.split(/\s+/),
 );
-/** So many letters tell a number from a short name. */
+/** How many letters it takes to tell a misspelt number from a short name. */
 const LONG_ENOUGH = 5;
 
 const SCALES = [...NUMBER_WORDS].flatMap(([word, { kind }]) => (kind === 'scale' ? [word] : []));
@@ -314,7 +314,7 @@ class SpokenNumber {
 const PLACES = 12;
 const ONE = 10n ** BigInt(PLACES);
 const LAKH = 100_000n * ONE;
-/** After "twenty" only a unit can follow. */
+/** What may follow "twenty": less than ten. */
 const TENS_ROOM = 10n * ONE;
 
 function scaled(digits: string): bigint {

@@ -64,7 +64,7 @@ function moneyIn(left: PhrasesLeft): string | null {
 const BOUGHT = alone(
   '(?:(?:have|has|just) )*(?:bought|buy|purchased?|acquired?)|(?:khareed|kharid)\\S*(?: liy[ae])?|liy[ae]|li|mangw\\S*|lagw\\S*|banw\\S*',
 );
-/** Only where it is known to last. "Got 5000 for it" sells it. */
+/** Other words for buying, only for what is known to last. "Got 5000 for it" sells it. */
 const PAID_FOR = alone('paid|spent|got(?= (?:an?|the|new|our) )');
 const OWN_USE = alone(
   '(?:for|in) (?:the |our |my )?(?:shop|office|business|store|restaurant|factory|kitchen|own use|use)(?: use)?|(?:apn[ie] |mer[ie] )?(?:shop|dukaa?n|office|daftar|دکان|دفتر) (?:keliye|mein)',
@@ -72,7 +72,10 @@ const OWN_USE = alone(
 const TAX = alone('(?:with|plus|and|\\+) (?<percent>\\d+(?:\\.\\d+)?) ?(?:%|percent) ?(?:sales )?(?:tax|gst|vat)');
 const SELLERS = ['from (?<party>[^|]+?)(?= \\||$)', '(?<party>\\S+_|[^|]+?) se'].map(alone);
 
-/** With its life, or called an asset: whatever else is bought may be for sale. */
+/**
+ * Reads the purchase of an asset: the sentence says how long it lasts, or calls it one. Whatever else is bought may be for
+ * sale.
+ */
 function readPurchase({ original, text }: Sentence): Answer {
   const left = new PhrasesLeft(text);
   const life = lifeIn(left);

@@ -154,7 +154,7 @@ dena deni lena leni karna karni rakhna rakhni rahi raha rahe di wali wala delete
 his her their my our uski uska inki unki mera meri`.split(/\s+/),
 );
 
-/** For whom, with whom and what; nothing where several are named. */
+/** For whom an appointment is, with whom and for what; nothing where several are named. */
 function peopleIn(text: string): People | undefined {
   const all = phrasesIn(text);
   const of = (wanted: (phrase: Said) => boolean) => all.filter(wanted);

@@ -13,7 +13,9 @@ export interface Clause {
 
 export type Piece =
   | { readonly role: Role; readonly words: string }
-  /** With the words behind it, as far as the next little word: "5 bags cement". Prices are marked by who reads them. */
+  /**
+   * A number with the words behind it, as far as the next little word: "5 bags cement". Prices are marked by who reads them.
+   */
   | { readonly number: string; readonly words: string; readonly mark: '' | '@' | '=' };
 
 const UNIT = new RegExp(`^(?:${UNIT_WORDS})$`);

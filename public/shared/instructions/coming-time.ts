@@ -144,7 +144,7 @@ function clock(hour: string, minute: string, part: string | undefined): string |
   return at(said < 7 ? said + 12 : said);
 }
 
-/** With its offset once both are known; until then what was said of it. */
+/** The start as text: with its offset from UTC once day and time are known, until then what was said of it. */
 export function startText({ day, time }: Pick<ComingTime, 'day' | 'time'>, timezone: string): string | null {
   return day && time ? atBusinessTime(`${day}T${time}`, timezone) : (day ?? time);
 }

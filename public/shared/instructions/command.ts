@@ -20,14 +20,14 @@ export interface Command {
   paid?: string | null;
   settlement?: { method: 'cash' | 'bank'; source_name: string | null } | null;
   payments?: { amount: string | null; source_name: string | null; method: 'cash' | 'bank' }[];
-  /** Of a receipt or payment: the documents that it settles. */
+  /** The documents that a receipt or payment settles. */
   payment?: {
     document_reference: string | null;
     documents?: { document_reference: string | null; amount: string | null }[];
   };
   /** The words for which each record was offered: a choice doesn't outlive the name that it was made for. */
   offered?: Record<string, string>;
-  /** Of a new party. */
+  /** How a new party is reached. */
   contacts?: Terms<'phone'>;
   /** Each workflow has its own part. */
   administration?: Terms<

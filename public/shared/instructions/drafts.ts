@@ -54,7 +54,7 @@ export interface CommandDrafts {
   expense: {
     currency: string;
     date: string;
-    /** Without tax. */
+    /** The expense without tax. */
     amount: string;
     /** Both of the same account. */
     account_id: string;
@@ -67,7 +67,7 @@ export interface CommandDrafts {
   };
   bankreview: { bank_account_id: string; date: string; tab?: string };
   asset: AssetDraft;
-  /** With a `type` it is a movement of one account, otherwise a transfer. */
+  /** Money in a bank account: with a `type` a movement of that one, otherwise a transfer. */
   bankmove: { currency: string; date: string; amount: string; memo?: string | null } & (
     | { type: 'deposit' | 'withdrawal' | 'charge' | 'interest'; bank_account_id: string }
     | { type?: never; from: string; to: string; transfer_fee?: string | null }
@@ -170,7 +170,7 @@ export interface CommandDrafts {
   workflow: never;
 }
 
-/** Of any operation. The review stamps it with the operation and its own id before it is handed on. */
+/** The draft of any operation. The review stamps it with the operation and its own id before it is handed on. */
 export type AnyDraft = CommandDrafts[Adapter] & { command_operation?: string; command_review_id?: string };
 
 interface Reversal {
@@ -223,7 +223,7 @@ type AssetDraft = { currency: string } & (
   | { action: 'dispose'; asset_id: string; disposal_date: string; proceeds: string; proceeds_account_id: string }
 );
 
-/** Of inventory.adjust. A count says what is there, a change what came or went: `-2` for two that are gone. */
+/** What `inventory.adjust` prepares. A count says what is there, a change what came or went: `-2` for two that are gone. */
 interface StockChangeDraft {
   mode: 'count' | 'change';
   source_location_id: string;
@@ -231,7 +231,7 @@ interface StockChangeDraft {
   items: readonly { product_id: string; quantity?: string; qty_delta?: string }[];
 }
 
-/** Of inventory.transfer. */
+/** What `inventory.transfer` prepares. */
 interface StockTransferDraft {
   source_location_id: string;
   destination_location_id: string;
@@ -294,7 +294,7 @@ export interface ServiceDraft {
   service_name?: string;
   original_starts_at?: string;
   original_ends_at?: string;
-  /** With its offset from UTC. */
+  /** The moment with its offset from UTC. */
   starts_at?: string;
   duration_minutes?: number;
   status?: string;
@@ -314,7 +314,7 @@ interface ManufacturingDraft {
   date?: string;
   order_id?: string;
   order_no?: string;
-  /** Of a new order. */
+  /** The bill of materials of a new order. */
   bom_id?: string;
   product_id?: string;
   warehouse_id?: string;
@@ -335,7 +335,7 @@ interface ManufacturingDraft {
 interface PartyDraft {
   kind: 'customers' | 'suppliers';
   name: string;
-  /** Of one that is there already. */
+  /** The id of a party that is there already. */
   id?: string;
   action?: 'create' | 'update' | 'archive';
   contacts?: Contacts;

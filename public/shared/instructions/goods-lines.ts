@@ -8,7 +8,7 @@ const ASK_PRICE = 'Say whether that is the price of one, as in "at 500 each", or
 
 export interface Goods {
   lines: CommandLine[];
-  /** For all of them together. */
+  /** The price for all of them together. */
   total: string | null;
   /** What was named without a quantity: a buyer, or goods that nobody counted. */
   others: readonly string[];

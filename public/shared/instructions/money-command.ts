@@ -98,7 +98,7 @@ const FAMILY =
 /** Cups and pieces, rather than money. */
 const FEW = 20;
 
-/** Without a quantity they aren't money either: "maal wapis kiya Ali ko 700". */
+/** Goods that come or go back. Without a quantity they aren't money either: "maal wapis kiya Ali ko 700". */
 const GOODS_BACK = /^(?=.*\b(?:maal|goods|saa?maa?n|sauda)\b).*\b(?:wapis|returned)\b/;
 
 /** "Easypaisa se 5000 nikale" names the account, where elsewhere a wallet is only the way. */
@@ -412,7 +412,7 @@ const partyNamed = (words: string) => (/\b(?:invoice|khata|balance|worth)\b/.tes
 /** "5th installment" is none: who has a number in the name is asked about. */
 const isPurpose = (words: string) =>
   isCost(words) || FEES.test(words) || (personNamed(words) === null && !/\d/.test(words));
-/** With an amount alone they don't say what happened. */
+/** Words that don't say what happened with an amount alone. */
 const TOO_LITTLE =
   /\b(?:sales?|purchase|stock|items?|maal|deposit|withdraw|bank|interest|commission|income|capital|(?<!council |road |property )tax|i|we|me|us)\b/;
 

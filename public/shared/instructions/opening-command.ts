@@ -10,7 +10,7 @@ const ASK_ONCE =
   'Say either what was owed when the book began, for example "Bilal owed me 5000 when I started", or what was paid since, without "when" and "before".';
 const ASK_SIDE = 'Say who owed whom, for example "Bilal owed me 5000 when I started".';
 
-/** With these words somebody tells what was there when the book began. */
+/** Words with which somebody tells what was there when the book began. */
 const BEGINNING = alone(
   [
     '(?:(?:as|with|the|our|my) )*op[en]*ing (?:bal[an]*ces?|bal)(?: (?:of|for|is|was|in|ka|ki|ke))*',

@@ -49,7 +49,7 @@ const STARTS = new RegExp(
   String.raw`(?<=^|\s)(?:(?:with effect |effective |starting )?from|starting|effective|on|in|for) (?:the )?(${START})(?=$|\s)|(?<=^|\s)(${START}) se(?=$|\s)`,
 );
 
-/** Of the days that are called so, the nearest one. */
+/** The nearest of the days that are called so. */
 function startNamed(said: string, today: string): string | null {
   if (/^(?:tom|kal|کل)/.test(said)) return calendarShift(today, 1);
   if (/^(?:today|aaj|آج)/.test(said)) return today;
@@ -82,7 +82,7 @@ const TAKEN =
 
 const FOR_ALL = '(?:the |all |everybody |everyone |sab |tamam |staff |ka |ki |ko )*';
 
-/** By the words that say what is to be done. The first that gives an answer counts. */
+/** Who reads a sentence about wages, by the words that say what is to be done. The first that gives an answer counts. */
 const WORK: readonly (readonly [words: RegExp, read: (wages: Wages) => Answer])[] = [
   [/^(?:please )?(?:reverse|void)\b.*\badvance\b|\badvance (?:ko )?reverse\b/, readReversal],
   [/^(?=.*\badvance\b)(?=.*\b(?:salary|staff|recover\w*|kaat|deduct\w*)\b)/, readAdvance],
@@ -173,10 +173,10 @@ function readAdvance({ original, text }: Wages): Answer {
   });
 }
 
-/** For those who read it as a cost. */
+/** Misspelt words for a salary, for readers who take it for a cost. */
 const MISSPELT = alone('(?!salar)(?:sall?[ae]r(?:y|ies)|salry)|pay ?roll|tankh?u?a?w?a+h?(?:e?i?n|on)?');
 
-/** Without saying how much each time. */
+/** "Recover it from the salary", without saying how much each time. */
 const KEPT_LATER = /,? ?(?:salary se )?\b(?:recover\w*|deduct\w*|kaat)\b.*$/;
 
 const FIGURE = String.raw`(?:rs )?(\d(?:[\d,]*\d)?)(?: rupay)?`;

@@ -9,7 +9,7 @@ import type { Operation } from './workflows.ts';
 const WHAT = String.raw`(?<count>\d[\d,]*(?:\.\d+)?)(?: (?:${UNIT_WORDS}|units)(?=$|\s))?`;
 const ITEM = String.raw`(?: of)? (?<item>\p{L}.*)`;
 
-/** With whether the sentence must name the order: jobs and payments are finished and issued too. */
+/** The steps of an order, and whether the sentence must name it: jobs and payments are finished and issued, too. */
 const STEPS: readonly (readonly [Operation, needsOrder: boolean, words: RegExp])[] = [
   [
     'manufacturing.produce',

@@ -103,7 +103,7 @@ function toldIn(text: string, { sentence, rest, money, match }: Reading): Person
 interface Reading {
   /** The whole sentence as it was given, with its capitals. */
   sentence: string;
-  /** Without the amount. */
+  /** The sentence without the amount. */
   rest: string;
   chart: readonly SpokenAccount[];
   money: readonly SpokenAccount[];
@@ -205,7 +205,7 @@ const STAFF = /\b(?:staff|employees?|workers?)\b/;
 const LENT = /\b(?:gave|given|lent)\b|^ loan to\b/;
 
 interface Against {
-  /** Of the account against which the money stands, the likeliest first. */
+  /** Names for the account against which the money stands, the likeliest first. */
   names: readonly string[];
   missing: SpokenSide;
 }

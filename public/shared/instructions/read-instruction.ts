@@ -143,7 +143,7 @@ const isSpentOn = ({ operation, party_name, lines }: Command) =>
 /** Whoever is known is more than the words for an expense: it may have been paid to them, or sold. */
 const KNOWN_PARTY = /(?<=^|\s)[^\s_]\S*_(?=$|[\s,'’])/;
 
-/** By this number the bank knows it: "ref 12345", "cheque no 445566". Whether it was a cheque still counts. */
+/** The number by which the bank knows a payment: "ref 12345", "cheque no 445566". Whether it was a cheque still counts. */
 const NOTED =
   /(?<=^|\s)(?:(?:with )?(?:ref(?:erence)?|txn|trx|transaction|slip)\.?(?: (?:no\.?|number|id))?|(?<=cheque )(?:no\.?|number)|(?<=cheque )#) ?[:#]? ?([a-z]*-?\d[\w/-]*)(?=$|[\s,])/;
 

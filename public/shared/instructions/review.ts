@@ -67,7 +67,7 @@ export interface CommandReview extends NonPosting {
   impact?: { debit: string; credit: string };
   /** What a sale or purchase comes to: its entry holds the cost of the goods and the payment as well. */
   total?: string;
-  /** Of the party of a receipt or payment. */
+  /** What is open between the business and the party of a receipt or payment. */
   open_documents?: readonly OpenDocument[];
   party_outstanding?: string;
   /** A sentence that says which of them are settled, or what else stands in the book already. */
@@ -138,7 +138,7 @@ export interface CommandReviewOutcome {
   operation: string;
   posting_allowed: false;
   state: 'prepared' | 'confirmed' | 'committed' | 'saved';
-  /** Of the saved record, such as `pending_approval` or `draft`. */
+  /** The state of the saved record, such as `pending_approval` or `draft`. */
   status?: string | null;
   record_ids: Readonly<Record<string, string>>;
   /** The form of the instruction may still be opened. */

@@ -3,7 +3,7 @@ import { type ReadingDay, readInstruction } from './read-instruction.ts';
 const MOST_CHARACTERS = 8_000;
 const MOST_INSTRUCTIONS = 10;
 
-/** With what an instruction begins: "then" before anything else may as well be part of one. */
+/** The words with which an instruction begins: "then" before anything else may as well be part of one. */
 const STARTS =
   'sold|bought|activate budget|set budget|revise budget|review user|review permissions|record|accrue|prepay|recognize|schedule prepaid|staff advance|settle staff advance|reimburse|collect|receive|received|pay supplier|paid supplier|show|open|sale|purchase|service|stock|transfer|deposit|withdraw|register|acquire|dispose|depreciate|production|issue production|complete production|plan production|create|add|update|edit|archive|close period|lock period|opening|budget|debit|reverse sale|correct sale|reverse purchase|correct purchase|reverse stock|reverse bank movement|opening bank|import statement|match statement|return';
 const URDU_STARTS = 'بجٹ ورژن|سروس جاب|سروس بکنگ|عملے کی رسائی|بی او ایم|مواد کی ضروریات';

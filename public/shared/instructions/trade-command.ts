@@ -111,7 +111,9 @@ function traded({ original, text, goods: known = [] }: Sentence): Answer {
   };
 }
 
-/** So few are said in words, also where a word alone may be none: "do sabun", but not "de do". */
+/**
+ * Quantities that are said in a word, also where that may be none by itself: "do sabun" (two soaps), but not "de do" (give).
+ */
 const FEW_WORDS = new Map(
   ['ek aik ایک', 'do دو', 'teen تین', 'char chaar چار', 'panch paanch پانچ', 'chay chhe چھ'].flatMap((words, at) =>
     words.split(' ').map((word) => [word, String(at + 1)] as const),

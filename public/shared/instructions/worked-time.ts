@@ -45,7 +45,7 @@ export interface WorkedTime {
   /** The sentence without them. */
   readonly text: string;
   readonly minutes: string | null;
-  /** Of an hour. */
+  /** What an hour is paid. */
   readonly rate: string | null;
 }
 

@@ -22,7 +22,7 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
     this.#rows = [...list];
   }
 
-  /** More of this list will come, with the next sale at the latest. Until then others may change it. */
+  /** Keeps these rows for what comes next of their list, with the next sale at the latest. Until then others may change it. */
   putAside(): void {
     putAside.set(this.#list, new WeakRef(this as unknown as HeldRows));
   }
@@ -153,7 +153,7 @@ export function heldRows<Row extends SyncMarks>(list: Row[]): HeldRows<Row> {
 /** The marks that a record gets on its way to the server. */
 const PROGRESS: ReadonlySet<string> = new Set(['sy', 'fresh']);
 
-/** By what stands in one field. Most values stand in one row only. */
+/** Rows by what stands in one of their fields. Most values stand in one row only. */
 type Found<Row> = Map<string, Row | Row[]>;
 
 const keyOf = (field: string, value: unknown): string => (field === 'n' ? nameKey(value) : String(value ?? ''));

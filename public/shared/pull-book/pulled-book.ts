@@ -28,7 +28,7 @@ export class PulledBook {
   /** When: stands on every row that the server holds as it is here. Without it the row would be sent back. */
   readonly at = new Date().toISOString();
   readonly lists: ShellBook;
-  /** This device has something on the account that may not have been sent. */
+  /** Whether this device has something on the account that may not have been sent. */
   readonly accountInUse: (code: string) => boolean;
   /** The change under way: what it is, such as `sale:CREATE`, and its number. */
   operation = '';

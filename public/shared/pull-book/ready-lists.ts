@@ -41,7 +41,7 @@ type ReadyName = (typeof READY)[number];
  */
 const AS_CHANGES = /^((account|bank_account|category|warehouse):|\w+:DELETE$)/;
 
-/** By these this device knows a party, also on documents. */
+/** The fields by which this device knows a party, also on documents. */
 const OWN_WORDS = new Set(['c', 'a', 'cust', 'sup', 'party']);
 const ownWords = (row: SyncMarks) =>
   Object.fromEntries(Object.entries(row).filter(([field, value]) => value && OWN_WORDS.has(field)));

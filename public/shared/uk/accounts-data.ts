@@ -200,7 +200,7 @@ export interface SourceLine {
 
 export const DEPRECIATION_METHODS = ['straight_line', 'reducing_balance', 'other_reviewed'] as const;
 
-/** Only the two "other" movements may be negative. */
+/** A class of fixed assets with its movements over the year. Only the two "other" ones may be negative. */
 export interface FixedAssetRow extends ReviewProof {
   asset_class: string;
   cost_account_ids: readonly string[];

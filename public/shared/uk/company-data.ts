@@ -22,7 +22,7 @@ export interface UKSource {
   readonly source_reference: string;
   readonly source_effective_date: string | null;
   readonly verification_state: (typeof VERIFICATIONS)[number];
-  /** Of a file that stays on the device. */
+  /** The digest of a file that stays on the device. */
   readonly evidence_sha256: string | null;
   readonly reviewer: string | null;
 }

@@ -151,7 +151,7 @@ export interface CTContext {
   accounts: readonly { id: string; code: string; name: string; type: string; active: boolean; isControl: boolean }[];
   /** The ids of those that can hold nothing but Corporation Tax. */
   dedicated_accounts: { expense: readonly string[]; payable: readonly string[] };
-  /** Of the accounts that hold money in GBP. */
+  /** The codes of the accounts that hold money in GBP. */
   cash_account_codes: readonly string[];
   foundation_revision: number;
   /** Journals that recorded assets, whose lines a capital allowance names. */

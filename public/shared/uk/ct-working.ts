@@ -12,7 +12,7 @@ export interface CTWorking {
   calculation: CTCalculation | null;
   /** The journals that charged the tax of this period. */
   posting_journal_ids: readonly string[];
-  /** Of this period alone, as its journals have posted it. */
+  /** The tax provided for this period alone, as its journals have posted it. */
   provided_minor: string;
   paid_minor: string;
   balance_minor: string;

@@ -28,7 +28,7 @@ const FORMAT = 'zarlen-backup-v1';
 const NOT_WHOLE = 'This file is not a backup of Zarlen, or it is not complete.';
 const ROWS_AT_ONCE = 500;
 
-/** Of a book to which nothing is written meanwhile. */
+/** Writes the backup of a book to which nothing else is written meanwhile. */
 export const makeBackup = (call: LongReadCall): LongJson => new LongJson(piecesOfBackup(call));
 
 function* piecesOfBackup({ book, tenant, now, tell }: LongReadCall): Generator<string> {
@@ -106,7 +106,7 @@ function* readTable(book: SqliteLike, table: string): Generator<Row[]> {
   }
 }
 
-/** By what a table lies in its file. */
+/** The columns by which the rows of a table lie in its file. */
 function keyOf(book: SqliteLike, table: string): string[] {
   const { sql } = book.get('SELECT sql FROM sqlite_schema WHERE name = ?', [table]) ?? {};
   if (!/WITHOUT ROWID\s*$/i.test(String(sql))) return ['rowid'];

@@ -209,7 +209,10 @@ function findHeadings(file: string, { currency, mapping }: ReadingTerms) {
 
 const isEnough = ({ columns: { date, amount, debit, credit } }: Head) => Boolean(date && (amount || debit || credit));
 
-/** More than any bank has. Each row is looked through by its headings: with a million of them everybody else waits for hours. */
+/**
+ * How many columns a file may have: more than any bank's. Each row is looked through by its headings, and with a million of
+ * them everybody else would wait for hours.
+ */
 const MOST_COLUMNS = 200;
 const cellsOf = (values: readonly string[]) =>
   values.slice(0, MOST_COLUMNS).map((value) => value.replace(/\s+/g, ' ').trim());

@@ -266,7 +266,7 @@ function sortOut(call: Call, { bank }: BankAccount, rows: readonly StatementRow[
 
   const fresh: StatementRow[] = [];
   const doubtful: StatementRow[] = [];
-  /** Of this file, each movement once. */
+  /** The movements of this file, each once. */
   const distinct: StatementRow[] = [];
   const own = new Set<string>();
   for (const row of rows) {

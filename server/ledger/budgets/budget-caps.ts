@@ -16,7 +16,7 @@ import { addPlan, needDraft, plansOf, readPlan } from './budget-plans.ts';
 /** The most that may be spent on an expense account in a month, as one version of the budget has it. */
 export interface Cap {
   readonly id: string;
-  /** Without one it goes into the draft of its month, which is begun where there is none. */
+  /** The plan that the cap belongs to. Without one it goes into the draft of its month, which is begun where there is none. */
   readonly planId: string | undefined;
   readonly accountId: string;
   readonly month: string;

@@ -20,7 +20,7 @@ export const exactQuantity: Reader<string | number> = (value) => {
 };
 
 const item = record({
-  /** Of the item for which the row stands, or the one that it gets; without it the code tells. */
+  /** The id of the item for which the row stands, or that it gets; without it the code tells. */
   id: optional(id),
   sku: text(100, { min: 1 }),
   name: text(200, { min: 1 }),

@@ -13,7 +13,7 @@ import { minor } from '../read-amounts.ts';
 import { type RowImport, rowImport } from './row-import.ts';
 
 const party = record({
-  /** Of the party for which the row stands, or the one that it gets. */
+  /** The id of the party for which the row stands, or that it gets. */
   id: optional(id),
   name: text(200, { min: 1 }),
   phone: emptyOr(text(40)),

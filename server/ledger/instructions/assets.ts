@@ -173,7 +173,7 @@ function findAccount(preparation: Preparation): Named | undefined {
   });
 }
 
-/** Without its place in the register it would never be depreciated. */
+/** Says how a bought asset comes into the register: without its place there it would never be depreciated. */
 function tellNextStep({ command, call, told }: Preparation, cost: string): void {
   const { name, useful_life_months: months } = command.asset ?? {};
   if (!mayRead(call, '/fixed-assets')) return;

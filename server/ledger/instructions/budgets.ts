@@ -73,7 +73,7 @@ function monthOf(preparation: Preparation, said: string | null | undefined): str
   return /^\d{4}-(?:0[1-9]|1[0-2])$/.test(said) ? said : preparation.need('Choose the month.');
 }
 
-/** Only a version that isn't approved yet can be changed. */
+/** Finds the version of a budget that isn't approved yet: only that can be changed. */
 function findDraft(preparation: Preparation) {
   const { call, command } = preparation;
   const month = monthOf(preparation, command.administration?.month);

@@ -90,7 +90,7 @@ export function findOpenJob(preparation: Preparation): string | undefined {
   );
 }
 
-/** By its number, or by its customer. */
+/** Finds a job by its number, or by its customer. */
 function findJob(preparation: Preparation, kind: Kind, statuses: readonly Status[]): string | undefined {
   const { call, command } = preparation;
   const { reference, party_name } = command;

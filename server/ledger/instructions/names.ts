@@ -63,7 +63,7 @@ function rank<Row extends Named>(said: readonly string[], rows: readonly Row[]):
   return isWritten ? { likely, meant: only, isWhole: best === tiers[0] } : { likely, meant: undefined, guess: only };
 }
 
-/** So many ways to look for a name are sure. */
+/** How many of the ways to look for a name are sure; the others are guesses. */
 const WRITTEN = 2;
 
 /** Whether a word of a name is the one that was said. */

@@ -30,14 +30,14 @@ export interface Proposal {
   readonly draft: AnyDraft;
   /** The write that its form will send, as far as it is known. It is rehearsed for the entry that it brings. */
   readonly posting?: Posting | undefined;
-  /** With tax, where its entry moves more than that. */
+  /** The amount with its tax, where the entry moves more than that. */
   readonly total?: string | undefined;
 }
 
 /** What posting something would bring, by the very route to which the form will send it. */
 export interface Rehearsed {
   readonly entry: SuggestedEntry;
-  /** Of the route; nothing where it refused. */
+  /** What the route answered; nothing where it refused. */
   readonly answer?: unknown;
 }
 
@@ -51,17 +51,17 @@ export interface Posting {
 
 /** A record that has to be found for a command. */
 export interface Wanted<Row> {
-  /** By which the person's choice comes back. */
+  /** The name under which the person's choice comes back. */
   readonly key: string;
   readonly kind: Kind;
-  /** In the person's words. */
+  /** What the person called it. */
   readonly said: string | null | undefined;
   readonly rows: readonly Row[];
   /** Records of another kind that a part of a name may mean as well. */
   readonly others?: () => readonly Named[];
   /** What is meant where nothing is said. */
   readonly usual?: Row | undefined;
-  /** For which words the person chooses it, where nothing is looked for by them. */
+  /** The words for which the person chooses the record, where nothing is looked for by them. */
   readonly words?: string | null | undefined;
 }
 
@@ -175,7 +175,7 @@ export type Kind = keyof typeof KINDS;
 const IN_ITS_UNIT = 'Write each quantity in what the product is counted in, for example pieces or kilos.';
 const UNIT_BEHIND = new RegExp(`^(.*\\d) ?(${UNIT_WORDS})$`);
 
-/** So few are offered whole. */
+/** How long a list may be that is offered whole. */
 const SHORT_LIST = 60;
 
 /** What is being made of one command: what was found, and what the person still has to say. */
@@ -184,7 +184,7 @@ export class Preparation {
   readonly command: Command;
   readonly date: string;
   readonly entities: ReviewEntity[] = [];
-  /** For the next preparation of the command. */
+  /** What was offered, for the next preparation of the command. */
   readonly offered: Record<string, string> = {};
   readonly requirements: string[] = [];
   /** What doesn't keep the draft from its form, but should be looked at. */
@@ -193,7 +193,7 @@ export class Preparation {
   readonly told: Partial<CommandReview> = {};
   /** Records that nobody named: they are what is usual. */
   readonly usual = new Set<string>();
-  /** Another form may finish it than the one that usually does. */
+  /** The form that finishes the command. It may be another than the usual one. */
   workflow: Workflow;
   readonly rehearse: (posting: Posting) => Rehearsed;
   private readonly selections: Selections;

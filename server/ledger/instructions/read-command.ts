@@ -26,7 +26,7 @@ type Given<T> = { [Name in keyof T as undefined extends T[Name] ? never : Name]:
   [Name in keyof T as undefined extends T[Name] ? Name : never]?: Exclude<T[Name], undefined>;
 };
 
-/** Without the members that weren't given. */
+/** Reads a record and leaves out the members that weren't given. */
 const given =
   <T extends object>(reader: Reader<T>): Reader<Given<T>> =>
   (value) =>

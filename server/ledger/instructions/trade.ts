@@ -286,7 +286,7 @@ function linesOf(
   return whole.length === read.length ? whole : undefined;
 }
 
-/** So far from the usual price may be another unit, or another amount. */
+/** How many times the usual price, or which part of it, may mean another unit or another amount. */
 const FAR = 3;
 const isAbout = (one: number, other: number) => one > other * 0.75 && one < other * 1.25;
 

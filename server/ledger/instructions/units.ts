@@ -40,7 +40,7 @@ export interface Counted {
 /** Nobody counts these singly, whatever else a product is counted in. */
 const NEVER_ONE = new Set(['g', 'ml', 'carton', 'maund', 'ton']);
 const PACKS = new Set(['bag', 'carton', 'box', 'packet', 'bundle']);
-/** Of these a bag holds many kilos. */
+/** Goods of which a bag holds many kilos. */
 const LOOSE =
   /(?<![\p{L}])(?:sugar|cheeni|chini|flour|atta|aata|maida|rice|chawal|daa?l|lentils?|wheat|gandum|salt|namak|besan|چینی|آٹا|چاول|دال|نمک|میدہ)(?![\p{L}])/iu;
 

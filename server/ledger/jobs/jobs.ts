@@ -214,14 +214,14 @@ const JOBS = ownList(
 
 export const jobsQuery = JOBS.query;
 
-/** So many jobs, and where the next ones begin. */
+/** A page of jobs, and where the next ones begin. */
 export function listJobs(call: Call, { limit = 20, cursor = 0, ...asked }: ReturnType<typeof JOBS.query>) {
   const rows = JOBS.rows(call, { ...asked, limit: limit + 1, offset: cursor });
   const has_more = rows.length > limit;
   return { items: rows.slice(0, limit), has_more, next_cursor: has_more ? String(cursor + limit) : null };
 }
 
-/** With a day, its lines and total are those of an invoice of that day. */
+/** A job with its lines. With a day, they and the total are those of an invoice of that day. */
 export function readJob(call: Call, id: string, invoicedOn?: string) {
   const saved = readOwn<Content>(call, 'job', id);
   const invoiced = invoicedOn === undefined ? undefined : taxedOn(call, saved, invoicedOn);

@@ -63,7 +63,7 @@ export function warnOfSameBill({ book, warnings }: Pick<Call, 'book' | 'warnings
   warnings.push({ code: 'POSSIBLE_DOUBLE_RECORDING', message, matches });
 }
 
-/** Of all documents, or of one. */
+/** The pairs that may be one document recorded twice: of all, or of one. */
 function pairsOf(
   { book, tenant }: Pick<LedgerCall, 'book' | 'tenant'>,
   side: keyof typeof SIDES,

@@ -121,7 +121,7 @@ export function postWriteOff(call: LedgerCall, writeOff: WriteOff) {
   return { ...tellAdjustment(call, 'write_off', id), replayed };
 }
 
-/** More than is due there is owed on another document, which would still be asked for. */
+/** Gives up what is owed on a document. More than is due there is owed on another, which would still be asked for. */
 function giveUp(call: LedgerCall, document: Pick<Payable, 'kind' | 'id'>, terms: Parameters<typeof settle>[2]) {
   const { totalMinor, paidMinor, reference } = findPayable(call, document.kind, document.id);
   if (terms.amountMinor > totalMinor - paidMinor) {

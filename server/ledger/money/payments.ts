@@ -218,7 +218,7 @@ const withheldOf = (call: LedgerCall, paymentId: string): string | undefined =>
   readDetails<WithheldDetails>(call, paymentId).tax_payment_id ?? undefined;
 
 interface SettledPart extends PaymentPart {
-  /** Of the payment and of its tax; they are taken off the document together. */
+  /** The payment and its tax, which are taken off the document together. */
   readonly parts: readonly PaymentPart[];
 }
 

@@ -79,7 +79,7 @@ export function readLot(call: LedgerCall, id: string) {
 export interface Receipt {
   readonly id: string;
   readonly medicine_id: string;
-  /** Or `OPENING`. */
+  /** The supplier's id, or `OPENING`. */
   readonly supplier_id: string;
   readonly warehouse_id: string;
   readonly movement_date: string;

@@ -6,7 +6,7 @@ import { bodyDigest } from '../../http/submissions.ts';
 import type { LedgerCall } from '../feed.ts';
 import { needSame } from '../versions.ts';
 
-/** By the last segment of the path that makes them. */
+/** The kinds of records, by the last segment of the path that makes them. */
 export const RECORD_KINDS = {
   'country-reviews': 'country_reviews',
   dispensers: 'dispensers',

@@ -117,7 +117,7 @@ export function addBom(call: Call, id: string, { productId, code, isActive, term
   if (isActive) activate(call, findBom(call, id));
 }
 
-/** Another version of the same bill. Orders keep the one that they were made from. */
+/** Adds another version of a bill of materials. Orders keep the one that they were made from. */
 export function reviseBom(call: Call, id: string, terms: BomTerms, seen: string | undefined): string {
   const bom = findBom(call, id);
   needSeen(call, bom, seen);

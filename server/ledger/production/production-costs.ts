@@ -37,7 +37,7 @@ export interface MaterialIssue {
   readonly productId: string;
   readonly qty: bigint;
   readonly date: string;
-  /** More than the bill of materials says was used, for this reason. */
+  /** Why more was used than the bill of materials says. */
   readonly excess?: string | undefined;
 }
 

@@ -123,7 +123,7 @@ export const findTime = ({ book }: LedgerCall, projectId: string, id: string): S
   book.get('SELECT * FROM server_project_time WHERE id = ? AND project_id = ?', [id, projectId]) ??
   refuse(404, 'TIME_NOT_FOUND', 'There is no such time entry in this project.');
 
-/** Only what was approved is billed. A decision stays. */
+/** Approves or refuses time that was worked. Only what was approved is billed, and a decision stays. */
 export function reviewTime(
   call: Call,
   projectId: string,

@@ -35,7 +35,7 @@ export interface NewOrder {
   readonly date: string;
   readonly expectedDate?: string | undefined;
   readonly taxCode?: string | undefined;
-  /** Without one, the prices are as the business enters those of its suppliers. */
+  /** Whether the prices hold their tax; when absent, they are as the business enters those of its suppliers. */
   readonly priceMode?: 'exclusive' | 'inclusive' | undefined;
   readonly notes?: string | undefined;
   readonly lines: readonly NewOrderLine[];
@@ -164,7 +164,7 @@ export function cancelOrder(call: LedgerCall, id: string, reason: string): void 
 }
 
 export interface Receipt {
-  /** Of the purchase that it posts. */
+  /** The id of the purchase that the receipt posts. */
   readonly id: string;
   readonly date: string;
   readonly placeId?: string | undefined;
@@ -456,7 +456,7 @@ export function readDelivery(call: LedgerCall, id: string) {
 const tellDelivery = (call: LedgerCall, { id, number, date, partyName, content }: OwnDocument<Delivery>) => ({
   id,
   dn_no: number,
-  /** Of its purchase: what was taken back is no longer here. */
+  /** The status of the purchase: what was taken back is no longer here. */
   status: call.book.get('SELECT status FROM purchases WHERE id = ?', [content.purchase_id])?.status,
   purchase_id: content.purchase_id,
   order_no: content.order_no,

@@ -190,7 +190,7 @@ export const PURCHASES = listOf(
     day: 'r.purchase_date',
     filters: {
       supplier_id: [id, 'r.supplier_id = ?'],
-      /** Only what was bought of nobody known. */
+      /** Only purchases from nobody known. */
       unnamed: [oneOf('1'), '? AND r.supplier_id IS NULL'],
       status: [oneOf('posted', 'void'), 'r.status = ?'],
       goods: withGoods('purchase_items', 'purchase_id'),

@@ -20,7 +20,7 @@ import { changeContract, latestContract } from './contract-rows.ts';
  * customer owes for days or damage is invoiced and paid by itself.
  */
 export interface Deposit {
-  /** Of the movement, as the screen gave it. */
+  /** The id of the movement, as the screen gave it. */
   readonly id: string;
   readonly expected_version: number;
   readonly kind: 'receipt' | 'refund';
@@ -40,7 +40,7 @@ interface Correction {
 
 const SOURCE = 'rental_deposit';
 
-/** In which status of the agreement a deposit is taken, or paid back. */
+/** The states of an agreement in which a deposit is taken, or paid back. */
 const OPEN_IN = { receipt: ['reserved', 'checked_out'], refund: ['returned', 'cancelled', 'closed'] } as const;
 
 /** What is held now, or was at the end of a day. */

@@ -12,7 +12,7 @@ import { keepTaxOfLines } from '../sales/returnable.ts';
 import { askedBefore } from '../versions.ts';
 import { changeOrder, findOrder, latestOrder, ORDER, type Term, termsOf } from './order-rows.ts';
 
-/** Only a sale takes goods out of the stock by itself, and there is none without a price. */
+/** Why an order without a price can't be paid: only a sale takes goods out of the stock, and there is none for nothing. */
 const FREE =
   'This order costs nothing, so there is nothing to pay. Cancel it, and take its goods out of the stock by an adjustment.';
 

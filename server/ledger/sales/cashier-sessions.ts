@@ -11,7 +11,7 @@ import { nextNumber } from '../posting.ts';
 export const openSession = ({ book, session }: Call): SqlRow | undefined =>
   book.get('SELECT * FROM server_cashier_sessions WHERE person_id = ? AND closed_at IS NULL', [session.personId]);
 
-/** Without an open one, its fields are empty. */
+/** A cashier's session as pages read it. Where none is open, the fields are empty. */
 export const tellSession = (row: SqlRow | undefined) => ({
   id: row?.id ?? null,
   session_no: row?.session_no ?? null,

@@ -37,7 +37,7 @@ export interface NewCustomerOrder {
   readonly customerId: string | undefined;
   readonly date: string;
   readonly currency: string;
-  /** Of the whole order, as typed. */
+  /** The discount on the whole order, as typed. */
   readonly discount: string;
   readonly tax: string;
   readonly papers: OrderPapers;
@@ -76,7 +76,7 @@ export interface OrderLine {
   readonly unit_price_minor: number;
   readonly discount_minor: number;
   readonly tax_minor: number;
-  /** With its tax. */
+  /** The line with its tax. */
   readonly total_minor: number;
 }
 

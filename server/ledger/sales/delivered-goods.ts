@@ -59,7 +59,7 @@ export interface PlacedGoods {
 export interface BilledLine {
   readonly line_id: string;
   readonly qty: string;
-  /** Without tax, and before what is taken off the whole order. */
+  /** The line without tax, and before what is taken off the whole order. */
   readonly net_minor: number;
   /** Which part of the line that is. */
   readonly at?: readonly KeptSpan[] | undefined;

@@ -18,12 +18,12 @@ import { type CustomerOrder, keepDeliveryStatus, type OrderContent } from './cus
 import { keepDelivered, openDeliveries } from './delivered-goods.ts';
 
 export interface OrderDelivery {
-  /** Of the challan. */
+  /** The id of the challan. */
   readonly id: string;
   readonly date: string;
   readonly papers: ChallanPapers;
   readonly items: readonly {
-    /** Without it the goods go to the lines of their product, one after the other. */
+    /** The order's line that the goods belong to. Without it they go to the lines of their product, one after the other. */
     readonly lineId?: string | undefined;
     readonly productId: string;
     readonly qty: string | number;

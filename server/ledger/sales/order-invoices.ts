@@ -41,7 +41,7 @@ import { keepCharged } from './returnable.ts';
 import { needFullPayment, receiptOf } from './sale-body.ts';
 
 export interface OrderInvoice {
-  /** Of the sale. */
+  /** The id of the sale. */
   readonly id: string;
   readonly date: string;
   readonly method: 'Cash' | 'Bank' | 'Credit';

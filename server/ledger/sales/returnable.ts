@@ -24,7 +24,7 @@ export interface ReturnableLine {
 
 /** What a document's rows don't tell of its lines, in their order. */
 interface LineFigures {
-  /** Of a sale: prices with and without tax can stand on one bill. */
+  /** The lines of a sale without tax: prices with and without it can stand on one bill. */
   readonly line_nets: readonly number[];
   /** Where lines are taxed each in its own way, and their rows don't say it: of a purchase, and of a bill for work. */
   readonly line_taxes: readonly number[];
@@ -37,7 +37,7 @@ export const keepLineNets = (call: LedgerCall, saleId: string, { lines }: Priced
     line_nets: lines.map(({ netMinor }) => Number(netMinor)),
   } satisfies Partial<LineFigures>);
 
-/** Of lines whose discounts and taxes were agreed one by one. */
+/** Keeps what was charged for lines whose discounts and taxes were agreed one by one. */
 export const keepCharged = (
   call: LedgerCall,
   saleId: string,

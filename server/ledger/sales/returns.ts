@@ -296,7 +296,10 @@ function saleLines(
   ];
 }
 
-/** Of the tax, what can't be claimed back stands in the cost. Where the goods were sold already, others go back. */
+/**
+ * The entry of goods that go back to a supplier. Tax that can't be claimed back stands in their cost. Where they were sold
+ * already, others go back.
+ */
 function purchaseLines(paid: SqlRow | undefined, { net, tax, cost, moved }: Figures): NewLine[] {
   const claimedBack = net + tax - cost;
   return [

@@ -208,7 +208,10 @@ export function receiptOf(call: LedgerCall, body: Partial<SaleBody>): SaleReceip
   };
 }
 
-/** Without a customer there is no payment of its own: the sale itself goes to the account of its method. */
+/**
+ * Refuses several sources of money, or an unusual one, without a customer: the sale itself goes to the account of its method
+ * then.
+ */
 function needUsualSource(call: LedgerCall, parts: readonly SourceChoice[]): void {
   const isUsual = parts.length === 1 && parts.every((part) => isUsualSource(moneySource(call, part)));
   if (!isUsual) refuse(422, 'CUSTOMER_REQUIRED', NEEDS_CUSTOMER);
@@ -217,7 +220,7 @@ function needUsualSource(call: LedgerCall, parts: readonly SourceChoice[]): void
 export const NEEDS_CUSTOMER =
   'Only a known customer can pay in parts or into an account of its own. Choose the customer.';
 
-/** Nobody owes what a walk-in customer didn't pay. */
+/** Refuses a sale to a walk-in customer who doesn't pay all: nobody would owe the rest. */
 export function needFullPayment(call: LedgerCall, sale: OfflineSale, received: string): void {
   const { totalMinor } = priceSale(sale);
   if (minorOf(call, received) === totalMinor) return;

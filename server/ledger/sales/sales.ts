@@ -37,11 +37,11 @@ export const SALES = listOf(
     day: 'r.sale_date',
     filters: {
       customer_id: [id, 'r.customer_id = ?'],
-      /** Only what was sold to nobody known. */
+      /** Only sales to nobody known. */
       unnamed: [oneOf('1'), '? AND r.customer_id IS NULL'],
       status: [oneOf('posted', 'void'), 'r.status = ?'],
       goods: withGoods('sale_items', 'sale_id'),
-      /** Only those on which something is due. */
+      /** Only sales on which something is due. */
       unpaid: [oneOf('1'), `? AND r.status = 'posted' AND ${PAID} < r.total_minor`],
     },
   },
@@ -105,7 +105,7 @@ export function readSale(call: LedgerCall, saleId: string) {
   );
   return {
     ...tellSale(row, money),
-    /** Of what is paid, the part that returns, credit notes and write-offs took off. */
+    /** The part of what is paid that returns, credit notes and write-offs took off. */
     credited_exact: money(credited?.minor),
     customer_name: row.customer_name ?? guestsOf(call, saleId),
     customer_phone: row.customer_phone,

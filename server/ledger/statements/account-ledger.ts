@@ -56,7 +56,10 @@ export function readAccountLedger(call: LedgerCall, accountId: string, { from, t
   };
 }
 
-/** By the days on which the account moved: neither a quiet one nor a short time costs more with the years. */
+/**
+ * The lines of an account, found by the days on which it moved: neither a quiet one nor a short time costs more with the
+ * years.
+ */
 const LINES = `
   FROM (SELECT DISTINCT entry_date FROM account_days WHERE account_id = ?1 AND entry_date BETWEEN ?2 AND ?3) day
   CROSS JOIN journal_entries e ON e.tenant_id = ?4 AND e.entry_date = day.entry_date AND e.state <> 'superseded'

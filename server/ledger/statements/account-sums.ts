@@ -16,7 +16,7 @@ export interface AccountSums {
   readonly type: string;
   readonly debit: bigint;
   readonly credit: bigint;
-  /** Of the days that were asked for alone, without what the business brought into its book. */
+  /** What the days that were asked for brought, without what the business brought into its book. */
   readonly period: bigint;
 }
 
@@ -122,7 +122,7 @@ export function needOrder({ from, to }: Days): void {
   if (from && to && from > to) refuse(422, 'INVALID_PERIOD', 'The first day must not come after the last.');
 }
 
-/** Under what the business has put its accounts, by their codes. */
+/** Tells in which group of its chart the business has put an account, by its code. */
 export function groupsOf({ book }: LedgerCall): (code: string) => unknown {
   const rows = book.all(
     'SELECT a.code, s.sub_classification AS name FROM server_accounts s JOIN accounts a ON a.id = s.id',

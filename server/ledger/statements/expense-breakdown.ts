@@ -23,7 +23,7 @@ export function readExpenses(call: LedgerCall, asOf: string): ExpenseBreakdown &
 
 interface Page {
   readonly limit: number;
-  /** So many have been read before. */
+  /** How many have been read before. */
   readonly after: number;
 }
 

@@ -28,7 +28,7 @@ export interface NoteKind {
   readonly content?: (books: NoteBooks) => Schedule | undefined;
 }
 
-/** In the order in which they are numbered. */
+/** The notes in the order in which they are numbered. */
 export const NOTES: readonly NoteKind[] = [
   {
     key: 'business',

@@ -68,7 +68,7 @@ const owedIn = (balances: readonly AccountSums[]): bigint =>
     .filter(({ account }) => RECEIVABLES.includes(account.code))
     .reduce((sum, { debit, credit }) => sum + debit - credit, 0n);
 
-/** So many of the goods that sold best. */
+/** How many of the goods that sold best are named. */
 const TOP = 5;
 
 /** The day so far: what it brought by the ledger, what of its sales is paid, and what sold best. */

@@ -65,7 +65,7 @@ export interface ChallanContent extends ChallanPapers {
   }[];
 }
 
-/** Without a sale it takes goods out of stock, which is for those who may adjust it. */
+/** Whether a role may write a challan. Without a sale it takes goods out of stock, which is for those who may adjust it. */
 export const mayDispatch = (role: string, saleId: string | undefined): boolean =>
   saleId !== undefined || permissionsOf(role).includes('inventory.adjust');
 

@@ -33,7 +33,7 @@ export interface AdjustedItem {
   readonly delta?: string | number | undefined;
   /** What the book said when it was counted. Whatever was sold since, the count would bring back. */
   readonly expected?: string | number | undefined;
-  /** Of each added unit, where the product has no cost yet. */
+  /** The cost of each added unit, where the product has none yet. */
   readonly unitCostMinor?: number | undefined;
   /** A supplier gave it: what others of it cost doesn't matter. */
   readonly isFree?: boolean;
@@ -169,7 +169,7 @@ export function listStockAdjustments(call: ReadCall, asked: Parameters<typeof AD
   return { ...page, recorded: totals?.recorded ?? 0, net_qty: moved };
 }
 
-/** One with its lines. */
+/** A stock adjustment with its lines. */
 export function readStockAdjustment(call: LedgerCall, id: string) {
   const adjustment = readOwn<Content>(call, 'stock_adjustment', id);
   const money = moneyWriter(call);

@@ -11,7 +11,7 @@ export interface StockHistoryAsked {
   readonly cursor?: string | undefined;
   /** The revision of that page. */
   readonly expected_revision?: string | undefined;
-  /** So many products to a page. */
+  /** How many products stand on a page. */
   readonly limit?: number | undefined;
 }
 

@@ -146,7 +146,7 @@ export const TRANSFERS = ownList('stock_transfer', (call) => {
   return (transfer: OwnDocument<Content>) => tellTransfer(call, transfer, places);
 });
 
-/** One with its lines. */
+/** A stock transfer with its lines. */
 export function readStockTransfer(call: LedgerCall, id: string) {
   const transfer = readOwn<Content>(call, 'stock_transfer', id);
   return { ...tellTransfer(call, transfer, placeNames(call)), items: transfer.content.items };

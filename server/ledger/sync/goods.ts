@@ -22,7 +22,7 @@ const FIELDS = {
   on_hand_scaled: 'CAST(COALESCE(m.here, 0) AS TEXT)',
 } as const;
 
-/** So many products stand on a line, which a phone reads without letting a tap wait. */
+/** How many products stand on a line: a phone reads it without letting a tap wait. */
 const IN_LINE = 250;
 
 /** The feed will take a deleted one out again. That of restored books knows nothing of it. */

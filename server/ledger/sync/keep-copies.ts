@@ -18,7 +18,7 @@ export interface Copies {
 }
 
 export interface CopyTerms {
-  /** So many changes ahead, the feed gets a new copy. */
+  /** How many changes the feed may be ahead of the copy before there is a new one. */
   readonly after?: number;
   /** Starts a thread that makes one. Without it they are made in this one. */
   readonly start?: (order: CopyOrder) => Worker;

@@ -4,9 +4,9 @@ import type { LedgerCall } from '../feed.ts';
 import type { Told } from '../record.ts';
 import { FEED_KINDS, rowsOf } from './kinds.ts';
 
-/** Of these SQL reads or changes what they told: contact details can be erased. */
+/** Kinds whose told content SQL reads or changes later: contact details can be erased. */
 const READ_BY_SQL = ['party', 'account'];
-/** Most changes are of these. */
+/** Kinds of which most changes are. */
 const DAILY = ['journal_entry', 'sale'];
 
 /**

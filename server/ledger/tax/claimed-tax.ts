@@ -5,7 +5,7 @@ import { taxRuleOn } from '../posting.ts';
 import { isUnregistered } from './tax-locations.ts';
 import { taxRates } from './tax-rates.ts';
 
-/** Under which a purchase is taxed that names no code. */
+/** The code under which a purchase is taxed that names none. */
 export const usualPurchaseCode = (call: LedgerCall, date: string): string => supplierTaxCode(taxRates(call), date);
 
 /** Tax under a code for what is exempt or zero-rated would be claimed, or owed, where a return doesn't expect it. */

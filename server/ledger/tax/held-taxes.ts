@@ -20,7 +20,7 @@ export const replacedTaxesMigration: Migration = {
     )`,
 };
 
-/** Without it, what was replaced before this step says nothing of what was written down until then. */
+/** Keeps when taxes were replaced. What was replaced before this step says nothing of what was written down until then. */
 export const replacedWhenMigration: Migration = {
   id: '2026-12-30 when taxes were replaced',
   sql: 'ALTER TABLE server_replaced_taxes ADD COLUMN replaced_at TEXT',
@@ -33,7 +33,7 @@ export interface HeldTaxes {
 
 export const presentTaxes = (call: LedgerCall): HeldTaxes => ({ rates: taxRates(call), locations: taxLocations(call) });
 
-/** To be called before a rate or a place gives way by which a till may have sold. */
+/** Keeps the taxes of now. To be called before a rate or a place gives way by which a till may have sold. */
 export function keepReplacedTaxes(call: LedgerCall): void {
   const { rates, locations } = presentTaxes(call);
   insert(call.book, 'server_replaced_taxes', {

@@ -12,7 +12,7 @@ export const deduction = {
   tax_number: emptyOr(text(40)),
 };
 
-/** With the tax that the person saw. */
+/** Reads a deduction with the tax that the person saw. */
 export const withheld = record({ ...deduction, amount });
 
 export const deductionOf = (body: Omit<Sent, 'amount'>): Deduction => ({

@@ -25,7 +25,7 @@ export interface NewTaxCode {
   readonly code: string;
   readonly name: string;
   readonly tax_type: (typeof TAX_TYPES)[number];
-  /** Without it: what suppliers charge can be claimed back. */
+  /** Whether what suppliers charge can be claimed back; it can when absent. */
   readonly recoverable?: boolean | undefined;
   readonly payable_account_id?: string | null | undefined;
   readonly receivable_account_id?: string | null | undefined;

@@ -23,7 +23,7 @@ export function taxAccounts({ book, tenant }: LedgerCall): ReadonlySet<unknown> 
   return new Set([input, output].flatMap((sql) => book.all(sql, [tenant.id])).map(({ id }) => id));
 }
 
-/** By the id of their code. */
+/** The accounts on which the tax of earlier months stands, by the id of their tax code. */
 export function formerTaxAccounts({ book }: LedgerCall): Map<unknown, string[]> {
   const rows = book.all(`SELECT code, json_group_array(account) AS accounts FROM (${FORMER_ACCOUNTS}) GROUP BY code`);
   return new Map(rows.map(({ code, accounts }) => [code, JSON.parse(String(accounts))]));

@@ -23,7 +23,7 @@ export const FOREVER = '9999-12-31';
 export const taxCodes = ({ book, tenant }: LedgerCall) =>
   book.all('SELECT * FROM tax_codes WHERE tenant_id = ? ORDER BY code', [tenant.id]).map(tellTaxCode);
 
-/** With the accounts on which the tax of earlier months stands: devices have no other way to know them. */
+/** The tax codes, each with the accounts on which the tax of earlier months stands: devices have no other way to know them. */
 export function listTaxCodes(call: LedgerCall) {
   const former = formerTaxAccounts(call);
   return taxCodes(call).map((code) => ({ ...code, former_payable_accounts: former.get(code.id) ?? [] }));
@@ -46,7 +46,7 @@ export interface TaxRate extends TaxRateRow {
 /** Every rate of every code, by code and day. */
 export const taxRates = (call: LedgerCall): TaxRate[] => reviewedRates(call).map(({ rate }) => rate);
 
-/** With those that were replaced: a till without a connection may have sold by them, and papers still state them. */
+/** All rates, with those that were replaced: a till without a connection may have sold by them, and papers still state them. */
 export const everyTaxRate = (call: LedgerCall): TaxRate[] => [
   ...taxRates(call),
   ...replacedTaxes(call).flatMap(({ rates }) => rates),
@@ -91,7 +91,7 @@ export function reviewedRates(call: LedgerCall) {
   });
 }
 
-/** By the rule that each is about. */
+/** The latest reviews, by the rule that each is about. */
 export const latestReviews = ({ book }: LedgerCall) =>
   // Beside a MAX, SQLite gives the other columns of that very row.
   new Map<unknown, SqlRow>(

@@ -238,7 +238,10 @@ const MILLION = 1_000_000n;
 /** What a line's share of the tax and its rounding can be off by. */
 const NEARLY = 2n * MILLION;
 
-/** Of little money several would do: those that held in the period come first, then those on papers from before it. */
+/**
+ * The rates by which tax may have been charged. For little money several would do: those that held in the period come first,
+ * then those on papers from before it.
+ */
 type Rates = readonly (readonly bigint[])[];
 
 function ratesIn(call: LedgerCall, from: string, to: string): Rates {

@@ -16,7 +16,7 @@ import { reviewedRates } from './tax-rates.ts';
 
 export interface ReviewedRule {
   readonly id: string;
-  /** By which the trail of changes names it. */
+  /** The name by which the trail of changes knows the rule. */
   readonly name: string;
   /** What the screens read of it. */
   readonly told: Readonly<Record<'rate_ppm' | 'valid_from', SqlValue | boolean>>;

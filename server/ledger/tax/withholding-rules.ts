@@ -34,7 +34,7 @@ export const withholdingRulesMigration: Migration = {
     )`,
 };
 
-/** For whom a rule can be. */
+/** The suppliers for whom a rule can be. */
 export const FILERS = ['any', ...FILER_STATUSES] as const;
 
 export interface NewWithholdingRule {

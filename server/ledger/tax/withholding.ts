@@ -62,9 +62,9 @@ interface Named {
 
 const KIND = 'withholding';
 
-/** By what is kept back: the rule, and who the supplier is for the tax office. */
+/** How tax is kept back: the rule, and who the supplier is for the tax office. */
 export interface Deduction {
-  /** Of the certificate. */
+  /** The id of the certificate. */
   readonly id: string;
   readonly ruleId: string;
   readonly filerStatus: FilerStatus;
@@ -160,7 +160,7 @@ export function correctCertificate(
 
 type TakenBack = Partial<Pick<ReversalTerms, 'memo' | 'date'>>;
 
-/** With the payment goes what was kept back of it. */
+/** Takes back the tax that was kept back of a payment, together with the payment. */
 export function takeBackWithheld(call: LedgerCall, paymentId: string, { memo, date }: TakenBack): void {
   const certificate = certificatesOf(call, paymentId).find(({ status }) => status === 'posted');
   if (!certificate) return;

@@ -42,7 +42,9 @@ export type Caption = keyof typeof CAPTIONS;
 /** What is written down over its life. */
 export const FIXED_ASSETS: readonly Caption[] = ['tangible_assets', 'intangible_assets'];
 
-/** Only a review can tell how much of these falls due within a year. All others fall due, or stay, by what they are. */
+/**
+ * Captions of which only a review can tell how much falls due within a year. All others fall due, or stay, by what they are.
+ */
 export const NEEDS_TERMS: readonly Caption[] = [
   'debtors',
   'other_assets',

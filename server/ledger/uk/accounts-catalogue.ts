@@ -16,7 +16,7 @@ export interface Topic {
   readonly standard: Partial<Record<Framework, string>>;
   /** Every company gives it. All others hang on a condition, which somebody assesses. */
   readonly always?: true;
-  /** Only the amended standards ask for it. */
+  /** Set for what only the amended standards ask for. */
   readonly amended?: true;
   /** Whoever has balances under these can't do without it. */
   readonly about?: readonly Caption[];
@@ -26,7 +26,7 @@ export interface Topic {
 export interface Gap {
   readonly topic: string;
   readonly standard: Partial<Record<Framework, string>>;
-  /** By its kind, the captions of which an adjustment has to move at least one. */
+  /** The captions of which an adjustment has to move at least one, by its kind. */
   readonly measurements: Readonly<Record<string, readonly Caption[]>>;
   readonly amended?: true;
 }

@@ -23,7 +23,7 @@ type Part = readonly [captions: readonly Caption[], term?: Term];
 interface Line {
   readonly concept: string;
   readonly parts: readonly Part[];
-  /** Only a company with shares has it. */
+  /** Set for a line that only a company with shares has. */
   readonly shares?: true;
 }
 
@@ -125,7 +125,7 @@ const PROFIT_AND_LOSS: Readonly<Record<Framework, readonly Line[]>> = {
   ],
 };
 
-/** By what falls due when, as international statements go. Only Section 1A leaves the choice. */
+/** Statements that go by what falls due when, as international ones do. Only Section 1A leaves the choice. */
 const ADAPTED = {
   'balance sheet': [
     line('Property, plant and equipment', ['tangible_assets']),

@@ -95,7 +95,7 @@ const source = (name: string, content: unknown): Source => ({ name, sha256: sha2
 const blockersOf = (stage: string, sentences: readonly string[]): Blocker[] =>
   [...new Set(sentences)].map((sentence) => ({ code: sentence.replaceAll(' ', '_'), stage }));
 
-/** Only what these accounts rest on: a new account or period of next year leaves them as they are. */
+/** The part of the chart that these accounts rest on: a new account or period of next year leaves them as they are. */
 const chartOf = ({ current }: SortedBooks) => current.accounts.map(({ account, type }) => [account, type]);
 
 const declarationOf = (

@@ -94,7 +94,7 @@ export const tellFraction = ({ part, whole }: Fraction): RationalMinor => ({
   denominator: String(whole),
 });
 
-/** Without the part of a penny. */
+/** The amount without the part of a penny. */
 export const wholePence = ({ part, whole }: Fraction): bigint => part / whole;
 
 export const daysIn = ({ start, end }: DayRange): number => (Date.parse(end) - Date.parse(start)) / 86_400_000 + 1;

@@ -189,7 +189,10 @@ interface Grounds {
 
 const isOver = (call: ReadCall, { end }: DayRange) => end < ukToday(call);
 
-/** Only an ordinary trading company with a finished period of at most a year is worked out. */
+/**
+ * Why a period can't be worked out here: only that of an ordinary trading company can, once it is finished, and at most a year
+ * long.
+ */
 function scopeProblems(call: ReadCall, draft: CTDraft, period: DeclaredPeriod): string[] {
   const {
     company,
@@ -221,7 +224,7 @@ function scopeProblems(call: ReadCall, draft: CTDraft, period: DeclaredPeriod): 
   return checks.flatMap(([holds, otherwise]) => (holds ? [] : [otherwise]));
 }
 
-/** Without what was earned before the book was opened, the tax would be too low. */
+/** Problems with what was earned before the book was opened: without it the tax would be too low. */
 function openingProblems(call: ReadCall, days: DayRange): string[] {
   const opening = openedWithin(call, days);
   if (!opening) return [];

@@ -100,7 +100,7 @@ const daysOf = ({ period }: Payload) => {
   return `${start} to ${end}`;
 };
 
-/** Only what was reviewed for other eyes. */
+/** The part of the accounts that was reviewed for other eyes. */
 function copyFor(scope: 'public' | 'filleted', { presentation }: Payload): Payload {
   const reviewed = (presentation as Readonly<Record<string, Payload>> | undefined)?.[scope];
   return (

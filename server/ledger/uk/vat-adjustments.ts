@@ -60,7 +60,7 @@ function originalOf(call: Reading, { original_entry_id: entryId, original_eviden
   return evidence;
 }
 
-/** After a first claim, more can only be claimed where money that had come was taken back. */
+/** What can be claimed back of an unpaid debt. After a first claim, that is only what had been paid and was taken back. */
 function claimed(kind: ClaimKind): Amount {
   return (call, journal, data) => {
     const { debt, standing } = standingBefore(call, kind, journal, data);

@@ -114,6 +114,6 @@ function paidUntil(bases: ReturnType<typeof basesOf>, day: string, side: Side): 
   return later.find((one) => !isByPayment(one))?.from ?? NEVER;
 }
 
-/** With several treatments nobody knows what a payment of a part is for. */
+/** Whether all lines are treated alike: otherwise nobody knows what a payment of a part is for. */
 const hasOneTreatment = (evidence: Evidence | undefined): boolean =>
   new Set(linesOf(evidence).map(({ treatment }) => treatment)).size === 1;

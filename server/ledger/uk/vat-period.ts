@@ -202,7 +202,7 @@ function countJournal(call: Reading, found: Findings, entry: Entry, evidence: Ev
 interface Supply {
   readonly entryId: string;
   readonly taxPoint: string;
-  /** Only where it was posted in the period. */
+  /** The supply's entry, where it was posted in the period. */
   readonly entry: Entry | undefined;
 }
 
@@ -239,7 +239,7 @@ function countSupply(
   }
 }
 
-/** Of what is taken back, or comes back, the tax point that it had when it was supplied. */
+/** The day of a supply; for what is taken back, or comes back, the tax point that it had when it was supplied. */
 function daySupplied(call: Reading, { payload, source_entry_id }: Evidence): string {
   const { type, sourceId } = findEntry(call, String(source_entry_id));
   const original = payload.original_entry_id ?? (type === 'reversal' ? sourceId : null);

@@ -64,7 +64,7 @@ export interface PostedRow {
   readonly is_capital: boolean;
   /** Where it isn't that of the whole source: a journal can hold both. */
   readonly side?: Side;
-  /** Of a journal, on which accounts it stands. */
+  /** The accounts on which a journal stands. */
   readonly accounts?: string;
 }
 
@@ -110,7 +110,7 @@ export function readSource(call: Reading, entryId: string): VatSource {
   };
 }
 
-/** By which evidence knows a line of an entry. What takes the entry back has the same lines. */
+/** The key by which evidence knows a line of an entry. What takes the entry back has the same ones. */
 export const lineKeyOf = (entryId: string, { original_line_id: id, original_line_no: lineNo }: PostedRow): string =>
   sha256Of([entryId, id, lineNo]);
 

@@ -104,7 +104,7 @@ const startsOf = ({ book }: Pick<ReadCall, 'book'>): string[] =>
     )
     .map(({ first_day }) => String(first_day));
 
-/** By what a supply counts: its tax point, or what was paid; of everything, or only of what the business sold. */
+/** What makes a supply count: its tax point, or its payment; that of everything, or only of what the business sold. */
 export type Basis = 'invoice' | 'paid' | 'paid_sales';
 
 export const basisOf = ({ scheme, turnover_basis }: Pick<VatProfile, 'scheme' | 'turnover_basis'>): Basis => {
@@ -112,7 +112,7 @@ export const basisOf = ({ scheme, turnover_basis }: Pick<VatProfile, 'scheme' | 
   return scheme === 'flat_rate' && turnover_basis === 'cash' ? 'paid_sales' : 'invoice';
 };
 
-/** By what supplies counted, and from which day on, the first one first. */
+/** What made supplies count, and from which day on, the first one first. */
 export const basesOf = (call: Pick<ReadCall, 'book'>): readonly { readonly from: string; readonly basis: Basis }[] =>
   startsOf(call).flatMap((from) => {
     const profile = profileOn(call, from);

@@ -10,7 +10,7 @@ export interface ReturnedCredit {
   readonly unpaid: bigint;
   /** The rest had been paid: when it went back, and when that was taken back. */
   readonly wentBack: readonly Moved[];
-  /** When the goods stayed sold after all. */
+  /** The day on which the return was taken back: the goods stayed sold after all. */
   readonly takenBackOn: string | undefined;
 }
 
@@ -20,7 +20,7 @@ interface Open extends ReturnedCredit {
   takenBackOn: string | undefined;
 }
 
-/** By the returns. Nobody says what a refund is for, so it pays out the oldest return first. */
+/** What became of the money for each return. Nobody says what a refund is for, so it pays out the oldest return first. */
 export function returnedCredits({ book, tenant }: Pick<ReadCall, 'book' | 'tenant'>): Map<string, ReturnedCredit> {
   const credits = new Map<string, Open>();
   const ofParties = new Map<unknown, Open[]>();

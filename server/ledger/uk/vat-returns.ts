@@ -118,7 +118,7 @@ export function postVatReturn(call: Call, body: ReturnType<typeof vatReturnBody>
 
 /** A product of the sale: what stands on several of its lines comes back as one. */
 interface SoldGoods {
-  /** Of its first line. */
+  /** The id of its first line. */
   readonly id: string;
   readonly productId: string;
   readonly name: string;

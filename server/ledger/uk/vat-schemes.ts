@@ -71,7 +71,7 @@ function needMoved(
 /** Goods that were bought to be kept, for at least GBP 2,000 with their VAT at once, keep their VAT under the flat rate. */
 const CAPITAL_FROM = 2_000n * POUNDS;
 
-/** Of what the business bought, not of what an adjustment moved later. */
+/** Whether it is the VAT of what the business bought, and not what an adjustment moved later. */
 const isPurchase = ({ side, boxes, treatment }: Counted): boolean =>
   side === 'input' && (boxes.includes('box7') || (treatment === 'reverse_charge' && boxes.includes('box4')));
 

@@ -201,7 +201,7 @@ function needFittingLine(side: Side, { index, row }: PostedLine, said: SaidLine,
   }
 }
 
-/** At most 20% of the price, and on its side of zero. */
+/** Whether the VAT is at most 20% of the price, and on its side of zero. */
 function isWithin({ line_net, charged_tax }: PostedLine['row']): boolean {
   const [net, tax] = [BigInt(line_net), BigInt(charged_tax)];
   return tax === 0n || (net > 0n === tax > 0n && magnitude(tax) * 5n <= magnitude(net));

@@ -42,7 +42,7 @@ export interface NewWorkOrder {
 }
 
 interface NewLine extends EnteredLine {
-  /** Of the product or the service. */
+  /** The id of the product or the service. */
   readonly id: string;
 }
 
