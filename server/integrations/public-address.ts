@@ -6,29 +6,30 @@ import { BlockList, isIP, type LookupFunction } from 'node:net';
  * they can lead elsewhere by then.
  */
 
+/** Networks that lead to machines of our own, or to no certain one. */
 const OURS = new BlockList();
-for (const [net, bits] of [
-  ...[['0.0.0.0', 8] as const, ['10.0.0.0', 8] as const, ['100.64.0.0', 10] as const, ['127.0.0.0', 8] as const],
-  ...[['169.254.0.0', 16] as const, ['172.16.0.0', 12] as const, ['192.0.0.0', 24] as const],
-  ...[['192.0.2.0', 24] as const, ['192.88.99.0', 24] as const, ['192.168.0.0', 16] as const],
-  ...[
-    ['198.18.0.0', 15] as const,
-    ['198.51.100.0', 24] as const,
-    ['203.0.113.0', 24] as const,
-    ['224.0.0.0', 3] as const,
-  ],
-]) {
-  OURS.addSubnet(net, bits, 'ipv4');
-}
-/**
- * The addresses of the newer net that are given out to the world. Some of them lead back into the older one: those are in
- * `OURS`.
- */
+OURS.addSubnet('0.0.0.0', 8, 'ipv4');
+OURS.addSubnet('10.0.0.0', 8, 'ipv4');
+OURS.addSubnet('100.64.0.0', 10, 'ipv4');
+OURS.addSubnet('127.0.0.0', 8, 'ipv4');
+OURS.addSubnet('169.254.0.0', 16, 'ipv4');
+OURS.addSubnet('172.16.0.0', 12, 'ipv4');
+OURS.addSubnet('192.0.0.0', 24, 'ipv4');
+OURS.addSubnet('192.0.2.0', 24, 'ipv4');
+OURS.addSubnet('192.88.99.0', 24, 'ipv4');
+OURS.addSubnet('192.168.0.0', 16, 'ipv4');
+OURS.addSubnet('198.18.0.0', 15, 'ipv4');
+OURS.addSubnet('198.51.100.0', 24, 'ipv4');
+OURS.addSubnet('203.0.113.0', 24, 'ipv4');
+OURS.addSubnet('224.0.0.0', 3, 'ipv4');
+// Of the newer net only `WORLD` is given out; these parts of it lead back into the older one, or nowhere.
+OURS.addSubnet('2001::', 23, 'ipv6');
+OURS.addSubnet('2001:db8::', 32, 'ipv6');
+OURS.addSubnet('2002::', 16, 'ipv6');
+
+/** The addresses of the newer net that are given out to the world. */
 const WORLD = new BlockList();
 WORLD.addSubnet('2000::', 3, 'ipv6');
-for (const [net, bits] of [['2001::', 23] as const, ['2001:db8::', 32] as const, ['2002::', 16] as const]) {
-  OURS.addSubnet(net, bits, 'ipv6');
-}
 
 export function isPublicAddress(address: string): boolean {
   const family = isIP(address);

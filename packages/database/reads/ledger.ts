@@ -88,8 +88,12 @@ type Text = string | null;
 export type LedgerLine = [
   entryId: string,
   date: string,
-  ...[reference: Text, memo: Text, sourceType: Text, partyId: Text],
-  ...[debit: number, credit: number],
+  reference: Text,
+  memo: Text,
+  sourceType: Text,
+  partyId: Text,
+  debit: number,
+  credit: number,
 ];
 
 /** The sum of some whole numbers. What a number can't hold is refused. */

@@ -55,18 +55,16 @@ export function recommendEntry(
   if (kind === 'transfer' && !isMoved) problems.push('Choose two different cash or bank accounts.');
   if (requiresOnline) problems.push(NEEDS_SERVER);
   return {
-    ...{
-      text,
-      kind,
-      amount: entry.amount ?? null,
-      currency,
-      party,
-      matches,
-      ...sides,
-      debitRole,
-      creditRole,
-      problems,
-    },
+    text,
+    kind,
+    amount: entry.amount ?? null,
+    currency,
+    party,
+    matches,
+    ...sides,
+    debitRole,
+    creditRole,
+    problems,
     narration: entry.narration || text,
     provisional,
     requiresOnline,

@@ -87,11 +87,9 @@ export const PAYROLL = {
         ({ status, outstanding_minor, principal_minor }) => status === 'open' && outstanding_minor === principal_minor,
       )
       .map((advance) => ({
-        ...{
-          id: String(advance.id),
-          no: String(advance.advance_no),
-          name: String(advance.reference ?? advance.advance_no),
-        },
+        id: String(advance.id),
+        no: String(advance.advance_no),
+        name: String(advance.reference ?? advance.advance_no),
         employee: String(advance.employee_name),
         secondary: [advance.employee_name, majorText(call, Number(advance.principal_minor)), advance.advance_date].join(
           ' · ',
