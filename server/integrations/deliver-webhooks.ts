@@ -71,7 +71,7 @@ export function startWebhookPost(
     }
   }
 
-  /** A damaged book keeps the messages of the other businesses from nothing. */
+  /** Looks what has happened in a business. A damaged book holds back none of the messages of the others. */
   function lookForChanges(webhook: Webhook): void {
     try {
       const tenant = businesses.openBusiness(webhook.tenantId);

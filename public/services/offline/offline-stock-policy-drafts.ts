@@ -8,7 +8,7 @@ import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { isDocumentId } from '../values/document-identity.ts';
 import { bookHolds, checkStockBook, isOfflineStockRefusal, stockPolicyMissing } from './offline-stock-policy.ts';
 
-/** A sale or purchase as it was asked for, kept in the book for review. Nothing posts it by itself. */
+/** A stock draft: a sale or purchase as it was asked for, kept in the book for review. Nothing posts it by itself. */
 export interface OfflineStockDraft {
   version: 1;
   path: string;

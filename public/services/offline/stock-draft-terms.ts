@@ -6,7 +6,7 @@ import { documentMoney } from '../values/shell-document-money.ts';
 import { type Body, linesIn, offlineMoney, pickAmount, pickText } from './offline-body-map-values.ts';
 import type { OfflineStockDraft } from './offline-stock-policy-drafts.ts';
 
-/** What a kept sale or purchase asks for, in the names and amounts by which its person knows it. */
+/** What a stock draft asks for, a sale or purchase that was refused for its stock: in the names and amounts that people know. */
 export function draftTerms(book: LocalBook, { body }: Pick<OfflineStockDraft, 'body'>): HTMLElement[] {
   const { tenantId, functionalCurrency } = book.identity;
   const nameIn = (table: 'parties' | 'products', column: string, id: string | undefined) => {
