@@ -66,7 +66,6 @@ export interface AccountDeletion extends SyncMarks {
   was?: AccountHead;
 }
 
-/** A customer or a supplier. */
 /** What all devices know of a customer or supplier. One that isn't read or sent doesn't compile. */
 export interface SharedParty {
   c: string;
@@ -80,6 +79,7 @@ export interface SharedParty {
   clm?: MinorText | null;
 }
 
+/** A customer or a supplier. */
 export interface Party extends SyncMarks, SharedParty {
   /**
    * What is owed by age band, read from the device book (`canonical-projections.ts`). Of one that the book doesn't know, the
@@ -105,7 +105,7 @@ export interface SharedItem {
   k?: StoredDecimal;
   /** 0: zero-rated. */
   t?: 0 | 1;
-  /** It was sold before anybody had entered any stock of it, and may be sold on so. */
+  /** The item was sold before anybody had entered any stock of it, and may be sold on so. */
   neg?: Mark;
 }
 
