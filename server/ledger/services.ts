@@ -1,6 +1,8 @@
 import { insert } from '../../packages/database/insert.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import type { ServiceRow } from '../../public/modules/services/service-row.ts';
+import type { ReadAs } from '../../public/services/answers/answer-reading.ts';
 import { recordChange } from '../business/audit.ts';
 import { listOf } from '../http/list.ts';
 import { refuse } from '../http/refusal.ts';
@@ -76,7 +78,7 @@ function tellService(call: LedgerCall, row: SqlRow) {
     taxable: row.taxable === 1,
     active: true,
     version: Number(row.version),
-  };
+  } satisfies ReadAs<ServiceRow>;
 }
 
 function checkAccounts(call: Call, { revenue_account_id, expense_account_id }: Partial<ServiceTerms>): void {

@@ -57,6 +57,8 @@ const readLine = recordOf(
   UNREADABLE,
 );
 
+export type OrderLine = ReturnType<typeof readLine>;
+
 export function readOrder(order: Fields) {
   const items = readRows(order.items as unknown[], (row) => {
     const line = readLine(row);

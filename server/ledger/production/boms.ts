@@ -2,6 +2,8 @@ import { insert } from '../../../packages/database/insert.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { divRound, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import type { Bom } from '../../../public/modules/manufacturing/bom.ts';
+import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import { recordChange } from '../../business/audit.ts';
 import { listOf } from '../../http/list.ts';
 import { oneOf } from '../../http/read.ts';
@@ -61,19 +63,20 @@ export const BOMS = listOf(
   () => tellBom,
 );
 
-const tellBom = (row: SqlRow) => ({
-  id: String(row.id),
-  code: String(row.code),
-  product_id: String(row.product_id),
-  product_name: row.product_name,
-  version: Number(row.version),
-  status: String(row.status),
-  batch_size: short(row.batch_size_scaled, DECIMALS.batch),
-  yield_factor: short(row.yield_factor_scaled, DECIMALS.yield),
-  scrap_percent: short(row.scrap_percent_scaled, DECIMALS.percent),
-  effective_from: String(row.effective_from),
-  effective_to: row.effective_to === null ? null : String(row.effective_to),
-});
+const tellBom = (row: SqlRow) =>
+  ({
+    id: String(row.id),
+    code: String(row.code),
+    product_id: String(row.product_id),
+    product_name: row.product_name,
+    version: Number(row.version),
+    status: String(row.status),
+    batch_size: short(row.batch_size_scaled, DECIMALS.batch),
+    yield_factor: short(row.yield_factor_scaled, DECIMALS.yield),
+    scrap_percent: short(row.scrap_percent_scaled, DECIMALS.percent),
+    effective_from: String(row.effective_from),
+    effective_to: row.effective_to === null ? null : String(row.effective_to),
+  }) satisfies ReadAs<Bom>;
 
 /** One version with all that it says, and the revision that a change of it names. */
 export function readBom(call: LedgerCall, id: string) {

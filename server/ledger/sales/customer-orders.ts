@@ -3,6 +3,8 @@ import { orderCommitmentLine, orderLineHoldingTax } from '../../../packages/acco
 import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
 import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import type { OrderLine as ReadLine } from '../../../public/modules/sales/order-record.ts';
+import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import { ORDER_WORDS, type OrderWord } from '../../../public/shared/order-states.ts';
 import { reasonOf } from '../../../public/shared/reason-of.ts';
 import { recordChange } from '../../business/audit.ts';
@@ -297,7 +299,7 @@ export function readCustomerOrder(call: LedgerCall, kind: CustomerOrderKind, id:
         line_total: money(line.total_minor),
         // How the goods are taxed, whatever was agreed: an invoice on a later day may have another rate.
         tax_class: findMaster(call, 'product', line.product_id)?.tax_class ?? 'standard',
-      };
+      } satisfies ReadAs<ReadLine>;
     }),
     challans: challansOf(call, id),
     invoices: invoicesOf(call, order),

@@ -1,4 +1,6 @@
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
+import type { WithholdingCertificate } from '../../../public/services/papers/withholding-certificate.ts';
 import { type FilerStatus, isInForce, withheldFrom } from '../../../public/shared/withholding.ts';
 import { readSettings } from '../../business/settings.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -321,10 +323,12 @@ const certificatesOf = (call: LedgerCall, paymentId: string) => followersOf<Cert
 /** Every certificate of a payment as it was issued, the latest first. */
 export function tellCertificates(call: LedgerCall, paymentId: string) {
   const issued = certificatesOf(call, paymentId);
-  return issued.map((certificate) => ({
-    ...tellCertificate(call, certificate),
-    corrected_by: issued.find(({ content }) => content.corrects?.id === certificate.id)?.number ?? null,
-  }));
+  return issued.map(
+    (certificate): ReadAs<Omit<WithholdingCertificate, 'supplier' | 'business'>> => ({
+      ...tellCertificate(call, certificate),
+      corrected_by: issued.find(({ content }) => content.corrects?.id === certificate.id)?.number ?? null,
+    }),
+  );
 }
 
 function tellCertificate(
