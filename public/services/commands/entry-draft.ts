@@ -1,6 +1,8 @@
 import { html, safeHtml } from '../../core/markup.ts';
-import { inMarkup, ownText } from '../../core/phrases.ts';
-import type { AiEntryDraft } from '../../shared/voice-services.ts';
+import { inMarkup, ownText, type Phrase } from '../../core/phrases.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+import type { AiEntryDraft, AiEntryOptions } from '../../shared/voice-services.ts';
+import type { EntryStage } from './entry-face.ts';
 
 interface Kind {
   readonly title: string;
@@ -48,6 +50,56 @@ const KINDS = new Map<string, Kind>([
   ],
 ]);
 
+interface Box {
+  /** The box is there, and the person is still the same. */
+  isOwn(): boolean;
+  showStage(stage: EntryStage): void;
+  /** Without a problem it takes the last one away. */
+  refuse(problem?: Phrase): void;
+}
+
+/** Has the person check a draft that is shown, and goes on with it. */
+export function askToConfirm(
+  area: HTMLElement,
+  draft: AiEntryDraft,
+  { prepare, review }: Pick<AiEntryOptions, 'prepare' | 'review'>,
+  { isOwn, showStage, refuse }: Box,
+): void {
+  const form = document.createElement('div');
+  area.append(form);
+  const accounting = prepare?.(draft, form);
+  area.insertAdjacentHTML('beforeend', (accounting ? '' : partyMarkup(draft)) + confirmMarkup(Boolean(accounting)));
+  const verified = area.querySelector('#aiVerified') as HTMLInputElement;
+  const party = area.querySelector<HTMLSelectElement>('#aiParty');
+  verified.addEventListener('change', () => {
+    refuse();
+    showStage(verified.checked ? 'confirm' : 'review');
+  });
+  party?.addEventListener('change', () => refuse());
+  if (accounting) {
+    // What was checked is what is recorded.
+    form.addEventListener('input', () => {
+      verified.checked = false;
+      showStage('review');
+    });
+  }
+  area.querySelector('[data-ai-confirm]')?.addEventListener('click', async () => {
+    if (!isOwn()) return;
+    if (!verified.checked || party?.value === '') {
+      return refuse('Check the amount and select the correct name before continuing.');
+    }
+    showStage('confirm');
+    refuse();
+    try {
+      if (accounting) return void (await accounting.confirm());
+      if (!review) throw new Error('The transaction form is unavailable.');
+      await review({ ...draft, party_id: party?.value ?? null, amount_verified: true, party_verified: true });
+    } catch (error) {
+      if (isOwn()) refuse(reasonOf(error, 'The transaction form is unavailable.'));
+    }
+  });
+}
+
 /** What the server understood, before the caller's own form. */
 export function draftMarkup(draft: AiEntryDraft): string {
   const { kind, party_name, currency, amount, payment_method, purpose, reference } = draft;
@@ -69,7 +121,7 @@ const directionMarkup = ({ debit, credit }: Kind, amount: string) =>
   </section>`;
 
 /** The choice of the party, where the draft needs one. */
-export function partyMarkup({ kind, party_candidates: candidates }: AiEntryDraft): string {
+function partyMarkup({ kind, party_candidates: candidates }: AiEntryDraft): string {
   if (!KINDS.get(kind)?.hasParty) return '';
   if (!candidates) throw new Error('That wasn’t understood. Say who, how much and what for.');
   const options = candidates.map(
@@ -83,7 +135,7 @@ export function partyMarkup({ kind, party_candidates: candidates }: AiEntryDraft
 
 const NO_MATCH = 'No matching account found. Correct the name in your message and review again.';
 
-export const confirmMarkup = (isFormGiven: boolean): string => html`<label class="check">
+const confirmMarkup = (isFormGiven: boolean): string => html`<label class="check">
     <input type="checkbox" id="aiVerified"> ${inMarkup('I checked the amount and name · رقم اور نام درست ہیں')}
   </label>
   <button type="button" class="btn btn--primary" data-ai-confirm>${inMarkup(

@@ -1,0 +1,99 @@
+import type { Phrase } from '../../core/phrases.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
+import type { AiEntryOptions } from '../../shared/voice-services.ts';
+import type { EntryFace } from './entry-face.ts';
+
+/** The words in the box of an entry, which outlive it: on the page, and where there is a store, on the device. */
+export interface EntryWords {
+  /** Below what is there, never in its place. */
+  add(words: string): void;
+  remember(words: string): void;
+}
+
+interface Box {
+  readonly remembered: { words: string };
+  /** The box is there, and its words are still those of the same person. */
+  isOwn(): boolean;
+  /** Somebody has changed the words. */
+  edited(): void;
+  refuse(problem: Phrase): void;
+}
+
+export function entryWords(
+  { message, previous, suggestion, card }: EntryFace,
+  { draftStore, suggest }: Pick<AiEntryOptions, 'draftStore' | 'suggest'>,
+  { remembered, isOwn, edited, refuse }: Box,
+): EntryWords {
+  /** Rise with each edit, and each time the person turns to the field. */
+  let revision = 0;
+  let focuses = 0;
+
+  function remember(words: string): void {
+    remembered.words = words;
+  }
+
+  /** Once a step: a fast typist would have every letter sealed. */
+  function save(): void {
+    if (!draftStore) return;
+    revision += 1;
+    const mine = revision;
+    const words = message.value;
+    const isNewest = () => isOwn() && revision === mine;
+    queueMicrotask(async () => {
+      if (!isNewest()) return;
+      try {
+        await draftStore.save(words);
+        card?.setAttribute('data-no-draft', '');
+      } catch (error) {
+        if (!isNewest()) return;
+        // Now the words stand nowhere else.
+        card?.removeAttribute('data-no-draft');
+        refuse(['Draft was not saved: {reason}', { reason: reasonOf(error, String(error)) }]);
+      }
+    });
+  }
+
+  async function restore(): Promise<void> {
+    const before = `${revision} ${focuses}`;
+    try {
+      const words = await draftStore?.load();
+      if (!words || !isOwn() || `${revision} ${focuses}` !== before || message.value) return;
+      message.value = words;
+      remember(words);
+      previous.hidden = false;
+      suggest?.(suggestion, words);
+    } catch (error) {
+      if (isOwn()) refuse(reasonOf(error, String(error)));
+    }
+  }
+
+  message.addEventListener('input', () => {
+    revision += 1;
+    suggest?.(suggestion, message.value);
+    save();
+    remember(message.value);
+    previous.hidden = true;
+    edited();
+  });
+  message.addEventListener('focus', () => {
+    focuses += 1;
+  });
+
+  message.value = remembered.words;
+  suggest?.(suggestion, message.value);
+  previous.hidden = !message.value.trim();
+  if (draftStore) {
+    card?.setAttribute('data-no-draft', '');
+    queueMicrotask(restore);
+  }
+
+  return {
+    remember,
+    add(words) {
+      message.value = message.value.trim() ? `${message.value}\n${words}` : words;
+      remember(message.value);
+      suggest?.(suggestion, message.value);
+      save();
+    },
+  };
+}
