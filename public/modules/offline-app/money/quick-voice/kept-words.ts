@@ -1,0 +1,65 @@
+import { type Phrase, tell } from '../../../../core/phrases.ts';
+import { loadVoiceDraft, saveVoiceDraft } from '../../../../services/commands/shell-qv-words.ts';
+import { reasonOf } from '../../../../shared/reason-of.ts';
+import type { Shell } from '../../context.ts';
+import type { VoiceFace } from './face.ts';
+
+/** The words in the sheet, which stay on this device until they are an entry. */
+export interface KeptWords {
+  /** False when it could not. */
+  keep(words: string): Promise<boolean>;
+  /** Writes those of an earlier visit into the box, unless somebody has turned to it meanwhile. */
+  restore(): Promise<void>;
+  /** The person has gone. */
+  forget(): void;
+}
+
+export function keptWords(shell: Shell, face: VoiceFace): KeptWords {
+  const { $ } = shell;
+  /** Rise when the kept words, or those on their way into the box, are overtaken. */
+  let revision = 0;
+  let focuses = 0;
+  face.box?.addEventListener('focus', () => {
+    focuses += 1;
+  });
+
+  return {
+    async keep(words) {
+      revision += 1;
+      const mine = revision;
+      const isOwned = shell.captureWriteView();
+      const tellSaved = (...phrases: Phrase[]) => {
+        if (isOwned() && revision === mine) tell($('#qvSaved'), ...phrases);
+      };
+      try {
+        await saveVoiceDraft(words);
+        if (words.trim()) tellSaved('Draft saved on this device. Nothing posted.');
+        else tellSaved();
+        return true;
+      } catch (error) {
+        tellSaved(['Draft was not saved: {reason}', { reason: reasonOf(error, String(error)) }]);
+        return false;
+      }
+    },
+
+    async restore() {
+      const revisions = () => `${revision} ${focuses}`;
+      const before = revisions();
+      const isOwned = shell.captureWriteView();
+      try {
+        const words = await loadVoiceDraft();
+        if (!words || !isOwned() || revisions() !== before || face.words()) return;
+        face.write(words);
+        tell($('#qvLabel'), 'Recovered instruction — verify saved records before reuse');
+        face.preview();
+      } catch (error) {
+        if (isOwned()) tell($('#qvSaved'), reasonOf(error, String(error)));
+      }
+    },
+
+    forget() {
+      revision += 1;
+      tell($('#qvSaved'));
+    },
+  };
+}
