@@ -5,7 +5,7 @@ import { inMarkup, ownText, type Phrase } from '../../../core/phrases.ts';
 import { accountNameMarkup } from '../../../services/ledger/account-name.ts';
 import { whole } from '../../../services/reports/book-accounts.ts';
 import type { LocalFinancialReport } from '../../../services/reports/canonical-report.ts';
-import type { TrendFigures } from './trends.ts';
+import type { TrendFigures } from './trend-figures.ts';
 
 export interface TrendWords {
   readonly currency: string;
