@@ -1,18 +1,14 @@
 import { keyFigure } from '../../../components/key-figures.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
-import { inMarkup, ownText, type Phrase, say } from '../../../core/phrases.ts';
+import { inMarkup, ownText, type Phrase } from '../../../core/phrases.ts';
 import { write, writeList } from '../../../core/write-list.ts';
-import { statementReference } from '../../../services/papers/party-statement.ts';
-import { partyContext } from '../../../services/parties/party-context.ts';
-import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { listen } from '../../../shared/events.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
-import { codeOf, reasonOf } from '../../../shared/reason-of.ts';
-import type { Uploader } from '../../../shared/uploader.ts';
 import type { Shell } from '../context.ts';
 import type { DailyActions } from './daily-actions.ts';
+import { fillPartyFromServer, recentEntries } from './party-activity.ts';
 import type { DailyParty } from './party-balances.ts';
-import { amountMarkup, bookNoteMarkup, noteMarkup } from './party-markup.ts';
+import { bookNoteMarkup, noteMarkup } from './party-markup.ts';
 
 /**
  * The page of one customer or supplier: what is owed, what can be done, and a place for everything that is kept about them.
@@ -76,13 +72,8 @@ interface PartyView {
   readonly opener: HTMLElement | undefined;
 }
 
-/** So many of the latest entries. */
-const RECENT = 8;
-
-const DUES_UNAVAILABLE = 'What is due shows once this name is uploaded.';
-
 export function installPartyPage(shell: Shell): PartyPageFunctions {
-  const { $, S, DAILY_STATE, DAILY_ACTIONS_STATE: ACTIONS, PARTY_PARTS_STATE: PARTS, dailyButton } = shell;
+  const { $, S, DAILY_STATE, DAILY_ACTIONS_STATE: ACTIONS, PARTY_PARTS_STATE: PARTS } = shell;
   let view: PartyView | undefined;
 
   // What stands in place of the page has an entry of its own in the browser's history: Back leads to the page.
@@ -165,18 +156,16 @@ export function installPartyPage(shell: Shell): PartyPageFunctions {
     );
     drawBalances(open);
     write($('[data-party-source]'), bookNoteMarkup(shell));
-    writeList($('[data-party-actions=""]'), actionsOf(open));
-    writeList($('[data-party-activity]'), recentEntries(open));
+    writeList($('[data-party-actions=""]'), actionsOf(shell, open));
+    writeList($('[data-party-activity]'), recentEntries(shell, open));
     for (const [id, part] of partsOf(open)) {
       const buttons = part.actions(open).flatMap((button) => (button ? button.markup : []));
       writeList($(`[data-party-actions="${id}"]`), buttons);
       const place = $(`#${id}`);
       if (place?.hasChildNodes()) part.redraw?.(place, open);
     }
-    void fillFromServer(open);
+    void fillPartyFromServer(shell, open, () => drawBalances(open));
   }
-
-  // What is owed
 
   function drawBalances(open: DailyParty): void {
     const { isSupplier, party } = open;
@@ -192,139 +181,6 @@ export function installPartyPage(shell: Shell): PartyPageFunctions {
   function limitOf({ clm }: DailyParty['party']): string | TrustedMarkup {
     if (clm === null) return inMarkup('Not set');
     return clm === undefined ? inMarkup('Unavailable') : `${S.cur} ${shell.dailyMinorDisplay(clm)}`;
-  }
-
-  async function fillFromServer(open: DailyParty): Promise<void> {
-    const { party, isSupplier } = open;
-    const [dues, latest] = [$('#dailyPartyDues'), $('#dailyPartyLatest')];
-    if (!isOnServer(party)) {
-      if (dues) dues.innerHTML = noteMarkup(DUES_UNAVAILABLE);
-      if (latest) latest.innerHTML = noteMarkup('Connect and sync to load recent activity');
-      return;
-    }
-    const filled = [
-      shell.fillFromServer(dues, {
-        offline: 'Connect and sync to load due dates',
-        loading: 'Loading from server…',
-        failed: 'Due dates unavailable',
-        read: (server) => shell.readDues(server, isSupplier),
-        draw({ rows }, host) {
-          const row = rows.find(({ id }) => id === party.uid);
-          const figures = row
-            ? [
-                keyFigure('Overdue', documentMoney.amount(row.overdue)),
-                keyFigure('Due today', documentMoney.amount(row.due_today)),
-                keyFigure(
-                  'Earliest due date',
-                  row.oldest_due_date ? shell.dailyDate(row.oldest_due_date) : inMarkup('No dated open document'),
-                ),
-              ].join('')
-            : '';
-          host.innerHTML = figures
-            ? `<div class="kpis">${figures}</div>`
-            : noteMarkup('No bill with a date · something else may be owed');
-        },
-      }),
-      shell.fillFromServer(latest, {
-        offline: 'Connect and sync to load recent activity',
-        loading: 'Loading from server…',
-        failed: 'Recent activity unavailable',
-        read: (server) => readLatest(server, party.uid, isSupplier),
-        draw(lines, host) {
-          host.innerHTML = lines.join('');
-        },
-      }),
-    ];
-    await filled[0];
-    if (shell.dailyParty()?.party === party) drawBalances(open);
-  }
-
-  /** The last document and the last payment. One of them may fail. */
-  function readLatest(server: Uploader, uid: string, isSupplier: boolean): Promise<string[]> {
-    const id = encodeURIComponent(uid);
-    const of = `/${isSupplier ? 'suppliers' : 'customers'}/${id}`;
-    const trade = isSupplier
-      ? ({ purchase: `${of}/purchases?page=1`, bill: `/bills?partyId=${id}` } as const)
-      : ({ sale: `${of}/sales?page=1`, invoice: `/invoices?partyId=${id}` } as const);
-    const reads = [
-      [isSupplier ? 'Last purchase' : 'Last sale', trade],
-      ['Last payment', { payment: `${of}/payments` }],
-    ] as const;
-    const lastOf = async (paths: object) => {
-      const found = await Promise.all(
-        Object.entries(paths).map(async ([kind, path]) => {
-          try {
-            return partyContext.latest(await server.get(path), uid, kind as Parameters<typeof partyContext.latest>[2]);
-          } catch (error) {
-            // A business without purchasing has no bills.
-            if (codeOf(error) === 'MODULE_NOT_ENABLED') return null;
-            throw error;
-          }
-        }),
-      );
-      return found.reduce((last, one) => (last && one && one.date > last.date ? one : (last ?? one)));
-    };
-    return Promise.all(
-      reads.map(async ([title, paths]) => {
-        const line = (text: TrustedMarkup | string, end: TrustedMarkup | string = '') =>
-          html`<div class="daily-row"><span class="daily-grow"><b>${inMarkup(title)}</b><small>${text}</small></span>${end}</div>`;
-        try {
-          const last = await lastOf(paths);
-          if (!last) return line(inMarkup('No records in the latest activity'));
-          const { reference, date, amount, currency, status } = last;
-          const what = safeHtml(html`${ownText(reference)} · ${shell.dailyDate(date)} · ${inMarkup(status)}`);
-          return line(what, amountMarkup(`${currency} ${documentMoney.amount(amount)}`));
-        } catch (error) {
-          return line(say(['Unavailable: {reason}', { reason: say(reasonOf(error)) }]));
-        }
-      }),
-    );
-  }
-
-  // What can be done, and what was done
-
-  function actionsOf(open: DailyParty): string[] {
-    const { key, isSupplier, party } = open;
-    const may = shell.dailyMayCreate;
-    const purchase = shell.moduleIsEnabled('purchasing')
-      ? (['New purchase', 'supplier-order', key] as const)
-      : (['New purchase', 'go', 'billsserver'] as const);
-    const buttons = isSupplier
-      ? [may('pay') && (['Pay supplier', 'form', 'pay'] as const), may('purchase') && purchase]
-      : [
-          may('rcpt') && (['Receive money', 'form', 'rcpt'] as const),
-          may('sale') && (['New sale', 'sale-party', key] as const),
-          ['Remind', 'remind', key] as const,
-        ];
-    const kind = isSupplier ? 'supplier' : 'customer';
-    const edit = html`<button type="button" class="btn" data-edit="${kind}" data-code="${party.c}">${inMarkup('Edit')}</button>`;
-    const others = [
-      ...buttons,
-      shell.dailyDialable(party.p) && (['Call', 'call', key] as const),
-      isOnServer(party) && (['Notes', 'party-notes', key] as const),
-      ['Share balance', 'share', key] as const,
-      ['Statement', 'statement', key] as const,
-    ].flatMap((button) => (button && button[1] in ACTIONS ? dailyButton(button[0], button[1], button[2]).markup : []));
-    return [...others, edit];
-  }
-
-  function recentEntries({ party, isSupplier }: DailyParty): string[] {
-    if (shell.bookExtent() === 'none') return [noteMarkup('Activity unavailable until the book opens.')];
-    const lines = isOnServer(party) ? shell.canonicalRead().partyStatement(party.uid) : [];
-    if (lines.length === 0) return [noteMarkup('No posted entries for this party yet.')];
-    return lines
-      .slice(-RECENT)
-      .reverse()
-      .map(({ reference, date, debitMinor, creditMinor, balanceMinor }) => {
-        const balance = shell.dailyMinorDisplay(isSupplier ? -balanceMinor : balanceMinor);
-        const [side, minor] = creditMinor === 0 ? (['Debit', debitMinor] as const) : (['Credit', creditMinor] as const);
-        // Else what is owed altogether looks like the amount of this one document.
-        const moved = safeHtml(html`${inMarkup(side)} <bdi>${shell.dailyMinorDisplay(minor)}</bdi>`);
-        return html`<div class="daily-row">
-          <span class="daily-grow"><b>${reference ? ownText(statementReference(reference)) : inMarkup('Journal')}</b><small>${shell.dailyDate(date)} · ${moved}</small></span>
-          <span><small>${inMarkup('Balance')}</small> ${amountMarkup(balance)}</span>
-        </div>`;
-      });
   }
 
   Object.assign(ACTIONS, { party: leaveView } satisfies DailyActions);
@@ -355,4 +211,31 @@ export function installPartyPage(shell: Shell): PartyPageFunctions {
       return null;
     },
   };
+}
+
+/** What can be done for a customer or supplier. */
+function actionsOf(shell: Shell, open: DailyParty): string[] {
+  const { DAILY_ACTIONS_STATE: ACTIONS, dailyButton } = shell;
+  const { key, isSupplier, party } = open;
+  const may = shell.dailyMayCreate;
+  const purchase = shell.moduleIsEnabled('purchasing')
+    ? (['New purchase', 'supplier-order', key] as const)
+    : (['New purchase', 'go', 'billsserver'] as const);
+  const buttons = isSupplier
+    ? [may('pay') && (['Pay supplier', 'form', 'pay'] as const), may('purchase') && purchase]
+    : [
+        may('rcpt') && (['Receive money', 'form', 'rcpt'] as const),
+        may('sale') && (['New sale', 'sale-party', key] as const),
+        ['Remind', 'remind', key] as const,
+      ];
+  const kind = isSupplier ? 'supplier' : 'customer';
+  const edit = html`<button type="button" class="btn" data-edit="${kind}" data-code="${party.c}">${inMarkup('Edit')}</button>`;
+  const others = [
+    ...buttons,
+    shell.dailyDialable(party.p) && (['Call', 'call', key] as const),
+    isOnServer(party) && (['Notes', 'party-notes', key] as const),
+    ['Share balance', 'share', key] as const,
+    ['Statement', 'statement', key] as const,
+  ].flatMap((button) => (button && button[1] in ACTIONS ? dailyButton(button[0], button[1], button[2]).markup : []));
+  return [...others, edit];
 }

@@ -13,7 +13,8 @@ import {
 } from '../../../services/papers/board-pack-paper.ts';
 import type { BoardPack } from '../../../services/reports/board-pack.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
-import type { BoardPackParties, BoardPackState } from './board-pack-page.ts';
+import type { BoardPackParties } from './board-pack-figures.ts';
+import type { BoardPackState } from './board-pack-page.ts';
 
 /** How the page writes what isn't a phrase. */
 export interface BoardPackWording {

@@ -2,21 +2,14 @@ import { calendarShift, monthDays } from '../../../../packages/shared/calendar-d
 import { monthIn } from '../../../core/messages.ts';
 import type { Phrase } from '../../../core/phrases.ts';
 import { write, writeList } from '../../../core/write-list.ts';
-import { readyBook, UPDATING } from '../../../services/book/whole-book.ts';
-import { bookCashCodes } from '../../../services/ledger/cash-codes.ts';
 import { BP_PAGES } from '../../../services/papers/board-pack-paper.ts';
-import {
-  type CollectionReport,
-  everyBalance,
-  readCollectionReport,
-} from '../../../services/parties/collection-report.ts';
-import { type BoardPack, boardPack } from '../../../services/reports/board-pack.ts';
-import { panelRead, type Settled, settled } from '../../../services/reports/panel-read.ts';
-import { isCostOfSales } from '../../../shared/expense-breakdown.ts';
+import type { BoardPack } from '../../../services/reports/board-pack.ts';
+import { panelRead, type Settled } from '../../../services/reports/panel-read.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { onRelease } from '../../../shared/release-events.ts';
 import { bookRead } from '../book/book-read.ts';
 import type { Shell } from '../context.ts';
+import { type BoardPackParties, daysOf, readBoardPack, readBoardPackParties, remarksOn } from './board-pack-figures.ts';
 import { navigation, pageMarkup } from './board-pack-markup.ts';
 
 /** A month for the owners or the board: seven pages on the screen, shared as one PDF. */
@@ -28,11 +21,6 @@ export interface BoardPackFunctions {
 
 declare module '../context.ts' {
   interface ShellFunctions extends BoardPackFunctions {}
-}
-
-export interface BoardPackParties {
-  readonly customers: Settled<CollectionReport>;
-  readonly suppliers: Settled<CollectionReport>;
 }
 
 export interface BoardPackState {
@@ -47,16 +35,11 @@ export interface BoardPackState {
   readonly note: string;
 }
 
-const CONTROLS: Readonly<Record<string, string>> = {
-  1100: 'Accounts Receivable',
-  1200: 'Inventory',
-  2000: 'Accounts Payable',
-};
 /** A finger that moves less has only touched. */
 const SWIPE_PX = 50;
 
 export function installBoardPackPage(shell: Shell): BoardPackFunctions {
-  const { $, D, S, platform, DIRECTOR_STATE } = shell;
+  const { $, S, platform } = shell;
   let month: string | undefined;
   let index = 0;
   let pack: Settled<BoardPack> | undefined;
@@ -82,43 +65,17 @@ export function installBoardPackPage(shell: Shell): BoardPackFunctions {
     place: '#bpBody',
     isShown,
     about: () => [shownMonth()],
-    async read(rest) {
-      if (readyBook(shell.canonicalRead()).isPartial) throw new Error(UPDATING);
-      const { start: from, end: to } = daysOf(shownMonth());
-      const before = daysOf(monthBefore());
-      const report = shell.canonicalRead().financialReport({ from, to });
-      if (report.currency !== S.cur) throw new Error('This book is in another currency');
-      await rest();
-      const previous = shell.canonicalRead().financialReport({ from: before.start, to: before.end });
-      await rest();
-      const cashCodes = bookCashCodes(D);
-      const flow = shell.canonicalRead().cashFlow({ cashCodes, from, to });
-      return boardPack.build({ report, previous, flow, subtype: (code) => subtypeOf(code, cashCodes) });
-    },
+    read: (rest) => readBoardPack(shell, { month: shownMonth(), before: monthBefore() }, rest),
     tell(outcome) {
       pack = outcome;
       draw();
     },
   });
 
-  /** Accounts that came from the server may have no sub-class. */
-  function subtypeOf(code: string, cashCodes: readonly string[]): string {
-    const group = shell.acctOf(code)?.s;
-    if (cashCodes.includes(code)) return 'Bank & Cash';
-    if (isCostOfSales({ code, group })) return 'Cost of Sales';
-    return group || CONTROLS[code] || '';
-  }
-
   const server = panelRead<BoardPackParties>(platform, {
     isShown: () => isShown() && shell.ledgerAvailable(),
     owner: () => businessOwner(() => [S.cur]),
-    async ask() {
-      const [customers, suppliers] = await Promise.all([
-        settled(() => readParties('/reports/collections', false)),
-        settled(() => readParties('/reports/supplier-collections', true)),
-      ]);
-      return { customers, suppliers };
-    },
+    ask: () => readBoardPackParties(shell),
     tell(outcome) {
       if (!outcome.ok) return;
       parties = outcome.value;
@@ -126,49 +83,11 @@ export function installBoardPackPage(shell: Shell): BoardPackFunctions {
     },
   });
 
-  /** Each with its whole balance: the board sees rows that come to their total. */
-  async function readParties(path: string, isSupplier: boolean): Promise<CollectionReport> {
-    const report = readCollectionReport(await globalThis.ZarlenUploader?.get(path), S.cur, isSupplier);
-    const parties = everyBalance(report, isSupplier ? D.suppliers : D.customers);
-    const rows = parties.filter(({ balance }) => shell.dailySortMinor(balance) !== 0n);
-    return { ...report, rows: rows.map(({ balance, ...party }) => ({ ...party, total: balance })) };
-  }
-
-  /** What the figures say by themselves. */
-  function remarks(): Phrase[] {
-    const shown = pack?.ok ? pack.value : undefined;
-    const said: Phrase[] = [];
-    if (shown && !shown.bs.balanced) {
-      said.push(
-        'The balance sheet does not balance: assets differ from liabilities plus equity. Check the books before sharing.',
-      );
-    }
-    if (shown && !shown.checks.cashMatchesBalanceSheet) {
-      said.push('Cash on the cash page differs from cash on the balance sheet.');
-    }
-    const change = shown?.summary.netChange ?? null;
-    if (change !== null) {
-      const way = change < 0 ? 'down' : 'up';
-      said.push([`Net profit ${way} {percent}% on the month before.`, { percent: String(Math.abs(change)) }]);
-    }
-    const srv = DIRECTOR_STATE.directorLast?.srv;
-    if (srv?.state === 'ready') {
-      if (srv.reconciled.ok && shell.hasScreen('recon')) {
-        const latest = srv.reconciled.value.at(-1);
-        said.push(latest ? ['Bank last reconciled to {date}.', { date: latest }] : 'No bank reconciliation recorded.');
-      }
-      if (srv.budget.ok && srv.budget.value.accounts > 0) {
-        said.push(['Budgets are set for {count} account(s) this month.', { count: srv.budget.value.accounts }]);
-      }
-    }
-    return [...said, 'Figures from this phone’s book; sync pending work before sharing.'];
-  }
-
   const stateNow = (): BoardPackState => ({
     month: shownMonth(),
     pack,
     parties: shell.ledgerAvailable() ? parties : null,
-    remarks: remarks(),
+    remarks: remarksOn(shell, pack?.ok ? pack.value : undefined),
     note: notes.get(shownMonth()) ?? '',
   });
 
@@ -260,25 +179,7 @@ export function installBoardPackPage(shell: Shell): BoardPackFunctions {
     else show(Number(bpGo));
   });
 
-  let touchedAt: number | undefined;
-  body?.addEventListener(
-    'touchstart',
-    ({ target, touches }) => {
-      const isWriting = target instanceof Element && target.closest('textarea') !== null;
-      touchedAt = isWriting ? undefined : touches[0]?.clientX;
-    },
-    { passive: true },
-  );
-  body?.addEventListener(
-    'touchend',
-    ({ changedTouches }) => {
-      const moved = (changedTouches[0]?.clientX ?? 0) - (touchedAt ?? Number.NaN);
-      if (!(Math.abs(moved) > SWIPE_PX)) return;
-      const isForward = moved > 0 === (document.documentElement.dir === 'rtl');
-      show(index + (isForward ? 1 : -1));
-    },
-    { passive: true },
-  );
+  if (body) onSwipe(body, (step) => show(index + step));
 
   return {
     renderBoardPack,
@@ -288,8 +189,25 @@ export function installBoardPackPage(shell: Shell): BoardPackFunctions {
   };
 }
 
-function daysOf(month: string): { readonly start: string; readonly end: string } {
-  const days = monthDays(month);
-  if (!days) throw new Error(`${month} is no month`);
-  return days;
+/** Tells of a finger that goes on to the next page (1) or back to the last one (-1). */
+function onSwipe(body: HTMLElement, tell: (step: 1 | -1) => void): void {
+  let touchedAt: number | undefined;
+  body.addEventListener(
+    'touchstart',
+    ({ target, touches }) => {
+      const isWriting = target instanceof Element && target.closest('textarea') !== null;
+      touchedAt = isWriting ? undefined : touches[0]?.clientX;
+    },
+    { passive: true },
+  );
+  body.addEventListener(
+    'touchend',
+    ({ changedTouches }) => {
+      const moved = (changedTouches[0]?.clientX ?? 0) - (touchedAt ?? Number.NaN);
+      if (!(Math.abs(moved) > SWIPE_PX)) return;
+      const isForward = moved > 0 === (document.documentElement.dir === 'rtl');
+      tell(isForward ? 1 : -1);
+    },
+    { passive: true },
+  );
 }
