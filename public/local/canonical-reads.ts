@@ -59,7 +59,7 @@ export interface CanonicalReader {
   goodsSold(): GoodsSold;
   /** How much came in with a purchase, all goods together, in ten-thousandths. Fails while the book has none of them. */
   goodsReceived(purchaseId: string): number;
-  /** How much of each product was there when the book began, by id in ten-thousandths. */
+  /** How much of each product was counted first, by id in ten-thousandths. What was sold before is an opening after that one. */
   openedStock(): Map<string, bigint>;
   /** By id. Who was never posted to isn't in it. */
   owedToSuppliers(): Map<string, bigint>;
@@ -324,7 +324,7 @@ const RECEIVED = `
   FROM purchase_items WHERE tenant_id = ? AND purchase_id = ?`;
 
 const OPENED_STOCK = `
-  SELECT product_id AS id, CAST(SUM(qty_delta_scaled) AS TEXT) AS quantity FROM stock_movements
+  SELECT product_id AS id, CAST(qty_delta_scaled AS TEXT) AS quantity, MIN(rowid) FROM stock_movements
   WHERE tenant_id = ? AND movement_type = 'opening_stock' GROUP BY product_id`;
 
 const LINES_OF_ENTRY = `

@@ -12,6 +12,7 @@ import {
   type ImportKind,
   type Kept,
   leftOut,
+  type Rename,
   readAmount,
   refuseRow,
 } from './kind.ts';
@@ -56,7 +57,7 @@ const QUANTITY = /^\d+(?:\.\d{1,4}0*)?$/;
 const PERCENT = /^(\d+(?:\.\d*)?)\s*%?$/;
 
 function itemFile(ground: ImportGround): ImportFile {
-  const { D, normName, importMoneyText } = ground;
+  const { D, importMoneyText } = ground;
   const codes = codeKeeper('sku');
   const rows: ItemRow[] = [];
   let openingsLeft = 0;
@@ -199,64 +200,64 @@ function itemFile(ground: ImportGround): ImportFile {
       );
     },
 
-    async match() {
-      const live = D.items.filter(({ arch }) => !arch);
-      const byCode = new Map(live.map((item) => [item.c, item]));
-      const byOldCode = new Map(D.items.map((item) => [item.c, item]));
-      // Two items of one name are two items, also when their list comes again. An archived one is meant last.
-      const byName = new Map<string, StockItem[]>();
-      for (const item of [...live, ...D.items.filter(({ arch }) => arch)])
-        byName.set(normName(item.n), [...(byName.get(normName(item.n)) ?? []), item]);
-      const taken = new Set([
-        ...byOldCode.keys(),
-        ...rows.filter(({ isCodeless }) => !isCodeless).map(({ sku }) => sku),
-      ]);
-      const byId = new Map(D.items.map((item) => [item.uid, item]));
-      const repeats = countRepeats();
-      await Promise.all(
-        rows.map(async (row) => {
-          if (!row.isCodeless) return;
-          const terms = [ground.business, 'items', normName(row.name)];
-          row.id = await stableId(...terms, repeats(...terms));
-        }),
-      );
-      const found = new Set<StockItem>();
-      const find = (row: ItemRow, item: StockItem | undefined) => {
-        if (!item || found.has(item)) return;
-        Object.assign(row, { item, sku: item.c });
-        found.add(item);
-      };
-      for (const row of rows) {
-        if (row.isCodeless) continue;
-        const old = byOldCode.get(row.sku);
-        find(row, byCode.get(row.sku) ?? (old && !isOtherItem(row.sku, old.n, row.name) ? old : undefined));
-      }
-      for (const row of rows) {
-        if (row.isCodeless || row.item || byOldCode.has(row.sku)) continue;
-        const terms = { itemOf: (code: string) => byCode.get(code), nameOf: ({ n }: StockItem) => n };
-        find(row, itemWithZeros({ code: row.sku, name: row.name }, terms));
-      }
-      const codeless = rows.filter(({ isCodeless }) => isCodeless);
-      const settle = (itemOf: (row: ItemRow) => StockItem | undefined) => {
-        for (const row of codeless) if (!row.item) find(row, itemOf(row));
-      };
-      const named = ({ name }: ItemRow) => byName.get(normName(name))?.filter((item) => !found.has(item)) ?? [];
-      // Whatever an item was called before, its name now belongs to it alone.
-      settle((row) => named(row).find(({ uid }) => uid === row.id));
-      settle((row) => named(row).find(({ arch }) => !arch));
-      settle(({ id }) => byId.get(id));
-      settle((row) => named(row)[0]);
-      for (const row of codeless) {
-        if (!row.item) row.sku = nextFree(row.sku, taken);
-        else if (normName(row.item.n) !== normName(row.name)) row.name = row.item.n;
-        // The item that had this name stands for another row, and mustn't be overwritten.
-        if (!row.item && byId.has(row.id)) row.id = '';
-      }
-      return rows.flatMap(({ item, name }) =>
-        item && !item.arch && normName(item.n) !== normName(name) ? [{ from: item.n, to: name }] : [],
-      );
-    },
+    match: () => matchItems(rows, ground),
   };
+}
+
+/** Finds for which item each row stands: by its code, else by its name. Gives those that get another name. */
+async function matchItems(rows: readonly ItemRow[], { D, business, normName }: ImportGround): Promise<Rename[]> {
+  const live = D.items.filter(({ arch }) => !arch);
+  const byCode = new Map(live.map((item) => [item.c, item]));
+  const byOldCode = new Map(D.items.map((item) => [item.c, item]));
+  // Two items of one name are two items, also when their list comes again. An archived one is meant last.
+  const byName = new Map<string, StockItem[]>();
+  for (const item of [...live, ...D.items.filter(({ arch }) => arch)])
+    byName.set(normName(item.n), [...(byName.get(normName(item.n)) ?? []), item]);
+  const taken = new Set([...byOldCode.keys(), ...rows.filter(({ isCodeless }) => !isCodeless).map(({ sku }) => sku)]);
+  const byId = new Map(D.items.map((item) => [item.uid, item]));
+  const repeats = countRepeats();
+  await Promise.all(
+    rows.map(async (row) => {
+      if (!row.isCodeless) return;
+      const terms = [business, 'items', normName(row.name)];
+      row.id = await stableId(...terms, repeats(...terms));
+    }),
+  );
+  const found = new Set<StockItem>();
+  const find = (row: ItemRow, item: StockItem | undefined) => {
+    if (!item || found.has(item)) return;
+    Object.assign(row, { item, sku: item.c });
+    found.add(item);
+  };
+  for (const row of rows) {
+    if (row.isCodeless) continue;
+    const old = byOldCode.get(row.sku);
+    find(row, byCode.get(row.sku) ?? (old && !isOtherItem(row.sku, old.n, row.name) ? old : undefined));
+  }
+  for (const row of rows) {
+    if (row.isCodeless || row.item || byOldCode.has(row.sku)) continue;
+    const terms = { itemOf: (code: string) => byCode.get(code), nameOf: ({ n }: StockItem) => n };
+    find(row, itemWithZeros({ code: row.sku, name: row.name }, terms));
+  }
+  const codeless = rows.filter(({ isCodeless }) => isCodeless);
+  const settle = (itemOf: (row: ItemRow) => StockItem | undefined) => {
+    for (const row of codeless) if (!row.item) find(row, itemOf(row));
+  };
+  const named = ({ name }: ItemRow) => byName.get(normName(name))?.filter((item) => !found.has(item)) ?? [];
+  // Whatever an item was called before, its name now belongs to it alone.
+  settle((row) => named(row).find(({ uid }) => uid === row.id));
+  settle((row) => named(row).find(({ arch }) => !arch));
+  settle(({ id }) => byId.get(id));
+  settle((row) => named(row)[0]);
+  for (const row of codeless) {
+    if (!row.item) row.sku = nextFree(row.sku, taken);
+    else if (normName(row.item.n) !== normName(row.name)) row.name = row.item.n;
+    // The item that had this name stands for another row, and mustn't be overwritten.
+    if (!row.item && byId.has(row.id)) row.id = '';
+  }
+  return rows.flatMap(({ item, name }) =>
+    item && !item.arch && normName(item.n) !== normName(name) ? [{ from: item.n, to: name }] : [],
+  );
 }
 
 /** A new opening quantity moves what is on hand by as much: some may have been sold since. */
