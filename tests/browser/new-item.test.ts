@@ -73,3 +73,22 @@ test('what nobody has entered is sold by its name and price, once, also offline 
   await office.locator('#posGrid').getByRole('button', { name: 'Add Chai' }).click();
   await sell(office);
 });
+
+test('a list that comes after the first sales shows what was counted, on every device', async ({ shop }) => {
+  const till = await openTill(shop, { width: 360 });
+  await enter(till, 'Chai', '50');
+  await sell(till);
+  await expect.poll(() => sales(shop), UPLOAD).toEqual(['50.00']);
+  const office = await openTill(shop);
+  const shelf = (page: Page) => page.evaluate(() => globalThis.D?.items.map(({ n, s }) => [n, Number(s)]));
+  await expect.poll(() => shelf(office), UPLOAD).toEqual([['Chai', -1]]);
+
+  await till.evaluate(() => ZarlenOpeningBooks?.go?.('settings'));
+  const [picker] = await Promise.all([till.waitForEvent('filechooser'), till.locator('[data-imp="items"]').click()]);
+  const file = 'Item Name,Qty,Cost,Rate\nChai,50,30,50';
+  await picker.setFiles({ name: 'goods.csv', mimeType: 'text/csv', buffer: Buffer.from(file) });
+  await till.getByRole('button', { name: 'Import 1 row' }).click();
+  await till.locator('#toast', { hasText: '0 added, 1 changed' }).waitFor();
+  for (const page of [till, office]) await expect.poll(() => shelf(page), UPLOAD).toEqual([['Chai', 50]]);
+  expect(await goods(shop)).toEqual([['Chai', '50', '50.00']]);
+});

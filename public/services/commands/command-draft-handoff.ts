@@ -24,9 +24,9 @@ const NOT_AGAIN =
   'This may be saved already. Look on its list and under Pending submissions before you say or write it again.';
 const EXPIRED = 'This command draft expired. Re-enter the instruction in the current business.';
 
-/** Those of this page, by their review, with the session for which they are there. */
+/** The drafts that this page has handed over, by their review, with the session for which they are there. */
 const handed = new Map<string, { readonly handoff: Handoff; readonly lease: DocumentLease }>();
-/** Of these the person knows that they are done. */
+/** The reviews of which the person knows that they are done. */
 const told = new Set<string>();
 let isBound = false;
 
@@ -115,7 +115,7 @@ const isUnderWay = async (id: string) => {
   return state !== 'prepared';
 };
 
-/** It led to a record. */
+/** Whether a review led to a record. */
 export const isSaved = ({ state, record_ids }: Readonly<Record<string, unknown>>) =>
   state === 'saved' && Object.keys(fieldsOf(record_ids)).length > 0;
 

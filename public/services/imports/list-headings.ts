@@ -9,7 +9,7 @@ const headings = <Field extends string>(names: Readonly<Record<Field, string>>):
     Object.entries<string>(names).map(([field, list]) => [field, list.split(', ').map(folded)]),
   ) as unknown as Headings<Field>;
 
-/** As forms and templates call them, as other programs do, and as shops write them themselves. */
+/** The columns of a list of goods as forms and templates call them, as other programs do, and as shops write them themselves. */
 export const GOODS = headings({
   name: 'name, item name, product name, product, item, products, items, narration, description, item description, particulars, article, نام, آئٹم کا نام, چیز کا نام, آئٹم, چیز, پروڈکٹ, اشیاء, سامان, تفصیل',
   sku: 'sku, code, item code, product code, item no, کوڈ',

@@ -33,7 +33,7 @@ export interface ProductCsv {
   warnings: CsvProblem[];
   /** How many products the file has below its headings, right or wrong. */
   records: number;
-  /** There is stock, and no column that says what it cost. */
+  /** Whether there is stock, and no column that says what it cost. */
   isUnvalued: boolean;
 }
 

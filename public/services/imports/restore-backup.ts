@@ -21,11 +21,11 @@ export interface BackupCheck {
 export interface BackupHead {
   readonly tenantId: string | undefined;
   readonly rows: string | undefined;
-  /** It has its checksum, which comes last. */
+  /** Whether the backup has its checksum, which comes last. */
   readonly isWhole: boolean;
 }
 
-/** So far it does, in bytes. */
+/** How many bytes of a backup say what it is. */
 const HEAD = 64 * 1024;
 
 /** Nothing of a file that is no JSON. It isn't read whole: the books of years are longer than a text can be. */
@@ -91,7 +91,7 @@ const UNCERTAIN =
 const UNCERTAIN_FOR_STAFF =
   'No answer came, so the backup may have been restored or not. Open the pages again and compare the figures before anybody records anything.';
 
-/** By backup: the generation of the books that a restore without an answer set out to replace. */
+/** The generation of the books that a restore without an answer set out to replace, by its backup. */
 const unanswered = new WeakMap<Blob, number>();
 
 /**

@@ -29,7 +29,7 @@ export const LEDGER_NAMES = new RegExp(
   ].join('|')})\\b`,
 );
 
-/** So many rows, and half of all, must speak for it: one odd name proves nothing. */
+/** How many rows, beside half of all, must look like accounts: one odd name proves nothing. */
 const FEWEST = 3;
 export const isMost = (count: number, all: number) => count >= FEWEST && count * 2 >= all;
 

@@ -41,7 +41,7 @@ const OPENING_EQUITY = '3900';
 const REASON_MS = 8_000;
 const CLOSED =
   'Opening balances are posted with the date of today, and {period} is closed. Reopen that period, then import this file again.';
-/** So many reasons fit into one message. */
+/** How many reasons fit into one message. */
 const SHOWN = 3;
 
 interface ReadRow {

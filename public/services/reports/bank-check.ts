@@ -14,7 +14,7 @@ export interface BankCheck {
 }
 
 interface Panel {
-  /** It is open, and still that of this person and business. */
+  /** The panel is open, and still that of this person and business. */
   isLive(): boolean;
   day(): string;
 }

@@ -7,13 +7,13 @@ import type { ReportNeeds } from './report.ts';
 /** An account with what the book holds of it, in minor units on the side on which the account grows. */
 export interface BookAccount {
   readonly code: string;
-  /** As it is shown. */
+  /** The name as it is shown. */
   readonly name: string;
   readonly kind: AccountClass;
   /** The sub-class, under which the chart groups it. */
   readonly group: string;
   readonly balance: bigint;
-  /** The same without what the business brought into its book. */
+  /** The balance without what the business brought into its book. */
   readonly earned: bigint;
   /** How often it was posted to. */
   readonly lines: number;
@@ -70,7 +70,7 @@ export function bookAccounts({ read, heads, day: to }: Pick<ReportNeeds, 'read' 
     });
 }
 
-/** Its balance grows on the debit side. */
+/** Whether accounts of this kind grow on the debit side. */
 export const isDebitKind = (kind: AccountClass): boolean => kind === 'asset' || kind === 'expense';
 
 export const totalOf = (accounts: readonly BookAccount[], figure: 'balance' | 'earned'): bigint =>

@@ -20,11 +20,11 @@ import { amountMinor } from '../values/financial-summary.ts';
 export interface PayrollAttention {
   /** Posted runs with wages that should have been paid. */
   due: number;
-  /** The same, to be paid later. */
+  /** Posted runs with wages that are to be paid later. */
   upcoming: number;
-  /** Calculated, but in no account yet. */
+  /** Runs that are calculated, but in no account yet. */
   unposted: number;
-  /** Of the latest runs; there may be older ones. */
+  /** How many of the latest runs were looked at; there may be older ones. */
   examined: number;
 }
 
@@ -74,7 +74,7 @@ export function readPayrollAttention(source: unknown, through: string): PayrollA
   return found;
 }
 
-/** Of a whole calendar month. */
+/** What the tax report of a whole calendar month says that somebody should look at. */
 export function readTaxAttention(source: unknown, currency: string, month: string): TaxAttention {
   const scope = monthOf(month);
   const report = record(source);

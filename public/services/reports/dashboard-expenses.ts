@@ -11,7 +11,7 @@ import { bindExpenseCard, type ExpenseCard } from './expense-sheet.ts';
 export interface DashboardExpenses {
   /** The breakdown as it came, or a refusal: what doesn't add up to the last paisa is never shown in part. */
   read(value: unknown, currency: string): ExpenseBreakdown;
-  /** Of the device's own book through a day. `groupOf`: the group of an account in the chart, by its code. */
+  /** The expenses in the device's own book through a day. `groupOf`: the group of an account in the chart, by its code. */
   local(
     reader: Pick<CanonicalReader, 'financialReport'>,
     currency: string,

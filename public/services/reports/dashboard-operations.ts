@@ -138,7 +138,7 @@ export function mountDashboardOperations(host: HTMLElement, needs: OperationNeed
   </div>`;
   const end = new AbortController();
   const { signal } = end;
-  /** Of each, only the latest question may draw. */
+  /** The latest question of each part: only that one may draw. */
   const asked = new Map<string, object>();
   let hadInventory = hasInventory();
 

@@ -48,9 +48,9 @@ interface Question {
   readonly currency: string;
   /** YYYY-MM. */
   readonly month: string;
-  /** As they were known before. */
+  /** The settings of the business as they were known before. */
   readonly settings: Fields | null | undefined;
-  /** There is a screen on which bank accounts are reconciled. */
+  /** Whether there is a screen on which bank accounts are reconciled. */
   readonly canReconcile: boolean;
 }
 
@@ -99,7 +99,7 @@ export async function askDirectorSources({
   };
 }
 
-/** Those that nobody has reviewed. The day alone is what earlier releases kept of a review. */
+/** The large entries that nobody has reviewed. The day alone is what earlier releases kept of a review. */
 export function unreviewed(entries: readonly LargeEntry[], settings: Fields | null | undefined): LargeEntry[] {
   const { director_large_reviewed_to: seen, director_large_reviewed_at: day = '' } = settings ?? {};
   return entries.filter(({ posted_at, entry_date }) => (seen ? posted_at > String(seen) : entry_date > String(day)));

@@ -25,7 +25,7 @@ export interface ExpenseCard {
   day(): string;
   /** Whether the server's ledger can be read. */
   online(): boolean;
-  /** Of the device book; fails while there is none. */
+  /** Reads the device book; fails while there is none. */
   reader(): Pick<CanonicalReader, 'financialReport' | 'accountLedgerByCode'>;
   /** Under what the chart has an account, by its code. */
   groupOf?(code: string): unknown;

@@ -10,7 +10,7 @@ import { accountNameMarkup } from '../ledger/account-name.ts';
 
 /** How much of what was earned was spent. A bar is drawn only where the figures can be compared; otherwise the words say why not. */
 export interface Comparison {
-  /** Of the whole bar, in per cent. */
+  /** How much of the bar is filled, in per cent. */
   readonly fill: number;
   /** What the bar says to whoever doesn't see it. */
   readonly bar: Phrase;

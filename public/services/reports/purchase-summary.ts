@@ -35,7 +35,7 @@ export const purchaseSummary: ReportMaker = (needs) => {
   const bills = D.bills.filter(isLive);
   const all: Bought = { count: 0, value: 0n };
   const bySupplier = new Map<Party, Bought>();
-  /** Of suppliers whom this device hasn't heard of yet. */
+  /** What was bought of suppliers whom this device hasn't heard of yet. */
   const others = new Map<string, Bought>();
   const forCash: Bought = { count: 0, value: 0n };
   for (const bill of bills) {

@@ -4,7 +4,7 @@ export interface ReportCard {
   readonly n: string;
   readonly d: string;
   readonly g: ReportGroup;
-  /** Its icon, by name. */
+  /** The icon of the report, by name. */
   readonly i: string;
   /** Only for a business that keeps stock, or that manufactures. */
   readonly inv?: 1;

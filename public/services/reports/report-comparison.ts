@@ -43,7 +43,7 @@ export interface ComparisonRow {
   current: string | null;
   previous: string | null;
   variance: string | null;
-  /** As "-33.33%"; null where there is nothing to compare with. */
+  /** The change as "-33.33%"; null where there is nothing to compare with. */
   percent: string | null;
 }
 

@@ -56,7 +56,7 @@ export const NONE = '—';
 /** The scope of what has no period. */
 export const allDates = ({ day }: Pick<ReportNeeds, 'day'>): string => say(['All dates · as at {day}', { day }]);
 
-/** The same for what was sold by its documents: whoever compares it with the ledger must know what makes the difference. */
+/** The scope of sales by their documents: whoever compares them with the ledger must know what makes the difference. */
 export const allSalesDates = (needs: Pick<ReportNeeds, 'D' | 'day'>): string =>
   hasReturns(needs) ? `${allDates(needs)} · ${say('before returns')}` : allDates(needs);
 
@@ -81,7 +81,7 @@ export const warning = (...c: Cells): ReportRow => ({ c, k: 'warn' });
 /** A row of thousands: nobody waits for cells that nobody looks at. */
 export const lateRow = (write: () => Cells, led?: string): ReportRow => new LateRow(write, 0, led);
 
-/** So many of them, each written by its place: a ledger of years has more than a hundred thousand. */
+/** Rows that are each written by their place once somebody looks: a ledger of years has more than a hundred thousand. */
 export const lateRows = (count: number, write: (at: number) => Cells): ReportRow[] =>
   Array.from({ length: count }, (_, at) => new LateRow(write, at));
 

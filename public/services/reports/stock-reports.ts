@@ -156,7 +156,7 @@ export const stockMovement: ReportMaker = (needs) => {
   };
 };
 
-/** By the reorder level of each item, as the dashboard has it, or without the server by one level for all. */
+/** What to order, by the reorder level of each item, as the dashboard has it, or without the server by one level for all. */
 export const reorderList: ReportMaker = ({ D, lowStock }) => {
   const cols = columns('Item', 'On hand*', 'Reorder at*', 'Suggest*', 'Supplier');
   const low = lowStock

@@ -31,7 +31,7 @@ export interface DailyGuardFunctions {
    * the connection.
    */
   dailyReadGuard(host: Element, allowOfflineDraft?: boolean): () => boolean;
-  /** The same for a write of the page's own: it outlives what is written, its own notice too. */
+  /** Gives a check as `dailyReadGuard` does, for a write of the page's own: it outlives what is written, its own notice too. */
   dailyWriteGuard(host: Element, allowOfflineDraft?: boolean): () => boolean;
 
   tenantGeneration(): number;

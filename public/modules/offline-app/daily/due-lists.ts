@@ -138,7 +138,7 @@ export function installDueLists(shell: Shell): DueListFunctions {
 
   const settingsOf = ({ filter, sort }: Side) => ({ filter: STATE[filter[1]], sort: STATE[sort[1]] });
 
-  /** Those of the filter, in the order that was chosen. */
+  /** Whom the filter lets through, in the order that was chosen. */
   function rowsOf(side: Side, report: CollectionReport): OwingParty[] {
     const { filter, sort } = settingsOf(side);
     const rows = everyBalance(report, side.isSupplier ? D.suppliers : D.customers);

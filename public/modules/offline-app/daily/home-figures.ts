@@ -49,7 +49,7 @@ export async function readHomeFigures(shell: Shell, signal: AbortSignal): Promis
 export const salesToday = (shell: Shell): bigint =>
   documentMoney.whole(shell.canonicalRead().salesOn(shell.isoToday()));
 
-/** As Profit & Loss has it. */
+/** The profit or loss of today, as Profit & Loss has it. */
 export function earnedToday(shell: Shell): bigint {
   const today = shell.isoToday();
   return BigInt(shell.canonicalRead().financialReport({ from: today, to: today }).netMinor);
@@ -60,7 +60,7 @@ const drawers = () =>
 
 export interface MoneyHeld {
   readonly code: string;
-  /** Of an account that has left the chart. */
+  /** The name of an account that has left the chart. */
   readonly name: string | undefined;
   readonly balance: bigint;
 }

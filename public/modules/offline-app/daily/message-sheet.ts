@@ -40,7 +40,7 @@ export interface ShareReviewItem {
   readonly phone?: string | null;
   /** Tells the person from others of that name. */
   readonly knownBy?: Party;
-  /** Of a customer whose reminder may be scheduled: the server's id. */
+  /** The server's id of a customer whose reminder may be scheduled. */
   readonly partyId?: string;
   /** For how much a reminder asks. */
   amount?: string;

@@ -24,7 +24,7 @@ interface Way {
   /** The page that it opens, or what the action takes. */
   readonly value: string;
   readonly action?: string;
-  /** For whom may begin this. */
+  /** Shown to whoever may create such a record. */
   readonly creates?: string;
   readonly module?: string;
   readonly for?: ByRole;

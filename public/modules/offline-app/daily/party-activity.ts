@@ -12,7 +12,7 @@ import type { Shell } from '../context.ts';
 import type { DailyParty } from './party-balances.ts';
 import { amountMarkup, noteMarkup } from './party-markup.ts';
 
-/** So many of the latest entries. */
+/** How many of the latest entries are shown. */
 const RECENT = 8;
 
 /** The latest entries in the device's book, each with what was owed after it. */

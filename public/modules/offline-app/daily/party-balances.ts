@@ -16,7 +16,7 @@ export interface PartyBalanceFunctions {
   dailyParties(isSupplier: boolean): DailyParty[];
   /** What a customer owes the business, or what it owes a supplier. */
   dailyBalance(party: DailyParty): PartyBalance;
-  /** The same by the device's own book, as exact text, for a message. Fails where the book can't say it, or lacks anything. */
+  /** What is owed by the device's own book, as exact text, for a message. Fails where the book can't say it, or lacks anything. */
   deviceBalance(party: DailyParty): string;
   /** Who owes what and since when, read by the server. From then on `dailyBalance` knows it too. */
   readDues(server: Uploader, isSupplier: boolean): Promise<CollectionReport>;
@@ -30,7 +30,7 @@ export interface DailyParty {
 }
 
 export interface PartyBalance {
-  /** As people read it, without the currency. Undefined while nobody can say it: no zero takes its place. */
+  /** What is owed as people read it, without the currency. Undefined while nobody can say it: no zero takes its place. */
   readonly amount?: string;
   /** Who owes whom, or why there is no amount. */
   readonly word: Phrase;
@@ -54,7 +54,7 @@ type Book = Pick<CanonicalReader, 'partyBalance' | 'partyStatement'>;
 interface Sources {
   /** The device's book, where it can be trusted. */
   readonly book: Book | undefined;
-  /** It lacks the latest of the server. */
+  /** The book lacks the latest of the server. */
   readonly isPartial: boolean;
   readonly server: ReadonlyMap<boolean, ServerBalances | 'failed'>;
 }

@@ -12,7 +12,7 @@ import type { ReviewSheet } from './message-sheet.ts';
 /** What the business writes down about a customer or supplier. The server keeps it, and several people edit it. */
 interface NotesReview {
   readonly sheet: ReviewSheet;
-  /** As the server has them now. */
+  /** Reads the notes as the server has them now. */
   read(): Promise<string>;
   write(notes: string): Promise<string>;
   /** What the person has seen of them. */

@@ -49,7 +49,7 @@ export function installPaymentRequests(shell: Shell): Record<string, never> {
     });
   }
 
-  /** They stand below the invoice from which one was asked for. */
+  /** Brings the requests into sight, which stand below the invoice from which one was asked for. */
   async function showSaved(open: PartyPlace): Promise<void> {
     await dailyLoadPaymentRequests(open);
     open.host.scrollIntoView({ block: 'nearest' });

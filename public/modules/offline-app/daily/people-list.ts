@@ -15,7 +15,7 @@ const FEW = 8;
 
 interface PeopleOptions<Row> {
   markupOf(row: Row): string;
-  /** By what somebody is searched. */
+  /** The text by which somebody is searched. */
   textOf(row: Row): string;
   /** What is said when there is nobody. */
   readonly none: Phrase;

@@ -20,7 +20,7 @@ const OFFLINE = 'Connect and sign in to manage quotations.';
 /** Offers to a customer, on the customer's page. Only the server keeps them. */
 export function installQuotations(shell: Shell): Record<string, never> {
   const { platform, DAILY_ACTIONS_STATE: ACTIONS, dailyButton } = shell;
-  /** Those on the page, by their ids. */
+  /** The offers on the page, by their ids. */
   let listed = new Map<string, Quotation>();
 
   const openPlace = () => shell.dailyRequestContext(PLACE, OFFLINE);

@@ -19,7 +19,7 @@ const WAYS = { whatsapp: 'WhatsApp', sms: 'SMS', share: 'Share', copy: 'Copy' } 
 
 export function installReminderQueue(shell: Shell) {
   const { S, dailyButton, DAILY_ACTIONS_STATE: ACTIONS } = shell;
-  /** Those that were shown last. */
+  /** The reminders that were shown last. */
   let kept: readonly Reminder[] = [];
   const cancelling = new Set<string>();
 

@@ -64,7 +64,7 @@ export function installReminderReview(shell: Shell): ReminderReviewFunctions {
     body.firstElementChild?.insertAdjacentHTML('afterend', notes.filter(Boolean).join(''));
   }
 
-  /** Those who owe something, in the order of the report. Who owes only what was brought forward has no row there. */
+  /** Customers who owe something, in the order of the report. Who owes only what was brought forward has no row there. */
   function itemsOf(asked: ReadonlySet<string>, report: CollectionReport, settings: PaymentSettings | null) {
     const customers = new Map(shell.dailyParties(false).map(({ party }) => [party.uid, party]));
     const language = customerLanguage(shell.platform);

@@ -23,7 +23,7 @@ export interface SimpleHome {
   showStanding(standing: SyncPresentation): void;
 }
 
-/** Of the pages of a trade, the first. The others are under "More". */
+/** How many pages of a trade have a tile, from the first on. The others are under "More". */
 const TRADE_TILES = 2;
 
 /** Nothing stands for a figure that is being read, or that nobody can say. */

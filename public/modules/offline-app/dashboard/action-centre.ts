@@ -34,7 +34,7 @@ interface Sources {
   readonly corrections: number;
 }
 
-/** Of each side; who has settled these sees the next ones. */
+/** The most doubles that are shown of customers, and of suppliers; who has settled these sees the next ones. */
 const MOST_DOUBLES = 5;
 
 const SIDES = [

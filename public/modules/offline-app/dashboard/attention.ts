@@ -203,7 +203,7 @@ const undatedOf = ({ customers, suppliers }: Sources): Alert[] =>
     ),
   ].filter((alert) => alert.count > 0);
 
-/** Those that have something to say. */
+/** The lines of the sources that have something to say. */
 function alertsOf({ customers, suppliers, stock }: Sources): Alert[] {
   return [
     counted(count(customers, 'overdue'), ['overdue customer', 'overdue customers'], 'collections'),

@@ -26,9 +26,9 @@ declare module '../context.ts' {
   interface ShellFunctions extends BriefingFunctions {}
 }
 
-/** So long an answer serves whoever comes by. */
+/** How long an answer of the server serves whoever opens the dashboard. */
 const FRESH_MS = 120_000;
-/** Before it nobody kept books here: who types a year passes through 0002, 0020 and 0202. */
+/** The first day that can be asked for. Who types a year passes through 0002, 0020 and 0202. */
 const EARLIEST = '1900-01-01';
 
 const isLanguage = (code: unknown): code is BriefingLanguage => Object.hasOwn(BRIEFING_LANGUAGES, String(code));

@@ -16,7 +16,7 @@ import type { DeviceFigures } from './ledger-warnings.ts';
 /** The cards of the dashboard, and its table of cash and bank. */
 export interface DashboardCards {
   draw(read: Figures): void;
-  /** Those of all time, from what the device and the ledger have said. */
+  /** Draws the figures of all time, from what the device and the ledger have said. */
   drawTotals(read: Figures): void;
   drawSpent(breakdown: ExpenseBreakdown): void;
 }
@@ -58,7 +58,7 @@ export function dashboardCards(shell: Shell): DashboardCards {
     drawTotals(read);
   }
 
-  /** As the accounts have it, and so the simple home. */
+  /** What is owed, as the accounts have it, and so the simple home. */
   function drawOwed(read: Figures): void {
     const parties = known(read.owed);
     card('kpiDeb', D.customers.some(hasUnpostedBalance) ? undefined : parties?.toReceive);
@@ -97,7 +97,7 @@ export function dashboardCards(shell: Shell): DashboardCards {
     ];
   }
 
-  /** Of the device; the ledger's take their place once it holds all that this device has posted. */
+  /** Draws the figures of the device. Those of the ledger take their place once it holds all that this device has posted. */
   function drawTotals(read: Figures): void {
     const own = known(read.expenses);
     const said = shell.ledgerFigures();

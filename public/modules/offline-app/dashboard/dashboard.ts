@@ -78,7 +78,7 @@ export function installDashboard(shell: Shell): DashboardFunctions {
     shell.drawRest('dashboard');
   }
 
-  /** Its answers would hold up the cards of a phone, which come first. */
+  /** The answers of the server would hold up the cards of a phone, which come first. */
   function askForDashboard(): void {
     book.afterwards(() => {
       shell.renderAttentionNow();

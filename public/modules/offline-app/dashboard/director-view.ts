@@ -45,7 +45,7 @@ declare module '../context.ts' {
   }
 }
 
-/** So long an answer serves while the dashboard is drawn again and again. */
+/** How long an answer of the server serves while the dashboard is drawn again and again. */
 const DIRECTOR_REUSE_MS = 60_000;
 
 export function installDirectorView(shell: Shell): DirectorViewFunctions {

@@ -12,7 +12,7 @@ export interface Days {
 /** What the trends of the dashboard show of some days, all from the device's book. */
 export interface TrendFigures {
   readonly range: Days;
-  /** As many days, right before. */
+  /** As many days as the range has, right before it. */
   readonly before: Days;
   readonly days: readonly { readonly date: string; readonly incoming: bigint; readonly outgoing: bigint }[];
   readonly incoming: bigint;
@@ -21,13 +21,13 @@ export interface TrendFigures {
   readonly closing: bigint;
   readonly summary: LocalFinancialReport;
   readonly previous: LocalFinancialReport;
-  /** Of the month so far, unless the person has chosen days. */
+  /** The report of the month so far, unless the person has chosen days. */
   readonly expenses: LocalFinancialReport;
 }
 
 interface Asked {
   readonly range: Days;
-  /** Those of the expenses may be others. */
+  /** The days whose expenses are shown, which may be others. */
   readonly expenseRange: Days;
   readonly currency: string;
   readonly cashCodes: readonly string[];

@@ -56,7 +56,7 @@ export function installTrends(shell: Shell): TrendFunctions {
     const today = shell.isoToday();
     return chosen ?? { from: calendarShift(today, -6), to: today };
   };
-  /** Of the month so far, unless the person has chosen days. */
+  /** Expenses are those of the month so far, unless the person has chosen days. */
   const expenseDays = (range: Days): Days => (chosen ? range : { from: `${range.to.slice(0, 7)}-01`, to: range.to });
 
   const book = bookRead<TrendFigures>(shell, {
@@ -95,7 +95,7 @@ export function installTrends(shell: Shell): TrendFunctions {
     book.ask();
   }
 
-  /** They stand at the foot of the page and add up much of the book: only who scrolls there waits for them. */
+  /** The trends stand at the foot of the page and add up much of the book: only who scrolls there waits for them. */
   function watch(): void {
     const place = $('#dashCharts');
     if (!place) return;

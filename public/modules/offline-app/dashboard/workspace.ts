@@ -28,7 +28,7 @@ export function installDashboardWorkspace(shell: Shell): DashboardWorkspaceFunct
   const bar = $('.dash-workspace');
   const foldOf = (id: string) => $<HTMLDetailsElement>(`#${id}`);
 
-  /** As the browser last said it. To ask would have it lay out the page before that is drawn, and once more after. */
+  /** The width of the page as the browser last said it. To ask would have it lay out the page twice. */
   let room = 0;
 
   function composeDashboard(): void {

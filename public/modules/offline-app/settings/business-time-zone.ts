@@ -5,7 +5,7 @@ import { administers } from '../../../shared/roles.ts';
 import type { Shell } from '../context.ts';
 
 export interface BusinessTimeZoneFunctions {
-  /** Beside that of the phone in hand, which the browser takes long to find: only where somebody looks. */
+  /** Shows the time zone of the business beside that of the phone, which takes long to find: only where somebody looks. */
   showTimeZone(): void;
 }
 

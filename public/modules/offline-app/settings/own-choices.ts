@@ -26,7 +26,7 @@ type Choices = Readonly<Record<string, string>>;
 
 interface Kept {
   readonly own: Choices;
-  /** As the server last said it: what differs is still to be sent. */
+  /** The choices as the server last said them: what differs is still to be sent. */
   readonly known: Choices;
 }
 

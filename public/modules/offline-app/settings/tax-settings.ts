@@ -20,7 +20,7 @@ export function installTaxSettings(shell: Shell): TaxSettingsFunctions {
   });
   const field = $<HTMLInputElement>('#gstCustom');
   const frame = $('#gstCustomWrap');
-  /** The same rate typed again is a choice too: it takes the price mode that was switched since. */
+  /** A rate that is typed again, unchanged, is a choice too: it takes the price mode that was switched since. */
   let wasTyped = false;
 
   /** A new rule would have to be reviewed, though nothing changes. */

@@ -23,9 +23,9 @@ export interface TaxStateFunctions {
    * no single rule covers the day: nothing can be sold then.
    */
   taxOf(item: Pick<StockItem, 't'>, day?: string): ItemTax;
-  /** By what that is decided now. */
+  /** The rules by which items are taxed now. */
   taxRules(): TaxRules;
-  /** The same as a percentage of today, for labels and forms. Where no rule says it, the rate that is set on this device. */
+  /** An item's tax of today as a percentage, for labels and forms. Where no rule says it, the rate that is set on this device. */
   rateFor(item: Pick<StockItem, 't'>): number;
   /** The standard percentage that the server applies today; null while nobody knows. */
   serverStdRate(): number | null;
@@ -44,7 +44,7 @@ export interface TaxStateFunctions {
   countryGstRates(): number[];
   /** Reads the tax rules from the server; undefined when it can't start. */
   learnServerTaxRate(): Promise<unknown> | undefined;
-  /** The same after a change that makes what is being read out of date. */
+  /** Reads the tax rules after a change that makes what is being read out of date. */
   learnTaxAfresh(): void;
   retryTaxLearn(): void;
 }

@@ -48,7 +48,7 @@ interface ItemRow {
   readonly quantity: bigint | undefined;
   readonly taxClass: 0 | 1 | undefined;
   item: StockItem | undefined;
-  /** Of the item that the row begins. By it, one without a code is known again after it was given another name. */
+  /** The id of the item that the row begins. By it, one without a code is known again after it was given another name. */
   id: string;
 }
 
@@ -110,7 +110,7 @@ function itemFile(ground: ImportGround): ImportFile {
     return 'created';
   }
 
-  /** By the device book, where there is one: the list that brought the items may come again. */
+  /** What was counted of an item by the device book, where there is one: the list that brought it may come again. */
   function openedWith({ uid = '' }: StockItem): bigint | undefined {
     const book = globalThis.__ZarlenCanonicalRead;
     opened ??= (book?.available?.() && book.openedStock()) || new Map();

@@ -18,7 +18,7 @@ export interface ImportKind {
   readonly bodyKey: 'rows' | 'products';
   /** What else its columns may be called. */
   readonly headings?: Headings<string>;
-  /** Those of them that lists may have, and that aren't read here. */
+  /** Columns that lists may have, and that aren't read here. */
   readonly unread?: readonly string[];
   /** Why such a list isn't taken at all, by its own headings. */
   refusal?(rows: readonly (readonly string[])[]): Phrase | undefined;
@@ -53,7 +53,7 @@ export interface Rename {
 
 /** A row that has been read. */
 export interface ImportRow {
-  /** It holds a figure that only the server can post, so the server gets the whole file. */
+  /** Whether it holds a figure that only the server can post, so the server gets the whole file. */
   readonly needsServer: boolean;
   /** The row as the server gets it. */
   toRequest(): object;

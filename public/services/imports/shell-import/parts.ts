@@ -16,7 +16,7 @@ export interface ImportReply {
 }
 
 export interface RefusedRow {
-  /** Its number among the rows that were sent, or in the file; null when the server doesn't say. */
+  /** The number of the row among those that were sent, or in the file; null when the server doesn't say. */
   readonly row: number | null;
   readonly error: string;
   /** Whom or what the row is about. */

@@ -14,10 +14,10 @@ import {
 
 /** Why a file can't be imported, and its row. */
 export interface FileProblem {
-  /** As the person counts it; null where the problem is that of no single row, or says itself which one it is. */
+  /** The row as the person counts it; null where the problem is that of no single row, or says itself which one it is. */
   readonly row: number | null;
   readonly error: string;
-  /** The same for all rows that are wrong in the same way; `at` is then the row's number in any case. */
+  /** One word for all rows that are wrong in the same way; `at` is then the row's number in any case. */
   readonly kind?: string;
   readonly at?: number;
 }
@@ -27,7 +27,7 @@ export type ReadFile =
   | {
       readonly file: ImportFile;
       readonly rows: readonly ImportRow[];
-      /** The same rows as the person typed them. */
+      /** The rows as the person typed them. */
       readonly typed: readonly CsvRow[];
       readonly renames: readonly Rename[];
     };
