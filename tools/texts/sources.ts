@@ -6,7 +6,7 @@ import { type Area, BUILT_IN, CODES, type Code, type Row } from './table.ts';
  * else, above all the shell.
  */
 const URDU_AND_ARABIC = new RegExp(
-  '^(public/(modules|services|shared)|server/ledger|server/routes)/(' +
+  '^(public/(modules|services(/answers)?|shared)|server/ledger|server/routes)/(' +
     'pharmacy|restaurant|rental|workshop|projects|jobs|services/(workflow-review|service-record)|consolidation|compliance|budget|reconciliation|bank-import|' +
     'bank-matching|calendar|conflicts|business-controls|statement-?notes|instructions|banking/' +
     ')',
