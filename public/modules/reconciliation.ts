@@ -57,11 +57,9 @@ export const reconciliationPage = definePage(async (page) => {
   const asked = params.get('tab');
   const banks = readBanks(await page.get('/bank-accounts'));
   root.innerHTML = pageMarkup(banks, statementDate, REPORTS.has(asked) ? 'report' : asked);
-  const [select, date, balance] = [
-    part<HTMLSelectElement>(root, '#recBankSelect'),
-    part<HTMLInputElement>(root, '#recStmtDate'),
-    part<HTMLInputElement>(root, '#recStmtBalance'),
-  ];
+  const select = part<HTMLSelectElement>(root, '#recBankSelect');
+  const date = part<HTMLInputElement>(root, '#recStmtDate');
+  const balance = part<HTMLInputElement>(root, '#recStmtBalance');
   const named = params.get('bank_account_id');
   if (named && !banks.some(({ id }) => id === named)) {
     select.value = '';

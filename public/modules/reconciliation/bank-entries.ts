@@ -59,7 +59,8 @@ export function openBankEntry(
     },
     request(typed) {
       const text = (name: string) => String(typed.get(name) ?? '').trim();
-      const [date, size] = [text('date'), typedNumber(text('amount'))];
+      const date = text('date');
+      const size = typedNumber(text('amount'));
       if (!isPositiveDecimal(size)) throw new WrongField('amount', refusal);
       const amount = checked('amount', () => bankAmount(size, bank.currency, date, true));
       const body = { id: newDocumentId(), type, bank_account_id: bank.id, amount, date, memo: text('memo') };

@@ -46,7 +46,8 @@ export function renderClearedVsOutstandingReport(page: Place, host: HTMLElement)
 
   async function draw(): Promise<void> {
     newest += 1;
-    const [own, asked] = [newest, scope];
+    const own = newest;
+    const asked = scope;
     const isWanted = () => own === newest && host.isConnected && page.active();
     shown = undefined;
     if (!host.hasChildNodes()) tell(host, 'Loading…');
@@ -82,7 +83,8 @@ export function renderClearedVsOutstandingReport(page: Place, host: HTMLElement)
   function serveFilters(form: HTMLFormElement): void {
     const ask = () => {
       const typed = new FormData(form);
-      const [from, to] = [String(typed.get('from')), String(typed.get('to'))];
+      const from = String(typed.get('from'));
+      const to = String(typed.get('to'));
       const now = fiscalToday();
       scope = { currency: String(typed.get('currency')), from: from || `${now.slice(0, 7)}-01`, to: to || now };
       void draw();
@@ -113,7 +115,8 @@ function drawReport(
     plainMinor(row[side], currency, 'Bank money must be exact decimal text') > 0n;
   const cleared = lines.filter((row) => row.cleared);
   const outstanding = lines.filter((row) => !row.cleared);
-  const [cheques, deposits] = [outstanding.filter(moves('out')), outstanding.filter(moves('in'))];
+  const cheques = outstanding.filter(moves('out'));
+  const deposits = outstanding.filter(moves('in'));
   const done = registerTotals(cleared, currency);
   const pending = { out: registerTotals(cheques, currency).out, in: registerTotals(deposits, currency).in };
   const variance = bankDifference(pending.in, pending.out, currency);

@@ -149,7 +149,8 @@ const ACTIONS: Readonly<Record<BudgetPlanDraft['action'], (version: Version) => 
       </div>`,
       request(fields) {
         const typed = (field: string) => String(fields.get(field) ?? '').trim();
-        const [period_start, period_end] = [typed('period_start'), typed('period_end')];
+        const period_start = typed('period_start');
+        const period_end = typed('period_end');
         if (!typed('name') || !period_start || !period_end || period_start > period_end) {
           throw new WrongField(
             typed('name') ? 'period_end' : 'name',

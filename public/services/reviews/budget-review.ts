@@ -65,7 +65,9 @@ export async function reviewBudget(
         key: 'administration-',
         endsWithRefusal: false,
         async request(fields) {
-          const [account_id, period, notes] = ['account_id', 'period', 'notes'].map((name) => String(fields.get(name)));
+          const account_id = String(fields.get('account_id'));
+          const period = String(fields.get('period'));
+          const notes = String(fields.get('notes'));
           if (!monthDays(period) || !nameOf(account_id)) {
             throw new WrongField('period', 'Choose the expense account and the month.');
           }

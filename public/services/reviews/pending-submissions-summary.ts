@@ -47,7 +47,9 @@ export function summaryOf({ path, body, created }: Summarized): SummaryText[][] 
   const fields = isRecord(body) ? body : {};
   const amount = AMOUNTS.map((name) => fields[name]).find(isDecimal);
   const items = Array.isArray(fields.items) ? fields.items.length : 0;
-  const [id, title] = [fields.id, fields.title].map((text) => (typeof text === 'string' ? text : ''));
+  const text = (name: string) => (typeof fields[name] === 'string' ? fields[name] : '');
+  const id = text('id');
+  const title = text('title');
   return [
     [word(kindOf(path))],
     title ? [value(title)] : [],

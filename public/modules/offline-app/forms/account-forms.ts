@@ -87,7 +87,8 @@ export function installAccountForms(shell: Shell): object {
     },
   });
 
-  const [title, subtitle] = ['Account', 'Open an account to rename or delete it.'];
+  const title = 'Account';
+  const subtitle = 'Open an account to rename or delete it.';
   const NO_HEAD: AccountHead = { c: '', n: '', k: 'asset', s: '', b: 0 };
 
   FORMS.accountEdit = fieldForm(shell, {

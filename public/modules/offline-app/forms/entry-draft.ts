@@ -57,7 +57,8 @@ const LONGEST_DROP_MS = 2_000;
 
 export function installEntryDraft(shell: Shell): EntryDraftFunctions {
   const { $, D, S, FORMS_STATE: FORMS, platform } = shell;
-  const [sheet, body] = [$('#formSheet'), $('#formBody')];
+  const sheet = $('#formSheet');
+  const body = $('#formBody');
   let form: { kind: FormKind; edited: object | undefined } | undefined;
   let draft: EntryDraft | undefined;
   /** The entry of the last visit, until the person goes on with it or gives it up. */
@@ -174,7 +175,9 @@ export function installEntryDraft(shell: Shell): EntryDraftFunctions {
 
   function release(): void {
     keeper.release();
-    form = draft = left = undefined;
+    form = undefined;
+    draft = undefined;
+    left = undefined;
     isRead = false;
     hideOffer();
   }

@@ -52,7 +52,8 @@ export type NewDocument = Omit<UnsettledDocument, 'of' | 'currency' | 'uncertain
  * What was sent stays in the book until its outcome is known, also when the form is closed, the page reloaded or the person
  * signs out: until then the form shows it, locked, and can only send the very same.
  */
-export function serverDocuments(shell: Shell, { number, amount, date, texts }: ServerDocumentKind) {
+export function serverDocuments(shell: Shell, kind: ServerDocumentKind) {
+  const { number, texts } = kind;
   const { $, $$, D, S, platform } = shell;
   const records = new Map<string, ReviewRecord<UnsettledDocument>>();
   const sentHere = new WeakSet<UnsettledDocument>();
@@ -140,7 +141,7 @@ export function serverDocuments(shell: Shell, { number, amount, date, texts }: S
         return answer;
       },
       accepts(answer, sent) {
-        proof = { sent, minor: amountOf(answer as Answer, sent) };
+        proof = { sent, minor: amountOf(kind, answer as Answer, sent) };
         return true;
       },
       unconfirmed: texts.unconfirmed,
@@ -149,7 +150,7 @@ export function serverDocuments(shell: Shell, { number, amount, date, texts }: S
     if (result.end === 'saved') {
       const answer = result.answer as Answer;
       if (!proof) return null;
-      if (answer.replayed === false) moveStock(proof.sent.moves);
+      if (answer.replayed === false) moveStock(shell, proof.sent.moves);
       return { ...proof, answer, number: String(answer[number]), isShown: isShown() };
     }
     const prefix = result.end === 'approval' ? '' : `${say(texts.failed)} `;
@@ -159,29 +160,6 @@ export function serverDocuments(shell: Shell, { number, amount, date, texts }: S
     const isOver = result.end === 'approval' || (held !== null && result.end === 'refused');
     if (isOver && isShown()) shell.closeSheets();
     return null;
-  }
-
-  /** The amount that the server posted. Fails with a sentence where the answer doesn't prove that it was this very document. */
-  function amountOf(answer: Answer, { body, currency }: Pick<UnsettledDocument, 'body' | 'currency'>): bigint {
-    const { id, currency: told = currency } = answer;
-    const money = globalThis.Money;
-    const isProof = id === body.id && String(answer[number] ?? '').trim() && typeof answer[amount] === 'string';
-    if (!isProof || (told !== null && told !== currency) || !money) throw new Error(say(texts.unconfirmed));
-    const day = String(body[date]);
-    if (money.currencyExponent(currency, day) !== money.currencyExponent(currency)) {
-      throw new Error(say(texts.badCurrency));
-    }
-    const minor = documentMoney.major(answer[amount], money, currency, day);
-    if (minor < 0n) throw new Error(say(texts.badAmount));
-    return minor;
-  }
-
-  function moveStock(moves: readonly StockMove[]): void {
-    for (const { c, s, q } of moves) {
-      const item = shell.item(c);
-      if (!item || s === undefined || item.s !== s) continue;
-      item.s = documentMoney.quantityText(documentMoney.signedQuantity(s) + documentMoney.signedQuantity(q));
-    }
   }
 
   return {
@@ -201,6 +179,34 @@ export function serverDocuments(shell: Shell, { number, amount, date, texts }: S
     },
     send,
   };
+}
+
+/** The amount that the server posted. Fails with a sentence where the answer doesn't prove that it was this very document. */
+function amountOf(
+  { number, amount, date, texts }: ServerDocumentKind,
+  answer: Answer,
+  { body, currency }: Pick<UnsettledDocument, 'body' | 'currency'>,
+): bigint {
+  const { id, currency: told = currency } = answer;
+  const money = globalThis.Money;
+  const isProof = id === body.id && String(answer[number] ?? '').trim() && typeof answer[amount] === 'string';
+  if (!isProof || (told !== null && told !== currency) || !money) throw new Error(say(texts.unconfirmed));
+  const day = String(body[date]);
+  if (money.currencyExponent(currency, day) !== money.currencyExponent(currency)) {
+    throw new Error(say(texts.badCurrency));
+  }
+  const minor = documentMoney.major(answer[amount], money, currency, day);
+  if (minor < 0n) throw new Error(say(texts.badAmount));
+  return minor;
+}
+
+/** Changes the stock in the lists of this device, where nothing newer has come since the document was sent. */
+function moveStock(shell: Shell, moves: readonly StockMove[]): void {
+  for (const { c, s, q } of moves) {
+    const item = shell.item(c);
+    if (!item || s === undefined || item.s !== s) continue;
+    item.s = documentMoney.quantityText(documentMoney.signedQuantity(s) + documentMoney.signedQuantity(q));
+  }
 }
 
 /** An error that a shopkeeper understands, in place of what browsers say of a lost line. */

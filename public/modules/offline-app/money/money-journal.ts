@@ -60,8 +60,10 @@ const SHEET = sheet(
 export function installMoneyJournal(shell: Shell): MoneyJournalFunctions {
   const { $, root, toast } = shell;
   root.insertAdjacentHTML('beforeend', SHEET);
-  const [amount, note] = [$<HTMLInputElement>('#moneyJournalAmount'), $<HTMLInputElement>('#moneyJournalNote')];
-  const [cash, other] = [$<HTMLSelectElement>('#moneyJournalCash'), $<HTMLSelectElement>('#moneyJournalOther')];
+  const amount = $<HTMLInputElement>('#moneyJournalAmount');
+  const note = $<HTMLInputElement>('#moneyJournalNote');
+  const cash = $<HTMLSelectElement>('#moneyJournalCash');
+  const other = $<HTMLSelectElement>('#moneyJournalOther');
   const problem = $('#moneyJournalError');
   let movement: Movement | undefined;
 
@@ -113,7 +115,8 @@ export function installMoneyJournal(shell: Shell): MoneyJournalFunctions {
 
   function review({ title, isMoneyIn }: Movement): void {
     const typed = amount?.value.trim() ?? '';
-    const [money, counter] = [cash?.value, other?.value];
+    const money = cash?.value;
+    const counter = other?.value;
     if (!((shell.jvMinor(typed) ?? 0n) > 0n)) {
       tell(problem, 'Enter an amount above zero, without too many decimals.');
     } else if (!money || !counter || money === counter) {

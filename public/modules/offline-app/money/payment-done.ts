@@ -26,7 +26,8 @@ const REFUSAL = 'The server refused this payment: {reason} Settle it under Sync 
 /** Takes the place of the open form: what was paid, what is still owed, and the way to take it back. */
 export function showPaymentDone(shell: Shell, payment: SavedPayment): void {
   const { $, S, platform } = shell;
-  const [sheet, body] = [$('#formSheet'), $('#formBody')];
+  const sheet = $('#formSheet');
+  const body = $('#formBody');
   if (!sheet || !body) return;
   const { id, day, said, owed } = payment;
   const [sentence, figures] = said;
@@ -45,7 +46,8 @@ export function showPaymentDone(shell: Shell, payment: SavedPayment): void {
       <button type="button" class="btn btn--primary" data-close>${inMarkup('Close')}</button>
     </div>
   </section>`;
-  const [heading, status] = [$('h5', body), $('[role="status"]', body)];
+  const heading = $('h5', body);
+  const status = $('[role="status"]', body);
   const button = $('[data-take-back]', body);
   if (!S.online) tell(status, NOT_UPLOADED, shell.keptByPage());
   globalThis.ZarlenDismissal?.markClean(sheet);
