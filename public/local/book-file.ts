@@ -100,15 +100,29 @@ export class BookFile {
     return copy;
   }
 
-  /** A packed piece from the beginning of a block on, with some blocks as they were before. */
+  /** A packed piece from the beginning of a block on, with some blocks as they were before. It may be the file's own: nobody changes it. */
   piece(start: number, end: number, before?: ReadonlyMap<number, Bytes>): Bytes {
     const last = Math.min(end, this.size);
+    const whole = this.#wholePiece(start, last);
+    if (whole) return whole;
     const blocks: Bytes[] = [];
     for (let number = start / BLOCK; number * BLOCK < last; number += 1) {
       const old = before?.get(number);
       blocks.push(old ? pack(old) : this.#packed(number));
     }
     return joinBlocks(blocks, last - start);
+  }
+
+  /** As it was appended, where nothing in it was written since: to copy them all takes as much memory as the book. */
+  #wholePiece(start: number, end: number): Bytes | undefined {
+    const { piece } = this.#places;
+    const at = piece[start / BLOCK];
+    const whole = at === undefined ? undefined : this.#pieces[at];
+    if (!whole || readHead(whole)?.size !== end - start) return undefined;
+    for (let number = start / BLOCK; number * BLOCK < end; number += 1) {
+      if (piece[number] !== at || this.#written.has(number)) return undefined;
+    }
+    return whole;
   }
 
   #packed(number: number): Bytes {

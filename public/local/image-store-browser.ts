@@ -1,7 +1,7 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import { answerOf, type IndexedStore } from '../platform/indexed-store.ts';
 import { nextTurn } from '../platform/next-turn.ts';
-import type { BookLock, HeldKey, SealedBytes, SealedRun } from '../shared/book-lock.ts';
+import type { BookLock, HeldKey, PieceSeal, SealedBytes, SealedRun } from '../shared/book-lock.ts';
 import { codeOf, messageOf } from '../shared/reason-of.ts';
 import { BookFile, PART } from './book-file.ts';
 import {
@@ -28,7 +28,7 @@ interface Stored extends Omit<SealedBytes, 'bytes'> {
 /** Sealed pieces, one behind the other. The first has the seal of the record. */
 interface SealedPieces extends Stored {
   /** Earlier releases sealed an image in one piece. */
-  more?: { iv: string; size: number }[];
+  more?: readonly PieceSeal[];
 }
 
 /** An image with its changes, as it lies in the store. */
@@ -161,15 +161,21 @@ const PART_SIZE = 16 * PART;
 /** What is smaller, as a sale is, lands in a third of the time without a file of its own. */
 const MOST_AS_BYTES = 256 * 1024;
 
-function shelfOf(database: IndexedStore, name: string, { sealBytes }: HeldKey, partSize: number): Shelf {
+function shelfOf(database: IndexedStore, name: string, key: HeldKey, partSize: number): Shelf {
   const place = placeOf(name);
   const change = <Result>(work: (images: IDBObjectStore) => Promise<Result> | Result) =>
     database.transact(IMAGES, 'readwrite', (transaction) => work(transaction.objectStore(IMAGES)));
 
   return {
     partSize,
-    async putPart(id, part, bytes) {
-      const sealed = await sealPieces(partName(place, id, part), bytes, sealBytes);
+    async putPart(id, part, pieces) {
+      const own = partName(place, id, part);
+      // The seal of the first piece ties the others to it.
+      const placeOfPiece = (at: number, first: string) => (at === 0 ? own : pieceName(own, first, at));
+      const { bytes: blob, seals } = await key.sealPieces(pieces, placeOfPiece);
+      const [first, ...more] = seals;
+      if (!first) throw new Error('There is nothing to seal');
+      const sealed: SealedPieces = { alg: 'AES-256-GCM', iv: first.iv, bytes: blob, more };
       const put = (sealed: SealedPieces) =>
         change((images) => void images.put({ part: sealed }, [place, id, PARTS, part]));
       // Some browsers take no blobs in private windows.
@@ -187,7 +193,7 @@ function shelfOf(database: IndexedStore, name: string, { sealBytes }: HeldKey, p
       const sealed: SealedBytes[] = [];
       for (const piece of changes) {
         if (sealed.length > 0) await nextTurn();
-        sealed.push(await sealBytes(changeName(place, id, first + sealed.length), piece));
+        sealed.push(await key.sealBytes(changeName(place, id, first + sealed.length), piece));
       }
       const put = (changes: readonly Stored[]) =>
         change(async (images) => {
@@ -234,22 +240,6 @@ const chosen = (iv: string) => ({ sealedImage: { alg: 'AES-256-GCM', iv } });
 function dropOthers(images: IDBObjectStore, place: string, id: string): void {
   images.delete(IDBKeyRange.bound([place], [place, id], false, true));
   images.delete(IDBKeyRange.bound([place, id, []], [place, []]));
-}
-
-/** Seals pieces that belong together. The seal of the first ties the others to it. */
-async function sealPieces(place: string, pieces: Iterable<Bytes>, sealBytes: HeldKey['sealBytes']) {
-  const seals: { alg: SealedBytes['alg']; iv: string; size: number }[] = [];
-  const parts: Blob[] = [];
-  for (const piece of pieces) {
-    const [first] = seals;
-    if (first) await nextTurn();
-    const { bytes, ...seal } = await sealBytes(first ? pieceName(place, first.iv, seals.length) : place, piece);
-    seals.push({ ...seal, size: bytes.length });
-    parts.push(new Blob([bytes]));
-  }
-  const [first, ...more] = seals;
-  if (!first) throw new Error('There is nothing to seal');
-  return { alg: first.alg, iv: first.iv, bytes: new Blob(parts), more } satisfies SealedPieces;
 }
 
 /** What lies in a place now. */

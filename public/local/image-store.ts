@@ -38,7 +38,7 @@ export interface Shelf {
   /** The length of every part but the last. */
   readonly partSize: number;
   /** Puts a part of an image in the place of the last one of its number, in packed pieces. */
-  putPart(id: string, part: number, bytes: Iterable<Bytes>): Promise<void>;
+  putPart(id: string, part: number, pieces: readonly Bytes[]): Promise<void>;
   /** Makes this image the book, and drops all others. Fails when one of its parts isn't there. */
   choose(id: string, parts: number): Promise<void>;
   /** Puts changes there from this number on, and gives how many numbers they took. Null when the book is gone. */

@@ -46,11 +46,42 @@ export interface StoredRecords {
   }[];
 }
 
+/** What it takes to open a piece in a blob of several. */
+export interface PieceSeal {
+  /** Base64. */
+  readonly iv: string;
+  readonly size: number;
+}
+
+/** JSON texts, each for a record of the browser's database. */
+export interface SealedTexts {
+  readonly database: string;
+  readonly store: string;
+  readonly saved_at: string;
+  readonly records: readonly {
+    readonly at: IDBValidKey;
+    /** The storage key for which it is sealed. */
+    readonly place: string;
+    /** The page no longer has it afterwards. */
+    readonly json: Bytes;
+  }[];
+}
+
 /** Seals with the key that it was given, whatever has become of the lock since. */
 export interface HeldKey {
   /** Seals a value of which the caller has the JSON text, for a store that holds bytes as they are. */
   sealJson(storageKey: string, json: Bytes): Promise<SealedValue<Bytes>>;
   sealBytes(storageKey: string, bytes: Uint8Array<ArrayBuffer>): Promise<SealedBytes>;
+  /**
+   * As `sealBytes` for pieces that lie one behind the other. `placeOf` gives the storage key of each by the seal of the first, which
+   * ties them together.
+   */
+  sealPieces(
+    pieces: readonly Bytes[],
+    placeOf: (at: number, first: string) => string,
+  ): Promise<{ readonly bytes: Blob; readonly seals: readonly PieceSeal[] }>;
+  /** Seals many values and stores them. After a failure some of them may be there. */
+  storeTexts(texts: SealedTexts): Promise<void>;
 }
 
 /**

@@ -36,18 +36,17 @@ test('a PIN and its wrong guesses hold in all tabs of a browser, and after a res
   expect(await unlock(first, '482916')).toBe('open after 0');
 });
 
-test('a large sealed book opens beside the page, in its order and not with a byte changed', async ({ shop }) => {
+test('a large book is sealed and opens beside the page, in its order and not with a byte changed', async ({ shop }) => {
   const page = await shop.open({ signedIn: false, shell: false });
   const opened = await page.evaluate(async () => {
     const lock = ZarlenBookLock;
     await lock?.configure('lock-test');
     await lock?.setPin('482916');
-    const sealed = await Promise.all(
-      Array.from({ length: 10 }, (_, at) => lock?.sealBytes(`piece${at}`, new Uint8Array(2 ** 19).fill(at))),
-    );
+    const given = Array.from({ length: 10 }, (_, at) => new Uint8Array(2 ** 19).fill(at));
+    const sealed = await lock?.holdKey()?.sealPieces(given, (at) => `piece${at}`);
     const whole = {
-      bytes: new Blob(sealed.flatMap((one) => one?.bytes ?? [])),
-      pieces: sealed.map((one, at) => ({ place: `piece${at}`, iv: one?.iv ?? '', size: one?.bytes.length ?? 0 })),
+      bytes: sealed?.bytes ?? new Blob(),
+      pieces: sealed?.seals.map((seal, at) => ({ ...seal, place: `piece${at}` })) ?? [],
     };
     const other = new Uint8Array(await whole.bytes.arrayBuffer()).fill(1, 3_000_000, 3_000_100);
     const pieces = await lock?.openRuns([whole]);
@@ -69,9 +68,8 @@ test('a large book that lies in parts comes back whole, also where no worker rea
     await ZarlenBookLock?.setPin('482916');
     const rows = Array.from({ length: 1_700 }, (_, at) => ({ c: `G${at}`, n: `چائے — ${at}`, lines: [{ q: at }] }));
     // So many documents are put together only when somebody reads them.
-    const sales = Array.from({ length: 10_100 }, (_, at) => ({ no: `INV-${at}`, party: 'چائے خانہ' }));
+    const sales = Array.from({ length: 20_100 }, (_, at) => ({ no: `INV-${at}`, party: 'چائے خانہ' }));
     const book = { v: 1, data: { items: rows, banks: [], invoices: sales } };
-    await ZarlenVault?.save('book', book);
     const isSame = async () => JSON.stringify((await ZarlenVault?.load('book'))?.payload) === JSON.stringify(book);
     const workers: Worker[] = [];
     const Real = Worker;
@@ -81,6 +79,8 @@ test('a large book that lies in parts comes back whole, also where no worker rea
         workers.push(this);
       }
     };
+    await ZarlenVault?.save('book', book);
+    const saving = workers.length;
     const beside = await isSame();
     // As while the PIN is typed, and another tab saves once more.
     await ZarlenVault?.readAhead('book');
@@ -106,7 +106,13 @@ test('a large book that lies in parts comes back whole, also where no worker rea
       }
     };
     await ZarlenVault?.readAhead('book');
-    return { beside, workers: workers.length > 0, ahead, afterPin, inPage: inPage && (await isSame()) };
+    return {
+      beside,
+      workers: saving > 0 && workers.length > saving,
+      ahead,
+      afterPin,
+      inPage: inPage && (await isSame()),
+    };
   });
   expect(read).toEqual({ beside: true, workers: true, ahead: true, afterPin: true, inPage: true });
 });

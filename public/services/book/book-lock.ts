@@ -8,6 +8,7 @@ import { decrypt, encrypt, importBookKey, pinKeyOf, unwrapKey, wrapKey } from '.
 import { createLockRecords, type LockRecord, PinRefused } from './book-lock-record.ts';
 import { openPieces } from './open-pieces.ts';
 import { dropAhead, openAhead, openRecords } from './open-records.ts';
+import { sealPieces, storeTexts } from './seal-beside.ts';
 
 /** The business whose book is selected. Selecting another one makes a new object, so that late answers find out. */
 interface Selection {
@@ -295,6 +296,8 @@ export function createBookLock(platform: Platform): BookLock {
       return {
         sealJson: (storageKey, json) => sealText(key, storageKey, json),
         sealBytes: (storageKey, bytes) => sealImage(key, storageKey, bytes),
+        sealPieces: (pieces, placeOf) => sealPieces(key, random, pieces, placeOf),
+        storeTexts: (texts) => storeTexts(key, random, texts),
       };
     },
     whenOpen,

@@ -12,22 +12,24 @@ export function startWorker(script: string): { readonly worker: Worker; stop(): 
 }
 
 /**
- * Has one piece of work done beside the page, and gives the bytes that it makes. `make` goes there as text: it may use nothing
- * but what every page has.
+ * Has one piece of work done beside the page, and gives what it makes. `make` goes there as text: it may use nothing but what every
+ * page has. The page no longer has the buffers that are `given` to it.
  */
-export async function makeBeside<Work>(
-  make: (work: Work, packing: Packing) => Promise<ArrayBuffer[]>,
+export async function makeBeside<Work, Made>(
+  make: (work: Work, packing: Packing) => Promise<Made>,
   work: Work,
-): Promise<readonly ArrayBuffer[]> {
+  given: ArrayBuffer[] = [],
+): Promise<Made> {
   const script = `const make = ${make}, packing = (${createPacking})();
-    onmessage = ({ data }) => make(data, packing).then((made) => postMessage(made, made), () => postMessage(null));`;
+    const tell = (made) => postMessage({ made }, Array.isArray(made) ? made : []);
+    onmessage = ({ data }) => make(data, packing).then(tell, () => postMessage(null));`;
   const { worker, stop } = startWorker(script);
-  const answer = new Promise<readonly ArrayBuffer[]>((resolve, reject) => {
+  const answer = new Promise<Made>((resolve, reject) => {
     const fail = () => reject(new Error('The work beside the page was not done'));
-    worker.onmessage = ({ data }: MessageEvent<readonly ArrayBuffer[] | null>) => (data ? resolve(data) : fail());
+    worker.onmessage = ({ data }: MessageEvent<{ readonly made: Made } | null>) => (data ? resolve(data.made) : fail());
     worker.onerror = fail;
     worker.onmessageerror = fail;
-    worker.postMessage(work);
+    worker.postMessage(work, given);
   });
   return answer.finally(stop);
 }

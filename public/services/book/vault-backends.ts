@@ -6,6 +6,7 @@ import type { Platform } from '../../platform/platform.ts';
 import { toBase64 } from '../../shared/base64.ts';
 import type { Bytes, SealedValue, StoredRecords } from '../../shared/book-lock.ts';
 import { listen } from '../../shared/events.ts';
+import { messageOf } from '../../shared/reason-of.ts';
 import type { VaultBackend } from '../../shared/vault.ts';
 
 /** What lies under a key: the snapshot itself, or its sealed form, which is Base64 where a place holds text only. */
@@ -21,7 +22,12 @@ export interface RecordParts {
   readonly added: ReadonlySet<string>;
   /** Makes the records of some of them. A large book has hundreds, and together they take more memory than a phone has left. */
   make(names: readonly string[]): Promise<readonly (readonly [name: string, record: VaultRecord])[]>;
+  /** Makes and stores some of them beside the page, where a browser can. After a failure some may be there. */
+  storeBeside?(place: BrowserPlace, names: readonly string[]): Promise<void>;
 }
+
+/** Where workers find records by themselves. */
+export type BrowserPlace = Pick<StoredRecords, 'database' | 'store'>;
 
 /** The place has lost parts of a book, so it needs all of them. */
 export class PartsGone extends Error {
@@ -44,7 +50,7 @@ interface Place {
 /** One that holds a whole book with ease, also in parts. */
 export interface Backend extends Place {
   /** Where workers find the parts by themselves, each under the key of its record and its name. */
-  readonly stored?: Pick<StoredRecords, 'database' | 'store'> & {
+  readonly stored?: BrowserPlace & {
     partsOf(key: string): Promise<readonly string[]>;
   };
   /** With `parts` it keeps these and no others; fails with `PartsGone`, and changes nothing, when one is missing. */
@@ -63,6 +69,8 @@ const LS_MIN_INTERVAL_MS = 15_000;
 const VAULT = 'dodevav_vault';
 const KV = 'kv';
 const PARTS_AT_ONCE = 8;
+/** So many are worth a worker. */
+const PARTS_BESIDE = 40;
 /** Stands between the key of a record and the name of its part, where both make one file name. */
 const PART = '.part.';
 
@@ -88,12 +96,12 @@ function indexedBackend({ timers }: Platform): Backend {
   return {
     name: 'indexeddb',
     stored: {
-      database: VAULT,
-      store: KV,
+      ...PLACE,
       partsOf: async (key) => namesOf(await ask((kv) => kv.getAllKeys(partsOf(key)))),
     },
     async put(key, record, parts) {
       let added = [...(parts?.added ?? [])];
+      if (added.length >= PARTS_BESIDE && parts?.storeBeside) added = await storeBeside(added, parts.storeBeside);
       // The page stands still while the browser takes a record: many go by turns, and count only with the last ones.
       for (; added.length > PARTS_AT_ONCE; added = added.slice(PARTS_AT_ONCE)) {
         const some = (await parts?.make(added.slice(0, PARTS_AT_ONCE))) ?? [];
@@ -127,6 +135,19 @@ function indexedBackend({ timers }: Platform): Backend {
         await answerOf(kv.delete(key));
       }),
   };
+}
+
+const PLACE: BrowserPlace = { database: VAULT, store: KV };
+
+/** Gives those that are still to be stored: a browser may refuse to work beside the page, and what is wrong is told there. */
+async function storeBeside(names: string[], store: NonNullable<RecordParts['storeBeside']>): Promise<string[]> {
+  let left = names;
+  try {
+    for (; left.length > 0; left = left.slice(PARTS_BESIDE)) await store(PLACE, left.slice(0, PARTS_BESIDE));
+  } catch (error) {
+    console.warn('[store] parts of the books are sealed in the page:', messageOf(error));
+  }
+  return left;
 }
 
 const partsOf = (key: string) => IDBKeyRange.bound([key], [key, []]);

@@ -3,7 +3,7 @@ import { nextTurn } from '../../platform/next-turn.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { idleTurn } from '../../platform/when-idle.ts';
 import { toBase64 } from '../../shared/base64.ts';
-import type { Bytes, StoredRecords } from '../../shared/book-lock.ts';
+import type { Bytes, HeldKey, SealedTexts, StoredRecords } from '../../shared/book-lock.ts';
 import { listen } from '../../shared/events.ts';
 import { publish } from '../../shared/publish.ts';
 import { messageOf } from '../../shared/reason-of.ts';
@@ -31,6 +31,7 @@ import {
 import { dropAhead, readAhead } from './open-records.ts';
 import {
   type Backend,
+  type BrowserPlace,
   durableBackends,
   localBackend,
   PartsGone,
@@ -51,6 +52,8 @@ interface Entry {
     /** Most places have some of them already. */
     readonly parts: readonly Part[];
     recordOf(part: Part): Promise<VaultRecord>;
+    /** See `RecordParts`. */
+    storeBeside?(place: BrowserPlace, parts: readonly Part[]): Promise<void>;
     /** The same book in one piece. */
     whole(): Promise<VaultRecord>;
   };
@@ -119,19 +122,40 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
     if (lock?.locked()) throw new CodedError('BOOK_LOCKED', 'The books are locked on this device');
     const held = lock?.holdKey();
 
-    async function seal(place: string, value: unknown, text?: string): Promise<Pick<Entry, 'record' | 'digest'>> {
-      if (!held) return { record: { v: 1, saved_at, payload: structuredClone(value) } };
-      const json = new TextEncoder().encode(text ?? JSON.stringify(value));
+    /** Waits for nothing while it has more than the bytes: rows and text would lie in memory until they are sealed. */
+    function seal(place: string, value: unknown, text?: string): Promise<Pick<Entry, 'record' | 'digest'>> {
+      if (!held) return Promise.resolve({ record: { v: 1, saved_at, payload: structuredClone(value) } });
+      return sealJson(held, place, new TextEncoder().encode(text ?? JSON.stringify(value)));
+    }
+
+    async function sealJson(own: HeldKey, place: string, json: Bytes): Promise<Pick<Entry, 'record' | 'digest'>> {
       // A part is known by its name.
-      const [sealed, digest] = await Promise.all([held.sealJson(place, json), place === key ? digestOf(json) : '']);
+      const [sealed, digest] = await Promise.all([own.sealJson(place, json), place === key ? digestOf(json) : '']);
       return { record: { v: 2, saved_at, sealed }, digest };
     }
 
     if (!parts) return seal(key, payload);
     const head = JSON.stringify(payload);
-    const recordOf = async (part: Part) => (await seal(partKey(key, part.name), copiesOf(part))).record;
+    const recordOf = (part: Part) => seal(partKey(key, part.name), copiesOf(part)).then(({ record }) => record);
     const whole = async () => (await seal(key, joinParts(JSON.parse(head), parts.map(asTaken)))).record;
-    return { ...(await seal(key, payload, head)), inParts: { parts, recordOf, whole } };
+
+    async function storeBeside(own: HeldKey, place: BrowserPlace, some: readonly Part[]): Promise<void> {
+      const records: SealedTexts['records'][number][] = [];
+      for (const part of some) {
+        if (records.length > 0) await nextTurn();
+        const json = new TextEncoder().encode(JSON.stringify(copiesOf(part)));
+        records.push({ at: [key, part.name], place: partKey(key, part.name), json });
+      }
+      await own.storeTexts({ ...place, saved_at, records });
+    }
+
+    const inParts: Entry['inParts'] = {
+      parts,
+      recordOf,
+      whole,
+      ...(held && globalThis.Worker && { storeBeside: (place, some) => storeBeside(held, place, some) }),
+    };
+    return { ...(await seal(key, payload, head)), inParts };
   }
 
   /** A later save holds all that an earlier one does, so of those that wait only the last is written. */
@@ -208,14 +232,15 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
 
   /** What has to be written of a book in parts, where these are there already. */
   function recordsOf({ inParts }: Entry, known: ReadonlySet<string> = new Set()): RecordParts {
-    const { parts = [], recordOf } = inParts ?? {};
+    const { parts = [], recordOf, storeBeside } = inParts ?? {};
     const names = parts.map(({ name }) => name);
+    const partsOf = (some: readonly string[]) => parts.filter(({ name }) => some.includes(name));
     return {
       names,
       added: new Set(names.filter((name) => !known.has(name))),
       async make(some) {
         const made: [string, VaultRecord][] = [];
-        const wanted = parts.filter(({ name }) => some.includes(name));
+        const wanted = partsOf(some);
         // A sale changes the goods and the invoices. More at once would hold up the page.
         for (let at = 0; recordOf && at < wanted.length; at += 2) {
           if (at > 0) await nextTurn();
@@ -226,6 +251,7 @@ export function createVault(platform: Platform, browser: BrowserStorage = global
         }
         return made;
       },
+      ...(storeBeside && { storeBeside: (place, some) => storeBeside(place, partsOf(some)) }),
     };
   }
 
