@@ -198,18 +198,20 @@ function emptyFile(SQL: SqlJsStatic): BookFile {
   return BookFile.of(image);
 }
 
+/** Most of what a sale writes here is left out in the end: with new memory each time, a day's sales would take up as much as the book. */
+const draft = new Uint8Array(BLOCKS_IN_PIECE * ENTRY);
+
 function* entriesOf(blocks: readonly (readonly [number, Bytes | null])[], read: (block: number) => Bytes): Pieces {
   for (let first = 0; first < blocks.length; first += BLOCKS_IN_PIECE) {
     const part = blocks.slice(first, first + BLOCKS_IN_PIECE);
-    const entries = new Uint8Array(part.length * ENTRY);
-    const view = new DataView(entries.buffer);
+    const view = new DataView(draft.buffer);
     let at = 0;
     for (const [block, before] of part) {
       const now = read(block);
       const runs = before?.length === now.length ? runsBetween(before, now) : null;
       if (!runs) {
         view.setUint32(at, block);
-        entries.set(now, at + 4);
+        draft.set(now, at + 4);
         at += ENTRY;
         continue;
       }
@@ -217,11 +219,11 @@ function* entriesOf(blocks: readonly (readonly [number, Bytes | null])[], read: 
         view.setUint32(at, RUN + block);
         view.setUint16(at + 4, from);
         view.setUint16(at + 6, to - from);
-        entries.set(now.subarray(from, to), at + 8);
+        draft.set(now.subarray(from, to), at + 8);
         at += 8 + to - from;
       }
     }
-    yield entries.slice(0, at);
+    yield draft.slice(0, at);
   }
 }
 
