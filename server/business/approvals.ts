@@ -22,16 +22,19 @@ import { permissionsOf } from './roles.ts';
  *
  * `mayPost` says who posts at once, where that isn't whoever may approve.
  */
-export function correction<C extends Call & { readonly params: object; readonly body: unknown }>(
+export function correction<
+  C extends Call & { readonly params: object; readonly body: unknown },
+  Answer extends Outcome,
+>(
   path: string,
-  handle: (call: C) => object,
+  handle: (call: C) => Answer,
   mayPost = ({ role }: C): boolean => mayCorrect(role),
-): (call: C) => object {
+): (call: C) => Answer | Held {
   WORKS.set(path, handle as unknown as Work);
   return (call) => {
     if (mayPost(call)) return handle(call);
     // What can't be posted is refused now, not when a manager comes to approve it.
-    const outcome: Outcome = rehearse(call.book, () => handle(call));
+    const outcome = rehearse(call.book, () => handle(call));
     // It is in the books already, perhaps because somebody approved it.
     return outcome.replayed ? outcome : hold(call, path, outcome);
   };
@@ -44,6 +47,13 @@ const WORKS = new Map<string, Work>();
 
 export const mayCorrect = (role: string): boolean => permissionsOf(role).includes('correction.approve');
 
+/** Who asked for a correction is told that it waits. */
+export interface Held {
+  readonly pending_approval: true;
+  readonly approval_id: unknown;
+  readonly message: string;
+}
+
 /** What a correction answers, as far as it matters here. */
 interface Outcome {
   readonly replayed?: boolean;
@@ -55,7 +65,7 @@ function hold(
   { book, session, now, ...call }: Call & { params: object; body: unknown },
   work: string,
   { total }: Outcome,
-) {
+): Held {
   const params = call.params as Readonly<Record<string, string>>;
   const request = {
     work,

@@ -1,5 +1,9 @@
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
+import type { ReadAs } from '../../public/services/answers/answer-reading.ts';
+import type { SubmissionResults } from '../../public/services/recovery/submission-results/confirm-result.ts';
+import type { NamesIn } from '../../public/services/recovery/submission-results/proof.ts';
 import type { ServerWarning } from '../../public/shared/events.ts';
+import type { Held } from '../business/approvals.ts';
 import type { Businesses, Tenant } from '../store/businesses.ts';
 import type { Migration } from '../store/migrations.ts';
 import type { People } from '../store/people.ts';
@@ -187,21 +191,21 @@ export interface Family {
 export type DailyWork = (call: Pick<Call, 'book' | 'tenant' | 'now' | 'today' | 'businesses' | 'fileApart'>) => unknown;
 
 export const get = verb('GET');
-export const post = verb('POST');
+export const post = verb<SubmissionResults>('POST');
 export const put = verb('PUT');
-export const patch = verb('PATCH');
+export const patch = verb<SubmissionResults>('PATCH');
 export const del = verb('DELETE');
 
-interface Verb {
-  <Path extends string>(path: Path, handle: Handler<Path, object>): Route;
+interface Verb<Results = object> {
+  <Path extends string>(path: Path, handle: Handler<Path, object, Results>): Route;
   <Path extends string, Options extends RouteOptions>(
     path: Path,
     options: Options,
-    handle: Handler<Path, Options>,
+    handle: Handler<Path, Options, Results>,
   ): Route;
 }
 
-type Handler<Path extends string, Options> = (
+type Handler<Path extends string, Options, Results> = (
   call: (Options extends { who: 'anyone' }
     ? OpenCall
     : Options extends { who: 'person' }
@@ -219,7 +223,17 @@ type Handler<Path extends string, Options> = (
         : undefined;
     readonly query: Options extends { query: Reader<infer Query> } ? Query : undefined;
   },
-) => Options extends { ownWrites: true } | { apart: true } ? unknown : Finished;
+) => Options extends { ownWrites: true } | { apart: true } ? unknown : Finished & Proving<Results, InBraces<Path>>;
+
+/** An answer with all names by which pages know that a write was saved. */
+type Proving<Results, Path> = Path extends keyof Results ? ReadAs<NamesIn<Results[Path]>, unknown> | Held : unknown;
+
+/** The path as the tables of the pages have it: `/projects/{id}/bill`. */
+type InBraces<Path extends string> = Path extends `${infer Before}:${string}/${infer Rest}`
+  ? `${Before}{id}/${InBraces<Rest>}`
+  : Path extends `${infer Before}:${string}`
+    ? `${Before}{id}`
+    : Path;
 
 /** Anything but a promise: what runs in a transaction has finished when it returns. */
 // biome-ignore lint/suspicious/noConfusingVoidType: a handler may return nothing
@@ -231,7 +245,7 @@ type Params<Path extends string> = Path extends `${string}:${infer Name}/${infer
     ? { readonly [K in Name]: string }
     : object;
 
-function verb(method: Method): Verb {
+function verb<Results = object>(method: Method): Verb<Results> {
   return (path: string, ...rest: [Route['handle']] | [RouteOptions, Route['handle']]): Route => {
     const [options, handle] = rest.length === 1 ? [{}, rest[0]] : rest;
     return { ...options, method, path, handle };

@@ -37,7 +37,7 @@ const payment = record({
   withholding: optional(withheld),
 });
 
-const familyOf = <Path extends 'invoices' | 'bills'>(path: Path, kind: TradeKind) => [
+const familyOf = (path: 'invoices' | 'bills', kind: TradeKind) => [
   get(`/${path}`, { query: TRADE[kind].query }, (call) => {
     const { partyId } = call.query;
     return partyId ? tradeOfParty(call, kind, partyId) : TRADE[kind].list(call, call.query);

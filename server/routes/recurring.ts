@@ -1,6 +1,5 @@
 import { insert } from '../../packages/database/insert.ts';
 import { checkManualAccounts } from '../../packages/database/offline/journal.ts';
-import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { calendarShift } from '../../packages/shared/calendar-day.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { recordChange } from '../business/audit.ts';
@@ -13,6 +12,7 @@ import { amount, majorText, minorOf } from '../ledger/amounts.ts';
 import type { LedgerCall } from '../ledger/feed.ts';
 import { needCurrency } from '../ledger/money/money-source.ts';
 import { minor } from '../ledger/read-amounts.ts';
+import { tell } from '../ledger/record.ts';
 import { keptDay } from '../ledger/recurrence.ts';
 import { postDueEntries, recurringEntries, runNow, setRunning } from '../ledger/recurring-entries.ts';
 import { askedBefore } from '../ledger/versions.ts';
@@ -77,7 +77,7 @@ export default defineRoutes(
       });
       recordChange(call, { entity: 'recurring_entry', id: scheduleId, action: 'create', reference: title.trim() });
     }
-    return listSchedules(call, scheduleId)[0];
+    return readSchedule(call, scheduleId);
   }),
 
   // The screen names the run that it shows as the next one, so that nobody posts it twice.
@@ -97,7 +97,7 @@ export default defineRoutes(
     if (status !== before) {
       recordChange(call, { entity: 'recurring_entry', id: scheduleId, action: 'update', after: { status } });
     }
-    return listSchedules(call, scheduleId)[0];
+    return readSchedule(call, scheduleId);
   }),
 
   // What it has posted stays in the books.
@@ -129,11 +129,15 @@ const listSchedules = (call: LedgerCall, only: string | null = null) =>
        WHERE ?1 IS NULL OR r.id = ?1 ORDER BY r.next_run_date, r.rowid`,
       [only],
     )
-    .map(({ amount_minor, recognition, kept_day: _, ...row }: SqlRow) => ({
-      ...row,
+    .map((row) => ({
+      ...tell(row, 'memo frequency currency debit_account_id credit_account_id next_run_date last_run_date'),
+      ...tell(row, 'max_runs run_count debit_code debit_name credit_code credit_name'),
       id: String(row.id),
       title: String(row.title),
       status: String(row.status),
-      amount: majorText(call, Number(amount_minor)),
-      recognition: recognition === 1,
+      amount: majorText(call, Number(row.amount_minor)),
+      recognition: row.recognition === 1,
     }));
+
+const readSchedule = (call: LedgerCall, id: string) =>
+  listSchedules(call, id)[0] ?? refuse(404, 'SCHEDULE_NOT_FOUND', 'There is no such recurring schedule.');

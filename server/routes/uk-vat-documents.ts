@@ -16,7 +16,7 @@ function needRight(call: Call, path: string, body: object = {}): void {
   checkAccess(call.tenant, call.role, 'POST', path, body);
 }
 
-const familyOf = <Path extends 'invoices' | 'bills'>(path: Path, kind: 'invoice' | 'bill') => [
+const familyOf = (path: 'invoices' | 'bills', kind: 'invoice' | 'bill') => [
   get(`/compliance/uk-vat/${path}/:id/draft`, (call) => {
     needUK(call);
     return readVatDraft(call, kind, call.params.id);

@@ -22,14 +22,15 @@ export type FieldsRead<Table extends FieldTable> = { [Name in keyof Table]: Retu
 
 /**
  * What the server has to tell for a page to read it so: all names that the page's table has, however deep. On the server,
- * `return { … } satisfies ReadAs<Agreement>` doesn't compile while one is missing or called otherwise.
+ * `return { … } satisfies ReadAs<Agreement>` doesn't compile while one is missing or called otherwise. `More` lets it tell others
+ * further names.
  */
-export type ReadAs<Read> = Read extends null | undefined
+export type ReadAs<Read, More = Fields> = Read extends null | undefined
   ? Read
   : Read extends readonly (infer Row)[]
-    ? readonly ReadAs<Row>[]
+    ? readonly ReadAs<Row, More>[]
     : Read extends object
-      ? Fields & { readonly [Name in keyof Read]-?: ReadAs<Read[Name]> }
+      ? More & { readonly [Name in keyof Read]-?: ReadAs<Read[Name], More> }
       : unknown;
 
 export function refuse(sentence: string): never {

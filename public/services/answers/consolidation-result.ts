@@ -59,7 +59,7 @@ const sentDeep: Check = (value, { body }, name) => sameJson(value, body[name]);
 
 const saved = { id: sentId(), created_by: uuid, created_at: text };
 
-const RESULTS: ResultRules = {
+export const CONSOLIDATION_RESULTS = {
   '/consolidation/groups': shows({
     ...saved,
     title: sent(),
@@ -79,11 +79,11 @@ const RESULTS: ResultRules = {
     reason: sent(),
     statutory_approval: is(false),
   }),
-};
+} satisfies ResultRules;
 
 /** True when the answer proves that this very group or working paper was saved. */
 export function consolidationResultMatches(path: string, body: unknown, result: unknown): boolean {
-  return judge(RESULTS, { path, body, answer: result, user: () => '' });
+  return judge(CONSOLIDATION_RESULTS, { path, body, answer: result, user: () => '' });
 }
 
 /** Refuses a report that lacks a member or an account, or that doesn't add up, so that no partial totals are shown. */

@@ -57,7 +57,7 @@ const deposit = (movement: Readonly<Record<string, Check>>) =>
     }),
   });
 
-const RESULTS: ResultRules = {
+export const RENTAL_RESULTS = {
   '/rentals': shows({
     id: uuid,
     version: is(1),
@@ -102,12 +102,12 @@ const RESULTS: ResultRules = {
     reverses_id: pathId(1),
     movement_date: sent('expected_reversal_date'),
   }),
-};
+} satisfies ResultRules;
 
 /** True when the answer proves that this very write on a rental asset or agreement was saved. */
 export function rentalResultMatches(path: string, body: unknown, result: unknown): boolean {
   try {
-    return judge(RESULTS, { path, body, answer: result, user: () => '' });
+    return judge(RENTAL_RESULTS, { path, body, answer: result, user: () => '' });
   } catch {
     return false;
   }

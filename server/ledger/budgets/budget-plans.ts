@@ -32,10 +32,11 @@ export const readPlan = ({ book }: LedgerCall, id: string): SqlRow =>
   book.get('SELECT * FROM server_budget_plans WHERE id = ?', [id]) ??
   refuse(404, 'BUDGET_NOT_FOUND', 'There is no such budget version.');
 
-export const tellPlan = (plan: SqlRow): ReadAs<BudgetPlan> => ({
-  ...tell(plan, 'id version_no name status period_start period_end control_mode warn_percent'),
-  revision: Number(plan.version),
-});
+export const tellPlan = (plan: SqlRow) =>
+  ({
+    ...tell(plan, 'id version_no name status period_start period_end control_mode warn_percent'),
+    revision: Number(plan.version),
+  }) satisfies ReadAs<BudgetPlan>;
 
 /** Begins an empty draft for these days. */
 export function addPlan(call: Call, { name, start, end }: { name: string; start: string; end: string }): SqlRow {

@@ -20,11 +20,12 @@ export const PROJECTS = listOf(
   (call) => (row) => tellProject(call, row),
 );
 
-export const tellProject = ({ tenant }: Pick<LedgerCall, 'tenant'>, row: SqlRow): ReadAs<ProjectRow> => ({
-  ...tell(row, 'id version title status billing_mode rate_minor customer_id customer_name service_id'),
-  ...tell(row, 'closure_reason created_by'),
-  currency: tenant.currency,
-});
+export const tellProject = ({ tenant }: Pick<LedgerCall, 'tenant'>, row: SqlRow) =>
+  ({
+    ...tell(row, 'id version title status billing_mode rate_minor customer_id customer_name service_id'),
+    ...tell(row, 'closure_reason created_by'),
+    currency: tenant.currency,
+  }) satisfies ReadAs<ProjectRow>;
 
 export const findProject = (call: LedgerCall, id: string): SqlRow =>
   PROJECTS.find(call, id) ?? refuse(404, 'PROJECT_NOT_FOUND', 'There is no such project.');

@@ -60,8 +60,8 @@ function leftToOrder(call: LedgerCall): (productId: unknown) => bigint {
 
 const MENU_ITEM = { entity: 'menu_item', table: 'server_menu_items' };
 
-const tellTable = (row: SqlRow): ReadAs<DiningTable> =>
-  tell(row, 'id version name seats active order_id archive_reason');
+const tellTable = (row: SqlRow) =>
+  tell(row, 'id version name seats active order_id archive_reason') satisfies ReadAs<DiningTable>;
 
 const tellMenuItem = ({ tenant }: ReadCall, row: SqlRow) => ({
   ...tell(row, 'id version name product_id unit_minor active archive_reason'),

@@ -1,9 +1,9 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { ApiError } from '../../../shared/api-error.ts';
 import { pageMoney } from '../../../shared/money.ts';
-import { consolidationResultMatches } from '../../answers/consolidation-result.ts';
+import { type CONSOLIDATION_RESULTS, consolidationResultMatches } from '../../answers/consolidation-result.ts';
 import { pharmacyResultMatches } from '../../answers/pharmacy-result.ts';
-import { rentalResultMatches } from '../../answers/rental-result.ts';
+import { type RENTAL_RESULTS, rentalResultMatches } from '../../answers/rental-result.ts';
 import { recoveryOwner, type SubmissionRequest } from '../submission-intents.ts';
 import { ukFoundationResultMatches } from '../uk-foundation-result.ts';
 import { ukPreparationResultMatches } from '../uk-preparation-result.ts';
@@ -15,6 +15,9 @@ import { judge, namesDocument } from './proof.ts';
 type Sent = Pick<SubmissionRequest, 'path' | 'body'>;
 
 const RESULTS = { ...LEDGER_RESULTS, ...OPERATION_RESULTS };
+
+/** What the pages ask of the answer to each write. `server/http/route.ts` holds the routes to it. */
+export type SubmissionResults = typeof RESULTS & typeof RENTAL_RESULTS & typeof CONSOLIDATION_RESULTS;
 
 /** Workspaces that bring their own judge, by the beginning of their paths. */
 const WORKSPACES: readonly [path: string, matches: (sent: Sent, answer: unknown, user: () => string) => boolean][] = [

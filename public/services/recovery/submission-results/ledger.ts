@@ -28,14 +28,16 @@ import {
 
 const ZERO = /^0+(?:\.0+)?$/;
 
+const idIfAny = optional(either(is(null), uuid));
+
 const documentReversed = shows({
   id: pathText,
   status: is('void'),
-  reversal_entry_id: either(is(undefined, null), uuid),
-  revenue_reversal_id: either(is(undefined, null), uuid),
-  cogs_reversal_id: either(is(undefined, null), uuid),
-  entry_id: either(is(undefined, null), uuid),
-  return_id: either(is(undefined, null), uuid),
+  reversal_entry_id: idIfAny,
+  revenue_reversal_id: idIfAny,
+  cogs_reversal_id: idIfAny,
+  entry_id: idIfAny,
+  return_id: idIfAny,
   reversal_entry_ids: optional((value) => Array.isArray(value) && value.every(isUuid)),
 });
 
@@ -111,7 +113,7 @@ const allowance = all(
 );
 
 /** Money, documents, payroll and production. A route without a row is proved by the id of its document alone. */
-export const LEDGER_RESULTS: ResultRules = {
+export const LEDGER_RESULTS = {
   '/payments': (value, submitted, name) =>
     (submitted.body.party_id ? partyPayment : namesDocument)(value, submitted, name),
   '/payments/{id}/reverse': paymentReversed,
@@ -262,9 +264,9 @@ export const LEDGER_RESULTS: ResultRules = {
     employee_tax_minor: digits,
     employer_tax_minor: digits,
   }),
-};
+} satisfies ResultRules;
 
-function periodIs(status: string): Check {
+function periodIs(status: string) {
   return shows({
     id: pathId(),
     status: is(status),
@@ -273,7 +275,7 @@ function periodIs(status: string): Check {
   });
 }
 
-function materialList(bom: Readonly<Record<string, Check>>): Check {
+function materialList<Checks extends Readonly<Record<string, Check>>>(bom: Checks) {
   return shows({ bom: shows(bom), revision: digest, lines: list, operations: list });
 }
 

@@ -4,7 +4,6 @@ import { isUuid } from '../../../../packages/shared/uuid.ts';
 import { fieldsOf, isCount, sameId, sameJson } from '../../answers/answer-reading.ts';
 import {
   all,
-  type Check,
   count,
   digits,
   type Fields,
@@ -58,7 +57,7 @@ const workLines = (kind: string) =>
   });
 
 /** Budget plans, compliance cases, and the work of restaurants, workshops, projects and services. */
-export const OPERATION_RESULTS: ResultRules = {
+export const OPERATION_RESULTS = {
   '/compliance/cases': complianceCase(),
   '/compliance/cases/{uuid}/erase-contact': complianceCase(),
 
@@ -193,9 +192,9 @@ export const OPERATION_RESULTS: ResultRules = {
   '/jobs': shows({ id: uuid, line_count: count }),
   '/jobs/{id}/status': statusChanged,
   '/jobs/{id}/invoice': shows({ job_id: pathId(), sale_id: uuid, invoice_no: text }),
-};
+} satisfies ResultRules;
 
-function complianceCase(): Check {
+function complianceCase() {
   return shows({
     id: sentId(),
     case_id: sentId(),

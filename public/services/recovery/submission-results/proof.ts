@@ -24,6 +24,16 @@ export interface Submitted {
 /** Judges one field, whose name it is told; a check of a whole answer has no use for the name. */
 export type Check = (value: unknown, submitted: Submitted, name: string) => boolean;
 
+/** A check with the names that it asks for, which are there for the compiler alone: the server has to tell them. */
+export type Proof<Names> = Check & { readonly names?: Names };
+
+export type NamesIn<One> = One extends Proof<infer Names> ? Names : unknown;
+
+/** Without those that may be missing. */
+type NamesOf<Checks> = {
+  readonly [Name in keyof Checks as NamesIn<Checks[Name]> extends undefined ? never : Name]: NamesIn<Checks[Name]>;
+};
+
 export type ResultRules = Readonly<Partial<Record<SubmissionPath, Check>>>;
 
 /** The verdict of the path's row. Where the table has none, nothing is proved unless `otherwise` says so. */
@@ -37,13 +47,16 @@ export function judge(
   return proves(answer, { body: fieldsOf(body), answer: fieldsOf(answer), ids: found?.ids ?? [], user }, '');
 }
 
-export function shows(fields: Readonly<Record<string, Check>>): Check {
+export function shows<Checks extends Readonly<Record<string, Check>>>(fields: Checks): Proof<NamesOf<Checks>> {
   const checks = Object.entries(fields);
   return (value, submitted) => isRecord(value) && checks.every(([name, check]) => check(value[name], submitted, name));
 }
 
 /** A list whose entries show, place by place, what was asked for in the lines that were sent. */
-export function linesShow(sent: (body: Fields) => unknown, fields: Readonly<Record<string, Check>>): Check {
+export function linesShow<Checks extends Readonly<Record<string, Check>>>(
+  sent: (body: Fields) => unknown,
+  fields: Checks,
+): Proof<readonly NamesOf<Checks>[]> {
   const line = shows(fields);
   return (value, submitted, name) => {
     const lines = sent(submitted.body);
@@ -63,9 +76,9 @@ export const forData =
     check(value, { ...submitted, body: fieldsOf(submitted.body.data) }, name);
 
 export const all =
-  (...checks: readonly Check[]): Check =>
+  <First extends Check>(first: First, ...others: readonly Check[]): Proof<NamesIn<First>> =>
   (...field) =>
-    checks.every((check) => check(...field));
+    [first, ...others].every((check) => check(...field));
 
 export const either =
   (...checks: readonly Check[]): Check =>
@@ -73,7 +86,7 @@ export const either =
     checks.some((check) => check(...field));
 
 /** A field that may be missing, but not wrong. */
-export const optional = (check: Check) => either(is(undefined), check);
+export const optional = (check: Check): Proof<undefined> => either(is(undefined), check);
 
 /** Asks nothing of a field that the request left open. */
 export const ifSent =
