@@ -25,7 +25,8 @@ export const PARTY_MESSAGES: Readonly<Record<PartyType, Readonly<Record<string, 
 /** How many lines can still be read in a chat. */
 const MOST_LINES = 15;
 
-export function readAccount(call: LedgerCall, type: PartyType, id: string) {
+/** What a customer owes or a supplier is owed, and how it came about: all that a message can tell. */
+export function readPartyAccount(call: LedgerCall, type: PartyType, id: string) {
   const party = readParty(call, id, type);
   const history = partyHistory(call, party);
   const balanceMinor = minorOf(call, history.closing_balance);

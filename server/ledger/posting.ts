@@ -32,10 +32,10 @@ export const bookOf = ({ book, tenant, session }: LedgerCall): Book => ({
 });
 
 /**
- * How a tax code works on a day; nothing for a code that the business doesn't have. Whether tax is claimed back goes by the
- * day of the purchase, also where a device still had the rates of an earlier one.
+ * How purchases are taxed under a code on a day; nothing for a code that the business doesn't have. Whether tax is claimed back
+ * goes by the day of the purchase, also where a device still had the rates of an earlier one.
  */
-export function taxRuleOn(
+export function purchaseRuleOn(
   call: LedgerCall,
   code: string,
   date: string,

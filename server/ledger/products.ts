@@ -1,8 +1,6 @@
-import { QTY_DECIMALS } from '../../packages/accounting-core/calculators/exact-units.ts';
-import { exactToNumber, qtyToScaled } from '../../packages/database/offline/exact-amounts.ts';
+import { exactToNumber, qtyToScaled, quantityText } from '../../packages/database/offline/exact-amounts.ts';
 import { localStockOnHandScaled } from '../../packages/database/offline/stock-on-hand.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
-import { writeShortDecimal } from '../../packages/shared/decimal.ts';
 import { isRecord } from '../../packages/shared/record.ts';
 import { isOtherItem, itemWithZeros, nameKey, nextOwnCode } from '../../public/shared/own-codes.ts';
 import { checkPolicy } from '../business/access.ts';
@@ -104,7 +102,7 @@ export function sellableStock(call: LedgerCall, placeId = mainPlace(call)) {
   return products.map(({ id, sku }) => ({
     id: String(id),
     sku: sku === null ? null : String(sku),
-    sellable_qty_exact: quantityText(stock.get(id)?.here),
+    sellable_qty_exact: quantityText(stock.get(id)?.here ?? 0n),
   }));
 }
 
@@ -241,8 +239,8 @@ function tellProduct(row: SqlRow, stock: OnHand | undefined, money: (minor: unkn
   const purchase_price = money(row.cost_price_minor);
   const selling_price = money(row.selling_price_minor);
   const min_stock = quantityText(BigInt(Number(row.reorder_level_scaled ?? 0)));
-  const stock_qty = quantityText(stock?.everywhere);
-  const sellable_qty = quantityText(stock?.here);
+  const stock_qty = quantityText(stock?.everywhere ?? 0n);
+  const sellable_qty = quantityText(stock?.here ?? 0n);
   return {
     id: row.id,
     sku: row.sku,
@@ -274,8 +272,6 @@ function tellProduct(row: SqlRow, stock: OnHand | undefined, money: (minor: unkn
     version: Number(row.base_version ?? 1),
   };
 }
-
-const quantityText = (scaled = 0n) => writeShortDecimal(scaled, QTY_DECIMALS);
 
 function freeSku(call: LedgerCall): string {
   for (;;) {

@@ -1,6 +1,5 @@
-import { QTY_DECIMALS } from '../../packages/accounting-core/calculators/exact-units.ts';
+import { quantityText } from '../../packages/database/offline/exact-amounts.ts';
 import type { SqlRow, SqlValue } from '../../packages/database/sqlite-like.ts';
-import { writeShortDecimal } from '../../packages/shared/decimal.ts';
 
 /** A record as it leaves the server: exact amounts as text. */
 export type Told = Record<string, unknown>;
@@ -20,7 +19,7 @@ type Words<Text extends string> = Text extends `${infer First} ${infer Rest}` ? 
 
 function toldValue(row: SqlRow, field: string): SqlValue | boolean {
   const scaled = row[`${field}_scaled`];
-  if (scaled !== undefined) return scaled === null ? null : writeShortDecimal(BigInt(scaled as number), QTY_DECIMALS);
+  if (scaled !== undefined) return scaled === null ? null : quantityText(BigInt(scaled as number));
   const value = row[field] ?? null;
   if (value === null) return null;
   if (field.endsWith('_minor')) return String(value);

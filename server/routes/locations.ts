@@ -1,5 +1,5 @@
-import { QTY_DECIMALS } from '../../packages/accounting-core/calculators/exact-units.ts';
-import { sum, writeShortDecimal } from '../../packages/shared/decimal.ts';
+import { quantityText } from '../../packages/database/offline/exact-amounts.ts';
+import { sum } from '../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { normalizeSearch } from '../../public/shared/search-text.ts';
 import { mayDo } from '../business/access.ts';
@@ -60,7 +60,7 @@ function listHoldings(call: ReadCall, wanted: string) {
       sku: products.get(held.productId)?.sku,
       warehouse_id: held.placeId,
       location: names.get(held.placeId),
-      qty: quantityText([held]),
+      qty: totalOf([held]),
       value: majorText(call, held.valueMinor),
     }))
     .sort((one, other) => one.name.localeCompare(other.name));
@@ -82,7 +82,7 @@ function listPlaces(call: ReadCall) {
     const value = sum(held.map(({ valueMinor }) => valueMinor));
     return {
       ...tell(place, 'id name code is_default active'),
-      units: quantityText(held),
+      units: totalOf(held),
       value: majorText(call, value),
       value_minor: Number(value),
     };
@@ -95,4 +95,4 @@ const placesOf = ({ book, tenant }: ReadCall) =>
     [tenant.id],
   );
 
-const quantityText = (held: readonly Holding[]) => writeShortDecimal(sum(held.map(({ qty }) => qty)), QTY_DECIMALS);
+const totalOf = (held: readonly Holding[]) => quantityText(sum(held.map(({ qty }) => qty)));

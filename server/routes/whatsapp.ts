@@ -4,7 +4,7 @@ import { oneOf, optional, record } from '../http/read.ts';
 import { defineRoutes, get } from '../http/route.ts';
 import type { PartyType } from '../ledger/parties.ts';
 import { MESSAGE_LANGUAGES } from '../ledger/party-message-words.ts';
-import { PARTY_MESSAGES, readAccount, writeMessage } from '../ledger/party-messages.ts';
+import { PARTY_MESSAGES, readPartyAccount, writeMessage } from '../ledger/party-messages.ts';
 import { readSale } from '../ledger/sales/sales.ts';
 
 /** The chats in which people send what they prepared here. Nothing is sent from the server. */
@@ -18,7 +18,7 @@ const messagesTo = (type: PartyType) =>
       { query: record({ language: optional(oneOf(...MESSAGE_LANGUAGES)) }) },
       (call) => {
         needPartyRight(call, 'GET', type, call.params.id);
-        const account = readAccount(call, type, call.params.id);
+        const account = readPartyAccount(call, type, call.params.id);
         return {
           message: writeMessage(call, write, account, call.query.language),
           url: `${CHAT}${chatNumber(account.phone) ?? ''}`,

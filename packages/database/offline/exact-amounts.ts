@@ -1,5 +1,5 @@
 import { divRoundHalfAwayFromZero, QTY_DECIMALS, QTY_SCALE } from '../../accounting-core/calculators/exact-units.ts';
-import { writeDecimal } from '../../shared/decimal.ts';
+import { writeDecimal, writeShortDecimal } from '../../shared/decimal.ts';
 import { OutboxError } from '../outbox-error.ts';
 
 /** A quantity as ten-thousandths. Text and numbers are read alike, and never rounded. */
@@ -21,6 +21,9 @@ export function qtyToScaled(qty: string | number | null | undefined): bigint {
 export function scaledToQty(scaled: bigint): string {
   return writeDecimal(scaled, QTY_DECIMALS);
 }
+
+/** A quantity as people and answers have it: without zeros at its end. */
+export const quantityText = (scaled: bigint): string => writeShortDecimal(scaled, QTY_DECIMALS);
 
 /** Minor units as the book stores them. What a device can't hold exactly is refused, never approximated. */
 export function exactToNumber(exactMinor: bigint, what: string): number {

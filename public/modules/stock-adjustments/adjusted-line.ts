@@ -1,4 +1,4 @@
-import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { decimalUnits, isDecimal, isSignedDecimal } from '../../../packages/shared/exact-text.ts';
 import type { Choice } from '../../components/choices.ts';
 import type { LineColumn } from '../../components/line-editor.ts';
@@ -61,7 +61,7 @@ export function followStock(line: AdjustedLine, onHand: string): void {
   const units = (text: string) =>
     (decimalUnits(text.replace('-', ''), QTY_DECIMALS) ?? 0n) * (text[0] === '-' ? -1n : 1n);
   const left = units(line.counted.trim()) + units(onHand) - units(line.on_hand);
-  line.counted = left < 0n ? '' : writeShortDecimal(left, QTY_DECIMALS);
+  line.counted = left < 0n ? '' : quantityText(left);
   line.on_hand = onHand;
 }
 

@@ -1,8 +1,7 @@
-import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { isProductTaxClass, offlineSalesKeys } from '../../../packages/accounting-core/offline-sales-context.ts';
+import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import type { LocalBook } from '../../../packages/database/open-book.ts';
 import type { SqlRow, SqlValue } from '../../../packages/database/sqlite-like.ts';
-import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { isDigits } from '../../../packages/shared/exact-text.ts';
 import { dataUnavailable, readSetting } from './offline-sales-book.ts';
 import { parseJson } from './offline-sales-caches.ts';
@@ -33,9 +32,9 @@ export function listProducts(book: LocalBook, query: URLSearchParams) {
   const stock = readStock(book, products, placeId);
   return products.map((product) => {
     const { everywhere, here } = stock.get(product.id) ?? { everywhere: 0n, here: 0n };
-    const [stock_qty, sellable_qty] = [everywhere, here].map((qty) => writeShortDecimal(qty, QTY_DECIMALS));
+    const [stock_qty, sellable_qty] = [everywhere, here].map((qty) => quantityText(qty));
     const selling_price = priceText(product.selling_price_minor, product);
-    const min_stock = writeShortDecimal(BigInt(Number(product.reorder_level_scaled ?? 0)), QTY_DECIMALS);
+    const min_stock = quantityText(BigInt(Number(product.reorder_level_scaled ?? 0)));
     return {
       ...product,
       ...taxClassOf(book, product),

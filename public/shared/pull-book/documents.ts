@@ -1,3 +1,4 @@
+import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import { receiptNumberIn } from '../receipt-number.ts';
 import type { PostedLine } from '../shell-records.ts';
@@ -12,7 +13,7 @@ import {
   removeFrom,
   text,
 } from './pulled-book.ts';
-import { goodsDocumentsIn, noteCosts, quantityOf, quantityText } from './stock.ts';
+import { goodsDocumentsIn, noteCosts, quantityOf } from './stock.ts';
 
 /** What stands where nobody is named. */
 export const NOBODY = '—';

@@ -1,10 +1,11 @@
+import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { ShellBook, StockItem } from '../shell-records.ts';
 import type { Payload } from './amounts.ts';
 import { linesOf, membersIn } from './lines-of.ts';
 import { MASTER_DATA, newItem } from './master-data.ts';
 import { PulledBook } from './pulled-book.ts';
-import { onHand, quantityText } from './stock.ts';
+import { onHand } from './stock.ts';
 
 /** All goods as the server has them, before a first download comes to them. */
 export interface FirstGoods {

@@ -1,3 +1,4 @@
+import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { CLS_TO_SERVER_TYPE } from '../account-classes.ts';
 import { isOtherAccount, isOtherItem, nextOwnCode } from '../own-codes.ts';
@@ -6,7 +7,7 @@ import { currencyOf, minorIfExact, money, moneyAuthority, type Payload, wholeMin
 import type { HeldRows } from './held-rows.ts';
 import { type Incoming, putParty, type Whole } from './merge.ts';
 import { mark, type PulledBook, type PulledKind, recordsIn, removeFrom, text } from './pulled-book.ts';
-import { onHand, quantityText } from './stock.ts';
+import { onHand } from './stock.ts';
 
 /**
  * The server keeps one live record for each code. Where another device made the same one first, this device's own becomes

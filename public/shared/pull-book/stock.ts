@@ -1,5 +1,6 @@
-import { QTY_DECIMALS, QTY_SCALE, toQtyScaled } from '../../../packages/accounting-core/calculators/exact-units.ts';
-import { scaleDecimal, writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { QTY_SCALE, toQtyScaled } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import { scaleDecimal } from '../../../packages/shared/decimal.ts';
 import type { AppliedStockChange, BookDocument, ShellBook, StockItem } from '../shell-records.ts';
 import { isAbsent, money, type Payload } from './amounts.ts';
 import { FailClosed } from './fail-closed.ts';
@@ -195,5 +196,3 @@ export function onHand(value: unknown): bigint {
     return 0n;
   }
 }
-
-export const quantityText = (scaled: bigint): string => writeShortDecimal(scaled, QTY_DECIMALS);

@@ -2,7 +2,7 @@ import type { Operation, Workflow } from '../../../public/shared/instructions/wo
 import { mayRead } from '../../business/access.ts';
 import { majorText, minorOf } from '../amounts.ts';
 import { listAssets } from '../fixed-assets.ts';
-import { isSystemAccount, journalOf } from './journals.ts';
+import { isPostedBySystem, journalOf } from './journals.ts';
 import type { Named } from './names.ts';
 import { numberOf, wordsFor } from './payments.ts';
 import type { Posting, Preparation, Preparer, Proposal } from './preparation.ts';
@@ -156,7 +156,7 @@ function asPosted(preparation: Preparation, proposal: Proposal, posting: Posting
 function accountsForAssets(preparation: Preparation): Named[] {
   const money = new Set(sourcesOf(preparation).map(({ id }) => id));
   return accountsOf(preparation, 'Asset').filter(
-    ({ id, secondary }) => secondary === FIXED_ASSETS || !(isSystemAccount(secondary) || money.has(id)),
+    ({ id, secondary }) => secondary === FIXED_ASSETS || !(isPostedBySystem(secondary) || money.has(id)),
   );
 }
 

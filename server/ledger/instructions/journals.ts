@@ -78,7 +78,7 @@ const PREPAID = /prepa|advance|پیشگی/i;
 export function prepaidAccounts(preparation: Preparation) {
   const money = sourcesOf(preparation);
   const rows = accountsOf(preparation, 'Asset').filter(
-    ({ id, secondary }) => !isSystemAccount(secondary) && !money.some((one) => one.id === id),
+    ({ id, secondary }) => !isPostedBySystem(secondary) && !money.some((one) => one.id === id),
   );
   const ahead = rows.filter(({ name }) => PREPAID.test(name));
   if (ahead.length === 0) {
@@ -89,8 +89,8 @@ export function prepaidAccounts(preparation: Preparation) {
   return { rows, ahead };
 }
 
-/** What the books write by themselves stands on these. */
-export const isSystemAccount = (code: unknown) => DEFAULT_CHART.some((one) => one.system && one.code === code);
+/** Whether the books post to an account by themselves. */
+export const isPostedBySystem = (code: unknown) => DEFAULT_CHART.some((one) => one.system && one.code === code);
 
 /** The accounts on which customers and suppliers stand one by one. */
 const CONTROLS: readonly string[] = ['1100', '2000'];

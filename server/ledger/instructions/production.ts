@@ -1,7 +1,7 @@
-import { qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
+import { qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import type { Operation } from '../../../public/shared/instructions/workflows.ts';
 import { BOMS } from '../production/boms.ts';
-import { componentsOf, PRODUCTION_ORDERS, quantityText, readProductionOrder } from '../production/production-orders.ts';
+import { componentsOf, PRODUCTION_ORDERS, readProductionOrder } from '../production/production-orders.ts';
 import { readProductionSettings } from '../production/production-settings.ts';
 import { ORDERS, readOrder } from '../purchases/purchase-orders.ts';
 import { showPage } from './assets.ts';

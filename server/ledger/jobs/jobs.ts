@@ -1,7 +1,7 @@
-import { PPM, QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { PPM } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { coversDay, ratePpm, serviceTaxCode } from '../../../packages/accounting-core/tax-review.ts';
-import { qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
-import { divRound, writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import { divRound } from '../../../packages/shared/decimal.ts';
 import type { Job } from '../../../public/modules/jobs/job-row.ts';
 import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import type { ServiceJob } from '../../../public/services/answers/service-record-contract.ts';
@@ -80,7 +80,7 @@ function lineOf(call: Call, { serviceId, qty, priceMinor, discountMinor, taxMino
   return {
     service_id: serviceId,
     service_name: service.name,
-    qty: writeShortDecimal(qtyScaled, QTY_DECIMALS),
+    qty: quantityText(qtyScaled),
     price_minor: priceMinor,
     discount_minor: discountMinor,
     tax_minor: taxMinor,

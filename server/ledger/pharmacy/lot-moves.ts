@@ -1,8 +1,7 @@
-import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { insert } from '../../../packages/database/insert.ts';
-import { exactToNumber } from '../../../packages/database/offline/exact-amounts.ts';
+import { exactToNumber, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
-import { magnitude, sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { magnitude, sum } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { LedgerCall } from '../feed.ts';
@@ -222,6 +221,6 @@ function refuseShortage({ book }: LedgerCall, { medicine, placeId }: Move, found
   const place = book.get('SELECT name FROM warehouses WHERE id = ?', [placeId]);
   refuse(409, 'MEDICINE_LOT_UNAVAILABLE', [
     'Only {quantity} of {name} in {place} can go: the rest isn’t there, or is expired, quarantined or recalled.',
-    { quantity: writeShortDecimal(found, QTY_DECIMALS), name: medicine.name, place: String(place?.name) },
+    { quantity: quantityText(found), name: medicine.name, place: String(place?.name) },
   ]);
 }

@@ -1,5 +1,5 @@
 import { insert } from '../../../packages/database/insert.ts';
-import { qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
+import { qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
@@ -13,7 +13,7 @@ import { type CustomerOrderKind, findOrder } from '../sales/customer-orders.ts';
 import { invoicedOf } from '../sales/order-invoices.ts';
 import { mainPlace, stockOnHand } from '../stock/stock.ts';
 import { materialsFor } from './boms.ts';
-import { componentsOf, FINER, quantityText } from './production-orders.ts';
+import { componentsOf, FINER } from './production-orders.ts';
 
 /** Goods that are needed, or expected, on a day. Quantities are ten-thousandths. */
 interface Flow {

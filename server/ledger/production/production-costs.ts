@@ -1,5 +1,5 @@
 import { insert } from '../../../packages/database/insert.ts';
-import { exactToNumber, negated } from '../../../packages/database/offline/exact-amounts.ts';
+import { exactToNumber, negated, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { divRound, sum } from '../../../packages/shared/decimal.ts';
@@ -18,14 +18,7 @@ import { costedLines, unitCostOf, untouchedGoods } from '../stock/stock-cost.ts'
 import { moveStock, publishMovements } from '../stock/stock-moves.ts';
 import { keepLatestCost, returnStock } from '../voids.ts';
 import { findBom, materialsFor } from './boms.ts';
-import {
-  type Component,
-  componentsOf,
-  FINER,
-  findProductionOrder,
-  quantityText,
-  readProductionOrder,
-} from './production-orders.ts';
+import { type Component, componentsOf, FINER, findProductionOrder, readProductionOrder } from './production-orders.ts';
 import { productionAccount, STOCK } from './production-settings.ts';
 
 /**

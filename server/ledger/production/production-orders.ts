@@ -1,7 +1,7 @@
 import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { insert } from '../../../packages/database/insert.ts';
+import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
-import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { recordChange } from '../../business/audit.ts';
 import { listOf } from '../../http/list.ts';
@@ -149,8 +149,6 @@ export const componentsOf = ({ book }: LedgerCall, orderId: string): Component[]
       required: BigInt(Number(row.required_qty_scaled)) / BigInt(FINER),
       issued: BigInt(Number(row.issued_qty_scaled)) / BigInt(FINER),
     }));
-
-export const quantityText = (scaled: bigint): string => writeShortDecimal(scaled, QTY_DECIMALS);
 
 /** The tables count materials in millionths. */
 export const FINER = 10 ** (DECIMALS.material - QTY_DECIMALS);

@@ -1,5 +1,4 @@
-import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
-import { exactMoneyTimesQty, qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
+import { exactMoneyTimesQty, qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { ORDER_STATES, type OrderState } from '../../../public/shared/order-states.ts';
@@ -21,7 +20,7 @@ import {
   updateDocument,
 } from '../own-documents.ts';
 import { readParty } from '../parties.ts';
-import { nextNumber, taxRuleOn } from '../posting.ts';
+import { nextNumber, purchaseRuleOn } from '../posting.ts';
 import { findService } from '../services.ts';
 import { readGoods } from '../stock/stock-moves.ts';
 import { usualPurchaseCode } from '../tax/claimed-tax.ts';
@@ -106,7 +105,7 @@ export function addOrder(call: LedgerCall, order: NewOrder): Posted {
       product_id: productId ?? null,
       service_id: serviceId ?? null,
       name,
-      ordered_qty: textOf(qtyToScaled(qty)),
+      ordered_qty: quantityText(qtyToScaled(qty)),
       unit_cost_minor: unitCostMinor,
       tax_ppm: taxPpm,
       tax_code: taxCode ?? (isZeroRated(call, productId) ? 'ZERO' : usual),
@@ -140,7 +139,7 @@ function usualPriceMode(call: LedgerCall, lines: readonly OrderLine[], date: str
 }
 
 const priceModeOf = (call: LedgerCall, code: string, date: string) => {
-  const rule = taxRuleOn(call, code, date);
+  const rule = purchaseRuleOn(call, code, date);
   return rule?.rate_ppm ? rule.mode : undefined;
 };
 
@@ -152,7 +151,6 @@ const isZeroRated = ({ book }: LedgerCall, productId = '') =>
   book.get("SELECT 1 FROM server_products WHERE id = ? AND tax_class = 'zero'", [productId]) !== undefined;
 
 const worth = (line: OrderLine) => exactMoneyTimesQty(line.unit_cost_minor, qtyToScaled(line.ordered_qty));
-const textOf = (scaled: bigint) => writeShortDecimal(scaled, QTY_DECIMALS);
 
 export function cancelOrder(call: LedgerCall, id: string, reason: string): void {
   const order = readOwn<Order>(call, 'purchase_order', id);
@@ -189,16 +187,16 @@ export function receiveOrder(call: LedgerCall, orderId: string, receipt: Receipt
     if (scaled <= 0n || scaled > left) {
       refuse(409, 'RECEIPT_EXCEEDS_ORDER', [
         'Of {name} no more than {count} is still to come.',
-        { name: line.name, count: textOf(left) },
+        { name: line.name, count: quantityText(left) },
       ]);
     }
     received.set(lineId, (received.get(lineId) ?? 0n) + scaled);
     const taxCode = order.content.tax_code ?? line.tax_code ?? 'STD';
     // A rate that has changed since the order is that of the day on which the goods come.
-    const present = taxRuleOn(call, taxCode, date)?.rate_ppm ?? line.tax_ppm;
+    const present = purchaseRuleOn(call, taxCode, date)?.rate_ppm ?? line.tax_ppm;
     // Who isn't registered has a rate of nothing, whatever suppliers charge.
     const taxRatePpm = isUnregistered(call, date) ? present || line.tax_ppm : present;
-    return { ...line, qty: textOf(scaled), tax: { taxCode, taxRatePpm } };
+    return { ...line, qty: quantityText(scaled), tax: { taxCode, taxRatePpm } };
   });
   const taxes = new Set(lines.map(({ tax }) => JSON.stringify(tax)));
   // One rate taxes the delivery as a whole, as its bill does.
@@ -301,7 +299,7 @@ export function fulfilByLot(
       const came = missing < left ? missing : left;
       if (came <= 0n) return [];
       left -= came;
-      return [{ ...line, qty: textOf(came) }];
+      return [{ ...line, qty: quantityText(came) }];
     });
     if (lines.length > 0) noteDelivery(call, order, { id, date, lines });
   }
@@ -404,10 +402,10 @@ function tellOrder(call: LedgerCall, order: OwnDocument<Order>) {
     committed_amount_exact: total,
     total,
     line_count: content.lines.length,
-    total_ordered: textOf(sum(content.lines.map((line) => qtyToScaled(line.ordered_qty)))),
-    total_received: textOf(sum([...received.values()])),
+    total_ordered: quantityText(sum(content.lines.map((line) => qtyToScaled(line.ordered_qty)))),
+    total_received: quantityText(sum([...received.values()])),
     items: content.lines.map((line) => {
-      const received_qty = textOf(received.get(line.id) ?? 0n);
+      const received_qty = quantityText(received.get(line.id) ?? 0n);
       return {
         id: line.id,
         line_no: line.line_no,
@@ -437,7 +435,7 @@ export const DELIVERIES = ownList(
     return {
       ...tellDelivery(call, note),
       item_count: items.length,
-      total_qty: textOf(sum(items.map((item) => qtyToScaled(item.qty_received)))),
+      total_qty: quantityText(sum(items.map((item) => qtyToScaled(item.qty_received)))),
     };
   },
   { search: ['r.number', 'p.display_name', "r.content ->> 'order_no'"] },

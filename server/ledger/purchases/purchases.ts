@@ -1,15 +1,15 @@
 import { allocateProportionalMinor } from '../../../packages/accounting-core/calculators/allocation.ts';
+import { divRoundHalfAwayFromZero, QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import {
-  divRoundHalfAwayFromZero,
-  QTY_DECIMALS,
-  QTY_SCALE,
-} from '../../../packages/accounting-core/calculators/exact-units.ts';
-import { exactMoneyTimesQty, exactToNumber, qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
+  exactMoneyTimesQty,
+  exactToNumber,
+  qtyToScaled,
+  quantityText,
+} from '../../../packages/database/offline/exact-amounts.ts';
 import { insertPurchase } from '../../../packages/database/offline/purchase-posting.ts';
 import { pricePurchase, type TaxRules } from '../../../packages/database/offline/purchase-pricing.ts';
 import type { OfflinePurchase } from '../../../packages/database/offline/purchase-terms.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
-import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { listOf } from '../../http/list.ts';
 import { id, oneOf } from '../../http/read.ts';
@@ -22,7 +22,7 @@ import { keepDetails, readDetails } from '../document-details.ts';
 import { findDocument, type Posted, postPurchase, repeated } from '../documents.ts';
 import { type LedgerCall, publishChange } from '../feed.ts';
 import { paidOf } from '../money/settlements.ts';
-import { postingOf, taxRuleOn } from '../posting.ts';
+import { postingOf, purchaseRuleOn } from '../posting.ts';
 import { keepLineTaxes, leftToReturn, withGoods } from '../sales/returnable.ts';
 import { findService } from '../services.ts';
 import { mainPlace } from '../stock/stock.ts';
@@ -75,7 +75,7 @@ export function postPurchaseBill(call: LedgerCall, purchase: Purchase): Posted {
   // Who isn't registered has no tax of its own, and still pays that of its suppliers.
   const isAsStated = isUnregistered(call, purchase.purchaseDate);
   const taxRule: TaxRules = (code) => {
-    const rule = taxRuleOn(call, code, purchase.purchaseDate);
+    const rule = purchaseRuleOn(call, code, purchase.purchaseDate);
     return rule && { ...rule, isAsStated, mode: purchase.priceMode || rule.mode };
   };
   if (services.length === 0 && discountMinor === 0) {
@@ -134,7 +134,7 @@ function postMixedPurchase(call: LedgerCall, purchase: Purchase, taxRule: TaxRul
       id: uuidv7(),
       service_id: terms.serviceId,
       service_name: service.name,
-      qty: writeShortDecimal(qtyToScaled(terms.qty), QTY_DECIMALS),
+      qty: quantityText(qtyToScaled(terms.qty)),
       unit_cost_minor: terms.unitCostMinor,
       net_minor: netMinor,
       expense_account_id,
@@ -236,7 +236,7 @@ export function readPurchase(call: LedgerCall, purchaseId: string) {
     notes,
     items: [
       ...goods.map((line) => {
-        const qty = writeShortDecimal(BigInt(Number(line.qty_scaled)), QTY_DECIMALS);
+        const qty = quantityText(BigInt(Number(line.qty_scaled)));
         const told = lineOf({
           ...line,
           id: line.id,

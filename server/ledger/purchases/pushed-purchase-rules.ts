@@ -5,7 +5,7 @@ import type { OfflinePurchase } from '../../../packages/database/offline/purchas
 import { isRecord } from '../../../packages/shared/record.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { LedgerCall } from '../feed.ts';
-import { taxRuleOn } from '../posting.ts';
+import { purchaseRuleOn } from '../posting.ts';
 import { type HeldTaxes, heldTaxes, presentTaxes } from '../tax/held-taxes.ts';
 import { isUnregistered } from '../tax/tax-locations.ts';
 import { isUntried, taxCodes } from '../tax/tax-rates.ts';
@@ -21,7 +21,7 @@ export function pushedPurchaseRules(call: LedgerCall, purchase: OfflinePurchase,
     ({ rates }: HeldTaxes): TaxRules =>
     (code) => {
       const known = codes.get(code);
-      if (!known?.active) return taxRuleOn(call, code, date);
+      if (!known?.active) return purchaseRuleOn(call, code, date);
       const rate =
         rates.find((one) => one.tax_code === code && coversDay(one, date)) ??
         refuse(422, 'TAX_RULE_UNAVAILABLE', 'No tax rate covers this purchase date');

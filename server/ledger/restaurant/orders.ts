@@ -1,7 +1,5 @@
-import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { insert } from '../../../packages/database/insert.ts';
-import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
-import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { exactToNumber, qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import type { Order } from '../../../public/modules/restaurant/rows.ts';
 import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
@@ -92,7 +90,7 @@ function termOf(call: Call, line: NewOrder['lines'][number]): Term {
   const item = orderedItem(call, menu_id, line.unit_minor);
   const scaled = qtyToScaled(quantity);
   if (scaled <= 0n) refuse(422, 'BAD_QTY', 'Enter a quantity above zero.');
-  const qty = writeShortDecimal(scaled, QTY_DECIMALS);
+  const qty = quantityText(scaled);
   const price = Number(item.unit_minor);
   return {
     menu_id,

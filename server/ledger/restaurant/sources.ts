@@ -1,8 +1,6 @@
-import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { insert } from '../../../packages/database/insert.ts';
-import { qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
+import { qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
-import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import type { DiningTable, MenuItem } from '../../../public/modules/restaurant/rows.ts';
 import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
@@ -42,7 +40,7 @@ export const MENU = listOf(
     const leftOf = leftToOrder(call);
     return (row): ReadAs<MenuItem> => ({
       ...tellMenuItem(call, row),
-      left: row.is_limited === 1 ? writeShortDecimal(leftOf(row.product_id), QTY_DECIMALS) : null,
+      left: row.is_limited === 1 ? quantityText(leftOf(row.product_id)) : null,
     });
   },
 );

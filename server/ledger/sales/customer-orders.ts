@@ -1,7 +1,6 @@
-import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { orderCommitmentLine, orderLineHoldingTax } from '../../../packages/accounting-core/calculators/order-line.ts';
-import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
-import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { exactToNumber, qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import { sum } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import type { OrderLine as ReadLine } from '../../../public/modules/sales/order-record.ts';
 import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
@@ -137,7 +136,7 @@ function lineOf(
   const { name } = readGoods(call, productId);
   const figures = () => {
     try {
-      const terms = [BigInt(price), textOf(scaled), BigInt(off), taxBps, currency, date] as const;
+      const terms = [BigInt(price), quantityText(scaled), BigInt(off), taxBps, currency, date] as const;
       return holdsTax
         ? orderLineHoldingTax(...terms)
         : { ...orderCommitmentLine(...terms), price: BigInt(price), discount: BigInt(off) };
@@ -150,15 +149,13 @@ function lineOf(
     id: uuidv7(),
     product_id: productId,
     product_name: name,
-    qty: textOf(scaled),
+    qty: quantityText(scaled),
     unit_price_minor: exactToNumber(kept.price, 'An order price'),
     discount_minor: exactToNumber(kept.discount, 'An order discount'),
     tax_minor: exactToNumber(tax, 'An order tax'),
     total_minor: exactToNumber(total, 'An order line'),
   };
 }
-
-const textOf = (scaled: bigint) => writeShortDecimal(scaled, QTY_DECIMALS);
 
 /** The person decides how far a sales order has come. */
 export function setOrderStatus(call: LedgerCall, id: string, status: OrderWord, seen: number | undefined): void {
@@ -251,9 +248,9 @@ function tellHead(call: LedgerCall, order: CustomerOrder, delivered = deliveredO
     party_name: partyName,
     customer_id: partyId,
     customer_name: partyName,
-    total_ordered: textOf(ordered),
-    total_delivered: textOf(gone),
-    total_remaining: textOf(ordered - gone),
+    total_ordered: quantityText(ordered),
+    total_delivered: quantityText(gone),
+    total_remaining: quantityText(ordered - gone),
     currency,
     total: moneyWriter({ tenant: { ...call.tenant, currency } })(totalMinor),
   };
@@ -288,11 +285,11 @@ export function readCustomerOrder(call: LedgerCall, kind: CustomerOrderKind, id:
         product_name: line.product_name,
         qty: line.qty,
         ordered_qty: line.qty,
-        delivered_qty: textOf(deliveredQty),
-        qty_delivered: textOf(deliveredQty),
-        remaining_qty: textOf(ordered - deliveredQty),
-        invoiced_qty: textOf(invoicedQty),
-        uninvoiced_qty: textOf(deliveredQty - invoicedQty),
+        delivered_qty: quantityText(deliveredQty),
+        qty_delivered: quantityText(deliveredQty),
+        remaining_qty: quantityText(ordered - deliveredQty),
+        invoiced_qty: quantityText(invoicedQty),
+        uninvoiced_qty: quantityText(deliveredQty - invoicedQty),
         unit_price: money(line.unit_price_minor),
         discount: money(line.discount_minor),
         tax_amount: money(line.tax_minor),
@@ -308,7 +305,7 @@ export function readCustomerOrder(call: LedgerCall, kind: CustomerOrderKind, id:
       invoice_no: number,
       sale_date: date,
       total: moneyWriter(call)(totalMinor),
-      items: [...goods.values()].map(({ name, qty }) => ({ product_name: name, qty: textOf(qty) })),
+      items: [...goods.values()].map(({ name, qty }) => ({ product_name: name, qty: quantityText(qty) })),
     })),
   };
 }

@@ -1,6 +1,4 @@
-import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
-import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
-import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { exactToNumber, qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import type { Migration } from '../../store/migrations.ts';
 import { readDetails } from '../document-details.ts';
@@ -45,7 +43,7 @@ export function waitingOrders(
      GROUP BY d.id, g.product_id ORDER BY d.document_date, d.rowid, p.name`,
     [customer_id ?? null, location ?? null],
   );
-  return rows.map(({ qty, ...row }) => ({ ...row, qty: writeShortDecimal(BigInt(Number(qty)), QTY_DECIMALS) }));
+  return rows.map(({ qty, ...row }) => ({ ...row, qty: quantityText(BigInt(Number(qty))) }));
 }
 
 /** Goods that left from one place, or come back there. */
@@ -79,7 +77,7 @@ export interface KeptGoods {
 export const toKeep = ({ productId, placeId, qty }: PlacedGoods): KeptGoods => ({
   product_id: productId,
   place_id: placeId,
-  qty: writeShortDecimal(qty, QTY_DECIMALS),
+  qty: quantityText(qty),
 });
 
 export const fromKept = ({ product_id: productId, place_id: placeId, qty }: KeptGoods): PlacedGoods => ({
@@ -205,7 +203,7 @@ function carry(
     for (const { productId, qty } of moved.filter((part) => part.placeId === other)) {
       quantities.set(productId, (quantities.get(productId) ?? 0n) + qty);
     }
-    const items = [...quantities].map(([productId, qty]) => ({ productId, qty: writeShortDecimal(qty, QTY_DECIMALS) }));
+    const items = [...quantities].map(([productId, qty]) => ({ productId, qty: quantityText(qty) }));
     postStockTransfer(call, { ...way(other), id: uuidv7(), date, reason, items, isDelivered: true });
   }
 }

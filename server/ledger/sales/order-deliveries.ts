@@ -1,6 +1,5 @@
-import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
-import { qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
-import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import { sum } from '../../../packages/shared/decimal.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { LedgerCall } from '../feed.ts';
 import { findOwn, readOwn, voidOwn } from '../own-documents.ts';
@@ -61,10 +60,10 @@ export function deliverOrder(call: LedgerCall, order: CustomerOrder, { id, date,
       const part = open < missing ? open : missing;
       missing -= part;
       left.set(line.id, open - part);
-      return part > 0n ? [{ productId, qty: textOf(part), orderLineId: line.id }] : [];
+      return part > 0n ? [{ productId, qty: quantityText(part), orderLineId: line.id }] : [];
     });
     if (missing > 0n) {
-      const most = textOf(wanted - missing);
+      const most = quantityText(wanted - missing);
       refuse(409, 'DELIVERY_EXCEEDS_ORDER', [
         'Of {name} no more than {count} is left to deliver.',
         { name: first.product_name, count: most },
@@ -109,5 +108,3 @@ export function reverseChallan(call: LedgerCall, id: string, reversal: Reversal)
   }
   return voided;
 }
-
-const textOf = (scaled: bigint) => writeShortDecimal(scaled, QTY_DECIMALS);

@@ -1,4 +1,3 @@
-import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import {
   nextSpans,
   type OrderPart,
@@ -8,9 +7,9 @@ import {
 } from '../../../packages/accounting-core/calculators/order-part.ts';
 import { invoicedOrderTax, invoicedTerms, type OrderTaxRules } from '../../../packages/accounting-core/order-tax.ts';
 import type { TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
-import { qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
+import { qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
-import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { sum } from '../../../packages/shared/decimal.ts';
 import { reasonOf } from '../../../public/shared/reason-of.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
@@ -119,7 +118,7 @@ export function invoiceOrder(call: Call, order: CustomerOrder, invoice: OrderInv
     if (now <= 0n || now > left) {
       refuse(409, 'INVOICE_EXCEEDS_DELIVERY', [
         'Of {name} no more than {count} is delivered and not invoiced.',
-        { name: line.product_name, count: textOf(left) },
+        { name: line.product_name, count: quantityText(left) },
       ]);
     }
     return { line, before, now, terms: termsOn(call, line, rules) };
@@ -148,7 +147,7 @@ export function invoiceOrder(call: Call, order: CustomerOrder, invoice: OrderInv
     paymentMethod: invoice.method === 'Bank' ? ('bank' as const) : ('cash' as const),
     items: lines.map(({ line, now, terms }) => ({
       productId: line.product_id,
-      qty: textOf(now),
+      qty: quantityText(now),
       unitPriceMinor: Number(terms.price),
     })),
     discountMinor: Number(part.discount),
@@ -186,7 +185,7 @@ export function keepBilled(
   const order_lines = lines.map(
     ({ line, now }, at): BilledLine => ({
       line_id: line.id,
-      qty: textOf(now),
+      qty: quantityText(now),
       net_minor: Number(nets[at]),
       at: spans.lines[at]?.map(toKeepSpan),
       places: goods[at]?.map(toKeep),
@@ -220,7 +219,7 @@ function needDelivered(call: LedgerCall, { number }: CustomerOrder, goods: reado
     const place = call.book.get('SELECT name FROM warehouses WHERE id = ?', [placeId]);
     refuse(409, 'INSUFFICIENT_STOCK', [
       'There is not enough of {name} in {place}: {count} were delivered from there for {number}. Count what is there now under Stock Adjustments, then invoice.',
-      { name: String(product.name), place: String(place?.name), count: textOf(qty), number },
+      { name: String(product.name), place: String(place?.name), count: quantityText(qty), number },
     ]);
   }
 }
@@ -316,5 +315,3 @@ export function priceOfPart(
 /** All lines after their discounts, without tax. */
 export const netOf = ({ lines }: OrderContent): bigint =>
   sum(lines.map((line) => BigInt(line.total_minor - line.tax_minor)));
-
-const textOf = (scaled: bigint) => writeShortDecimal(scaled, QTY_DECIMALS);

@@ -1,9 +1,9 @@
 import { allocateProportionalMinor } from '../../../packages/accounting-core/calculators/allocation.ts';
-import { divRoundHalfAwayFromZero, QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
-import { qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
+import { divRoundHalfAwayFromZero } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import type { PricedSale } from '../../../packages/database/offline/sale-pricing.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
-import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { sum } from '../../../packages/shared/decimal.ts';
 import { text } from '../../http/read.ts';
 import { keepDetails, readDetails } from '../document-details.ts';
 import type { LedgerCall } from '../feed.ts';
@@ -93,7 +93,7 @@ export function leftOf(gone: ReadonlyMap<string, bigint>): (line: SqlRow) => str
     const [qty, before] = [BigInt(Number(qty_scaled)), open.get(String(id)) ?? 0n];
     const here = before < qty ? before : qty;
     open.set(String(id), before - here);
-    return writeShortDecimal(qty - here, QTY_DECIMALS);
+    return quantityText(qty - here);
   };
 }
 

@@ -1,13 +1,9 @@
 import { allocateProportionalMinor } from '../../../packages/accounting-core/calculators/allocation.ts';
-import {
-  divRoundHalfAwayFromZero,
-  QTY_DECIMALS,
-  QTY_SCALE,
-} from '../../../packages/accounting-core/calculators/exact-units.ts';
-import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
+import { divRoundHalfAwayFromZero, QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { exactToNumber, qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
-import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { sum } from '../../../packages/shared/decimal.ts';
 import { id, oneOf } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
@@ -128,7 +124,7 @@ export function postReturn(call: LedgerCall, goods: GoodsReturn): Posted {
       items: lines.map((line) => ({
         product_id: line.productId,
         product_name: line.name,
-        qty: writeShortDecimal(line.qty, QTY_DECIMALS),
+        qty: quantityText(line.qty),
         unit_price_minor: Number(divRoundHalfAwayFromZero(line.netMinor * QTY_SCALE, line.qty)),
         line_total_minor: Number(line.netMinor),
         tax_minor: Number(line.taxMinor),
@@ -228,7 +224,7 @@ function returnedLines(
     if (before === line.qty)
       refuse(409, 'RETURN_EXCEEDS_SOURCE', ['All of {name} was returned already.', { name: line.name }]);
     if (before + qty > line.qty) {
-      const left = writeShortDecimal(line.qty - before, QTY_DECIMALS);
+      const left = quantityText(line.qty - before);
       refuse(409, 'RETURN_EXCEEDS_SOURCE', [
         'Of {name} no more than {count} can still be returned.',
         { name: line.name, count: left },

@@ -1,6 +1,5 @@
-import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
-import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { decodeHlc } from '../../../packages/shared/hlc.ts';
 import { nameOnPaper } from '../../../public/shared/restaurant-orders.ts';
 import { listOf } from '../../http/list.ts';
@@ -177,7 +176,7 @@ function tellSale(row: SqlRow, money: (minor: unknown) => string) {
 }
 
 function tellLine(row: SqlRow, money: (minor: unknown) => string) {
-  const qty = writeShortDecimal(BigInt(Number(row.qty_scaled)), QTY_DECIMALS);
+  const qty = quantityText(BigInt(Number(row.qty_scaled)));
   const rate = money(row.unit_price_minor);
   const lineAmount = money(row.line_total_minor);
   return {

@@ -1,7 +1,8 @@
+import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { minorColumn } from '../../../packages/database/reads/ledger-columns.ts';
 import { ENTRIES_WITH_LINES } from '../../../packages/database/reads/ledger-totals.ts';
 import { goodsSold } from '../../../packages/database/reads/trade.ts';
-import { divRound, writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { divRound } from '../../../packages/shared/decimal.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { RECEIVABLES } from '../accounts/ageing.ts';
 import { moneyWriter } from '../amounts.ts';
@@ -18,8 +19,6 @@ interface Period {
   readonly from: string;
   readonly to: string;
 }
-
-const QTY_DECIMALS = 4;
 
 /** The accounts of the revenue, for a question. */
 const revenueAccounts = (call: ReadCall, { from, to }: Period): string =>
@@ -92,7 +91,7 @@ export function readToday(call: ReadCall) {
     top_products: bestSellers(call, today, TOP).map(({ id, name, quantity, revenue: brought }) => ({
       product_id: id,
       product_name: name,
-      qty: writeShortDecimal(quantity, QTY_DECIMALS),
+      qty: quantityText(quantity),
       revenue: money(brought),
     })),
   };
@@ -119,7 +118,7 @@ export function readProductSales(call: ReadCall, days: Period) {
   return [...items]
     .sort((one, other) => Number(other.revenue - one.revenue))
     .map(({ id, name, quantity, revenue, cost }) => {
-      const qty_exact = writeShortDecimal(quantity, QTY_DECIMALS);
+      const qty_exact = quantityText(quantity);
       const profit = cost === null ? null : money(revenue - cost);
       return { product_id: id, product_name: name, qty: qty_exact, qty_exact, revenue: money(revenue), profit };
     });

@@ -1,6 +1,5 @@
-import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
-import { negated, qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
-import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { negated, qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import { sum } from '../../../packages/shared/decimal.ts';
 import { permissionsOf } from '../../business/roles.ts';
 import { refuse } from '../../http/refusal.ts';
 import { postJournalEntry } from '../accounts/journal.ts';
@@ -124,7 +123,7 @@ export function postChallan(call: LedgerCall, challan: Challan): Posted {
         product_id: line.productId,
         product_name: line.name,
         order_line_id: line.orderLineId,
-        qty: writeShortDecimal(line.scaled, QTY_DECIMALS),
+        qty: quantityText(line.scaled),
         total_cost_minor: String(line.cost),
       })),
     },
@@ -158,7 +157,7 @@ function needSold(call: LedgerCall, saleId: string, items: readonly ChallanItem[
       const { name } = readGoods(call, productId);
       refuse(409, 'DELIVERY_EXCEEDS_SALE', [
         'Of {name} no more than {count} is left to deliver.',
-        { name, count: writeShortDecimal(left, QTY_DECIMALS) },
+        { name, count: quantityText(left) },
       ]);
     }
   }
@@ -257,7 +256,7 @@ function tellChallan(call: LedgerCall, challan: OwnDocument<ChallanContent>) {
     customer_address: party?.address ?? null,
     customer_phone: party?.phone ?? null,
     item_count: items.length,
-    total_qty: writeShortDecimal(sum(items.map(({ qty }) => qtyToScaled(qty))), QTY_DECIMALS),
+    total_qty: quantityText(sum(items.map(({ qty }) => qtyToScaled(qty)))),
     items: items.map(({ qty, ...item }) => ({ ...item, qty, qty_dispatched: qty })),
   };
 }

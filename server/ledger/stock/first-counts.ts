@@ -1,7 +1,5 @@
-import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
-import { exactToNumber } from '../../../packages/database/offline/exact-amounts.ts';
+import { exactToNumber, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
-import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import type { Migration } from '../../store/migrations.ts';
 import { postOpeningStock } from '../accounts/openings.ts';
@@ -79,7 +77,7 @@ function openMore(call: LedgerCall, { product_id, warehouse_id, qty, unit_cost_m
     items: [
       {
         productId: String(product_id),
-        qty: writeShortDecimal(BigInt(Number(qty)), QTY_DECIMALS),
+        qty: quantityText(BigInt(Number(qty))),
         unitCostMinor: Number(unit_cost_minor),
       },
     ],

@@ -1,7 +1,7 @@
-import { QTY_DECIMALS, QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
-import { qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
+import { QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
-import { divRound, writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { divRound } from '../../../packages/shared/decimal.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { majorText } from '../amounts.ts';
 import { readDetails } from '../document-details.ts';
@@ -26,8 +26,8 @@ export function reorderList(call: ReadCall) {
       ...product,
       // What the supplier last charged: the price on the item may be years old.
       purchase_price: last?.price() ?? product.purchase_price,
-      on_order: textOf(ordered),
-      suggest: textOf(expected > least ? 0n : 2n * least - expected),
+      on_order: quantityText(ordered),
+      suggest: quantityText(expected > least ? 0n : 2n * least - expected),
       last_supplier_id: last?.supplierId ?? null,
       last_supplier_name: last?.supplierName ?? null,
     };
@@ -36,8 +36,6 @@ export function reorderList(call: ReadCall) {
   const isUrgent = ({ suggest }: (typeof rows)[number]) => suggest !== '0';
   return [...rows.filter(isUrgent), ...rows.filter((row) => !isUrgent(row))];
 }
-
-const textOf = (qty: bigint) => writeShortDecimal(qty, QTY_DECIMALS);
 
 /** From whom each product was bought last, and at which price, with its tax or without it as an order states it now. */
 function lastPurchases(call: LedgerCall) {

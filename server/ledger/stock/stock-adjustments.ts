@@ -1,7 +1,7 @@
-import { QTY_DECIMALS, QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
-import { exactToNumber, qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
+import { QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { exactToNumber, qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
-import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { sum } from '../../../packages/shared/decimal.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { postJournalEntry } from '../accounts/journal.ts';
@@ -97,7 +97,7 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
       items: lines.map(({ productId, name, qty, unitCostMinor }) => ({
         product_id: productId,
         product_name: name,
-        qty_delta: writeShortDecimal(qty, QTY_DECIMALS),
+        qty_delta: quantityText(qty),
         unit_cost_minor: unitCostMinor,
       })),
     },
@@ -165,7 +165,7 @@ export const ADJUSTMENTS = ownList(
 export function listStockAdjustments(call: ReadCall, asked: Parameters<typeof ADJUSTMENTS.page>[1] = {}) {
   if (asked.page === undefined) return ADJUSTMENTS.rows(call, asked);
   const { totals, ...page } = ADJUSTMENTS.page(call, asked);
-  const moved = writeShortDecimal(BigInt(totals?.moved ?? 0), QTY_DECIMALS);
+  const moved = quantityText(BigInt(totals?.moved ?? 0));
   return { ...page, recorded: totals?.recorded ?? 0, net_qty: moved };
 }
 
@@ -191,6 +191,6 @@ function tellAdjustment(call: LedgerCall, { id, number, date, status, totalMinor
     reason: content.reason,
     value: moneyWriter(call)(totalMinor),
     line_count: content.items.length,
-    net_qty: writeShortDecimal(sum(content.items.map((item) => qtyToScaled(item.qty_delta))), QTY_DECIMALS),
+    net_qty: quantityText(sum(content.items.map((item) => qtyToScaled(item.qty_delta)))),
   };
 }

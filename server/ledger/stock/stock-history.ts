@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto';
-import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import { sum } from '../../../packages/shared/decimal.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { moneyWriter } from '../amounts.ts';
-import { QTY_DECIMALS, stockAccount } from './stock-valuation.ts';
+import { stockAccount } from './stock-valuation.ts';
 
 export interface StockHistoryAsked {
   readonly as_of: string;
@@ -70,7 +71,7 @@ export function readStockHistory(call: ReadCall, asked: StockHistoryAsked) {
       name: String(name),
       sku: String(sku),
       active: is_active === 1,
-      quantity_exact: writeShortDecimal(BigInt(String(qty)), QTY_DECIMALS),
+      quantity_exact: quantityText(BigInt(String(qty))),
       movement_cost_value: is_foreign === 1 ? null : money(own),
     })),
     has_more,

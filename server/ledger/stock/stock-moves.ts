@@ -1,8 +1,6 @@
-import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { insert } from '../../../packages/database/insert.ts';
-import { exactMoneyTimesQty, exactToNumber } from '../../../packages/database/offline/exact-amounts.ts';
+import { exactMoneyTimesQty, exactToNumber, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
-import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { refuse } from '../../http/refusal.ts';
 import { type LedgerCall, publishChange, stamp } from '../feed.ts';
 import { deliveredGoods } from './stock.ts';
@@ -106,7 +104,7 @@ export function needStock(
   if (delivered > 0n && onHand >= qty) {
     refuse(409, 'INSUFFICIENT_STOCK', [
       'There is not enough of {name} in {place}. Delivered to customers and not invoiced yet: {count}.',
-      { ...goods, count: writeShortDecimal(delivered, QTY_DECIMALS) },
+      { ...goods, count: quantityText(delivered) },
     ]);
   }
   refuse(409, 'INSUFFICIENT_STOCK', ['There is not enough of {name} in {place}.', goods]);

@@ -1,6 +1,4 @@
-import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
-import { exactToNumber, negated, qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
-import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { exactToNumber, negated, qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { refuse } from '../../http/refusal.ts';
 import { checkPeriod } from '../accounts/periods.ts';
@@ -133,7 +131,7 @@ function move(
       ...terms,
       items: goods.map(({ productId, qty, unitCostMinor }) => ({
         product_id: productId,
-        qty: writeShortDecimal(qty, QTY_DECIMALS),
+        qty: quantityText(qty),
         unit_cost_minor: unitCostMinor,
       })),
     },

@@ -1,4 +1,5 @@
-import { divRound, sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import { divRound, sum } from '../../../packages/shared/decimal.ts';
 import { moneyWriter } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
 import { costingMethod } from './costing-method.ts';
@@ -22,11 +23,10 @@ export function readStockValuation(call: LedgerCall) {
     [tenant.id],
   );
   const money = moneyWriter(call);
-  const units = (scaled: bigint) => writeShortDecimal(scaled, QTY_DECIMALS);
   const costing_method = costingMethod(call);
   const value = sum(rows.map(({ cost }) => BigInt(Number(cost))));
   const totalsOf = (some: typeof rows) => {
-    const held = units(sum(some.map(({ qty }) => BigInt(Number(qty)))));
+    const held = quantityText(sum(some.map(({ qty }) => BigInt(Number(qty)))));
     const asked = some.map(({ qty, price }) => BigInt(Number(qty)) * BigInt(Number(price ?? 0)));
     return {
       skus: some.filter(({ is_active }) => is_active === 1).length,
@@ -51,7 +51,7 @@ export function readStockValuation(call: LedgerCall) {
       product_id: String(id),
       sku: sku === null ? null : String(sku),
       name: String(name),
-      units: units(BigInt(Number(qty))),
+      units: quantityText(BigInt(Number(qty))),
       cost_value: money(cost),
       costing_method,
       layer_count: Number(layers),

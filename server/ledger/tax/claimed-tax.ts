@@ -1,7 +1,7 @@
 import { supplierTaxCode } from '../../../packages/accounting-core/tax-review.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { LedgerCall } from '../feed.ts';
-import { taxRuleOn } from '../posting.ts';
+import { purchaseRuleOn } from '../posting.ts';
 import { isUnregistered } from './tax-locations.ts';
 import { taxRates } from './tax-rates.ts';
 
@@ -11,7 +11,7 @@ export const usualPurchaseCode = (call: LedgerCall, date: string): string => sup
 /** Tax under a code for what is exempt or zero-rated would be claimed, or owed, where a return doesn't expect it. */
 export function needTaxed(call: LedgerCall, code: string, date: string): void {
   // Who isn't registered has these at zero, and still pays what suppliers charge.
-  if (code === 'STD' || code === 'STDP' || Number(taxRuleOn(call, code, date)?.rate_ppm ?? 1) > 0) return;
+  if (code === 'STD' || code === 'STDP' || Number(purchaseRuleOn(call, code, date)?.rate_ppm ?? 1) > 0) return;
   const why = 'Nothing is taxed under {tax_code}. Choose the code of this tax, or enter 0 as its rate.';
   refuse(422, 'TAX_CODE_UNTAXED', [why, { tax_code: code }]);
 }
@@ -21,7 +21,7 @@ export function claimedTax(call: LedgerCall, code: string, date: string, taxMino
   // Without tax it doesn't matter whether its code has a rate on that day.
   if (taxMinor === 0) return 0;
   // Refuses a code that has none.
-  taxRuleOn(call, code, date);
+  purchaseRuleOn(call, code, date);
   return isUnregistered(call, date) || isCost(call, code) ? 0 : taxMinor;
 }
 

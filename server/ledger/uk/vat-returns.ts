@@ -1,5 +1,5 @@
-import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
-import { sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import { sum } from '../../../packages/shared/decimal.ts';
 import { recordChange } from '../../business/audit.ts';
 import { day, id, list, record, text } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -42,8 +42,8 @@ export function readReturnContext(call: ReadCall, saleId: string) {
       return {
         original_line_id: id,
         name,
-        quantity: writeShortDecimal(qty, QTY_DECIMALS),
-        already_returned_quantity: writeShortDecimal(sum(back.map((one) => one.qty)), QTY_DECIMALS),
+        quantity: quantityText(qty),
+        already_returned_quantity: quantityText(sum(back.map((one) => one.qty))),
         treatment: [...new Set(lines.map(({ treatment }) => treatment))].join(', '),
         net_minor: total('net_minor'),
         tax_minor: total('tax_minor'),

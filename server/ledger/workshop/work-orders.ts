@@ -1,9 +1,8 @@
-import { QTY_DECIMALS } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { labourTaxCode } from '../../../packages/accounting-core/tax-review.ts';
 import { insert } from '../../../packages/database/insert.ts';
-import { exactToNumber } from '../../../packages/database/offline/exact-amounts.ts';
+import { exactToNumber, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
-import { divRound, sum, writeShortDecimal } from '../../../packages/shared/decimal.ts';
+import { divRound, sum } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import type { WorkOrder, WorkOrderRow } from '../../../public/modules/workshop/rows.ts';
 import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
@@ -213,7 +212,7 @@ export function billWorkOrder(call: Call, id: string, bill: Bill) {
   }
   const { terms, lineTax } = taxOfBill(call, bill, lines);
   const soldLine = (line: SqlRow) => ({
-    qty: writeShortDecimal(BigInt(Number(line.quantity_scaled)), QTY_DECIMALS),
+    qty: quantityText(BigInt(Number(line.quantity_scaled))),
     unitPriceMinor: Number(line.unit_minor),
     discountMinor: Number(line.discount_minor),
     ...lineTax(line),

@@ -1,4 +1,5 @@
 import { offlineSalesKeys } from '../../../../packages/accounting-core/offline-sales-context.ts';
+import { quantityText } from '../../../../packages/database/offline/exact-amounts.ts';
 import type { SqlRow } from '../../../../packages/database/sqlite-like.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import { isOtherItem } from '../../../shared/own-codes.ts';
@@ -7,7 +8,7 @@ import type { HeldRows } from '../../../shared/pull-book/held-rows.ts';
 import { makeRoom, productRow } from '../../../shared/pull-book/master-data.ts';
 import { putRecord } from '../../../shared/pull-book/merge.ts';
 import { mark } from '../../../shared/pull-book/pulled-book.ts';
-import { atTill, onHand, quantityText } from '../../../shared/pull-book/stock.ts';
+import { atTill, onHand } from '../../../shared/pull-book/stock.ts';
 import type { ShellBook, StockItem } from '../../../shared/shell-records.ts';
 import { among, type Book, GONE, type Reading, read, textOf } from './read.ts';
 
