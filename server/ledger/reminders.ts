@@ -1,5 +1,7 @@
 import { insert } from '../../packages/database/insert.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
+import type { ReadAs } from '../../public/services/answers/answer-reading.ts';
+import type { Reminder } from '../../public/services/messages/reminder-contract.ts';
 import { recordChange } from '../business/audit.ts';
 import { listOf } from '../http/list.ts';
 import { id, instant, list, oneOf, optional, record, text } from '../http/read.ts';
@@ -78,7 +80,7 @@ function readReminder(call: Call, reminderId: string) {
   return row ? tellReminder(call, row) : refuse(404, 'REMINDER_NOT_FOUND', 'There is no such reminder.');
 }
 
-const tellReminder = (call: LedgerCall, row: SqlRow) => ({
+const tellReminder = (call: LedgerCall, row: SqlRow): ReadAs<Reminder> => ({
   id: row.id,
   party_id: row.party_id,
   document_id: row.document_id,

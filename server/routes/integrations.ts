@@ -1,3 +1,5 @@
+import type { ReadAs } from '../../public/services/answers/answer-reading.ts';
+import type { ServiceCredential } from '../../public/services/answers/integration-management-contract.ts';
 import { KEY_DAYS } from '../../public/shared/service-key.ts';
 import { recordChange } from '../business/audit.ts';
 import { id, instant, list, oneOf, record, text } from '../http/read.ts';
@@ -69,7 +71,7 @@ function note(call: Call, { id, name }: Pick<ServiceKey, 'id' | 'name'>, action:
   recordChange(call, { entity: 'service_key', id, action, reference: name, after: { ...after } });
 }
 
-const tellKey = ({ createdAt, expiresAt, revokedAt, ...key }: ServiceKey) => ({
+const tellKey = ({ createdAt, expiresAt, revokedAt, ...key }: ServiceKey): ReadAs<ServiceCredential> => ({
   ...key,
   created_at: createdAt,
   expires_at: expiresAt,

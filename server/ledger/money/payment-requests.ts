@@ -1,3 +1,5 @@
+import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
+import type { PaymentRequest as ReadRequest } from '../../../public/services/parties/payment-request-contract.ts';
 import { recordChange } from '../../business/audit.ts';
 import { day, emptyOr, id, optional, record, text } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -233,5 +235,5 @@ function tellRequest(call: LedgerCall, request: PaymentRequest) {
     created_at: date,
     note: content.note,
     invoice_id: sourceId,
-  };
+  } satisfies ReadAs<ReadRequest>;
 }

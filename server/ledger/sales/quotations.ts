@@ -1,6 +1,8 @@
 import { sum } from '../../../packages/shared/decimal.ts';
 import { percentUnits } from '../../../packages/shared/exact-text.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
+import type { Quotation as ReadQuotation } from '../../../public/services/parties/quotation-contract.ts';
 import { recordChange } from '../../business/audit.ts';
 import { day, emptyOr, id, list, oneOf, optional, record, text } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -226,5 +228,5 @@ const tellHead = (call: LedgerCall, quotation: Quotation) => {
     total: moneyWriter(call)(totalMinor),
     issue_date: date,
     valid_until: content.valid_until,
-  };
+  } satisfies ReadAs<ReadQuotation>;
 };
