@@ -23,7 +23,7 @@ import { needOpeningRight, postOpeningStock } from '../ledger/accounts/openings.
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, priceOf } from '../ledger/amounts.ts';
 import { liveCategory } from '../ledger/categories.ts';
-import { isUncounted, openUncounted } from '../ledger/imports/items.ts';
+import { openUncounted } from '../ledger/imports/items.ts';
 import { editMaster, type Fields, stated } from '../ledger/masters.ts';
 import {
   createProduct,
@@ -39,7 +39,7 @@ import {
   sellableStock,
 } from '../ledger/products.ts';
 import { quantity } from '../ledger/read-amounts.ts';
-import { keepFirstCount } from '../ledger/stock/first-counts.ts';
+import { isUncounted, keepFirstCount, soldByName } from '../ledger/stock/first-counts.ts';
 import { postStockAdjustment, readStockAdjustment } from '../ledger/stock/stock-adjustments.ts';
 import { needLatest } from '../ledger/versions.ts';
 
@@ -107,17 +107,18 @@ export default defineRoutes(
   }),
 
   post('/products', { body: product }, (call) => {
-    const productId = uuidv7();
     const { sku, opening_qty, opening_date = call.today, purchase_price = '0', negative_stock } = call.body;
     confirmDate(call, opening_date);
     if (sku && productBySku(call, sku.trim())) {
       refuse(409, 'SKU_TAKEN', ['There is an item with the code {code} already.', { code: sku.trim() }]);
     }
-    createProduct(call, productId, {
-      ...stated({ negative_stock }),
-      ...fieldsOf(call, call.body),
-      sku: sku?.trim() ?? null,
-    });
+    const fields = { ...stated({ negative_stock }), ...fieldsOf(call, call.body) };
+    // A till that sells by a name alone looks for it itself.
+    const named = negative_stock ? undefined : soldByName(call)(call.body);
+    const sold = named && isUncounted(call, named.id) ? named : undefined;
+    const productId = sold?.id ?? uuidv7();
+    if (sold) editProduct(call, productId, { ...fields, ...stated({ barcode: sold.barcode }) });
+    else createProduct(call, productId, { ...fields, sku: sku?.trim() ?? null });
     const qty = opening_qty ?? '0';
     if (qtyToScaled(qty) !== 0n) {
       const unitCostMinor = priceOf(call, purchase_price);

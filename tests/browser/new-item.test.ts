@@ -85,7 +85,7 @@ test('a list that comes after the first sales shows what was counted, on every d
 
   await till.evaluate(() => ZarlenOpeningBooks?.go?.('settings'));
   const [picker] = await Promise.all([till.waitForEvent('filechooser'), till.locator('[data-imp="items"]').click()]);
-  const file = 'Item Name,Qty,Cost,Rate\nChai,50,30,50';
+  const file = 'Code,Item Name,Qty,Cost,Rate\nTEA-1,Chai,50,30,50';
   await picker.setFiles({ name: 'goods.csv', mimeType: 'text/csv', buffer: Buffer.from(file) });
   await till.getByRole('button', { name: 'Import 1 row' }).click();
   await till.locator('#toast', { hasText: '0 added, 1 changed' }).waitFor();

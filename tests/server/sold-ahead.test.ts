@@ -129,9 +129,13 @@ test.for<[way: string, count: (owner: Client, id: string) => Promise<Answer>]>([
     (owner) => owner.post('/products/bulk-import', { products: [{ ...CHAI, sku: 'ITM-001', opening_qty: '50' }] }),
   ],
   [
+    'a price list with codes of its own',
+    (owner) => owner.post('/products/bulk-import', { products: [{ ...CHAI, sku: 'TEA-1', opening_qty: '50' }] }),
+  ],
+  [
     'a list of the shelves',
     (owner) => {
-      const row = { ...CHAI, ...ON_THE_SHELVES, opening_qty: '50', opening_date: '2026-03-10' };
+      const row = { ...CHAI, ...ON_THE_SHELVES, sku: 'TEA-1', opening_qty: '50', opening_date: '2026-03-10' };
       return owner.post('/products/bulk-import', { products: [row] });
     },
   ],
@@ -182,6 +186,19 @@ test.for<[way: string, count: (owner: Client, id: string) => Promise<Answer>]>([
   const again = await count(owner, id).catch(({ status }) => ({ status }));
   expect(again).toMatchObject(answer.errors ? { skipped: 1, rejected: 0 } : { status: 409 });
   expect(await books()).toEqual(['49', '1470.00', '180.00', '-1650.00']);
+  await expectAgreement(owner);
+});
+
+test('whoever enters what was sold by its name alone has one thing, with its code and what was counted', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const { id, done } = soldAtOnce(device(owner), 'Chai', {});
+  await done;
+  expect(await owner.post('/products', { ...CHAI, name: 'chai', sku: 'TEA-1', opening_qty: '50' })).toMatchObject({
+    id,
+  });
+  expect(await owner.get('/products')).toMatchObject([{ id, name: 'chai', barcode: 'TEA-1', stock_qty: '50' }]);
   await expectAgreement(owner);
 });
 

@@ -10,7 +10,7 @@ import { categoryNamed } from '../categories.ts';
 import { findMaster, stated } from '../masters.ts';
 import { createProduct, editProduct, liveProduct, meantByList } from '../products.ts';
 import { quantity } from '../read-amounts.ts';
-import { firstCountOf, keepFirstCount } from '../stock/first-counts.ts';
+import { CAME, firstCountOf, keepFirstCount, soldByName } from '../stock/first-counts.ts';
 import { rowImport } from './row-import.ts';
 
 /** Reads a quantity that comes as text: a number may have lost its last decimal on the way. */
@@ -32,27 +32,33 @@ const item = record({
   tax_class: optional(oneOf('standard', 'zero')),
 });
 
-export const importItems = rowImport(item, (call) => (row) => {
-  const { selling_price, purchase_price, opening_qty = '0', category_name, tax_class } = row;
-  const price = (given: string | undefined) => (given === undefined ? undefined : priceOf(call, given));
-  const fields = stated({
-    name: row.name.trim(),
-    barcode: row.barcode?.trim() || undefined,
-    tax_class,
-    selling_price_minor: price(selling_price),
-    cost_price_minor: price(purchase_price),
-    category_id: category_name ? categoryNamed(call, category_name.trim()) : undefined,
-  });
-  const byId = row.id ? findMaster(call, 'product', row.id) : undefined;
-  const isThere = byId !== undefined && byId.sync_state !== 'deleted';
-  const { known, sku } = isThere ? { known: byId, sku: '' } : meantByList(call, row.sku.trim(), row.name);
-  const productId = known ? String(known.id) : (!byId && row.id) || uuidv7();
-  if (known) needUnarchived(call, productId);
-  const isChanged = known !== undefined && editProduct(call, productId, fields);
-  if (!known) createProduct(call, productId, { ...fields, sku });
-  const isOpened = openStock(call, productId, { name: row.name, qty: opening_qty, cost: price(purchase_price) ?? 0 });
-  if (!known) return 'created';
-  return isChanged || isOpened ? 'updated' : 'skipped';
+export const importItems = rowImport(item, (call) => {
+  const soldAs = soldByName(call);
+  return (row) => {
+    const { selling_price, purchase_price, opening_qty = '0', category_name, tax_class } = row;
+    const price = (given: string | undefined) => (given === undefined ? undefined : priceOf(call, given));
+    const fields = stated({
+      name: row.name.trim(),
+      barcode: row.barcode?.trim() || undefined,
+      tax_class,
+      selling_price_minor: price(selling_price),
+      cost_price_minor: price(purchase_price),
+      category_id: category_name ? categoryNamed(call, category_name.trim()) : undefined,
+    });
+    const byId = row.id ? findMaster(call, 'product', row.id) : undefined;
+    const isThere = byId !== undefined && byId.sync_state !== 'deleted';
+    const meant = isThere ? { known: byId, sku: '' } : meantByList(call, row.sku.trim(), row.name);
+    const sold = meant.known ? undefined : soldAs(row);
+    const { known = sold, sku } = meant;
+    const productId = known ? String(known.id) : (!byId && row.id) || uuidv7();
+    if (known) needUnarchived(call, productId);
+    const isChanged =
+      known !== undefined && editProduct(call, productId, { ...fields, ...stated({ barcode: sold?.barcode }) });
+    if (!known) createProduct(call, productId, { ...fields, sku });
+    const isOpened = openStock(call, productId, { name: row.name, qty: opening_qty, cost: price(purchase_price) ?? 0 });
+    if (!known) return 'created';
+    return isChanged || isOpened ? 'updated' : 'skipped';
+  };
 });
 
 interface Opening {
@@ -98,16 +104,6 @@ export function openUncounted(call: Call, productId: string, qty: string | numbe
   const { name, cost_price_minor } = liveProduct(call, productId);
   openCounted(call, productId, { name: String(name), qty, cost: Number(cost_price_minor), date: call.today });
 }
-
-/** Whether a product was sold, or only entered, and nobody has said yet how much of it there is. */
-export const isUncounted = ({ book, tenant }: Call, productId: string): boolean =>
-  !book.get(
-    `SELECT 1 FROM stock_movements WHERE tenant_id = ? AND product_id = ? AND qty_delta_scaled > 0
-       AND source_type IN (${CAME}, 'opening_balance') AND sync_state <> 'deleted'`,
-    [tenant.id, productId],
-  );
-
-const CAME = "'purchase', 'production_completion', 'stock_adjustment'";
 
 /** A list names all that lies there. What was bought or made before would be in the stock twice. */
 function needFirst({ book, tenant }: Call, productId: string, name: string, date: string): void {

@@ -6,8 +6,9 @@ import type { Call } from '../../http/route.ts';
 import { amount, priceOf } from '../amounts.ts';
 import { categoryNamed } from '../categories.ts';
 import type { LedgerCall } from '../feed.ts';
-import { findMaster } from '../masters.ts';
+import { findMaster, stated } from '../masters.ts';
 import { createProduct, editProduct, levelOf, productBySku, productWithZeros } from '../products.ts';
+import { soldByName } from '../stock/first-counts.ts';
 import { keepAlias } from '../sync/aliases.ts';
 import { exactQuantity, openStock } from './items.ts';
 import { rowImport } from './row-import.ts';
@@ -31,12 +32,15 @@ const stocked = record({
 export const importStockList = rowImport(stocked, (call) => {
   let uncoded: ReturnType<typeof productsByName> | undefined;
   let scanned: ReturnType<typeof namesByCode> | undefined;
+  const soldAs = soldByName(call);
   return (item) => {
     const name = item.name.trim();
     const [sku, barcode, category] = [item.sku, item.barcode, item.category_name].map((given) => given?.trim() || null);
     uncoded ??= sku ? undefined : productsByName(call);
+    const coded = sku ? (productBySku(call, sku) ?? productWithZeros(call, sku, name)) : undefined;
+    const sold = sku && !coded ? soldAs({ name, sku, barcode }) : undefined;
     const known = sku
-      ? (productBySku(call, sku) ?? productWithZeros(call, sku, name))
+      ? (coded ?? (sold && findMaster(call, 'product', sold.id)))
       : (uncoded?.get(nameKey(name)) ?? broughtAs(call, name));
     // Two lists that were numbered alike: the stock of one thing would count as the other's.
     if (sku && known && nameKey(known.name) !== nameKey(name)) {
@@ -57,6 +61,7 @@ export const importStockList = rowImport(stocked, (call) => {
     const cost = priceOf(call, item.purchase_price);
     const price = priceOf(call, item.selling_price);
     const productId = known ? String(known.id) : uuidv7();
+    if (sold) editProduct(call, productId, stated({ barcode: sold.barcode }));
     if (!known) {
       createProduct(call, productId, {
         name,

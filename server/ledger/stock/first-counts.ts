@@ -1,6 +1,7 @@
 import { exactToNumber, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { nameKey } from '../../../public/shared/own-codes.ts';
 import type { Migration } from '../../store/migrations.ts';
 import { postOpeningStock } from '../accounts/openings.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
@@ -18,6 +19,54 @@ export const firstCountsMigration: Migration = {
       hlc TEXT NOT NULL
     ) WITHOUT ROWID;`,
 };
+
+/** Whether a product was sold, or only entered, and nobody has said yet how much of it there is. */
+export const isUncounted = ({ book, tenant }: LedgerCall, productId: string): boolean =>
+  !book.get(
+    `SELECT 1 FROM stock_movements WHERE tenant_id = ? AND product_id = ? AND qty_delta_scaled > 0
+       AND source_type IN (${CAME}, 'opening_balance') AND sync_state <> 'deleted'`,
+    [tenant.id, productId],
+  );
+
+/** Where goods come from that nobody has to count for the first time, as SQL. */
+export const CAME = "'purchase', 'production_completion', 'stock_adjustment'";
+
+interface Entered {
+  readonly name: string;
+  readonly sku?: string | null | undefined;
+  readonly barcode?: string | null | undefined;
+}
+
+/** What a till has sold by its name alone, with the barcode that it has from now on. */
+interface SoldByName {
+  readonly id: string;
+  readonly barcode: string | undefined;
+}
+
+/**
+ * Whoever enters a thing of which a till has sold some by its name alone, and gives it a code that nothing has, means that very thing.
+ * It keeps the code under which it was sold; the till finds it by the new one, too. Each is found once.
+ */
+export function soldByName({ book, tenant }: LedgerCall): (entered: Entered) => SoldByName | undefined {
+  let sold: Map<string, SqlRow> | undefined;
+  return ({ name, sku, barcode }) => {
+    sold ??= new Map(
+      book
+        .all(
+          `SELECT id, name, barcode FROM products
+           WHERE tenant_id = ? AND active = 1 AND negative_stock = 'allow' AND sync_state <> 'deleted'`,
+          [tenant.id],
+        )
+        .map((row) => [nameKey(row.name), row]),
+    );
+    const found = sold.get(nameKey(name));
+    const own = found?.barcode ? String(found.barcode) : undefined;
+    // Two barcodes are two things.
+    if (!found || (barcode && own && own !== barcode)) return undefined;
+    sold.delete(nameKey(name));
+    return { id: String(found.id), barcode: barcode || own || sku || undefined };
+  };
+}
 
 export interface FirstCount {
   readonly productId: string;

@@ -11,6 +11,7 @@ import {
   refuseField,
   textField,
 } from '../../../services/forms/shell-form-runtime.ts';
+import { nameKey } from '../../../shared/own-codes.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 import { finishSave } from './finish-save.ts';
@@ -20,6 +21,7 @@ const TAX_CLASSES: readonly Choice[] = [
   ['0', 'Zero-rated'],
 ];
 const NO_COST = 'Write what one of them cost you';
+const SOLD_BY_NAME = '{item} is on the list already. Connect, then enter how many there are.';
 
 const NONE = markupField('');
 
@@ -61,6 +63,9 @@ export function installItemForm(shell: Shell): object {
         return finishSave(shell, { message: ['{name} updated', { name }] });
       }
       if (!cost || !quantity) return false;
+      // The till has sold it by its name alone. Only the server can take in how many there were.
+      const sold = D.items.find(({ n, neg, arch }) => neg && !arch && nameKey(n) === nameKey(name));
+      if (sold) return refuseField(shell, 'name', [SOLD_BY_NAME, { item: sold.n }]);
       const inStock = quantity.scaled > 0n;
       if (inStock && cost.minor === 0n) return refuseField(shell, 'cost', NO_COST);
       const code = sku || shell.nextCode(D.items, 'ITM-');

@@ -41,7 +41,7 @@ interface ItemRow {
   readonly isCodeless: boolean;
   name: string;
   readonly category: string;
-  readonly barcode: string;
+  barcode: string;
   readonly price: number | undefined;
   readonly cost: number | undefined;
   /** In ten-thousandths. */
@@ -239,11 +239,18 @@ async function matchItems(rows: readonly ItemRow[], { D, business, normName }: I
     const terms = { itemOf: (code: string) => byCode.get(code), nameOf: ({ n }: StockItem) => n };
     find(row, itemWithZeros({ code: row.sku, name: row.name }, terms));
   }
+  const named = ({ name }: ItemRow) => byName.get(normName(name))?.filter((item) => !found.has(item)) ?? [];
+  for (const row of rows) {
+    if (row.isCodeless || row.item) continue;
+    // The till has sold it by its name alone, under a code that nobody chose. From now on it is found by this one, too.
+    const sold = named(row).find(({ neg, arch, bc }) => neg && !arch && (!bc || !row.barcode || bc === row.barcode));
+    if (sold && !sold.bc) row.barcode ||= row.sku;
+    find(row, sold);
+  }
   const codeless = rows.filter(({ isCodeless }) => isCodeless);
   const settle = (itemOf: (row: ItemRow) => StockItem | undefined) => {
     for (const row of codeless) if (!row.item) find(row, itemOf(row));
   };
-  const named = ({ name }: ItemRow) => byName.get(normName(name))?.filter((item) => !found.has(item)) ?? [];
   // Whatever an item was called before, its name now belongs to it alone.
   settle((row) => named(row).find(({ uid }) => uid === row.id));
   settle((row) => named(row).find(({ arch }) => !arch));
