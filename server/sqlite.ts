@@ -2,7 +2,7 @@ import Database from 'libsql';
 import type { SqliteLike, SqlRow, SqlValue } from '../packages/database/sqlite-like.ts';
 
 const STATEMENTS_KEPT = 500;
-/** In kilobytes: the parts of a large book that every posting touches. */
+/** How many kilobytes of a book stay in memory: the parts of a large one that every posting touches. */
 const CACHE = 32_000;
 /** How long a write waits for one of another thread. */
 export const BUSY_MS = 5000;

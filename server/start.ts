@@ -54,7 +54,7 @@ export interface RunningServer {
   close(): Promise<void>;
 }
 
-/** Whoever takes longer than this to send a request has gone away; the books of years on a slow line haven't. */
+/** How long somebody may take to send a request: the books of years need it on a slow line. */
 const UPLOAD_MS = 15 * 60_000;
 
 /**

@@ -21,7 +21,7 @@ export interface OfflineSalesContext {
   /** The reviewed tax rules, as the server gave them. */
   rates: TaxRateRow[];
   location: { history: TaxLocationRow[]; [member: string]: unknown };
-  /** Each is read by `readFiscalPeriod`. */
+  /** The fiscal periods, each to be read by `readFiscalPeriod`. */
   periods: unknown[];
   periodPolicy: { require_configured_period: boolean };
   settings: { functional_currency: string; [member: string]: unknown };
@@ -36,7 +36,7 @@ export interface ServiceCatalogue {
 /** A service as the server lists it, active or not. */
 export interface ServiceRow {
   id: string;
-  /** In major units of its currency. */
+  /** The price in major units of its currency. */
   price_exact: string;
   currency: string;
   name?: string | null;

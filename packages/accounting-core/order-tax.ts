@@ -54,5 +54,5 @@ export function invoicedOrderTax(
 
 const taxOn = (net: bigint, rule: TaxRateRow): bigint => divRound(net * ratePpm(rule), PPM);
 
-/** Where prices held it, the rounding may lie on either side. */
+/** Whether a rate gives this tax. Where prices held it, the rounding may lie on either side. */
 const givesTax = (net: bigint, tax: bigint) => (rule: TaxRateRow) => magnitude(taxOn(net, rule) - tax) <= 1n;

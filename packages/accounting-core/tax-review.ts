@@ -97,7 +97,9 @@ export function taxReviewRefusal(...document: Parameters<typeof taxReviewProblem
   return taxReviewProblem(...document)?.message ?? null;
 }
 
-/** Who isn't registered charges no tax and claims none back. Who isn't sure yet does the same until it is confirmed. */
+/**
+ * Whether a business charges no tax and claims none back: one that isn't registered, or isn't sure yet, until it is confirmed.
+ */
 export const isUntaxed = (location: Pick<TaxLocationRow, 'registration_status'> | undefined): boolean =>
   location !== undefined && location.registration_status !== 'registered';
 

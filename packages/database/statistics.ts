@@ -53,7 +53,7 @@ export function writeStatistics(db: SqlStatements, statistics: readonly IndexSta
   db.exec('ANALYZE sqlite_schema');
 }
 
-/** Nothing else may make it. */
+/** Has SQLite make its table of statistics: nothing else may. */
 function makeTable(db: SqlStatements): void {
   if (!db.get("SELECT 1 FROM sqlite_schema WHERE name = 'sqlite_stat1'")) db.exec('ANALYZE sqlite_schema');
 }
@@ -73,7 +73,7 @@ function statOf(table: string, sql: string, columns: readonly string[]): string 
 const FEW = 10;
 const USUAL_ROWS = 20_000;
 
-/** Where five years of a busy shop leave more, or less. */
+/** How many rows five years of a busy shop leave, where that is more or less than usual. */
 const ROWS: Readonly<Record<string, number>> = {
   accounts: 100,
   warehouses: 5,

@@ -9,7 +9,7 @@ export interface AccountingDocumentModel {
   readonly date?: string;
   readonly notes?: string;
   readonly columns: readonly string[];
-  /** In points; together 523. */
+  /** The widths of the columns in points; together 523. */
   readonly columnWidths?: readonly number[];
   readonly rows: readonly (readonly unknown[])[];
   /** The columns that hold amounts, from 0. */

@@ -73,8 +73,8 @@ export interface HeldKey {
   sealJson(storageKey: string, json: Bytes): Promise<SealedValue<Bytes>>;
   sealBytes(storageKey: string, bytes: Uint8Array<ArrayBuffer>): Promise<SealedBytes>;
   /**
-   * As `sealBytes` for pieces that lie one behind the other. `placeOf` gives the storage key of each by the seal of the first, which
-   * ties them together.
+   * Seals pieces that lie one behind the other. `placeOf` gives the storage key of each by the seal of the first, which ties them
+   * together.
    */
   sealPieces(
     pieces: readonly Bytes[],
@@ -94,7 +94,7 @@ export interface HeldKey {
 export interface BookLock {
   /** Selects the business. Fails when its lock record can't be read: nobody knows then whether a PIN is set. */
   configure(scope: string): Promise<BookLockStatus>;
-  /** Somebody is typing this PIN: what takes longest in trying it is done meanwhile. It is not tried, nor counted. */
+  /** Begins with what takes longest in trying a PIN, while somebody is still typing it. It is not tried, nor counted. */
   prepareUnlock(pin: string): void;
   unlock(pin: string): Promise<BookLockStatus>;
   /** Sets the first PIN or changes it. What was sealed before still opens. */
@@ -128,7 +128,7 @@ export interface BookLock {
   sealing(): boolean;
   /** Something of the books may be kept on this device. */
   persistAllowed(): boolean;
-  /** There is a key, but not in memory. */
+  /** Whether there is a key, but not in memory. */
   locked(): boolean;
   /** Calls back on every change, just before `zarlen:book-lock` is sent; the returned function ends it. */
   onChange(listener: (status: BookLockStatus) => void): () => void;

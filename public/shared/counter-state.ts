@@ -54,7 +54,7 @@ export const nextBill = (): Omit<HeldBill, 'bank'> & Pick<CounterState, 'tender'
   q: '',
 });
 
-/** Whoever has an account buys on it, unless cash was typed already. */
+/** Chooses who buys. Whoever has an account buys on it, unless cash was typed already. */
 export function sellTo(bill: CounterState, customer: string | null): void {
   Object.assign(bill, { cmode: 'credit', cust: customer });
   if (!bill.tender) bill.pay = customer ? 'account' : 'cash';

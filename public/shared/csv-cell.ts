@@ -3,7 +3,7 @@ export const BYTE_ORDER_MARK = '\uFEFF';
 
 /** A spreadsheet takes text that begins with one of these for a formula and runs it. */
 const FORMULA = /^[=+\-@\t\r]/;
-/** Where it separates cells by semicolons, text goes on in the next cell behind one. */
+/** A formula behind a semicolon: a spreadsheet that separates cells by those puts it into the next cell. */
 const FORMULA_BEHIND = /;(?=[=+\-@\t\r])/g;
 const PLAIN_NUMBER = /^[+-]?(?:\d+|\d{1,3}(?:,\d{3})+)(?:\.\d+)?%?$/;
 

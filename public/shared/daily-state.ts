@@ -5,7 +5,7 @@ export interface VerifiedBackup {
   readonly generation: number;
 }
 
-/** When money is due. */
+/** The debts that a list shows, by when they are due. */
 export type DueFilter = 'overdue' | 'due_today' | 'upcoming' | 'no_due_date' | 'all';
 
 type DueOrder = 'amount' | 'oldest' | 'newest';

@@ -5,7 +5,7 @@ export interface DismissalOwner {
   busy?(): boolean;
   /** The owner holds a submission whose result is still open. */
   uncertain?(): boolean;
-  /** Nothing would be missed, though somebody has typed or tapped there. */
+  /** Whether nothing would be missed, though somebody has typed or tapped there. */
   isEmpty?(): boolean;
   /** Keeps the draft on its screen for this session. */
   retainDraft?(): unknown;

@@ -66,7 +66,7 @@ export interface PageEvents {
   'zarlen:sync:started': { cursor: number; head: number; outboxCount: number };
   'zarlen:sync:progress': SyncStatus;
   'zarlen:sync:complete': SyncStatus;
-  /** From a sync that the person asked for: its message. From one that ran by itself: the failure. */
+  /** A sync has failed. `error` is a message when the person asked for it, and the failure itself when it ran by itself. */
   'zarlen:sync:error': { status?: 'error'; error: unknown };
   'zarlen:sync:offline': SyncStatus;
   'zarlen:sync:online': SyncStatus;

@@ -5,7 +5,7 @@ export interface ShellPresence {
   toast?(message: string): void;
   /** Shows the screens of these modules; null when nobody knows which are on. */
   applyModuleVisibility?(modules: readonly string[] | null): void;
-  /** Whoever leaves the page has agreed to what goes with it: the browser needn't ask again. */
+  /** Lets the page be left without the browser's question: the person has agreed already to what goes with it. */
   leaveUnasked?(): void;
   /** The email of whoever has to sign in on this page again, because it alone still has their unsent records. */
   leftBy?(): string | undefined;

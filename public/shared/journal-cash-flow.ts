@@ -9,14 +9,14 @@ import { type CashFlowBand, cashFlowBand, type GroupOf } from './cash-flow-band.
 import { accountOf, settledPurposes } from './cash-flow-purposes.ts';
 
 export interface CashFlowRange {
-  /** From the beginning when absent. */
+  /** The first day; the beginning of the book when absent. */
   from?: string | undefined;
   to?: string | undefined;
   /** Accounts that are cash beside those that the book knows. */
   cashCodes?: readonly string[] | undefined;
 }
 
-/** In safe numbers of minor units. */
+/** The cash-flow statement in safe numbers of minor units. */
 export interface CashFlowReport extends Record<CashFlowBand, { inflowMinor: number; outflowMinor: number }> {
   openingMinor: number;
   closingMinor: number;

@@ -8,7 +8,7 @@ export interface OfflineCopies {
   copyable(path: string): boolean;
   /** A good answer to this path may be kept now. */
   keepable(path: string): boolean;
-  /** Somebody is signed in whose copies this device may keep now. */
+  /** Whether somebody is signed in whose copies this device may keep now. */
   canKeepCopies(): boolean;
   /** Keeps a good answer for who is signed in at this moment. Never fails. */
   rememberCopy(path: string, answer: unknown): Promise<void>;

@@ -6,7 +6,7 @@ import { DEFAULT_CHART } from '../../packages/accounting-core/chart.ts';
  */
 const OWN_ITEM = /^(?:ITM|SKU)-\d+$/;
 const OWN_ACCOUNT = /^\d{3}0$/;
-/** Every device begins with these. */
+/** The codes with which every device begins. */
 const SHARED_ACCOUNTS = new Set(DEFAULT_CHART.map(({ code }) => code));
 
 const ACCOUNT_STEP = 10;

@@ -21,7 +21,7 @@ export interface PageRow extends Partial<Omit<ModulePage, 'id' | 'label' | 'grp'
   readonly label: string;
   /** The page opens without its module, which is switched on there. */
   readonly offersModule?: true;
-  /** In the shell's menu. Without one only code opens it there. */
+  /** The page's picture in the shell's menu. Without one only code opens it there. */
   readonly icon?: string;
   /** Few people need it in a week: it stands behind the "More" of its group. */
   readonly rare?: true;

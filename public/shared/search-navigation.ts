@@ -24,7 +24,7 @@ export interface UnreadableDestination {
 export interface SearchNavigation {
   /** Fails with a sentence for the person. */
   open(row: object): void;
-  /** From a record back to where its search began. */
+  /** Leads from a record back to where its search began. */
   back(): void;
   /** Notes that the shell shows this page now. */
   navigate(page: string): void;

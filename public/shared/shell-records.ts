@@ -110,7 +110,7 @@ export interface SharedItem {
 }
 
 export interface StockItem extends SyncMarks, SharedItem {
-  /** On hand here. */
+  /** How much is on hand here. */
   s?: StoredDecimal;
   /** What the server's changes alone make of `s`, in an item that came with them. */
   fed?: StoredDecimal;
@@ -384,7 +384,7 @@ export interface StockMove {
   /** Item code and name. */
   c: string;
   n: string;
-  /** On hand when it was entered; a newer figure is left alone. */
+  /** How much was on hand when the document was entered; a newer figure is left alone. */
   s?: StoredDecimal | undefined;
   /** What came in, or below zero what went out. */
   q: string;

@@ -1,6 +1,6 @@
-/** From which of the business's places this device sells. */
+/** Knows from which of the business's places this device sells. */
 export interface Till {
-  /** Nothing stands for the main place. */
+  /** The id of the place; nothing stands for the main one. */
   location(): string | null | undefined;
   set(placeId: string | null): void;
 }

@@ -3,7 +3,7 @@ export type VaultBackend = 'indexeddb' | 'filesystem' | 'localstorage';
 export type VaultSource = VaultBackend | 'session';
 
 export interface VaultSaveResult {
-  /** At least one place took the record. */
+  /** Whether at least one place took the record. */
   ok: boolean;
   wrote: readonly VaultSource[];
   failed: readonly { name: VaultBackend; ok: false; error: string }[];

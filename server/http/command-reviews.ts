@@ -89,7 +89,7 @@ export function passReviewed(book: SqliteLike, id: string, submission: Submissio
   book.run('UPDATE server_command_reviews SET posted_at = ? WHERE id = ?', [now.toISOString(), id]);
 }
 
-/** Nobody learns anything about the reviews of others. */
+/** Finds a person's own review: nobody learns anything about those of others. */
 export function findReview(book: SqliteLike, id: string, personId: string): CommandReview {
   const row = book.get('SELECT * FROM server_command_reviews WHERE id = ? AND person_id = ?', [id, personId]);
   if (!row)

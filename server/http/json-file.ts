@@ -1,7 +1,7 @@
 import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
 import { StringDecoder } from 'node:string_decoder';
 
-/** In bytes. */
+/** How many bytes are read at once. */
 const READ_AT_ONCE = 1024 * 1024;
 /** No cell of a book is as long; one value of a forged file must not fill the memory. */
 const LONGEST = 64 * 1024 * 1024;

@@ -202,7 +202,7 @@ type Asked<Filters extends Record<string, Filter> = Record<never, Filter>> = {
 
 interface Page<Row> {
   readonly rows: Row[];
-  /** On all pages. */
+  /** How many rows there are on all pages. */
   readonly total: number;
   readonly page: number;
   readonly pageSize: number;

@@ -187,7 +187,7 @@ export interface Family {
   readonly daily?: DailyWork;
 }
 
-/** Nobody has asked for it, so it has neither a session nor an answer. */
+/** Work that is done once a day. Nobody has asked for it, so it has neither a session nor an answer. */
 export type DailyWork = (call: Pick<Call, 'book' | 'tenant' | 'now' | 'today' | 'businesses' | 'fileApart'>) => unknown;
 
 export const get = verb('GET');

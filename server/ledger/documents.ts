@@ -34,7 +34,7 @@ export interface Posted {
 interface SaleSource {
   /** The stamp of the device that sold. */
   readonly hlc?: string | undefined;
-  /** Nobody at the counter could choose its prices. */
+  /** The prices are the business's own: nobody at the counter could choose them. */
   readonly isPricedByBusiness?: boolean | undefined;
   /** Whoever sells chooses them now: they weren't agreed on before, and nobody has paid them yet. */
   readonly hasNewPrices?: boolean | undefined;

@@ -221,7 +221,7 @@ export function setScheduleStatus(
   return readSchedule(call, id);
 }
 
-/** Nobody could ever post what was due in books that are closed. */
+/** The first day on which something can fall due: nobody could ever post it in books that are closed. */
 const openFrom = (call: Call, row: SqlRow, due: string): string =>
   recurrenceOf(call, row).from(due, (day) => day < call.today && isClosed(call, day));
 

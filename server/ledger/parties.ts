@@ -44,7 +44,7 @@ function partiesOf(type: PartyType) {
   );
 }
 
-/** Both together, for forms that choose one. */
+/** Customers and suppliers together, for forms that choose one. */
 export const PARTIES = listOf(
   'parties',
   {
@@ -106,7 +106,7 @@ export function partyHistory(call: LedgerCall, party: SqlRow) {
       memo,
       source_type,
       source_id,
-      /** On the customer's paper, where a till has sold it. */
+      /** The number on the customer's paper, where a till has sold it. */
       receipt_no: receiptNumberIn(sale_notes) ?? null,
       debit: majorText(call, String(debit)),
       credit: majorText(call, String(credit)),
@@ -249,7 +249,7 @@ const signed = (type: PartyType, debitMinor: bigint) => (type === 'customer' ? d
 
 const tellContact = (party: SqlRow) => ({ id: party.id, ...ofContacts((field) => party[field]) });
 
-/** In this order: the revision is made of it. */
+/** The terms of a party. Their order stays: the revision is made of it. */
 const tellTerms = (call: LedgerCall, party: SqlRow) => ({
   ...tellContact(party),
   name: party.display_name,

@@ -43,7 +43,7 @@ export function recurrence(frequency: FrequencyWord, kept: number, pauses: reado
   return { after: (day) => from(following(day)), from };
 }
 
-/** In a month that is too short for the kept day, it is the last one. */
+/** The kept day some months later; the last of a month that is too short for it. */
 function inMonth(day: string, months: number, kept: number): string {
   const month = shift(`${day.slice(0, 7)}-01`, { months }).slice(0, 7);
   const end = monthDays(month)?.end ?? '';

@@ -166,7 +166,7 @@ export function readBilling(call: LedgerCall, kind: TradeKind, id: string) {
   }) satisfies ReadAs<Omit<RecurringDetail, NumberTemplate>>;
 }
 
-/** Nobody changes a schedule that somebody else has changed meanwhile. A cancelled one stays so. */
+/** Pauses, continues or cancels a schedule, unless somebody else has changed it meanwhile. A cancelled one stays so. */
 export function setBillingStatus(
   call: LedgerCall,
   kind: TradeKind,

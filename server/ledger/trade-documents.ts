@@ -272,7 +272,7 @@ export function reverseTradeDocument(call: LedgerCall, kind: TradeKind, id: stri
   return voidOwn(call, document, reversal);
 }
 
-/** Both kinds as lists. */
+/** The lists of invoices and of bills. */
 export const TRADE = { invoice: tradeList('invoice'), bill: tradeList('bill') } as const;
 
 function tradeList(kind: TradeKind) {

@@ -102,7 +102,7 @@ export function returnStock(call: LedgerCall, kind: string, id: string): void {
   }
 }
 
-/** Each month bears what its own sales were charged wrongly. */
+/** Shares a difference in cost by month: each bears what its own sales were charged wrongly. */
 function byMonthOfUse(
   call: LedgerCall,
   { source_id, product_id, warehouse_id }: SqlRow,

@@ -177,7 +177,7 @@ function shopName(businesses: Businesses, tenantId: string): string {
   }
 }
 
-/** Whoever manages the business sees in its trail that somebody tries to get in. */
+/** Notes a refused sign-in in the trail of the business: whoever manages it sees that somebody tries to get in. */
 function noteRefused(call: OpenCall, person: Person | undefined): void {
   const [last] = person ? call.people.memberships(person.id) : [];
   if (!person || !last) return;

@@ -66,7 +66,7 @@ function listHoldings(call: ReadCall, wanted: string) {
     .sort((one, other) => one.name.localeCompare(other.name));
 }
 
-/** Where nobody is to see the stock, the forms still ask for the place from which it goes. */
+/** The places for the forms, which ask for one also where nobody is to see the stock. */
 function tellPlaces(call: ReadCall) {
   const showsStock = mayDo(call, 'inventory.visibility.view');
   return listPlaces(call).map(({ units, value, value_minor, ...place }) =>

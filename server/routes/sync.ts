@@ -37,7 +37,7 @@ import type { Migration } from '../store/migrations.ts';
 
 const deviceId = text(200, { min: 1 });
 
-/** In the one width in which stamps sort as text; older devices wrote them in others. */
+/** Reads a clock stamp into the one width in which they sort as text; older devices wrote them in others. */
 const clockStamp: Reader<string> = (value) => {
   const stamp = decodeHlc(text(100)(value));
   if (!stamp) throw new Misfit('must be a clock stamp');

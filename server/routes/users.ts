@@ -108,7 +108,7 @@ function findMember({ people, tenant }: Call, id: string): Member {
   return member ?? refuse(404, 'USER_NOT_FOUND', 'There is no such account in this business.');
 }
 
-/** Nobody shuts themselves out, so there is always an owner. */
+/** Somebody else's account. Nobody changes their own here, so there is always an owner. */
 function othersAccount(call: Call, id: string): Member {
   const member = findMember(call, id);
   if (id === call.session.personId) refuse(409, 'OWN_ACCOUNT', "You can't change your own account here.");
@@ -122,7 +122,7 @@ async function newHash({ people, tenant, body }: Call & { body: { password?: str
   return people.passwords.hash(chosen);
 }
 
-/** Somebody who has an account on this server already comes in with their own password, and by typing it agrees. */
+/** The password of somebody who has an account on this server already. By typing it they agree to come in. */
 async function provedHash(call: Call & { body: { username: string; password: string } }): Promise<string> {
   const { people, headers, now } = call;
   const { username, password: typed } = call.body;

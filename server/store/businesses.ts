@@ -62,7 +62,7 @@ export interface BookForm {
 /** Each open book takes up to 32 MB of memory. */
 const MOST_OPEN = 50;
 const UNUSED_MS = 30 * 60_000;
-/** In bytes: a thread takes longer to start than this to be restored. */
+/** How many bytes a backup may have that is restored without a thread: to start one takes longer. */
 const SMALL_BACKUP = 1024 * 1024;
 
 export function createBusinesses(

@@ -27,7 +27,7 @@ interface RenewalTerms {
   readonly renewApart: ((renewal: Renewal) => Worker) | undefined;
 }
 
-/** In bytes: what takes a smaller book past its release keeps nobody waiting. */
+/** How many bytes a book has that is renewed in a thread: with a smaller one nobody has to wait. */
 const LARGE = 16 * 1024 * 1024;
 /** How many threads do so at once. After an update all shops come, and each thread takes as much memory as a server. */
 const MOST_RENEWED = 3;

@@ -21,7 +21,7 @@ const LIMITS = {
 } satisfies Record<string, Limit>;
 
 const WINDOW_MS = 15 * 60_000;
-/** Where somebody was right so recently, others can't shut them out by guessing at further accounts from the same address. */
+/** How long an address is known where somebody signed in: others there can't shut them out by guessing at further accounts. */
 const KNOWN_MS = 90 * 86_400_000;
 
 export type Guess = keyof typeof LIMITS;

@@ -9,7 +9,7 @@ export type Span = readonly [from: bigint, to: bigint];
 export interface OrderPartLine {
   readonly ordered: bigint;
   readonly invoiced: bigint;
-  /** Which parts of it those are, where an invoice in the middle may have been taken back. */
+  /** The parts of the line that are invoiced, where an invoice in the middle may have been taken back. */
   readonly taken?: readonly Span[] | undefined;
   readonly now: bigint;
   readonly price: bigint;

@@ -9,7 +9,7 @@ export type Whole = bigint | number | string | null | undefined;
 export interface SaleLine {
   quantity: Quantity;
   unitPriceMinor: Whole;
-  /** On every line or on none. */
+  /** The tax rate of the line. Every line has one, or none has. */
   taxRatePpm?: Whole;
 }
 

@@ -66,7 +66,7 @@ export const balancedPostedEntries = createGuards([
   },
 ]);
 
-/** Not even the memo or the order of a posted line changes. */
+/** Guards that keep posted lines as they are, with their memo and their order. */
 export const immutablePostedLines = createGuards([
   {
     name: 'final_journal_line_is_immutable',
@@ -83,7 +83,7 @@ export const immutablePostedLines = createGuards([
   },
 ]);
 
-/** Nothing at all of a posted entry changes. */
+/** The guard that keeps a posted entry as it is, whole. */
 export const immutablePostedEntry: Guard = {
   name: 'final_journal_entry_is_immutable',
   before: 'UPDATE ON journal_entries',

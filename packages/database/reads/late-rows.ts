@@ -16,7 +16,7 @@ interface Stretch<Row> {
 
 /** What is on a page before anybody scrolls. */
 const AT_AN_END = 100;
-/** To read a shorter one whole takes no longer. */
+/** How many rows a list has that is read whole: that takes no longer. */
 const SHORT = 1000;
 
 /**

@@ -37,7 +37,7 @@ export interface ReportRow extends Account {
 }
 
 export interface ReportRange {
-  /** From the beginning when absent. */
+  /** The first day; the beginning of the book when absent. */
   from?: string | null | undefined;
   to: string;
 }

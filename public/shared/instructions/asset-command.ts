@@ -28,7 +28,7 @@ const YEAR = 12;
 /** How long a thing will last is no doubt about whether it was bought. */
 export const withoutLife = (text: string): string => LIVES.reduce((rest, words) => rest.replace(words, ' '), text);
 
-/** In months. */
+/** How many months an asset lasts. */
 function lifeIn(left: PhrasesLeft, ...others: readonly RegExp[]): string | null {
   const { count, unit = '' } = left.take(...LIVES, ...others) ?? {};
   return count ? String(Number(count) * (/^[mم]/.test(unit) ? 1 : YEAR)) : null;

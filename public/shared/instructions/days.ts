@@ -15,11 +15,11 @@ export const MONTH =
   '(jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?)';
 export const ORDINAL = String.raw`(\d{1,2})(?:st|nd|rd|th)?`;
 export const YEAR = String.raw`(?:,? (\d{4})\b(?![.,]\d))?`;
-/** From January. */
+/** The months in Urdu, from January. */
 export const URDU_MONTHS = 'جنوری فروری مارچ اپریل مئی جون جولائی اگست ستمبر اکتوبر نومبر دسمبر'.split(' ');
 export const WEEKDAYS = 'sunday monday tuesday wednesday thursday friday saturday'.split(' ');
 
-/** From Sunday. Saturday is also the week. */
+/** The days of the week in Urdu, from Sunday. The word for Saturday also means the week. */
 export const URDU_WEEKDAYS = [
   'itwaa?r|اتوار',
   'peer|pir|somwar|پیر',

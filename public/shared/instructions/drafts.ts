@@ -56,7 +56,7 @@ export interface CommandDrafts {
     date: string;
     /** The expense without tax. */
     amount: string;
-    /** Both of the same account. */
+    /** The account that the money is spent on, by its id and its code. */
     account_id: string;
     account_code: string;
     party_id?: string | null;

@@ -71,7 +71,7 @@ karwaye karwaya karwayi karwai karaya karai de den le has have had been was were
 );
 export const JOINS = new Set(['and', 'aur', ',', ';']);
 
-/** In Latin letters, so that one grammar reads both scripts. Names stay as they are. */
+/** The little words of Urdu in Latin letters, so that one grammar reads both scripts. Names stay as they are. */
 const SCRIPT: readonly (readonly [words: string, roman: string])[] = [
   ['(?:رکشے|رکشہ|رکشا|ٹیکسی|گاڑی|ٹرک|بس) (?:کا )?کرایہ', 'fare'],
   ['واپس (?:کر )?(?:کیے|کئے|کیا|کی|دیے|دیئے|دیا|دی)', 'wapis kiye'],

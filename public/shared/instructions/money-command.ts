@@ -126,7 +126,7 @@ export function toldOf(sentence: Sentence, isOwn: (account: string) => boolean):
   return people.length > 0 && phrasesOf(clause, 'to').length === 0 ? 'open' : null;
 }
 
-/** Where one's own money may lie. */
+/** Words for where one's own money may lie. */
 const PURSE = /\b(?:wallet|safe|locker|pocket|jeb|account|card)\b/;
 
 const CHARGED = [
@@ -321,7 +321,7 @@ function movementIn(clause: Clause): Reading {
   return isKnown ? spent(known, source) : ASK_DIRECTION;
 }
 
-/** In Urdu only "ne" makes a subject: "kiraya 5000 diya" has none, and neither has "rent paid 5000". */
+/** Who did it. In Urdu only "ne" makes a subject: "kiraya 5000 diya" has none, and neither has "rent paid 5000". */
 const subjectsOf = (clause: Clause): string[] => [
   ...phrasesOf(clause, 'ne'),
   ...(clause.isVerbLast ? [] : phrasesOf(clause, 'before').filter((words) => !isPurpose(withoutBill(words)))),

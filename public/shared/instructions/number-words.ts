@@ -23,7 +23,7 @@ const SLIPS = [
   ['fiveteen', 15],
 ] as const;
 
-/** From 1 to 99, each number with its spellings. Urdu has a word of its own for every one of them. */
+/** The numbers from 1 to 99, each with its spellings: Urdu has a word of its own for every one of them. */
 const URDU =
   `ek aik ایک|do دو|teen tin تین|char chaar چار|panch paanch پانچ|chay chhe chhay che چھ چھے|saat سات|aath ath آٹھ|nau نو|das dus دس
 gyarah gyara گیارہ|barah bara baara بارہ|terah tera تیرہ|chaudah chauda چودہ|pandrah pandra پندرہ|solah sola سولہ|satrah satra سترہ|atharah athara اٹھارہ|unnees unnis unees unis انیس|bees bis بیس
@@ -48,7 +48,7 @@ const SCALES: readonly (readonly [value: number, words: string])[] = [
   [10_000_000, 'crore crores karor karod karore cror کروڑ'],
 ];
 
-/** In quarters. */
+/** Words for halves and quarters, with what they are worth in quarters. */
 const PARTS: readonly (readonly [kind: 'half' | 'quarter', quarters: number, words: string])[] = [
   ['half', 6, 'derh dedh dairh ڈیڑھ'],
   ['half', 10, 'dhai dhaai adhai ڈھائی'],

@@ -23,7 +23,7 @@ const BEGINNING = alone(
     'جب (?:(?:i|ہم|دکان|کام|کاروبار|khata) )*(?:شروع|کھولی)(?: (?:hain|تو|کی|تھی))*',
   ].join('|'),
 );
-/** Every day has some. */
+/** The cash with which a day begins: every day has some, so it opens no book. */
 const OF_DAY = /^(?:op[en]*ing cash|cash op[en]*ing) /;
 const ENDS =
   /^(?:(?:i|we|us|(?:the |our )?(?:shop|business)(?= had)) (?!ow))+|(?: (?:hain|hai|tha|the|thay|thy|thi|was|were))+$/g;

@@ -71,7 +71,7 @@ function startNamed(said: string, today: string): string | null {
 
 interface Wages {
   readonly original: string;
-  /** In one word for each thing. */
+  /** The sentence with one word for each thing. */
   readonly text: string;
   readonly today: string;
 }
@@ -188,7 +188,7 @@ const KEPT = [
   `,? ?(?:and |aur )?${FIGURE} ${EACH}(?: (?:kaat|recover\\w*|deduct\\w*|wapis))?`,
 ].map((words) => new RegExp(`${words}(?=$|[\\s,])`));
 
-/** Whoever took it was given it. */
+/** Reads "Ali took an advance": whoever took it was given it. */
 function readTaken({ original, text, today }: Wages): Answer {
   const [, who, amount] = TAKEN.exec(text) ?? [];
   return /\badvance\b/.test(text) ? readMoney({ original, text: `${who} ko ${amount} advance diye`, today }) : null;

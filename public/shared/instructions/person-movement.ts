@@ -9,7 +9,7 @@ import { alone } from './words.ts';
 export interface PersonMovement {
   /** `receipt`: the person paid the business. */
   kind: 'receipt' | 'payment';
-  /** In lower case. */
+  /** The person's name in lower case. */
   person: string;
   amount: string;
   method: 'cash' | 'bank' | null;

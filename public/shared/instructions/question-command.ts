@@ -104,7 +104,7 @@ const REPORTS: readonly Report[] = [
   aging('supplier', 'payables?|supplier payables?|creditors?|supplier aging|supplier (?:dues|balances)'),
 ];
 
-/** Who only names them wants to see their page. */
+/** Pages that somebody wants to see who only names them. */
 const PAGES: readonly (readonly [Operation, RegExp])[] = (
   [
     ['service.booking', 'appointments|bookings|اپ[ائ]*نٹمنٹس?'],

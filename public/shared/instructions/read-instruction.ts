@@ -137,10 +137,10 @@ const SOMEBODY = alone(
 );
 
 const ON_A_DAY = /^(?:receipt|payment|expense|sale|purchase|bank|journal)\b/;
-/** Whose salary it is, is known by the staff. */
+/** Whether a sentence tells of a cost that names nobody, and no salary: whose that is, is known by the staff. */
 const isSpentOn = ({ operation, party_name, lines }: Command) =>
   operation === 'expense.create' && !party_name && !/salary|wages/.test(lines[0]?.account_name ?? '');
-/** Whoever is known is more than the words for an expense: it may have been paid to them, or sold. */
+/** A name that the business knows. It counts more than the words for an expense: that may have been paid to them, or sold. */
 const KNOWN_PARTY = /(?<=^|\s)[^\s_]\S*_(?=$|[\s,'’])/;
 
 /** The number by which the bank knows a payment: "ref 12345", "cheque no 445566". Whether it was a cheque still counts. */
@@ -150,7 +150,7 @@ const NOTED =
 /** "5,00" may be 500 or 5. */
 const UNEVEN = new RegExp(String.raw`(?<=^|\s)(?!${NUMBER}(?:$|\s|,(?:\s|$)))\d[\d.]*,[\d.,]*\d`);
 
-/** In its own currency an amount needs no word for it. */
+/** Takes out the words for the business's own currency, which an amount doesn't need. */
 const ownMoney = (currency: string) => {
   const words = [currency.toLowerCase(), moneyWords(currency, true)].filter(Boolean).join('|');
   return new RegExp(String.raw`(?<=^|\s)(?:${words})(?:\s+|$|(?=\d))`, 'g');

@@ -124,7 +124,7 @@ export interface SuggestedLine {
   code?: string;
   name?: string;
   party?: string;
-  /** In the sentence's words, while no account is found for it. */
+  /** What the sentence calls the account, while none is found for it. */
   account?: string;
   /** Null while it isn't known. */
   debit: string | null;

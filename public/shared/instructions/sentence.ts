@@ -7,9 +7,9 @@ export interface Sentence {
   readonly original: string;
   /** The sentence with one spelling for the little words. */
   readonly text: string;
-  /** In lower case, those of its goods that the business has on its list. */
+  /** The goods in the sentence that the business has on its list, in lower case. */
   readonly goods?: readonly string[];
-  /** In lower case, the things on the asset register that it may name. */
+  /** The things on the asset register that the sentence may name, in lower case. */
   readonly assets?: readonly string[] | undefined;
   /** YYYY-MM-DD: the day on which it is said. */
   readonly today: string;

@@ -18,7 +18,7 @@ const MARKER =
   /\r?\n[ \t]*-{3,}[ \t]*(?:\r?\n|$)|\r?\n[ \t]*next instruction:[ \t]*|(?:;\s*)?(?:\b(?:then|phir)\b|پھر|اس کے بعد)\s+/gi;
 const EXPLICIT = /-{3}|Next instruction:|;/;
 
-/** Between two instructions that people say in one breath. */
+/** What stands between two instructions that people say in one breath. */
 const JOINT = /(?:[,;.۔،]\s*|\s+)(?:(?:and|&|also|aur|اور|then|phir|پھر)\s+)+|[,;۔،]\s+|\.\s+(?=\D)|\s*\n\s*/gi;
 const MOST_JOINTS = 12;
 

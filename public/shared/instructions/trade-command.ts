@@ -168,7 +168,7 @@ const subjectsOf = (clause: Clause): string[] => {
 const MONEY = /\b(?:advance|payments?|balance|cheques?|cash|deposit|dues|instal?ments?|rupees|paise|paisay|peshgi)\b/;
 const UNIT = new RegExp(`^(?:${UNIT_WORDS})(?: |$)`);
 
-/** Nobody in particular. */
+/** Words for a customer whom nobody knows. */
 const WALK_IN = alone('(?:(?:to|for) )?(?:an? |the )?walk-?(?: ?in)(?: customers?)?(?: ko)?');
 
 // Discounts and taxes

@@ -25,7 +25,7 @@ export function singular(word: string): string {
   return word.length >= 4 && /[^s]s$/.test(word) ? word.slice(0, -1) : word;
 }
 
-/** In what goods are counted. */
+/** The units in which goods are counted. */
 export const UNIT_WORDS =
   'bags?|bori|boriyan|بوری|بوریاں|kgs?|kilos?|کلو|grams?|gm|lit(?:er|re)s?|ltr|لیٹر|pcs?|pieces?|cartons?|ctn|packets?|packs?|box(?:es)?|sacks?|bottles?|tins?|rolls?|bundles?|met(?:er|re)s?|gaz|feet|ft|maunds?|mann?|tons?|crates?|petis?|گرام|کارٹن|پیٹی|پیٹیاں|پیکٹ|بوتل|بوتلیں|من|عدد';
 

@@ -79,7 +79,9 @@ export function applyFirstGoods(goods: FirstGoods, products: readonly Values[], 
   }
 }
 
-/** There are tens of thousands: to make them of pairs would take four times as long. */
+/**
+ * Makes a record of its fields and values. There are tens of thousands: to make them of pairs would take four times as long.
+ */
 function recordOf(fields: readonly string[], values: readonly unknown[]): Payload {
   const record: Record<string, unknown> = {};
   for (const [at, field] of fields.entries()) record[field] = values[at];

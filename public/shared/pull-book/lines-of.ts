@@ -1,4 +1,4 @@
-/** Each read waits for the browser's other work. */
+/** How much is read at once: each read waits for the browser's other work. */
 const READ_AT_ONCE = 4 * 2 ** 20;
 const DECODED_AT_ONCE = 128 * 1024;
 

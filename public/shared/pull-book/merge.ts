@@ -109,7 +109,7 @@ export function markNameCollisions(rows: Rows<Party>, key: string): number {
   return isShared ? same.length : 0;
 }
 
-/** None also means that two have the name: nobody can tell then who is meant. */
+/** The party with a name. None also when two have it: nobody can tell then who is meant. */
 export function partyByUniqueName(rows: Rows<Party>, name: string): Party | undefined {
   const [party, another] = held(rows).find('n', name);
   return another ? undefined : party;

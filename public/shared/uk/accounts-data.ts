@@ -148,7 +148,7 @@ export interface CapitalAllowanceFacts {
   disposals: readonly AllowanceDisposal[];
 }
 
-/** Both ends belong to it. */
+/** Some days in a row; both ends belong to them. */
 export interface DayRange {
   start: string;
   end: string;

@@ -84,7 +84,7 @@ export const ELIGIBILITY_STATES = [
 export const GROUP_STATES = ['unknown', 'standalone', 'group'] as const;
 export const MOST_PERIODS = 30;
 
-/** Both days belong to it. */
+/** A period of accounts; its first and last day belong to it. */
 export interface UKReportingPeriod {
   readonly id: string;
   readonly kind: (typeof PERIOD_KINDS)[number];

@@ -8,7 +8,7 @@ export interface CTDraft extends ReviewProof {
   period_id: string;
   /** The declaration of the company that the draft was made from. */
   foundation_revision: number;
-  /** Both accounts hold nothing but Corporation Tax. */
+  /** The account of the tax as an expense. This one and the next hold nothing but Corporation Tax. */
   tax_expense_account_id: string;
   ct_payable_account_id: string;
   company: { residence: Residence; regime: Regime; evidence: ReviewedEvidence };
@@ -160,7 +160,7 @@ export interface CTContext {
   source_events: readonly { id: string; label: string }[];
 }
 
-/** Both days belong to it. */
+/** A tax period; its first and last day belong to it. */
 export interface CTPeriod {
   id: string;
   label: string;

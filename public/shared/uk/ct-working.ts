@@ -21,7 +21,7 @@ export interface CTWorking {
   accounts_allocation: (AccountsAllocation & Partial<AllocatedAccounts>) | null;
 }
 
-/** From the accounting profit to the taxable one. A step that isn't applied blocks the result. */
+/** A step from the accounting profit to the taxable one. One that isn't applied blocks the result. */
 export interface BridgeStep {
   adjustment_code: string;
   sign: 'add' | 'deduct';

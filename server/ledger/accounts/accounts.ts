@@ -31,7 +31,7 @@ export const accountTerms = record({
   name: text(200, { min: 1 }),
   type: oneOf(...ACCOUNT_TYPES),
   sub_classification: emptyOr(text(60)),
-  /** On the side on which the type grows. */
+  /** The opening balance, on the side on which the type grows. */
   opening_balance_minor: optional(minor),
 });
 

@@ -3,7 +3,7 @@ import type { LedgerCall } from '../feed.ts';
 
 /** What devices can't derive from the entry itself. */
 export interface AgeingFacts {
-  /** From when what stands on a customer's or supplier's account is late; without it, from the entry's date. */
+  /** The day from which the entry's amount is late on a customer's or supplier's account; the entry's own when absent. */
   readonly dueDate?: string | null;
   /** The one document that this credit settles; payments say it by their allocations. An expense that is owed names itself. */
   readonly settles?: { readonly kind: DocumentKind; readonly id: string };

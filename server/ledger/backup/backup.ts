@@ -56,7 +56,10 @@ interface BackupCall extends WriteCall, Pick<BackupOrder, 'role' | 'sent' | 'sub
 /** A file grows when it becomes a book, and a book is replaced beside the one of before. */
 const TIMES_ON_DISK = 6;
 
-/** Nobody else waits for it, but for the shop itself while its tables are replaced. */
+/**
+ * Tries a backup, or puts its books in the place of those of now. Nobody waits for it but the shop itself, while its tables
+ * are replaced.
+ */
 export async function takeBackup(
   { file, ...order }: BackupOrder,
   steps: readonly Migration[],

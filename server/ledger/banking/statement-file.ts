@@ -218,7 +218,7 @@ const cellsOf = (values: readonly string[]) =>
   values.slice(0, MOST_COLUMNS).map((value) => value.replace(/\s+/g, ' ').trim());
 const headersOf = (cells: readonly string[]) => [...new Set(cells.filter(Boolean))];
 
-/** Nothing, unless the row holds every heading that the person chose. */
+/** The columns that the person chose, if the row holds all of their headings; else none. */
 function namedIn(cells: readonly string[], mapping: Headings): Headings {
   const chosen = Object.entries(mapping).filter(([, heading]) => heading !== undefined);
   return chosen.every(([, heading]) => heading && cells.includes(heading)) ? Object.fromEntries(chosen) : {};

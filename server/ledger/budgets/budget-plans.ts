@@ -57,7 +57,7 @@ const latestNo = ({ book }: LedgerCall, start: string, end: string, status = '%'
     )?.no,
   );
 
-/** Nobody needs a budget for longer, and a slip in the year would write thousands of months. */
+/** How many months a budget may have. Nobody needs more, and a slip in the year would write thousands. */
 const MOST_MONTHS = 60;
 
 /** Copies the limits of a version into a new draft for other days: month by month, and again from the first after the last. */

@@ -19,7 +19,7 @@ const party = record({
   phone: emptyOr(text(40)),
   /** What another system calls the party. */
   external_id: emptyOr(text(200)),
-  /** None leaves a balance that is posted as it is. */
+  /** The opening balance. Without one, a balance that is posted stays as it is. */
   opening_balance_minor: optional(minor),
   credit_limit_minor: optional(minor),
 });

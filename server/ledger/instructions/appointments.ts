@@ -225,7 +225,7 @@ export function findBooking(preparation: Preparation): string | undefined {
   })?.id;
 }
 
-/** From today on, whatever has not come to its end. */
+/** The appointments from today on that haven't come to their end. */
 function openBookings({ call }: Preparation): Booked[] {
   const { timezone } = call.tenant;
   const { start } = businessDaySpan(call.today, timezone);

@@ -145,7 +145,7 @@ export function showPage(preparation: Preparation, page: Partial<Workflow> = {})
   preparation.workflow = { ...preparation.workflow, ...page, adapter: 'workflow' };
 }
 
-/** Nothing in the form could make up for what the books refuse. */
+/** The proposal, if the books would take it: nothing in the form could make up for what they refuse. */
 function asPosted(preparation: Preparation, proposal: Proposal, posting: Posting): Proposal | undefined {
   const { answer, entry } = preparation.rehearse(posting);
   if (!answer) return preparation.need(entry.warnings?.[0] ?? 'This asset cannot be changed so.');

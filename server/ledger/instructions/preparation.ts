@@ -22,7 +22,7 @@ import { shareOf } from './units.ts';
 export interface Preparer {
   /** What it leads to. Whoever may not send this gets no draft, nor any of the business's names. */
   request(command: Command): readonly [method: string, path: string, body?: object] | undefined;
-  /** Nothing while the person still has something to say. */
+  /** Makes the proposal; nothing while the person still has something to say. */
   prepare(preparation: Preparation): Proposal | undefined;
 }
 

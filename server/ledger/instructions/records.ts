@@ -196,7 +196,7 @@ export const saidSource = ({ settlement }: Command): string | null | undefined =
 /** What can be sold or bought. */
 export interface Item extends Named {
   readonly kind: 'product' | 'service';
-  /** In minor units; zero where it is quoted for each job. */
+  /** The price in minor units; zero where it is quoted for each job. */
   readonly price: number;
   readonly cost: number;
   readonly isCounted: boolean;

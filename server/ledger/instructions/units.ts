@@ -37,7 +37,7 @@ export interface Counted {
   readonly isPriced?: boolean | undefined;
 }
 
-/** Nobody counts these singly, whatever else a product is counted in. */
+/** Units that nobody counts singly, whatever else a product is counted in. */
 const NEVER_ONE = new Set(['g', 'ml', 'carton', 'maund', 'ton']);
 const PACKS = new Set(['bag', 'carton', 'box', 'packet', 'bundle']);
 /** Goods of which a bag holds many kilos. */

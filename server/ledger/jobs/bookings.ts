@@ -41,7 +41,7 @@ export interface NewBooking {
 interface Content {
   readonly staff_id: string;
   readonly service_id: string | null;
-  /** In UTC to the millisecond, so that two moments are ordered as their texts are. */
+  /** The start in UTC to the millisecond, so that two moments are ordered as their texts are. */
   readonly starts_at: string;
   readonly ends_at: string;
   readonly notes: string | null;
@@ -80,7 +80,7 @@ export function addBooking(call: Call, booking: NewBooking): void {
   recordChange(call, { entity: 'booking', id, action: 'create' });
 }
 
-/** Nobody is promised to two customers at once, or outside their hours. */
+/** Refuses to promise somebody to two customers at once, or outside their hours. */
 function needFree(
   call: Call,
   { id, staffId, startsAt, endsAt }: { id: string; staffId: string; startsAt: string; endsAt: string },
@@ -105,7 +105,7 @@ function needFree(
 
 const LONGEST_MS = 24 * 60 * 60_000;
 
-/** On which days everything begins that touches this time: by them the bookings of years needn't be read. */
+/** The days on which everything begins that touches a time: so the bookings of years needn't be read. */
 const daysAround = (from: string, to: string) => [shift(from.slice(0, 10), { days: -1 }), to.slice(0, 10)] as const;
 
 export function setBookingStatus(

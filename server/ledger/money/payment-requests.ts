@@ -82,7 +82,7 @@ export function addPaymentRequest(call: Call, body: ReturnType<typeof paymentReq
   return readPaymentRequest(call, requestId);
 }
 
-/** From now on the customer is asked for it. */
+/** Opens a payment request: from now on the customer is asked for it. */
 export const openPaymentRequest = (call: Call, requestId: string) => setStatus(call, requestId, 'open', ['draft']);
 
 export const cancelPaymentRequest = (call: Call, requestId: string) =>

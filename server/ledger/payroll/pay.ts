@@ -63,10 +63,10 @@ export interface Earned {
 }
 
 const WHOLE_DAY = 100n;
-/** Nobody works on these, whatever the form has for minutes. */
+/** Kinds of days on which nobody works, whatever the form has for minutes. */
 const AWAY: readonly string[] = ['absent', 'leave'];
 
-/** Nothing for somebody who wasn't employed on any day of the period. */
+/** What somebody earns in a period; nothing where they weren't employed on any of its days. */
 export function earn({ start, end, hired, left, terms, worked, unpaid }: Employment): Earned | undefined {
   const days = daysOf(start, end);
   const employed = days.flatMap((day) => {

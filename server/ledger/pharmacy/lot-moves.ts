@@ -132,7 +132,10 @@ function leaving(call: LedgerCall, move: Move): LotPart[] {
   return lotsAt(call, move, "status = 'available' AND expires_on > ?", day);
 }
 
-/** Nobody sells an expired medicine by an earlier date. What a device pushes was sold on its day. */
+/**
+ * The day that decides whether a lot has expired: nobody sells an expired medicine by an earlier date. What a device pushes
+ * was sold on its day.
+ */
 const dayOfMove = ({ today, isPushed, doneOn }: LedgerCall, { date }: Move) =>
   doneOn ?? (isPushed || date > today ? date : today);
 

@@ -92,7 +92,7 @@ export interface Receipt {
   readonly expected_total: string;
 }
 
-/** In place of a supplier: the lot was there before these books began, and nobody is owed for it by this receipt. */
+/** Stands for a supplier where the lot was there before these books began: nobody is owed for it by this receipt. */
 export const OPENING = 'opening';
 
 /** Takes one lot in, with the supplier's bill for it under the same id. */

@@ -28,7 +28,7 @@ export function readMedicine({ book }: LedgerCall, id: string): Medicine {
   return row ? medicineOf(row) : refuse(404, 'MEDICINE_NOT_FOUND', 'There is no such medicine.');
 }
 
-/** None for ordinary goods. */
+/** The medicine that a product is; none for ordinary goods. */
 export function medicineOfProduct({ book }: LedgerCall, productId: string): Medicine | undefined {
   const row = book.get(`${MEDICINE} AND r.content ->> 'product_id' = ?`, [productId]);
   return row && medicineOf(row);
@@ -63,7 +63,7 @@ interface Registration {
   readonly product_id: string;
 }
 
-/** From here on the product moves by its lots alone, and no device sells it without the server. */
+/** Registers a product as a medicine: from now on it moves by its lots alone, and no device sells it without the server. */
 export const registerMedicine = (call: Call, registration: Registration) =>
   keepRecord(call, 'medicines', registration, {
     work() {

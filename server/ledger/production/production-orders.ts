@@ -21,7 +21,7 @@ export interface NewProductionOrder {
   readonly productId: string;
   readonly bomId: string;
   readonly placeId?: string | undefined;
-  /** In ten-thousandths. */
+  /** The planned quantity in ten-thousandths. */
   readonly planned: number;
   readonly start: string;
   readonly end: string;
@@ -130,7 +130,7 @@ export interface Component {
   readonly productId: string;
   readonly name: string;
   readonly sku: unknown;
-  /** In ten-thousandths, as all stock. */
+  /** The required quantity in ten-thousandths, as all stock. */
   readonly required: bigint;
   readonly issued: bigint;
 }

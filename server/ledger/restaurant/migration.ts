@@ -78,7 +78,7 @@ export const guestsMigration: Migration = {
     CREATE INDEX restaurant_orders_of_party ON server_restaurant_orders (party_id) WHERE party_id IS NOT NULL;`,
 };
 
-/** In the rest of the book a party is a customer or supplier. */
+/** Renames the column that names the guests' first order: in the rest of the book a party is a customer or supplier. */
 export const firstOrderMigration: Migration = {
   id: '2026-12-30 first order of guests',
   sql: `ALTER TABLE server_restaurant_orders RENAME COLUMN party_id TO first_order_id;

@@ -93,7 +93,7 @@ interface Pricing {
   readonly unit_minor: number;
 }
 
-/** From now on: orders that were taken before keep theirs. */
+/** Changes a price of the menu from now on: orders that were taken before keep theirs. */
 export function priceMenuItem(call: Call, id: string, { expected_version: seen, unit_minor }: Pricing) {
   const item = liveMenuItem(call, id);
   changeVersion(call, { ...MENU_ITEM, name: String(item.name) }, item, { unit_minor }, { seen });

@@ -45,7 +45,7 @@ export interface OrderInvoice {
   readonly date: string;
   readonly method: 'Cash' | 'Bank' | 'Credit';
   readonly received: string;
-  /** On top of what the order itself took off. */
+  /** The discount on top of what the order itself took off. */
   readonly discount: string;
   readonly notes: string;
   /** The total that the person has seen. */

@@ -217,7 +217,7 @@ function joined(lines: readonly ReturnableLine[]): ReturnableLine[] {
   return [...products.values()];
 }
 
-/** Nothing to share needs no weights. */
+/** Shares an amount by weights. Nothing to share needs none. */
 const share = (amount: bigint, weights: readonly bigint[]): bigint[] =>
   amount === 0n || sum(weights) === 0n ? weights.map(() => 0n) : allocateProportionalMinor(amount, weights);
 

@@ -257,7 +257,7 @@ interface Figures {
   readonly tax: bigint;
   readonly cost: bigint;
   readonly moved: bigint;
-  /** On all goods of the document, whether or not they come back. */
+  /** The tax on all goods of the document, whether or not they come back. */
   readonly taxOfAll: bigint;
 }
 

@@ -83,7 +83,7 @@ export function readDayActivity(call: LedgerCall, day: string): DayActivity {
 export interface DaySeller {
   readonly id: string;
   readonly name: string;
-  /** In ten-thousandths. */
+  /** How much was sold, in ten-thousandths. */
   readonly quantity: bigint;
   readonly revenue: bigint;
 }

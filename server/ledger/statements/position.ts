@@ -5,7 +5,7 @@ import {
 import type { LedgerCall } from '../feed.ts';
 import { type AccountSums, heldBy, movedFrom } from './account-sums.ts';
 
-/** On which customers owe, and on which suppliers are owed. */
+/** The accounts on which customers owe, and on which suppliers are owed. */
 const TRADE = `('1100', '2000')`;
 
 /** A line of the position. What customers paid too much stands on their account, but among what the business owes. */

@@ -70,7 +70,7 @@ export function soldByName({ book, tenant }: LedgerCall): (entered: Entered) => 
 
 export interface FirstCount {
   readonly productId: string;
-  /** In ten-thousandths. */
+  /** How much was counted, in ten-thousandths. */
   readonly qty: bigint;
   readonly unitCostMinor: number;
   /** Today means now. An earlier day means its morning. */

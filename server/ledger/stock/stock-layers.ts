@@ -317,7 +317,7 @@ function chargeLate(book: SqliteLike, { productId, placeId }: Shelf, drawId: num
   return true;
 }
 
-/** Where a receipt is undone whose goods were sold, these were sold before others come. */
+/** Follows a receipt that is undone after its goods were sold: they count as sold before others come. */
 function uncover(book: SqliteLike, movement: Movement, undone: string): void {
   const held = book.get(
     'SELECT COALESCE(SUM(qty), 0) AS qty FROM server_stock_layers WHERE product_id = ? AND place_id = ? AND qty > 0',

@@ -65,7 +65,7 @@ export interface Goods {
   readonly name: string;
   readonly isCounted: boolean;
   readonly unitCostMinor: number;
-  /** Some cost is on record. */
+  /** Whether some cost is on record. */
   readonly isCosted: boolean;
 }
 

@@ -4,7 +4,7 @@ import type { LedgerCall } from '../feed.ts';
 /** What there is of a product, in ten-thousandths. */
 export interface OnHand {
   readonly everywhere: bigint;
-  /** In the place that was asked for, without what was delivered and not invoiced yet. */
+  /** How much is in the place that was asked for, without what was delivered and not invoiced yet. */
   readonly here: bigint;
 }
 

@@ -124,7 +124,7 @@ export async function openCopy({ book }: Pick<LedgerCall, 'book'>, path: string)
   return undefined;
 }
 
-/** None of a file that an earlier release made: its lists had no end, if it had any. */
+/** Reads the first line of a copy. Nothing for one that an earlier release made: its lists had no end, if it had any. */
 function readState(line: string): (CopyState & { listsSize: number }) | undefined {
   try {
     const state = JSON.parse(line);

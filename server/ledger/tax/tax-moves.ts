@@ -14,7 +14,10 @@ import { REGISTRATIONS, type TaxLocation, taxLocations } from './tax-locations.t
 import { FOREVER, reviewedRates, type TaxRate, taxRates } from './tax-rates.ts';
 import { endWithholdingRules } from './withholding-rules.ts';
 
-/** Who hadn't confirmed the registration in an earlier release had no rate, and couldn't sell. */
+/**
+ * Gives businesses a rate of 0 that hadn't confirmed their registration in an earlier release: they had none, and couldn't
+ * sell.
+ */
 export const untaxedMigration: Migration = {
   id: '2026-12-30 untaxed until confirmed',
   run(file) {
@@ -143,7 +146,7 @@ interface Revised {
   readonly revision: number;
 }
 
-/** Who isn't registered charges nothing, and can sell at once. */
+/** Gives a business that isn't registered a rate of 0, so that it can sell at once. */
 function setUntaxed(call: LedgerCall, location: TaxLocation): void {
   if (mayCharge(location)) return;
   for (const code of ['STD', 'STDP'])

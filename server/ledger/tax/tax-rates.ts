@@ -136,7 +136,7 @@ export function newRateOn(
   return now && !present.some(isFollowed) && rates.some(isFollowed) ? BigInt(now.rate_ppm) : undefined;
 }
 
-/** On which day something was agreed, and when it was entered: the taxes may have been put right after that. */
+/** The day on which something was agreed, and when it was entered: the taxes may have been put right after that. */
 type Written = Pick<OwnDocument, 'date' | 'createdAt'>;
 
 /** The rules by which goods may have been taxed on an order: first the one that was known when it was written down. */
@@ -184,7 +184,7 @@ export const tellTaxCode = (row: SqlRow) =>
     recoverable: row.recoverable === 1,
   }) satisfies ReadAs<TaxCodeRecord>;
 
-/** Who isn't registered may not charge its customers any tax. */
+/** Refuses tax on sales of a business that isn't registered. */
 export function checkRegistration(call: LedgerCall, from: string): void {
   if (!isUnregistered(call, from)) return;
   refuse(422, 'TAX_NOT_REGISTERED', NOT_REGISTERED);

@@ -128,7 +128,10 @@ export function readTaxReport(call: LedgerCall, { from, to }: Required<Days> & {
   };
 }
 
-/** Who has registered states nothing of the time before, not even what comes back of it. Tax that was charged is owed. */
+/**
+ * Tells which documents a report states: of the time before the registration none, not even what comes back of it. Tax that
+ * was charged is owed.
+ */
 function isReported(call: LedgerCall, from: string, to: string): (row: SqlRow) => boolean {
   const history = taxLocations(call);
   const isOut = (day: string) => isUntaxed(taxLocationOn(history, day));
@@ -249,7 +252,9 @@ function ratesIn(call: LedgerCall, from: string, to: string): Rates {
   return [held, everyTaxRate(call)].map((rates) => [...new Set(rates.map(({ rate_ppm }) => BigInt(rate_ppm)))]);
 }
 
-/** In parts per million: the rate of the business that gives this tax but for its rounding, or else what it comes to. */
+/**
+ * The rate of a tax in parts per million: that of the business which gives it but for its rounding, or else what it comes to.
+ */
 function rateOf({ net, tax }: TaxedPart, rates: Rates): bigint {
   if (net === 0n || tax === 0n) return 0n;
   const offBy = (rate: bigint) => magnitude(net * rate - tax * MILLION);
@@ -279,7 +284,7 @@ function postedTax({ book, tenant }: LedgerCall, from: string, to: string) {
   };
 }
 
-/** On which accounts the tax on sales stands. That on services is owed to another authority than that on goods. */
+/** The accounts on which the tax on sales stands. That on services is owed to another authority than that on goods. */
 const outputAccounts = ({ book, tenant }: LedgerCall, from: string, to: string) =>
   book
     .all(

@@ -91,7 +91,7 @@ export interface LateOpening {
   readonly day: string;
   /** Income or costs were brought in with the balances. No period counts what was. */
   readonly hasResults: boolean;
-  /** Some of what was earned until then is there. */
+  /** Whether some of what was earned until then is there. */
   readonly isBegun: boolean;
   /** The equity accounts that hold what the balances left. */
   readonly equity: readonly string[];

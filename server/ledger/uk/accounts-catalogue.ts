@@ -14,11 +14,11 @@ export interface Topic {
   readonly legal_reference: string;
   /** Where each framework asks for it; one that isn't named here doesn't. */
   readonly standard: Partial<Record<Framework, string>>;
-  /** Every company gives it. All others hang on a condition, which somebody assesses. */
+  /** Set for what every company gives. All else hangs on a condition, which somebody assesses. */
   readonly always?: true;
   /** Set for what only the amended standards ask for. */
   readonly amended?: true;
-  /** Whoever has balances under these can't do without it. */
+  /** Captions that ask for the topic: whoever has balances under them can't do without it. */
   readonly about?: readonly Caption[];
 }
 

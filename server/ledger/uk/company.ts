@@ -95,7 +95,7 @@ function keepReference(call: Call, given: GivenRegistrations, before: UKRegistra
   return { ...given, corporation_tax: { ...corporationTax, utr_masked } };
 }
 
-/** Nothing is filed from here, and nobody has approved it. */
+/** Stands in every answer: nothing is filed from here, and nobody has approved it. */
 const NOTHING_CLAIMED = {
   statutory_approval: false,
   vat_return_ready: false,

@@ -7,7 +7,7 @@ import type {
   RationalMinor,
 } from '../../../public/shared/uk/ct-working.ts';
 
-/** Both days belong to it. */
+/** Some days in a row; the first and the last belong to them. */
 export interface DayRange {
   readonly start: string;
   readonly end: string;

@@ -42,7 +42,7 @@ const RATES = {
 
 /** Main rate pools are written down by 18% until this day. */
 const LAST_DAY = '2026-03-31';
-/** From when new plant could be written off at once, or by half. */
+/** The day from which new plant could be written off at once, or by half. */
 const FIRST_YEAR_FROM = '2023-04-01';
 const ANNUAL_INVESTMENT = 100_000_000n;
 const SMALL_POOL = 100_000n;

@@ -29,7 +29,7 @@ export interface PreparationKind {
 export interface DeclaredPeriod {
   readonly id: string;
   readonly label: string;
-  /** Both days belong to it. */
+  /** The first day. It belongs to the period, and so does the last. */
   readonly start: string;
   readonly end: string;
 }

@@ -139,7 +139,7 @@ function unpaidOn({ total, settled, takenBackOn }: Debt, day: string): bigint {
 const unpaidVat = (debt: Debt, day: string): bigint =>
   debt.total === 0n ? 0n : divRound(debt.vat * unpaidOn(debt, day), debt.total);
 
-/** From the later of both days on it is owed. */
+/** The day from which a debt is owed: the later of both. */
 const owedFrom = ({ taxPoint, dueDate }: Pick<Debt, 'taxPoint' | 'dueDate'>): string =>
   [taxPoint, dueDate].sort()[1] as string;
 

@@ -252,7 +252,10 @@ export function suppliedBy(journal: JournalFacts): readonly JournalRow[] {
   return sides.every((own) => own !== undefined) ? sides.flat() : [];
 }
 
-/** Nobody knows to which line the VAT of a journal belongs, so all of its side count as one. Nothing where it fits none. */
+/**
+ * The lines of a journal with its VAT. Nobody knows to which one that belongs, so all of its side count as one. Nothing where
+ * it fits none.
+ */
 function withVat(
   rows: readonly JournalRow[],
   { side, tax }: Pick<JournalRow, 'side' | 'tax'>,

@@ -62,7 +62,7 @@ export interface PostedRow {
   readonly charged_tax: string;
   /** What was bought was to be kept, or what was sold had been. */
   readonly is_capital: boolean;
-  /** Where it isn't that of the whole source: a journal can hold both. */
+  /** The side of VAT, where it isn't that of the whole source: a journal can hold both. */
   readonly side?: Side;
   /** The accounts on which a journal stands. */
   readonly accounts?: string;
@@ -308,7 +308,10 @@ export function debitedOn(call: Reading, entryId: string, side: Side): bigint {
   );
 }
 
-/** Where only a part of the VAT was claimed back nobody knows of which lines, so the document counts as one line. */
+/**
+ * The lines of a purchase with the VAT that was claimed back. Of a part nobody knows to which lines it belongs: then the
+ * document counts as one.
+ */
 function asClaimed(rows: readonly PostedRow[], claimed: bigint): readonly PostedRow[] {
   const total = (field: 'line_net' | 'charged_tax') => sum(rows.map((row) => BigInt(row[field])));
   const charged = total('charged_tax');

@@ -87,7 +87,7 @@ export const wasDeclared = ({ book }: Pick<ReadCall, 'book'>, scheme: string, tu
     [PROFILE.stream, scheme, turnover],
   ) !== undefined;
 
-/** From when on the business has been in the scheme of a day without a break; empty where no other one was declared before. */
+/** Since when the business has been in the scheme of a day without a break; empty where no other one was declared before. */
 export function schemeSince(call: Pick<ReadCall, 'book'>, day: string): string {
   const { scheme } = profileOn(call, day) ?? {};
   const starts = startsOf(call).filter((start) => start <= day);

@@ -43,7 +43,10 @@ export function applyScheme(
   return { counted: worked.counted, exceptions: [...exceptions, ...worked.exceptions] };
 }
 
-/** Who pays VAT only on what customers paid has none to get back for the rest; the flat rate has rules of its own for it. */
+/**
+ * Adjustments of unpaid debts that the scheme doesn't allow. Who pays VAT only on what customers paid has none to get back for
+ * the rest; the flat rate has rules of its own.
+ */
 function claimsWithoutVat(scheme: string, { journals }: PeriodRecord): VatException[] {
   if (scheme !== 'cash' && scheme !== 'flat_rate') return [];
   return journals

@@ -316,7 +316,10 @@ function openPayments(call: Reading, { from, to }: VatDays, basis: Basis): VatEx
   );
 }
 
-/** Somebody reviewed that the money settled what was owed before these books began. More than that it can't have settled. */
+/**
+ * Whether somebody reviewed that a payment settled what was owed before these books began. More than that it can't have
+ * settled.
+ */
 function paidOpeningBalance(call: Reading, entryId: string, toSuppliers: ReadonlySet<string>): boolean {
   const { payload } = latestEvidence(call, sourceStream(entryId)) ?? {};
   if (payload?.status !== 'reviewed' || payload.source_kind !== 'exclusion') return false;
