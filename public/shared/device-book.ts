@@ -89,8 +89,9 @@ export const isBookOpening = (): boolean =>
 export const isLargeBook = (book: Pick<ShellBook, 'items' | 'invoices'>): boolean =>
   makerOf(book, 'invoices') !== undefined || book.items.length + book.invoices.length >= 10_000;
 
-/** What people read in place of something that only the device book knows: that it comes, or `otherwise`. */
-export const openingOr = (otherwise: string): string => (isBookOpening() ? 'Opening your books…' : otherwise);
+/** What people read in place of something that only the books know: that they are on their way, or `otherwise`. */
+export const openingOr = (otherwise: string): string =>
+  isBookOpening() || (globalThis.D && makerOf(globalThis.D, 'invoices')) ? 'Opening your books…' : otherwise;
 
 /** Ends when it is there, or doesn't open. Whoever posts waits for it. */
 export const deviceBookOpened = async (): Promise<unknown> =>

@@ -3,6 +3,7 @@ import { type CounterState, nextBill } from '../../shared/counter-state.ts';
 import type { SaleDraft } from '../../shared/document-posting.ts';
 import type { CounterSaleReview } from '../../shared/events.ts';
 import { publish } from '../../shared/publish.ts';
+import { makerOf } from '../../shared/put-off.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
 import type { ShellBook, StockItem } from '../../shared/shell-records.ts';
 import { bookHolds } from '../offline/offline-stock-policy.ts';
@@ -32,6 +33,8 @@ export interface ConfirmSaleNeeds {
   D: ShellBook;
   bookLocked(): boolean;
   captureWriteView(): () => boolean;
+  bookRead(): Promise<unknown>;
+  persist(changed: Iterable<unknown>): void;
   persistNow(current: () => boolean, changed?: Iterable<unknown>): Promise<boolean>;
   queue(isSaved: boolean): void;
   redrawPage(id: string): void;
@@ -60,7 +63,9 @@ export const installConfirmCounterSaleStorage = () =>
         P: true,
         D: true,
         bookLocked: true,
+        bookRead: true,
         captureWriteView: true,
+        persist: true,
         persistNow: true,
         queue: true,
         redrawPage: true,
@@ -97,10 +102,11 @@ async function confirm(needs: ConfirmSaleNeeds, review: PostedSale | null): Prom
 }
 
 async function store(
-  { D, bookLocked, persistNow }: ConfirmSaleNeeds,
+  needs: ConfirmSaleNeeds,
   review: PostedSale,
   isCurrent: () => boolean,
 ): Promise<'stored' | 'unsure' | 'lost'> {
+  const { D, bookLocked, persistNow } = needs;
   const isOurs = () => isCurrent() && review.owns() && !bookLocked();
   try {
     // The book may have been closed since and opened again, with or without the sale.
@@ -108,6 +114,10 @@ async function store(
     if (!book) return 'unsure';
     if (!bookHolds(book, 'sales', review.id)) return 'lost';
     if (!(await isStored(book)) || !isOurs()) return 'unsure';
+    if (makerOf(D, 'invoices')) {
+      void listLater(needs, review);
+      return 'stored';
+    }
     const changed = list(D, review);
     return (await persistNow(isOurs, changed)) && isOurs() ? 'stored' : 'unsure';
   } catch (error) {
@@ -117,18 +127,34 @@ async function store(
 }
 
 /**
+ * After the PIN the documents of all years are still being read, and nobody's first sale waits for them. The device book has it, from
+ * which the lists are made after a reload, too.
+ */
+async function listLater({ D, bookLocked, bookRead, persist }: ConfirmSaleNeeds, review: PostedSale): Promise<void> {
+  if (review.isListed) return;
+  review.isListed = true;
+  // The next bill may sell the same goods.
+  const goods = review.lowerStock();
+  await bookRead();
+  if (review.owns() && !bookLocked()) persist([...goods, ...addSale(D, review)]);
+}
+
+/**
  * Only now: the shell's book must never know a sale that the device book may still lose. Gives the rows that it has changed;
  * at a further try nobody knows any more.
  */
-function list({ invoices }: ShellBook, review: PostedSale): ReadonlySet<unknown> | undefined {
+function list(D: ShellBook, review: PostedSale): ReadonlySet<unknown> | undefined {
   if (review.isListed) return undefined;
   review.isListed = true;
-  const goods = review.lowerStock();
-  if (!review.amounts) return new Set(goods);
-  const known = documentIn(invoices, review.id);
-  if (known) Object.assign(known, review.sale);
-  else invoices.unshift(review.sale);
-  return new Set([...goods, known ?? review.sale]);
+  return new Set([...review.lowerStock(), ...addSale(D, review)]);
+}
+
+/** Gives its row. */
+function addSale({ invoices }: ShellBook, { id, amounts, sale }: PostedSale): SaleDraft[] {
+  if (!amounts) return [];
+  const known = documentIn(invoices, id);
+  if (!known) invoices.unshift(sale);
+  return [known ? Object.assign(known, sale) : sale];
 }
 
 /** A person waits while all documents of the shop are looked through: a function for each would take three times as long. */

@@ -6,6 +6,7 @@ import { nextTurn } from '../../../platform/next-turn.ts';
 import { whenIdle } from '../../../platform/when-idle.ts';
 import type { BookSnapshot } from '../../../shared/book-snapshot.ts';
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
+import { makerOf } from '../../../shared/put-off.ts';
 import { codeOf, reasonOf } from '../../../shared/reason-of.ts';
 import type { BookListName, ShellBook } from '../../../shared/shell-records.ts';
 import { businessKey, businessKeys } from '../../../shared/storage-keys.ts';
@@ -58,6 +59,8 @@ export interface BookStoreFunctions {
   bookIsOpen(): boolean;
   /** Ends when the reading that has begun is over, however it went. */
   bookRead(): Promise<unknown>;
+  /** The documents of a large book are still being read. Whoever asks for them now has them at once, and holds up the page. */
+  areDocumentsComing(): boolean;
   /** Ends once a book with goods or people in it is open: from then on its lists can be used. */
   bookListed(): Promise<void>;
   /** No customers, suppliers and items. */
@@ -290,7 +293,8 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     stopTimer = platform.timers.after(wait, async () => {
       // Each save holds the whole book: one that would only wait for another is put off until that has landed. A new device's
       // goods are saved once all are there.
-      const isTooEarly = () => isSaving || globalThis.ZarlenFirstGoods?.underWay();
+      // And a save of documents that are still being read would read them at once.
+      const isTooEarly = () => isSaving || areDocumentsComing() || globalThis.ZarlenFirstGoods?.underWay();
       if (isTooEarly()) return saveSoon();
       const saver = owner();
       // What fails here fails in the save, too, which tells it.
@@ -376,13 +380,18 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     if (!reader.holds()) return false;
     if (!apply(copy.payload, copy.saved_at)) throw new CodedError('BOOK_UNKNOWN', 'The saved book has an unknown form');
     let began = Number.NEGATIVE_INFINITY;
-    readingOn = readPutOff(D, copy, async () => {
+    const reading = readPutOff(D, copy, async () => {
       if (platform.clock.elapsed() - began < READ_ON_MS) return true;
       // Whoever has just come in sees the first pages before that, and a tap is heard.
       await new Promise<void>((resolve) => whenIdle(platform.timers, resolve, READ_ON_AFTER));
       began = platform.clock.elapsed();
       return reader.holds();
-    }).catch((error) => console.warn('[store] the documents are read when a page needs them:', reasonOf(error)));
+    })
+      .catch((error) => console.warn('[store] the documents are read when a page needs them:', reasonOf(error)))
+      .finally(() => {
+        if (readingOn === reading) readingOn = undefined;
+      });
+    readingOn = reading;
     // Sealed copies always come this way.
     if (copy.from !== 'localstorage' && copy.plain) shell.toast('Recovered your books from device storage');
     return true;
@@ -425,6 +434,8 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     shell.callIfThere('learnServerTaxRate');
     void shell.callIfThere('pullNow');
   }
+
+  const areDocumentsComing = () => readingOn !== undefined && makerOf(D, 'invoices') !== undefined;
 
   const bookIsEmpty = () => [D.customers, D.suppliers, D.items].every(({ length }) => length === 0);
 
@@ -551,6 +562,7 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
       await opening?.catch(() => {});
       await readingOn;
     },
+    areDocumentsComing,
     bookListed() {
       const listed = new Promise<void>((resolve) => whenListed.push(resolve));
       tellListed();

@@ -108,7 +108,7 @@ export function installAttention(shell: Shell): AttentionFunctions {
   function ownLines(): Alert[] {
     const pending = shell.pendingCount();
     // While the books are opening, that is what it says.
-    const held = isBookOpening() ? 0 : heldNow();
+    const held = isBookOpening() || shell.callIfThere('areDocumentsComing') ? 0 : heldNow();
     const lines = [
       counted(pending ?? 0, ['record waiting to sync', 'records waiting to sync'], 'sync'),
       counted(held, ['entry needs a look', 'entries need a look'], 'sync'),

@@ -1,6 +1,9 @@
+import type { SqlStatements } from '../../../../packages/database/sqlite-like.ts';
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { say } from '../../../core/phrases.ts';
 import { isKeptByPageOnly } from '../../../shared/device-book.ts';
+import { makerOf } from '../../../shared/put-off.ts';
+import { receiptNumberIn } from '../../../shared/receipt-number.ts';
 import type { DocumentCounters } from '../../../shared/shell-records.ts';
 import { ownedKeys } from '../../../shared/storage-keys.ts';
 import { newDocumentCounters } from '../book/records.ts';
@@ -55,13 +58,21 @@ const REFUSED_SALE: Readonly<Record<string, string>> = {
 
 const KEEP_OPEN = 'waiting to upload: keep this page open';
 
+const latestReceipts = (db: SqlStatements) =>
+  db
+    .all('SELECT notes FROM sales ORDER BY rowid DESC LIMIT 1000')
+    .map(({ notes }) => ({ ref: receiptNumberIn(notes) }));
+
 export function installLocalDocuments(shell: Shell): LocalDocumentFunctions {
   const { D, S, SEQ } = shell;
   const { local } = shell.platform.storage;
   function lastReceipt(prefix: string): number {
     const start = `${prefix}-`;
+    const book = globalThis.__ZARLEN_V6_LOCAL__;
+    // After the PIN the sales of all years are still being read. Numbers rise, so the highest is among the latest.
+    const sales = makerOf(D, 'invoices') && book ? latestReceipts(book.raw()) : D.invoices;
     let last = 0;
-    for (const { ref } of D.invoices) {
+    for (const { ref } of sales) {
       const number = ref?.startsWith(start) ? Number(ref.slice(start.length)) : 0;
       if (number > last && Number.isSafeInteger(number)) last = number;
     }

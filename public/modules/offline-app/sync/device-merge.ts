@@ -163,7 +163,8 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
   }
 
   function mergeOn(own: Following): void {
-    own.isRunning = false;
+    own.isRunning = callIfThere('areDocumentsComing') === true;
+    if (own.isRunning) return void shell.bookRead().then(() => mergeOn(own));
     const open = readableBook();
     const { db, portions, listeners, besides } = own;
     if (!following || open?.db !== db || following.db !== db) return;

@@ -85,7 +85,7 @@ export function installSyncScreen(shell: Shell): SyncScreenFunctions {
     const show = () => {
       // Somebody waits for the receipt, and nobody for the count.
       const isSelling = shell.COUNTER_STATE.saleReview && shell.callIfThere('shownPage') === 'pos';
-      if (isSelling) return void timers.after(LONGEST_REST_MS, show);
+      if (isSelling || shell.callIfThere('areDocumentsComing')) return void timers.after(LONGEST_REST_MS, show);
       const began = clock.elapsed();
       isDue = false;
       syncUI();

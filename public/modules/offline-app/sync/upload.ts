@@ -192,6 +192,7 @@ export function installUpload(shell: Shell): UploadFunctions {
   }
 
   function queueSnapshot(): QueueFacts {
+    if (callIfThere('areDocumentsComing')) return UNKNOWN;
     const {
       DodevaVyncPresentation: presentation,
       __ZARLEN_V6_LOCAL__: book,
@@ -249,9 +250,11 @@ export function installUpload(shell: Shell): UploadFunctions {
   }
 
   async function uploadWaiting(): Promise<void> {
+    const owner = businessOwner();
+    if (callIfThere('areDocumentsComing')) await shell.bookRead();
+    if (!owner.holds()) return;
     waitingSince = null;
     if (!mayUpload() || !platform.network.online() || !queueSnapshot().pending) return;
-    const owner = businessOwner();
     // A run that is under way began before this was written, and perhaps without a connection: another one follows it.
     const isJoining = running?.owner.holds() === true;
     try {

@@ -7,6 +7,7 @@ import { installCounterRefusals } from '../../../../public/modules/offline-app/c
 import { installSaleReview } from '../../../../public/modules/offline-app/counter/counter-sale-review.ts';
 import { installLocalDocuments } from '../../../../public/modules/offline-app/forms/local-documents.ts';
 import { installConfirmCounterSaleStorage } from '../../../../public/services/till/shell-confirm-counter-sale-storage.ts';
+import { putOff } from '../../../../public/shared/put-off.ts';
 import type { StockItem } from '../../../../public/shared/shell-records.ts';
 import { businessKeys } from '../../../../public/shared/storage-keys.ts';
 import type { AuthorityResult } from '../../../../public/shared/write-through.ts';
@@ -28,7 +29,14 @@ const posted = (total = '117.00'): AuthorityResult => ({
 
 /** A till with two things on the bill, and cash that covers them. */
 function openTill({ role = 'owner', settings = {}, goods = [{}] as Partial<StockItem>[] } = {}) {
-  const device = { answer: posted(), holdsSale: true, flushes: true, saves: true };
+  const device = {
+    answer: posted(),
+    holdsSale: true,
+    flushes: true,
+    saves: true,
+    sales: [] as { notes: string }[],
+    reads: Promise.resolve(),
+  };
   const identity = { tenantId: 'shop', userId: 'karim', role, currency: 'PKR' };
   const session = { context: () => identity, generation: () => 1, key: (base: string) => `${base}:shop` };
   vi.stubGlobal('ZarlenTenantSession', session);
@@ -41,7 +49,7 @@ function openTill({ role = 'owner', settings = {}, goods = [{}] as Partial<Stock
   const book = {
     identity,
     cursor: () => 1,
-    raw: () => ({ get: () => (device.holdsSale ? { 1: 1 } : undefined) }),
+    raw: () => ({ get: () => (device.holdsSale ? { 1: 1 } : undefined), all: () => device.sales }),
   };
   vi.stubGlobal('__ZARLEN_V6_LOCAL__', book);
   vi.stubGlobal('ZarlenDB', { db: { getLocalDatabase: () => book, flush: async () => device.flushes } });
@@ -62,6 +70,7 @@ function openTill({ role = 'owner', settings = {}, goods = [{}] as Partial<Stock
       installCounterCheckout,
       () => ({ writeThroughSale, ensureUid: () => SALE, bookLocked: () => false, billNeedsServer: () => false }),
       () => ({ persistNow: async () => device.saves, queue: () => {} }),
+      () => ({ bookRead: () => device.reads }),
     ],
   );
   till.S.taxLocationPolicy = [];
@@ -158,6 +167,28 @@ test('the lists get the sale and the lower stock only once the device has stored
   expect(till.said()).toBe('INV-1043 · 117.00 by Cash · change 883.00 · saved on this phone, waiting to upload');
   expect([writeThroughSale.mock.calls.length, till.bill(), text('#posSaleReview')]).toEqual([1, [], undefined]);
   expect(till.$('#p-pos [inert]')).toBeNull();
+});
+
+test('right after the PIN a sale waits for no list of all years, and stands in it once that is read', async () => {
+  const { till, device, press } = openTill();
+  const old = { no: 'INV-000007', ref: 'INV-1050', uid: 'old' };
+  let isRead = false;
+  putOff(till.D, 'invoices', () => {
+    isRead = true;
+    return [old];
+  });
+  device.sales = [{ notes: 'Receipt INV-1050' }];
+  let end = () => {};
+  device.reads = new Promise<void>((resolve) => {
+    end = resolve;
+  });
+  await press();
+  expect([isRead, till.item('I0')?.s, till.bill()]).toEqual([false, '99', []]);
+  expect(till.said()).toContain('INV-1051 · 117.00 by Cash');
+
+  end();
+  await till.platform.settle();
+  expect(till.D.invoices.map(({ no }) => no)).toEqual(['INV-1051', 'INV-000007']);
 });
 
 test('a bill is on disk before its sale is posted, and is sold once however often the button is pressed', async () => {
