@@ -4,8 +4,14 @@ import { nextTurn } from '../platform/next-turn.ts';
 /** To look into all of them takes a phone longer than a tap may wait. */
 const TABLES_AT_ONCE = 10;
 
-/** Guards let no row in here that isn't of the same business as its accounts, goods and places, and those are looked at. */
-const GUARDED = ['sales', 'sale_items', 'stock_movements', 'journal_entries', 'journal_lines'];
+/**
+ * Guards let no row in here that isn't of the same business as its accounts, goods and places, and those are looked at. A context
+ * of the ageing is found by its entry alone. To read all of them would hold up a phone for seconds at each start.
+ */
+const GUARDED = ['sales', 'sale_items', 'stock_movements', 'journal_entries', 'journal_lines', 'journal_aging_context'];
+
+/** In these tables only such rows could be of another business: the guards look at all others. */
+const UNGUARDED: Readonly<Record<string, string>> = { payments: 'party_id IS NULL AND cash_account_id IS NULL' };
 
 /** Writes into a book whose it is, and refuses one that belongs to another business or holds any row of one. */
 export async function claimForTenant(db: SqlStatements, tenantId: string): Promise<void> {
@@ -25,7 +31,7 @@ export async function claimForTenant(db: SqlStatements, tenantId: string): Promi
   for (const [at, table] of tables.entries()) {
     if (at % TABLES_AT_ONCE === 0) await nextTurn();
     // Unlike an inequality, this is answered by an index.
-    const isForeign = 'tenant_id < ?1 OR tenant_id > ?1';
+    const isForeign = `(tenant_id < ?1 OR tenant_id > ?1) AND ${UNGUARDED[table] ?? 'TRUE'}`;
     const foreign = db.get(`SELECT 1 FROM "${table.replaceAll('"', '""')}" WHERE ${isForeign} LIMIT 1`, [tenantId]);
     if (foreign) throw new Error('Stored accounting rows belong to another tenant');
   }
