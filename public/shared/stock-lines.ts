@@ -27,10 +27,7 @@ const written = (...parts: readonly unknown[]): string =>
   parts.map((part) => String(part ?? '').replaceAll(BETWEEN, ' ')).join(BETWEEN);
 
 export const writeValuedItem = (item: ValuedItem): string =>
-  written(
-    ...[item.product_id, item.units, item.cost_value, item.layer_count, item.costing_method],
-    ...[item.sku, item.name],
-  );
+  written(item.product_id, item.units, item.cost_value, item.layer_count, item.costing_method, item.sku, item.name);
 
 export function readValuedItem(line: string): ValuedItem {
   const [product_id = '', units = '', cost_value = '', layers = '', costing_method = '', sku = '', name = ''] =

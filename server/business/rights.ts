@@ -22,8 +22,17 @@ const BOOKKEEPER = ['account.manage'];
 const SETTINGS = ['settings.manage'];
 /** Whoever may do a thing may ask for it in words. */
 const DOERS = [
-  ...['account.manage', 'invoice.create', 'pos.use', 'payment.create', 'expense.create', 'bill.create'],
-  ...['purchase.create', 'inventory.adjust', 'manufacturing.manage', 'job.create', 'appointment.manage'],
+  'account.manage',
+  'invoice.create',
+  'pos.use',
+  'payment.create',
+  'expense.create',
+  'bill.create',
+  'purchase.create',
+  'inventory.adjust',
+  'manufacturing.manage',
+  'job.create',
+  'appointment.manage',
 ];
 
 /** What a capability key (a feature, a dot and an action) asks of a role. */

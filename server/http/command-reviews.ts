@@ -62,7 +62,10 @@ function bindOpen(book: SqliteLike, review: CommandReview, { method, path, body 
   if (review.is_open !== 1) return;
   if (review.posted_at === null) {
     book.run('UPDATE server_command_reviews SET method = ?, path = ?, body_digest = ? WHERE id = ?', [
-      ...[method, path, bodyDigest(body), review.id],
+      method,
+      path,
+      bodyDigest(body),
+      review.id,
     ]);
   } else if (review.method === method && review.path === path && review.body_digest !== bodyDigest(body))
     refusePosted();

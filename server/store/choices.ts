@@ -26,7 +26,9 @@ export const createChoices = (file: SqliteLike): Choices => ({
     for (const [name, value] of Object.entries(choices)) {
       if (value !== undefined) {
         file.run('INSERT OR REPLACE INTO person_choices (person_id, name, value) VALUES (?, ?, ?)', [
-          ...[personId, name, value],
+          personId,
+          name,
+          value,
         ]);
       }
     }

@@ -122,16 +122,27 @@ export function createWebhooks(file: SqliteLike, secrets: Secrets): Webhooks {
            (id, tenant_id, person_id, url, description, event_types, payload_mode, sealed_secret, seen_change, seen_epoch, created_at)
          VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
         [
-          ...[id, tenantId, personId, url, description, JSON.stringify(eventTypes), payloadMode],
-          ...[secrets.seal(secret), seen.change, seen.epoch, now.toISOString()],
+          id,
+          tenantId,
+          personId,
+          url,
+          description,
+          JSON.stringify(eventTypes),
+          payloadMode,
+          secrets.seal(secret),
+          seen.change,
+          seen.epoch,
+          now.toISOString(),
         ],
       );
       return secret;
     },
     switch: (tenantId, id, isActive, personId) =>
       file.run('UPDATE webhooks SET is_active = ?, person_id = ? WHERE tenant_id = ? AND id = ?', [
-        ...[isActive ? 1 : 0, personId],
-        ...[tenantId, id],
+        isActive ? 1 : 0,
+        personId,
+        tenantId,
+        id,
       ]),
     secretOf: (id) =>
       secrets.open(String(file.get('SELECT sealed_secret FROM webhooks WHERE id = ?', [id])?.sealed_secret)),
@@ -179,7 +190,9 @@ export function createWebhooks(file: SqliteLike, secrets: Secrets): Webhooks {
           state,
           isDelivered ? now.toISOString() : null,
           state === 'pending' ? after(now, wait ?? 0) : null,
-          ...[status ?? null, error ?? null, id],
+          status ?? null,
+          error ?? null,
+          id,
         ],
       );
     },

@@ -3,7 +3,14 @@ import type { Area, Code } from '../texts/table.ts';
 
 /** The application's own words, by which the home page shows how it reads in each language. */
 export const SAMPLE = [
-  ...['Cash', 'Ledger', 'Trial Balance', 'Profit & Loss', 'Balance Sheet', 'customers', 'suppliers', 'Offline'],
+  'Cash',
+  'Ledger',
+  'Trial Balance',
+  'Profit & Loss',
+  'Balance Sheet',
+  'customers',
+  'suppliers',
+  'Offline',
 ] as const;
 
 const LANGUAGES: readonly Code[] = ['ur', 'sd', 'pa', 'ps', 'ar'];

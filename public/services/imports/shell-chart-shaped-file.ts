@@ -22,10 +22,22 @@ const OWNERS = ['equity', 'drawings?', 'capital'].map((what) => `owner'?s ${what
 /** Names of a chart of accounts, which no business gives a customer. For names as `normName` writes them. */
 export const LEDGER_NAMES = new RegExp(
   `^(?:${[
-    ...['accounts payable', 'accounts receivable', 'accrued expenses', 'accrued liabilities', 'accrued revenue'],
-    ...['accumulated depreciation', 'additional paid-in capital', 'allowance for doubtful', 'cost of goods sold'],
-    ...['opening balance equity', ...OWNERS, 'prepaid expenses', 'retained earnings', 'sales revenue'],
-    ...['sales returns', 'unearned revenue'],
+    'accounts payable',
+    'accounts receivable',
+    'accrued expenses',
+    'accrued liabilities',
+    'accrued revenue',
+    'accumulated depreciation',
+    'additional paid-in capital',
+    'allowance for doubtful',
+    'cost of goods sold',
+    'opening balance equity',
+    ...OWNERS,
+    'prepaid expenses',
+    'retained earnings',
+    'sales revenue',
+    'sales returns',
+    'unearned revenue',
   ].join('|')})\\b`,
 );
 

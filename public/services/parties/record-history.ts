@@ -93,8 +93,21 @@ const IDENTITIES = ['id', 'party_id'];
 
 /** Fields with one of our own words, where the others hold what somebody wrote. */
 export const WORDED = [
-  ...['status', 'state', 'stage', 'kind', 'role', 'action', 'outcome', 'phase', 'party_type', 'payment_method'],
-  ...['pricing_model', 'frequency', 'mode', 'tax_class', 'filer_status'],
+  'status',
+  'state',
+  'stage',
+  'kind',
+  'role',
+  'action',
+  'outcome',
+  'phase',
+  'party_type',
+  'payment_method',
+  'pricing_model',
+  'frequency',
+  'mode',
+  'tax_class',
+  'filer_status',
 ];
 /** The server keeps them as 0 or 1. */
 const SWITCHES = ['active', 'track_stock', 'taxable', 'is_main'];

@@ -213,7 +213,11 @@ const FILE_COLUMNS = ['From', 'To', 'Currency', 'Metric', 'Amount', 'PreviousFro
 function fileRows(figures: TrendFigures, currency: string, majorOf: Shell['majorOf']): string[][] {
   const { range, before, opening, closing, incoming, outgoing } = figures;
   const row = (metric: string, minor: bigint, ...compared: string[]) => [
-    ...[range.from, range.to, currency, metric, majorOf(minor)],
+    range.from,
+    range.to,
+    currency,
+    metric,
+    majorOf(minor),
     ...(compared.length > 0 ? compared : ['', '', '']),
   ];
   return [
