@@ -17,7 +17,7 @@ import { forgetOfflineCommand, listOfflineCommands, type OfflineCommand } from '
 import { type EnteredField, enterAgain, enteredIn } from './entered-fields.ts';
 import { heldFormMarkup } from './held-form-markup.ts';
 import { heldFormView } from './held-form-view.ts';
-import type { HeldSubmission, ReviewedRequest, ReviewIntent } from './held-submission.ts';
+import type { HeldSubmission, ReviewedRequest, ReviewIntent, SubmissionResult } from './held-submission.ts';
 import { beginAgain, type KeptForm, takeRefused, tellUnfinished } from './kept-form.ts';
 import { liveSaleReview, type ReviewRecord } from './live-sale-review.ts';
 import { reversalDay, type TakenBack } from './reversal-day.ts';
@@ -160,6 +160,8 @@ export interface Entered {
   entered: readonly EnteredField[];
 }
 
+/** Ends of a press after which nothing else may offer the same entry: it would be posted twice. */
+const MAY_BE_IN_BOOKS: ReadonlySet<SubmissionResult['end']> = new Set(['saved', 'approval', 'held']);
 const STAYS_TYPED = 'What you have entered is there again when you open this form.';
 const REFUSED_SINCE = '{form}: nothing was saved. {reason}';
 
@@ -211,7 +213,7 @@ export function openHeldForm<Request extends ReviewedRequest>(
     const { result, entered } = end;
     const { corrects } = draft?.before ?? {};
     // Not waited for: while the form still looks as if nothing was sent, a second press would post a second one.
-    if (corrects && (result.end === 'saved' || result.end === 'approval')) void forgetChange(corrects);
+    if (corrects && MAY_BE_IN_BOOKS.has(result.end)) void forgetChange(corrects);
     if (!active()) {
       // Whoever left it on its way would believe that it is in the books.
       if (result.end === 'refused' && owner.holds()) {
@@ -301,7 +303,7 @@ async function tellDay(place: FormPlace, line: HTMLElement, takenBack: TakenBack
   line.innerHTML = html`<span>Reversal date:</span> ${dateMarkup(day)}`;
 }
 
-/** Drops the change made offline that a posting has taken the place of. */
+/** Drops the refused change made offline of which a corrected one was sent. */
 async function forgetChange(id: string): Promise<void> {
   try {
     const change = (await listOfflineCommands()).find(({ local_id }) => local_id === id);

@@ -3,19 +3,19 @@ import { afterEach, expect, test, vi } from 'vitest';
 import type { OfflineCommand } from '../../../public/services/offline/offline-commands.ts';
 import { type FormPlace, heldRecord, openHeldForm } from '../../../public/services/reviews/held-form.ts';
 import { correctOffline } from '../../../public/services/reviews/kept-form.ts';
+import { ApiError } from '../../../public/shared/api-error.ts';
 
 afterEach(() => {
   vi.unstubAllGlobals();
   document.body.replaceChildren();
 });
 
-test('a corrected change is posted once, though the refused one can’t be dropped and somebody presses again', async () => {
-  const list = vi.fn(() => Promise.reject(new Error('The device is full')));
-  vi.stubGlobal('ZarlenOfflineCommands', { list });
+const REFUSED = { local_id: 'c1', entry: { form: '"New entry"', fields: [], lines: [] } } as unknown as OfflineCommand;
+
+/** A form that corrects what the server refused. Gives what presses its button, and its status. */
+function openCorrection(kind: string, post: (path: string, body: unknown) => Promise<unknown>) {
   vi.stubGlobal('networkManager', { isOnline: true });
-  const refused: Partial<OfflineCommand> = { local_id: 'c1', entry: { form: '"New entry"', fields: [], lines: [] } };
-  correctOffline(refused as OfflineCommand);
-  const post = vi.fn(async (_path: string, body: unknown) => body);
+  correctOffline(REFUSED);
   const place = {
     active: () => true,
     post,
@@ -26,7 +26,7 @@ test('a corrected change is posted once, though the refused one can’t be dropp
     },
   } as Partial<FormPlace> as FormPlace;
   let made = 0;
-  openHeldForm(place, heldRecord('test-entry'), {
+  openHeldForm(place, heldRecord(kind), {
     title: 'New entry',
     texts: { send: 'Post entry', retry: 'Retry same entry', unconfirmed: 'Unconfirmed.' },
     waits: () => ({ label: 'Entry', notice: 'Waits' }),
@@ -38,12 +38,32 @@ test('a corrected change is posted once, though the refused one can’t be dropp
     saved: () => ({ text: 'Entry posted' }),
   });
   const form = document.querySelector('form');
-  const press = () => form?.dispatchEvent(new Event('submit', { cancelable: true }));
-  press();
-  await vi.waitFor(() => expect(list).toHaveBeenCalled());
-  await new Promise((resolve) => setTimeout(resolve));
-  press();
-  await new Promise((resolve) => setTimeout(resolve));
-  expect(form?.querySelector('[data-review-status]')?.textContent).toBe('Entry posted');
+  return {
+    status: () => form?.querySelector('[data-review-status]')?.textContent,
+    async press() {
+      form?.dispatchEvent(new Event('submit', { cancelable: true }));
+      await new Promise((resolve) => setTimeout(resolve));
+    },
+  };
+}
+
+test('a corrected change is posted once, though the refused one can’t be dropped and somebody presses again', async () => {
+  vi.stubGlobal('ZarlenOfflineCommands', { list: () => Promise.reject(new Error('The device is full')) });
+  const post = vi.fn(async (_path: string, body: unknown) => body);
+  const form = openCorrection('full-device', post);
+  await form.press();
+  await form.press();
+  expect(form.status()).toBe('Entry posted');
   expect(post).toHaveBeenCalledTimes(1);
+});
+
+test.each([
+  ['is gone once its correction may be saved', undefined, 1],
+  ['stays when its correction is refused', 422, 0],
+])('a refused change %s', async (what, status, dropped) => {
+  const forget = vi.fn(async () => undefined);
+  vi.stubGlobal('ZarlenOfflineCommands', { list: async () => [REFUSED], forget });
+  const form = openCorrection(what, () => Promise.reject(new ApiError('No', { status })));
+  await form.press();
+  expect(forget).toHaveBeenCalledTimes(dropped);
 });
