@@ -28,6 +28,13 @@ function soldAtOnce(
   return { id, sale: sale.id, done: till.do(['product', { id, ...item }], ['sale', sale]) };
 }
 
+/** A sale that a till had made at a moment, and that the server hears of only now. */
+function sellLate(till: ReturnType<typeof device>, id: string, { qty, at }: { qty: string; at: string }) {
+  const items = [{ id: uuidv7(), product_id: id, qty, unit_price_minor: 5000 }];
+  const terms = { customer_id: null, currency: 'PKR', discount_minor: 0, tax_minor: 0, items };
+  return till.push([{ ...till.operation('sale', { id: uuidv7(), sale_date: '2026-03-10', ...terms }), hlc: at }]);
+}
+
 const buy = (owner: Client, product_id: string, qty: string, unit_cost: string) =>
   owner.post('/purchases', { paid: '0', items: [{ product_id, qty, unit_cost }] });
 
@@ -104,7 +111,9 @@ test('what was sold before it came follows a purchase that is entered again at a
 
 test('whoever counts for the first time what was sold before has earned nothing by it', async ({ server }) => {
   const owner = await server.signUp({ currency: 'PKR' });
-  const chai = soldAtOnce(device(owner), 'Chai', {});
+  const till = device(owner);
+  const earlier = till.stamp();
+  const chai = soldAtOnce(till, 'Chai', {});
   await chai.done;
   const count = (counted_qty: string) =>
     owner.post('/stock-adjustments', {
@@ -117,6 +126,9 @@ test('whoever counts for the first time what was sold before has earned nothing 
   await count('11');
   expect(await books()).toEqual(['330.00', '60.00', '-360.00', '-30.00']);
   expect(first.items).toMatchObject([{ qty_delta: '12' }]);
+  await sellLate(till, chai.id, { qty: '3', at: earlier });
+  expect(await books()).toEqual(['330.00', '150.00', '-450.00', '-30.00']);
+  expect(await owner.get('/products')).toMatchObject([{ stock_qty: '11' }]);
   await expectAgreement(owner);
 });
 
@@ -171,13 +183,7 @@ test.for<[way: string, count: (owner: Client, id: string) => Promise<Answer>]>([
   expect(await books()).toEqual(['50', '1500.00', '60.00', '-1560.00']);
   await expectAgreement(owner);
 
-  const sell = (hlc: string, qty: string) => {
-    const items = [{ id: uuidv7(), product_id: id, qty, unit_price_minor: 5000 }];
-    const common = { customer_id: null, currency: 'PKR', discount_minor: 0, tax_minor: 0 };
-    const sale = till.operation('sale', { id: uuidv7(), sale_date: '2026-03-10', ...common, items });
-    return till.push([{ ...sale, hlc }]);
-  };
-  await sell(earlier, '3');
+  await sellLate(till, id, { qty: '3', at: earlier });
   expect(await books()).toEqual(['50', '1500.00', '150.00', '-1650.00']);
   await expectAgreement(owner);
 

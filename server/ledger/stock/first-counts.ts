@@ -81,22 +81,27 @@ export interface FirstCount {
  * Whoever names the stock of a product has counted what lies there now. What was sold before isn't among it, and was there when
  * the book began, too: it is opening stock of its own, so that the shelf shows what was counted.
  */
-export function keepFirstCount(call: LedgerCall, { productId, qty, unitCostMinor, date }: FirstCount): void {
+export function keepFirstCount(call: LedgerCall, count: FirstCount): void {
   const { book, tenant, today } = call;
-  const isNow = date >= today;
+  const { productId, unitCostMinor, date } = count;
   const gone = book.all(
     `SELECT product_id, warehouse_id, -SUM(qty_delta_scaled) AS qty FROM stock_movements
      WHERE tenant_id = ? AND product_id = ? AND source_type <> 'opening_balance' AND sync_state <> 'deleted'
        AND (movement_date < ? OR ?) GROUP BY warehouse_id HAVING SUM(qty_delta_scaled) < 0`,
-    [tenant.id, productId, date, Number(isNow)],
+    [tenant.id, productId, date, Number(date >= today)],
   );
   for (const row of gone) openMore(call, { ...row, unit_cost_minor: unitCostMinor, day: date });
-  book.run('INSERT OR REPLACE INTO server_first_counts VALUES (?, ?, ?, ?, ?)', [
+  noteFirstCount(call, count);
+}
+
+/** Remembers when a product was counted first, for sales before that moment of which the server hears only later. */
+export function noteFirstCount(call: LedgerCall, { productId, qty, unitCostMinor, date }: FirstCount): void {
+  call.book.run('INSERT OR REPLACE INTO server_first_counts VALUES (?, ?, ?, ?, ?)', [
     productId,
     exactToNumber(qty, 'A quantity'),
     unitCostMinor,
     date,
-    isNow ? stamp(call) : '',
+    date >= call.today ? stamp(call) : '',
   ]);
 }
 

@@ -13,6 +13,7 @@ import { keepDocument, type OwnDocument, ownList, readOwn, repeatedOwn, voidOwn 
 import { nextNumber } from '../posting.ts';
 import type { Reversal } from '../reversals.ts';
 import type { Voided } from '../voids.ts';
+import { noteFirstCount } from './first-counts.ts';
 import { deliveredGoods, mainPlace } from './stock.ts';
 import { costedLines, unitCostOf, worthOfFound } from './stock-cost.ts';
 import { moveStock, needPlace, readGoods, worthOf } from './stock-moves.ts';
@@ -78,10 +79,15 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
   const sumOf = (some: typeof lines) => some.reduce((total, { valueMinor }) => total + valueMinor, 0);
   const value = sumOf(lines);
   // What the till sold before anybody had entered it was there when the book began: nobody has earned it.
-  const opening = sumOf(lines.filter(({ productId, qty }) => qty > 0n && isUnentered(call, productId)));
+  const entered = lines.filter(({ productId, qty }) => qty > 0n && isUnentered(call, productId));
+  const opening = sumOf(entered);
   const isPosted = value !== 0 || opening !== 0;
   const number = nextNumber(call, 'ADJ');
   moveStock(call, { type: 'stock_adjustment', id, date, movementType: 'adjustment' }, lines);
+  for (const { productId, unitCostMinor } of entered) {
+    const count = items.find((item) => item.productId === productId)?.counted;
+    if (count !== undefined) noteFirstCount(call, { productId, qty: qtyToScaled(count), unitCostMinor, date });
+  }
   keepDocument<Content>(call, {
     id,
     kind: 'stock_adjustment',
