@@ -9,7 +9,7 @@ const NO_SPEECH = 'Device speech is unavailable. Type instead.';
 interface EntrySpeech {
   /** A first tap on the microphone begins, a second one ends it with what was heard. */
   toggle(): void;
-  /** Ends it, whatever was heard. */
+  /** Ends the recording, whatever was heard. */
   halt(): void;
 }
 

@@ -5,7 +5,7 @@ import type { EntryFace } from './entry-face.ts';
 
 /** The words in the box of an entry, which outlive it: on the page, and where there is a store, on the device. */
 export interface EntryWords {
-  /** Below what is there, never in its place. */
+  /** Puts words below those that are there, never in their place. */
   add(words: string): void;
   remember(words: string): void;
 }
@@ -32,7 +32,7 @@ export function entryWords(
     remembered.words = words;
   }
 
-  /** Once a step: a fast typist would have every letter sealed. */
+  /** Keeps the words once a step: a fast typist would have every letter sealed. */
   function save(): void {
     if (!draftStore) return;
     revision += 1;

@@ -16,7 +16,7 @@ const FIELDS = [
   '#zarlenRoot .toolbar input[type="search"]',
 ].join();
 
-/** More than this is searched from the element that holds them. */
+/** How many added elements are searched one by one. More are searched from the element that holds them. */
 const MOST_SINGLE_ADDITIONS = 16;
 
 /** Puts a microphone into every field that people type into, also into those that are drawn later. */

@@ -4,7 +4,7 @@ import type { VoiceReport } from '../../shared/voice-services.ts';
 
 /** One recording, from the tap on the microphone to the words. */
 export interface Capture {
-  /** Ends it without a report. */
+  /** Ends the recording without a report. */
   cancel(): void;
   /** Ends it with what was heard; false while there is nothing that could be ended so. */
   finish(): boolean;

@@ -6,14 +6,14 @@ import { say } from '../../core/phrases.ts';
 const KEY = 'voice-input';
 const MAX_CHARACTERS = 8_000;
 
-/** Blank words leave nothing behind. */
+/** Keeps the words of an entry on this device. Blank words leave nothing behind. */
 export async function saveVoiceDraft(text: string): Promise<void> {
   if (text.length > MAX_CHARACTERS) throw new Error(say('Keep the instruction within 8,000 characters.'));
   if (text.trim()) await drafts().saveCommandState(KEY, { text });
   else await drafts().discardCommandState(KEY);
 }
 
-/** Empty when there are none. */
+/** The kept words of an entry; empty when there are none. */
 export async function loadVoiceDraft(): Promise<string> {
   const kept = await drafts().loadCommandState(KEY);
   if (kept === undefined) return '';

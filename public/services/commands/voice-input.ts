@@ -59,7 +59,7 @@ interface Engine {
 const OVER = Symbol('over');
 
 interface Browser extends Partial<Pick<Navigator, 'mediaDevices'>> {
-  /** Chromium's word for who built it. */
+  /** Who built the browser, as Chromium tells it. */
   readonly userAgentData?: { readonly brands: readonly { readonly brand: string }[] };
 }
 

@@ -8,7 +8,7 @@ export interface Level {
 }
 
 interface Listener {
-  /** Ten times a second, from 0 to 1. */
+  /** Tells the loudness, from 0 to 1, ten times a second. */
   tell(level: number): void;
   /** The person has finished, or says nothing. */
   stop(): void;

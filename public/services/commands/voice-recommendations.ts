@@ -25,7 +25,7 @@ export const installVoiceRecommendations = () =>
 
 // The book
 
-/** More are searched, not read. */
+/** The most names that are read. More are searched. */
 const MOST = 2_000;
 
 /** Cash and bank, and what hangs below them. */

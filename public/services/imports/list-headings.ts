@@ -68,11 +68,11 @@ export function folded(heading: string): string {
 const inEachScript = (heading: string): readonly string[] =>
   [heading, heading.replace(/\p{Script=Arabic}+/gu, ' '), heading.replace(/\p{Script=Latin}+/gu, ' ')].map(folded);
 
-/** Titles and addresses may stand above the headings. */
+/** How many rows are searched for headings: titles and addresses may stand above them. */
 const DEEPEST = 20;
 
 export interface FoundHeadings<Field extends string> {
-  /** In which row they stand. */
+  /** The row in which the headings stand. */
   readonly at: number;
   /** The place of each column; -1 for what the list doesn't have. */
   readonly columns: Readonly<Record<Field, number>>;

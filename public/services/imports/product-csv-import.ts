@@ -10,7 +10,7 @@ export type ProductCsvRow = { line: number } & Record<Field, string>;
 
 export interface CsvProblem {
   readonly line: number;
-  /** Absent where the whole row is wrong. */
+  /** The column that is wrong; absent where the whole row is. */
   readonly column?: string;
   readonly message: string;
 }
@@ -28,7 +28,7 @@ export interface ProductCsvChecks {
 
 export interface ProductCsv {
   rows: ProductCsvRow[];
-  /** Nothing may be imported while there is one. */
+  /** What is wrong in the file. Nothing may be imported while there is any. */
   errors: CsvProblem[];
   warnings: CsvProblem[];
   /** How many products the file has below its headings, right or wrong. */
@@ -56,7 +56,7 @@ const LABELS: Readonly<Partial<Record<Field, string>>> = {
   min_stock: 'minimum stock',
 };
 
-/** People write them with commas, or in Urdu digits. */
+/** The columns of figures, which people write with commas, or in Urdu digits. */
 const FIGURES: ReadonlySet<Field> = new Set([
   'purchase_price',
   'selling_price',

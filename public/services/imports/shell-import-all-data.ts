@@ -29,7 +29,7 @@ declare global {
 }
 
 const A_LIST = 'This is a list, not a backup. Import it in Settings, under "Import filled sheets".';
-/** Accountants import their lists on the same page. */
+/** Said of a list in place of a backup: accountants import their lists on the same page. */
 const A_LIST_HERE = 'This is a list, not a backup. Import it below, under "Import filled sheets".';
 
 const importModule = (platform: Pick<Platform, 'timers'>) =>

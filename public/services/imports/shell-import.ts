@@ -49,7 +49,7 @@ declare global {
   var DodevaVhellImport: ImportModule | undefined;
 }
 
-/** An outcome has to be read. */
+/** How long an outcome stands: it has to be read. */
 const REASON_MS = 8_000;
 
 const OFFLINE_OPENINGS = 'Opening balances need a connection. Connect, then import this sheet.';

@@ -28,7 +28,7 @@ declare global {
   var DodevaVhellStartFreshOnServer: ShellFunctionModule<FreshNeeds, StartFreshOnServer> | undefined;
 }
 
-/** Two sentences are read no faster. */
+/** How long an outcome of two sentences stands. */
 export const OUTCOME_MS = 10_000;
 
 const CHANGED = 'Something has changed meanwhile. Nothing was cleared; try again.';
@@ -101,7 +101,7 @@ export function oldBooksBlocker({ storage: { local } }: Pick<Platform, 'storage'
 export const isServerRefusal = (error: unknown): boolean =>
   isRecord(error) && Number(error.status) >= 400 && !gotNoAnswer(error);
 
-/** Nothing waits in the shell's book, and that is known. */
+/** Whether it is known that nothing waits in the shell's book. */
 export function isShellQueueEmpty({ pendingCount, syncBuckets }: QueueNeeds): boolean {
   const { blocked, unsupported } = syncBuckets();
   return pendingCount() === 0 && blocked.length === 0 && unsupported === 0;
@@ -131,7 +131,7 @@ function refusalOf(needs: FreshNeeds): string | undefined {
   return 'Something on this device isn’t uploaded yet. Sync first, then start fresh.';
 }
 
-/** Fails on an answer that proves nothing. */
+/** How many rows the server removed. Fails on an answer that proves nothing. */
 function removedRows(answer: unknown): number {
   const { data_epoch, rows_removed } = isRecord(answer) ? answer : {};
   const rows = Number(rows_removed ?? Number.NaN);

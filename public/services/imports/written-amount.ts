@@ -3,7 +3,7 @@ import { knownExponent } from '../values/shell-to-minor.ts';
 
 /** How people write the money of a country, beside its code. */
 const SIGNS: Readonly<Record<string, string>> = { PKR: 'rs\\.?|₨|روپے', GBP: '£', USD: '\\$', EUR: '€' };
-/** Nobody writes a longer one. */
+/** The longest amount that is read. */
 const LONGEST = 60;
 /** What a spreadsheet has reckoned. With three decimals, the point may stand between thousands. */
 const RECKONED = /^-?\d+\.\d{4,}$/;

@@ -44,7 +44,7 @@ export interface ProfitAndLoss {
   cogs: bigint;
   gross: bigint;
   opex: bigint;
-  /** Counts in the net result alone. */
+  /** Other income, which counts in the net result alone. */
   other: bigint;
   net: bigint;
   /** The largest first, without cost of sales. */

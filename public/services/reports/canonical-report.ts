@@ -12,7 +12,7 @@ export interface LocalFinancialReport {
   totalCreditMinor: string;
   differenceMinor: string;
   balanced: boolean;
-  /** Without other income. */
+  /** What was sold, without other income. */
   revenueMinor: string;
   otherIncomeMinor: string;
   expensesMinor: string;

@@ -11,7 +11,7 @@ import { amountsIn, NONE, warning } from './report.ts';
 
 const COUNTS_NOWHERE: ReadonlySet<unknown> = new Set(['void', 'draft']);
 
-/** What was taken back, or isn't posted yet, counts nowhere. */
+/** Whether a document counts. What was taken back, or isn't posted yet, counts nowhere. */
 export const isLive = ({ st }: BookDocument): boolean => !COUNTS_NOWHERE.has(st?.toLowerCase());
 
 export interface DocumentAmounts {

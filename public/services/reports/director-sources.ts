@@ -21,7 +21,7 @@ export interface DirectorKnowledge {
   readonly entries: readonly LargeEntry[];
 }
 
-/** Each is there, or says why not. */
+/** What each source of the director's view says, or why it says nothing. */
 export type DirectorSources = { readonly [Name in keyof DirectorKnowledge]: Settled<DirectorKnowledge[Name]> };
 
 export interface MonthBudget {

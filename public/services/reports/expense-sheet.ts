@@ -27,7 +27,7 @@ export interface ExpenseCard {
   online(): boolean;
   /** Reads the device book; fails while there is none. */
   reader(): Pick<CanonicalReader, 'financialReport' | 'accountLedgerByCode'>;
-  /** Under what the chart has an account, by its code. */
+  /** The group under which the chart has an account, by its code. */
   groupOf?(code: string): unknown;
   get: Uploader['get'];
   /** A check that holds as long as the book and the sign-in of this moment. */
@@ -182,7 +182,7 @@ function openExpenses(needs: ExpenseCard, { read, local }: Figures): void {
     });
   }
 
-  /** False when nobody waits for it any more. */
+  /** Reads the next entries of an account. False when nobody waits for them any more. */
   async function readPage(account: ExpenseAccount, size = PAGE_SIZE): Promise<boolean> {
     const { id } = account;
     const { as_of, revision } = shown as ExpenseBreakdown & { revision?: unknown };

@@ -53,7 +53,7 @@ export function panelRead<Answer>(
   { isShown, owner: ownerNow = businessOwner, ask, tell }: PanelNeeds<Answer>,
 ): PanelRead {
   let flight: { owner: OwnerSnapshot; told: Promise<void> } | undefined;
-  /** For whom and what it was asked last. */
+  /** For whom and what the panel was asked last. */
   let asked: OwnerSnapshot | undefined;
   /** Somebody has just come, and what they were told may be outdated at once: the page hears of changes only a moment later. */
   let mayHurry = false;

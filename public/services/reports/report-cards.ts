@@ -6,7 +6,7 @@ export interface ReportCard {
   readonly g: ReportGroup;
   /** The icon of the report, by name. */
   readonly i: string;
-  /** Only for a business that keeps stock, or that manufactures. */
+  /** Marks a report only for a business that keeps stock, or that manufactures. */
   readonly inv?: 1;
   readonly mfg?: 1;
 }

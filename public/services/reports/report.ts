@@ -26,7 +26,7 @@ export type ReportMaker = (needs: ReportNeeds) => ReportContent;
 
 /** What a report may ask. The shell gives it: `shell.reportNeeds()`. */
 export interface ReportNeeds {
-  /** Figures. Fails while there is no book. */
+  /** Reads figures from the device book. Fails while there is none. */
   read(): CanonicalReader;
   /** The shell's lists, for names, documents and settings. */
   readonly D: ShellBook;
@@ -46,7 +46,7 @@ export interface ReportNeeds {
 }
 
 export interface ReportContent extends Pick<ShellReport, 'sub' | 'cols' | 'rows'> {
-  /** Where they aren't as on the card. */
+  /** The name of the report, where it isn't that on its card. */
   readonly n?: string;
   readonly d?: string;
 }
@@ -60,7 +60,7 @@ export const allDates = ({ day }: Pick<ReportNeeds, 'day'>): string => say(['All
 export const allSalesDates = (needs: Pick<ReportNeeds, 'D' | 'day'>): string =>
   hasReturns(needs) ? `${allDates(needs)} · ${say('before returns')}` : allDates(needs);
 
-/** Something that was sold came back. */
+/** Whether something that was sold came back. */
 export const hasReturns = ({ D }: { readonly D: Pick<ShellBook, 'returns'> }): boolean =>
   D.returns?.some(({ saleUid, st }) => saleUid && st !== 'void') ?? false;
 

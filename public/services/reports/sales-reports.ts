@@ -165,7 +165,7 @@ function sumsIn<Key>(groups: Map<Key, Sums>, key: Key): Sums {
   return sums;
 }
 
-/** Empty for somebody who gave no name. */
+/** Who bought; empty for somebody who gave no name. */
 const buyerOf = ({ party = '' }: SalesInvoice) => (party === NONE || party === 'Walk-in' ? '' : party);
 
 const largerFirst = (one: bigint, other: bigint) => Number(other > one) - Number(other < one);

@@ -10,14 +10,14 @@ export interface HomeFigures {
   readonly sales: bigint;
   /** What is left of it after the goods' cost and the expenses of the day. */
   readonly earned: bigint;
-  /** In the tills alone. */
+  /** What lies in the tills alone. */
   readonly drawer: bigint;
-  /** In every till and bank account together. */
+  /** What is in every till and bank account together. */
   readonly money: bigint;
   /** What customers owe, less what they have paid ahead. */
   readonly toReceive: bigint;
   readonly toPay: bigint;
-  /** A download hasn't come to its end: there may be more. */
+  /** Whether a download hasn't come to its end: there may be more. */
   readonly isPartial: boolean;
 }
 

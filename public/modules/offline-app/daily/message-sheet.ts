@@ -24,7 +24,7 @@ import { knownByMarkup } from './party-markup.ts';
  * kinds of reminders to the cards that have a `templateModel`.
  */
 export interface MessageSheetFunctions {
-  /** Takes the place of the sheet that is open. */
+  /** Opens a sheet with messages for review, in place of the one that is open. */
   dailyOpenShareReview(title: string, items: readonly ShareReviewItem[], note: Phrase): ReviewSheet;
   /** Drops what the sheet held. */
   dailyCloseReminderReview(): void;
@@ -36,19 +36,19 @@ export interface MessageSheetFunctions {
 export interface ShareReviewItem {
   readonly name: string;
   readonly message: string;
-  /** For a text message. */
+  /** The number to which a text message goes. */
   readonly phone?: string | null;
   /** Tells the person from others of that name. */
   readonly knownBy?: Party;
   /** The server's id of a customer whose reminder may be scheduled. */
   readonly partyId?: string;
-  /** For how much a reminder asks. */
+  /** The amount for which a reminder asks. */
   amount?: string;
   readonly currency?: string;
   readonly templateModel?: ReminderTemplateModel;
-  /** A friendly reminder until the person chooses another. */
+  /** The kind of a reminder: a friendly one until the person chooses another. */
   templateKind?: ReminderKind;
-  /** In which it is written: the screen's where none is named. */
+  /** The language in which the message is written: that of the screen where none is named. */
   language?: LanguageCode;
   isScheduled?: boolean;
   isReadingReferences?: boolean;
@@ -61,7 +61,7 @@ export interface ReviewSheet {
   readonly body: HTMLElement;
   readonly items: readonly ShareReviewItem[];
   readonly delivery: ManualDelivery;
-  /** Whoever was signed in when it opened. */
+  /** The connection of whoever was signed in when the sheet opened. */
   readonly client: Uploader | undefined;
   /** Drafts that were sent to be kept, and whose answer is awaited or was lost. Their terms stand still until then. */
   schedule: HeldSchedule | null;
@@ -75,7 +75,7 @@ export interface ReviewSheet {
 }
 
 export interface HeldSchedule {
-  /** All that were reviewed, in one request. */
+  /** Whether all that were reviewed go in one request. */
   readonly isBulk: boolean;
   /** The cards of the drafts. */
   readonly indices: readonly number[];

@@ -6,7 +6,7 @@ import type { DailyActions } from './daily-actions.ts';
 
 /** Money in, money out: why does it move? The answer opens the form for it. Stands in the create sheet. */
 export interface MoneySheetFunctions {
-  /** `in`, or else out. */
+  /** Draws the sheet for money that comes `in`, or else goes out. */
   renderMoneySheet(direction: string): void;
 }
 

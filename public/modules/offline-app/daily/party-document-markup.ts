@@ -45,7 +45,7 @@ export function listMarkup(shell: Shell, { name, list, page }: ShownList, { rows
     ${safeHtml(others.some(Boolean) ? html`<div class="daily-actions">${joined(others)}</div>` : '')}`;
 }
 
-/** Says so where a list may go on. */
+/** Says that only the latest records are shown, where a list may go on. */
 function latestMarkup(shell: Shell, { latest }: PartyList, count: number): string {
   if (!latest || count < latest.most) return '';
   const all = shell.hasScreen(latest.page) && shell.dailyButton('Open full list', 'go', latest.page);
@@ -118,7 +118,7 @@ export function paperMarkup(
     <div class="daily-actions">${joined(buttons)}</div>`;
 }
 
-/** Nothing where no section does it. */
+/** A button for an action; nothing where no section brings that action. */
 const buttonFor = (shell: Shell, label: string, action: string, value: string): Button =>
   action in shell.DAILY_ACTIONS_STATE && shell.dailyButton(label, action, value);
 

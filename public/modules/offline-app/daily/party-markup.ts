@@ -61,9 +61,9 @@ export function namesakeMarkup(isSupplier: boolean): TrustedMarkup {
 
 interface DuesWords {
   readonly total: string;
-  /** Explains it further. */
+  /** A text that explains the line further. */
   readonly more?: Phrase;
-  /** Leads on. */
+  /** The button that leads on from the line. */
   readonly way?: readonly [string, string];
 }
 

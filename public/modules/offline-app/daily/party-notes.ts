@@ -15,7 +15,7 @@ interface NotesReview {
   /** Reads the notes as the server has them now. */
   read(): Promise<string>;
   write(notes: string): Promise<string>;
-  /** What the person has seen of them. */
+  /** The notes that the person has seen. */
   seen: string;
   /** What was sent and isn't confirmed: a retry sends the very same. */
   held: string | null;

@@ -43,7 +43,7 @@ export interface PartyPageFunctions {
 
 export interface PartyPart {
   readonly title: string;
-  /** Where the others have nothing of the kind. */
+  /** Whose pages have this part, where the others have nothing of the kind. */
   readonly only?: 'customers' | 'suppliers';
   /** Buttons below the title. */
   actions(open: DailyParty): readonly (TrustedMarkup | false)[];
@@ -68,7 +68,7 @@ declare module '../context.ts' {
 interface PartyView {
   readonly key: string;
   readonly draw: (host: HTMLElement, open: DailyParty) => void;
-  /** Has the focus again afterwards. */
+  /** What was pressed to open the view, and has the focus again afterwards. */
   readonly opener: HTMLElement | undefined;
 }
 
@@ -115,7 +115,7 @@ export function installPartyPage(shell: Shell): PartyPageFunctions {
     drawPage(open);
   }
 
-  /** The party was removed, or nobody has chosen one. */
+  /** Leads to the list where the party was removed, or nobody has chosen one. */
   function leave(): void {
     const isIn = S.authed || S.offlineSession;
     if (isIn && shell.shownPage() === 'party' && !shell.dailyParty()) shell.go('parties', false);

@@ -32,7 +32,7 @@ export interface PartyPaper {
   readonly isOnDevice?: boolean;
   /** Reads the record anew, and refuses what is no longer what the person saw. */
   read(server: Uploader): Promise<{ readonly content: DocumentContent; readonly fileName: string }>;
-  /** With a slot for the `{reason}`. */
+  /** What is said when it fails, with a slot for the `{reason}`. */
   readonly failed: string;
   /** Said when the place shows something else by now, and nothing has left. */
   readonly changed: Phrase;

@@ -12,7 +12,7 @@ import { amountMarkup, archivedMarkup, codeMarkup, namesakeMarkup } from './part
 /** The registers of customers and suppliers, with their forms one tap away. */
 export interface PartyRegisterFunctions {
   renderParties(): void;
-  /** In the menu. */
+  /** Shows in the menu how many customers and suppliers there are. */
   countParties(): void;
 }
 

@@ -10,7 +10,7 @@ import type { Shell } from '../context.ts';
 interface ServerStep {
   /** Sends it, and fails with an answer that doesn't prove it. */
   send(server: Uploader): Promise<unknown>;
-  /** With a slot for the `{reason}`. */
+  /** What is said when it fails, with a slot for the `{reason}`. */
   readonly failed: string;
   /** Shows the records as the server has them now, whatever became of it. */
   after(): unknown;

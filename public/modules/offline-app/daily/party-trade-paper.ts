@@ -18,7 +18,7 @@ export interface PartyTradePaper {
   open(id: string): Promise<void>;
   /** Prints, saves or shares it, unless it has changed since it was drawn. */
   issue(way: string): Promise<void>;
-  /** Something else stands in its place. */
+  /** Lets go of the paper: something else stands in its place. */
   forget(): void;
 }
 

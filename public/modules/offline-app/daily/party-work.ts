@@ -64,7 +64,7 @@ export function installPartyWork(shell: Shell): PartyWorkFunctions {
     shell.go('purchases');
   }
 
-  /** In the form for goods that come in, which is open. */
+  /** Chooses the supplier in the form for goods that come in, which is open. */
   function receiveFrom({ c: code }: Party): void {
     const supplier = $<HTMLSelectElement>(`#${fieldId('supplier')}`);
     if (!supplier) return;

@@ -10,7 +10,7 @@ interface PeopleList<Row> {
 
 const lists = new WeakMap<Element, PeopleList<unknown>>();
 
-/** Who has so few finds them without a search. */
+/** The most people among whom anybody is found without a search. */
 const FEW = 8;
 
 interface PeopleOptions<Row> {

@@ -13,7 +13,7 @@ import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
 import type { PartyPlace } from './party-page.ts';
 
-/** Texts as typed. */
+/** A line of an offer, its texts as typed. */
 interface Line {
   description: string;
   quantity: string;
@@ -154,7 +154,7 @@ function checksOf(shell: Shell) {
   return { quantity, price, lines };
 }
 
-/** At most two decimals; nothing is 0. */
+/** Reads a percentage of at most two decimals; an empty text is 0. */
 function percentOf(typed: string): string {
   const text = typed.trim() || '0';
   if (percentUnits(text, 2) === undefined) throw new Error('a percentage must be between 0 and 100');

@@ -14,7 +14,7 @@ import { noteMarkup } from './party-markup.ts';
 
 /** Asks customers for what they owe: one message each, written from what the server says they owe now. */
 export interface ReminderReviewFunctions {
-  /** For the customers with these ids on the server. */
+  /** Opens the reminders of the customers with these ids on the server, for review. */
   dailyReminderReview(ids: readonly string[]): void;
 }
 

@@ -41,7 +41,7 @@ export function simpleHome(shell: Shell): SimpleHome {
   let standing: SyncPresentation | undefined;
   let shown: readonly string[] = [];
   let read: HomeFigures | Error | undefined;
-  /** Which state of the book that is. */
+  /** The state of the book from which the figures are. */
   let readAt: number | undefined;
   let reading: { readonly version: number; readonly end: AbortController } | undefined;
 

@@ -21,7 +21,7 @@ declare module '../context.ts' {
   interface ShellFunctions extends ActionCentreFunctions {}
 }
 
-/** Exact, as the server wrote them. */
+/** What is overdue and due today, exact as the server wrote it. */
 type Dues = Readonly<Record<'overdue' | 'due_today', string>>;
 
 interface Sources {
@@ -162,7 +162,7 @@ export function installActionCentre(shell: Shell): ActionCentreFunctions {
     return [...correctionRows(corrections), ...doubled, ...dues, ...stockRows(low)];
   }
 
-  /** First: at the counter somebody waits for the money. */
+  /** Corrections that wait for approval stand first: at the counter somebody waits for the money. */
   function correctionRows(count: number): string[] {
     if (count === 0) return [];
     const title = html`${inMarkup('Waiting for approval')} · ${ownText(String(count))}`;

@@ -143,7 +143,7 @@ export function installAttention(shell: Shell): AttentionFunctions {
     return [alerts, isQuiet ? [note('Nothing is due, nothing runs out, and everything is uploaded.')] : failures];
   }
 
-  /** What is said in place of the goods, or the goods. */
+  /** Draws the goods that run out, or what is said in their place. */
   function drawLowStock(said: string | Settled<readonly LowItem[]>): void {
     const body = $('#dashLow tbody');
     const instead = (text: string) =>

@@ -38,7 +38,7 @@ export function installBriefing(shell: Shell): BriefingFunctions {
   const { local } = platform.storage;
   /** What the server told last, and for whom, of which day and in which language it was asked. */
   let told: { owner: OwnerSnapshot; briefing: DailyBriefing; at: number; elapsed: number } | undefined;
-  /** Why it told nothing when it was asked last. */
+  /** Why the server told nothing when it was asked last. */
   let refusal: { owner: OwnerSnapshot; reason: string; isForRole: boolean } | undefined;
   /** The chosen day; none is the last one that is over. */
   let day = '';

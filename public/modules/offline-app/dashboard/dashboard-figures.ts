@@ -45,6 +45,6 @@ function attempt<Value>(ask: () => Value): Read<Value> {
   }
 }
 
-/** What was read, where it could be. */
+/** What a question to the book gave; undefined where it failed. */
 export const known = <Value>(read: Read<Value> | undefined): Value | undefined =>
   read && 'value' in read ? read.value : undefined;

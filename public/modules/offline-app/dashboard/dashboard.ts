@@ -26,10 +26,10 @@ declare module '../context.ts' {
   interface ShellFunctions extends DashboardFunctions {}
 }
 
-/** Who hears the page goes from one to the next by name. */
+/** The names of the tables: who hears the page goes from one to the next by them. */
 const TABLES = { dashBank: 'Cash & Bank', dashAge: 'Debtors Ageing', dashLow: 'Low Stock Alerts' };
 
-/** Where a figure comes from. */
+/** Leads from a figure to the report that it comes from. */
 const PROFIT = (shell: Shell) => shell.renderReport('pl');
 const WAYS: Readonly<Record<string, (shell: Shell) => void>> = {
   kpiToday: (shell) => shell.go(shell.hasScreen('invoices') ? 'invoices' : 'salesorders'),

@@ -27,7 +27,7 @@ export type DirectorAnswers =
   { readonly state: 'offline' | 'loading' } | ({ readonly state: 'ready' } & DirectorSources);
 
 export interface DirectorFacts {
-  /** Undefined while they are read. */
+  /** The figures of the device book; undefined while they are read. */
   readonly local: Settled<DirectorFigures> | undefined;
   readonly srv: DirectorAnswers;
   readonly settings: Fields | null | undefined;
@@ -122,9 +122,9 @@ const percent = (figure: number) => `${Math.round(figure * 10) / 10}%`;
 export interface ControlRow {
   readonly light: Light;
   readonly says: readonly Phrase[];
-  /** The sheet in which it is settled. */
+  /** The sheet in which the matter is settled. */
   readonly sheet?: string;
-  /** The page on which it is. */
+  /** The page on which the matter is settled. */
   readonly page?: string;
 }
 

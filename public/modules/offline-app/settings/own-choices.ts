@@ -33,7 +33,7 @@ interface Kept {
 export function installOwnChoices(shell: Shell): OwnChoiceFunctions {
   const { storage } = shell.platform;
   const person = () => globalThis.ZarlenTenantSession?.context()?.userId;
-  /** With whom it was settled since the page was loaded. */
+  /** The person whose choices were settled with the server since the page was loaded. */
   let settledFor: string | undefined;
   let isAsking = false;
   let isAskedAgain = false;

@@ -7,7 +7,7 @@ import type { Shell } from '../context.ts';
 
 /** What the server settles for the whole business. */
 export interface ServerSettingsFunctions {
-  /** Belongs after every reading of the settings. */
+  /** Takes over what the server says of the settings; belongs after every reading of them. */
   adoptSettings(settings: Settings): void;
 }
 

@@ -140,7 +140,7 @@ export function installTaxRateChoice(shell: Shell): TaxRateChoiceFunctions {
     shell.learnTaxAfresh();
   }
 
-  /** Undefined when there is none, or nobody knows. */
+  /** The standard rule of today; undefined when there is none, or nobody knows. */
   async function readRuleInForce(today: string): Promise<ReviewedTaxRate | undefined> {
     try {
       return stdRuleInForce(keptTaxRates(await globalThis.ZarlenUploader?.get('/tax/rates')), today);
@@ -165,7 +165,7 @@ export function installTaxRateChoice(shell: Shell): TaxRateChoiceFunctions {
   };
 }
 
-/** Another rate of the code starts on that day already. */
+/** Whether a rate was refused because another one of its code starts on that day already. */
 const isTaken = (failure: unknown) => failure instanceof Object && 'status' in failure && failure.status === 409;
 
 function warn(code: string, failure: unknown): string {

@@ -5,7 +5,7 @@ import type { Shell } from '../context.ts';
 
 /** The tax section of the settings page. */
 export interface TaxSettingsFunctions {
-  /** Draws it, with the cards that hang on it. */
+  /** Draws the tax section, with the cards that hang on it. */
   gstUI(): void;
 }
 
@@ -23,7 +23,7 @@ export function installTaxSettings(shell: Shell): TaxSettingsFunctions {
   /** A rate that is typed again, unchanged, is a choice too: it takes the price mode that was switched since. */
   let wasTyped = false;
 
-  /** A new rule would have to be reviewed, though nothing changes. */
+  /** Whether a rate holds already: a new rule would have to be reviewed, though nothing changes. */
   function isInForce(rate: number): boolean {
     const { ppm, mode } = shell.taxOf({ t: 1 });
     return !S.gstUnsent && ppm !== null && percentOf(ppm) === rate && (mode === 'exclusive') === S.taxExcl;
@@ -36,7 +36,7 @@ export function installTaxSettings(shell: Shell): TaxSettingsFunctions {
     shell.persist();
   }
 
-  /** Nothing changes until a rate is typed and the field is left. */
+  /** Shows the field for a rate of its own: nothing changes until one is typed and the field is left. */
   function openField(): void {
     if (frame) frame.dataset.open = '';
     gstUI();
@@ -44,7 +44,7 @@ export function installTaxSettings(shell: Shell): TaxSettingsFunctions {
     field?.select();
   }
 
-  /** Null for an empty field; undefined for what is no rate. */
+  /** The rate in the field; null for an empty field, undefined for what is no rate. */
   function typedRate(): number | null | undefined {
     const text = field?.value.trim();
     // A number field gives no text either for what is no number.

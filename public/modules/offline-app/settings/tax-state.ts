@@ -38,9 +38,9 @@ export interface TaxStateFunctions {
   taxCountryToday(): string | null;
   /** False for a shop that isn't registered and has recorded no rate: tax would only be in its way. */
   asksForTax(): boolean;
-  /** What that country calls its sales tax. */
+  /** What the country of today calls its sales tax. */
   taxNameToday(): string;
-  /** The percentages that are usual there. */
+  /** The percentages that are usual in the country of today. */
   countryGstRates(): number[];
   /** Reads the tax rules from the server; undefined when it can't start. */
   learnServerTaxRate(): Promise<unknown> | undefined;
@@ -74,7 +74,7 @@ export function installTaxState(shell: Shell): TaxStateFunctions {
 
   // What holds today
 
-  /** A drawing asks for each of its items. */
+  /** The rules, read once for a drawing: it asks for each of its items. */
   function rules(): TaxRules {
     const cache = callIfThere('readCache');
     if (!cache) return readRules();

@@ -37,14 +37,14 @@ export const items: ImportKind = {
 /** What a row says. A blank cell says nothing, and leaves an item that is there already as it is. */
 interface ItemRow {
   sku: string;
-  /** Nobody typed it. */
+  /** Whether the row had no code, so that it has one that nobody typed. */
   readonly isCodeless: boolean;
   name: string;
   readonly category: string;
   barcode: string;
   readonly price: number | undefined;
   readonly cost: number | undefined;
-  /** In ten-thousandths. */
+  /** How many lie there, in ten-thousandths. */
   readonly quantity: bigint | undefined;
   readonly taxClass: 0 | 1 | undefined;
   item: StockItem | undefined;

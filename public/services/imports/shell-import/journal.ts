@@ -54,7 +54,7 @@ function journalFile(ground: ImportGround): ImportFile {
   };
 }
 
-/** A blank cell stays blank. */
+/** The day in a cell; a blank cell stays blank. */
 export function readDay({ days }: Pick<ImportGround, 'days'>, text: string, number: number): string {
   if (!text) return '';
   return days.read(text) ?? refuseRow(['row {number}: {text} is not a date such as 2026-08-01', { number, text }]);

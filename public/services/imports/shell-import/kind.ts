@@ -16,7 +16,7 @@ export interface ImportKind {
   /** The server's route, and the name under which it takes the rows. */
   readonly path: string;
   readonly bodyKey: 'rows' | 'products';
-  /** What else its columns may be called. */
+  /** What else the columns of the list may be called. */
   readonly headings?: Headings<string>;
   /** Columns that lists may have, and that aren't read here. */
   readonly unread?: readonly string[];
@@ -28,7 +28,7 @@ export interface ImportKind {
   readonly offlineOpenings?: string;
   /** Rows without a name are read too. */
   readonly isNameless?: true;
-  /** Starts a file. */
+  /** Begins to read a file of this kind. */
   open(ground: ImportGround): ImportFile;
 }
 
@@ -74,7 +74,7 @@ export interface ImportGround {
   acctOf(code: string): AccountHead | null;
   ensureUid(record: SyncMarks): string;
   importMoneyText(minor: bigint | number): string;
-  /** False when the record said that already. */
+  /** Edits a record. False when it said that already. */
   editRecord<Edited extends SyncMarks>(record: Edited, edit: Partial<Edited>): boolean;
   normName(name: string): string;
   /** Changes a party, and its name also on its documents. */
@@ -120,7 +120,7 @@ export const archivedLeft = ([name, ...more]: readonly string[]): Phrase | undef
     ? undefined
     : ['{count} archived record(s) left unchanged, such as {name}', { count: more.length + 1, name }];
 
-/** In some countries the point stands between thousands. */
+/** An amount such as "1.250", whose point stands between thousands in some countries. */
 const MAYBE_THOUSANDS = /^-?([1-9]\d{0,2})\.(\d{3})$/;
 
 /** The minor units of an amount as people write it; a blank one is 0. */

@@ -32,7 +32,7 @@ export type ReadFile =
       readonly renames: readonly Rename[];
     };
 
-/** The server takes no longer one. */
+/** The longest name that the server takes. */
 const LONGEST_NAME = 200;
 const SHORTENED =
   'row {number}: the spreadsheet has shortened a number to {value}. Choose the workbook (.xlsx) itself, which has all its digits, or leave the column out';

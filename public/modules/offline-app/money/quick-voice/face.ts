@@ -23,7 +23,7 @@ export interface VoiceFace {
   readonly box: HTMLTextAreaElement | null;
   readonly source: HTMLSelectElement | null;
   isOpen(): boolean;
-  /** Without the blanks around them. */
+  /** The words in the box, without the blanks around them. */
   words(): string;
   write(words: string): void;
   /** Names the box by where its words come from. */

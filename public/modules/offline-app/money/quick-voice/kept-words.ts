@@ -6,11 +6,11 @@ import type { VoiceFace } from './face.ts';
 
 /** The words in the sheet, which stay on this device until they are an entry. */
 export interface KeptWords {
-  /** False when it could not. */
+  /** Keeps the words on this device. False when it could not. */
   keep(words: string): Promise<boolean>;
   /** Writes those of an earlier visit into the box, unless somebody has turned to it meanwhile. */
   restore(): Promise<void>;
-  /** The person has gone. */
+  /** Drops what is still on its way into the box: the person has gone. */
   forget(): void;
 }
 
