@@ -18,6 +18,7 @@ import { installStorage } from './offline-app/book/storage.ts';
 import { installUnsentRecords } from './offline-app/book/unsent-records.ts';
 import { installUnsettledDocuments } from './offline-app/book/unsettled-documents.ts';
 import { finishStart, openSignIn } from './offline-app/boot.ts';
+import { installBusinessType } from './offline-app/business-type.ts';
 import { createShell, type Section, type Shell } from './offline-app/context.ts';
 import { installCounterBill } from './offline-app/counter/counter-bill.ts';
 import { installCounterCheckout } from './offline-app/counter/counter-checkout.ts';
@@ -148,6 +149,7 @@ import { installRecoveryCodes } from './offline-app/session/recovery-codes.ts';
 import { installSecondStep } from './offline-app/session/second-step.ts';
 import { installSession } from './offline-app/session/session.ts';
 import { installSignIn } from './offline-app/session/sign-in.ts';
+import { installSignOut } from './offline-app/session/sign-out.ts';
 import { installSignUp } from './offline-app/session/sign-up.ts';
 import { installTenantView } from './offline-app/session/tenant-view.ts';
 import { installTwoStep } from './offline-app/session/two-step.ts';
@@ -160,6 +162,7 @@ import { installTaxState } from './offline-app/settings/tax-state.ts';
 import { installDeviceMerge } from './offline-app/sync/device-merge.ts';
 import { installPendingSubmissions } from './offline-app/sync/pending-submissions.ts';
 import { installPull } from './offline-app/sync/pull.ts';
+import { installRecordMarks } from './offline-app/sync/record-marks.ts';
 import { installServerRefusals } from './offline-app/sync/server-refusals.ts';
 import { installSyncScreen } from './offline-app/sync/sync-screen.ts';
 import { installUpload } from './offline-app/sync/upload.ts';
@@ -282,6 +285,7 @@ const SECTIONS: readonly Section[] = [
   installVoiceHandOff,
   installOfflineEntry,
   installSyncScreen,
+  installBusinessType,
   installDelegation,
   // The counter.
   installUnpostedUndo,
@@ -312,6 +316,7 @@ const SECTIONS: readonly Section[] = [
   installLiveSessions,
   installForgottenPassword,
   installReconnect,
+  installSignOut,
   installTenantView,
   installBookStore,
   installPinGate,
@@ -327,6 +332,7 @@ const SECTIONS: readonly Section[] = [
   installTrends,
   installDashboardWorkspace,
   installWriteThrough,
+  installRecordMarks,
   installUpload,
   installPull,
   installStorage,

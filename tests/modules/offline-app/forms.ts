@@ -6,6 +6,7 @@ import type { Section } from '../../../public/modules/offline-app/context.ts';
 import { installEntryForms } from '../../../public/modules/offline-app/forms/entry-forms.ts';
 import { installLocalDocuments } from '../../../public/modules/offline-app/forms/local-documents.ts';
 import { installSheets } from '../../../public/modules/offline-app/frame/sheets.ts';
+import { installRecordMarks } from '../../../public/modules/offline-app/sync/record-marks.ts';
 import { installUpload } from '../../../public/modules/offline-app/sync/upload.ts';
 import { createMoney } from '../../../public/shared/money.ts';
 import { openShell } from './shell.ts';
@@ -37,6 +38,7 @@ export function openForms(sections: readonly Section[], more: ReturnType<Section
   });
   const shell = openShell(FORM, [
     installSheets,
+    installRecordMarks,
     installUpload,
     installLocalDocuments,
     installEntryForms,

@@ -1,5 +1,6 @@
 import { vi } from 'vitest';
 import type { BookReadiness } from '../../../public/local/book-readiness.ts';
+import { installBusinessType } from '../../../public/modules/offline-app/business-type.ts';
 import type { Section } from '../../../public/modules/offline-app/context.ts';
 import { installDailyActions } from '../../../public/modules/offline-app/daily/daily-actions.ts';
 import { installDelegation } from '../../../public/modules/offline-app/delegation.ts';
@@ -35,7 +36,14 @@ export function openPages({ more = [] as readonly Section[], get = async (): Pro
   installModulePagesInstaller();
   const sections = [
     ...[installSheets, installDrawers, installRouting, installHandOffs],
-    ...[installModuleScreens, installModulePageSection, installDailyActions, installDelegation, installWayBack],
+    ...[
+      installModuleScreens,
+      installModulePageSection,
+      installDailyActions,
+      installBusinessType,
+      installDelegation,
+      installWayBack,
+    ],
     installRedraw,
   ];
   const ground: Section = () => ({

@@ -5,6 +5,7 @@ import { offlineEngine } from '../../../packages/database/engine.ts';
 import { installStorage } from '../../../public/modules/offline-app/book/storage.ts';
 import { installTillLocation } from '../../../public/modules/offline-app/counter/till-location.ts';
 import { installTaxState } from '../../../public/modules/offline-app/settings/tax-state.ts';
+import { installRecordMarks } from '../../../public/modules/offline-app/sync/record-marks.ts';
 import { installUpload } from '../../../public/modules/offline-app/sync/upload.ts';
 import { installWriteThrough } from '../../../public/modules/offline-app/sync/write-through.ts';
 import { installPosting } from '../../../public/services/ledger/shell-posting.ts';
@@ -50,7 +51,7 @@ function openDesk(registration: string) {
   installPosting();
   const shell = openShell(
     '',
-    [installStorage, installUpload, installWriteThrough, installTaxState, installTillLocation],
+    [installStorage, installRecordMarks, installUpload, installWriteThrough, installTaxState, installTillLocation],
     platform,
   );
   // The server has told of them since the device book was filled, and nobody can read how many there are.

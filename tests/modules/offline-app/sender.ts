@@ -1,6 +1,7 @@
 import { Window } from 'happy-dom';
 import { vi } from 'vitest';
 import { installStorage } from '../../../public/modules/offline-app/book/storage.ts';
+import { installRecordMarks } from '../../../public/modules/offline-app/sync/record-marks.ts';
 import { installUpload } from '../../../public/modules/offline-app/sync/upload.ts';
 import { installWriteThrough } from '../../../public/modules/offline-app/sync/write-through.ts';
 import { installBuildOps } from '../../../public/services/sync/shell-build-ops.ts';
@@ -43,7 +44,11 @@ export async function openSender() {
     shownPage: vi.fn(() => 'pos'),
     isAtWork: vi.fn(() => false),
   };
-  const shell = openShell('', [installStorage, installUpload, installWriteThrough, () => book], platform);
+  const shell = openShell(
+    '',
+    [installStorage, installRecordMarks, installUpload, installWriteThrough, () => book],
+    platform,
+  );
   await page.signIn();
   return { ...page, shell, book, why: () => shell.syncBuckets().blocked.map(({ why }) => inEnglish(why)) };
 }

@@ -206,7 +206,7 @@ export function installSignUp(shell: Shell): SignUpFunctions {
   };
 }
 
-/** Without the server's answer nobody knew the id of the new business. */
+/** Whether what was kept belongs to this new business. Until the server answered, nobody knew its id. */
 const isOf = (kept: Record<string, unknown>, { tenantId, email, businessName }: TenantIdentity): boolean =>
   kept.tenantId === undefined
     ? kept.email === email.toLowerCase() && kept.business_name === businessName

@@ -1,48 +1,21 @@
-import { divRound } from '../../../../packages/shared/decimal.ts';
-import { say } from '../../../core/phrases.ts';
-import { whenIdle } from '../../../platform/when-idle.ts';
 import type { UploadLine } from '../../../services/sync/shell-build-ops.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
-import { gotNoAnswer } from '../../../shared/api-error.ts';
-import { listen } from '../../../shared/events.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { shellForwarder } from '../../../shared/shell-function-module.ts';
 import type { QueueFacts, ReadyEntry, SyncBuckets, UploadRunResult } from '../../../shared/shell-queue.ts';
-import type {
-  BookPayment,
-  DispatchNote,
-  DocumentLine,
-  Party,
-  ReadCache,
-  SyncMarks,
-} from '../../../shared/shell-records.ts';
+import type { DispatchNote, DocumentLine, ReadCache, SyncMarks } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
-import { tellLostRole } from './write-through.ts';
+import { mayUpload, uploadByItself } from './auto-upload.ts';
+import { tellUploads } from './upload-notices.ts';
 
 /** What waits to be sent, and sending it. */
 export interface UploadFunctions {
   syncBuckets(): SyncBuckets;
-  partyByCode(list: readonly Party[], code: string | undefined, name?: string): Party | null;
-  partyForPayment(payment: BookPayment): Party | null;
   queueSnapshot(): QueueFacts;
   /** Null when the queue can't be read. */
   pendingCount(): number | null;
-  ensureUid(record: SyncMarks): string;
-  stableOpId(record: SyncMarks): string;
-  /**
-   * Changes a party, item or account head. What is new in it is sent again, as a new operation, and only that: another device
-   * may have changed the rest. False when nothing is new.
-   */
-  editRecord<Edited extends SyncMarks>(record: Edited, edit: Partial<Edited>): boolean;
-  /** Parts per million of a percentage; null when it can't be read, never 0 then. */
-  ratePpm(percent: unknown): number | null;
-  wireMethod(mode: string | undefined): PaymentMethod;
-  /** Minor units as plain decimal text of the business's currency. */
-  importMoneyText(minor: bigint | number): string;
-  /** A quantity (times 10,000) at a unit price, rounded half away from zero. */
-  extendMinor(scaled: bigint, unitMinor: bigint): bigint;
   /** Joins a run that is under way for the same business. */
   uploadNow(onStatus?: (message: string) => void): Promise<UploadRunResult>;
   autoUpload(): void;
@@ -52,7 +25,7 @@ export interface UploadFunctions {
   sendFirst(...records: SyncMarks[]): Promise<void>;
   /** The device book knows this customer, supplier or item. A page without such a book asks the server's marks alone. */
   isInBooks(record: SyncMarks): boolean;
-  /** It doesn't yet, and `sendFirst` can bring the record there. */
+  /** The device book doesn't know the record yet, and `sendFirst` can bring it there. */
   isOnItsWay(record: SyncMarks): boolean;
   /**
    * Sends new customers, suppliers, goods and accounts that still wait: somebody is about to choose among those that the server
@@ -66,8 +39,6 @@ export interface UploadFunctions {
 declare module '../context.ts' {
   interface ShellFunctions extends UploadFunctions {}
 }
-
-type PaymentMethod = 'cash' | 'bank' | 'cheque' | 'card' | 'mobile' | 'other';
 
 /** Each record reaches the server after those that it names. Accounts go last, when nothing is made under them any more. */
 const OP_ORDER: Readonly<Record<ReadyEntry['kind'] | 'journal', number>> = {
@@ -86,45 +57,18 @@ const OP_ORDER: Readonly<Record<ReadyEntry['kind'] | 'journal', number>> = {
   acctdel: 12,
 };
 
-/** How the forms call a way of paying, and how the server does. */
-const PAY_METHOD: ReadonlyMap<string, PaymentMethod> = new Map([
-  ['cash', 'cash'],
-  ['bank transfer', 'bank'],
-  ['bank', 'bank'],
-  ['cheque', 'cheque'],
-  ['cheq', 'cheque'],
-  ['card', 'card'],
-  ['online', 'mobile'],
-  ['mobile', 'mobile'],
-]);
-
-const PERCENT = /^(-?)(\d+)(?:\.(\d+))?$/;
-const ONE_THING = 10_000n;
-const UPLOAD_AFTER_MS = 1_500;
-/** While somebody sells on, sales go up together, but after such a time without waiting for a pause. */
-const TOGETHER_MS = 8_000;
-/** A server that was away for a moment is asked again after such a time, and after each silence that much later. */
-const AFTER_SILENCE_MS = 30_000;
-/** So long a person waits before the document that was to be saved. */
+/** How long a person waits for new records before their document is saved. */
 const PATIENCE_MS = 10_000;
-
-/** And so long before a form that could go without them. */
+/** How long a person waits for a form that could go without new records. */
 const FORM_PATIENCE_MS = 4_000;
 
 const UNKNOWN: QueueFacts = { pending: null, held: null, retrying: null, byType: null };
 
 export function installUpload(shell: Shell): UploadFunctions {
-  const { D, S, platform, callIfThere } = shell;
+  const { D, platform, callIfThere } = shell;
   let running: { owner: OwnerSnapshot; result: Promise<UploadRunResult> } | null = null;
   /** New records for which a form has waited. What the server refuses, or a long import, must not hold up every other one. */
   const awaited = new WeakSet<SyncMarks>();
-  let stopTimer = () => {};
-  /** When the first of what waits now was written. */
-  let waitingSince: number | null = null;
-  /** What waits was written at the till. */
-  let isFromTill = false;
-  /** Runs in a row that got no answer. */
-  let silences = 0;
 
   const lineQuantity = ({ q, qText }: Pick<DispatchNote, 'q' | 'qText'>) => documentMoney.positiveQuantity(qText ?? q);
   const sortBook = shellForwarder(() => globalThis.DodevaVhellSyncBuckets, shell);
@@ -142,7 +86,7 @@ export function installUpload(shell: Shell): UploadFunctions {
     lineOps: ({ ln = [] }: { ln?: DocumentLine[] }, priceKey: 'unit_price_minor' | 'unit_cost_minor') =>
       ln.map((line): UploadLine => {
         const item = shell.item(line.c);
-        const product_id = item ? ensureUid(item) : null;
+        const product_id = item ? shell.ensureUid(item) : null;
         const price = { [priceKey]: shell.toMinor(line.r) };
         return { id: shell.newUid(), product_id, qty: lineQuantity(line), ...price };
       }),
@@ -150,46 +94,13 @@ export function installUpload(shell: Shell): UploadFunctions {
   });
   const uploadRun = shellForwarder(() => globalThis.DodevaVhellUploadRun, shell, { buildOps });
 
-  listen(platform.page, 'zarlen:tenant-reset', () => stopTimer());
-  // The device book's own sync is often the first to send. Whoever uploads by hand hears one count of all.
-  let syncBegan = 0;
-  let countedAt = -1;
-  listen(platform.page, 'zarlen:sync:started', () => {
-    syncBegan = platform.clock.elapsed();
-  });
-  listen(platform.page, 'zarlen:sync:complete', ({ operationsPushed }) => {
-    if (syncBegan > countedAt && !shell.$('#reconnectSheet.on')) tellUploaded(operationsPushed);
-  });
-  listen(platform.page, 'zarlen:sync-presented', ({ pending }) => {
-    if (pending === 0) withdrawWaiting();
+  const notices = tellUploads(shell);
+  const waiting = uploadByItself(shell, {
+    isRunning: () => running?.owner.holds() === true,
+    tellUploaded: notices.tellUploaded,
   });
 
-  /** No notice says that something waits once it has gone up. */
-  function withdrawWaiting(): void {
-    for (const kept of [undefined, 'pending sync']) {
-      const waits = callIfThere('savedHere', kept);
-      if (waits) shell.withdraw(waits);
-    }
-  }
-
-  function tellUploaded(count: number): void {
-    if (count === 0) return;
-    if (shell.pendingCount() === 0) withdrawWaiting();
-    shell.toast(count === 1 ? say('1 record uploaded') : say(['{count} records uploaded', { count }]));
-  }
-
-  function partyByCode(list: readonly Party[], code: string | undefined, name?: string): Party | null {
-    const known = code ? list.find(({ c, uid }) => c === code || uid === code) : undefined;
-    if (known || !name) return known ?? null;
-    // Two parties with one name are two parties.
-    const [only = null, another] = list.filter(({ n }) => n === name);
-    return another ? null : only;
-  }
-
-  function ensureUid(record: SyncMarks): string {
-    record.uid ||= shell.newUid();
-    return record.uid;
-  }
+  const isOnItsWay = (record: SyncMarks) => !isInBooks(record) && mayUpload(shell) && platform.network.online();
 
   function queueSnapshot(): QueueFacts {
     if (callIfThere('areDocumentsComing')) return UNKNOWN;
@@ -224,67 +135,6 @@ export function installUpload(shell: Shell): UploadFunctions {
     return run.result;
   }
 
-  const mayUpload = () => S.online && S.autoUp && globalThis.ZarlenUploader?.isAuthenticated() === true;
-  const isOnItsWay = (record: SyncMarks) => !isInBooks(record) && mayUpload() && platform.network.online();
-
-  /** A till may sell on without any pause. */
-  const latest = () => (waitingSince ?? 0) + TOGETHER_MS;
-
-  function autoUpload(): void {
-    stopTimer();
-    const { clock, timers } = platform;
-    waitingSince ??= clock.elapsed();
-    isFromTill = callIfThere('shownPage') === 'pos';
-    // Where the browser keeps no book, nobody else has it until it is sent.
-    if (callIfThere('bookSessionOnly')) stopTimer = timers.after(0, uploadWaiting);
-    else stopTimer = timers.after(Math.min(UPLOAD_AFTER_MS, Math.max(0, latest() - clock.elapsed())), uploadInPause);
-  }
-
-  /** What follows an upload would hold up whoever is filling the next bill, or opens a page after the last one. */
-  function uploadInPause(): void {
-    const { clock, timers } = platform;
-    const isSelling = isFromTill && callIfThere('isAtWork');
-    if (isSelling && clock.elapsed() < latest()) stopTimer = timers.after(UPLOAD_AFTER_MS, uploadInPause);
-    // The page that a tap has just opened comes first.
-    else whenIdle(timers, uploadWaiting, { withinMs: 1_000, otherwiseMs: 0 });
-  }
-
-  async function uploadWaiting(): Promise<void> {
-    const owner = businessOwner();
-    if (callIfThere('areDocumentsComing')) await shell.bookRead();
-    if (!owner.holds()) return;
-    waitingSince = null;
-    if (!mayUpload() || !platform.network.online() || !queueSnapshot().pending) return;
-    // A run that is under way began before this was written, and perhaps without a connection: another one follows it.
-    const isJoining = running?.owner.holds() === true;
-    try {
-      const { applied: count, unanswered } = await uploadNow();
-      if (!owner.holds()) return;
-      void callIfThere('pullInPause');
-      if (unanswered) uploadAfterSilence();
-      else silences = 0;
-      if (count === 0 && !isJoining) return;
-      tellUploaded(count);
-      // Written while the others went up. A run that sent nothing isn't repeated: it would be refused for ever.
-      if (mayUpload() && queueSnapshot().pending) autoUpload();
-    } catch (error) {
-      console.warn('[upload] automatic upload stopped:', reasonOf(error, String(error)));
-      if (!owner.holds()) return;
-      tellLostRole(shell, error);
-      if (isJoining) autoUpload();
-      else if (gotNoAnswer(error)) uploadAfterSilence();
-    }
-  }
-
-  /** The browser never lost its network, so nothing says when the server is back. */
-  function uploadAfterSilence(): void {
-    silences += 1;
-    // What was written meanwhile goes sooner, and takes the rest along.
-    if (waitingSince !== null) return;
-    stopTimer();
-    stopTimer = platform.timers.after(silences * AFTER_SILENCE_MS, uploadWaiting);
-  }
-
   /** The first run may have begun before the records were there. */
   async function sendUntil(areThere: () => boolean): Promise<void> {
     for (let run = 0; run < 2 && !areThere(); run += 1) await uploadNow();
@@ -297,46 +147,11 @@ export function installUpload(shell: Shell): UploadFunctions {
 
   return {
     syncBuckets,
-    partyByCode,
-    partyForPayment: ({ dir, cust, sup, party }) =>
-      dir >= 0 ? partyByCode(D.customers, cust, party) : partyByCode(D.suppliers, sup, party),
     queueSnapshot,
     pendingCount: () => queueSnapshot().pending,
-    ensureUid,
-
-    stableOpId(record) {
-      record.oid ||= globalThis.ZarlenUploader?.newOpId() ?? shell.newUid();
-      return record.oid;
-    },
-
-    editRecord(record, edit) {
-      const changed = Object.entries(edit).filter(([field, value]) => !isSameValue(Reflect.get(record, field), value));
-      if (changed.length === 0) return false;
-      // An edit that waits from an earlier release doesn't say what it changed: all of the record goes with it.
-      const isUntold = !record.sy && record.srv && !record.ed;
-      Object.assign(record, Object.fromEntries(changed), { fresh: true });
-      if (record.sy) record.srv = record.sy;
-      delete record.sy;
-      delete record.oid;
-      const at = globalThis.ZarlenUploader?.nextHlc();
-      if (at && !isUntold) record.ed = { ...record.ed, ...Object.fromEntries(changed.map(([field]) => [field, at])) };
-      return true;
-    },
-
-    ratePpm(percent) {
-      const [, sign = '', whole, decimals = ''] = PERCENT.exec(String(percent ?? '').trim()) ?? [];
-      return whole === undefined ? null : Number(sign + whole + decimals.slice(0, 4).padEnd(4, '0'));
-    },
-
-    wireMethod: (mode) => PAY_METHOD.get((mode || 'cash').trim().toLowerCase()) ?? 'other',
-    importMoneyText: (minor) => shell.majorOf(minor),
-    extendMinor: (scaled, unitMinor) => divRound(scaled * unitMinor, ONE_THING),
     uploadNow,
-    autoUpload,
-    noteCounted() {
-      countedAt = platform.clock.elapsed();
-    },
-
+    autoUpload: waiting.sendSoon,
+    noteCounted: notices.noteCounted,
     isInBooks,
     isOnItsWay,
 
@@ -351,7 +166,7 @@ export function installUpload(shell: Shell): UploadFunctions {
 
     async sendNewRecords() {
       // Mostly nothing waits. What was refused earlier is no longer expected.
-      if ((waitingSince === null && !running) || !mayUpload() || !platform.network.online()) return;
+      if ((!waiting.isThere() && !running) || !mayUpload(shell) || !platform.network.online()) return;
       const lists: SyncMarks[][] = [D.customers, D.suppliers, D.items, D.accounts];
       const fresh = lists.flatMap((list) => list.filter((record) => !isOnServer(record) && !awaited.has(record)));
       if (fresh.length === 0) return;
@@ -365,7 +180,7 @@ export function installUpload(shell: Shell): UploadFunctions {
     queue(isSaved) {
       shell.persist(isSaved ? [] : undefined);
       void callIfThere('keepUnsent');
-      if (mayUpload()) autoUpload();
+      if (mayUpload(shell)) waiting.sendSoon();
     },
   };
 }
@@ -376,7 +191,3 @@ function isInBooks(record: SyncMarks): boolean {
   const sql = 'SELECT 1 FROM parties WHERE id = ?1 UNION ALL SELECT 1 FROM products WHERE id = ?1';
   return isOnServer(record) && (!db || db.get(sql, [record.uid ?? null]) !== undefined);
 }
-
-/** Stored amounts have their last zeros or not. "Cola 1.0" is another name than "Cola 1". */
-const isSameValue = (one: unknown, other: unknown) => plain(one) === plain(other);
-const plain = (value: unknown) => String(value ?? '').replace(/^(-?\d+)(?:\.0+|(\.\d*[1-9])0+)$/, '$1$2');

@@ -5,6 +5,7 @@ import { installSheets } from '../../../../public/modules/offline-app/frame/shee
 import { installReconnect } from '../../../../public/modules/offline-app/session/reconnect.ts';
 import { installSecondStep } from '../../../../public/modules/offline-app/session/second-step.ts';
 import { installSignIn } from '../../../../public/modules/offline-app/session/sign-in.ts';
+import { installSignOut } from '../../../../public/modules/offline-app/session/sign-out.ts';
 import { installAskReconnect } from '../../../../public/services/session/shell-ask-reconnect.ts';
 import { createSignUpForm } from '../../../../public/services/session/shell-signup.ts';
 import { shellMarkup } from '../../../../public/services/shell-assets/markup.ts';
@@ -55,7 +56,7 @@ function openSheet({ pending = 10 as number | null, held = 0, blocked = [] as Bl
     bookSessionOnly: () => false,
     notice: (phrase: Phrase) => shell.toast(phrase),
   };
-  const sections = [installSheets, installSecondStep, installSignIn, installReconnect, () => rest];
+  const sections = [installSheets, installSecondStep, installSignIn, installReconnect, installSignOut, () => rest];
   const shell = openShell(shellMarkup(), sections, platform);
   Object.assign(shell.S, {
     tenant: 'Karim General Store',
