@@ -4,7 +4,7 @@ import { ApiError } from '../../shared/api-error.ts';
 import { fullBookAllowed, isHostedAccess } from '../../shared/offline-access.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import type { TenantIdentity } from '../../shared/tenant-identity.ts';
-import type { OfflineIdentity } from '../session/offline-auth.ts';
+import type { OfflineIdentity } from '../session/kept-identity.ts';
 import { isBookLocked, offlineSalesBook } from './offline-sales-book.ts';
 import { offlineSalesContext } from './offline-sales-caches.ts';
 import { readOfflineSales } from './offline-sales-reads.ts';

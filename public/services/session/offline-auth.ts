@@ -4,28 +4,16 @@ import { fullBookAllowed } from '../../shared/offline-access.ts';
 import { publish } from '../../shared/publish.ts';
 import { localKeys, sessionKeys } from '../../shared/storage-keys.ts';
 import type { TenantIdentity } from '../../shared/tenant-identity.ts';
+import {
+  identityToKeep,
+  isValidCachedAuth,
+  type OfflineIdentity,
+  parsed,
+  withoutMarks,
+  writtenIdentity,
+} from './kept-identity.ts';
 import { decryptLegacyRecord, isLegacyRecord, type LegacyRecord } from './offline-auth-legacy.ts';
-
-/**
- * Whose book this device may open without a connection. It names a person and a business and proves nothing: no token,
- * no password. The book itself stands behind its own lock.
- */
-export interface OfflineIdentity {
-  email: string;
-  userId: string;
-  businessId: string;
-  businessName: string;
-  role: string;
-  currency: string;
-  timezone?: string;
-  modules?: string[];
-  regulated_stock_requires_connection?: boolean;
-  displayName: string;
-  /** Only a sign-in with the server moves it on. */
-  expiresAt: string;
-  /** Reads that the server refused to this person. While there are any, the identity is not offered. */
-  refusedOfflineReferences?: string[];
-}
+import { type ScopedIdentity, watchReferences } from './refused-references.ts';
 
 /** The sign-in as the hosted front end reads it. */
 export interface OfflineSignIn {
@@ -40,9 +28,6 @@ export interface OfflineSignIn {
   };
   role: string;
 }
-
-type ScopedIdentity = Pick<TenantIdentity, 'userId' | 'role' | 'currency'> & Partial<Record<BusinessId, string>>;
-type BusinessId = 'businessId' | 'tenantId';
 
 export interface OfflineAuth {
   /** The kept identity when it may be used now, else null. */
@@ -78,36 +63,11 @@ export const CREDENTIAL_KEYS = Object.freeze({
 } as const);
 
 const LEASE_MS = 30 * 24 * 60 * 60 * 1_000;
-const METADATA_VERSION = 2;
-const METADATA_KIND = 'identity-metadata';
-
-const REQUIRED_AUTH_FIELDS = [
-  'email',
-  'userId',
-  'businessId',
-  'businessName',
-  'role',
-  'currency',
-  'displayName',
-  'expiresAt',
-] as const;
-
-/** Without these an offline sale would rest on data that the person may not see. */
-const referencePaths: readonly unknown[] = [
-  '/customers',
-  '/products',
-  '/locations',
-  '/services',
-  '/tax/rates',
-  '/tax/location',
-  '/accounts',
-  '/settings',
-];
 
 export function createOfflineAuth({ clock, storage: { local, session } }: Platform): OfflineAuth {
   /** The stored text that was read last, with its record. */
   let decryptedAuthCache: { text: string; record: OfflineIdentity } | null = null;
-  const refusedScopes = new Map<string, Set<string>>();
+  const references = watchReferences(local, clearCachedAuth);
 
   async function getCachedAuth(): Promise<OfflineIdentity | null> {
     try {
@@ -164,7 +124,7 @@ export function createOfflineAuth({ clock, storage: { local, session } }: Platfo
       clearCachedAuth();
       return null;
     }
-    if (offlineReferenceAccessRefused(record)) return null;
+    if (references.isRefused(record)) return null;
     if (Date.parse(record.expiresAt) > clock.now()) return structuredClone(record);
     return rejected('cached_auth_expired', { expiresAt: record.expiresAt });
   }
@@ -178,32 +138,20 @@ export function createOfflineAuth({ clock, storage: { local, session } }: Platfo
 
   /** Writes the record and gives the text that now lies in the storage. */
   function store(record: OfflineIdentity): string {
-    const text = JSON.stringify({ ...record, v: METADATA_VERSION, kind: METADATA_KIND });
+    const text = writtenIdentity(record);
     local.mustWrite(localKeys.offlineIdentity, text);
     return text;
   }
 
   async function updateCachedAuth(identity: TenantIdentity & { displayName?: string }): Promise<void> {
-    const { userId, businessId, currency, role, timezone, modules } = identity;
+    const { businessId, currency, role } = identity;
     const email = identity.email || previouslyCachedEmail(identity);
     const missing = Object.entries({ email, businessId, currency }).flatMap(([name, value]) => (value ? [] : [name]));
     if (missing.length > 0) throw new Error(`updateCachedAuth: missing required fields: ${missing.join(', ')}`);
     if (!fullBookAllowed(role)) return clearCachedAuth();
     try {
-      const record: OfflineIdentity = {
-        email,
-        userId,
-        businessId,
-        businessName: identity.businessName,
-        role,
-        currency: currency.toUpperCase(),
-        timezone: timezone || 'UTC',
-        modules: modules?.length ? modules.map(String) : ['core'],
-        regulated_stock_requires_connection: identity.regulated_stock_requires_connection === true,
-        displayName: identity.displayName || email.replace(/@.*/s, ''),
-        expiresAt: new Date(clock.now() + LEASE_MS).toISOString(),
-      };
-      refusedScopes.delete(authScope(record));
+      const record = identityToKeep(identity, email, clock.now() + LEASE_MS);
+      references.forget(record);
       local.remove(localKeys.olderSealingKey);
       decryptedAuthCache = { text: store(record), record };
       logAuthEvent('cached_auth_updated', { role });
@@ -229,18 +177,7 @@ export function createOfflineAuth({ clock, storage: { local, session } }: Platfo
       throw new Error('Offline login requires cached credentials from a previous successful login');
     }
     logAuthEvent('offline_login_success', { role: kept.role });
-    return {
-      user: { user_id: kept.userId, email: kept.email, display_name: kept.displayName },
-      business: {
-        business_id: kept.businessId,
-        name: kept.businessName,
-        currency: kept.currency,
-        timezone: kept.timezone || 'UTC',
-        modules: Array.isArray(kept.modules) ? kept.modules : ['core'],
-        regulated_stock_requires_connection: kept.regulated_stock_requires_connection === true,
-      },
-      role: kept.role,
-    };
+    return signInOf(kept);
   }
 
   function clearCachedAuth(): void {
@@ -258,43 +195,6 @@ export function createOfflineAuth({ clock, storage: { local, session } }: Platfo
     logAuthEvent('all_credentials_cleared');
   }
 
-  function noteOfflineReferenceAccess(identity: ScopedIdentity | null, path: string, allowed: boolean): void {
-    const route = path.replace(/\?.*/s, '').replace(/^\/api(?=\/)/, '');
-    if (!identity || !referencePaths.includes(route)) return;
-    if (noteInRecord(authScope(identity), route, allowed) || allowed) return;
-    // A refusal that can't be kept would be forgotten with the page, and the identity offered again.
-    refusedScopes.set(authScope(identity), new Set([route]));
-    clearCachedAuth();
-  }
-
-  /** False when the storage refused. */
-  function noteInRecord(scope: string, route: string, allowed: boolean): boolean {
-    const text = local.read(localKeys.offlineIdentity);
-    if (text === undefined) return false;
-    const record = parsed(text ?? '');
-    if (!isValidCachedAuth(record) || record.kind !== METADATA_KIND || authScope(record) !== scope) return true;
-
-    const routes = new Set([...(refusedScopes.get(scope) ?? []), ...refusedReferences(record)]);
-    if (allowed) routes.delete(route);
-    else routes.add(route);
-    const refusedOfflineReferences = routes.size > 0 ? [...routes] : undefined;
-    const noted = JSON.stringify({ ...record, refusedOfflineReferences });
-    if (!local.write(localKeys.offlineIdentity, noted)) return false;
-
-    decryptedAuthCache = null;
-    if (refusedOfflineReferences) refusedScopes.set(scope, routes);
-    else refusedScopes.delete(scope);
-    return true;
-  }
-
-  function offlineReferenceAccessRefused(identity: ScopedIdentity | null): boolean {
-    if (!identity) return false;
-    const scope = authScope(identity);
-    if (refusedScopes.has(scope)) return true;
-    const record = local.readJson(localKeys.offlineIdentity);
-    return isValidCachedAuth(record) && authScope(record) === scope && refusedReferences(record).length > 0;
-  }
-
   function storedText(field: 'expiresAt' | 'email'): string | null {
     const record = local.readJson(localKeys.offlineIdentity);
     const value = isRecord(record) ? record[field] : null;
@@ -310,45 +210,25 @@ export function createOfflineAuth({ clock, storage: { local, session } }: Platfo
     clearAllCredentials,
     getCachedAuthExpiration: () => storedText('expiresAt'),
     getCachedAuthEmail: () => storedText('email'),
-    noteOfflineReferenceAccess,
-    offlineReferenceAccessRefused,
+    noteOfflineReferenceAccess: references.note,
+    offlineReferenceAccessRefused: references.isRefused,
   };
 }
 
 export const installOfflineAuth = (platform: Platform) => publish('ZarlenOfflineAuth', createOfflineAuth(platform));
 
-/** What the storage holds: an identity with two marks beside its fields. */
-type StoredIdentity = OfflineIdentity & { v?: unknown; kind?: unknown };
-
-function isValidCachedAuth(record: unknown): record is StoredIdentity {
-  return (
-    isRecord(record) &&
-    REQUIRED_AUTH_FIELDS.every((field) => Object.hasOwn(record, field)) &&
-    typeof record.currency === 'string' &&
-    /^[A-Z]{3}$/.test(record.currency)
-  );
-}
-
-function withoutMarks({ v: _v, kind: _kind, ...record }: StoredIdentity): OfflineIdentity {
-  return record;
-}
-
-/** Two identities with the same scope are the same person in the same business with the same rights. */
-function authScope({ businessId, tenantId, userId, role, currency }: ScopedIdentity): string {
-  return JSON.stringify([businessId || tenantId, userId, role, currency]);
-}
-
-function refusedReferences({ refusedOfflineReferences: routes }: OfflineIdentity): string[] {
-  return Array.isArray(routes) ? routes.filter((route) => referencePaths.includes(route)) : [];
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
+const signInOf = (kept: OfflineIdentity): OfflineSignIn => ({
+  user: { user_id: kept.userId, email: kept.email, display_name: kept.displayName },
+  business: {
+    business_id: kept.businessId,
+    name: kept.businessName,
+    currency: kept.currency,
+    timezone: kept.timezone || 'UTC',
+    modules: Array.isArray(kept.modules) ? kept.modules : ['core'],
+    regulated_stock_requires_connection: kept.regulated_stock_requires_connection === true,
+  },
+  role: kept.role,
+});
 
 const nameOf = (error: unknown) => (error instanceof Error ? error.name : typeof error);
 

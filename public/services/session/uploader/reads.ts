@@ -56,7 +56,7 @@ interface SharedRead {
   kept: boolean;
   /** A second one has asked for it. */
   isShared?: boolean;
-  /** It never changes, and waits for the second one. */
+  /** The list never changes, and waits for the second reading. */
   waits?: boolean;
 }
 
