@@ -1,14 +1,17 @@
 import type { Platform } from '../../platform/platform.ts';
-import { listen, type ReplayCounts, send } from '../../shared/events.ts';
-import { businessOwner, type OwnerSnapshot } from '../../shared/owner-snapshot.ts';
+import { listen } from '../../shared/events.ts';
 import { publish } from '../../shared/publish.ts';
 import { calledAt, lineNetMinor, netMinor, nextStatuses, type OrderStatus } from '../../shared/restaurant-orders.ts';
-import { keeping, recordsOwner } from './offline-records.ts';
-import type { OfflineRestaurantOrder as Order, RestaurantOrders } from './restaurant-offline-orders.ts';
+import { recordsOwner } from './offline-records.ts';
+import type {
+  NewOfflineOrder,
+  OfflineRestaurantOrder as Order,
+  RestaurantOrders,
+} from './restaurant-offline-orders.ts';
+import { sendKeptOrders } from './restaurant-orders-sending.ts';
 import { createRestaurantOrderStore } from './restaurant-orders-store.ts';
-import { type Progress, refusal, sendNext } from './restaurant-orders-upload.ts';
+import type { Progress } from './restaurant-orders-upload.ts';
 import { sendByItself } from './send-by-itself.ts';
-import { MOST_FAILURES, sendFailure } from './send-failure.ts';
 
 const REASONS: Readonly<Partial<Record<OrderStatus, string>>> = {
   sent: 'Sent to kitchen while offline',
@@ -18,19 +21,15 @@ const REASONS: Readonly<Partial<Record<OrderStatus, string>>> = {
   cancelled: 'Cancelled while offline',
 };
 
-const FIRST_WAITS = 'The earlier order of these guests needs review first. Then retry this one.';
-
 const NOT_NOW = 'This order cannot make that change.';
 
 const lacksTill = ({ error_code: code }: Order) => code === 'NO_SESSION' || code === 'SESSION_CLOSED';
 
-/** Its guests ordered again, others sat at their table after them, or one more payment lacked a till. */
+/** The next order waited for this one: its guests ordered again, others sat at their table after them, or one more payment lacked a till. */
 const waitedFor = (order: Order, next: Order) =>
   next.create.body.joins === order.local_id ||
   (next.error_code === 'TABLE_OCCUPIED' && next.table_id === order.table_id) ||
   (lacksTill(next) && lacksTill(order));
-
-const isQueued = ({ state }: Order) => state === 'queued';
 
 const queued = (order: Order): Order => ({
   ...order,
@@ -43,8 +42,9 @@ const queued = (order: Order): Order => ({
 });
 
 export function createRestaurantOrders(platform: Platform): RestaurantOrders {
-  const { clock, locks, page, random } = platform;
+  const { clock, page, random } = platform;
   const kept = createRestaurantOrderStore(platform);
+  const sending = sendKeptOrders(platform, kept);
 
   const list = async () => (await kept.list()).orders;
 
@@ -53,64 +53,6 @@ export function createRestaurantOrders(platform: Platform): RestaurantOrders {
     const changed = await kept.change(order, alter);
     if (!changed) throw new Error(NOT_NOW);
     return changed;
-  }
-
-  async function sendAll(owner: OwnerSnapshot): Promise<ReplayCounts> {
-    const mayGoOn = () => owner.holds() && keeping() !== 'none';
-    const counts = { done: 0, review: 0, waiting: 0 };
-    // Another tab may be at the same orders.
-    const release = await locks?.wait('zarlen-restaurant-queue');
-    try {
-      const waiting = async () => (mayGoOn() ? (await list()).filter(isQueued) : []);
-      let isReached = true;
-      // What is taken or retried during the pass goes with it.
-      for (let orders = await waiting(); isReached && orders.length > 0; orders = await waiting()) {
-        for (const order of orders) isReached &&= await sendOrder(order, mayGoOn);
-      }
-      for (const order of owner.holds() ? await list() : []) {
-        counts[order.state === 'queued' ? 'waiting' : order.state] += 1;
-        // Those behind it wait with it.
-        if (isQueued(order)) break;
-      }
-    } finally {
-      release?.();
-      send(page, 'zarlen:restaurant-queue', counts);
-    }
-    return counts;
-  }
-
-  /** Goes on until the order is done or needs the person. False when all others have to wait too. */
-  async function sendOrder({ owner, local_id }: Order, mayGoOn: () => boolean): Promise<boolean> {
-    const name = { owner, local_id };
-    let order = await kept.change(name, (newest) => newest);
-    while (order && isQueued(order)) {
-      if (!mayGoOn()) return false;
-      let progress: Progress;
-      let isReached = true;
-      try {
-        progress = (await nameFirstOrder(order)) ?? (await sendNext(order, clock));
-      } catch (error) {
-        const failure = sendFailure(error);
-        if (failure === 'later' || !mayGoOn()) return false;
-        const failures = order.failures + 1;
-        isReached = failure === 'refused' || failures >= MOST_FAILURES;
-        progress = isReached ? await refusal(order, error, random) : (newest) => ({ ...newest, failures });
-      }
-      if (!mayGoOn()) return false;
-      order = await kept.change(name, progress);
-      if (!isReached) return false;
-    }
-    return true;
-  }
-
-  /** The guests' earlier order was kept here, too: the server knows it by the id that it has given it since. */
-  async function nameFirstOrder({ server_id, create }: Order): Promise<Progress | undefined> {
-    const { joins } = create.body;
-    const first = joins && server_id === null ? (await list()).find(({ local_id }) => local_id === joins) : undefined;
-    if (!first) return undefined;
-    if (first.server_id === null) throw new Error(FIRST_WAITS);
-    const body = { ...create.body, joins: first.server_id };
-    return (newest) => ({ ...newest, create: { ...create, body } });
   }
 
   /** What the same guests ordered after an order that goes from here follows the one before it, or stands for itself. */
@@ -125,28 +67,13 @@ export function createRestaurantOrders(platform: Platform): RestaurantOrders {
     }
   }
 
-  /** Others needed the person for nothing but this order. */
+  /** Queues the orders that needed the person for nothing but this one. */
   async function retryOthers(order: Order): Promise<void> {
     for (const next of await list()) {
       if (!waitedFor(order, next) || next.state !== 'review') continue;
       await kept.change(next, (newest) => (newest.state === 'review' ? queued(newest) : newest));
       await retryOthers(next);
     }
-  }
-
-  let running: { readonly owner: OwnerSnapshot; readonly pass: Promise<ReplayCounts> } | null = null;
-
-  function replay(): Promise<ReplayCounts> {
-    if (running?.owner.holds()) return running.pass;
-    const owner = businessOwner();
-    const run = {
-      owner,
-      pass: sendAll(owner).finally(() => {
-        if (running === run) running = null;
-      }),
-    };
-    running = run;
-    return run.pass;
   }
 
   // A PIN was set: now the device may keep them.
@@ -157,44 +84,8 @@ export function createRestaurantOrders(platform: Platform): RestaurantOrders {
   return {
     list,
     unreadable: async () => (await kept.list()).unreadable,
-    async take({ title, table, joins, lines, currency }) {
-      if (!title || lines.length === 0) throw new Error('Add a title and at least one menu line.');
-      const priced = lines.map((line) => ({ ...line, net_minor: lineNetMinor(line.quantity, line.unit_minor) }));
-      const body = {
-        title,
-        ...(table && { table_id: table.id }),
-        ...(joins && { joins }),
-        // The menu may cost more by the time it is sent, and these guests have been told this.
-        lines: lines.map(({ menu_id, quantity, preparation_note, unit_minor }) => ({
-          menu_id,
-          quantity,
-          ...(preparation_note && { preparation_note }),
-          unit_minor,
-        })),
-      };
-      return kept.add({
-        owner: recordsOwner() ?? '',
-        local_id: random.uuid(),
-        created_at: clock.iso(),
-        currency,
-        title,
-        table_id: table?.id ?? null,
-        table_name: table?.name ?? null,
-        lines: priced,
-        net_minor: netMinor(priced),
-        status: 'open',
-        steps: [],
-        settle: null,
-        create: { key: random.uuid(), body },
-        server_id: null,
-        server_lines: null,
-        price_checked: false,
-        applied: 0,
-        state: 'queued',
-        error: null,
-        failures: 0,
-        sale: null,
-      });
+    async take(wanted) {
+      return kept.add(newOrder(platform, wanted));
     },
     async move(order, status) {
       const step = { status, reason: REASONS[status] ?? '', key: random.uuid(), at: clock.iso() };
@@ -238,9 +129,50 @@ export function createRestaurantOrders(platform: Platform): RestaurantOrders {
       if (newest) await joinOthers(newest);
       await kept.remove(order);
     },
-    replay,
+    replay: sending.replay,
     keptByPage: (of) =>
       kept.remembered().filter(({ owner, state }) => owner === (of ?? owner) && state !== 'done').length,
+  };
+}
+
+/** Everything that the server will be asked for has its key from this moment on. */
+function newOrder({ clock, random }: Platform, { title, table, joins, lines, currency }: NewOfflineOrder): Order {
+  if (!title || lines.length === 0) throw new Error('Add a title and at least one menu line.');
+  const priced = lines.map((line) => ({ ...line, net_minor: lineNetMinor(line.quantity, line.unit_minor) }));
+  const body = {
+    title,
+    ...(table && { table_id: table.id }),
+    ...(joins && { joins }),
+    // The menu may cost more by the time it is sent, and these guests have been told this.
+    lines: lines.map(({ menu_id, quantity, preparation_note, unit_minor }) => ({
+      menu_id,
+      quantity,
+      ...(preparation_note && { preparation_note }),
+      unit_minor,
+    })),
+  };
+  return {
+    owner: recordsOwner() ?? '',
+    local_id: random.uuid(),
+    created_at: clock.iso(),
+    currency,
+    title,
+    table_id: table?.id ?? null,
+    table_name: table?.name ?? null,
+    lines: priced,
+    net_minor: netMinor(priced),
+    status: 'open',
+    steps: [],
+    settle: null,
+    create: { key: random.uuid(), body },
+    server_id: null,
+    server_lines: null,
+    price_checked: false,
+    applied: 0,
+    state: 'queued',
+    error: null,
+    failures: 0,
+    sale: null,
   };
 }
 
