@@ -4,7 +4,10 @@ import { ApiError } from '../../shared/api-error.ts';
 import { signedInHeaders } from '../../shared/expected-owner.ts';
 import { isOfflineAnswer } from './attempts.ts';
 
-/** Asks the book server once, as who is signed in, for clients with an exchange of their own. */
+/**
+ * Sends one plain request to the book server, as who is signed in: for what keeps its own queue and repeats by itself, such as the
+ * sync of the device book. Nothing is shared, repeated or told to the person. Screens ask through `api.ts`, which does all that.
+ */
 export async function callServer(network: Network, path: string, init: RequestInit = {}): Promise<Response> {
   const headers = new Headers({ 'Content-Type': 'application/json', ...signedInHeaders() });
   new Headers(init.headers).forEach((value, name) => void headers.set(name, value));
@@ -24,7 +27,7 @@ export async function callServer(network: Network, path: string, init: RequestIn
 
 const MAX_DETAIL = 120;
 
-/** What went wrong, the status, which newer connections give without words, and the server's reason where it has one. */
+/** The failure for an answer that is none, such as "Pull failed: HTTP 503 — Maintenance". */
 export async function callFailure(what: string, answer: Response): Promise<ApiError> {
   const { status } = answer;
   const detail = detailOf(await answer.text().catch(() => ''));

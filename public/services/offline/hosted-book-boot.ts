@@ -137,7 +137,7 @@ const REASONS: Readonly<Record<string, string>> = {
 const NO_MEMORY =
   'This device has too little free memory for the books. Nothing is lost. Close other tabs and apps, then press Retry.';
 
-/** So a browser says that it gives a page no more memory. */
+/** The reason in words that people understand. A browser that gives a page no more memory says so in its own way. */
 const reasonOf = (error: unknown): string =>
   error instanceof RangeError ? NO_MEMORY : (REASONS[String(isRecord(error) && error.code)] ?? messageOf(error));
 

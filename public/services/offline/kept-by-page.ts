@@ -5,7 +5,7 @@ export const keptByPage = (owner?: string): number =>
   (globalThis.ZarlenOfflineCommands?.keptByPage(owner) ?? 0) +
   (globalThis.ZarlenRestaurantOrders?.keptByPage(owner) ?? 0);
 
-/** The same of who is signed in. Nobody stays signed in for what others have left here. */
+/** How much of the signed-in person's work would go with the page. Nobody stays signed in for what others have left here. */
 export const ownKeptByPage = (): number => keptByPage(recordsOwner() ?? undefined);
 
 /** What is said of something that waits here now: a browser without a PIN writes nothing down. */

@@ -137,7 +137,7 @@ function refuseClosedPeriod(kind: OfflineKind, input: OfflineInputs[OfflineKind]
   });
 }
 
-/** The same goes for what the business keeps from the person's role, or doesn't use. */
+/** Refuses what the business keeps from the person's role, or doesn't use. */
 function refuseWithoutRight(kind: OfflineKind, input: OfflineInputs[OfflineKind], body: Body, book: LocalBook): void {
   const { table, request } = DOCUMENTS[kind];
   const access = globalThis.ZarlenBusinessAccess;

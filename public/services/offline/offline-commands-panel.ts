@@ -139,7 +139,7 @@ const ACTIONS: Readonly<Record<string, Action>> = {
   },
 };
 
-/** Of the label only the kind is a word of ours; the rest the person wrote. */
+/** The parts of a label: the kind is a word of ours, the rest the person wrote. */
 function partsOf({ label }: OfflineCommand): { kind: string; details: readonly string[] } {
   const [kind = '', ...details] = label.split(' · ');
   return { kind, details };

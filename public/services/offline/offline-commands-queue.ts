@@ -141,7 +141,7 @@ export function createOfflineCommands(platform: Platform): OfflineCommands {
   }
 
   const replay = repeatable(sendAll);
-  /** Also of whoever was signed out by the clock, and finds them when they sign in again. */
+  /** Commands that only this page holds, also of whoever was signed out by the clock and finds them when they sign in again. */
   const inMemory = () => records.remembered('');
 
   // A PIN was set: now the device may keep them.

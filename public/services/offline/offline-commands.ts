@@ -29,14 +29,14 @@ export interface OfflineCommand {
   readonly result: OfflineResult | null;
   /** Sendings that ended in an outcome. */
   readonly attempts: number;
-  /** It went out, and nothing proves that the server did not post it. */
+  /** The command went out, and nothing proves that the server did not post it. */
   readonly sent: boolean;
   /** How often the server failed at it since it was queued. */
   readonly failures: number;
   readonly previous_keys?: readonly string[];
   /** The person chose it over what somebody else changed meanwhile. */
   readonly overrode_version?: boolean;
-  /** By which its form can be filled in again. */
+  /** What fills the command's form in again. */
   readonly entry?: OfflineEntry;
 }
 
@@ -65,7 +65,7 @@ export interface OfflineChange {
   readonly body: unknown;
   readonly label?: string;
   readonly method?: string;
-  /** Of the form's request. A document's own id takes its place. */
+  /** The key of the form's request. A document's own id takes its place. */
   readonly key?: string | null;
   readonly entry?: OfflineEntry;
 }

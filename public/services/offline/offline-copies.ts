@@ -24,7 +24,7 @@ const ROOTS = `auth/me roles settings fiscal-periods accounts products warehouse
 
 export const OFFLINE_COPY_PATH = new RegExp(`^/(?:${ROOTS.join('|')})(?:[/?]|$)`);
 
-/** Of the JSON text of one copy. */
+/** The longest JSON text of one copy. */
 const MAX_CHARACTERS = 2_000_000;
 const MAX_COPIES = 400;
 

@@ -16,15 +16,15 @@ import { dataUnavailable, keepSetting, offlineSalesBook, readSetting } from './o
 
 /** The server's answers on how the business is taxed and which days are open. Each is tested before it is believed. */
 export interface SalesConfiguration {
-  /** Of `/tax/rates`. */
+  /** The answer of `/tax/rates`. */
   rates: unknown;
-  /** Of `/tax/location`. */
+  /** The answer of `/tax/location`. */
   location: unknown;
-  /** Of `/settings`. */
+  /** The answer of `/settings`. */
   settings: unknown;
-  /** Of `/fiscal-periods`. */
+  /** The answer of `/fiscal-periods`. */
   periods: unknown;
-  /** Of `/fiscal-periods/policy`. */
+  /** The answer of `/fiscal-periods/policy`. */
   periodPolicy: unknown;
 }
 

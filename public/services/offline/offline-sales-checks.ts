@@ -80,7 +80,7 @@ export function offlineSaleWasNotPosted(id: unknown): boolean {
 
 export type DurableDocument = 'sale' | 'purchase';
 
-/** Neither the document nor the record of its terms. */
+/** The book has neither the document nor the record of its terms. */
 export function holdsNothingOf(book: LocalBook, document: DurableDocument, id: unknown): boolean {
   return !bookHolds(book, `${document}s`, id) && readSetting(book, intentKey(book, document, id)) === undefined;
 }

@@ -57,7 +57,7 @@ export function installOfflineStockDraftUI({ page }: Pick<Platform, 'page'>, act
   recount();
 }
 
-/** Without an open book there is nothing to show. */
+/** How many drafts wait. Without an open book there is nothing to show. */
 function countOf({ stockDrafts }: StockDraftActions): number {
   try {
     return stockDrafts().length;

@@ -112,7 +112,7 @@ const DRAFT = 'offline-stock-draft-v1';
 
 const prefixOf = ({ identity }: LocalBook) => `${JSON.stringify([DRAFT, identity.tenantId, identity.userId])}:`;
 
-/** Those of everybody who has worked on this device, as they are stored; a posted document has none. */
+/** The drafts of everybody who has worked on this device, as they are stored; a posted document has none. */
 export const storedStockDrafts = (db: SqliteLike): SqlRow[] =>
   db.all(
     `SELECT key, value FROM settings WHERE key > ?1 AND key < ?1 || '~'

@@ -37,7 +37,7 @@ export interface OfflineRestaurantOrder {
   readonly applied: number;
   /** How many changes others have made to it there. */
   readonly others?: number;
-  /** There may be more of them than we know. */
+  /** Others may have changed the order more often than we know. */
   readonly is_behind?: boolean;
   readonly state: 'queued' | 'review' | 'done';
   /** Why it needs the person. */

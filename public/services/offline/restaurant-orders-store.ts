@@ -18,7 +18,7 @@ export interface RestaurantOrderStore {
   /** Nothing when the order is no longer there. */
   change(order: OrderName, alter: (newest: Order) => Order): Promise<Order | undefined>;
   remove(order: OrderName): Promise<void>;
-  /** Those that go with the page. */
+  /** The orders that only this page holds: they go with it. */
   remembered(): Order[];
 }
 

@@ -84,7 +84,7 @@ async function checkPrice({ currency, net_minor: net }: Order, id: string): Prom
   return (newest) => ({ ...newest, price_checked: true, state: 'review', error });
 }
 
-/** Others went on with it, or seated its guests elsewhere: what is done already is left out, and the rest follows. */
+/** Takes over how far others went on with the order, or where they seated its guests: what is done is left out, and the rest follows. */
 async function catchUp({ title, settle }: Order, id: string): Promise<Progress> {
   const { version, status } = fieldsOf(await getFromServer(`/orders/${id}`));
   if (settle && status === 'settled') {

@@ -13,7 +13,7 @@ export function sendFailure(error: unknown): 'later' | 'fault' | 'refused' {
   return (status !== undefined && status >= 500) || FAULTS.has(code) ? 'fault' : 'refused';
 }
 
-/** So often the server may fail at a change before it steps out of the way of those behind it. */
+/** How often the server may fail at a change before that steps out of the way of those behind it. */
 export const MOST_FAILURES = 10;
 
 const NOT_ABOUT_IT: ReadonlySet<unknown> = new Set([

@@ -7,7 +7,7 @@ export const INACTIVITY_LIMIT_MS = 900_000;
 const SIGNS_OF_LIFE = ['mousemove', 'keydown', 'click', 'scroll', 'touchstart'] as const;
 /** A moving mouse tells it a hundred times a second. */
 const NOTED_EVERY_MS = 1_000;
-/** Other tabs may hear of an activity this much later. */
+/** How much later other tabs may hear of an activity. */
 const TOLD_EVERY_MS = 5_000;
 /** What kept the person signed in may be over by then. */
 const AGAIN_AFTER_MS = 60_000;

@@ -62,7 +62,7 @@ function write(host: HTMLElement | null, text: string): void {
   if (host) host.textContent = text;
 }
 
-/** They may stay for long, and nothing is wrong with the upload. */
+/** Tells of records that are held back. They may stay for long, and nothing is wrong with the upload. */
 function showHeld(host: HTMLElement | null, blocked: readonly BlockedEntry[]): void {
   if (!host) return;
   host.classList.add('asks');

@@ -2,7 +2,7 @@ import type { Platform } from '../../platform/platform.ts';
 
 type Page = Pick<Platform, 'page' | 'timers'>;
 
-/** By then a form has got back what was refused, and has stored it for the next sign-in. */
+/** How long a form takes to get back what was refused, and to store it for the next sign-in. */
 const SETTLING_MS = 1_000;
 const LOOK_AGAIN_MS = 100;
 /** A write may also wait for a person's answer. */

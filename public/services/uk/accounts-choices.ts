@@ -3,7 +3,7 @@ import { normalizeSearch } from '../../shared/search-text.ts';
 import { LONG_LIST, narrowingField, offerChoices, type SearchedChoice } from '../dialogs/narrow-choices.ts';
 import type { PreparationTools } from './preparation-tools.ts';
 
-/** By its value, with the text that people read. */
+/** A choice: its value, and the text that people read. */
 type Choice = readonly [value: string, text: string];
 
 export interface SeveralChoice {

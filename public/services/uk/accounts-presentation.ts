@@ -113,7 +113,7 @@ export function publicCopy(
   editor: EvidenceEditor,
   parent: HTMLElement,
   saved: Fields,
-  /** Of the notes, as the catalogue has them. */
+  /** The topics of the notes, as the catalogue has them. */
   topics: readonly string[],
 ): () => PublicCopy | undefined {
   const { helpers, tools } = editor;

@@ -105,7 +105,7 @@ export function sourceTools(
   };
 }
 
-/** Both ends belong to the period; without them nothing does. */
+/** Whether a day lies in a period. Both ends belong to it; without them nothing does. */
 export function isWithin(day: string, period: Partial<DayRange> | undefined): boolean {
   return Boolean(period?.start && period.end) && day >= String(period?.start) && day <= String(period?.end);
 }

@@ -19,7 +19,7 @@ const [SELF, DOCUMENT, ACCOUNTANT, OFFICIAL] = SOURCE_TYPES;
 const [SELF_DECLARED, REVIEWED] = VERIFICATIONS;
 
 export interface SourceReader {
-  /** Its reference is required, or not. */
+  /** The field of the reference, which the caller may require. */
   readonly reference: HTMLInputElement;
   read(): UKSource;
 }

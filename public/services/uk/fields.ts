@@ -53,7 +53,7 @@ export interface UKFields {
 
   /** Reference, digest and the file that is hashed here. Gives their reader. */
   evidence(parent: Element, prefix: string, kept?: Fields): () => UKEvidence;
-  /** The same in a group of its own, with the reviewer. An empty one can take over what was filled in last. */
+  /** Evidence in a group of its own, with its reviewer. An empty one can take over what was filled in last. */
   proof(parent: Element, label: string, kept?: Fields): UKGroup<UKReviewProof>;
   /** A file whose digest fills `target`, and what is said about it below. The file never leaves the device. */
   digestFile(parent: Element, label: string, target: HTMLInputElement, note: HTMLElement): void;

@@ -9,9 +9,9 @@ interface FormOptions {
   readonly casePath: string;
   /** The step that it takes; empty for a draft. */
   readonly suffix: string;
-  /** On its button. */
+  /** What its button says. */
   readonly label: string;
-  /** Of the record that it was drawn from. */
+  /** The revision of the record that the form was drawn from. */
   readonly revision: number;
   saved(answer: Fields): unknown;
   /** What the server holds by now. */

@@ -1,6 +1,6 @@
 /** What an adjustment says about the supply that it corrects. */
 export type OriginalNeeded =
-  /** It is about a whole period. */
+  /** The journal is about a whole period. */
   | 'none'
   /** A whole sale, invoice or bill. */
   | 'document'

@@ -7,7 +7,7 @@ import type { VatView } from './vat-view.ts';
 /** How a form speaks of a supply and its lines. */
 interface SupplyWords {
   readonly date: string;
-  /** Of the evidence. */
+  /** What the labels of the evidence begin with. */
   readonly prefix: string;
   readonly territories: UKChoices;
   readonly natures: UKChoices;
@@ -121,7 +121,7 @@ export function supplyFacts(view: VatView, words: SupplyWords, grid: Element, ke
   };
 }
 
-/** These are counted in the boxes of an ordinary supply; all others need a closer look. */
+/** Treatments that are counted in the boxes of an ordinary supply; all others need a closer look. */
 const ORDINARY: readonly string[] = ['standard_20', 'reduced_5', 'zero_rated', 'exempt', 'outside_scope'];
 
 /** How one line counts. `name` begins the labels of its fields. */

@@ -45,7 +45,7 @@ const FORM_OF: Readonly<Record<string, VatSection>> = {
 export async function mountUKVAT(host: HTMLElement, mount: UKMount = {}): Promise<void> {
   let profile: UKVATProfile | undefined;
   let navigation: UKNavigation<VatSection> | undefined;
-  /** Of the working that was prepared last. */
+  /** The period of the working that was prepared last. */
   const period = { from: '', to: '' };
 
   const frame = openUKFrame(host, VAT_WORDS, mount, { isOwnPath: ukVATWritePath, reload: read });
@@ -112,7 +112,7 @@ export async function mountUKVAT(host: HTMLElement, mount: UKMount = {}): Promis
     );
   }
 
-  /** With the form whose change is unconfirmed: should the server refuse it, what was typed can be corrected there. */
+  /** Opens the form whose change is unconfirmed: should the server refuse it, what was typed can be corrected there. */
   async function begin({ choose }: UKNavigation<VatSection>): Promise<void> {
     const { path = PROFILE, body } = frame.pending() ?? {};
     const [kind = '', id = ''] = path.replace('/compliance/uk-vat/', '').split('/');
@@ -175,7 +175,7 @@ const RECORD: Question = {
   confirmText: 'Record VAT evidence',
 };
 
-/** These post a document; the others only record evidence. */
+/** Writes that post a document; the others only record evidence. */
 const POSTINGS: readonly VatWrite['kind'][] = ['posting', 'sale', 'return'];
 
 function writeForm(view: VatView, write: VatWrite, refreshProfile: () => Promise<void>) {

@@ -32,7 +32,7 @@ export interface UKWords {
   readonly notRead?: string;
   readonly notSaved: string;
   readonly held: string;
-  /** It was saved, and what it looks like now couldn't be read. */
+  /** The change was saved, and what the record looks like now couldn't be read. */
   savedUnread(revision: unknown): string;
   foundUnread(revision: unknown): string;
 

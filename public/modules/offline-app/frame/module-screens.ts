@@ -26,6 +26,7 @@ export function installModuleScreens(shell: Shell): ModuleScreenFunctions {
   /** Of the screen that was begun last. An earlier one that ends now is no longer shown. */
   let drawingSince = 0;
 
+  // Services import nothing of the shell, so the one that draws screens is told here all that it needs to know of it.
   const needs: ModuleLifecycleNeeds = {
     modulePage,
     host: (id) => $(`#mh-${id}`),

@@ -59,7 +59,7 @@ const newFollowing = (db: BookAdapter, portions: Following['portions'], isWhole 
   waits: 0,
 });
 
-/** They may need other lists than what was about to be merged. */
+/** Merges these portions before those that wait. They may need other lists. */
 function putFirst(own: Following, portions: Following['portions']): void {
   own.portions.unshift(...portions);
   own.steps = undefined;
@@ -69,7 +69,7 @@ function putFirst(own: Following, portions: Following['portions']): void {
 const isLong = ({ isWhole, portions }: Following) => isWhole && portions.length >= LONG_WAY;
 
 const LONGEST_TURN_MS = 10;
-/** So many times as long as a turn took, the next one waits. */
+/** How many times as long as a turn took the next one waits. */
 const REST = 3;
 /** Portions that keep a laptop busy for half a second. */
 const LONG_WAY = 300;

@@ -14,7 +14,7 @@ import { hideGoodsIncomplete, hideIncomplete, showIncomplete } from './download-
 export interface PullFunctions {
   /** Gives the number of records that changed; never fails. */
   pullNow(onStatus?: (message: string) => void): Promise<number>;
-  /** The same in the next pause of whoever uses the page: to take in what comes would hold up their taps. */
+  /** Pulls in the next pause of whoever uses the page: to take in what comes would hold up their taps. */
   pullInPause(): Promise<void>;
   /** The number of the server's change from which the book goes on. */
   pullCursor(): number;

@@ -9,7 +9,7 @@ import type { Shell } from '../context.ts';
 export interface SyncScreenFunctions {
   /** Shows it everywhere. Belongs after whatever changes it. */
   syncUI(): void;
-  /** The same once the page has been painted: what waits is counted in the whole book, and a change often says so more than once. */
+  /** As `syncUI`, once the page has been painted: what waits is counted in the whole book, and a change often says so more than once. */
   syncUISoon(): void;
   pendingBreakdown(facts?: QueueFacts): void;
 }
@@ -38,7 +38,7 @@ const REASONS_SHOWN = 5;
  * the next one waits.
  */
 const REST = 100;
-/** Also after a look that something else held up: what waits is right a moment later. */
+/** The longest time between two looks at what waits, also after one that something else held up. */
 const LONGEST_REST_MS = 2_000;
 const OTHER = ['1 other entry', '{count} other entries'] as const;
 
@@ -48,7 +48,7 @@ export function installSyncScreen(shell: Shell): SyncScreenFunctions {
   const { $, S, PULL_STATE, platform } = shell;
   const { page } = platform;
 
-  /** There are two books that download. When either of them failed, the device doesn't have everything. */
+  /** How the download stands. There are two books: when either of them failed, the device doesn't have everything. */
   function status(): Pick<SyncStatus, 'status' | 'retryAt' | 'error'> {
     const { status = 'idle', retryAt = null, error = null } = globalThis.ZarlenDB?.sync?.getStatus() ?? {};
     return { status, retryAt, error: error ?? PULL_STATE.pullError ?? null };
