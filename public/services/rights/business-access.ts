@@ -2,20 +2,15 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { definiteRefusal } from '../../shared/api-error.ts';
 import type { AccessPolicy, BusinessAccess } from '../../shared/business-access.ts';
-import {
-  capabilityRefusal,
-  featureForPath,
-  REPORT_DOCUMENT_SOURCES,
-  requestCapabilityKeys,
-} from '../../shared/business-capabilities.ts';
+import { featureForPath } from '../../shared/business-capabilities.ts';
 import { listen, send } from '../../shared/events.ts';
 import { isSessionTaken } from '../../shared/expected-owner.ts';
 import { fullBookAllowed } from '../../shared/offline-access.ts';
 import { businessOwner, type OwnerSnapshot } from '../../shared/owner-snapshot.ts';
-import { opensWith, pageOf } from '../../shared/pages.ts';
 import { publish } from '../../shared/publish.ts';
 import { messageOf } from '../../shared/reason-of.ts';
 import { ownedKeys } from '../../shared/storage-keys.ts';
+import { judgeAccess } from './access-judgement.ts';
 import { paintAccess, watchAdditions } from './business-access-paint.ts';
 
 /** The start asks several times within a second; one answer serves them all. */
@@ -45,7 +40,7 @@ export function createBusinessAccess({ clock, network, storage, page }: Platform
   let revision = 0;
   let reading: Reading | null = null;
   let confirmed: { at: number; owner: OwnerSnapshot } | null = null;
-  /** By which the page was last painted after an answer. The start asks often, and hears the same each time. */
+  /** The policy by which the page was last painted after an answer. The start asks often, and hears the same each time. */
   let told: AccessPolicy | null = null;
 
   const identity = () => globalThis.ZarlenTenantSession?.context() ?? null;
@@ -58,45 +53,15 @@ export function createBusinessAccess({ clock, network, storage, page }: Platform
   const snapshot = () => (held && held.key === keyNow() ? held.access : null);
   const ownerNow = () => businessOwner(() => [revision, keyNow()]);
 
-  function holdsAll(keys: readonly string[]): boolean {
-    const access = snapshot();
-    if (!access || capabilityRefusal(access.policy, identity()?.role || 'unknown', keys)) return false;
-    return keys.every((key) => access.allowed.includes(key));
-  }
-
-  const may = (method: string, path: string, body?: unknown) =>
-    identity() ? holdsAll(requestCapabilityKeys(method, path, body)) : true;
-
-  /** Each drawing asks for the same few dozen requests, and looks for their feature among all paths. */
-  const keysOfPages = new Map<string, readonly string[]>();
-  function mayOpen(method: string, path: string): boolean {
-    if (!identity()) return true;
-    const name = `${method} ${path}`;
-    const keys = keysOfPages.get(name) ?? requestCapabilityKeys(method, path);
-    keysOfPages.set(name, keys);
-    return holdsAll(keys);
-  }
-
-  const mayAction = (feature: string, action: string) => holdsAll([`${feature}.${action}`]);
-
-  function pageAllowed(id: string, path?: string): boolean {
-    const page = pageOf(id);
-    if (!page) return !path || may('GET', path);
-    // Everybody comes home to it, whatever it may show.
-    return id === 'dashboard' || opensWith({ may: mayOpen, permissions: snapshot()?.permissions }, page);
-  }
-
-  function reportAllowed(report: string, actions: readonly string[] = ['view']): boolean {
-    const sources = Object.hasOwn(REPORT_DOCUMENT_SOURCES, report) ? REPORT_DOCUMENT_SOURCES[report] : undefined;
-    const features = sources?.map((path) => featureForPath(path) ?? '');
-    return features?.every((feature) => actions.every((action) => mayAction(feature, action))) ?? false;
-  }
+  const judge = judgeAccess(identity, snapshot);
 
   function apply(roots: Iterable<ParentNode> = [document]): void {
     const role = identity()?.role;
-    const opens = (id: string) => (!role || globalThis.ZarlenWorkspace?.allowed(id, role) !== false) && pageAllowed(id);
-    const mayBegin: typeof may = (method, path, body) => (body ? may(method, path, body) : mayOpen(method, path));
-    paintAccess({ may: mayBegin, pageAllowed: opens, reportAllowed }, roots);
+    const opens = (id: string) =>
+      (!role || globalThis.ZarlenWorkspace?.allowed(id, role) !== false) && judge.pageAllowed(id);
+    const mayBegin: BusinessAccess['may'] = (method, path, body) =>
+      body ? judge.may(method, path, body) : judge.mayOpen(method, path);
+    paintAccess({ may: mayBegin, pageAllowed: opens, reportAllowed: judge.reportAllowed }, roots);
     send(page, 'zarlen:access-painted');
   }
 
@@ -200,7 +165,7 @@ export function createBusinessAccess({ clock, network, storage, page }: Platform
   ): Promise<void> {
     if (!keyNow()) throw new Error(SIGN_IN);
     if (offline) {
-      if (fullBookAllowed(identity()?.role) && mayAction(feature, action)) return;
+      if (fullBookAllowed(identity()?.role) && judge.mayAction(feature, action)) return;
       throw new Error('Reconnect to authorize this document action.');
     }
     const uploader = globalThis.ZarlenUploader;
@@ -231,10 +196,10 @@ export function createBusinessAccess({ clock, network, storage, page }: Platform
 
   return {
     snapshot,
-    may,
-    mayAction,
-    pageAllowed,
-    reportAllowed,
+    may: judge.may,
+    mayAction: judge.mayAction,
+    pageAllowed: judge.pageAllowed,
+    reportAllowed: judge.reportAllowed,
     featureForPath,
     authorize,
     reset,
