@@ -106,7 +106,7 @@ export function createBlocks<Row>(host: Element, seen: RowsSeen, markupOf: (row:
     if (table) table.ariaRowCount = String(shown.length + 1);
   }
 
-  /** On another width rows have another height. */
+  /** Measures a row, which has another height on another width. True when that has changed. */
   function measure(): boolean {
     const [first] = blocks;
     const [start, end] = [first?.drawn?.rows[0], first?.drawn?.rows.at(-1)];

@@ -24,7 +24,7 @@ export function keepColumns(host: Element): ColumnWidths {
     looked = new WeakSet();
   }
 
-  /** Only those that came since. */
+  /** Whether a row that came since the last look needs a wider column. */
   function isTooNarrow(): boolean {
     const rows = [...host.children].filter((row) => !looked.has(row));
     for (const row of rows) looked.add(row);

@@ -19,7 +19,7 @@ export interface Block {
 /** What a row takes up, as it was measured last. */
 export interface RowSizes {
   row: number;
-  /** Between two rows. */
+  /** The space between two rows. */
   space: number;
 }
 
@@ -70,7 +70,7 @@ export function look(
   return { coming, going };
 }
 
-/** One element for all rows between two that are drawn. */
+/** Puts one element in the place of all rows between two that are drawn. */
 export function keepPlaces(host: Element, blocks: readonly Block[], sizes: RowSizes): void {
   let away = 0;
   for (const block of blocks) {
@@ -91,14 +91,14 @@ export function keepPlaces(host: Element, blocks: readonly Block[], sizes: RowSi
   }
 }
 
-/** Asked while somebody scrolls: a list of all numbers would only be garbage. */
+/** The numbers of the blocks that are drawn. Asked while somebody scrolls: a list of all numbers would only be garbage. */
 export function drawnOf(blocks: readonly Block[]): Set<number> {
   const drawn = new Set<number>();
   for (let at = 0; at < blocks.length; at += 1) if (blocks[at]?.drawn) drawn.add(at);
   return drawn;
 }
 
-/** Where the person is with the keyboard, or has begun to mark text. */
+/** The blocks in which the person is with the keyboard, or has begun to mark text. */
 function blocksInUse(host: Element, blocks: readonly Block[]): number[] {
   const inUse = [document.activeElement, document.getSelection()?.anchorNode];
   return inUse.flatMap((node) => {
@@ -107,7 +107,7 @@ function blocksInUse(host: Element, blocks: readonly Block[]): number[] {
   });
 }
 
-/** What stands on the page behind a block that comes. */
+/** The element before which a block that comes has to stand. */
 export function firstAfter(blocks: readonly Block[], at: number): Node | null {
   let next = at + 1;
   while (next < blocks.length && !blocks[next]?.drawn) next += 1;

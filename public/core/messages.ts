@@ -19,7 +19,7 @@ const LOCALES: Readonly<Record<string, string | undefined>> = DATE_LOCALES;
 const FALLBACK = 'ur-PK';
 const STRANGE_DAY = /M\d\d|^\d{4}/;
 
-/** Before a day, whose first figure would otherwise go with Latin text on its other side: "PKR 500.00 · 1" and the month. */
+/** Stands before a day, whose first figure would otherwise go with Latin text on its other side: "PKR 500.00 · 1" and the month. */
 const RIGHT_TO_LEFT = '\u200f';
 
 /**

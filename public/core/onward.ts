@@ -1,4 +1,4 @@
 import { safeHtml } from './markup.ts';
 
-/** Between two things in markup, from the first to the second, whichever way the line runs. */
+/** The arrow between two things in markup, from the first to the second, whichever way the line runs. */
 export const ONWARD = safeHtml(' <span class="icon--directed">→</span> ');

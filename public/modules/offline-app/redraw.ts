@@ -38,7 +38,7 @@ declare module './context.ts' {
 
 /** Other devices and the server's screens change what pages show. What arrives of it here is told by its own way. */
 const CHANGED_ELSEWHERE = ['zarlen:server-write', 'zarlen:remote-change'] as const;
-/** One piece of work often writes more than once. */
+/** How long the page waits for further changes: one piece of work often writes more than once. */
 const SERVER_SETTLES_MS = 40;
 
 export function installRedraw(shell: Shell): RedrawFunctions {

@@ -20,7 +20,7 @@ export interface Draft {
   readonly doubts: Set<object>;
 }
 
-/** On a page that is asked about before it is left. */
+/** The attribute of a page that is asked about before it is left. */
 const MARK = 'data-navigation-dirty';
 
 export const createDraft = (element: Element, order = 0, origin: Element | null = null): Draft => ({

@@ -57,7 +57,7 @@ export function closeLayer(
   }
 }
 
-/** To where it was when the layer opened. Whoever has moved the focus on meanwhile keeps it. */
+/** Puts the focus where it was when the layer opened. Whoever has moved it on meanwhile keeps it. */
 export function giveFocusBack(layer: Element, origin: Element | null): void {
   const { activeElement } = document;
   const isFocusLost = !activeElement || activeElement === document.body || layer.contains(activeElement);

@@ -118,7 +118,7 @@ function scan(): void {
   press(document.getElementById('posCamBtn') ?? document.getElementById('camScanBtn'));
 }
 
-/** Where nobody else decides about dialogs. */
+/** Closes the top dialog, on a page where nobody else decides about that. */
 function closeTop(): void {
   const dialog = openDialog();
   const results = document.getElementById('searchResults');

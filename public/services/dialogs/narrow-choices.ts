@@ -75,7 +75,7 @@ interface ChoiceIndex {
 const offers = new WeakMap<HTMLSelectElement, Offer>();
 /** What more of can be looked through once somebody goes there. */
 const begun = new WeakMap<HTMLSelectElement, readonly SearchedChoice[]>();
-/** Each line of a form offers the same list. */
+/** The index of each list: every line of a form offers the same one. */
 const indexes = new WeakMap<readonly SearchedChoice[], ChoiceIndex>();
 const nativeValue = () => Object.getOwnPropertyDescriptor(HTMLSelectElement.prototype, 'value');
 

@@ -40,7 +40,7 @@ function completeYear({ target }: Event): void {
   for (const type of ['input', 'change']) target.dispatchEvent(new Event(type, { bubbles: true }));
 }
 
-/** Where a currency has thousandths, 4,750 may be meant as 4.750. */
+/** An amount that can be read in two ways: where a currency has thousandths, 4,750 may be meant as 4.750. */
 const MAYBE_DECIMAL = /^-?\d{1,3},\d{3}$/;
 
 function leaveOutCommas({ target }: Event): void {

@@ -114,7 +114,7 @@ async function startSync({ page }: Platform): Promise<void> {
   }
 }
 
-/** Each step goes through a large book. */
+/** Lets taps through between two steps, for each goes through a large book. Fails when the business has gone meanwhile. */
 async function nextStep(owner: OwnerSnapshot): Promise<void> {
   await nextTurn();
   stillFor(owner);

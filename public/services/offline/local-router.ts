@@ -26,7 +26,7 @@ export interface RouteRequest {
   method: string;
   path: string;
   query: Record<string, string>;
-  /** From the `:names` of the path. */
+  /** The values of the `:names` of the path. */
   params: Record<string, string>;
   body: unknown;
   headers: Record<string, string>;

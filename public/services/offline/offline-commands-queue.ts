@@ -126,7 +126,7 @@ export function createOfflineCommands(platform: Platform): OfflineCommands {
     return outcome.state;
   }
 
-  /** Who edits a record twice without a connection has built the second edit on the first: it conflicts with nobody's. */
+  /** Later edits of the same record were built on this one: they take over the version that the server gave it. */
   async function followed({ path, body }: OfflineCommand, { version, revision }: OfflineResult): Promise<void> {
     const made = { expected_version: version, expected_revision: revision };
     for (const next of await list()) {

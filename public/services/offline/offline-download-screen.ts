@@ -4,7 +4,7 @@ import type { DownloadScreen } from '../../shared/opening-books.ts';
 import { getFromServer } from '../api/api.ts';
 import { furtherReads } from './offline-download-reads.ts';
 
-/** For the first drawing. */
+/** How long a page may take for its first drawing. */
 const PAGE_LIMIT_MS = 25_000;
 /** A screen has settled when it kept nothing new for so long. */
 const SETTLE_MS = 1_200;

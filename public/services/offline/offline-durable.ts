@@ -131,7 +131,7 @@ function isZero(amount: unknown, currency: unknown): boolean {
   return pageMoney().toMinorExact(String(amount), currency ? String(currency) : undefined) === 0n;
 }
 
-/** One for each account from which the customer pays. */
+/** The ids of the receipts, one for each account from which the customer pays. */
 async function receiptIds({ payment_splits: splits, customer_id, payment_id }: Body): Promise<string[]> {
   if (!Array.isArray(splits) || splits.length === 0 || splits.length > MAX_SPLITS || !customer_id) {
     throw new ApiError('Select a customer and one to twenty receipt sources. Your draft is kept.', {

@@ -70,7 +70,7 @@ function chooseLocation(book: LocalBook, query: URLSearchParams): SqlValue {
   return chosen;
 }
 
-/** In ten-thousandths, added up for the whole page at once. */
+/** What is in stock of these products, in ten-thousandths, added up for the whole page at once. */
 function readStock(book: LocalBook, products: readonly SqlRow[], placeId: SqlValue) {
   const rows = book.raw().all(
     `SELECT product_id, CAST(SUM(qty_delta_scaled) AS TEXT) AS everywhere,

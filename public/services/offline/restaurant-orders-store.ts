@@ -25,7 +25,7 @@ export interface RestaurantOrderStore {
 type OrderName = Pick<Order, 'owner' | 'local_id'>;
 
 interface StoredOrder {
-  /** Another one after every change. */
+  /** Names this copy: after every change it is another one. */
   readonly stamp: string;
   readonly payload?: Order;
   readonly sealed?: SealedValue;

@@ -71,7 +71,7 @@ export interface SaleQuery {
 
 const QUOTED = ['subtotalMinor', 'discountMinor', 'taxableMinor', 'taxMinor', 'roundingMinor', 'totalMinor'] as const;
 
-/** In minor units. */
+/** What a sale comes to, in minor units. */
 export type SaleQuote = Record<(typeof QUOTED)[number], number>;
 
 /** Documents that the device refused since the page was loaded. */

@@ -2,7 +2,7 @@ const MARGIN = 8;
 const GAP = 4;
 const LEAST_WIDTH = 280;
 const MOST_HEIGHT = 360;
-/** Below the bar unless that leaves less than this. */
+/** The results lie below the bar unless that leaves them less height than this. */
 const ENOUGH_HEIGHT = 100;
 const LEAST_HEIGHT = 44;
 

@@ -23,7 +23,7 @@ export function createUploader(platform: Platform, loadFrontEnd: () => Promise<u
     dropReads: () => reads.drop(),
     epochRefused: () => void epoch.refused(),
   });
-  /** For everything but the ways to another session. */
+  /** The transport of everything but the ways to another session. */
   const ofOpenBusiness: Transport = {
     ...transport,
     async request(path, options) {

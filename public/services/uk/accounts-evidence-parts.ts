@@ -15,7 +15,7 @@ export interface EvidenceEditor {
 }
 
 interface AccountField {
-  /** All types where it isn't said. */
+  /** The type of the accounts that are offered; all where it isn't said. */
   readonly type?: 'Asset' | 'Liability' | 'Equity';
   readonly isOptional?: true;
 }

@@ -13,7 +13,7 @@ export interface CompanyChanges {
   state(): UKFoundationReadout | undefined;
   /** The unconfirmed or refused change of a section. */
   kept(section: CompanySection): Fields | undefined;
-  /** Told when anything is typed. */
+  /** Called when anything is typed. */
   typed(): void;
   saved: UKWrite['saved'];
   readonly latest: UKComparison['latest'];

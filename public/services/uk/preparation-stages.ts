@@ -193,7 +193,7 @@ function whyNoProvision({ calculation, provided_minor: provided }: Fields): stri
   return exact === '0' && provided === '0' ? 'The tax of this period is nil: there is nothing to provide.' : undefined;
 }
 
-/** Nobody goes on from figures that have changed. */
+/** Lets a form take its step, unless the figures below it have changed. */
 function ready(form: PreparationForm, { current }: PreparationRecord, read: () => object): void {
   if (current) form.readBy(read);
   else form.wait('Prepare a new draft before relying on this working.');

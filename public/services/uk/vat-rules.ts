@@ -7,7 +7,7 @@ import type { VatView } from './vat-view.ts';
 /** How a form speaks of the tax rules that the business has reviewed. */
 interface RuleWords {
   readonly button: string;
-  /** Where no day is chosen yet. */
+  /** What is said where no day is chosen yet. */
   readonly noDay: string;
   /** Stands for no rule. */
   readonly first: string;

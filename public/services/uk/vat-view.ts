@@ -22,7 +22,7 @@ export interface VatWrite {
   readonly path: string;
   /** What the form was drawn from: the revision of the evidence, or of the draft that is posted. */
   readonly revision?: number | string;
-  /** On the button that saves. */
+  /** What the button that saves says. */
   readonly label: string;
   /**
    * Gives what is sent beside the id and the revision: `{ data }`, and `{ document, data }` for a sale or a return.

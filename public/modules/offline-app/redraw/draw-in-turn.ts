@@ -4,9 +4,9 @@ import type { Render } from '../renders.ts';
 
 /** Calls the functions that draw, one after the other, whatever becomes of each. */
 export interface DrawingInTurn {
-  /** Reads every balance once. Gives what failed. */
+  /** Calls them while every balance is read only once. Gives what failed. */
   draw(renders: readonly Render[]): unknown[];
-  /** For what asks the server: a change that it brings is drawn anew. */
+  /** Calls what asks the server. It may change what is shown, which is drawn anew then. */
   ask(renders: readonly Render[]): unknown[];
   /** A drawing that changes something would never come to an end: until it has, nothing is drawn for that. */
   isDrawing(): boolean;

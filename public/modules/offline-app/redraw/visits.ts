@@ -7,8 +7,9 @@ import type { DrawnPages } from './pages.ts';
 
 /** What is drawn when somebody comes to a page, and when: the page itself comes first, then what takes longer. */
 export interface Visits {
-  /** Somebody comes to a page: what it shows of the book, and once it is on the screen the rest. */
+  /** Somebody comes to a page: draws what it shows of the book. */
   drawArrival(id: string): void;
+  /** The page that somebody came to is on the screen: draws what had to wait, and asks the server. */
   drawAfterPaint(id: string): void;
   /** What stands further down, once that which the page has just drawn is on the screen. */
   drawRest(id: string): void;

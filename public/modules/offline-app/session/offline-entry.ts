@@ -41,7 +41,7 @@ export function installOfflineEntry(shell: Shell): OfflineEntryFunctions {
     shell.toast('Working offline — records queue on this device');
   }
 
-  /** Where nothing was kept, an empty book opens: without the shop's goods, customers and tax rate. */
+  /** Whether this device keeps a book. Otherwise an empty one would open: without the shop's goods, customers and tax rate. */
   async function isOnDevice(): Promise<boolean> {
     // It says "yes" while the book is still being read. A save waits for that, and this one isn't wanted after it.
     if (!shell.bookIsOpen()) await shell.persistNow(() => false);

@@ -66,7 +66,7 @@ export function reconnectNotices(shell: Shell, show: ShowInForm): ReconnectNotic
     warn(/stay on this device/.test(reason) ? say(reason) : `${say(reason)} ${say('Records stay on this device.')}`);
   }
 
-  /** Where it is seen: the sheet has gone when another person or business came in. */
+  /** Says it in the sheet, or on the page: the sheet has gone when another person or business came in. */
   function warn(message: string): void {
     if ($('#reconnectSheet.on')) show(message);
     else shell.notice(message);

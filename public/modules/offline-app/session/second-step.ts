@@ -31,7 +31,7 @@ interface CodeWait {
 }
 
 export function installSecondStep({ $$, platform }: Shell): SecondStepFunctions {
-  /** One for the page: a form that asks takes it from the other. */
+  /** The form that waits for a code. A page has one: a form that asks takes it from the other. */
   let waiting: CodeWait | null = null;
 
   function abandonCode(): void {

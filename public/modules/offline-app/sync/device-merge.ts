@@ -74,9 +74,9 @@ const REST = 3;
 /** Portions that keep a laptop busy for half a second. */
 const LONG_WAY = 300;
 const SERVED_MS = 2_000;
-/** After a key or a tap the next one is likely. */
+/** How long after a key or a tap the next one is likely. */
 const AT_WORK_MS = 1_500;
-/** Five minutes without a pause. */
+/** How often the merge waits for a pause: for five minutes in all. */
 const MOST_WAITS = 200;
 const LONGEST_WORK_MS = 30_000;
 const LOOK_EVERY_MS = 250;

@@ -1,7 +1,7 @@
 import type { ShellGround } from '../context.ts';
 import { showOnDashboard } from '../frame/dashboard-note.ts';
 
-/** Where people would take what is missing for what isn't there. */
+/** Pages on which people would take what is still to come for what isn't there. */
 const OF_GOODS = ['pos', 'stock'];
 const PAGES = ['dashboard', ...OF_GOODS];
 

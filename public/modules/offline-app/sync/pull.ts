@@ -47,13 +47,13 @@ interface Task {
   total: Promise<number>;
 }
 
-/** For when the server's line can't be held open. */
+/** How often the server is asked when its line can't be held open. */
 const EVERY_MS = 15 * 60_000;
 
 /** A first download that takes longer is told of. */
 const SILENT_MS = 3_000;
 
-/** After a longer download only the end of it: the server told of a record once more when it took the upload. */
+/** How many changes are read again after an upload: the server told of a record once more when it took that. */
 const MOST_READ_AGAIN = 500;
 
 export function installPull(shell: Shell, Line = globalThis.EventSource): PullFunctions {

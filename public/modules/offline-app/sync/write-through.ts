@@ -47,7 +47,7 @@ declare module '../context.ts' {
 export const ROLE_LOST =
   'Not uploaded: your role was changed. Sell no more on this page, and keep it open until the owner has given you your role back.';
 
-/** Every later upload would end so too, and what was entered here would be missed in the evening. */
+/** Tells whoever lost their role: every later upload would be refused, too, and what is entered here missed in the evening. */
 export function tellLostRole({ toast }: Pick<Shell, 'toast'>, error: unknown): void {
   if (codeOf(error) === 'HOSTED_ACCESS_REQUIRED') toast(ROLE_LOST);
 }

@@ -46,7 +46,7 @@ export function createCookieRestore(
     return known.answer;
   }
 
-  /** Nobody stays signed in behind the sign-in screen. What lets the person open the book offline is kept. */
+  /** Ends a session that couldn't be restored, for nobody stays signed in behind the sign-in screen. What opens the book offline is kept. */
   function leaveQuietly(businessOpened: boolean): void {
     live.drop();
     if (!businessOpened) return;

@@ -50,7 +50,7 @@ const SCREEN_LEFT = ['zarlen:route-change', 'hashchange'] as const;
 
 interface SharedRead {
   readonly answer: Promise<unknown>;
-  /** For settings and the like. */
+  /** The read is of settings and the like. */
   readonly isReference: boolean;
   /** The answer has arrived and serves a little longer. */
   kept: boolean;

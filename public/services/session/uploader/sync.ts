@@ -23,7 +23,7 @@ declare global {
 }
 
 const PULL_DEADLINE_MS = 60_000;
-/** On a line that takes longer the changes themselves, of which a sale needs only the first, are the better way. */
+/** How long the ready-made copy may take. On a slower line the changes themselves are the better way: a sale needs only the first. */
 const COPY_DEADLINE_MS = 120_000;
 
 export function createSync(
