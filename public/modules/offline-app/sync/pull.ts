@@ -1,4 +1,3 @@
-import { listen, send } from '../../../shared/events.ts';
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
 import { publish } from '../../../shared/publish.ts';
 import { onHand } from '../../../shared/pull-book/stock.ts';
@@ -7,8 +6,9 @@ import { shellForwarder } from '../../../shared/shell-function-module.ts';
 import type { PullState, ShellBook, StockItem } from '../../../shared/shell-records.ts';
 import { businessKey, businessKeys } from '../../../shared/storage-keys.ts';
 import type { Shell } from '../context.ts';
-import { createChangeStream } from './change-stream.ts';
+import { pullByItself } from './auto-pull.ts';
 import { hideGoodsIncomplete, hideIncomplete, showIncomplete } from './download-note.ts';
+import { pullPosition } from './pull-position.ts';
 
 /** Taking in the server's changes. */
 export interface PullFunctions {
@@ -47,9 +47,6 @@ interface Task {
   total: Promise<number>;
 }
 
-/** How often the server is asked when its line can't be held open. */
-const EVERY_MS = 15 * 60_000;
-
 /** A first download that takes longer is told of. */
 const SILENT_MS = 3_000;
 
@@ -57,43 +54,16 @@ const SILENT_MS = 3_000;
 const MOST_READ_AGAIN = 500;
 
 export function installPull(shell: Shell, Line = globalThis.EventSource): PullFunctions {
-  const { D, S, PULL_STATE, COUNTER_STOCK_STATE, platform, callIfThere } = shell;
-  const { page, storage, timers } = platform;
+  const { D, PULL_STATE, COUNTER_STOCK_STATE, platform, callIfThere } = shell;
+  const { timers } = platform;
   const pullOnce = shellForwarder(() => globalThis.DodevaVhellPullOnce, shell, {
     // Before the counter is there, nothing lies on it.
     keepBillItems: <Result>(change: () => Result): Result =>
       shell.offers('keepBillItems') ? shell.keepBillItems(change) : change(),
   });
   let task: Task | null = null;
-  /** The position where the browser may keep no books: it ends with the sign-in, as they do. */
-  let unwritten: { owner: OwnerSnapshot; position: number } | null = null;
-  let pullsByItself = false;
-  /** Somebody has just signed in: what their first page shows of the server is as new as the line. */
-  let isEntering = false;
 
-  // The position
-
-  /** Null when none was written: the PIN that lets the device keep a book came after the pull. A 0 asks for all again. */
-  function storedPosition(): number | null {
-    const tenantId = globalThis.ZarlenTenantSession?.context()?.tenantId;
-    const written = tenantId && storage.local.read(businessKey(businessKeys.pullCursor, tenantId));
-    return written === null ? null : Number(written) || 0;
-  }
-
-  function pullCursor(): number {
-    const position = unwritten?.owner.holds() ? unwritten.position : storedPosition();
-    // The book that was loaded may be older than what the device noted.
-    return Math.min(position ?? Number.POSITIVE_INFINITY, PULL_STATE.bookCursor ?? position ?? 0);
-  }
-
-  function setPullCursor(position: number): void {
-    const tenantId = globalThis.ZarlenTenantSession?.context()?.tenantId;
-    const mayBeWritten = tenantId && globalThis.ZarlenBookLock?.persistAllowed() !== false;
-    unwritten = mayBeWritten ? null : { owner: businessOwner(), position };
-    if (mayBeWritten) storage.local.write(businessKey(businessKeys.pullCursor, tenantId), String(position));
-  }
-
-  // One pull at a time
+  const { pullCursor, setPullCursor } = pullPosition(shell);
 
   async function goRound(own: Task, onStatus?: (message: string) => void): Promise<number> {
     let total = 0;
@@ -138,77 +108,7 @@ export function installPull(shell: Shell, Line = globalThis.EventSource): PullFu
     return own.total;
   }
 
-  // By itself
-
-  let pause: Promise<void> | undefined;
-  function pullInPause(): Promise<void> {
-    pause ??= Promise.resolve(callIfThere('untilPause')).then(() => {
-      pause = undefined;
-      if (S.online) void pullNow();
-    });
-    return pause;
-  }
-
-  function tellOfChange(): void {
-    send(page, 'zarlen:remote-change');
-    if (shell.shownPage() === 'dashboard') callIfThere('refreshFromLedger');
-  }
-
-  /** A till may stay open all day, and the next sale goes by what was settled elsewhere. */
-  function learnTax(): void {
-    globalThis.ZarlenUploader?.forgetKeptReads();
-    callIfThere('learnServerTaxRate');
-  }
-
-  /** This line is the first to know whether the server is there. */
-  const checkConnection = () => globalThis.networkManager?.scheduleImmediateCheck();
-
-  const stream = createChangeStream(
-    timers,
-    {
-      opened() {
-        if (globalThis.networkManager?.isOnline === false) checkConnection();
-        if (!S.online) return;
-        const isNew = isEntering && S.autoPull;
-        isEntering = false;
-        if (!isNew) {
-          tellOfChange();
-          learnTax();
-        }
-        if (S.autoPull) void pullNow().then((total) => isNew && total > 0 && tellOfChange());
-      },
-      changed() {
-        if (!S.online) return;
-        tellOfChange();
-        void pullInPause();
-      },
-      taxChanged() {
-        if (S.online) learnTax();
-      },
-      lost() {
-        isEntering = false;
-        checkConnection();
-      },
-    },
-    Line,
-  );
-
-  function pullOnOccasion(): void {
-    listen(page, 'online', () => {
-      if (S.online && S.autoPull) void pullNow();
-    });
-    listen(page, 'zarlen:sync:complete', () => {
-      // The device book got through, so these lists may do so, too.
-      if (S.online && PULL_STATE.pullError) void pullNow();
-    });
-    listen(page, 'visibilitychange', () => {
-      if (S.online && page.document.visibilityState === 'visible') void pullNow();
-    });
-    timers.every(EVERY_MS, () => {
-      if (S.online) void pullNow();
-    });
-  }
-
+  const byItself = pullByItself(shell, pullNow, Line);
   publish('__zarlenDeviceHoldsBook', () => {
     try {
       return holdsBook(shell);
@@ -219,7 +119,7 @@ export function installPull(shell: Shell, Line = globalThis.EventSource): PullFu
 
   return {
     pullNow,
-    pullInPause,
+    pullInPause: byItself.pullInPause,
     pullCursor,
     setPullCursor,
     async readAgainFrom(position) {
@@ -230,14 +130,9 @@ export function installPull(shell: Shell, Line = globalThis.EventSource): PullFu
       setPullCursor(Math.max(position, reached - MOST_READ_AGAIN));
       void pullNow();
     },
-    startAutoPull() {
-      if (!pullsByItself) pullOnOccasion();
-      pullsByItself = true;
-      isEntering = true;
-      stream.open();
-    },
-    openSyncStream: stream.open,
-    closeSyncStream: stream.close,
+    startAutoPull: byItself.start,
+    openSyncStream: byItself.openLine,
+    closeSyncStream: byItself.closeLine,
     firstGoodsCame() {
       if (task) task.hasGoods = true;
       hideGoodsIncomplete(shell);

@@ -1,0 +1,109 @@
+import { listen, send } from '../../../shared/events.ts';
+import type { Shell } from '../context.ts';
+import { createChangeStream } from './change-stream.ts';
+
+/** Takes in the server's changes without anybody asking for it. */
+export interface AutoPull {
+  /** Belongs after every sign-in with the server. */
+  start(): void;
+  /** Pulls in the next pause of whoever uses the page. */
+  pullInPause(): Promise<void>;
+  openLine(): void;
+  closeLine(): void;
+}
+
+/** How often the server is asked when its line can't be held open. */
+const EVERY_MS = 15 * 60_000;
+
+export function pullByItself(
+  shell: Shell,
+  pullNow: () => Promise<number>,
+  Line: typeof EventSource | undefined,
+): AutoPull {
+  const { S, PULL_STATE, platform, callIfThere } = shell;
+  const { page, timers } = platform;
+  let isStarted = false;
+  /** Somebody has just signed in: what their first page shows of the server is as new as the line. */
+  let isEntering = false;
+
+  let pause: Promise<void> | undefined;
+  function pullInPause(): Promise<void> {
+    pause ??= Promise.resolve(callIfThere('untilPause')).then(() => {
+      pause = undefined;
+      if (S.online) void pullNow();
+    });
+    return pause;
+  }
+
+  function tellOfChange(): void {
+    send(page, 'zarlen:remote-change');
+    if (shell.shownPage() === 'dashboard') callIfThere('refreshFromLedger');
+  }
+
+  /** A till may stay open all day, and the next sale goes by what was settled elsewhere. */
+  function learnTax(): void {
+    globalThis.ZarlenUploader?.forgetKeptReads();
+    callIfThere('learnServerTaxRate');
+  }
+
+  /** This line is the first to know whether the server is there. */
+  const checkConnection = () => globalThis.networkManager?.scheduleImmediateCheck();
+
+  const stream = createChangeStream(
+    timers,
+    {
+      opened() {
+        if (globalThis.networkManager?.isOnline === false) checkConnection();
+        if (!S.online) return;
+        const isNew = isEntering && S.autoPull;
+        isEntering = false;
+        if (!isNew) {
+          tellOfChange();
+          learnTax();
+        }
+        if (S.autoPull) void pullNow().then((total) => isNew && total > 0 && tellOfChange());
+      },
+      changed() {
+        if (!S.online) return;
+        tellOfChange();
+        void pullInPause();
+      },
+      taxChanged() {
+        if (S.online) learnTax();
+      },
+      lost() {
+        isEntering = false;
+        checkConnection();
+      },
+    },
+    Line,
+  );
+
+  function pullOnOccasion(): void {
+    listen(page, 'online', () => {
+      if (S.online && S.autoPull) void pullNow();
+    });
+    listen(page, 'zarlen:sync:complete', () => {
+      // The device book got through, so these lists may do so, too.
+      if (S.online && PULL_STATE.pullError) void pullNow();
+    });
+    listen(page, 'visibilitychange', () => {
+      if (S.online && page.document.visibilityState === 'visible') void pullNow();
+    });
+    timers.every(EVERY_MS, () => {
+      if (S.online) void pullNow();
+    });
+  }
+
+  return {
+    start() {
+      if (!isStarted) pullOnOccasion();
+      isStarted = true;
+      isEntering = true;
+      stream.open();
+    },
+    pullInPause,
+    openLine: stream.open,
+    closeLine: stream.close,
+  };
+}
