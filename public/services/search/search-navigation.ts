@@ -10,14 +10,9 @@ import type {
   UnreadableDestination,
 } from '../../shared/search-navigation.ts';
 import { commandRecoveryHash } from '../recovery/command-drafts-route.ts';
+import { historyMarks, type Marks, markHistory, type Stamp } from './history-marks.ts';
+import { createMemory } from './owned-memory.ts';
 import { destinationFromHash, searchDestination } from './search-destination.ts';
-
-/** The business and sign-in for which something was noted. */
-interface Stamp {
-  readonly tenantId: string | undefined;
-  readonly generation: number;
-  readonly lease: string;
-}
 
 /** Where a search began. What was typed stays in memory: the browser's history outlives the person. */
 interface SearchStart {
@@ -27,25 +22,12 @@ interface SearchStart {
 
 /** What an entry of the history shows. */
 interface Visit {
-  /** Null: what its address names. */
+  /** The shell's page; null where the address names what is shown. */
   readonly page: string | null;
-}
-
-/** What the entries of the browser's history carry. */
-interface Marks {
-  readonly dodevaVhellPage?: {
-    readonly key: string;
-    /** Another page of the shell lies behind this one. */
-    readonly previous: boolean;
-  };
-  readonly dodevaVearchReturn?: { readonly key: string };
-  readonly zarlenRecordDestination?: Stamp;
 }
 
 const RECORD_PAGE = 'selectedrecord';
 const WORKSPACE = '#/workspace/';
-const MOST_KEPT = 128;
-
 const FORM = 'action=new';
 
 /** The screen over which an address opens a form. After a reload, the lock or a step back, nobody asks for the form again. */
@@ -63,42 +45,27 @@ export function createSearchNavigation(
   const isOurs = (noted: Stamp | undefined) =>
     noted?.lease === lease && noted.tenantId === context()?.tenantId && noted.generation === generation();
 
-  const searches = createMemory<SearchStart>();
-  const visits = createMemory<Visit>();
+  const searches = createMemory<SearchStart>(random, stamp, isOurs);
+  const visits = createMemory<Visit>(random, stamp, isOurs);
   /** The address that was drawn last: a step through the history is told twice. */
   let drawn = '';
   let isInitialPending = true;
-  const wasReached = marks().dodevaVhellPage?.previous ?? false;
-  const wasShown = marks().dodevaVhellPage !== undefined;
+  const wasReached = historyMarks().dodevaVhellPage?.previous ?? false;
+  const wasShown = historyMarks().dodevaVhellPage !== undefined;
 
   listen(events, 'popstate', draw);
   listen(events, 'hashchange', draw);
   onRelease(events, 'identity', release);
 
-  // The entry on top of the browser's history
-
-  function marks(): Marks {
-    return history.state ?? {};
-  }
-
-  /** A spare entry that lies on top to catch a Back stays one. */
-  function replace(noted: Marks, address?: string): void {
-    const { zarlenDismissal } = history.state ?? {};
-    // The browser takes a phone's time also for what is there already.
-    const isBare = [noted, marks()].every((one) => Object.keys(one).length === 0);
-    if (isBare && (address === undefined || new URL(address, location.href).href === location.href)) return;
-    history.replaceState(zarlenDismissal ? { zarlenDismissal, ...noted } : noted, '', address);
-  }
-
-  const visitHere = () => visits.find(marks().dodevaVhellPage?.key);
+  const visitHere = () => visits.find(historyMarks().dodevaVhellPage?.key);
 
   /** Notes what is on the screen, where the shell or a link has brought the person there. */
   function noteShown(previous: boolean, page = shownPage()): void {
-    if (visitHere() || isOurs(marks().zarlenRecordDestination)) return;
+    if (visitHere() || isOurs(historyMarks().zarlenRecordDestination)) return;
     const { hash } = location;
     const isNamed = hash.startsWith('#/') && !hash.startsWith(WORKSPACE);
-    if (page === RECORD_PAGE) replace({ zarlenRecordDestination: stamp() });
-    else if (page) replace({ dodevaVhellPage: { key: visits.add({ page: isNamed ? null : page }), previous } });
+    if (page === RECORD_PAGE) markHistory({ zarlenRecordDestination: stamp() });
+    else if (page) markHistory({ dodevaVhellPage: { key: visits.add({ page: isNamed ? null : page }), previous } });
   }
 
   const place = () => [location.href, lease, generation()].join('|');
@@ -108,14 +75,14 @@ export function createSearchNavigation(
   function draw(): void {
     if (!authenticated() || drawn === place()) return;
     drawn = place();
-    const { dodevaVearchReturn, dodevaVhellPage } = marks();
+    const { dodevaVearchReturn, dodevaVhellPage } = historyMarks();
     const destination = read(() => destinationFromHash(location.hash));
     const search = searches.find(dodevaVearchReturn?.key);
     const address = visitHere() ? withoutForm(location.hash) : location.hash;
     if (destination) {
       show(destination);
     } else if (address !== location.hash) {
-      replace(marks(), address);
+      markHistory(historyMarks(), address);
       drawn = place();
       home(null, address);
     } else {
@@ -154,7 +121,7 @@ export function createSearchNavigation(
     const page = shownPage() ?? 'dashboard';
     const field = searchInput();
     noteShown(false, page);
-    replace({ ...marks(), dodevaVearchReturn: { key: searches.add({ page, query: field?.value ?? '' }) } });
+    markHistory({ ...historyMarks(), dodevaVearchReturn: { key: searches.add({ page, query: field?.value ?? '' }) } });
     history.pushState({ zarlenRecordDestination: stamp() }, '', hash);
     field?.blur();
     isInitialPending = false;
@@ -167,14 +134,14 @@ export function createSearchNavigation(
     const command = read(() => commandRecoveryHash(initialHash));
     const destination = typeof command === 'string' ? null : (command ?? read(() => destinationFromHash(initialHash)));
     if (typeof command === 'string') {
-      replace({}, command);
+      markHistory({}, command);
       home(null, command);
     } else if (destination) {
-      replace({ zarlenRecordDestination: stamp() }, 'hash' in destination ? destination.hash : initialHash);
+      markHistory({ zarlenRecordDestination: stamp() }, 'hash' in destination ? destination.hash : initialHash);
       show(destination);
     } else if (initialHash.startsWith('#/')) {
       const address = wasShown ? withoutForm(initialHash) : initialHash;
-      replace({}, address);
+      markHistory({}, address);
       home(null, address);
     }
     noteShown(wasReached);
@@ -191,7 +158,7 @@ export function createSearchNavigation(
     searches.clear();
     visits.clear();
     drawn = '';
-    replace({}, location.pathname + location.search);
+    markHistory({}, location.pathname + location.search);
   }
 
   return {
@@ -206,8 +173,8 @@ export function createSearchNavigation(
     },
 
     back() {
-      if (isOurs(marks().zarlenRecordDestination) && stepBack()) return;
-      replace({}, location.pathname + location.search);
+      if (isOurs(historyMarks().zarlenRecordDestination) && stepBack()) return;
+      markHistory({}, location.pathname + location.search);
       drawn = '';
       home('parties');
     },
@@ -225,30 +192,8 @@ export function createSearchNavigation(
       drawn = place();
     },
 
-    backPage: () => visitHere() !== undefined && marks().dodevaVhellPage?.previous === true && stepBack(),
+    backPage: () => visitHere() !== undefined && historyMarks().dodevaVhellPage?.previous === true && stepBack(),
   };
-
-  /** Keeps the newest under random keys. */
-  function createMemory<Kept>() {
-    const kept = new Map<string, Kept & { owner: Stamp }>();
-    return {
-      add(value: Kept): string {
-        const key = random.uuid();
-        kept.set(key, { ...value, owner: stamp() });
-        for (const oldest of kept.keys()) {
-          if (kept.size <= MOST_KEPT) break;
-          kept.delete(oldest);
-        }
-        return key;
-      },
-      /** Nothing of another business or sign-in. */
-      find(key: string | undefined): Kept | undefined {
-        const found = key === undefined ? undefined : kept.get(key);
-        return isOurs(found?.owner) ? found : undefined;
-      },
-      clear: () => kept.clear(),
-    };
-  }
 }
 
 export function installSearchNavigation(platform: Platform, options: SearchNavigationOptions): SearchNavigation {
