@@ -2,6 +2,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { Phrase } from '../../../public/core/phrases.ts';
 import { installImports } from '../../../public/modules/offline-app/book/imports.ts';
+import { installRecordMarks } from '../../../public/modules/offline-app/sync/record-marks.ts';
 import { installUpload } from '../../../public/modules/offline-app/sync/upload.ts';
 import { installChartShapedFile } from '../../../public/services/imports/shell-chart-shaped-file.ts';
 import { TEMPLATES } from '../../../public/services/imports/shell-import/kinds.ts';
@@ -33,7 +34,11 @@ beforeEach(() => {
     pullNow: vi.fn(async () => 0),
     saySaved: async (phrase: Phrase) => shell.toast(phrase),
   };
-  shell = openShell('<div id="overlay-root"></div>', [installUpload, installImports, () => rest], platform);
+  shell = openShell(
+    '<div id="overlay-root"></div>',
+    [installRecordMarks, installUpload, installImports, () => rest],
+    platform,
+  );
   shell.S.online = true;
 });
 afterEach(() => void vi.unstubAllGlobals());
