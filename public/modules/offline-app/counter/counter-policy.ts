@@ -13,8 +13,8 @@ import { businessKeys } from '../../../shared/storage-keys.ts';
 import type { Shell } from '../context.ts';
 
 /**
- * What cashiers may do to a price. They sell at the staff's till, where `server/ledger/sales/counter-limits.ts` holds them to it.
- * These pages are the owner's: here it judges who became a cashier after they were opened, or isn't known.
+ * What cashiers may do to a price. They sell at the staff's till, where `server/ledger/sales/counter-limits.ts` holds them
+ * to it. These pages are the owner's: here it judges who became a cashier after they were opened, or isn't known.
  */
 export interface CounterPolicyFunctions {
   /** The person may not decide about prices and credit. */
@@ -44,7 +44,7 @@ export function installCounterPolicy(shell: Shell): CounterPolicyFunctions {
   const { local } = platform.storage;
   const session = () => globalThis.ZarlenTenantSession;
 
-  /** Each business has its own, so another one's never counts. */
+  /** What this business lets its cashiers do. Each business has a policy of its own, so another one's never counts. */
   function policy(): CounterPolicy {
     const kept = session()?.context() && local.readJson(session()?.key(businessKeys.counterPolicy) ?? '');
     const cap = isRecord(kept) ? kept.maxDiscountBps : undefined;

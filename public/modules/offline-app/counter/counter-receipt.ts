@@ -18,13 +18,13 @@ import type { Shell } from '../context.ts';
 /** The sale that was finished last, at the top of the counter, with its receipt. */
 export interface CounterReceiptFunctions {
   showCounterSaleDone(review: PostedSale): void;
-  /** That sale was taken back. */
+  /** The sale with this id was taken back. */
   forgetSaleDone(id: string): void;
   /** The last sale's receipt is no longer offered. */
   hideCounterSaleDone(): void;
   /** The number of a sale that was finished a moment ago, also when the counter has gone since. */
   saleJustDone(): string | undefined;
-  /** Never fails: the person is told. */
+  /** Prints, shares or saves the last sale's receipt. Never fails: the person is told. */
   counterReceipt(action: ReceiptAction): Promise<void>;
   /** The counter opens: a receipt must come without a connection too. */
   preloadCounterReceipt(): void;
@@ -45,7 +45,7 @@ const UNCONFIRMED = 'Saved, but its total could not be confirmed here. Check Sal
 export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
   const { $, S, callIfThere, majorOf, platform } = shell;
   const page = $('#p-pos');
-  /** Only a sale whose posted total is the one that the customer was told. */
+  /** The receipt on offer: only of a sale whose posted total is the one that the customer was told. */
   let counterSaleDone: CounterReceipt | null = null;
   let latest: { readonly id: string; readonly no: string; readonly at: number } | undefined;
   let isLoaded = false;
@@ -113,7 +113,7 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
     }
   }
 
-  /** As this device keeps it: a customer at the till doesn't wait for a connection. */
+  /** The letterhead as this device keeps it: a customer at the till doesn't wait for a connection. */
   async function shopNow(): Promise<ReceiptSettings> {
     const kept = () => keptLetterhead(platform.storage.local)?.read();
     // On a new device there is none yet.

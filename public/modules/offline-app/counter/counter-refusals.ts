@@ -19,19 +19,19 @@ export interface CounterRefusalFunctions {
   counterTaxCodes(): string[];
   /** What the tax rules have against posting under these codes today; null when nothing. */
   taxProblemOf(codes: readonly string[]): Problem | null;
-  /** The same for the bill. */
+  /** What the tax rules have against posting the bill today; null when nothing. */
   counterTaxProblem(): Problem | null;
-  /** The same for the screen, or why the last press was refused; empty when nothing. */
+  /** Markup of what the tax rules have against the bill, or of why the last press was refused; empty when nothing. */
   counterTaxWarnHtml(): string;
   /** Markup of the way to the tax reviews, if they settle the problem. */
   counterTaxAction(problem: Problem): string;
-  /** Once they are settled the person is back at the bill, or `goOn` does what fits. */
+  /** Leads to the tax rules. Once they are settled the person is back at the bill, or `goOn` does what fits. */
   openTaxReviews(goOn?: () => void): void;
   /** Belongs after the tax rules were learned: shows what is still to settle, then the bill that waited for it. */
   goOnWithBill(): void;
   /** Writes only the warnings beside Complete Sale. */
   posPayWarnOnly(): void;
-  /** What the bill is: a kept refusal belongs to it alone. */
+  /** Text that is another one for every other bill: a kept refusal belongs to one bill alone. */
   posCartKey(): string;
 }
 
@@ -44,10 +44,10 @@ type Problem = BlockedSale['problem'];
 const SHORT =
   'Enter all the cash that was given, or choose a customer and On A/c to sell on account. The bill is kept.';
 
-/** A person settles them where the tax rules are reviewed. */
+/** Problems that a person settles where the tax rules are reviewed. */
 const SETTLED_BY_REVIEW = ['TAX_RULE_REVIEW_REQUIRED', 'TAX_LOCATION_UNCONFIGURED', 'TAX_RULE_RATE_CHANGED'];
 
-/** The settings page draws its cards first. */
+/** So long the settings page draws its cards. */
 const CARDS_AFTER_MS = 300;
 const CARD_TRIES = 10;
 
@@ -56,7 +56,7 @@ export function installCounterRefusals(shell: Shell): CounterRefusalFunctions {
 
   /** The visit to the settings on which the refused bill is being settled. */
   let settlingOn: number | undefined;
-  /** Something was recorded there. */
+  /** Something was recorded on that visit. */
   let hasSettled = false;
   let goOn: (() => void) | undefined;
 
@@ -138,8 +138,8 @@ export function installCounterRefusals(shell: Shell): CounterRefusalFunctions {
   const problemToSettle = () => (goOn ? taxProblemOf(['STD']) : counterTaxProblem());
 
   /**
-   * Which rules there are to review follows from the registration. A rate that the owner has set waits for its review alone: the
-   * country's taxes would offer the usual one in its place.
+   * Which rules there are to review follows from the registration. A rate that the owner has set waits for its review alone:
+   * the country's taxes would offer the usual one in its place.
    */
   function showCards(problem: Problem | null): void {
     const cards = ['#taxCountryHost', '#taxLocationHost'];

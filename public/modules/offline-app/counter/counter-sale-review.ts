@@ -21,7 +21,9 @@ declare module '../context.ts' {
   interface ShellFunctions extends SaleReviewFunctions {}
 }
 
-/** Most sales are stored sooner. Drawing the counter as waiting, and then as ready, would cost a phone more than the storing. */
+/**
+ * Most sales are stored sooner. Drawing the counter as waiting, and then as ready, would cost a phone more than the storing.
+ */
 const SHOWN_AFTER_MS = 1_000;
 
 const LOST =
@@ -30,7 +32,7 @@ const LOST =
 export function installSaleReview(shell: Shell): SaleReviewFunctions {
   const { $, COUNTER_STATE: bill, platform } = shell;
   const page = $('#p-pos');
-  /** Of the book before the sale changed it. */
+  /** The version of the book before the sale changed it. */
   let version = 0;
   const confirmCounterSaleStorage = shellForwarder(() => globalThis.DodevaVhellConfirmCounterSaleStorage, shell, {
     P: bill,
@@ -50,9 +52,9 @@ export function installSaleReview(shell: Shell): SaleReviewFunctions {
   const box = element('section', { class: 'card sale-end', id: 'posSaleReview' }, element('div', {}, status), retry);
   retry.addEventListener('click', () => void confirmCounterSaleStorage(posted));
 
-  /** What the box makes unusable, so that nothing else is made usable again. */
+  /** The controls that the waiting makes unusable, so that no other is made usable again. */
   const stopped = new Set<Element>();
-  /** There from the first moment of the waiting on, also once the box is shown. */
+  /** Stops the timer that shows the waiting. There from its first moment on, also once it is shown. */
   let stopTimer: (() => void) | undefined;
   let isLong = false;
 

@@ -70,7 +70,7 @@ export function installScanner(shell: Shell): ScannerFunctions {
       if (isOver()) return;
       status('Align a barcode in the camera view.');
 
-      /** It may lie before the camera for a while, and is refused once. */
+      /** The code that was refused last: it may lie before the camera for a while, and is refused once. */
       let refused: string | undefined;
       const look = async () => {
         if (isOver()) return;
@@ -152,6 +152,6 @@ export function installScanner(shell: Shell): ScannerFunctions {
   return { startPosScanner, stopPosScanner, addScannedItem, itemByBarcode };
 }
 
-/** As people type it: without capitals. */
+/** People type codes without capitals. */
 const isCodeOf = ({ c, bc }: StockItem, text: string) =>
   (c.length === text.length && c.toLowerCase() === text.toLowerCase()) || (bc && printedCode(bc) === printedCode(text));

@@ -13,7 +13,7 @@ import type { Shell } from '../context.ts';
 
 /** The quantities on hand that the counter sells from. */
 export interface CounterStockFunctions {
-  /** Take it just before a sale is posted, and apply it once the sale was accepted. */
+  /** What there is of the goods on these lines. Taken just before a sale is posted, and applied once that was accepted. */
   counterStockSnapshot(lines: readonly Pick<CounterLine, 'c' | 'q'>[]): StockSnapshotEntry[];
   /** Lowers what was sold, unless something else changed the quantity meanwhile. */
   applyCounterStockSnapshot(entries: readonly StockSnapshotEntry[]): void;
@@ -21,14 +21,14 @@ export interface CounterStockFunctions {
   moveStockOf(documentId: string): void;
   /** Takes the quantities from the server; gives how many changed. Never fails. */
   refreshCounterStock(): Promise<number>;
-  /** The same once for all who ask, and not before both books have what the server has. */
+  /** Takes the quantities from the server once for all who ask, and not before both books have what it has. */
   refreshStockAfterPull(): void;
   renderStock(): void;
-  /** For whom and what the server's stock is read. */
+  /** The person, the business and the state of the books for which the server's stock is read. */
   stockOwner(): OwnerSnapshot;
-  /** The same; null when it can't be read. */
+  /** What `stockOwner` gives; null while nobody is signed in. */
   stockReadContext(): OwnerSnapshot | null;
-  /** An answer that was asked for then may still be used. */
+  /** An answer that was asked for under this snapshot may still be used. */
   stockReadIsCurrent(read: OwnerSnapshot): boolean;
 }
 

@@ -74,7 +74,7 @@ export function installNewItem(shell: Shell): NewItemFunctions {
     }
   }
 
-  /** It waits in the device book's queue, ahead of each sale that names it. */
+  /** Makes the item. Its record waits in the device book's queue, ahead of each sale that names it. */
   function enter(n: string, { minor, major }: { readonly minor: bigint; readonly major: string }): StockItem {
     const book = globalThis.__ZARLEN_V6_LOCAL__;
     if (!book) throw new Error('The books are not open yet. Your draft is kept.');
@@ -102,7 +102,7 @@ export function installNewItem(shell: Shell): NewItemFunctions {
     return item;
   }
 
-  /** The goods that this finds, among all. */
+  /** Looks for this text among all goods. */
   function show(text: string): void {
     Object.assign(bill, { cat: 'All', q: text });
     shell.posAll();

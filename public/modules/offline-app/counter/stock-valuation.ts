@@ -79,7 +79,7 @@ export function installStockValuation(shell: Shell): StockValuationFunctions {
   };
 }
 
-/** Line by line: all goods of a large shop in one go would hold up whoever scrolls meanwhile. */
+/** Reads the answer line by line: all goods of a large shop in one go would hold up whoever scrolls meanwhile. */
 async function valuationOf(file: unknown, currency: string, now: number): Promise<StockValuation | null> {
   if (!(file instanceof Blob)) return null;
   const items = new Map<string, string>();

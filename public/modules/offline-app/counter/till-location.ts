@@ -10,9 +10,9 @@ import type { Shell } from '../context.ts';
 
 /** From which of the business's locations this device sells. */
 export interface TillLocationFunctions {
-  /** Its server id; null for the main location. */
+  /** The server's id of the location; null for the main one. */
   tillLocation(): string | null;
-  /** Null: the main location. False when the device couldn't keep the choice. */
+  /** Sells from this location; null is the main one. False when the device couldn't keep the choice. */
   setTillLocation(id: string | null): boolean;
   /** Draws the choice into the settings page, for a business with several locations. */
   tillUI(): void;

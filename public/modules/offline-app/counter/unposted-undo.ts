@@ -24,7 +24,7 @@ export interface CounterUndoState {
   cart: CounterLine[];
   disc: string | 0;
   tender: string | 0;
-  /** Whose bill it was, where the step began or ended one. */
+  /** Who bought, and how, where the step began or ended a bill. */
   customer?: Pick<HeldBill, 'cmode' | 'cust' | 'pay' | 'draft'>;
 }
 
@@ -204,7 +204,7 @@ export const typedFields = (form: Element): Field[] =>
     ({ type }) => !['file', 'password', 'hidden'].includes(type),
   );
 
-/** As if the person had entered it. */
+/** Enters a value as a person would. */
 export function enter(field: Field, value: string | boolean): void {
   // An event of a field that didn't change could redraw the whole form.
   if (contentOf(field) === value) return;

@@ -1,0 +1,173 @@
+import { bookHolds } from '../../../services/offline/offline-stock-policy.ts';
+import { createDraftKeeper } from '../../../services/recovery/draft-keeper.ts';
+import type { HeldBill } from '../../../shared/counter-state.ts';
+import { listen } from '../../../shared/events.ts';
+import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import type { Shell } from '../context.ts';
+import { findMeant, withIds } from './bill-codes.ts';
+import { hideEnded, sayEnded } from './ended-sale.ts';
+
+/**
+ * The bills of the counter on disk: those on hold, and the open one, which the next visit finds as it was. While a bill is
+ * being sold, it is kept with the id of its sale: the next visit asks the book whether there is one.
+ */
+export interface KeptBills {
+  /** The next visit would find all bills as they are. */
+  areKept(): boolean;
+  /** Keeps them as they are now. */
+  keep(): void;
+  /** Keeps them once the bill has been drawn. */
+  keepSoon(): void;
+  /** The id that the sale of the open bill gets. Each is given once. */
+  takeSaleId(): string;
+  /** Ends once the bill is on disk with the id of its sale, or after two seconds. */
+  keepBillOfSale(saleId: string): Promise<void>;
+  /** The sale is stored, or it is certain that there is none. */
+  forgetBillOfSale(): void;
+}
+
+interface KeptBill extends HeldBill {
+  /** The id of the sale that the bill becomes. The book knows whether there is one. */
+  saleId?: string;
+  /** Nobody put it aside: it lies on the counter. */
+  wasOpen?: boolean;
+}
+
+const OPEN_AGAIN = 'The bill that was open when this page closed lies on the counter again: nothing was sold.';
+const SHOWN_MS = 10_000;
+const LONGEST_KEEP_MS = 2_000;
+/** A changed bill is drawn first. It must be kept long before its sale, which would have to wait for that. */
+const KEEP_AFTER_MS = 60;
+
+/** The open bill as it would lie among those on hold. */
+export function openBill({ COUNTER_STATE: bill }: Shell): HeldBill {
+  const { cart, disc, cmode, cust, pay, bank, draft } = bill;
+  return { cart: cart.map((line) => ({ ...line })), disc, cmode, cust, pay, bank, ...(draft && { draft }) };
+}
+
+/** `takeUp` puts the bill that was held last on the counter. */
+export function createKeptBills(shell: Shell, takeUp: (bill: HeldBill) => void): KeptBills {
+  const { COUNTER_STATE: bill, callIfThere, platform } = shell;
+  /** Reads the bills of the last visit, once for each business; undefined until then. */
+  let reading: Promise<boolean> | undefined;
+  let selling: KeptBill | undefined;
+  /** The id that the sale of the open bill will get. */
+  let nextSaleId: string | undefined;
+  /** The bill that lay open when the last visit ended. */
+  let interrupted: HeldBill | undefined;
+  let isKeptSoon = false;
+  const keeper = createDraftKeeper('counter-held-bills', billsToKeep);
+
+  // What the last visit left
+
+  async function read(): Promise<boolean> {
+    const owner = businessOwner();
+    try {
+      const kept = await keeper.load();
+      if (!owner.holds()) return false;
+      if (Array.isArray(kept)) bill.held = [...kept.filter(isHeldBill).flatMap(settled), ...bill.held];
+      findMeant(shell);
+      return true;
+    } catch (error) {
+      console.warn('[counter] held bills could not be read:', error);
+      // Those of the business that is open by now may have been read meanwhile.
+      if (!owner.holds()) return false;
+      keeper.release();
+      reading = undefined;
+      return false;
+    }
+  }
+
+  /** The last visit may have ended while it stored a sale: what was sold lies on no counter. */
+  function settled({ saleId, wasOpen, ...held }: KeptBill): HeldBill[] {
+    if (saleId && isSold(saleId)) {
+      sayEnded(shell);
+      return [];
+    }
+    if (wasOpen) interrupted = held;
+    return [held];
+  }
+
+  async function showKept(): Promise<void> {
+    if (reading) return;
+    reading = read();
+    if (!(await reading)) return;
+    shell.posAll();
+    if (interrupted && interrupted === bill.held.at(-1) && bill.cart.length === 0) {
+      takeUp(interrupted);
+      shell.toast(OPEN_AGAIN, SHOWN_MS);
+    }
+    interrupted = undefined;
+  }
+
+  // What this one leaves
+
+  function billsToKeep(): readonly KeptBill[] | undefined {
+    // What is being sold must never lie there again.
+    const isOpen = bill.cart.length > 0 && !bill.saleReview;
+    const open = selling ?? (isOpen && billOfSale(saleIdOfBill()));
+    const bills = open ? [...bill.held, open] : bill.held;
+    return bills.length > 0 ? bills.map((each) => withIds(shell, each)) : undefined;
+  }
+
+  /** The open bill with the id of its sale from the start, so that it needn't be stored once more when it is sold. */
+  const billOfSale = (saleId: string): KeptBill => ({ ...openBill(shell), wasOpen: true, saleId });
+
+  function saleIdOfBill(): string {
+    nextSaleId ??= platform.random.uuid();
+    return nextSaleId;
+  }
+
+  function keepSoon(): void {
+    if (isKeptSoon) return;
+    isKeptSoon = true;
+    platform.timers.after(KEEP_AFTER_MS, () => {
+      isKeptSoon = false;
+      void keeper.keep();
+    });
+  }
+
+  async function keepOnceRead(): Promise<void> {
+    reading ??= read();
+    if (await reading) await keeper.keep();
+  }
+
+  listen(platform.page, 'zarlen:tenant-reset', () => {
+    reading = undefined;
+    selling = undefined;
+    nextSaleId = undefined;
+    keeper.release();
+    hideEnded(shell);
+  });
+  listen(platform.page, 'zarlen:book-ready', () => void showKept());
+
+  return {
+    areKept: keeper.isKept,
+    keep: () => void keeper.keep(),
+    keepSoon,
+    takeSaleId() {
+      const id = saleIdOfBill();
+      nextSaleId = undefined;
+      return id;
+    },
+    async keepBillOfSale(saleId) {
+      // Where there is no book on disk that the next visit could ask, it must not find the bill.
+      if (!callIfThere('bookSessionOnly')) selling = billOfSale(saleId);
+      await Promise.race([keepOnceRead(), platform.timers.wait(LONGEST_KEEP_MS)]);
+    },
+    forgetBillOfSale() {
+      if (!selling) return;
+      selling = undefined;
+      keepSoon();
+    },
+  };
+}
+
+function isSold(saleId: string): boolean {
+  const book = globalThis.__ZARLEN_V6_LOCAL__;
+  if (!book) throw new Error('The book is not open yet');
+  return bookHolds(book, 'sales', saleId);
+}
+
+const isHeldBill = (value: Partial<KeptBill> | null): value is KeptBill =>
+  Array.isArray(value?.cart) && value.cart.every(({ c, q }) => typeof c === 'string' && typeof q === 'string');

@@ -1,0 +1,117 @@
+import { say } from '../../../core/phrases.ts';
+import { holdUploads } from '../../../local/unconfirmed-saves.ts';
+import { counterPostedAmounts } from '../../../services/papers/shell-counter-receipt.ts';
+import { NO_ZERO_RATE } from '../../../services/taxes/shell-tax-state.ts';
+import type { PostedSale } from '../../../services/till/shell-confirm-counter-sale-storage.ts';
+import { attempt } from '../../../services/till/shell-pos/values.ts';
+import type { Quote } from '../../../services/values/shell-calc.ts';
+import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import type { SaleDraft } from '../../../shared/document-posting.ts';
+import { type OwnerSnapshot, ownerSnapshot } from '../../../shared/owner-snapshot.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
+import type { Party } from '../../../shared/shell-records.ts';
+import type { AuthorityResult } from '../../../shared/write-through.ts';
+import type { Shell } from '../context.ts';
+import { refusePosting } from './sale-checks.ts';
+import { receiptOfBill, saleOfBill } from './sale-of-bill.ts';
+
+const TOO_FEW =
+  'only {quantity} of "{item}" in stock, less than this bill sells. Sell less of it, or receive the stock first.';
+
+/** Who sells now, and for which business. A book that was closed and opened again is still theirs. */
+export const sellerSnapshot = ({ S }: Shell): OwnerSnapshot =>
+  ownerSnapshot(() => {
+    const { tenantId, userId } = globalThis.ZarlenTenantSession?.context() ?? {};
+    return [tenantId, userId, S.cur];
+  });
+
+/** Sells the open bill on this device: keeps it, posts it, and sees to it that the sale is stored. */
+export async function postBill(shell: Shell, quote: Quote): Promise<void> {
+  const { S, COUNTER_STATE: bill } = shell;
+  const no = shell.nextNo('inv', 'INV');
+  const untaxed = itemWithoutTaxCode(shell);
+  if (untaxed !== undefined) return void refusePosting(shell, say([NO_ZERO_RATE, { name: untaxed }]));
+
+  const customer = (bill.pay === 'account' && shell.cust(bill.cust)) || null;
+  // Also without the goods for which it was refused: the draft would be sold a second time.
+  const uid = bill.draft?.id ?? shell.takeSaleId();
+  const sale = { ...saleOfBill(shell, no, quote, customer), uid };
+  const stock = shell.counterStockSnapshot(bill.cart);
+  const prepared = {
+    no,
+    cart: bill.cart,
+    receipt: receiptOfBill(shell, no, quote, customer),
+    sale,
+    lowerStock() {
+      shell.applyCounterStockSnapshot(stock);
+      return stock.flatMap(({ product }) => product ?? []);
+    },
+    owns: sellerSnapshot(shell).holds,
+    busy: false,
+    isListed: false,
+  };
+  // On disk before the sale can be: a power cut between the two would leave a sale of which nobody is told.
+  const begun = { no, id: uid };
+  bill.saleReview = begun;
+  await shell.keepBillOfSale(begun.id);
+  if (bill.saleReview !== begun) return;
+  bill.saleReview = null;
+  if (!prepared.owns() || shell.bookLocked()) return;
+
+  const answer = handOver(shell, sale, customer);
+  if (!answer.ok || !answer.id) {
+    shell.forgetBillOfSale();
+    // It may have been drawn while it had to stay as it was.
+    shell.posAll();
+    if (answer.draftSave) bill.draft = { id: begun.id };
+    return sayRefusal(shell, answer);
+  }
+
+  // It is sold. From here on nothing may fail before the counter knows it, or the bill would be sold again.
+  const { id, result } = answer;
+  const exactAmount = (text: string) => shell.exactMoneyText(text, { required: true });
+  const amounts = attempt(() => counterPostedAmounts(result, S.cur, exactAmount)) ?? null;
+  Object.assign(sale, { v6: true, uid: id }, amounts?.fields);
+  const review: PostedSale = { ...prepared, id, amounts };
+  bill.saleReview = review;
+  holdUploads('sale', id);
+  // A phone may drop the page as soon as the customer has gone.
+  await shell.callIfThere('keepUnsent');
+  await shell.confirmCounterSaleStorage(review);
+}
+
+/** The server wants a tax code of its own for what isn't taxed. */
+function itemWithoutTaxCode(shell: Shell): string | undefined {
+  const needsCode = (shell.serverStdRate() ?? 0) > 0 && globalThis.__zarlenZeroTaxCode !== true;
+  const items = needsCode ? shell.COUNTER_STATE.cart.flatMap(({ c }) => shell.item(c) ?? []) : [];
+  return items.find((item) => shell.rateFor(item) === 0)?.n;
+}
+
+function handOver(shell: Shell, sale: SaleDraft, customer: Party | null): AuthorityResult {
+  try {
+    return shell.writeThroughSale(sale, customer);
+  } catch (error) {
+    // The engine answers and never fails: it was not asked.
+    return { ok: false, reason: reasonOf(error, '') };
+  }
+}
+
+async function sayRefusal(shell: Shell, answer: AuthorityResult): Promise<void> {
+  const owner = globalThis.ZarlenTenantSession?.context();
+  // The reason is written anew once the bill has been kept as a draft.
+  await answer.draftSave;
+  if (globalThis.ZarlenTenantSession?.context() !== owner) return;
+  const scarce = answer.reason === 'INSUFFICIENT_STOCK' && scarceItem(shell);
+  refusePosting(shell, scarce ? say([TOO_FEW, scarce]) : shell.saleRefusalText(answer.reason));
+}
+
+/** What was sold elsewhere while the bill was on hold, or another till had it. */
+function scarceItem(shell: Shell) {
+  const { quantity, signedQuantity, quantityText } = documentMoney;
+  for (const { c, q } of shell.COUNTER_STATE.cart) {
+    const item = shell.item(c);
+    const left = attempt(() => signedQuantity(item?.s));
+    if (item && left !== undefined && quantity(q) > left) return { item: item.n, quantity: quantityText(left) };
+  }
+  return undefined;
+}

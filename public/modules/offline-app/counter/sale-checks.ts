@@ -1,0 +1,118 @@
+import { type Phrase, say } from '../../../core/phrases.ts';
+import { isNarrow } from '../../../core/widths.ts';
+import { problemPhrase } from '../../../services/taxes/tax-review-policy.ts';
+import { attempt } from '../../../services/till/shell-pos/values.ts';
+import { posMoney } from '../../../services/till/shell-pos-money.ts';
+import type { Quote } from '../../../services/values/shell-calc.ts';
+import type { BlockedSale } from '../../../shared/counter-state.ts';
+import { isOnServer } from '../../../shared/on-server.ts';
+import { codeOf, reasonOf } from '../../../shared/reason-of.ts';
+import type { Shell } from '../context.ts';
+
+/** What Complete Sale tests. The first thing that stands against the bill is told, and ends the press. */
+export interface SaleChecks {
+  /** What the bill comes to, once it can be priced and is paid as the screen says; null when it isn't. */
+  readyBill(): Quote | null;
+  /** The customer may owe the bill, the person may sell it, and the books take it today. They read the device book. */
+  mayBeSold(quote: Quote): boolean;
+}
+
+const NO_CONTROLS = 'The sales settings are missing on this device. Connect and open the app again. Your bill is kept.';
+const OVER_LIMIT = "Over this customer's credit limit — allowed for a manager, and recorded";
+
+/** Says why the bill isn't sold. What stands beside the button already is pointed at: said once more, it would cover itself. */
+function refuse({ $, toast }: Shell, phrase: Phrase): false {
+  const warnings = $('#posPayWarn');
+  if (warnings?.textContent?.includes(say(phrase))) warnings.focus();
+  else toast(phrase);
+  return false;
+}
+
+export const refusePosting = (shell: Shell, reason: string): false =>
+  refuse(shell, ['Sale was not posted: {reason}', { reason }]);
+
+export function createSaleChecks(shell: Shell): SaleChecks {
+  const { $, S, COUNTER_STATE: bill } = shell;
+
+  function readyBill(): Quote | null {
+    const refusal = shell.counterPaymentRefusal() ?? shell.counterDiscountRefusal();
+    if (refusal) {
+      refuse(shell, refusal);
+      return null;
+    }
+    try {
+      const quote = shell.calc();
+      if (bill.cart.length > 0) return isAsTold(quote) && isPaid(quote) ? quote : null;
+      refuse(shell, 'Add at least one item');
+    } catch (error) {
+      refuse(shell, reasonOf(error, 'The total can’t be worked out. Check the prices and the discount.'));
+    }
+    return null;
+  }
+
+  /** Another tax rate may have begun at midnight. The customer was told the total that stands on the screen. */
+  function isAsTold({ totalMinor }: Quote): boolean {
+    const [told, total] = [$('#posTotal')?.textContent, shell.posMoney(totalMinor)];
+    if (!told || told === total) return true;
+    // The screen says that it is another one.
+    shell.posAll();
+    return false;
+  }
+
+  function isPaid({ totalMinor }: Quote): boolean {
+    const handed = shell.posTenderMinor();
+    if (bill.pay !== 'cash' || (handed !== null && handed >= totalMinor)) return true;
+    shell.posPayWarnOnly();
+    // A finger taps what was given; on a phone the field would open the keyboard over it.
+    if (bill.tender) $('#posPayWarn')?.focus();
+    else $(isNarrow() ? '#posQuickCash > button' : '#posTender')?.focus();
+    return false;
+  }
+
+  function mayBeOwed({ totalMinor }: Quote): boolean {
+    if (bill.pay !== 'account') return true;
+    try {
+      const credit = shell.posCreditState(totalMinor);
+      const refusal = posMoney.refusal(credit, shell.isCounterRole());
+      if (refusal) return refuse(shell, refusal);
+      if (credit.over) shell.toast(OVER_LIMIT);
+      return true;
+    } catch (error) {
+      return refuse(
+        shell,
+        reasonOf(error, 'It isn’t known what this customer owes. Take payment, or try again online'),
+      );
+    }
+  }
+
+  function isAllowed(quote: Quote): boolean {
+    const refusal = shell.counterSaleRefusal(quote);
+    if (refusal) return refusePosting(shell, say(refusal));
+    const isKnown = bill.cart.every(({ c }) => isOnServer(shell.item(c)));
+    return isKnown || refusePosting(shell, shell.saleRefusalText('product-not-yet-on-server'));
+  }
+
+  function mayBePostedToday(): boolean {
+    const problem = periodProblem(shell) ?? shell.counterTaxProblem();
+    bill.blockedSale = problem && { cart: shell.posCartKey(), problem };
+    if (!problem) return true;
+    // It may have been settled on another device: then the next press sells.
+    if (S.online) attempt(() => shell.callIfThere('learnServerTaxRate'));
+    shell.posPayWarnOnly();
+    return refuse(shell, problemPhrase(problem));
+  }
+
+  return { readyBill, mayBeSold: (quote) => mayBeOwed(quote) && isAllowed(quote) && mayBePostedToday() };
+}
+
+/** What the fiscal periods have against a sale today. */
+function periodProblem(shell: Shell): BlockedSale['problem'] | null {
+  const controls = globalThis.__ZarlenOfflineSales;
+  if (!controls) return { code: 'SALE_PERIOD_REFUSED', message: NO_CONTROLS };
+  try {
+    controls.checkPeriod(shell.isoToday());
+    return null;
+  } catch (error) {
+    return { code: String(codeOf(error) ?? 'SALE_PERIOD_REFUSED'), message: reasonOf(error, NO_CONTROLS) };
+  }
+}
