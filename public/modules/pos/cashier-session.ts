@@ -30,7 +30,7 @@ export async function openCashierSession(dialog: Dialog, changed: () => unknown 
   });
 }
 
-/** What its cash is counted against at night. A server of an earlier release doesn't tell it. */
+/** What the cash of a session is counted against at night. A server of an earlier release doesn't tell it. */
 function takingsOf({ cash_minor: cash, bank_minor: bank, currency }: Fields): string {
   if (cash === undefined) return '';
   const money = (minor: unknown) => minorMoney(minor, String(currency));

@@ -20,16 +20,16 @@ import { type PosSale, saleOf, tenderProblem } from './ticket.ts';
 
 /** What a form does in its own way. */
 export interface CheckoutForm {
-  /** Said on a device that can't sell without the server. */
+  /** What is said on a device that can't sell without the server. */
   readonly offline: string;
   readonly transport: Transport;
   /** Prices the bill by the tax rules that the server has now; fails when they can't be read. */
   readTax(): Promise<void>;
-  /** The last question before it is sent. */
+  /** Asks the last question before the sale is sent. */
   confirm?: (sale: PosSale) => Promise<boolean>;
   /** Hears how far the sale is. */
   stage(reached: SaleStage): void;
-  /** Says that it is saved. */
+  /** Says that the sale is saved. */
   showSaved(sale: CompletedSale): void;
 }
 
@@ -58,7 +58,10 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
     return saleOf(ticket, preview, stickyDocumentId(review));
   }
 
-  /** The till was open while somebody changed the rules. Only the next press sends what the sale comes to by the new ones. */
+  /**
+   * Reads the tax rules, which somebody has changed while the till was open. Only the next press sends what the sale comes
+   * to by them.
+   */
   async function priceAnew(): Promise<string> {
     try {
       await form.readTax();

@@ -1,17 +1,10 @@
-import { keepingFocus } from '../../core/keep-focus.ts';
-import { oneStop } from '../../core/one-stop.ts';
-import { inMarkup, ownText } from '../../core/phrases.ts';
-import { writeList } from '../../core/write-list.ts';
-import { debounce } from '../../core.ts';
 import { printedCode } from '../../shared/printed-code.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { repeated } from '../../shared/repeated.ts';
 import { openCameraBarcodeScanner } from '../cameraScanner.ts';
 import type { Bill } from './bill.ts';
-import { categoryTab, moreGoods, noProducts, productTile } from './markup.ts';
-import { field, part, type TillPage } from './page.ts';
+import { field, type TillPage } from './page.ts';
 import { productLine, productNamed, productWithCode, readProducts, type TillProduct } from './products.ts';
-import { soldId } from './ticket.ts';
+import { createTiles, MOST_TILES } from './tiles.ts';
 
 /** The catalogue, and the ways from it to the bill. */
 export interface Goods {
@@ -19,7 +12,7 @@ export interface Goods {
   loadProducts(): Promise<void>;
   /** Offers these groups of goods, each with its id and name. */
   offerCategories(categories: readonly Category[]): void;
-  /** Reads the same again, for goods whose price or stock has changed. Says nothing when it can't. */
+  /** Reads the goods on show again, whose price or stock may have changed. Says nothing when it can't. */
   refresh(): Promise<void>;
   /** Puts on the bill what a person typed. */
   addTyped(text: string): Promise<void>;
@@ -35,7 +28,7 @@ export interface Goods {
   focusFirstTile(): void;
 }
 
-interface GoodsOptions {
+export interface GoodsOptions {
   /** Where the goods lie that are sold; the main place when it gives none. */
   place?(): string;
   /** What the camera says it scans for. */
@@ -55,32 +48,14 @@ export interface Category {
   readonly name: string;
 }
 
-const MOST_TILES = 24;
-const AFTER_TYPING_MS = 250;
-
 export function createGoods(
   page: TillPage,
   bill: Bill,
-  {
-    place = () => '',
-    scanTitle = 'Scan Barcode for POS Cart',
-    addOther,
-    toAdd,
-    found: tellFound,
-    load,
-  }: GoodsOptions = {},
+  { place = () => '', scanTitle = 'Scan Barcode for POS Cart', addOther, ...drawing }: GoodsOptions = {},
 ): Goods {
   const { root, toast } = page;
   const search = field(page, 'search');
-  const tiles = part(page, '[data-tiles]');
-  let shown: readonly TillProduct[] = [];
-  let shownFor: string | undefined;
-  /** On a slow line, its goods may only come later. */
-  let askedFor = '';
-  let end = '';
-  let first: Element | null = null;
-  let category = '';
-  let revision = 0;
+  /** What was typed or scanned and is still looked up: whether it got on the bill. */
   const coming = new Set<Promise<boolean>>();
   let forNext: string[] | undefined;
 
@@ -88,78 +63,19 @@ export function createGoods(
     const at = place();
     return `/products?q=${encodeURIComponent(text)}&sort=sold${more}${at && `&location=${encodeURIComponent(at)}`}`;
   };
+  const tiles = createTiles(page, bill, pathOf, drawing);
+
   // A whole code comes first, however many goods have it in their names.
   const ask = async (text: string) =>
     readProducts(await page.get(pathOf(printedCode(text), `&pageSize=${MOST_TILES}`)));
 
-  function loadProducts(): Promise<void> {
-    const text = search.value.trim();
-    askedFor = text;
-    // A shop may have thousands of goods; only so many are drawn.
-    const wanted = `&pageSize=${MOST_TILES}${category && `&category=${category}`}`;
-    return (load ?? loadNewest)(pathOf(text, wanted), (answer) => show(text, readProducts(answer)));
-  }
-
-  async function loadNewest(path: string, showAnswer: (answer: unknown) => void): Promise<void> {
-    revision += 1;
-    const own = revision;
-    const answer = await page.get(path);
-    if (own === revision) showAnswer(answer);
-  }
-
-  function show(text: string, found: readonly TillProduct[]): void {
-    shown = found.slice(0, MOST_TILES);
-    shownFor = text;
-    bill.restock(found);
-    tiles.removeAttribute('aria-busy');
-    end = shown.length === MOST_TILES ? moreGoods(text) : '';
-    if (shown.length === 0) end = noProducts(text, toAdd);
-    tellFound?.(shown.length > 0, text);
-    draw();
-  }
-
-  /** A page may have written something else in their place, such as why there are none. */
-  const areShown = () => first !== null && tiles.firstElementChild === first;
-
-  /** What is on the bill is marked. A tile that is replaced under the finger isn't pressed: what didn't change stays. */
-  function draw(): void {
-    const twins = repeated(shown.map(({ name }) => name));
-    const quantities = new Map(bill.ticket().cart.map((line) => [soldId(line), line.qty]));
-    const drawn = shown.map((product) => productTile(product, quantities.get(product.id), twins.has(product.name)));
-    if (!areShown()) tiles.replaceChildren();
-    keepingFocus(tiles, () => writeList(tiles, end ? [...drawn, end] : drawn));
-    first = tiles.firstElementChild;
-  }
-
-  async function refresh(): Promise<void> {
-    if (!page.active() || search.value.trim() !== shownFor) return;
-    await loadProducts().catch(() => {});
-  }
-
-  async function reload(): Promise<void> {
-    if (!page.active()) return;
-    try {
-      await loadProducts();
-    } catch (error) {
-      toast(reasonOf(error), 'error');
-    }
-  }
-
-  function addFound(product: TillProduct): boolean {
-    if (product.isInStock) return bill.add(productLine(product));
-    toast(['"{name}" is out of stock', { name: product.name }], 'warn');
-    return false;
-  }
-
-  const notFound = (code: string) => toast(['No active product matching "{code}"', { code }], 'warn');
-
   /** Looks up what was scanned or typed, and tells whether it is on the bill; nothing is added once that is closed. */
   async function lookUp(text: string, add: (found: readonly TillProduct[]) => boolean): Promise<boolean> {
     try {
-      const found = await ask(text);
+      const products = await ask(text);
       if (!bill.isOpen()) return false;
-      bill.restock(found);
-      return add(found);
+      bill.restock(products);
+      return add(products);
     } catch (error) {
       toast(['Search error: {reason}', { reason: reasonOf(error) }], 'error');
       return false;
@@ -174,9 +90,17 @@ export function createGoods(
     coming.delete(own);
   }
 
+  function addFound(product: TillProduct): boolean {
+    if (product.isInStock) return bill.add(productLine(product));
+    toast(['"{name}" is out of stock', { name: product.name }], 'warn');
+    return false;
+  }
+
+  const notFound = (code: string) => toast(['No active product matching "{code}"', { code }], 'warn');
+
   const addScanned = (code: string) =>
-    look(code, (found) => {
-      const product = productWithCode(code, found);
+    look(code, (products) => {
+      const product = productWithCode(code, products);
       if (!product) notFound(code);
       if (!product || !addFound(product)) return false;
       toast(['Added 1x "{name}"', { name: product.name }]);
@@ -187,22 +111,21 @@ export function createGoods(
     search.value = text;
     // What is scanned next takes its place.
     search.select();
-    return look(text, (found) => {
-      const product = productNamed(text, found);
+    return look(text, (products) => {
+      const product = productNamed(text, products);
       const isOwnText = search.value.trim() === text;
-      const other = found.length === 0 ? addOther?.(text) : undefined;
+      const other = products.length === 0 ? addOther?.(text) : undefined;
       if (other === 'shown') return false;
       if (product || other === 'added') {
         if (product && !addFound(product)) return false;
         if (!isOwnText) return true;
         search.value = '';
-        if (shownFor !== '' || askedFor !== '') void reload();
+        tiles.showAll();
         return true;
       }
-      if (found.length > 0 && isOwnText) {
-        revision += 1;
-        show(text, found);
-        focusFirstTile();
+      if (products.length > 0 && isOwnText) {
+        tiles.offer(text, products);
+        tiles.focusFirst();
       } else {
         notFound(text);
       }
@@ -210,35 +133,6 @@ export function createGoods(
     });
   };
 
-  const focusFirstTile = () => tiles.querySelector<HTMLElement>('.prod:not([aria-disabled])')?.focus();
-
-  oneStop(tiles);
-  tiles.addEventListener('click', ({ target }) => {
-    const tile = target instanceof Element ? target.closest<HTMLElement>('[data-product]') : null;
-    if (!tile || !bill.isOpen()) return;
-    const product = shown.find(({ id }) => id === tile.dataset.product);
-    if (product?.isInStock) bill.add(productLine(product));
-    else toast('Item unavailable; search again', 'warn');
-  });
-  bill.follow(() => {
-    if (areShown()) draw();
-  });
-  root.querySelector('[data-categories]')?.addEventListener('click', ({ target }) => {
-    const tab = target instanceof Element ? target.closest<HTMLElement>('[data-category]') : null;
-    if (!tab) return;
-    category = tab.dataset.category ?? '';
-    for (const other of root.querySelectorAll<HTMLElement>('[data-category]')) {
-      other.classList.toggle('on', other === tab);
-      other.setAttribute('aria-pressed', String(other === tab));
-    }
-    void reload();
-  });
-  search.addEventListener(
-    'input',
-    debounce(() => {
-      if (search.value.trim() !== shownFor) void reload();
-    }, AFTER_TYPING_MS),
-  );
   root.querySelector('[data-scan]')?.addEventListener('click', () => {
     if (!bill.isOpen()) return;
     openCameraBarcodeScanner({
@@ -249,14 +143,9 @@ export function createGoods(
 
   return {
     search,
-    loadProducts,
-    offerCategories(categories) {
-      const tabs = part(page, '[data-categories]');
-      const names = categories.map(({ id, name }) => categoryTab(id, ownText(name), false));
-      tabs.innerHTML = categoryTab('', inMarkup('All'), true) + names.join('');
-      tabs.hidden = categories.length === 0;
-    },
-    refresh,
+    loadProducts: tiles.load,
+    offerCategories: tiles.offerCategories,
+    refresh: tiles.refresh,
     addTyped,
     addScanned,
     find: async (code) => productWithCode(code, await ask(code)),
@@ -267,6 +156,6 @@ export function createGoods(
       forNext = undefined;
       return areThere.every(Boolean);
     },
-    focusFirstTile,
+    focusFirstTile: tiles.focusFirst,
   };
 }

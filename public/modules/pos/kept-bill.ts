@@ -16,11 +16,11 @@ import { type OpenTicket, type PosCartLine, soldId } from './ticket.ts';
 
 /** What is kept of a bill. Prices and stock are read anew. */
 interface KeptBill extends Pick<OpenTicket, 'customerId' | 'discount' | 'method' | 'tender'> {
-  /** Of its sale, by which the server knows a repeat. Bills of earlier releases have none. */
+  /** The id of the bill's sale, by which the server knows a repeat. Bills of earlier releases have none. */
   readonly id?: string;
   /** The sale may have gone out. */
   readonly isSent?: boolean;
-  /** Chosen by the cashier. Without it, the bill is sold on the day on which it is taken up again. */
+  /** The day that the cashier has chosen. Without it, the bill is sold on the day on which it is taken up again. */
   readonly date?: string | undefined;
   readonly dueDate?: string;
   readonly lines: readonly Pick<PosCartLine, 'product_id' | 'name' | 'qty'>[];
@@ -105,7 +105,7 @@ export async function keepBill(
   };
 }
 
-/** Its sale waits on this device until somebody knows what became of it. */
+/** Whether the bill's sale waits on this device until somebody knows what became of it. */
 async function isPending({ id }: KeptBill): Promise<boolean> {
   if (!id) return false;
   // When nobody can say, the bill comes back: under its id it is sold only once.
@@ -113,7 +113,7 @@ async function isPending({ id }: KeptBill): Promise<boolean> {
   return pending?.some(({ body }) => isRecord(body) && body.id === id) ?? false;
 }
 
-/** The page ended between the server's answer and the next bill. */
+/** Whether the bill was sold: the page may have ended between the server's answer and the next bill. */
 async function isSold({ id, isSent }: KeptBill, page: TillPage): Promise<boolean> {
   const before = id && isSent ? await readSoldBefore(page, id) : undefined;
   // Perhaps nobody has read that it was saved.
@@ -121,7 +121,7 @@ async function isSold({ id, isSent }: KeptBill, page: TillPage): Promise<boolean
   return before !== undefined;
 }
 
-/** At the prices of the day. */
+/** The bill at the prices of the day. */
 async function ticketNow({ lines, ...kept }: KeptBill, page: Page): Promise<OpenTicket> {
   const cart = await Promise.all(lines.map((line) => lineNow(line, page)));
   const date = kept.date || fiscalToday();
@@ -131,7 +131,7 @@ async function ticketNow({ lines, ...kept }: KeptBill, page: Page): Promise<Open
   return { ...kept, cart: cart.flat(), date, dueDate, tax: null, notes: 'POS' };
 }
 
-/** None when the product isn't sold any more. */
+/** The line at today's price; nothing when the product isn't sold any more. */
 async function lineNow({ product_id, name, qty }: KeptBill['lines'][number], { get, toast }: Page) {
   const found = await get(`/products/${encodeURIComponent(product_id)}`).catch((error) => {
     if (error instanceof ApiError && error.status === 404) return null;

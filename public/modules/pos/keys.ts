@@ -5,7 +5,7 @@ import type { Goods } from './goods.ts';
 import { field, type TillPage } from './page.ts';
 import { tenderProblem } from './ticket.ts';
 
-/** The keys of the shell's own counter, for this till. */
+/** Gives the till the same keys as the owner's. */
 export function bindKeys(page: TillPage, bill: Bill, goods: Goods, complete: () => void): void {
   const { root, active, review } = page;
   const { search } = goods;

@@ -6,9 +6,9 @@ import type { TillPage, TillReview } from './page.ts';
 export interface LeftSale<Left> {
   /** The form opens before the storage has answered. */
   readonly isLate: boolean;
-  /** What it answered before that. */
+  /** What the storage answered before the form opened. */
   readonly inTime: Left | undefined;
-  /** What it answers after that; nothing once the page or its person has gone. */
+  /** What the storage answers after the form has opened; nothing once the page or its person has gone. */
   late(): Promise<Left | undefined>;
 }
 

@@ -15,7 +15,7 @@ export interface Lines {
   replace(lines: readonly CartLine[]): void;
   /** Puts one more on the bill. False when there is no more of it. */
   add(line: CartLine): boolean;
-  /** Of the line that was changed last; false when there is none. */
+  /** One more or less of the line that was changed last; false when there is none. */
   stepLast(step: 1 | -1): boolean;
   /** Takes over what there is of these goods now: some come in, and some are sold elsewhere, while the bill is open. */
   restock(goods: readonly Pick<TillProduct, 'id' | 'stock'>[]): void;
@@ -28,7 +28,7 @@ interface Surroundings {
   day(): string;
   /** Lines can be changed now. */
   isOpen(): boolean;
-  /** By a tap or a key: everything is drawn anew. Of this line there is so much now. */
+  /** Hears that a tap or a key has changed a line, of which there is so much now: everything is drawn anew. */
   changed(line: CartLine, qty: string): void;
 }
 
@@ -71,7 +71,7 @@ export function createLines(page: TillPage, { hasRates, day, isOpen, changed }: 
     input?.setCustomValidity(say(refusal));
   }
 
-  /** Only the line itself changes: the caret stays where it is. */
+  /** Writes a line that is being typed in. The caret stays where it is. */
   function refresh(line: CartLine): void {
     checkQuantity(line);
     const total = rows.querySelector(`${rowOf(soldId(line))} .cart-row__total`);

@@ -3,7 +3,7 @@ import { part } from '../../core/part.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import { hearScans } from '../../services/till/till-keys.ts';
 
-/** Nobody has read by then what to hand back. */
+/** So soon nobody has read what to hand back. */
 const UNREAD_MS = 1000;
 
 /**

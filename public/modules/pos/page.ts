@@ -11,7 +11,7 @@ import type { OpenTicket, PosSaleIntent } from './ticket.ts';
 /** Stands for a figure that can't be computed. */
 export const UNKNOWN = '—';
 
-/** Until a sale on credit is due. */
+/** Days until a sale on credit is due. */
 export const CREDIT_DAYS = 30;
 
 /** One opening of the till. */
@@ -19,7 +19,7 @@ export interface TillPage extends Page {
   readonly review: TillReview;
 }
 
-/** Outlives the page: a sale whose outcome is open is found again, and so is a bill that was left for another screen. */
+/** What outlives the page: a sale whose outcome is open is found again, and so is a bill that was left for another screen. */
 export interface TillReview extends ReviewRecord<PosSaleIntent> {
   /** The bill on the page that shows the record now, or did last. */
   openTicket?: () => OpenTicket;
@@ -33,6 +33,11 @@ export interface TillReview extends ReviewRecord<PosSaleIntent> {
 export const part = <Found extends HTMLElement = HTMLElement>({ root }: TillPage, selector: string): Found =>
   partOf<Found>(root, selector);
 
+/** Shows all parts of a kind, or none. */
+export function showOnly({ root }: TillPage, selector: string, isShown: boolean): void {
+  for (const only of root.querySelectorAll<HTMLElement>(selector)) only.hidden = !isShown;
+}
+
 export const field = (page: TillPage, name: string): HTMLInputElement => part(page, `[name="${name}"]`);
 
 export const opensScreen = (path: PagePath): boolean =>
@@ -43,7 +48,10 @@ export function screenLink(path: PagePath, label: string, tab = ''): string {
   return opensScreen(path) ? html`<a class="btn" href="#${path}${tab && `?tab=${tab}`}">${label}</a>` : '';
 }
 
-/** The way to the tax rules: a page of its own or, inside the shell, among the settings there, which an accountant doesn't have. */
+/**
+ * The way to the tax rules: a page of its own or, inside the shell, among the settings there, which an accountant doesn't
+ * have.
+ */
 export function taxSettingsLink(label: string, look = ''): string {
   if (shellOwnsPage() && !maySetTaxes()) return '';
   const isInShell = shellOwnsPage() && document.querySelector('#p-settings') !== null;

@@ -12,7 +12,7 @@ export interface TillProduct {
   readonly image: string;
   readonly unit: string;
   readonly price: string;
-  /** Absent where nobody counts it. */
+  /** What there is of the product; absent where nobody counts it. */
   readonly stock?: string | undefined;
   readonly isInStock: boolean;
   readonly isZeroRated: boolean;
@@ -59,7 +59,7 @@ export function productNamed(text: string, found: readonly TillProduct[]): TillP
   );
 }
 
-/** One of it, for a bill. */
+/** A line with one unit of the product. */
 export const productLine = ({ id, name, unit, stock, price, isZeroRated }: TillProduct): PosCartLine => ({
   product_id: id,
   name,

@@ -15,7 +15,7 @@ import type { PosSale } from './ticket.ts';
 
 export interface CompletedSale {
   readonly page: Page;
-  /** The server's proof. */
+  /** The server's answer, which proves the sale. */
   readonly answer: Record<string, unknown>;
   readonly ticket: PosSale;
   /** The next customer's first item was scanned while the dialog was open. */

@@ -15,7 +15,7 @@ export interface SoldBefore {
 /** The books have this very sale with other content. Under another id it would be sold a second time. */
 export const isSoldBefore = (failure: unknown): boolean => codeOf(failure) === SOLD_BEFORE;
 
-/** Nothing when it can't be read now. */
+/** Reads what became of the sale with this id. Nothing when that can't be read now. */
 export async function readSoldBefore({ get }: TillPage, id: string): Promise<SoldBefore | undefined> {
   try {
     const { invoice_no, status, total, currency, sale_date } = fieldsOf(await get(`/sales/${encodeURIComponent(id)}`));

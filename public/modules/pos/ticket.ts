@@ -31,7 +31,7 @@ import { amountMinor, sumAmounts, summaryCurrency } from '../../services/values/
 interface BillLine {
   readonly name: string;
   readonly unit: string;
-  /** All there is of it; absent where nobody counts it. */
+  /** All there is of the item; absent where nobody counts it. */
   stock?: string | undefined;
   unit_price: string;
   readonly zero_rated: boolean;

@@ -3,7 +3,7 @@ import { tell } from '../../../core/phrases.ts';
 import { fmt } from '../../../core.ts';
 import { validators } from '../../../services/answers/response-validators.ts';
 import { summaryCurrency } from '../../../services/values/financial-summary.ts';
-import type { BillForm } from '../../pos/bill.ts';
+import type { BillForm } from '../../pos/bill-form.ts';
 import type { TillPage } from '../../pos/page.ts';
 import { type OpenTicket, receiptsTotal, type TaxRules } from '../../pos/ticket.ts';
 import { bindCustomer, bindPlace, type CustomerField, type PlaceField } from './choices.ts';

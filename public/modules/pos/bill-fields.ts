@@ -1,0 +1,121 @@
+import { isPositiveDecimal, typedNumber } from '../../services/forms/exact-input.ts';
+import type { TenderMethod } from '../../services/till/pos-cart-values.ts';
+import { addCalendarDays, fiscalToday } from '../../services/values/fiscal-date.ts';
+import type { BillForm } from './bill-form.ts';
+import { type Buyer, createBuyer } from './buyer.ts';
+import { CREDIT_DAYS, field, type TillPage } from './page.ts';
+import type { OpenTicket } from './ticket.ts';
+
+/** What stands on a bill beside its lines: the day, the discount, who buys, and what was paid. */
+export interface BillFields {
+  readonly date: HTMLInputElement;
+  readonly tender: HTMLInputElement;
+  readonly buyer: Buyer;
+  read(): Omit<OpenTicket, 'cart' | 'tax'>;
+  /** Fails while a date is half typed. */
+  check(): void;
+  write(ticket: OpenTicket): void;
+  /** For the next customer; once the form is left, also back to the day and the usual terms. */
+  clear(isLeft: boolean): void;
+  /** After midnight the date moves on, and the tax with it, unless somebody chose another one. */
+  followDay(): void;
+  /** For a bill that is taken up later: its own day where somebody chose one. */
+  dayToKeep(): string;
+}
+
+export function createBillFields(page: TillPage, form: BillForm): BillFields {
+  const date = field(page, 'date');
+  const due = field(page, 'due');
+  const discount = field(page, 'discount');
+  const tender = field(page, 'tender');
+  const buyer = createBuyer(page);
+  let today = date.value;
+
+  const isDueShown = () => !due.closest('[hidden]');
+
+  function setDay(day: string): void {
+    date.value = day;
+    date.dispatchEvent(new Event('input', { bubbles: true }));
+  }
+
+  function followDay(): void {
+    const now = fiscalToday();
+    if (date.value !== today || today === now) return;
+    today = now;
+    setDay(now);
+  }
+
+  return {
+    date,
+    tender,
+    buyer,
+    read: () => ({
+      date: date.value,
+      // What isn't shown isn't meant.
+      dueDate: isDueShown() ? due.value : '',
+      customerId: buyer.customerId(),
+      discount: typedNumber(discount.value),
+      method: buyer.method(),
+      tender: buyer.method() === 'Credit' ? '0' : typedNumber(tender.value) || '0',
+      notes: 'POS',
+      ...form.read(),
+    }),
+    check() {
+      // Half a day reads as none, and the sale would be due at no time.
+      if (due.validity.badInput && isDueShown()) throw new Error('Enter a valid calendar date.');
+    },
+    write(ticket) {
+      date.value = ticket.date;
+      if (ticket.dueDate) due.value = ticket.dueDate;
+      discount.value = ticket.discount;
+      tender.value = ticket.tender;
+      buyer.payBy(ticket.method);
+      buyer.sellAs(ticket.customerId ? 'credit' : 'walkin');
+      buyer.expect(ticket.customerId);
+      form.show(ticket);
+    },
+    clear(isLeft) {
+      tender.value = '0';
+      discount.value = '0';
+      if (isLeft || !form.forget) {
+        form.forget?.();
+        setDay(today);
+      }
+      followDay();
+      form.clear?.();
+      buyer.forget();
+      due.value = due.defaultValue && addCalendarDays(date.value, CREDIT_DAYS);
+      buyer.payBy('Cash');
+      buyer.sellAs('walkin');
+    },
+    followDay,
+    dayToKeep: () => (date.value === today ? fiscalToday() : date.value),
+  };
+}
+
+/** Takes over what is typed and tapped in the fields while the bill may change. `changed` hears whether it is of another day. */
+export function hearFields(
+  { root }: TillPage,
+  { date, tender, buyer }: BillFields,
+  isOpen: () => boolean,
+  changed: (isOtherDay: boolean) => void,
+): void {
+  root.addEventListener('input', ({ target }) => {
+    if (!isOpen()) return;
+    const isBuyer = target instanceof HTMLSelectElement && target.name === 'customer';
+    if (isBuyer && !isPositiveDecimal(typedNumber(tender.value))) buyer.payAsUsual();
+    changed(target === date);
+  });
+
+  root.addEventListener('click', ({ target }) => {
+    const button =
+      target instanceof Element ? target.closest<HTMLElement>('[data-method], [data-tender], [data-cmode]') : null;
+    if (!button || !isOpen()) return;
+    const { method, tender: given, cmode } = button.dataset;
+    if (cmode) buyer.sellAs(cmode === 'credit' ? 'credit' : 'walkin');
+    if (method) buyer.payBy(method as TenderMethod);
+    if (given) tender.value = given;
+    if (buyer.method() === 'Credit') tender.value = '0';
+    changed(false);
+  });
+}
