@@ -37,7 +37,7 @@ export interface SaleTerms {
   discount?: string | undefined;
   taxPercent?: string | undefined;
   received?: string | undefined;
-  /** The business's own when absent. */
+  /** The business's own currency when absent. */
   currency?: string | undefined;
   asOf?: string | undefined;
   taxContext?: TaxContext | null | undefined;

@@ -5,11 +5,11 @@ import { documentMoney } from '../values/shell-document-money.ts';
 /** What can be tapped on to sell it, at every till. */
 export interface GoodsTile {
   readonly name: string;
-  /** Undefined where it can't be told. */
+  /** Undefined where no price can be told. */
   readonly price: string | undefined;
   /** In ten-thousandths. Undefined where nobody knows it. */
   readonly stock: bigint | undefined;
-  /** It is sold beyond its stock, too: nobody has counted it yet, or nobody does. */
+  /** The item is sold beyond its stock, too: nobody has counted it yet, or nobody does. */
   readonly isFree: boolean;
   /** How much of it is on the bill. */
   readonly onBill?: string | undefined;
@@ -19,9 +19,9 @@ export interface GoodsTile {
   readonly mark: TrustedMarkup;
 }
 
-/** Five units. */
+/** Stock of five units. */
 const LOW = 50_000n;
-/** Of the letters of a price, on a small phone. */
+/** So many letters of a price fit into a tile on a small phone. */
 const MOST_IN_TILE = 10;
 /** A longer name may need more than three lines. */
 const MOST_IN_NAME = 28;
@@ -29,7 +29,7 @@ const MOST_IN_NAME = 28;
 export const isSoldOut = ({ stock, isFree }: Pick<GoodsTile, 'stock' | 'isFree'>): boolean =>
   stock === undefined || (stock <= 0n && !isFree);
 
-/** Its stock, its name and its price. What is on the bill is green, with its quantity. */
+/** Draws a tile with stock, name and price. What is on the bill is green, with its quantity. */
 export function goodsTile({ name, price, stock, isFree, onBill, notes = [], mark }: GoodsTile): string {
   const isOut = isSoldOut({ stock, isFree });
   const isUncounted = !isOut && stock !== undefined && stock <= 0n;
@@ -47,7 +47,7 @@ export function goodsTile({ name, price, stock, isFree, onBill, notes = [], mark
   </button>`;
 }
 
-/** How much of it is on the bill, and how much more there is. */
+/** How much of the item is on the bill, and how much more there is. */
 function chosen(quantity: string, stock: bigint | undefined, isFree: boolean): string {
   const free = stock === undefined ? undefined : stock - (quantityOf(quantity) ?? 0n);
   const left =
@@ -56,7 +56,7 @@ function chosen(quantity: string, stock: bigint | undefined, isFree: boolean): s
   return html`<span class="incart"><b>${quantity}</b>${safeHtml(more)}</span>`;
 }
 
-/** Somebody may still be typing it. */
+/** Reads a quantity; nothing while somebody is still typing it. */
 function quantityOf(text: string): bigint | undefined {
   try {
     return documentMoney.quantity(text);

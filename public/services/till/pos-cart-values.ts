@@ -54,7 +54,7 @@ export function fulfilmentQuantity(quantity: unknown, available: unknown): strin
   return wanted === 0n ? undefined : writeQuantity(wanted);
 }
 
-/** Whole percent, 0 to 100. */
+/** How much of the order is delivered, in whole percent from 0 to 100. */
 export function quantityProgress(ordered: unknown, delivered: unknown): number {
   const whole = readQuantity(ordered);
   const part = readQuantity(delivered);
@@ -97,7 +97,7 @@ export function saleLineTotal(price: unknown, quantity: unknown, currency: strin
   return money.format(money.timesQtyExact(minor, count), currency, asOf);
 }
 
-/** For other pages and the phone application: nothing here calls it. */
+/** What a line comes to. For other pages and the phone application: nothing here calls it. */
 export function cartLineTotal(
   price: unknown,
   quantity: unknown,

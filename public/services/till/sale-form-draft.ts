@@ -30,9 +30,9 @@ export interface SaleFormSnapshot {
 
 /** Keeps what somebody types into the new-sale form through a crash, a reload or the end of the session. Nothing here posts. */
 export interface SaleFormDraft {
-  /** Nothing when none is kept. */
+  /** The kept draft; nothing when there is none. */
   loadSaleFormDraft(): Promise<SaleFormSnapshot | undefined>;
-  /** Refused while the draft of another sale is kept. */
+  /** Keeps the draft. Refused while that of another sale is kept. */
   saveSaleFormDraft(snapshot: SaleFormSnapshot): Promise<void>;
   /** After the server refused a sale its form goes on under a new id: the draft moves there at once. */
   moveSaleFormDraft(refusedId: string, snapshot: SaleFormSnapshot): Promise<void>;

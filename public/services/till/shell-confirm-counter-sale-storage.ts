@@ -20,9 +20,9 @@ export interface PostedSale extends CounterSaleReview {
   readonly sale: SaleDraft;
   /** Lowers the stock by what was sold, and gives the goods. */
   readonly lowerStock: () => readonly StockItem[];
-  /** The same person works for the same business. */
+  /** Whether the person who sold still works for that business. */
   readonly owns: () => boolean;
-  /** It is being stored now. */
+  /** The sale is being stored now. */
   busy: boolean;
   /** The shell's book has the sale and the lower stock. */
   isListed: boolean;
@@ -127,8 +127,8 @@ async function store(
 }
 
 /**
- * After the PIN the documents of all years are still being read, and nobody's first sale waits for them. The device book has it, from
- * which the lists are made after a reload, too.
+ * Lists the sale once the documents of all years have been read, which takes a while after the PIN: nobody's first sale waits
+ * for them. Should the page end before, the lists are made from the device book, which has the sale.
  */
 async function listLater({ D, bookLocked, bookRead, persist }: ConfirmSaleNeeds, review: PostedSale): Promise<void> {
   if (review.isListed) return;
@@ -140,8 +140,8 @@ async function listLater({ D, bookLocked, bookRead, persist }: ConfirmSaleNeeds,
 }
 
 /**
- * Only now: the shell's book must never know a sale that the device book may still lose. Gives the rows that it has changed;
- * at a further try nobody knows any more.
+ * Lists the sale once the device book has stored it: the shell's book must never know one that may still be lost. Gives the
+ * rows that it has changed; at a further try nobody knows any more.
  */
 function list(D: ShellBook, review: PostedSale): ReadonlySet<unknown> | undefined {
   if (review.isListed) return undefined;
@@ -149,7 +149,7 @@ function list(D: ShellBook, review: PostedSale): ReadonlySet<unknown> | undefine
   return new Set([...review.lowerStock(), ...addSale(D, review)]);
 }
 
-/** Gives its row. */
+/** Puts the sale on the list, and gives its row. */
 function addSale({ invoices }: ShellBook, { id, amounts, sale }: PostedSale): SaleDraft[] {
   if (!amounts) return [];
   const known = documentIn(invoices, id);
@@ -157,7 +157,7 @@ function addSale({ invoices }: ShellBook, { id, amounts, sale }: PostedSale): Sa
   return [known ? Object.assign(known, sale) : sale];
 }
 
-/** A person waits while all documents of the shop are looked through: a function for each would take three times as long. */
+/** Looks through all documents of the shop while a person waits: a function for each would take three times as long. */
 function documentIn<Entry extends { uid?: string }>(documents: readonly Entry[], id: string): Entry | undefined {
   for (const document of documents) if (document.uid === id) return document;
   return undefined;

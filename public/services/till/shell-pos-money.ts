@@ -25,7 +25,7 @@ export interface PosMoney {
   refusal(credit: Credit, isCounterRole: boolean): string | null;
   /** What people hand over for this total, as plain decimals: the total, and the round amounts above it. */
   tenders(total: bigint, money: Pick<ExactMoney, 'currencyExponent' | 'format'>, currency: string): string[];
-  /** A tender that can't be read is short of everything. */
+  /** What goes back over the counter, or how much is missing. A tender that can't be read is short of everything. */
   change(total: bigint, tender: bigint | null, show: (minor: bigint) => string): string;
 }
 

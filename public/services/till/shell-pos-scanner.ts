@@ -9,7 +9,7 @@ interface BarcodeReaderClass {
 }
 
 declare global {
-  /** Not every browser has one. */
+  /** The browser's own reader, which not every browser has. */
   var BarcodeDetector: BarcodeReaderClass | undefined;
 }
 
@@ -18,7 +18,7 @@ export function stopTracks(stream: MediaStream | undefined): void {
   for (const track of stream?.getTracks() ?? []) track.stop();
 }
 
-/** What shops print and what makers print. */
+/** The kinds of barcode that shops print, and those that makers print. */
 const FORMATS = ['ean_13', 'ean_8', 'code_128', 'code_39', 'upc_a', 'upc_e', 'qr_code'] as const;
 
 const ENGINE = '/vendor/zxing_reader.wasm';

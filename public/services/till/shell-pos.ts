@@ -6,14 +6,14 @@ import type { CounterValues } from './shell-pos/values.ts';
 
 type Draw = (values: CounterValues) => void;
 
-/** Draws the counter. It keeps nothing: every drawing begins again from the values that it is given. */
+/** Draws the counter and keeps nothing: every drawing begins again from the values that it is given. */
 export interface PosScreen {
   posCatOf: typeof posCatOf;
   /** The categories of the goods. */
   posCats: Draw;
   /** The goods to tap. */
   posGrid: Draw;
-  /** One of them, by its code. False where all have to be drawn. */
+  /** Draws one item by its code. False where all have to be drawn. */
   posTile: typeof posTile;
   posCart: Draw;
   posTotals: Draw;

@@ -11,9 +11,9 @@ import { readSellableItem } from '../../shared/stock-lines.ts';
 import { documentMoney } from '../values/shell-document-money.ts';
 
 export interface CounterStockState {
-  /** One refresh at a time. */
+  /** A refresh is under way: there is one at a time. */
   counterStockRefreshing?: boolean;
-  /** Somebody asked during it: what it read may be from before. */
+  /** Somebody asked during the refresh: what that read may be from before. */
   counterStockAskedAgain?: boolean;
   /** The server's stock is still to be read: something waited to be sent, or happened meanwhile. */
   counterStockOwed?: boolean;
@@ -160,7 +160,7 @@ function notePlaces(
   return places;
 }
 
-/** As exact text; null when the row has no exact quantity. */
+/** What can be sold of the product, as exact text; null when the row has no exact quantity. */
 function sellable(row: Record<string, unknown>): string | null {
   const isLocated = row.sellable_qty_exact !== undefined || row.sellable_qty !== undefined;
   const exact = isLocated ? row.sellable_qty_exact : row.stock_qty_exact;

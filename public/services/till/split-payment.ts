@@ -28,7 +28,7 @@ export interface PaymentDue {
 export interface SplitSummary {
   total: string;
   totalMinor: bigint;
-  /** Never below zero. */
+  /** What is left to pay, never below zero. */
   remaining: string;
 }
 
@@ -42,7 +42,7 @@ export interface BankSource {
 export interface PaymentSplit {
   amount: string;
   payment_method: 'cash' | 'bank';
-  /** The method's default account when absent. */
+  /** The account that the money goes to; the method's own when absent. */
   bank_account_id?: string | null | undefined;
 }
 

@@ -13,7 +13,7 @@ export interface TillByKeys {
   focusFirstTile(): unknown;
   /** Enter was pressed in another field: perhaps by a scanner, while an amount was being typed. */
   enterIn(field: HTMLInputElement): unknown;
-  /** On to the cash, and from there to the finished sale. */
+  /** Goes on to the cash, and from there to the finished sale. */
   goOn(): unknown;
 }
 

@@ -28,8 +28,8 @@ export function posCats({ $, COUNTER_STATE, D }: CounterValues): void {
 }
 
 /**
- * The goods that the person looks for, in the order of the book. What has no price, such as material, comes last. Right after the
- * PIN `forEach` is through all goods in a third of the time that `for` takes.
+ * The goods that the person looks for, in the order of the book. What has no price, such as material, comes last. Right
+ * after the PIN `forEach` is through all goods in a third of the time that `for` takes.
  */
 export function goodsOnShow({ COUNTER_STATE: { cat, q }, D }: CounterValues): StockItem[] {
   const wanted = q.trim().toLowerCase();
@@ -43,7 +43,7 @@ export function goodsOnShow({ COUNTER_STATE: { cat, q }, D }: CounterValues): St
   return priceless.length === 0 ? priced : [...priced, ...priceless];
 }
 
-/** Each drawing asks it of all goods, and reading a number takes ten times as long as its first digit. */
+/** Each drawing asks this of all goods, and reading a number takes ten times as long as its first digit. */
 const hasNoPrice = ({ p }: StockItem): boolean => !(typeof p === 'string' && p >= '1') && Number(p) === 0;
 
 export function posGrid(values: CounterValues): void {

@@ -59,7 +59,7 @@ export function posPay(values: CounterValues): string[] {
   return [...warnings.map((warning) => inMarkup(warning).markup), ...(way ? [way] : [])];
 }
 
-/** Who may sell no more on account is led to where it is changed, where they may change it. */
+/** Markup of the way to the customer's credit limit, for whoever may change it. */
 function limitWay({ COUNTER_STATE, isCounterRole }: CounterValues, { limit, over }: Credit): string {
   if (isCounterRole() || !over) return '';
   const label = limit === 0n ? 'Set a credit limit' : 'Change the credit limit';
