@@ -26,6 +26,20 @@ export function installPartyWork(shell: Shell): PartyWorkFunctions {
     return NUMBER.test(plainDigits(phone).trim()) && searchDigits(phone).length >= MIN_DIGITS;
   }
 
+  /** Begins once the server knows whom the work is for, who may have been saved a moment ago. Says `refusal` where it can't. */
+  function onceSent(party: Party, begin: () => void, refusal: string): void {
+    if (!shell.isOnItsWay(party)) {
+      shell.toast(refusal);
+      return;
+    }
+    const isHere = shell.captureWriteView();
+    void shell.sendFirst(party).then(() => {
+      if (!isHere()) return;
+      if (isOnServer(party)) begin();
+      else shell.toast(refusal);
+    });
+  }
+
   /** A shop with a till sells there, on account; everybody else writes an invoice. */
   function openDailyCustomerSale(key: string) {
     const { party, isSupplier } = shell.dailyParty(key) ?? {};
@@ -35,7 +49,9 @@ export function installPartyWork(shell: Shell): PartyWorkFunctions {
       if (!bill.saleReview) ringUpFor(party.c);
       return shell.go('pos');
     }
-    if (!isOnServer(party)) return shell.toast('This customer isn’t uploaded yet. Sync first');
+    if (!isOnServer(party)) {
+      return onceSent(party, () => openDailyCustomerSale(key), 'This customer isn’t uploaded yet. Sync first');
+    }
     HAND_OFF_STATE.pendingSaleCustomer = handOver(party.uid);
     shell.go('salesnew');
     shell.applyPendingSaleCustomer();
@@ -55,7 +71,9 @@ export function installPartyWork(shell: Shell): PartyWorkFunctions {
       return shell.toast('Purchasing is unavailable for this business');
     }
     if (shell.callIfThere('openInstead', 'quickpurchase')) return receiveFrom(party);
-    if (!isOnServer(party)) return shell.toast('This supplier isn’t uploaded yet. Sync first');
+    if (!isOnServer(party)) {
+      return onceSent(party, () => openDailySupplierOrder(key), 'This supplier isn’t uploaded yet. Sync first');
+    }
     if (!S.online || !globalThis.ZarlenUploader?.isAuthenticated()) {
       return shell.toast('Connect and sign in to create a purchase');
     }

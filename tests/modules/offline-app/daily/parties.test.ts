@@ -54,6 +54,7 @@ function open(dues = report({ A: ['150.50', '100'], B: ['20.00', '0'], C: ['-5.0
   ]);
   const server = { dues: dues as unknown, notes: 'Pays on Fridays', pending: 0, book: WHOLE as BookReadiness };
   const later: Section = () => ({
+    isOnItsWay: () => false,
     pendingCount: () => server.pending,
     openForm() {},
     gstUI() {},
