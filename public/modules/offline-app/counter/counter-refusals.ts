@@ -1,4 +1,4 @@
-import { taxReviewProblem, taxRulesOn } from '../../../../packages/accounting-core/tax-review.ts';
+import { taxReviewProblem } from '../../../../packages/accounting-core/tax-review.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup } from '../../../core/phrases.ts';
 import { problemPhrase } from '../../../services/taxes/tax-review-policy.ts';
@@ -6,8 +6,8 @@ import { TOO_LITTLE_CASH } from '../../../services/till/shell-pos/payment.ts';
 import { attempt } from '../../../services/till/shell-pos/values.ts';
 import { mostDiscount } from '../../../services/values/shell-calc.ts';
 import type { BlockedSale } from '../../../shared/counter-state.ts';
-import { listen } from '../../../shared/events.ts';
 import type { Shell } from '../context.ts';
+import { createTaxVisit } from './tax-visit.ts';
 
 /** Why a bill can't be sold, and the warnings beside Complete Sale that say so before it is pressed. */
 export interface CounterRefusalFunctions {
@@ -47,18 +47,8 @@ const SHORT =
 /** Problems that a person settles where the tax rules are reviewed. */
 const SETTLED_BY_REVIEW = ['TAX_RULE_REVIEW_REQUIRED', 'TAX_LOCATION_UNCONFIGURED', 'TAX_RULE_RATE_CHANGED'];
 
-/** So long the settings page draws its cards. */
-const CARDS_AFTER_MS = 300;
-const CARD_TRIES = 10;
-
 export function installCounterRefusals(shell: Shell): CounterRefusalFunctions {
-  const { $, S, root, COUNTER_STATE: bill, platform } = shell;
-
-  /** The visit to the settings on which the refused bill is being settled. */
-  let settlingOn: number | undefined;
-  /** Something was recorded on that visit. */
-  let hasSettled = false;
-  let goOn: (() => void) | undefined;
+  const { $, COUNTER_STATE: bill } = shell;
 
   const posCartKey = () =>
     JSON.stringify([bill.cart.map(({ c, q }) => [c, q]), bill.pay, bill.cust, String(bill.disc)]);
@@ -121,69 +111,7 @@ export function installCounterRefusals(shell: Shell): CounterRefusalFunctions {
     return handed === null || (quote !== undefined && handed < quote.totalMinor);
   }
 
-  function openTaxReviews(next?: () => void): void {
-    goOn = next;
-    // The bill waits here, as the refusal says: there is nothing to ask.
-    const counter = $('#p-pos');
-    if (counter) globalThis.ZarlenDismissal?.markClean(counter);
-    const problem = problemToSettle();
-    shell.go('settings');
-    platform.timers.after(CARDS_AFTER_MS, () => {
-      settlingOn = shell.routeRevision();
-      hasSettled = false;
-      showCards(problem);
-    });
-  }
-
-  const problemToSettle = () => (goOn ? taxProblemOf(['STD']) : counterTaxProblem());
-
-  /**
-   * Which rules there are to review follows from the registration. A rate that the owner has set waits for its review alone:
-   * the country's taxes would offer the usual one in its place.
-   */
-  function showCards(problem: Problem | null): void {
-    const cards = ['#taxCountryHost', '#taxLocationHost'];
-    const { taxCode, date = shell.isoToday() } = problem ?? {};
-    if (taxCode && taxRulesOn(shell.taxRules().rates, taxCode, date).length === 1) cards.unshift('#taxRuleReviewHost');
-    const isUnconfirmed = shell.taxRegistrationOn(shell.isoToday()) === 'unconfigured';
-    showCard(isUnconfirmed ? cards.reverse() : cards);
-  }
-
-  function goOnWithBill(): void {
-    if (!hasSettled || settlingOn !== shell.routeRevision()) return;
-    hasSettled = false;
-    const problem = problemToSettle();
-    if (problem) showCards(problem);
-    else if (goOn) goOn();
-    else if (bill.cart.length > 0) shell.go('pos');
-  }
-
-  /** The first card that has something to show. A slow connection is given time: a late card would push this one away. */
-  function showCard(cards: readonly string[], tries = CARD_TRIES): void {
-    const [wanted, other] = cards.map((id) => $(id));
-    // Until it stands in its section, the page would close that over it.
-    const isReading = wanted?.querySelector('[inert]') || other?.querySelector('[inert]');
-    const areDrawn = wanted?.hasChildNodes() && other?.hasChildNodes() && wanted.closest('details') && !isReading;
-    if (!areDrawn && S.online && tries > 0) {
-      platform.timers.after(CARDS_AFTER_MS, () => showCard(cards, tries - 1));
-      return;
-    }
-    const card = wanted?.hasChildNodes() ? wanted : other;
-    const section = card?.closest('details');
-    if (section) section.open = true;
-    card?.scrollIntoView({ block: 'start' });
-    card?.setAttribute('tabindex', '-1');
-    card?.focus({ preventScroll: true });
-  }
-
-  for (const event of ['zarlen:tax-location-changed', 'zarlen:tax-rule-reviewed'] as const) {
-    listen(platform.page, event, () => {
-      hasSettled = true;
-    });
-  }
-  root.addEventListener('click', ({ target }) => {
-    if (target instanceof Element && target.closest('[data-open-tax-reviews]')) openTaxReviews();
-  });
+  const visit = createTaxVisit(shell);
 
   return {
     counterPaymentRefusal,
@@ -193,8 +121,8 @@ export function installCounterRefusals(shell: Shell): CounterRefusalFunctions {
     counterTaxProblem,
     counterTaxWarnHtml,
     counterTaxAction,
-    openTaxReviews,
-    goOnWithBill,
+    openTaxReviews: visit.open,
+    goOnWithBill: visit.goOn,
     posCartKey,
 
     posPayWarnOnly() {
