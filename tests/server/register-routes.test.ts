@@ -1,5 +1,6 @@
 import { gzipSync } from 'node:zlib';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import type { ReadAs } from '../../public/services/answers/answer-reading.ts';
 import { digits, optional, record, text } from '../../server/http/read.ts';
 import { refuse } from '../../server/http/refusal.ts';
 import { defineRoutes, get, post, type Route } from '../../server/http/route.ts';
@@ -50,6 +51,16 @@ beforeAll(async () => {
   routes = [...(await readFamilies()), notes].flatMap((family) => family.default);
 });
 afterAll(() => server.close());
+
+test('the compiler finds a name that pages ask for and an answer lacks', () => {
+  const archived = { id: '', version: 2, active: false, archive_reason: '' };
+  post('/rentals/:id/archive', () => archived);
+  // @ts-expect-error: pages take the write for unsaved without the reason
+  post('/rentals/:id/archive', () => ({ id: '', version: 2, active: false }));
+  archived satisfies ReadAs<{ active: boolean; version: number }>;
+  // @ts-expect-error: the page reads a name that nobody tells
+  archived satisfies ReadAs<{ active: boolean; identity: string }>;
+});
 
 const fill = (path: string) => path.replace(/:\w+/g, 'x');
 
