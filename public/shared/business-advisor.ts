@@ -21,7 +21,7 @@ export interface ChartAccount {
   readonly name: string;
 }
 
-/** An account head that such a business usually needs. */
+/** An account that a kind of business usually needs. */
 export interface HeadSuggestion {
   readonly key: string;
   readonly name: string;

@@ -23,7 +23,7 @@ const RELEASED_BY = {
 
 export type ReleaseEvent = (typeof SCREEN)[number];
 
-/** Calls back on each event that ends such a thing, until the returned function is called or the signal aborts. */
+/** Calls back on each event that ends `what`, until the returned function is called or the signal aborts. */
 export function onRelease(
   page: PageTargets,
   what: keyof typeof RELEASED_BY,

@@ -10,7 +10,7 @@ export interface ShellFunctionModule<Needs, Made> {
   create(values: Needs): Made;
 }
 
-/** Makes such a module. The compiler sees to it that `uses` names exactly what `create` takes. */
+/** Makes the module of one function of the shell. The compiler sees to it that `uses` names exactly what `create` takes. */
 export function shellFunctionModule<Needs extends object, Made>(
   uses: Record<keyof NoInfer<Needs>, true>,
   create: (values: Needs) => Made,

@@ -137,7 +137,7 @@ export function openLines(most: number) {
   };
 }
 
-/** What such a thread does. */
+/** What a thread for long reads does. */
 export function answerApart(routes: readonly Route[]): void {
   parentPort?.on('message', async ({ id, asked }: { id: number; asked: AskedApart }) => {
     try {

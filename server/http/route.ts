@@ -119,7 +119,7 @@ export interface Call extends PersonCall {
   readApart(path: string, other?: ApartFrom): Promise<Buffer>;
   /** The answer of a long read (`isLong`), as a packed file. Whoever asks for it moves it or removes it. */
   fileApart(path: string): Promise<string>;
-  /** The answer that is such a file. */
+  /** Answers with a packed file, such as `fileApart` gives. */
   sendPacked(path: string): Reply;
   /** What a repeat of this write is known by, for one that another thread commits. */
   readonly submission: Submission | undefined;

@@ -8,7 +8,7 @@ import { type Call, defineRoutes, get } from '../http/route.ts';
 /** The search field of the top bar: the business's records by number, name, phone or reference. */
 
 interface Source {
-  /** Where such a record is read: who may not read it doesn't find it either. */
+  /** Where the records of this source are read: who may not read them doesn't find them either. */
   path: string;
   from: string;
   where?: string;

@@ -23,13 +23,13 @@ interface RenewalTerms {
   readonly fileOf: (tenantId: string) => string;
   readonly steps: readonly Migration[];
   readonly lastBook: LastBook;
-  /** Starts such a thread. Without it all is done here. */
+  /** Starts the thread for a large book. Without it all is done here. */
   readonly renewApart: ((renewal: Renewal) => Worker) | undefined;
 }
 
-/** How many bytes a book has that is renewed in a thread: with a smaller one nobody has to wait. */
+/** Books with more bytes than these are renewed in a thread: with a smaller one nobody has to wait. */
 const LARGE = 16 * 1024 * 1024;
-/** How many threads do so at once. After an update all shops come, and each thread takes as much memory as a server. */
+/** How many threads renew books at once. After an update all shops come, and each thread takes as much memory as a server. */
 const MOST_RENEWED = 3;
 /** When a renewal that failed is tried again: what was in its way may be gone by then. */
 const REST_MS = 60_000;

@@ -33,7 +33,7 @@ export interface Renewal {
 /** How far it is, up to 1; or the name of a business whose book can't be read. */
 export type RenewalNews = { readonly done: number } | { readonly damaged: string };
 
-/** What such a thread does. */
+/** What the thread of a renewal does: it brings one book up to date. */
 export function renewBook({ file, tenantId, isSuspect }: Renewal, families: readonly Migration[]): void {
   const tell = (news: RenewalNews) => parentPort?.postMessage(news);
   const book = openSqlite(file);

@@ -52,7 +52,7 @@ export const TABLES_WITHOUT_TENANT = [
  * Money is whole minor units, dates are YYYY-MM-DD, times are ISO 8601 in UTC.
  */
 export const coreTables = `
--- The server's chart. Writers find an account by its code.
+-- The server's chart. Writers find a head by its code.
 CREATE TABLE IF NOT EXISTS accounts (
   id TEXT PRIMARY KEY,
   code TEXT NOT NULL,

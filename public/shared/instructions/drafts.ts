@@ -314,7 +314,7 @@ interface ManufacturingDraft {
   date?: string;
   order_id?: string;
   order_no?: string;
-  /** The bill of materials of a new order. */
+  /** The bill of materials that a new order follows, or that is changed. */
   bom_id?: string;
   product_id?: string;
   warehouse_id?: string;

@@ -137,7 +137,7 @@ const SOMEBODY = alone(
 );
 
 const ON_A_DAY = /^(?:receipt|payment|expense|sale|purchase|bank|journal)\b/;
-/** Whether a sentence tells of a cost that names nobody, and no salary: whose that is, is known by the staff. */
+/** Whether a sentence tells of a cost and names nobody. A salary is none: the list of staff tells whose it is. */
 const isSpentOn = ({ operation, party_name, lines }: Command) =>
   operation === 'expense.create' && !party_name && !/salary|wages/.test(lines[0]?.account_name ?? '');
 /** A name that the business knows. It counts more than the words for an expense: that may have been paid to them, or sold. */

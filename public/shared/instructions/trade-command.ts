@@ -111,9 +111,7 @@ function traded({ original, text, goods: known = [] }: Sentence): Answer {
   };
 }
 
-/**
- * Quantities that are said in a word, also where that may be none by itself: "do sabun" (two soaps), but not "de do" (give).
- */
+/** Number words that count goods in front of them: "do sabun" is two soaps, while the "do" of "de do" (give) is no number. */
 const FEW_WORDS = new Map(
   ['ek aik ایک', 'do دو', 'teen تین', 'char chaar چار', 'panch paanch پانچ', 'chay chhe چھ'].flatMap((words, at) =>
     words.split(' ').map((word) => [word, String(at + 1)] as const),

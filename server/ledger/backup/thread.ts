@@ -31,7 +31,7 @@ export async function takeBackupApart(order: BackupOrder, families: readonly Mig
   }
 }
 
-/** The answer of such a thread, once it has let go of the book. */
+/** The answer of a thread that works on a backup, once it has let go of the book. */
 export function hearThread(thread: Worker, { tell, takeBook }: BackupLink): Promise<object> {
   return new Promise((resolve, reject) => {
     let end = () => reject(new Error('The work on a backup ended without an answer.'));

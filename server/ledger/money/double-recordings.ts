@@ -25,7 +25,7 @@ export function readDoubleRecordings(call: LedgerCall) {
   };
 }
 
-/** What somebody should know who has just posted such a document. */
+/** Warns whoever has just posted a document that may stand in the books already, as the other kind. */
 export function warnOfDouble(
   call: Pick<Call, 'book' | 'tenant' | 'warnings'>,
   kind: 'invoice' | 'bill' | 'purchase',

@@ -28,7 +28,7 @@ interface LineFigures {
   readonly line_nets: readonly number[];
   /** Where lines are taxed each in its own way, and their rows don't say it: of a purchase, and of a bill for work. */
   readonly line_taxes: readonly number[];
-  /** What those were worked out on, where that isn't the price: orders tax their lines before a discount on the whole. */
+  /** What `line_taxes` were worked out on, where that isn't the price: orders tax lines before a discount on the whole. */
   readonly line_taxed?: readonly number[];
 }
 

@@ -84,7 +84,7 @@ type Read<R> = R extends Reader<infer T> ? T : never;
 export type SaleBody = Read<typeof saleBody>;
 type LineBody = NonNullable<SaleBody['items']>[number] | NonNullable<SaleBody['service_items']>[number];
 
-/** The terms of such a sale, taxed by the rules of its day where it names none, as a device would post it. */
+/** The terms of a sale as a page sent it, taxed by the rules of its day where it names none, as a device would post it. */
 export function saleFromBody(call: LedgerCall, body: SaleBody): OfflineSale {
   needCurrency(call, body.currency);
   if (!body.customer_id && isUnpaid(body) && ON_CREDIT.includes((body.payment_method ?? '').toLowerCase())) {

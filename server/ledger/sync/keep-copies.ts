@@ -25,7 +25,7 @@ export interface CopyTerms {
 }
 
 const LOOK_EVERY_MS = 60_000;
-/** Whatever was in the way, such as a full disk, is mostly still there a minute later. */
+/** After a failure a day goes by: what was in the way, such as a full disk, is mostly still there at the next look. */
 const REST_MS = 86_400_000;
 
 export function keepCopies(
