@@ -1,5 +1,4 @@
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
-import type { ReadAs } from '../../public/services/answers/answer-reading.ts';
 import type { SubmissionResults } from '../../public/services/recovery/submission-results/confirm-result.ts';
 import type { NamesIn } from '../../public/services/recovery/submission-results/proof.ts';
 import type { ServerWarning } from '../../public/shared/events.ts';
@@ -226,7 +225,7 @@ type Handler<Path extends string, Options, Results> = (
 ) => Options extends { ownWrites: true } | { apart: true } ? unknown : Finished & Proving<Results, InBraces<Path>>;
 
 /** An answer with all names by which pages know that a write was saved. */
-type Proving<Results, Path> = Path extends keyof Results ? ReadAs<NamesIn<Results[Path]>, unknown> | Held : unknown;
+type Proving<Results, Path> = Path extends keyof Results ? NamesIn<Results[Path]> | Held : unknown;
 
 /** The path as the tables of the pages have it: `/projects/{id}/bill`. */
 type InBraces<Path extends string> = Path extends `${infer Before}:${string}/${infer Rest}`

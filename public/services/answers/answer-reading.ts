@@ -3,10 +3,21 @@ import { isUuid } from '../../../packages/shared/uuid.ts';
 import { amountMinor, financialDate, summaryCurrency } from '../values/financial-summary.ts';
 
 /**
- * What all readers of server answers share. They never fill in, round or repair: an answer is read whole or refused
- * with one sentence for the person at the screen. The cause of the refusal tells the developer where in the answer it
- * arose, as in "rows[3] (0198…) > lines[0] > quantity". Days are read by `financialDate`, amounts in major units by
- * `amountMinor` and quantities by `saleQuantity`; their refusals pass as they are.
+ * What all readers of server answers share. A page describes a record once, by a table with a check for each name that it
+ * reads, and the server's side is held to that:
+ *
+ * ```ts
+ * const readLot = recordOf({ id: known, quantity: known, ...asSent('expires_on') }, 'The lots are unavailable.');
+ * export type Lot = ReturnType<typeof readLot>;
+ *
+ * // in server/ledger
+ * const tellLot = (row: SqlRow) => tell(row, 'id quantity expires_on') satisfies ReadAs<Lot>;
+ * ```
+ *
+ * Readers never fill in, round or repair: an answer is read whole or refused with one sentence for the person at the screen.
+ * The cause of the refusal tells the developer where in the answer it arose, as in "rows[3] (0198…) > lines[0] > quantity".
+ * Days are read by `financialDate`, amounts in major units by `amountMinor` and quantities by `saleQuantity`; their refusals
+ * pass as they are.
  */
 
 export type Fields = Readonly<Record<string, unknown>>;
@@ -21,16 +32,16 @@ export type FieldTable = Readonly<Record<string, Check<unknown>>>;
 export type FieldsRead<Table extends FieldTable> = { [Name in keyof Table]: ReturnType<Table[Name]> };
 
 /**
- * What the server has to tell for a page to read it so: all names that the page's table has, however deep. On the server,
- * `return { … } satisfies ReadAs<Agreement>` doesn't compile while one is missing or called otherwise. `More` lets it tell others
- * further names.
+ * What the server has to tell for a page to read it so: all names of the page's table, however deep. What lacks one, or calls
+ * it otherwise, doesn't compile. Further names are fine; rows in it that have a type of their own are a `type`, for an
+ * `interface` doesn't fit.
  */
-export type ReadAs<Read, More = Fields> = Read extends null | undefined
+export type ReadAs<Read> = Read extends null | undefined
   ? Read
   : Read extends readonly (infer Row)[]
-    ? readonly ReadAs<Row, More>[]
+    ? readonly ReadAs<Row>[]
     : Read extends object
-      ? More & { readonly [Name in keyof Read]-?: ReadAs<Read[Name], More> }
+      ? Fields & { readonly [Name in keyof Read]-?: ReadAs<Read[Name]> }
       : unknown;
 
 export function refuse(sentence: string): never {
