@@ -19,6 +19,7 @@ import {
 import { accountChoice } from '../../../services/ledger/account-name.ts';
 import { type CashSource, cashSources } from '../../../services/ledger/cash-sources.ts';
 import { DOCUMENTS_UNAVAILABLE, OLDEST_FIRST } from '../../../services/parties/shell-party-payment-preview.ts';
+import { isVisible } from '../../../services/shell-accessibility/layers.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
@@ -63,7 +64,14 @@ export function partyPaymentFields(shell: Shell, kind: PartyPaymentForm) {
 /** Binds the fields, once they stand on the page. */
 export function followPaymentFields(shell: Shell): void {
   linkAccountToMode(shell);
-  shell.$('[data-withhold]')?.addEventListener('click', () => payWithholding(shell));
+  const button = shell.$('[data-withhold]');
+  button?.addEventListener('click', async () => {
+    // Two quick taps would open two payments. Disabled, the button would lose the focus.
+    if (button.ariaBusy) return;
+    button.ariaBusy = 'true';
+    await payWithholding(shell, () => isVisible(button));
+    button.ariaBusy = null;
+  });
 }
 
 const dayField = ({ S }: Shell): Field<string> => ({
@@ -143,15 +151,17 @@ const withholdingMarkup =
   <button type="button" class="btn" data-withhold>${inMarkup('Pay with tax withheld')}</button></p>`;
 
 /** Leads to the server, which knows the rules: the payment is made there, and comes back with the next download. */
-async function payWithholding(shell: Shell): Promise<void> {
+async function payWithholding(shell: Shell, isShown: () => boolean): Promise<void> {
   const chosen = typedIn(fieldId('party'), shell);
   const supplier = shell.D.suppliers.find(({ c }) => c === chosen);
   if (!supplier) return void refuseField(shell, 'party', 'Choose the supplier first');
   await shell.sendFirst(supplier);
+  // Whoever has closed the form meanwhile wants no payment.
+  if (!isShown()) return;
   if (!shell.S.online || !supplier.uid || !isOnServer(supplier)) return shell.toast(CONNECT);
-  const { openPartyPaymentReview } = await import('../../parties/party-payment-review.ts');
   const { uid: partyId } = supplier;
   try {
+    const { openPartyPaymentReview } = await import('../../parties/party-payment-review.ts');
     await openPartyPaymentReview({
       partyId,
       kind: 'suppliers',
