@@ -244,8 +244,12 @@ export function openHeldForm<Request extends ReviewedRequest>(
       isOutdated = draft !== undefined;
       view.finish(isOutdated ? [result.message, STAYS_TYPED] : [result.message], true);
     } else if (result.end === 'refused') {
-      if (isRecord(problem) && problem.status === 409) {
-        await form.reread?.(sheet, problem).catch((error) => toast(reasonOf(error), 'error'));
+      if (isRecord(problem) && problem.status === 409 && form.reread) {
+        // Nobody sends a total that is just being replaced.
+        record.busy = true;
+        view.draw();
+        await form.reread(sheet, problem).catch((error) => toast(reasonOf(error), 'error'));
+        record.busy = false;
       }
       const message = problem instanceof WrongField ? problem.message : result.message;
       const sentences = [form.texts.failed, message, form.texts.refused];
