@@ -35,6 +35,8 @@ type ReversibleRow = BookDocument & { readonly res?: string; readonly src?: stri
 
 export function installReversals(shell: Shell): ReversalFunctions {
   const { D, S } = shell;
+  /** Documents whose reversal is being opened: two quick taps would open two. */
+  const opening = new Set<string>();
 
   function openReversal(type: ReversedType, { uid = '' }: ReversibleRow): string | undefined {
     const held = fieldsOf(heldIntent(window, reversalKind(TYPES[type].noun, uid), signedIn()));
@@ -61,7 +63,7 @@ export function installReversals(shell: Shell): ReversalFunctions {
 
   async function reverseDocument(type: string, id: string): Promise<void> {
     const uploader = globalThis.ZarlenUploader;
-    if (!Object.hasOwn(TYPES, type) || !isDocumentId(id) || shell.bookLocked()) return;
+    if (!Object.hasOwn(TYPES, type) || !isDocumentId(id) || shell.bookLocked() || opening.has(id)) return;
     if (!S.online || !uploader) {
       shell.toast('Connect to the internet to reverse a posted document');
       return;
@@ -69,6 +71,7 @@ export function installReversals(shell: Shell): ReversalFunctions {
     const kind = type as ReversedType;
     const { list, number, review } = TYPES[kind];
     const owner = businessOwner();
+    opening.add(id);
     try {
       const row = D[list].find(({ uid }) => uid === id);
       // The till offers it as soon as the sale is complete.
@@ -89,6 +92,8 @@ export function installReversals(shell: Shell): ReversalFunctions {
       );
     } catch (error) {
       if (owner.holds()) shell.toast(reasonOf(error));
+    } finally {
+      opening.delete(id);
     }
   }
 
