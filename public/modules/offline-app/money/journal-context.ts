@@ -62,6 +62,8 @@ export function installJournalContext(shell: Shell): JournalContextFunctions {
       onState(state, packet) {
         if (!status.isConnected) return;
         tell(status, ...statusOf(state, packet));
+        // It stands below all fields, and without it the form would look unsent.
+        if (state === 'uncertain' || state === 'approval') status.scrollIntoView({ block: 'nearest' });
         // Nothing is left of what was sent, and everything of what was typed.
         if (state === 'refused') void shell.callIfThere('keepEntryDraft', true);
       },
