@@ -89,6 +89,10 @@ export const posPage = definePage(async (opened) => {
     // Somebody may have set right by now what keeps the bill from being taxed.
     if (!isTaxRead || !isComputed(bill)) void tryTax();
   });
+  // Who was added elsewhere while the till was open is there once a customer is asked for.
+  page.root.querySelector('[data-cmode="credit"]')?.addEventListener('click', () => {
+    loadCustomers(page).catch(() => {});
+  });
   browserPlatform().timers.after(FOCUS_AFTER_MS, () => {
     if (page.active()) firstFocus(page.root, goods.search);
   });

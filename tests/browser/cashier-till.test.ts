@@ -546,9 +546,10 @@ test('what is paid by bank, in part or on account is in the books once; only who
   shop,
 }) => {
   const { owner, server } = shop;
+  const till = await openTill(shop);
+  // The owner adds him while the till is open.
   const { id: ahmed } = await owner.post('/customers', { name: 'Ahmed' });
   await owner.put(`/customers/${ahmed}`, { name: 'Ahmed', credit_limit: '9000' });
-  const till = await openTill(shop);
   const complete = async (page: Page) => {
     await page.getByRole('button', { name: 'Complete Sale' }).click();
     await page.getByRole('button', { name: 'New sale' }).click();
