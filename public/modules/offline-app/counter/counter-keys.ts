@@ -6,7 +6,7 @@ import { barcodesAtEnd, bindTillKeys } from '../../../services/till/till-keys.ts
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
-import { enter } from './unposted-undo.ts';
+import { enter } from '../forms/typed-fields.ts';
 
 /** The counter without a mouse. */
 export interface CounterKeyFunctions {

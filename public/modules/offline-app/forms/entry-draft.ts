@@ -5,8 +5,8 @@ import { createDraftKeeper } from '../../../services/recovery/draft-keeper.ts';
 import { listen } from '../../../shared/events.ts';
 import type { AccountHead, Party, StockItem } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
-import { contentOf, enter, typedFields } from '../counter/unposted-undo.ts';
 import { showOnDashboard } from '../frame/dashboard-note.ts';
+import { contentOf, enter, typedFields } from './typed-fields.ts';
 
 /** A half-typed entry form outlives the page and the session: its person is offered it at the next visit. */
 export interface EntryDraftFunctions {
