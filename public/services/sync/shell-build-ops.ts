@@ -236,7 +236,7 @@ function partyContent({ sum, toMinor }: BuildNeeds, party: Party, stamp: string)
 }
 
 function productContent({ toMinor }: BuildNeeds, item: StockItem, stamp: string): object {
-  const { c, n, g, p, k, t, srv } = item;
+  const { c, n, g, bc, p, k, t, srv } = item;
   // An item that stands under General may only not have learned its category yet.
   const category = g && g !== 'General' ? g : null;
   return {
@@ -246,8 +246,10 @@ function productContent({ toMinor }: BuildNeeds, item: StockItem, stamp: string)
     cost_price_minor: toMinor(k),
     tax_class: t === 0 ? 'zero' : 'standard',
     ...(category && { category_name: category }),
-    field_hlc: stampsOf<Exclude<keyof SharedItem, 'c' | 'bc' | 'neg'>>(item, stamp, {
+    ...(bc && { barcode: bc }),
+    field_hlc: stampsOf<Exclude<keyof SharedItem, 'c' | 'neg'>>(item, stamp, {
       n: 'name',
+      bc: Boolean(bc) && 'barcode',
       p: 'selling_price_minor',
       t: 'tax_class',
       g: category !== null && 'category_id',
