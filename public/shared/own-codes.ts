@@ -58,6 +58,35 @@ export function nextOwnCode(code: string, isTaken: (code: string) => boolean): s
 
 /** The length of the longest number on a package. */
 const LONGEST_NUMBER = 14;
+/** Tells the number under printed bars from a shop's own code. */
+const isPrinted = (code: string) => /^\d{8,14}$/.test(code);
+
+/** Whether a device or the server gave this code to an item for which nobody chose one. */
+export const isGivenCode = (code: string): boolean => /^(?:ITM|SKU|ITEM)-\d+$/.test(code);
+
+/** What a till may have sold by its name alone. */
+export interface SoldItem {
+  readonly code: string;
+  readonly name: string;
+  readonly barcode: string | undefined;
+}
+
+/**
+ * The item that a till has sold by its name alone, and that somebody means who enters a thing of that name with codes of their own:
+ * the one that bears one of these by now, else the one that is called so. Where that has another code of the same sort, they are two.
+ */
+export function soldAs<Item extends SoldItem>(
+  sold: readonly Item[],
+  { name, codes }: { readonly name: string; readonly codes: readonly (string | null | undefined)[] },
+): Item | undefined {
+  const entered = codes.flatMap((code) => code || []);
+  const isOther = (own: string) => entered.some((code) => isPrinted(code) === isPrinted(own));
+  const uncoded = sold.filter(({ code }) => isGivenCode(code));
+  return (
+    uncoded.find(({ barcode }) => barcode && entered.includes(barcode)) ??
+    uncoded.find((item) => nameKey(item.name) === nameKey(name) && !(item.barcode && isOther(item.barcode)))
+  );
+}
 
 /**
  * The item that a list means by a code of digits. Spreadsheets take it for a number and save 007 as 7: with the same name, that

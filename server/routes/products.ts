@@ -109,13 +109,13 @@ export default defineRoutes(
   post('/products', { body: product }, (call) => {
     const { sku, opening_qty, opening_date = call.today, purchase_price = '0', negative_stock } = call.body;
     confirmDate(call, opening_date);
-    if (sku && productBySku(call, sku.trim())) {
-      refuse(409, 'SKU_TAKEN', ['There is an item with the code {code} already.', { code: sku.trim() }]);
-    }
-    const fields = { ...stated({ negative_stock }), ...fieldsOf(call, call.body) };
     // A till that sells by a name alone looks for it itself.
     const named = negative_stock ? undefined : soldByName(call)(call.body);
     const sold = named && isUncounted(call, named.id) ? named : undefined;
+    const code = sold ? undefined : named?.knownBy;
+    const taken = sku && productBySku(call, sku.trim()) ? sku.trim() : code;
+    if (taken) refuse(409, 'SKU_TAKEN', ['There is an item with the code {code} already.', { code: taken }]);
+    const fields = { ...stated({ negative_stock }), ...fieldsOf(call, call.body) };
     const productId = sold?.id ?? uuidv7();
     if (sold) editProduct(call, productId, { ...fields, ...stated({ barcode: sold.barcode }) });
     else createProduct(call, productId, { ...fields, sku: sku?.trim() ?? null });

@@ -29,10 +29,14 @@ function soldAtOnce(
 }
 
 /** A sale that a till had made at a moment, and that the server hears of only now. */
-function sellLate(till: ReturnType<typeof device>, id: string, { qty, at }: { qty: string; at: string }) {
+function sellLate(
+  till: ReturnType<typeof device>,
+  id: string,
+  { qty, at, day = '2026-03-10' }: { qty: string; at: string; day?: string },
+) {
   const items = [{ id: uuidv7(), product_id: id, qty, unit_price_minor: 5000 }];
   const terms = { customer_id: null, currency: 'PKR', discount_minor: 0, tax_minor: 0, items };
-  return till.push([{ ...till.operation('sale', { id: uuidv7(), sale_date: '2026-03-10', ...terms }), hlc: at }]);
+  return till.push([{ ...till.operation('sale', { id: uuidv7(), sale_date: day, ...terms }), hlc: at }]);
 }
 
 const buy = (owner: Client, product_id: string, qty: string, unit_cost: string) =>
@@ -205,17 +209,76 @@ test('whoever enters what was sold by its name alone has one thing, with its cod
     id,
   });
   expect(await owner.get('/products')).toMatchObject([{ id, name: 'chai', barcode: 'TEA-1', stock_qty: '50' }]);
+  await expect(owner.post('/products', { ...CHAI, sku: 'TEA-1' })).rejects.toMatchObject({ code: 'SKU_TAKEN' });
+  await expectAgreement(owner);
+});
+
+test('a list that a device took without a connection, and that comes twice, means what another till has sold by its name', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const chai = soldAtOnce(device(owner), 'Chai', {});
+  await chai.done;
+  for (const sku of ['TEA-1', 'TEA-1']) {
+    const [office, id] = [device(owner), uuidv7()];
+    const items = [{ product_id: id, qty: '50', unit_cost_minor: 3000 }];
+    const { results } = await office.push([
+      office.operation('product', { id, sku, name: 'Chai', selling_price_minor: 5000, cost_price_minor: 3000 }),
+      office.operation('opening_stock', { id: uuidv7(), opening_date: '2026-03-10', items }),
+    ]);
+    expect(results.map(({ status }: Answer) => status)).not.toContain('rejected');
+  }
+  expect(await owner.get('/products')).toMatchObject([{ id: chai.id, barcode: 'TEA-1', stock_qty: '48' }]);
   await expectAgreement(owner);
 });
 
 test('a list of an earlier day counts what lay there then', async ({ server }) => {
   const owner = await server.signUp({ currency: 'PKR' });
   const till = device(owner);
+  const earlier = till.stamp();
   const { id, done } = soldAtOnce(till, 'Chai', { day: '2026-03-01' });
   await done;
   await owner.post('/sales', { sale_date: '2026-03-05', items: [{ product_id: id, qty: '4', unit_price: '50' }] });
   const row = { ...CHAI, ...ON_THE_SHELVES, opening_qty: '50', opening_date: '2026-03-03' };
   expect(await owner.post('/products/bulk-import', { products: [row] })).toMatchObject({ updated: 1 });
   expect(await owner.get(`/products/${id}`)).toMatchObject({ stock_qty: '46' });
+  // Another till tells of its sales only now: of one before the count, and of one after it.
+  for (const day of ['2026-03-02', '2026-03-04']) await sellLate(till, id, { qty: '3', at: earlier, day });
+  expect(await owner.get(`/products/${id}`)).toMatchObject({ stock_qty: '43' });
+  await expectAgreement(owner);
+});
+
+test('things of one name that have codes of their own stay apart, whatever a till has sold by that name', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const till = device(owner);
+  const bring = async (...rows: object[]) => {
+    const { errors } = await owner.post('/products/bulk-import', {
+      products: rows.map((row) => ({ ...CHAI, ...row })),
+    });
+    expect(errors).toEqual([]);
+  };
+  await bring({ name: 'Rice', sku: 'RICE-1', opening_qty: '20' });
+  for (const [name, sku] of [
+    ['Chai', 'ITM-001'],
+    ['rice', 'ITM-002'],
+  ] as const) {
+    await soldAtOnce(till, name, { sku }).done;
+  }
+  await bring({ sku: 'TEA-1', opening_qty: '50' });
+  await owner.put(`/products/${(await owner.get('/products?q=Chai'))[0].id}`, { name: 'Chai, strong' });
+  await bring(
+    { name: 'Rice', sku: 'RICE-2', selling_price: '90' },
+    { sku: 'TEA-2', selling_price: '70', opening_qty: '10' },
+    { sku: 'TEA-1', opening_qty: '50' },
+  );
+  const goods = await owner.get('/products');
+  expect(goods.map((item: Answer) => [item.name, item.sku, item.selling_price, item.stock_qty]).sort()).toEqual([
+    ['Chai', 'ITM-001', '50.00', '50'],
+    ['Chai', 'TEA-2', '70.00', '10'],
+    ['Rice', 'RICE-1', '50.00', '20'],
+    ['Rice', 'RICE-2', '90.00', '0'],
+  ]);
   await expectAgreement(owner);
 });

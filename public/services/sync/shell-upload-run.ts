@@ -7,7 +7,7 @@ import { publish } from '../../shared/publish.ts';
 import { onHand } from '../../shared/pull-book/stock.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
 import type { ReadyEntry, SyncBuckets, UploadRunResult } from '../../shared/shell-queue.ts';
-import type { AccountDeletion, AccountHead, ShellBook, SyncMarks } from '../../shared/shell-records.ts';
+import type { AccountDeletion, AccountHead, ShellBook, StockItem, SyncMarks } from '../../shared/shell-records.ts';
 import type { OutboxDrainResult } from '../../shared/write-through.ts';
 import type { BuiltOperation } from './shell-build-ops.ts';
 
@@ -136,9 +136,11 @@ function nameOf(entry: ReadyEntry): string | undefined {
 function settle(needs: RunNeeds, operations: readonly BuiltOperation[], summary: UploadSummary, at: string): void {
   const { D, persist } = needs;
   const sent = new Map(operations.map((operation) => [operation.op_id, operation]));
-  for (const { op_id } of [...summary.applied, ...summary.duplicate]) {
+  for (const { op_id, entity_id } of [...summary.applied, ...summary.duplicate]) {
     const operation = sent.get(op_id);
-    if (operation) accept(needs, operation, at);
+    if (!operation) continue;
+    accept(needs, operation, at);
+    if (operation._ref.kind === 'product' && entity_id) standFor(needs, operation._ref.e, entity_id);
   }
   const refused: { entry: ReadyEntry; reason: string | null }[] = [];
   for (const { op_id, dropped, reason } of summary.rejected) {
@@ -181,6 +183,14 @@ function accept({ D }: RunNeeds, { op_id, entity_id, _ref: entry }: BuiltOperati
     // Edited meanwhile: the server knows the record, and the edit still has to go.
     entry.e.srv = at;
   }
+}
+
+/** Another device had entered the same thing before, and the server goes on with that one: so does this device. */
+function standFor({ D }: RunNeeds, item: StockItem, id: string): void {
+  if (item.uid === id) return;
+  if (!D.items.some(({ uid }) => uid === id)) item.uid = id;
+  // Documents here still name its own.
+  else Object.assign(item, { arch: 1, s: '0' });
 }
 
 /**

@@ -10,7 +10,7 @@ import { categoryNamed } from '../categories.ts';
 import { findMaster, stated } from '../masters.ts';
 import { createProduct, editProduct, liveProduct, meantByList } from '../products.ts';
 import { quantity } from '../read-amounts.ts';
-import { CAME, firstCountOf, keepFirstCount, soldByName } from '../stock/first-counts.ts';
+import { CAME, isCountedAs, keepFirstCount, soldByName } from '../stock/first-counts.ts';
 import { rowImport } from './row-import.ts';
 
 /** Reads a quantity that comes as text: a number may have lost its last decimal on the way. */
@@ -77,9 +77,8 @@ export function openStock(call: Call, productId: string, { name, qty, cost, date
 /** The first count of a product; none of it may be left. False where the same count is posted already. */
 function openCounted(call: Call, productId: string, { name, qty, cost, date }: Required<Opening>): boolean {
   const scaled = qtyToScaled(qty);
-  const opened = openedWith(call, productId);
-  if (opened !== undefined) {
-    if ([opened, firstCountOf(call, productId)].includes(scaled)) return false;
+  if (isCountedAs(call, productId, scaled)) return false;
+  if (openedWith(call, productId) !== undefined) {
     refuse(409, 'OPENING_STOCK_EXISTS', [
       'The opening stock of {name} is posted with another quantity. Correct it with a stock adjustment.',
       { name },

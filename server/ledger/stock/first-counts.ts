@@ -1,9 +1,9 @@
 import { exactToNumber, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
-import { nameKey } from '../../../public/shared/own-codes.ts';
+import { type SoldItem, soldAs } from '../../../public/shared/own-codes.ts';
 import type { Migration } from '../../store/migrations.ts';
-import { postOpeningStock } from '../accounts/openings.ts';
+import { openedWith, postOpeningStock } from '../accounts/openings.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
 import { type LedgerCall, stamp } from '../feed.ts';
 
@@ -41,6 +41,8 @@ interface Entered {
 interface SoldByName {
   readonly id: string;
   readonly barcode: string | undefined;
+  /** The entered code that somebody has given it before. With that it is no other thing, also once it was counted. */
+  readonly knownBy: string | undefined;
 }
 
 /**
@@ -48,23 +50,26 @@ interface SoldByName {
  * It keeps the code under which it was sold; the till finds it by the new one, too. Each is found once.
  */
 export function soldByName({ book, tenant }: LedgerCall): (entered: Entered) => SoldByName | undefined {
-  let sold: Map<string, SqlRow> | undefined;
-  return ({ name, sku, barcode }) => {
-    sold ??= new Map(
-      book
-        .all(
-          `SELECT id, name, barcode FROM products
-           WHERE tenant_id = ? AND active = 1 AND negative_stock = 'allow' AND sync_state <> 'deleted'`,
-          [tenant.id],
-        )
-        .map((row) => [nameKey(row.name), row]),
-    );
-    const found = sold.get(nameKey(name));
-    const own = found?.barcode ? String(found.barcode) : undefined;
-    // Two barcodes are two things.
-    if (!found || (barcode && own && own !== barcode)) return undefined;
-    sold.delete(nameKey(name));
-    return { id: String(found.id), barcode: barcode || own || sku || undefined };
+  let sold: (SoldItem & { readonly id: string })[] | undefined;
+  return ({ name, ...entered }) => {
+    const [sku, barcode] = [entered.sku, entered.barcode].map((code) => code?.trim() || undefined);
+    sold ??= book
+      .all(
+        `SELECT id, sku, name, barcode FROM products
+         WHERE tenant_id = ? AND active = 1 AND negative_stock = 'allow' AND sync_state <> 'deleted'`,
+        [tenant.id],
+      )
+      .map((row) => ({
+        id: String(row.id),
+        code: String(row.sku),
+        name: String(row.name),
+        barcode: row.barcode ? String(row.barcode) : undefined,
+      }));
+    const found = soldAs(sold, { name, codes: [sku, barcode] });
+    if (!found) return undefined;
+    sold = sold.filter((item) => item !== found);
+    const knownBy = [sku, barcode].find((code) => code === found.barcode);
+    return { id: found.id, barcode: barcode ?? found.barcode ?? sku, knownBy };
   };
 }
 
@@ -105,10 +110,10 @@ export function noteFirstCount(call: LedgerCall, { productId, qty, unitCostMinor
   ]);
 }
 
-/** What somebody has counted first, in ten-thousandths. */
-export function firstCountOf({ book }: LedgerCall, productId: string): bigint | undefined {
-  const count = book.get('SELECT qty FROM server_first_counts WHERE product_id = ?', [productId]);
-  return count && BigInt(Number(count.qty));
+/** Whether the first count of a product was this one, in ten-thousandths: a list may come again, or from two devices. */
+export function isCountedAs(call: LedgerCall, productId: string, qty: bigint): boolean {
+  const first = call.book.get('SELECT qty FROM server_first_counts WHERE product_id = ?', [productId]);
+  return openedWith(call, productId) === qty || (first !== undefined && BigInt(Number(first.qty)) === qty);
 }
 
 /** A till without a connection may have sold goods before they were counted, and tells of it only now. */
@@ -116,7 +121,8 @@ export function openSoldBefore(call: LedgerCall, saleId: string, soldAt: string)
   const { book, tenant } = call;
   const sold = book.all(
     `SELECT m.product_id, m.warehouse_id, -SUM(m.qty_delta_scaled) AS qty, c.unit_cost_minor, c.day
-     FROM stock_movements m JOIN server_first_counts c ON c.product_id = m.product_id AND c.hlc > ?
+     FROM stock_movements m JOIN server_first_counts c
+       ON c.product_id = m.product_id AND iif(c.hlc = '', m.movement_date < c.day, c.hlc > ?)
      WHERE m.tenant_id = ? AND m.source_type = 'sale' AND m.source_id = ? GROUP BY m.product_id, m.warehouse_id`,
     [soldAt, tenant.id, saleId],
   );

@@ -7,6 +7,7 @@ import type { OperationType } from '../../../packages/database/open-book.ts';
 import { ofContacts } from '../../../packages/shared/contact-fields.ts';
 import { decodeHlc, encodeHlc, type HlcStamp } from '../../../packages/shared/hlc.ts';
 import { firstLimit } from '../../../public/shared/old-debt.ts';
+import { isGivenCode } from '../../../public/shared/own-codes.ts';
 import { needPermission } from '../../business/roles.ts';
 import { day, flag, id, list, Misfit, oneOf, optional, readBody, record, text, whole } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -16,7 +17,6 @@ import { accountNamed } from '../accounts/journal.ts';
 import {
   correctPartyOpening,
   hasOpeningStock,
-  openedWith,
   postOpeningStock,
   postPartyOpening,
   stateOpening,
@@ -36,7 +36,7 @@ import { minor, quantity } from '../read-amounts.ts';
 import { postReturn } from '../sales/returns.ts';
 import { pushedSale } from '../sales/sale-references.ts';
 import { mayDispatch, postChallan } from '../stock/challans.ts';
-import { openSoldBefore } from '../stock/first-counts.ts';
+import { isCountedAs, isUncounted, openSoldBefore, soldByName } from '../stock/first-counts.ts';
 import { keepAlias } from './aliases.ts';
 import type { Outcome } from './push.ts';
 
@@ -300,6 +300,14 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
         keepAlias(call, id, String(twin.id));
         return merge(call, 'product', String(twin.id), change, fields);
       }
+      // Another till has sold it by its name alone while this device had no connection.
+      const typed = isGivenCode(terms.sku) ? undefined : terms.sku;
+      const sold = own ? undefined : soldByName(call)({ name: terms.name, sku: typed, barcode: terms.barcode });
+      if (sold && (sold.knownBy || isUncounted(call, sold.id))) {
+        keepAlias(call, id, sold.id);
+        if (sold.barcode) editMaster(call, 'product', sold.id, { barcode: sold.barcode });
+        return merge(call, 'product', sold.id, change, fields);
+      }
       if (own) {
         // It was removed, and comes back with a list or a later edit: its code had been given free.
         const outcome = merge(call, 'product', id, change, fields);
@@ -337,7 +345,7 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
   opening_stock: document('/opening-stock', (call, payload) => {
     const { id, opening_date: date = call.today, items: counted } = readBody(openingStock, payload);
     // The same list may have come from another device, or by an import, while this waited.
-    const items = counted.filter(({ product_id, qty }) => openedWith(call, product_id) !== qtyToScaled(qty));
+    const items = counted.filter(({ product_id, qty }) => !isCountedAs(call, product_id, qtyToScaled(qty)));
     if (items.length === 0 || hasOpeningStock(call, id)) return { id, replayed: true };
     postOpeningStock(call, id, {
       date,

@@ -197,6 +197,29 @@ test('an edit made offline changes what was edited, and no price that the office
   expect(party).toMatchObject({ name: 'Ali Traders', phone: '0300 1234567', credit_limit: '5000.00' });
 });
 
+test('a list that came without a connection brings its barcodes, and means what another till has sold by its name', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { shell, network } = await openSender();
+  network.answer('POST /api/sync/push', connect(owner).forward);
+  const sold = { name: 'Chai', selling_price: '50', negative_stock: 'allow' };
+  const [chai, cola] = [await owner.post('/products', sold), await owner.post('/products', { ...sold, name: 'Cola' })];
+  const items: StockItem[] = [
+    { c: 'TEA-1', n: 'Chai', p: '55', k: '30', s: '50', oq: '50' },
+    { c: 'COLA-1', n: 'Cola', bc: '5449000000996', p: '80', k: '50', s: '10', oq: '10' },
+  ];
+  // A pull has brought one of them already.
+  shell.D.items.push({ c: chai.sku, n: 'Chai', uid: chai.id, p: '50', s: '0', sy: DAY, so: 'server' }, ...items);
+  expect(await shell.uploadNow()).toMatchObject({ rejected: 0, failed: 0 });
+  expect(await owner.get('/products')).toMatchObject([
+    { id: chai.id, barcode: 'TEA-1', stock_qty: '50' },
+    { id: cola.id, barcode: '5449000000996', stock_qty: '10' },
+  ]);
+  expect(items).toMatchObject([{ arch: 1, s: '0' }, { uid: cola.id }]);
+  expect(shell.pendingCount()).toBe(0);
+});
+
 test('a renamed account keeps the code that the server or somebody else gave it', async ({ server }) => {
   const owner = await server.signUp();
   const sender = await openSender();

@@ -11,7 +11,7 @@ import {
   refuseField,
   textField,
 } from '../../../services/forms/shell-form-runtime.ts';
-import { nameKey } from '../../../shared/own-codes.ts';
+import { soldAs } from '../../../shared/own-codes.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 import { finishSave } from './finish-save.ts';
@@ -64,8 +64,12 @@ export function installItemForm(shell: Shell): object {
       }
       if (!cost || !quantity) return false;
       // The till has sold it by its name alone. Only the server can take in how many there were.
-      const sold = D.items.find(({ n, neg, arch }) => neg && !arch && nameKey(n) === nameKey(name));
-      if (sold) return refuseField(shell, 'name', [SOLD_BY_NAME, { item: sold.n }]);
+      const uncounted = shell.liveItems().filter(({ neg }) => neg);
+      const sold = soldAs(
+        uncounted.map(({ c, n, bc }) => ({ code: c, name: n, barcode: bc })),
+        { name, codes: [sku] },
+      );
+      if (sold) return refuseField(shell, 'name', [SOLD_BY_NAME, { item: sold.name }]);
       const inStock = quantity.scaled > 0n;
       if (inStock && cost.minor === 0n) return refuseField(shell, 'cost', NO_COST);
       const code = sku || shell.nextCode(D.items, 'ITM-');

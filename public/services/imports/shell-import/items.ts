@@ -1,6 +1,6 @@
 import { divRound, powerOfTen } from '../../../../packages/shared/decimal.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
-import { isOtherItem, itemWithZeros } from '../../../shared/own-codes.ts';
+import { isOtherItem, itemWithZeros, soldAs } from '../../../shared/own-codes.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import { documentMoney } from '../../values/shell-document-money.ts';
 import { GOODS, unknownPrice } from '../list-headings.ts';
@@ -239,14 +239,16 @@ async function matchItems(rows: readonly ItemRow[], { D, business, normName }: I
     const terms = { itemOf: (code: string) => byCode.get(code), nameOf: ({ n }: StockItem) => n };
     find(row, itemWithZeros({ code: row.sku, name: row.name }, terms));
   }
-  const named = ({ name }: ItemRow) => byName.get(normName(name))?.filter((item) => !found.has(item)) ?? [];
+  const sold = live.filter(({ neg }) => neg).map((item) => ({ item, code: item.c, name: item.n, barcode: item.bc }));
   for (const row of rows) {
     if (row.isCodeless || row.item) continue;
-    // The till has sold it by its name alone, under a code that nobody chose. From now on it is found by this one, too.
-    const sold = named(row).find(({ neg, arch, bc }) => neg && !arch && (!bc || !row.barcode || bc === row.barcode));
-    if (sold && !sold.bc) row.barcode ||= row.sku;
-    find(row, sold);
+    const left = sold.filter(({ item }) => !found.has(item));
+    const item = soldAs(left, { name: row.name, codes: [row.sku, row.barcode] })?.item;
+    // From now on it is found by this code, too.
+    if (item && !item.bc) row.barcode ||= row.sku;
+    find(row, item);
   }
+  const named = ({ name }: ItemRow) => byName.get(normName(name))?.filter((item) => !found.has(item)) ?? [];
   const codeless = rows.filter(({ isCodeless }) => isCodeless);
   const settle = (itemOf: (row: ItemRow) => StockItem | undefined) => {
     for (const row of codeless) if (!row.item) find(row, itemOf(row));
