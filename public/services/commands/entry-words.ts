@@ -32,25 +32,25 @@ export function entryWords(
     remembered.words = words;
   }
 
-  /** Keeps the words once a step: a fast typist would have every letter sealed. */
-  function save(): void {
-    if (!draftStore) return;
+  /** Takes over what stands in the box now. The device keeps it at once: a review may close the box in the same step. */
+  function changed(): void {
     revision += 1;
-    const mine = revision;
-    const words = message.value;
-    const isNewest = () => isOwn() && revision === mine;
-    queueMicrotask(async () => {
-      if (!isNewest()) return;
-      try {
-        await draftStore.save(words);
-        card?.setAttribute('data-no-draft', '');
-      } catch (error) {
-        if (!isNewest()) return;
-        // Now the words stand nowhere else.
-        card?.removeAttribute('data-no-draft');
-        refuse(['Draft was not saved: {reason}', { reason: reasonOf(error, String(error)) }]);
-      }
-    });
+    remember(message.value);
+    suggest?.(suggestion, message.value);
+    void save(revision);
+  }
+
+  async function save(mine: number): Promise<void> {
+    if (!draftStore || !isOwn()) return;
+    try {
+      await draftStore.save(message.value);
+      card?.setAttribute('data-no-draft', '');
+    } catch (error) {
+      if (!isOwn() || revision !== mine) return;
+      // Now the words stand nowhere else.
+      card?.removeAttribute('data-no-draft');
+      refuse(['Draft was not saved: {reason}', { reason: reasonOf(error, String(error)) }]);
+    }
   }
 
   async function restore(): Promise<void> {
@@ -68,10 +68,7 @@ export function entryWords(
   }
 
   message.addEventListener('input', () => {
-    revision += 1;
-    suggest?.(suggestion, message.value);
-    save();
-    remember(message.value);
+    changed();
     previous.hidden = true;
     edited();
   });
@@ -91,9 +88,7 @@ export function entryWords(
     remember,
     add(words) {
       message.value = message.value.trim() ? `${message.value}\n${words}` : words;
-      remember(message.value);
-      suggest?.(suggestion, message.value);
-      save();
+      changed();
     },
   };
 }

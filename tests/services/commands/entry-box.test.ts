@@ -38,10 +38,11 @@ const press = async (id: string) => {
   await platform.settle();
 };
 
-async function open(options: AiEntryOptions = {}): Promise<void> {
+async function open(options: AiEntryOptions = {}): Promise<() => void> {
   const host = document.body.appendChild(document.createElement('div'));
-  mount(host, options);
+  const close = mount(host, options);
   await platform.settle();
+  return close;
 }
 
 async function type(words: string): Promise<void> {
@@ -56,9 +57,9 @@ async function choose(file: File): Promise<void> {
   await platform.settle();
 }
 
-test('spoken words stand below those that were typed, and are reviewed and kept', async () => {
-  const [manual, save] = [vi.fn(async () => {}), vi.fn(async () => {})];
-  await open({ manual, draftStore: { save, load: async () => '' } });
+test('spoken words stand below those that were typed, and are kept though their review closes the box', async () => {
+  const [manual, save] = [vi.fn(async () => close()), vi.fn(async () => {})];
+  const close = await open({ manual, draftStore: { save, load: async () => '' } });
   await type('From the shop:');
   await press('aiMic');
   heard('listening');
