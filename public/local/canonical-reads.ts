@@ -59,8 +59,11 @@ export interface CanonicalReader {
   goodsSold(): GoodsSold;
   /** How much came in with a purchase, all goods together, in ten-thousandths. Fails while the book has none of them. */
   goodsReceived(purchaseId: string): number;
-  /** How much of each product was counted first, by id in ten-thousandths. What was sold before is an opening after that one. */
-  openedStock(): Map<string, bigint>;
+  /**
+   * What a list may say that was there of each product, by id in ten-thousandths: what was counted first, and all openings together.
+   * Each lot of a medicine is an opening, and so is what was sold before somebody counted.
+   */
+  openedStock(): Map<string, readonly bigint[]>;
   /** By id. Who was never posted to isn't in it. */
   owedToSuppliers(): Map<string, bigint>;
 
@@ -262,7 +265,7 @@ export function canonicalReads(
     openedStock() {
       const { db, identity } = canonicalBook();
       const rows = db.all(OPENED_STOCK, [identity.tenantId]);
-      return new Map(rows.map(({ id, quantity }) => [String(id), BigInt(String(quantity))]));
+      return new Map(rows.map(({ id, first, all }) => [String(id), [BigInt(String(first)), BigInt(String(all))]]));
     },
     owedToSuppliers() {
       const { db, identity } = canonicalBook();
@@ -324,7 +327,8 @@ const RECEIVED = `
   FROM purchase_items WHERE tenant_id = ? AND purchase_id = ?`;
 
 const OPENED_STOCK = `
-  SELECT product_id AS id, CAST(qty_delta_scaled AS TEXT) AS quantity, MIN(rowid) FROM stock_movements
+  SELECT product_id AS id, MIN(rowid), CAST(qty_delta_scaled AS TEXT) AS first, CAST(SUM(qty_delta_scaled) AS TEXT) AS "all"
+  FROM stock_movements
   WHERE tenant_id = ? AND movement_type = 'opening_stock' GROUP BY product_id`;
 
 const LINES_OF_ENTRY = `

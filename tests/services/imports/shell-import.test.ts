@@ -220,7 +220,7 @@ describe('records that are there already', () => {
     ]);
     expect(toast()).toContain('1 opening balance or stock left out');
     // By the device book, just that was posted.
-    const book = { available: () => true, openedStock: () => new Map([['b', 990_000n]]) };
+    const book = { available: () => true, openedStock: () => new Map([['b', [990_000n]]]) };
     vi.stubGlobal('__ZarlenCanonicalRead', book);
     await shell.importCSV('items', file);
     expect(toast()).not.toContain('left out');

@@ -17,6 +17,7 @@ const CONTROLS: Readonly<Record<string, string>> = {
   1200: 'Inventory',
   2000: 'Accounts Payable',
 };
+
 interface Months {
   /** YYYY-MM. */
   readonly month: string;

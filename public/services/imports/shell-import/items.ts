@@ -61,7 +61,7 @@ function itemFile(ground: ImportGround): ImportFile {
   const codes = codeKeeper('sku');
   const rows: ItemRow[] = [];
   let openingsLeft = 0;
-  let opened: ReadonlyMap<string, bigint> | undefined;
+  let opened: ReadonlyMap<string, readonly bigint[]> | undefined;
   /** The names of items that people have put away: a list doesn't bring them back. */
   const archived: string[] = [];
 
@@ -110,11 +110,11 @@ function itemFile(ground: ImportGround): ImportFile {
     return 'created';
   }
 
-  /** What was counted of an item by the device book, where there is one: the list that brought it may come again. */
-  function openedWith({ uid = '' }: StockItem): bigint | undefined {
+  /** Whether the device book, where there is one, has that count of an item: the list that brought it may come again. */
+  function isOpenedWith({ uid = '' }: StockItem, quantity: bigint): boolean {
     const book = globalThis.__ZarlenCanonicalRead;
     opened ??= (book?.available?.() && book.openedStock()) || new Map();
-    return opened.get(uid);
+    return opened.get(uid)?.includes(quantity) === true;
   }
 
   function change(item: StockItem, { name, category, barcode, price, cost, quantity, taxClass }: ItemRow): Kept {
@@ -128,7 +128,7 @@ function itemFile(ground: ImportGround): ImportFile {
     if (taxClass !== undefined) terms.t = taxClass;
     if (price !== undefined) terms.p = importMoneyText(price);
     // What the server knows of an item's cost and stock comes from its documents.
-    if (isOnServer(item)) openingsLeft += quantity && openedWith(item) !== quantity ? 1 : 0;
+    if (isOnServer(item)) openingsLeft += quantity && !isOpenedWith(item, quantity) ? 1 : 0;
     else {
       if (cost) terms.k = importMoneyText(cost);
       // The server may have posted what was on its way before.
