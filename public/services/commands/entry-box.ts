@@ -8,13 +8,12 @@ import type { AiEntry, AiEntryDraft, AiEntryOptions } from '../../shared/voice-s
 import { askToConfirm, draftMarkup } from './entry-draft.ts';
 import { drawEntryFace } from './entry-face.ts';
 import { entrySpeech, wordsIn } from './entry-speech.ts';
-import { entryWords } from './entry-words.ts';
+import { entryWords, type RememberedWords } from './entry-words.ts';
 import { type EntryTurn, entryWork } from './entry-work.ts';
 import { LARGEST_AUDIO } from './voice-recorder.ts';
 
 /** The words of the page's box. They outlive its sheet, not the person or the screen. */
-interface Remembered {
-  words: string;
+interface Remembered extends RememberedWords {
   owner: ReturnType<typeof businessOwner>;
 }
 
@@ -22,10 +21,10 @@ interface Remembered {
 export function createEntryBox(platform: Platform): AiEntry['mount'] {
   const { page } = platform;
   let dispose: (() => void) | undefined;
-  let remembered: Remembered = { words: '', owner: businessOwner() };
+  let remembered = nothingSaid();
 
   const forget = () => {
-    remembered = { words: '', owner: businessOwner() };
+    remembered = nothingSaid();
   };
   onRelease(page, 'screen', () => {
     dispose?.();
@@ -40,6 +39,8 @@ export function createEntryBox(platform: Platform): AiEntry['mount'] {
     return mine;
   };
 }
+
+const nothingSaid = (): Remembered => ({ words: '', isKept: false, owner: businessOwner() });
 
 function drawBox({ page, random }: Platform, host: HTMLElement, options: AiEntryOptions, remembered: Remembered) {
   const { manual } = options;

@@ -10,8 +10,15 @@ export interface EntryWords {
   remember(words: string): void;
 }
 
+/** The words that the page remembers from one box to the next. */
+export interface RememberedWords {
+  words: string;
+  /** The device has them, too. There, what has been recorded since is gone. */
+  isKept: boolean;
+}
+
 interface Box {
-  readonly remembered: { words: string };
+  readonly remembered: RememberedWords;
   /** The box is there, and its words are still those of the same person. */
   isOwn(): boolean;
   /** Somebody has changed the words. */
@@ -36,14 +43,16 @@ export function entryWords(
   function changed(): void {
     revision += 1;
     remember(message.value);
+    remembered.isKept = false;
     suggest?.(suggestion, message.value);
-    void save(revision);
+    void save(message.value, revision);
   }
 
-  async function save(mine: number): Promise<void> {
+  async function save(words: string, mine: number): Promise<void> {
     if (!draftStore || !isOwn()) return;
     try {
-      await draftStore.save(message.value);
+      await draftStore.save(words);
+      if (remembered.words === words) remembered.isKept = true;
       card?.setAttribute('data-no-draft', '');
     } catch (error) {
       if (!isOwn() || revision !== mine) return;
@@ -53,14 +62,18 @@ export function entryWords(
     }
   }
 
+  /** Offers what the device has kept: in an empty box, or where the page remembers words that were recorded meanwhile. */
   async function restore(): Promise<void> {
-    const before = `${revision} ${focuses}`;
+    const [edits, turns] = [revision, focuses];
     try {
-      const words = await draftStore?.load();
-      if (!words || !isOwn() || `${revision} ${focuses}` !== before || message.value) return;
+      const words = (await draftStore?.load()) ?? '';
+      // Who has turned to an empty box is about to type.
+      const isOffered = message.value ? remembered.isKept : focuses === turns;
+      if (!isOffered || !isOwn() || revision !== edits || words === message.value) return;
       message.value = words;
       remember(words);
-      previous.hidden = false;
+      remembered.isKept = true;
+      previous.hidden = !words;
       suggest?.(suggestion, words);
     } catch (error) {
       if (isOwn()) refuse(reasonOf(error, String(error)));

@@ -82,6 +82,29 @@ test('kept words never replace what the person has turned to meanwhile', async (
   expect(message().value).toBe('from yesterday');
 });
 
+test('what was recorded of the words since isn’t offered again', async () => {
+  let kept = '';
+  const save = async (words: string) => {
+    kept = words;
+  };
+  const draftStore = { save, load: async () => kept };
+  await open({ draftStore });
+  await type('received 500 from Bilal and paid 200 to Akram');
+  for (const left of ['paid 200 to Akram', '']) {
+    kept = left;
+    document.body.replaceChildren();
+    await open({ draftStore });
+    expect([message().value, part('aiPreviousInput').hidden]).toEqual([left, !left]);
+  }
+  // What the device couldn't keep stands on the page alone.
+  await type('sold 5 bags');
+  draftStore.save = () => Promise.reject(new Error('full'));
+  await type('sold 6 bags');
+  document.body.replaceChildren();
+  await open({ draftStore });
+  expect(message().value).toBe('sold 6 bags');
+});
+
 test('a recording ends unheard with its sheet or screen, and the words end with the screen', async () => {
   const manual = vi.fn();
   await open({ manual });
