@@ -136,6 +136,24 @@ test('whoever counts for the first time what was sold before has earned nothing 
   await expectAgreement(owner);
 });
 
+test('a count that was taken back was none: the next one is the first', async ({ server }) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const till = device(owner);
+  const earlier = till.stamp();
+  const { id, done } = soldAtOnce(till, 'Chai', {});
+  await done;
+  const items = [{ product_id: id, counted_qty: '10', unit_cost: '30' }];
+  const wrong = await owner.post('/stock-adjustments', { reason: 'Counted', items });
+  await owner.post(`/stock-adjustments/${wrong.id}/reverse`, { reason: 'Wrong shelf' });
+  const stock = async () => (await owner.get(`/products/${id}`)).stock_qty;
+  await sellLate(till, id, { qty: '3', at: earlier });
+  expect(await stock()).toBe('-5');
+  const products = [{ ...CHAI, sku: 'TEA-1', opening_qty: '10' }];
+  expect(await owner.post('/products/bulk-import', { products })).toMatchObject({ updated: 1 });
+  expect(await stock()).toBe('10');
+  await expectAgreement(owner);
+});
+
 const CHAI = { name: 'Chai', purchase_price: '30', selling_price: '50' };
 const ON_THE_SHELVES = { sku: '', barcode: '', category_name: '', brand: '', unit: 'pcs', min_stock: '0' };
 

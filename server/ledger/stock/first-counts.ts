@@ -110,6 +110,10 @@ export function noteFirstCount(call: LedgerCall, { productId, qty, unitCostMinor
   ]);
 }
 
+/** The count was taken back: the next one is the first. */
+export const forgetFirstCount = ({ book }: LedgerCall, productId: string): void =>
+  book.run('DELETE FROM server_first_counts WHERE product_id = ?', [productId]);
+
 /** Whether the first count of a product was this one, in ten-thousandths: a list may come again, or from two devices. */
 export function isCountedAs(call: LedgerCall, productId: string, qty: bigint): boolean {
   const first = call.book.get('SELECT qty FROM server_first_counts WHERE product_id = ?', [productId]);

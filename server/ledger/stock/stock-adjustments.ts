@@ -13,7 +13,7 @@ import { keepDocument, type OwnDocument, ownList, readOwn, repeatedOwn, voidOwn 
 import { nextNumber } from '../posting.ts';
 import type { Reversal } from '../reversals.ts';
 import type { Voided } from '../voids.ts';
-import { noteFirstCount } from './first-counts.ts';
+import { forgetFirstCount, noteFirstCount } from './first-counts.ts';
 import { deliveredGoods, mainPlace } from './stock.ts';
 import { costedLines, unitCostOf, worthOfFound } from './stock-cost.ts';
 import { moveStock, needPlace, readGoods, worthOf } from './stock-moves.ts';
@@ -150,8 +150,14 @@ function changeOf(call: LedgerCall, { productId, counted, delta, expected }: Adj
   return now - onHand;
 }
 
-export const reverseStockAdjustment = (call: LedgerCall, id: string, reversal: Reversal = {}): Voided =>
-  voidOwn(call, readOwn(call, 'stock_adjustment', id), reversal);
+export function reverseStockAdjustment(call: LedgerCall, id: string, reversal: Reversal = {}): Voided {
+  const adjustment = readOwn<Content>(call, 'stock_adjustment', id);
+  const voided = voidOwn(call, adjustment, reversal);
+  for (const { product_id } of adjustment.content.items) {
+    if (isUnentered(call, product_id)) forgetFirstCount(call, product_id);
+  }
+  return voided;
+}
 
 export const ADJUSTMENTS = ownList(
   'stock_adjustment',
