@@ -14,6 +14,8 @@ const STILL_SAVING =
 const OTHER_BILL = 'The bill has changed meanwhile. Check it, then complete the sale.';
 
 const LONGEST_WAIT_MS = 5_000;
+/** So long new records are awaited at most. What is said of it stays until then. */
+const LONGEST_SAVING_MS = 10_000;
 const STEP_MS = 50;
 
 /** Complete Sale: tests the bill, names the first thing that stands against it, or posts it. */
@@ -24,7 +26,6 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
   let waiting: object | undefined;
 
   $('#posComplete')?.addEventListener('click', () => {
-    if (bill.saleReview) return;
     shell.tap();
     waiting = undefined;
     // Each test asks for the total and the tax rules.
@@ -32,6 +33,8 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
   });
 
   function complete(mayWait = true): void {
+    // It is being sold. An earlier press that had to wait comes here, too.
+    if (bill.saleReview) return;
     const quote = checks.readyBill();
     if (!quote) return;
     // What follows is read from the device book.
@@ -60,11 +63,11 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
     while (lacksBusiness() && clock.elapsed() < end) await timers.wait(STEP_MS);
     const coming = isTheirs() ? newOnBill(shell) : [];
     if (coming.length > 0) {
-      toast(STILL_SAVING);
+      toast(STILL_SAVING, LONGEST_SAVING_MS);
       await shell.sendFirst(...coming);
       shell.withdraw(STILL_SAVING);
     }
-    if (waiting !== press || bill.saleReview || !isTheirs()) return;
+    if (waiting !== press || !isTheirs()) return;
     waiting = undefined;
     // Meanwhile the person may have changed the bill, and the download a price.
     const isSame = shell.posCartKey() === cart && attempt(() => shell.calc().totalMinor) === totalMinor;
