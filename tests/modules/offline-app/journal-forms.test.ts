@@ -29,6 +29,8 @@ function openForms() {
   const openEntryPartyPayment = vi.fn();
   const ground: Section = () => ({
     persist: () => {},
+    isOnItsWay: () => false,
+    sendFirst: async () => {},
     reviewedShellJournal: () => post,
     openEntryPartyPayment,
     partyByCode: (list: readonly Party[], code) => list.find(({ c }) => c === code) ?? null,

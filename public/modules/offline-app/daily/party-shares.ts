@@ -24,8 +24,9 @@ export function installPartyShares(shell: Shell) {
 
   function dailyShareBalance(key: string) {
     const open = shell.dailyParty(key);
-    const { uid } = open?.party ?? {};
-    if (!open || !uid || !isOnServer(open.party)) return shell.toast('This name isn’t uploaded yet');
+    if (!open) return;
+    const { party } = open;
+    if (!isOnServer(party)) return shell.onceSent(party, () => dailyShareBalance(key), 'This name isn’t uploaded yet');
     const isReady = shell.bookExtent() === 'whole';
     const isOnline = S.online && globalThis.ZarlenUploader?.isAuthenticated() === true;
     // What isn't sent yet is in the device's book alone.
@@ -41,7 +42,7 @@ export function installPartyShares(shell: Shell) {
       failed: 'Could not review balance',
       read: (server) => shell.readDues(server, open.isSupplier),
       draw({ balances, as_of }) {
-        openBalance(open, balances[uid] ?? refuse('Current balance is unavailable'), as_of);
+        openBalance(open, balances[party.uid] ?? refuse('Current balance is unavailable'), as_of);
       },
     });
   }

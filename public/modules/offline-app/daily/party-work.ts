@@ -9,6 +9,8 @@ import type { DailyAction, DailyActions } from './daily-actions.ts';
 /** What is begun from a customer or supplier: a sale, a purchase, a telephone call. */
 export interface PartyWorkFunctions {
   dailyDialable(phone: string | undefined): boolean;
+  /** Begins once the server knows whom the work is for, who may have been saved a moment ago. Says `refusal` where it can't. */
+  onceSent(party: Party, begin: () => void, refusal: string): void;
 }
 
 declare module '../context.ts' {
@@ -26,7 +28,6 @@ export function installPartyWork(shell: Shell): PartyWorkFunctions {
     return NUMBER.test(plainDigits(phone).trim()) && searchDigits(phone).length >= MIN_DIGITS;
   }
 
-  /** Begins once the server knows whom the work is for, who may have been saved a moment ago. Says `refusal` where it can't. */
   function onceSent(party: Party, begin: () => void, refusal: string): void {
     if (!shell.isOnItsWay(party)) {
       shell.toast(refusal);
@@ -111,5 +112,5 @@ export function installPartyWork(shell: Shell): PartyWorkFunctions {
     call: dailyCallParty,
   } satisfies DailyActions);
 
-  return { dailyDialable };
+  return { dailyDialable, onceSent };
 }

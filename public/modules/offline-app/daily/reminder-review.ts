@@ -33,8 +33,10 @@ export function installReminderReview(shell: Shell): ReminderReviewFunctions {
 
   function dailyReminder(key: string): void {
     const { party, isSupplier } = shell.dailyParty(key) ?? {};
-    if (!isOnServer(party) || isSupplier) shell.toast('This customer isn’t uploaded yet');
-    else dailyReminderReview([party.uid]);
+    const refusal = 'This customer isn’t uploaded yet';
+    if (!party || isSupplier) shell.toast(refusal);
+    else if (isOnServer(party)) dailyReminderReview([party.uid]);
+    else shell.onceSent(party, () => dailyReminder(key), refusal);
   }
 
   function dailyReminderReview(ids: readonly string[]) {

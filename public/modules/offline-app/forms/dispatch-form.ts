@@ -141,7 +141,10 @@ export function installDispatchForm(shell: Shell): object {
       };
     },
     save: async (dispatch) => {
-      await post(dispatch);
+      const isHere = shell.captureWriteView();
+      const { item, customer } = dispatch;
+      await shell.sendFirst(item, ...(customer ? [customer] : []));
+      if (isHere()) await post(dispatch);
       return false;
     },
   });

@@ -4,6 +4,7 @@ import { dateField, fieldForm, fieldId, markupField, textField } from '../../../
 import {
   jvBlankLine,
   jvBuildLines,
+  jvControlKind,
   type VoucherGround,
   type VoucherLine,
 } from '../../../services/ledger/shell-journal-voucher.ts';
@@ -87,6 +88,11 @@ export function installJournalVoucher(shell: Shell): JournalVoucherFunctions {
     },
     async save({ date, memo }) {
       const entered = lines.read();
+      const named = entered.flatMap(({ ac, pt }) => {
+        const kind = jvControlKind(shell.acctOf(ac));
+        return (kind && ground.partyByCode(kind, pt)) ?? [];
+      });
+      await shell.sendFirst(...named);
       const name = lines.takeOutMoved();
       if (name !== undefined) {
         shell.toast(['"{name}" has changed in the chart of accounts. Choose the account again.', { name }]);

@@ -169,7 +169,9 @@ function partyMarkup(shell: Shell, { ac }: VoucherLine, at: number): string {
   const kind = jvControlKind(shell.acctOf(ac));
   if (!kind) return '';
   const list = partiesOf(shell, kind);
-  const known = list.filter(isOnServer).map((party): Choice => [party.c, shell.partyLabel(list, party)]);
+  const known = list
+    .filter((party) => isOnServer(party) || shell.isOnItsWay(party))
+    .map((party): Choice => [party.c, shell.partyLabel(list, party)]);
   if (known.length > 0) {
     return picker(controlId('party', at), kind === 'customer' ? 'Customer' : 'Supplier', `Select ${kind}…`, known);
   }
