@@ -257,15 +257,14 @@ export class LocalDatabase implements LocalBook {
       }));
   }
 
-  /** The wall clock may have been set back since the last run: new changes still sort after this device's earlier ones. */
+  /**
+   * The wall clock may have been set back since the last run: new changes still sort after those that wait here. An edit sorts
+   * after what it replaces in any case.
+   */
   #resumeClock(): void {
-    // Read as the rows lie: the "+" keeps the index out, which would lead all over the book.
-    const latest = this.db.all(
-      `SELECT MAX(hlc) AS hlc FROM sync_outbox WHERE tenant_id = ?1 GROUP BY INSTR(hlc, ':')
-       UNION ALL SELECT MAX(hlc) FROM products WHERE +tenant_id = ?1 AND hlc LIKE '%:' || ?2
-       UNION ALL SELECT MAX(hlc) FROM parties WHERE +tenant_id = ?1 AND hlc LIKE '%:' || ?2`,
-      [this.#tenant, this.identity.deviceId],
-    );
+    const latest = this.db.all("SELECT MAX(hlc) AS hlc FROM sync_outbox WHERE tenant_id = ? GROUP BY INSTR(hlc, ':')", [
+      this.#tenant,
+    ]);
     for (const { hlc } of latest) {
       const stamp = decodeHlc(String(hlc));
       if (stamp) this.hlc.resumeAfter(stamp);
