@@ -1,3 +1,4 @@
+import { nextTurn } from '../platform/next-turn.ts';
 import { BLOCK, createPacking } from './packing.ts';
 
 type Bytes = Uint8Array<ArrayBuffer>;
@@ -7,6 +8,9 @@ export const PART = 512 * 1024;
 
 /** So many blocks lie open: a whole book of some months, and of an old one what people work with. */
 const MOST_OPEN = (48 * 2 ** 20) / BLOCK;
+
+/** To look into all pieces of a large book takes a phone longer than a tap may wait. */
+const PIECES_AT_ONCE = 64;
 
 const { pack, unpack, joinBlocks, readHead } = createPacking();
 
@@ -39,6 +43,16 @@ export class BookFile {
   static of(image: Uint8Array): BookFile {
     const file = new BookFile();
     file.set(image);
+    return file;
+  }
+
+  /** A book that comes in pieces. The page answers meanwhile. */
+  static async join(pieces: readonly Bytes[]): Promise<BookFile> {
+    const file = new BookFile();
+    for (const [at, piece] of pieces.entries()) {
+      if (at % PIECES_AT_ONCE === PIECES_AT_ONCE - 1) await nextTurn();
+      file.append(piece);
+    }
     return file;
   }
 

@@ -44,9 +44,6 @@ export const IMAGES = 'database';
 
 const { packPiece } = createPacking();
 
-/** To copy all of a large book takes a phone longer than a tap may wait. */
-const PIECES_AT_ONCE = 64;
-
 /**
  * In a browser the image is sealed with the business's key. Without a PIN there is no key, and nothing is stored. In the place
  * of the book lies the id of its image; the parts and the changes have keys of their own that begin with place and id. Earlier
@@ -82,11 +79,7 @@ export function browserImageStore(
     // A browser may refuse to work beside the page, which says nothing of the book: what doesn't open here doesn't open.
     const pieces = await lock.openRuns(runs).catch(() => openInPage(runs));
     const changes = pieces.splice(pieces.length - sealed.changes.length);
-    const image = new BookFile();
-    for (const [at, piece] of pieces.entries()) {
-      if (at % PIECES_AT_ONCE === PIECES_AT_ONCE - 1) await nextTurn();
-      image.append(piece);
-    }
+    const image = await BookFile.join(pieces);
     await nextTurn();
     const { size } = image;
     writeChanges(image, changes);

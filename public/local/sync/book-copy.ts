@@ -108,8 +108,7 @@ async function openCopy(
   db: LocalDatabaseAdapter,
   pieces: readonly Uint8Array<ArrayBuffer>[],
 ): Promise<BookBeside | null> {
-  const file = new BookFile();
-  for (const piece of pieces) file.append(piece);
+  const file = await BookFile.join(pieces);
   // To open so large a book takes long enough for a tap to wait.
   await nextTurn();
   const beside = (await db.openBeside?.(file)) ?? null;
