@@ -1,14 +1,15 @@
 import { CodedError } from '../../../packages/shared/coded-error.ts';
 import type { Platform } from '../../platform/platform.ts';
-import { fromBase64, toBase64 } from '../../shared/base64.ts';
-import type { BookLock, BookLockStatus, Bytes, SealedBytes, SealedValue } from '../../shared/book-lock.ts';
+import { toBase64 } from '../../shared/base64.ts';
+import type { BookLock, BookLockStatus } from '../../shared/book-lock.ts';
 import { send } from '../../shared/events.ts';
 import { publish } from '../../shared/publish.ts';
-import { decrypt, encrypt, importBookKey, pinKeyOf, unwrapKey, wrapKey } from './book-lock-key.ts';
-import { createLockRecords, type LockRecord, PinRefused } from './book-lock-record.ts';
+import { importBookKey, unwrapKey, wrapKey } from './book-lock-key.ts';
+import { createLockRecords, type LockRecord, type LockRecords, PinRefused } from './book-lock-record.ts';
+import { heldKey, openImage, openValue } from './held-key.ts';
 import { openPieces } from './open-pieces.ts';
 import { dropAhead, openAhead, openRecords } from './open-records.ts';
-import { sealPieces, storeTexts } from './seal-beside.ts';
+import { createTypedPin, type TypedPin } from './typed-pin.ts';
 
 /** The business whose book is selected. Selecting another one makes a new object, so that late answers find out. */
 interface Selection {
@@ -17,11 +18,7 @@ interface Selection {
   key: CryptoKey | null;
   record: LockRecord | null;
   configuring: Promise<BookLockStatus> | null;
-  /** The PIN that somebody is typing. Nothing was tried with it yet. */
-  typing: string | null;
-  /** The latest that has a key, or is about to. */
-  typed: { readonly pin: string; readonly salt: string; readonly pinKey: Promise<CryptoKey> } | null;
-  isMakingKey: boolean;
+  readonly typed: TypedPin;
   /** Why the lock couldn't be read. Nobody knows then whether the book has a key, so it counts as locked. */
   unreadable: unknown;
 }
@@ -39,19 +36,9 @@ export function createBookLock(platform: Platform): BookLock {
   let selected: Selection | null = null;
   let isPuttingBack = false;
 
-  const sealing = () => selected !== null && selected.mode !== 'none';
-  const locked = () => Boolean(selected?.unreadable || (sealing() && !selected?.key));
-
-  function status(): BookLockStatus {
-    return {
-      scope: selected?.scope ?? null,
-      mode: selected?.mode ?? 'none',
-      locked: locked(),
-      retryAt: selected?.record?.retryAt || null,
-      failures: selected?.record?.failures ?? 0,
-      atRest: sealing() ? 'sealed' : 'readable',
-    };
-  }
+  const sealing = () => isSealing(selected);
+  const locked = () => isLocked(selected);
+  const status = () => statusOf(selected);
 
   function notify(): BookLockStatus {
     const now = status();
@@ -89,7 +76,7 @@ export function createBookLock(platform: Platform): BookLock {
       if (own.record) {
         own.mode = 'pin';
       } else {
-        const key = await deviceKey(own.scope);
+        const key = await deviceKey(platform, own.scope);
         if (selected !== own) return status();
         own.mode = key ? 'device' : 'none';
         own.key = key;
@@ -102,32 +89,13 @@ export function createBookLock(platform: Platform): BookLock {
     return notify();
   }
 
-  /** Null where there is no keystore. */
-  async function deviceKey(scope: string): Promise<CryptoKey | null> {
-    const encryption = globalThis.DeviceBookEncryption;
-    if (!phone?.secureStorage || !encryption) return null;
-    requireCrypto();
-    const text = await encryption.deriveEncryptionKey(`zarlenvault-${scope}`);
-    if (!/^[0-9a-f]{64}$/i.test(text)) throw new CodedError('DEVICE_KEY_INVALID', 'The device key is not 256 bits');
-    const byte = (_: unknown, at: number) => Number.parseInt(text.slice(2 * at, 2 * at + 2), 16);
-    return importBookKey(Uint8Array.from({ length: 32 }, byte));
-  }
-
   /** The open book is saved again after the browser's data was cleared. Without the record of its PIN nothing would open it. */
   async function putRecordBack(): Promise<void> {
     const { key, record } = selected ?? {};
     if (!key || !record || isPuttingBack) return;
     isPuttingBack = true;
-    for (const pause of CLEARING_MS) {
-      await platform.timers.wait(pause);
-      isPuttingBack = await records.putBack(record).then(
-        () => false,
-        () => true,
-      );
-      if (!isPuttingBack) return;
-    }
+    await putBack(records, record, platform.timers);
     isPuttingBack = false;
-    console.warn('[lock] The record of the PIN may be gone, and could not be put back');
   }
 
   async function unlock(pin: string): Promise<BookLockStatus> {
@@ -135,13 +103,12 @@ export function createBookLock(platform: Platform): BookLock {
     if (own?.unreadable) throw own.unreadable;
     if (!own?.record) throw new CodedError('LOCK_NOT_SET', 'No PIN is set for this shop');
     requireCrypto();
-    const { typed } = own;
-    Object.assign(own, { typing: null, typed: null });
+    const pinKeyFor = own.typed.take();
     const record = await records.countAttempt(own.record);
     if (!record) return selectAgain(own.scope);
-    const isTyped = typed?.pin === pin && typed.salt === record.pin.salt;
-    const pinKey = isTyped ? typed.pinKey : pinKeyOf(record.pin, pin);
-    const key = await pinKey.then((made) => unwrapKey(record.pin, made, own.scope)).catch(() => null);
+    const key = await pinKeyFor(pin, record.pin)
+      .then((made) => unwrapKey(record.pin, made, own.scope))
+      .catch(() => null);
     if (key) {
       openAhead(key);
       await records.forgetFailures(own.scope);
@@ -160,21 +127,7 @@ export function createBookLock(platform: Platform): BookLock {
   function prepareUnlock(pin: string): void {
     const own = selected;
     if (!own?.record || !locked() || !globalThis.crypto?.subtle) return;
-    own.typing = pin.length < MIN_PIN ? null : pin;
-    if (!own.typing) own.typed = null;
-    if (!own.isMakingKey) void makeTypedKey(own);
-  }
-
-  /** A browser makes one key after the other: with one for each letter of a long PIN, its person would wait for all of them. */
-  async function makeTypedKey(own: Selection): Promise<void> {
-    own.isMakingKey = true;
-    while (own.record && own.typing && own.typing !== own.typed?.pin) {
-      const { pin: wrapped } = own.record;
-      const pinKey = pinKeyOf(wrapped, own.typing);
-      own.typed = { pin: own.typing, salt: wrapped.salt, pinKey };
-      await pinKey.catch(() => {});
-    }
-    own.isMakingKey = false;
+    own.typed.note(pin, pin.length >= MIN_PIN);
   }
 
   async function setPin(pin: string): Promise<BookLockStatus> {
@@ -235,18 +188,6 @@ export function createBookLock(platform: Platform): BookLock {
     return selected.key;
   }
 
-  async function sealImage(key: CryptoKey, storageKey: string, bytes: Uint8Array<ArrayBuffer>): Promise<SealedBytes> {
-    const iv = random.bytes(12);
-    const sealed = await encrypt(key, iv, 'image', storageKey, bytes);
-    return { alg: 'AES-256-GCM', iv: toBase64(iv), bytes: sealed };
-  }
-
-  async function sealText(key: CryptoKey, storageKey: string, json: Bytes): Promise<SealedValue<Bytes>> {
-    const iv = random.bytes(12);
-    const data = await encrypt(key, iv, 'value', storageKey, json);
-    return { alg: 'AES-256-GCM', iv: toBase64(iv), data };
-  }
-
   return {
     configure,
     prepareUnlock,
@@ -263,28 +204,15 @@ export function createBookLock(platform: Platform): BookLock {
       notify();
     },
     async seal(storageKey, value) {
-      const sealed = await sealText(bookKey(), storageKey, new TextEncoder().encode(JSON.stringify(value)));
+      const sealed = await heldKey(bookKey(), random).sealJson(
+        storageKey,
+        new TextEncoder().encode(JSON.stringify(value)),
+      );
       return { ...sealed, data: toBase64(sealed.data) };
     },
-    async open(storageKey, { iv, data }) {
-      const key = bookKey();
-      try {
-        const bytes = typeof data === 'string' ? fromBase64(data) : data;
-        const json = await decrypt(key, fromBase64(iv), 'value', storageKey, bytes);
-        return JSON.parse(new TextDecoder().decode(json));
-      } catch {
-        throw new CodedError('BOOK_UNREADABLE', 'This saved book was sealed with a different key');
-      }
-    },
-    sealBytes: async (storageKey, bytes) => sealImage(bookKey(), storageKey, bytes),
-    async openBytes(storageKey, { iv, bytes }) {
-      const key = bookKey();
-      try {
-        return await decrypt(key, fromBase64(iv), 'image', storageKey, bytes);
-      } catch {
-        throw new CodedError('BOOK_UNREADABLE', 'This saved database was sealed with a different key');
-      }
-    },
+    open: async (storageKey, sealed) => openValue(bookKey(), storageKey, sealed),
+    sealBytes: async (storageKey, bytes) => heldKey(bookKey(), random).sealBytes(storageKey, bytes),
+    openBytes: async (storageKey, sealed) => openImage(bookKey(), storageKey, sealed),
     async openRuns(runs) {
       const key = bookKey();
       return (await Promise.all(runs.map((run) => openPieces(key, run)))).flat();
@@ -292,13 +220,7 @@ export function createBookLock(platform: Platform): BookLock {
     openRecords: (stored) => openRecords(bookKey(), stored),
     holdKey() {
       if (!sealing() && !locked()) return null;
-      const key = bookKey();
-      return {
-        sealJson: (storageKey, json) => sealText(key, storageKey, json),
-        sealBytes: (storageKey, bytes) => sealImage(key, storageKey, bytes),
-        sealPieces: (pieces, placeOf) => sealPieces(key, random, pieces, placeOf),
-        storeTexts: (texts) => storeTexts(key, random, texts),
-      };
+      return heldKey(bookKey(), random);
     },
     whenOpen,
     status,
@@ -315,17 +237,18 @@ export function createBookLock(platform: Platform): BookLock {
 
 export const installBookLock = (platform: Platform) => publish('ZarlenBookLock', createBookLock(platform));
 
-const select = (scope: string): Selection => ({
-  scope,
-  mode: 'none',
-  key: null,
-  record: null,
-  configuring: null,
-  typing: null,
-  typed: null,
-  isMakingKey: false,
-  unreadable: null,
-});
+function select(scope: string): Selection {
+  const selection: Selection = {
+    scope,
+    mode: 'none',
+    key: null,
+    record: null,
+    configuring: null,
+    typed: createTypedPin(() => selection.record?.pin),
+    unreadable: null,
+  };
+  return selection;
+}
 
 const scopeRequired = () => new CodedError('LOCK_SCOPE_REQUIRED', 'A signed-in shop is required');
 const unlockFirst = () => new CodedError('LOCK_LOCKED', 'Unlock before changing the PIN');
@@ -333,4 +256,40 @@ const unlockFirst = () => new CodedError('LOCK_LOCKED', 'Unlock before changing 
 function requireCrypto(): void {
   if (globalThis.crypto?.subtle) return;
   throw new CodedError('CRYPTO_UNAVAILABLE', 'Web Crypto is unavailable on this device');
+}
+
+const isSealing = (selected: Selection | null) => selected !== null && selected.mode !== 'none';
+const isLocked = (selected: Selection | null) =>
+  Boolean(selected?.unreadable || (isSealing(selected) && !selected?.key));
+
+const statusOf = (selected: Selection | null): BookLockStatus => ({
+  scope: selected?.scope ?? null,
+  mode: selected?.mode ?? 'none',
+  locked: isLocked(selected),
+  retryAt: selected?.record?.retryAt || null,
+  failures: selected?.record?.failures ?? 0,
+  atRest: isSealing(selected) ? 'sealed' : 'readable',
+});
+
+async function putBack(records: LockRecords, record: LockRecord, timers: Platform['timers']): Promise<void> {
+  for (const pause of CLEARING_MS) {
+    await timers.wait(pause);
+    const isBack = await records.putBack(record).then(
+      () => true,
+      () => false,
+    );
+    if (isBack) return;
+  }
+  console.warn('[lock] The record of the PIN may be gone, and could not be put back');
+}
+
+/** Null where there is no keystore. */
+async function deviceKey({ phone }: Platform, scope: string): Promise<CryptoKey | null> {
+  const encryption = globalThis.DeviceBookEncryption;
+  if (!phone?.secureStorage || !encryption) return null;
+  requireCrypto();
+  const text = await encryption.deriveEncryptionKey(`zarlenvault-${scope}`);
+  if (!/^[0-9a-f]{64}$/i.test(text)) throw new CodedError('DEVICE_KEY_INVALID', 'The device key is not 256 bits');
+  const byte = (_: unknown, at: number) => Number.parseInt(text.slice(2 * at, 2 * at + 2), 16);
+  return importBookKey(Uint8Array.from({ length: 32 }, byte));
 }

@@ -9,7 +9,7 @@ import { listen } from '../../../shared/events.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { codeOf, reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
-import { KEY_LOST } from './book-store.ts';
+import { KEY_LOST } from './unread-book.ts';
 
 /**
  * Says above every page that the device's book did not open, for as long as it stays closed: without it nothing can be sold,

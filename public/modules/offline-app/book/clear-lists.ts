@@ -1,9 +1,8 @@
 import { say, tell } from '../../../core/phrases.ts';
 import { confirm } from '../../../core/questions.ts';
 import { TEMPLATES } from '../../../services/imports/shell-import/kinds.ts';
-import type { BookDocument, Party } from '../../../shared/shell-records.ts';
+import type { BookDocument, BookListName, Party } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
-import { CLEARABLE } from './book-store.ts';
 
 /** Emptying lists on this device, and taking lists out to edit them. */
 export interface ClearListFunctions {
@@ -28,6 +27,23 @@ export interface ClearPreview {
 declare module '../context.ts' {
   interface ShellFunctions extends ClearListFunctions {}
 }
+
+/** What a person can empty on this device, by the key of its button. */
+const CLEARABLE: Readonly<
+  Record<string, { readonly label: string; readonly lists: readonly BookListName[]; readonly note: string }>
+> = {
+  debtors: {
+    label: 'Debtors',
+    lists: ['customers', 'invoices'],
+    note: 'customers and the invoices raised on them',
+  },
+  creditors: {
+    label: 'Creditors',
+    lists: ['suppliers', 'bills'],
+    note: 'suppliers and the bills received from them',
+  },
+  stock: { label: 'Stock', lists: ['items'], note: 'the item list and its opening quantities' },
+};
 
 export function installClearLists(shell: Shell): ClearListFunctions {
   const { $, $$, D, PULL_STATE, tap, toast } = shell;

@@ -1,10 +1,9 @@
 import { busy } from '../../../core/busy-button.ts';
 import { fmt } from '../../../core/fmt.ts';
-import { type Phrase, say, tell } from '../../../core/phrases.ts';
+import { say, tell } from '../../../core/phrases.ts';
 import { confirm } from '../../../core/questions.ts';
 import { nextTurn } from '../../../platform/next-turn.ts';
 import { discardDeviceCopy } from '../../../services/book/device-copy.ts';
-import { isLargeBook } from '../../../shared/device-book.ts';
 import { listen } from '../../../shared/events.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
@@ -12,6 +11,8 @@ import type { Shell } from '../context.ts';
 import { formControls } from '../form-controls.ts';
 import { type BookLockFunctions, installBookLocking } from './book-locking.ts';
 import { replaceDeviceBook } from './book-trouble.ts';
+import { createPinForm, type GateForm, type MainMode } from './pin-form.ts';
+import { setPin } from './set-pin.ts';
 
 /** The PIN in front of the book, and the lock after idle time. Its rules stand in `services/book/book-lock.ts`. */
 export interface PinGateFunctions extends BookLockFunctions {
@@ -29,146 +30,21 @@ declare module '../context.ts' {
   interface ShellFunctions extends PinGateFunctions {}
 }
 
-export type GateForm = 'unlock' | 'set' | 'offer' | 'error' | 'unreadable';
-
-/** What the main button does. It acts on its own mode, which may have moved on since the form was shown. */
-type MainMode = 'unlock' | 'set' | 'retry' | 'discard' | 'discard-now';
-
-interface Gate {
-  title: string;
-  /** How often the PIN is asked for. */
-  fields: 0 | 1 | 2;
-  main: readonly [mode: MainMode, label: string];
-  second: readonly [mode: 'out' | 'cancel', label: string];
-}
-
-const GATES: Readonly<Record<GateForm, Gate>> = {
-  unlock: { title: 'Enter your PIN', fields: 1, main: ['unlock', 'Unlock'], second: ['out', 'Sign out'] },
-  set: { title: 'Set a PIN for this device', fields: 2, main: ['set', 'Set PIN'], second: ['cancel', 'Cancel'] },
-  offer: { title: 'Set a PIN for this device', fields: 2, main: ['set', 'Set PIN'], second: ['cancel', 'Not now'] },
-  error: { title: 'The books cannot be opened', fields: 0, main: ['retry', 'Retry'], second: ['out', 'Sign out'] },
-  unreadable: {
-    title: 'This copy of the books cannot be opened',
-    fields: 0,
-    main: ['discard', 'Discard this copy and download again'],
-    second: ['out', 'Sign out'],
-  },
-};
-
-const SHOWN_AFTER_MS = 50;
-const LONGEST_FRAME_MS = 1_000;
-const SHORT_SAVE_MS = 600;
-
-const SEALED = 'PIN set. The books on this device are sealed.';
-const NOT_SEALED = 'Your PIN is set, but the books aren’t saved with it yet. Try again.';
-
 export function installPinGate(shell: Shell): PinGateFunctions {
-  const { $, S, platform } = shell;
+  const { $, platform } = shell;
   const { onTap, typed, fill } = formControls(shell);
-  const sheet = $('#pinSheet');
   const go = $<HTMLButtonElement>('#pinGo');
   const lock = () => globalThis.ZarlenBookLock;
   const shortest = () => lock()?.MIN_PIN ?? 6;
-  const isShown = () => sheet?.classList.contains('on') ?? false;
-  const refuse = (message: string) => shell.err('pinErr', message);
-  const close = () => shell.sheet('#pinSheet', false);
-  let timesShown = 0;
+  const form = createPinForm(shell, shortest);
+  const { isShown, refuse, close, show: showPinGate } = form;
 
-  function leadOf(form: GateForm, detail: string): Phrase {
-    if (form === 'offer') {
-      const message =
-        'Then your sales are safe on this phone, even without a connection. Choose {count} digits or more. Without a PIN, keep this page open until your sales are sent.';
-      return [message, { count: shortest() }];
-    }
-    if (form === 'set') {
-      const message =
-        'Anyone opening the books on this device will need it. Use at least {count} characters; a longer PIN is much harder to guess.';
-      return [message, { count: shortest() }];
-    }
-    if (form !== 'unlock') return detail;
-    if (!S.tenant) return 'The books for this business are locked on this device.';
-    return ['The books for {business} are locked on this device.', { business: S.tenant }];
-  }
-
-  function showPinGate(form: GateForm, detail = ''): void {
-    timesShown += 1;
-    const { title, fields, main, second } = GATES[form];
-    tell($('#pinTitle'), title);
-    tell($('#pinSub'), leadOf(form, detail));
-    $('#pinIn')
-      ?.closest('.fld')
-      ?.classList.toggle('hide', fields === 0);
-    $('#pinAgainF')?.classList.toggle('hide', fields < 2);
-    $('#pinForgot')?.classList.toggle('hide', form !== 'unlock');
-    label('#pinGo', main);
-    label('#pinOut', second);
-    fill('#pinIn, #pinIn2', '');
-    refuse('');
-    // Nobody has to set one.
-    sheet?.toggleAttribute('data-may-close', second[0] === 'cancel');
-    shell.sheet('#pinSheet', true);
-    platform.timers.after(SHOWN_AFTER_MS, () => {
-      // Never taken from somebody who is typing already.
-      if (!isShown() || sheet?.contains(document.activeElement)) return;
-      $(fields === 0 ? '#pinGo' : '#pinIn')?.focus();
-    });
-  }
-
-  function label(selector: string, [mode, text]: readonly [string, string]): void {
-    const button = $(selector);
-    if (!button) return;
-    button.dataset.mode = mode;
-    tell(button, text);
-  }
-
-  async function setPin(): Promise<void> {
+  async function setTyped(): Promise<void> {
     const pin = typed('#pinIn');
     if (pin.length < shortest()) throw new Error(say(['Use at least {count} characters.', { count: shortest() }]));
     if (pin !== typed('#pinIn2')) throw new Error('The two PINs do not match.');
-    const wasKept = !shell.bookSessionOnly();
-    const owner = businessOwner();
-    await lock()?.setPin(pin);
-    // What lies on the device was readable until now. Where nothing was kept there, nobody has to wait for a large book.
-    const isLarge = !wasKept && isLargeBook(shell.D);
-    if (isLarge) {
-      close();
-      await shown();
-      if (!owner.holds()) return;
-    }
-    const sealed = sealBooks();
-    const isLong = isLarge || (!wasKept && (await isLongerThan(SHORT_SAVE_MS, sealed)));
-    if (!isLong) await sealed;
-    if (!isLarge) close();
-    shell.lockUI();
-    if (!isLong) return shell.toast(SEALED);
-    shell.notice('PIN set. Your books are being saved on this device. Keep this page open until it says so.');
-    sealed.then(
-      () => owner.holds() && shell.toast(SEALED),
-      (error) => owner.holds() && shell.notice(reasonOf(error, NOT_SEALED)),
-    );
+    await setPin(shell, pin, close);
   }
-
-  /** Long work begins once the page shows what came before it, which takes a slow phone a while. Nobody sees a hidden page. */
-  async function shown(): Promise<void> {
-    const { timers } = platform;
-    await Promise.race([new Promise<void>((resolve) => timers.nextFrame(resolve)), timers.wait(LONGEST_FRAME_MS)]);
-    await timers.wait(SHOWN_AFTER_MS);
-  }
-
-  async function sealBooks(): Promise<void> {
-    const owner = businessOwner();
-    const reached = shell.bookIsOpen() ? shell.pullCursor() : 0;
-    const [, saved] = await Promise.all([
-      globalThis.ZarlenDB?.db?.rewriteNow(),
-      shell.bookIsOpen() ? shell.persistNow() : true,
-    ]);
-    if (!saved) throw new Error(NOT_SEALED);
-    // Only the open page knew it until now: the next start would take the device for a new one, and ask for all goods.
-    if (reached > 0 && owner.holds() && shell.pullCursor() === reached) shell.setPullCursor(reached);
-  }
-
-  const isLongerThan = (ms: number, work: Promise<void>) =>
-    Promise.race([work.then(() => false), platform.timers.wait(ms).then(() => true)]);
 
   async function unlock(): Promise<void> {
     try {
@@ -180,11 +56,11 @@ export function installPinGate(shell: Shell): PinGateFunctions {
     const key = shell.STORE_STATE.STORE_KEY;
     // Without a business the book opens as soon as one is active.
     if (key) void shell.readBook(key);
-    const own = timesShown;
+    const own = form.timesShown();
     // To close it takes as long again as what the open lock has brought.
     await nextTurn();
     // A book that can't be read has said so there. And another tab may have changed the PIN meanwhile.
-    if (timesShown === own && !shell.bookLocked()) close();
+    if (form.timesShown() === own && !shell.bookLocked()) close();
   }
 
   async function retry(): Promise<void> {
@@ -201,7 +77,7 @@ export function installPinGate(shell: Shell): PinGateFunctions {
       return refuse('The books can only be downloaded again while you are signed in and online.');
     }
     if (mode === 'discard') {
-      label('#pinGo', ['discard-now', 'Discard it now']);
+      form.label('discard-now', 'Discard it now');
       return refuse('Records that never uploaded from this device will be lost. Press again to discard this copy.');
     }
     if (!(await shell.downloadBookAgain((message) => tell($('#pinSub'), message)))) {
@@ -239,7 +115,7 @@ export function installPinGate(shell: Shell): PinGateFunctions {
 
   const work: Readonly<Record<MainMode, (mode: MainMode) => Promise<void>>> = {
     unlock,
-    set: setPin,
+    set: setTyped,
     retry,
     discard,
     'discard-now': discard,
@@ -311,6 +187,7 @@ export function installPinGate(shell: Shell): PinGateFunctions {
   const mayOfferPin = () => !wasOffered && shell.bookSessionOnly() && !isShown();
 
   async function offerPin(): Promise<void> {
+    const sheet = $('#pinSheet');
     if (!sheet || !mayOfferPin()) return;
     wasOffered = true;
     showPinGate('offer');

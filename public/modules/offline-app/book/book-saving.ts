@@ -1,0 +1,268 @@
+import { type Phrase, say } from '../../../core/phrases.ts';
+import type { BookSnapshot } from '../../../shared/book-snapshot.ts';
+import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
+import type { VaultSaveResult } from '../../../shared/vault.ts';
+import type { Shell } from '../context.ts';
+import { takeSnapshot } from './snapshot.ts';
+
+/** Saving what has changed in the open book. */
+export interface BookSavingFunctions {
+  snapshot(): BookSnapshot;
+  /**
+   * Rows that changed since the last save. Who changes some long before he saves puts them in here at once, or a save in between
+   * would have half of it. Ask for it anew after each wait.
+   */
+  unsavedRows(): Set<unknown>;
+  /** Belongs before the save of a first download, which would hold up the page. Saves nothing. */
+  prepareSave(current: () => boolean): Promise<void>;
+  /** The book has changed: pages show it, and it is saved soon. Promises nothing. `changed` names the rows, as for `persistNow`. */
+  persist(changed?: Iterable<unknown>): void;
+  /** Says that a change is saved, once it is. Belongs after every change that this book alone has. */
+  saySaved(phrase: Phrase, ms?: number): Promise<void>;
+  /** The latest save did not land: what was entered since the last one that did lies in this page alone. */
+  saveFailed(): boolean;
+  /** How the latest save ended. */
+  lastSaveReport(): VaultSaveResult | null;
+}
+
+/** The saves of the open book: what has changed since the last one, when the next one comes, and how the latest went. */
+export interface BookSaving {
+  readonly functions: BookSavingFunctions;
+  /** When the book in memory was saved: only a later copy replaces it. */
+  savedAt: string;
+  /** Saves what is in memory now. Whether it may be saved is known to `persistNow`. */
+  saveNow(key: string, current: () => boolean, changed?: Iterable<unknown>): Promise<boolean>;
+  /** After saves of named rows, the whole book is looked through for one that somebody forgot to name. */
+  lookLater(): void;
+  /** Forgets the business that goes. Gives its last save, which may still be under way. */
+  close(): Promise<unknown> | undefined;
+}
+
+const SAVE_AFTER_MS = 400;
+/** Where the browser may keep nothing, the copy goes with the page as the lists do; letting the book go makes a last one. */
+const COPY_AFTER_MS = 30_000;
+const SAVE_AGAIN_MS = 60_000;
+
+export function createBookSaving(shell: Shell): BookSaving {
+  const { STORE_STATE, platform, callIfThere } = shell;
+  const { local } = platform.storage;
+  let savedAt = '';
+  let lastSave: Promise<unknown> | undefined;
+  let isSaving = false;
+  let stopTimer: (() => void) | undefined;
+  /** Something may have changed that nobody has named: the next save compares all. */
+  let isUnnamed = false;
+  let unsaved = new Set<unknown>();
+  let report: VaultSaveResult | null = null;
+  /** Why the latest save did not land. */
+  let failure: string | undefined;
+
+  const business = () => globalThis.ZarlenTenantSession?.context()?.tenantId;
+  const owner = () => businessOwner(() => [STORE_STATE.STORE_KEY]);
+
+  function note(changed?: Iterable<unknown>): void {
+    if (!changed) isUnnamed = true;
+    for (const row of changed ?? []) unsaved.add(row);
+  }
+
+  /** Later than the copy in memory, also after the device's clock was set back. */
+  function nextStamp(): string {
+    return new Date(Math.max(platform.clock.now(), (Date.parse(savedAt) || 0) + 1)).toISOString();
+  }
+
+  const looking = createLook(shell, {
+    hasUnsaved: () => unsaved.size > 0,
+    saveAllSoon() {
+      note();
+      saveSoon();
+    },
+  });
+
+  const snapshot = () => takeSnapshot(shell, business() ?? '', nextStamp());
+
+  async function saveNow(key: string, current: () => boolean, changed?: Iterable<unknown>): Promise<boolean> {
+    note(changed);
+    // One change is never saved in part: a document without the stock that it moved, say. A first download names nothing.
+    const rows = isUnnamed || callIfThere('pullCursor') === 0 ? undefined : unsaved;
+    stopTimer?.();
+    stopTimer = undefined;
+    isUnnamed = false;
+    unsaved = new Set();
+    if (rows && rows.size > 0) looking.later();
+    try {
+      const taken = snapshot();
+      savedAt = taken.saved_at;
+      // Up to here nothing was waited for: a business that is let go now is saved as it was, with its own key.
+      const saving = save(key, taken, current, rows);
+      lastSave = saving;
+      isSaving = true;
+      const isSaved = await saving;
+      if (lastSave === saving) isSaving = false;
+      return isSaved;
+    } catch (error) {
+      isUnnamed = true;
+      console.warn('[store] could not serialise the books:', reasonOf(error, String(error)));
+      return false;
+    }
+  }
+
+  async function prepareSave(current: () => boolean): Promise<void> {
+    const key = STORE_STATE.STORE_KEY;
+    if (key && business() && shell.bookIsOpen()) await globalThis.ZarlenVault?.prepare(key, snapshot(), current);
+  }
+
+  async function save(
+    key: string,
+    taken: BookSnapshot,
+    current: () => boolean,
+    changed?: ReadonlySet<unknown>,
+  ): Promise<boolean> {
+    const vault = globalThis.ZarlenVault;
+    if (!vault) return saveReadable(key, taken, current);
+    const saver = owner();
+    try {
+      // The record around it has the time: a book in which nothing changed is the same book.
+      const { saved_at: _, ...content } = taken;
+      const result = await vault.save(key, content, changed);
+      if (!saver.holds()) return result.ok;
+      if (result.saved_at > savedAt) savedAt = result.saved_at;
+      if (result.ok) failure = undefined;
+      else failed('Could not save — device storage is full', current);
+      if (!current()) return result.ok;
+      report = result;
+      if (result.ok && result.failed.length > 0) console.warn('[store] partial save:', result.failed);
+      if (callIfThere('shownPage') === 'sync') callIfThere('storageUI');
+      return result.ok;
+    } catch (error) {
+      console.warn('[store] vault write failed:', reasonOf(error, String(error)));
+      if (saver.holds()) failed('Could not save to device storage', current);
+      return false;
+    }
+  }
+
+  /** The storage may have room again before anything else changes. */
+  function failed(reason: string, current: () => boolean): void {
+    failure = reason;
+    isUnnamed = true;
+    stopTimer ??= platform.timers.after(SAVE_AGAIN_MS, () => void shell.persistNow());
+    if (current()) shell.toast(reason);
+  }
+
+  /** Nothing here can seal, so a book that must be sealed isn't saved. */
+  function saveReadable(key: string, payload: BookSnapshot, current: () => boolean): boolean {
+    if (globalThis.ZarlenBookLock?.sealing()) return false;
+    const done = local.write(key, JSON.stringify({ v: 1, saved_at: payload.saved_at, payload }));
+    if (done) failure = undefined;
+    else failed('Could not save locally — storage is full', current);
+    return done;
+  }
+
+  function persist(changed?: Iterable<unknown>): void {
+    shell.bookChanged();
+    if (!STORE_STATE.STORE_KEY || !business()) return;
+    note(changed);
+    if (isUnnamed || unsaved.size > 0) saveSoon();
+  }
+
+  function saveSoon(): void {
+    stopTimer?.();
+    const wait = shell.bookSessionOnly() && report ? COPY_AFTER_MS : SAVE_AFTER_MS;
+    stopTimer = platform.timers.after(wait, async () => {
+      // Each save holds the whole book: one that would only wait for another is put off until that has landed. Documents that are
+      // still being read would be read at once, and a new device's goods are saved when all are there.
+      const isTooEarly = () => isSaving || shell.areDocumentsComing() || globalThis.ZarlenFirstGoods?.underWay();
+      if (isTooEarly()) return saveSoon();
+      const saver = owner();
+      // What fails here fails in the save, too, which tells it.
+      await prepareSave(saver.holds).catch(() => {});
+      if (!saver.holds()) return;
+      if (isTooEarly()) saveSoon();
+      else void shell.persistNow(undefined, []);
+    });
+  }
+
+  async function saySaved(phrase: Phrase, ms?: number): Promise<void> {
+    const sayer = owner();
+    const isSaved = await shell.persistNow();
+    if (!sayer.holds()) return;
+    const reason = failure ?? 'Could not save to device storage';
+    shell.toast(
+      isSaved
+        ? say(phrase) + (callIfThere('keptByPage') ?? '')
+        : `${say(reason)} · ${say('waiting to upload: keep this page open')}`,
+      ms,
+    );
+  }
+
+  return {
+    get savedAt() {
+      return savedAt;
+    },
+    set savedAt(stamp) {
+      savedAt = stamp;
+    },
+    functions: {
+      snapshot,
+      prepareSave,
+      persist,
+      saySaved,
+      unsavedRows: () => unsaved,
+      saveFailed: () => failure !== undefined,
+      lastSaveReport: () => report,
+    },
+    saveNow,
+    lookLater: looking.later,
+
+    close() {
+      stopTimer?.();
+      stopTimer = undefined;
+      looking.stop();
+      isSaving = false;
+      isUnnamed = false;
+      unsaved = new Set();
+      savedAt = '';
+      report = null;
+      failure = undefined;
+      return lastSave;
+    },
+  };
+}
+
+const LOOK_AFTER_MS = 10_000;
+
+/** Looks through the whole book for what has changed and was named to no save. */
+function createLook(
+  shell: Shell,
+  { hasUnsaved, saveAllSoon }: { hasUnsaved: () => boolean; saveAllSoon: () => void },
+): { later(): void; stop(): void } {
+  const { STORE_STATE, platform } = shell;
+  let stopTimer: (() => void) | undefined;
+
+  function later(): void {
+    stopTimer ??= platform.timers.after(LOOK_AFTER_MS, look);
+  }
+
+  /** It goes on in steps, so it saves nothing by itself: a change that it came upon may be half made. */
+  async function look(): Promise<void> {
+    stopTimer = undefined;
+    if (shell.areDocumentsComing()) return later();
+    const { STORE_KEY: key } = STORE_STATE;
+    const looker = businessOwner(() => [STORE_STATE.STORE_KEY]);
+    const isSame = !key || (await globalThis.ZarlenVault?.isAsSaved(key, looker.holds));
+    if (!looker.holds()) return;
+    // What is just coming in has its names, and is saved soon.
+    if (!isSame && hasUnsaved()) return later();
+    if (isSame) return void shell.persistNow(undefined, []);
+    // It may be most of a new device's book, which is prepared in steps.
+    saveAllSoon();
+  }
+
+  return {
+    later,
+    stop() {
+      stopTimer?.();
+      stopTimer = undefined;
+    },
+  };
+}

@@ -1,0 +1,48 @@
+import { whenIdle } from '../../../platform/when-idle.ts';
+import { makerOf } from '../../../shared/put-off.ts';
+import { reasonOf } from '../../../shared/reason-of.ts';
+import type { FoundCopy } from '../../../shared/vault.ts';
+import type { Shell } from '../context.ts';
+import { readPutOff } from './snapshot.ts';
+
+/** The documents of a large book, which follow its goods and people a little at a time. */
+export interface DocumentsBehind {
+  /** Begins to read them, for as long as the book is wanted. */
+  follow(copy: FoundCopy, isWanted: () => boolean): void;
+  /** Whoever asks for them now has them at once, and holds up the page. */
+  areComing(): boolean;
+  /** Ends with the reading, however it went. */
+  read(): Promise<void> | undefined;
+  /** Forgets the reading of a book that goes. */
+  drop(): void;
+}
+
+const READ_ON_MS = 8;
+const READ_ON_AFTER = { withinMs: 200, otherwiseMs: READ_ON_MS };
+
+export function createDocumentsBehind({ D, platform: { clock, timers } }: Shell): DocumentsBehind {
+  let reading: Promise<void> | undefined;
+
+  return {
+    follow(copy, isWanted) {
+      let began = Number.NEGATIVE_INFINITY;
+      const own = readPutOff(D, copy, async () => {
+        if (clock.elapsed() - began < READ_ON_MS) return true;
+        // Whoever has just come in sees the first pages before that, and a tap is heard.
+        await new Promise<void>((resolve) => whenIdle(timers, resolve, READ_ON_AFTER));
+        began = clock.elapsed();
+        return isWanted();
+      })
+        .catch((error) => console.warn('[store] the documents are read when a page needs them:', reasonOf(error)))
+        .finally(() => {
+          if (reading === own) reading = undefined;
+        });
+      reading = own;
+    },
+    areComing: () => reading !== undefined && makerOf(D, 'invoices') !== undefined,
+    read: () => reading,
+    drop() {
+      reading = undefined;
+    },
+  };
+}

@@ -1,0 +1,63 @@
+import { nextTurn } from '../../platform/next-turn.ts';
+import type { Platform } from '../../platform/platform.ts';
+import { idleTurn } from '../../platform/when-idle.ts';
+import type { Vault } from '../../shared/vault.ts';
+import { isAsItWas, makePartsAhead, type Part, takeParts } from './book-parts.ts';
+
+/** The parts of large books as they were last saved or read: of the next save, these needn't be made again. */
+export interface KnownParts extends Pick<Vault, 'prepare' | 'isAsSaved'> {
+  /** Takes the book as it is now. See `takeParts`. */
+  take(key: string, payload: unknown, changed?: ReadonlySet<unknown>): ReturnType<typeof takeParts>;
+  set(key: string, parts: readonly Part[]): void;
+  delete(key: string): void;
+  clear(): void;
+}
+
+const LONGEST_TURN_MS = 10;
+
+export function createKnownParts({ clock, random, timers }: Platform): KnownParts {
+  const books = new Map<string, readonly Part[]>();
+  /** The head names all parts at each save, so their names are short. */
+  const newName = () => random.uuid().slice(-12);
+
+  return {
+    take(key, payload, changed) {
+      const taken = takeParts(payload, books.get(key), newName, changed);
+      if (taken) books.set(key, taken.parts);
+      return taken;
+    },
+    async prepare(key, payload, isCurrent) {
+      const before = books.get(key);
+      const made: Part[] = [];
+      let began = clock.elapsed();
+      for (const part of makePartsAhead(payload, before, newName)) {
+        made.push(part);
+        if (clock.elapsed() - began < LONGEST_TURN_MS) continue;
+        await nextTurn();
+        // Another save has made them meanwhile, or the book has gone.
+        if (!isCurrent() || books.get(key) !== before) return;
+        began = clock.elapsed();
+      }
+      if (made.length > 0) books.set(key, [...(before ?? []), ...made]);
+    },
+    async isAsSaved(key, isCurrent) {
+      let parts = books.get(key);
+      let began = Number.NEGATIVE_INFINITY;
+      for (let at = 0; at < (parts?.length ?? 0); at += 1) {
+        if (clock.elapsed() - began >= LONGEST_TURN_MS) {
+          await idleTurn(timers);
+          if (!isCurrent()) return true;
+          began = clock.elapsed();
+          // Another save has taken some anew.
+          if (parts !== books.get(key)) [parts, at] = [books.get(key), 0];
+        }
+        const part = parts?.[at];
+        if (part && !isAsItWas(part)) return false;
+      }
+      return true;
+    },
+    set: (key, parts) => void books.set(key, parts),
+    delete: (key) => void books.delete(key),
+    clear: () => books.clear(),
+  };
+}
