@@ -36,6 +36,9 @@ function openTill({ role = 'owner', settings = {}, goods = [{}] as Partial<Stock
     saves: true,
     sales: [] as { notes: string }[],
     reads: Promise.resolve(),
+    /** Ends the offer of a PIN, which a sale without a connection waits for. */
+    closeOffer: undefined as (() => void) | undefined,
+    offersPin: false,
   };
   const identity = { tenantId: 'shop', userId: 'karim', role, currency: 'PKR' };
   const session = { context: () => identity, generation: () => 1, key: (base: string) => `${base}:shop` };
@@ -70,7 +73,14 @@ function openTill({ role = 'owner', settings = {}, goods = [{}] as Partial<Stock
       installCounterCheckout,
       () => ({ writeThroughSale, ensureUid: () => SALE, bookLocked: () => false, billNeedsServer: () => false }),
       () => ({ persistNow: async () => device.saves, queue: () => {} }),
-      () => ({ bookRead: () => device.reads }),
+      () => ({
+        bookRead: () => device.reads,
+        mayOfferPin: () => device.offersPin && !device.closeOffer,
+        offerPin: () =>
+          new Promise<void>((close) => {
+            device.closeOffer = close;
+          }),
+      }),
     ],
   );
   till.S.taxLocationPolicy = [];
@@ -212,6 +222,19 @@ test('a bill is on disk before its sale is posted, and is sold once however ofte
   const id = steps[0]?.split(' ')[1];
   expect(steps).toEqual([`kept ${id}`, `posted ${id}`, 'forgotten']);
   expect([till.bill(), till.D.invoices.length]).toEqual([[], 1]);
+});
+
+test('a press that waited for a PIN doesn’t sell once more what is being sold', async () => {
+  const { till, device, press, writeThroughSale } = openTill();
+  till.S.online = false;
+  Object.assign(device, { offersPin: true, saves: false });
+  await press();
+  expect(writeThroughSale).not.toHaveBeenCalled();
+  await press();
+  expect(till.COUNTER_STATE.saleReview).toMatchObject({ id: SALE });
+  device.closeOffer?.();
+  await till.platform.settle();
+  expect(writeThroughSale).toHaveBeenCalledOnce();
 });
 
 test('a bill that was kept as a draft is sold under its id, and the same goods for the next customer are a sale of their own', async () => {
