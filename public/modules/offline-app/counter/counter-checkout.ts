@@ -52,7 +52,8 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
    */
   async function completeLater({ totalMinor }: Quote): Promise<void> {
     const { clock, timers } = shell.platform;
-    const cart = shell.posCartKey();
+    const { cart } = bill;
+    const key = shell.posCartKey();
     const seller = sellerSnapshot(shell);
     const isTheirs = () => seller.holds() && !shell.bookLocked();
     const press = {};
@@ -69,8 +70,9 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
     }
     if (waiting !== press || !isTheirs()) return;
     waiting = undefined;
-    // Meanwhile the person may have changed the bill, and the download a price.
-    const isSame = shell.posCartKey() === cart && attempt(() => shell.calc().totalMinor) === totalMinor;
+    // Meanwhile the person may have changed the bill, or rung up the same for the next customer, and the download a price.
+    const isSame =
+      bill.cart === cart && shell.posCartKey() === key && attempt(() => shell.calc().totalMinor) === totalMinor;
     if (isSame) shell.withReadCache(() => complete(false));
     else if (bill.cart.length > 0) toast(OTHER_BILL);
   }

@@ -237,6 +237,27 @@ test('a press that waited for a PIN doesn’t sell once more what is being sold'
   expect(writeThroughSale).toHaveBeenCalledOnce();
 });
 
+test('a press that waits for the book sells its own bill, not the same goods for the next customer', async () => {
+  const { till, press, writeThroughSale } = openTill();
+  const book = globalThis.__ZARLEN_V6_LOCAL__;
+  const ringUp = () => {
+    till.addLine('I0');
+    till.type('#posTender', '1000');
+  };
+  for (const isNext of [true, false]) {
+    vi.stubGlobal('__ZARLEN_CANONICAL_BOOT__', { state: 'initializing' });
+    vi.stubGlobal('__ZARLEN_V6_LOCAL__', null);
+    await press();
+    if (isNext) {
+      till.clearBill();
+      ringUp();
+    }
+    vi.stubGlobal('__ZARLEN_V6_LOCAL__', book);
+    await till.platform.advance(200);
+    expect(writeThroughSale).toHaveBeenCalledTimes(isNext ? 0 : 1);
+  }
+});
+
 test('a bill that was kept as a draft is sold under its id, and the same goods for the next customer are a sale of their own', async () => {
   const { till, device, writeThroughSale, press } = openTill();
   const ids: unknown[] = [];
