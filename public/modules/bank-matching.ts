@@ -82,7 +82,7 @@ export async function mountBankMatching(host: HTMLElement, bank: BankAccount, op
     },
   });
 
-  async function readAgain(): Promise<void> {
+  async function refreshEvidence(): Promise<void> {
     try {
       const [found] = await Promise.all([refetch(), lines.reload()]);
       if (!isCurrent()) return;
@@ -109,7 +109,7 @@ export async function mountBankMatching(host: HTMLElement, bank: BankAccount, op
       if (!isCurrent()) return;
       markSaved(panel);
       tell(status, 'Saved');
-      await readAgain();
+      await refreshEvidence();
       // The reason stays for the next line. Nothing of it is unsaved.
       markSaved(panel);
     } catch (error) {
@@ -161,7 +161,7 @@ export async function mountBankMatching(host: HTMLElement, bank: BankAccount, op
     remove: removeStatement,
     async refresh() {
       try {
-        await readAgain();
+        await refreshEvidence();
         if (isCurrent()) tell(status, 'The list is up to date');
       } catch (error) {
         if (isCurrent()) tell(status, ['The bank lines can’t be shown: {reason}', { reason: say(reasonOf(error)) }]);

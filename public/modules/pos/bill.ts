@@ -9,7 +9,7 @@ import { reasonOf } from '../../shared/reason-of.ts';
 import { createBillFields, hearFields } from './bill-fields.ts';
 import { type BillForm, TILL_FORM } from './bill-form.ts';
 import { buyerName } from './customers.ts';
-import { drawFigures, drawLineCount, drawLock, drawNoFigures, drawProblem } from './draw-bill.ts';
+import { drawFigures, drawLineCount, drawNoFigures, drawProblem, lockReviewedTicket } from './draw-bill.ts';
 import { createLines, type Lines } from './lines.ts';
 import { part, showOnly, type TillPage } from './page.ts';
 import { type CartLine, chargesTax, type OpenTicket, posTax, type TaxReads, ticketFigures } from './ticket.ts';
@@ -82,7 +82,7 @@ export function createBill(page: TillPage, form: BillForm = TILL_FORM): Bill {
 
   function recalc(): void {
     if (!active()) return;
-    drawLock(page, buyer.method());
+    lockReviewedTicket(page, buyer.method());
     void review.keep?.();
     // The list may be out of sight.
     writeText(root.querySelector('[data-buyer]'), buyerName(customer));

@@ -39,7 +39,7 @@ const TAX_REVIEWS: ReadonlySet<string> = new Set([
 const isKept = ({ review: { busy, intent } }: TillPage): boolean => intent !== null && (intent.uncertain || !busy);
 
 /** Closes the bill while its sale is sent or the outcome is open: nothing on it may change then. */
-export function drawLock(page: TillPage, method: TenderMethod): void {
+export function lockReviewedTicket(page: TillPage, method: TenderMethod): void {
   const { root, review } = page;
   const { busy, intent } = review;
   for (const fields of root.querySelectorAll('fieldset')) fields.disabled = busy || intent !== null;

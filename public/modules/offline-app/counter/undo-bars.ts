@@ -21,7 +21,7 @@ export function addUndoBars(shell: Shell, hasFormUndo: () => boolean): () => voi
         const result = control.getAttribute('aria-disabled') !== 'true' && history()?.[way]();
         if (!result) return;
         shell.toast(result.ok ? `${say(WAYS[way].done)}: ${result.label}` : result.reason);
-        refresh();
+        refreshUndoBars();
       });
       return control;
     });
@@ -32,7 +32,7 @@ export function addUndoBars(shell: Shell, hasFormUndo: () => boolean): () => voi
     );
   }
 
-  function refresh(): void {
+  function refreshUndoBars(): void {
     for (const bar of bars) {
       const state = history()?.stateFor(bar.dataset.undoScope ?? '');
       bar.hidden = bar.dataset.undoScope === 'form' && !hasFormUndo();
@@ -56,8 +56,8 @@ export function addUndoBars(shell: Shell, hasFormUndo: () => boolean): () => voi
     group.append(bars[0], clear);
   }
   $('#formS')?.after(bars[1]);
-  listen(platform.page, 'zarlen:undo-changed', refresh);
-  onLanguageChange(platform.page, refresh);
-  refresh();
-  return refresh;
+  listen(platform.page, 'zarlen:undo-changed', refreshUndoBars);
+  onLanguageChange(platform.page, refreshUndoBars);
+  refreshUndoBars();
+  return refreshUndoBars;
 }

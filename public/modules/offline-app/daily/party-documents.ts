@@ -136,7 +136,7 @@ export function installPartyDocuments(shell: Shell): PartyDocumentFunctions {
 
   Object.assign(ACTIONS, {
     documents: renderDailyPartyDocuments,
-    'document-detail': paper.open,
+    'document-detail': paper.renderDailyDocumentDetail,
     'payment-detail': showPayment,
     'document-paper': paper.issue,
     'party-adjustments': openAdjustments,

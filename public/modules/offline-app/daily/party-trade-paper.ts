@@ -15,7 +15,7 @@ interface Lists {
 
 /** One invoice or bill of a party, whole. */
 export interface PartyTradePaper {
-  open(id: string): Promise<void>;
+  renderDailyDocumentDetail(id: string): Promise<void>;
   /** Prints, saves or shares it, unless it has changed since it was drawn. */
   issue(way: string): Promise<void>;
   /** Lets go of the paper: something else stands in its place. */
@@ -26,7 +26,7 @@ export function partyTradePaper(shell: Shell, lists: Lists): PartyTradePaper {
   const { S, dailyButton } = shell;
   let paper: ShownPaper | undefined;
 
-  async function open(id: string): Promise<void> {
+  async function renderDailyDocumentDetail(id: string): Promise<void> {
     const party = shell.dailyParty();
     const { uid, n } = party?.party ?? {};
     if (!party || !uid || !n || !isOnServer(party.party)) {
@@ -84,7 +84,7 @@ export function partyTradePaper(shell: Shell, lists: Lists): PartyTradePaper {
   }
 
   return {
-    open,
+    renderDailyDocumentDetail,
     issue,
     forget() {
       paper = undefined;

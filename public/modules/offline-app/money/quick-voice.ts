@@ -60,7 +60,7 @@ export function installQuickVoice(shell: Shell): QuickVoiceFunctions {
     face.show('idle', 'Type your entry, or tap the microphone to record.');
     shell.sheet('#qvSheet', true);
     send(page, 'zarlen:voice-open');
-    void kept.restore();
+    void kept.restoreVoiceDraft();
     timers.nextFrame(() => {
       if (face.isOpen() && document.activeElement !== box) $('#qvMic:enabled, #qvText')?.focus();
     });

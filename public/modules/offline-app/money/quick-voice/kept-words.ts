@@ -9,7 +9,7 @@ export interface KeptWords {
   /** Keeps the words on this device. False when it could not. */
   keep(words: string): Promise<boolean>;
   /** Writes those of an earlier visit into the box, unless somebody has turned to it meanwhile. */
-  restore(): Promise<void>;
+  restoreVoiceDraft(): Promise<void>;
   /** Drops what is still on its way into the box: the person has gone. */
   forget(): void;
 }
@@ -17,19 +17,19 @@ export interface KeptWords {
 export function keptWords(shell: Shell, face: VoiceFace): KeptWords {
   const { $ } = shell;
   /** Rise when the kept words, or those on their way into the box, are overtaken. */
-  let revision = 0;
-  let focuses = 0;
+  let voiceDraftRevision = 0;
+  let voiceDraftFocusRevision = 0;
   face.box?.addEventListener('focus', () => {
-    focuses += 1;
+    voiceDraftFocusRevision += 1;
   });
 
   return {
     async keep(words) {
-      revision += 1;
-      const mine = revision;
+      voiceDraftRevision += 1;
+      const mine = voiceDraftRevision;
       const isOwned = shell.captureWriteView();
       const tellSaved = (...phrases: Phrase[]) => {
-        if (isOwned() && revision === mine) tell($('#qvSaved'), ...phrases);
+        if (isOwned() && voiceDraftRevision === mine) tell($('#qvSaved'), ...phrases);
       };
       try {
         await saveVoiceDraft(words);
@@ -42,8 +42,8 @@ export function keptWords(shell: Shell, face: VoiceFace): KeptWords {
       }
     },
 
-    async restore() {
-      const revisions = () => `${revision} ${focuses}`;
+    async restoreVoiceDraft() {
+      const revisions = () => `${voiceDraftRevision} ${voiceDraftFocusRevision}`;
       const before = revisions();
       const isOwned = shell.captureWriteView();
       try {
@@ -58,7 +58,7 @@ export function keptWords(shell: Shell, face: VoiceFace): KeptWords {
     },
 
     forget() {
-      revision += 1;
+      voiceDraftRevision += 1;
       tell($('#qvSaved'));
     },
   };
