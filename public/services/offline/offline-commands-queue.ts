@@ -20,6 +20,7 @@ import { sendByItself } from './send-by-itself.ts';
 const MAX_LABEL = 200;
 
 const POSTED = 'This is in the books already. Do not enter it again.';
+const UNKNOWN = 'It isn’t known whether this was saved. Tap Retry; don’t enter it again.';
 const BEING_SENT = 'This was sent to the server meanwhile, and may be posted. Look at it again before you discard it.';
 
 export function createOfflineCommands(platform: Platform): OfflineCommands {
@@ -54,28 +55,19 @@ export function createOfflineCommands(platform: Platform): OfflineCommands {
 
   /** What the form changes afterwards, and who signs in meanwhile, doesn't concern the change. */
   async function keep(change: OfflineChange): Promise<OfflineCommand> {
-    const { path, method = 'POST', label, entry } = change;
-    const route = offlineRoute(method, path);
-    if (!route) throw new Error('This change cannot be kept offline.');
-    const { body, key } = checked(change, route);
+    const terms = termsOf(change);
+    const { method, path, key } = terms;
     const made = {
+      ...terms,
       owner: recordsOwner() ?? '',
       local_id: random.uuid(),
       created_at: clock.iso(),
-      method: route.method,
-      path,
-      kind: route.kind,
-      confirm: route.confirm,
-      label: String(label || route.kind).slice(0, MAX_LABEL),
-      key,
-      body: structuredClone(body),
       state: 'queued',
       error: null,
       result: null,
       attempts: 0,
       sent: false,
       failures: 0,
-      ...(entry && { entry: structuredClone(entry) }),
     } as const;
     return inTurn(async () => {
       const own = await list();
@@ -84,7 +76,7 @@ export function createOfflineCommands(platform: Platform): OfflineCommands {
       // A clock that was set back doesn't change the order.
       const seq = Math.max(clock.now(), (own.at(-1)?.seq ?? 0) + 1);
       const kept = own.find(isSame);
-      if (!kept && route.method === 'POST') await refuseWhilePending(path);
+      if (!kept && method === 'POST') await refuseWhilePending(path);
       return kept ?? save({ ...made, seq });
     });
   }
@@ -180,6 +172,11 @@ export function createOfflineCommands(platform: Platform): OfflineCommands {
     counts,
     keptByPage: (of) => inMemory().filter(({ owner, state }) => owner === (of ?? owner) && state !== 'done').length,
     keep,
+    async correct(id, change, refusal) {
+      const refused = (await list()).find(({ local_id, state }) => local_id === id && state === 'review');
+      if (refused)
+        await save({ ...refused, ...termsOf(change), sent: refusal === undefined, error: refusal ?? UNKNOWN });
+    },
     async retry(command) {
       const stored = await current(command);
       return stored?.state === 'review' ? requeue(stored) : replay();
@@ -202,6 +199,24 @@ export function installOfflineCommands(platform: Platform): void {
 }
 
 const recordKey = ({ owner, local_id }: OfflineCommand) => `${owner}|${local_id}`;
+
+/** What is sent, and by what the person knows it. */
+function termsOf(change: OfflineChange) {
+  const { path, method = 'POST', label, entry } = change;
+  const route = offlineRoute(method, path);
+  if (!route) throw new Error('This change cannot be kept offline.');
+  const { body, key } = checked(change, route);
+  return {
+    method: route.method,
+    path,
+    kind: route.kind,
+    confirm: route.confirm,
+    label: String(label || route.kind).slice(0, MAX_LABEL),
+    key,
+    body: structuredClone(body),
+    ...(entry && { entry: structuredClone(entry) }),
+  };
+}
 
 /** The body and the key under which the change will always be sent. */
 function checked({ body, key }: OfflineChange, { confirm, versioned }: OfflineRoute) {

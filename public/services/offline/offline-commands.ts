@@ -91,6 +91,11 @@ export interface OfflineCommands {
   keptByPage(owner?: string): number;
   /** Fails with a sentence for the person when the change can't be kept; then it is not. */
   keep(change: OfflineChange): Promise<OfflineCommand>;
+  /**
+   * A corrected change takes the place of the refused one as it goes out. Until somebody knows what became of it, whoever sends it
+   * again sends the very same, which the server posts once. With the reason of a refusal, it can be corrected again.
+   */
+  correct(id: string, change: OfflineChange, refusal?: string): Promise<void>;
   /** Sends a refused change again. */
   retry(command: OfflineCommand): Promise<ReplayCounts>;
   /** Ends a conflict with the person's change or with what is on the server. Null when there is none. */
@@ -112,6 +117,8 @@ function commands(): OfflineCommands {
 
 export const keepOfflineCommand: OfflineCommands['keep'] = async (change) => commands().keep(change);
 export const listOfflineCommands: OfflineCommands['list'] = async () => commands().list();
+export const correctOfflineCommand: OfflineCommands['correct'] = async (...correction) =>
+  commands().correct(...correction);
 export const retryOfflineCommand: OfflineCommands['retry'] = async (command) => commands().retry(command);
 export const settleOfflineConflict: OfflineCommands['settle'] = async (...choice) => commands().settle(...choice);
 export const forgetOfflineCommand: OfflineCommands['forget'] = async (command) => commands().forget(command);

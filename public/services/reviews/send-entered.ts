@@ -1,6 +1,14 @@
+import { toast } from '../../core/toast.ts';
 import { refusalIn } from '../../core/wrong-field.ts';
+import { reasonOf } from '../../shared/reason-of.ts';
 import { confirmReviewedAction } from '../dialogs/owned-confirmation.ts';
-import { commandStorageMode, keepOfflineCommand, type OfflineCommand } from '../offline/offline-commands.ts';
+import {
+  commandStorageMode,
+  correctOfflineCommand,
+  keepOfflineCommand,
+  type OfflineChange,
+  type OfflineCommand,
+} from '../offline/offline-commands.ts';
 import { type EnteredField, enteredIn } from './entered-fields.ts';
 import type { Entered, FormPlace, HeldForm, HeldRecord, Saved } from './held-form.ts';
 import { readReason } from './held-form-markup.ts';
@@ -50,6 +58,21 @@ export async function sendEntered<Request extends ReviewedRequest>(
   let sent: Request | undefined;
   let problem: unknown;
   let waiting: Press<Request>['waiting'];
+  const changeOf = ({ path, method, body, key }: Request, label: string): OfflineChange => ({
+    path,
+    body,
+    label,
+    entry: { form: name, fields: entered, lines: draft?.lines?.() ?? [] },
+    ...(method && { method }),
+    ...(key && { key }),
+  });
+  /** The list of changes made offline has the corrected one from now on, also after a reload. */
+  async function correct(refusal?: string): Promise<void> {
+    const { corrects } = draft?.before ?? {};
+    if (!corrects || !waits || !sent) return;
+    const change = changeOf(sent, waits(sent).label);
+    await correctOfflineCommand(corrects, change, refusal).catch((error) => toast(reasonOf(error), 'error'));
+  }
   const result = await submitHeld<Request & Entered>({
     ...form,
     ...texts,
@@ -71,17 +94,15 @@ export async function sendEntered<Request extends ReviewedRequest>(
     ...(waits && {
       async keep(intent) {
         await draft?.keep(undefined);
-        const { path, method, body, key } = intent;
         const { label, notice } = waits(intent);
-        const entry = { form: name, fields: intent.entered, lines: draft?.lines?.() ?? [] };
-        const terms = { path, body, label, entry, ...(method && { method }), ...(key && { key }) };
-        const change = await keepOfflineCommand(terms);
+        const change = await keepOfflineCommand(changeOf(intent, label));
         const saved = commandStorageMode() === 'memory' ? { text: WAITS_IN_PAGE } : { text: WAITS, notice };
         waiting = { change, saved };
       },
     }),
     async send(intent) {
       sent = intent;
+      await correct();
       // From here on the request itself is kept.
       await draft?.keep(undefined);
       try {
@@ -92,5 +113,6 @@ export async function sendEntered<Request extends ReviewedRequest>(
       }
     },
   });
+  if (result.end === 'refused') await correct(result.message);
   return { result, entered, sent, problem, waiting };
 }

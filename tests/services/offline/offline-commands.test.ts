@@ -186,6 +186,22 @@ test('only its own key sends a record without an id again once it may have arriv
   expect(await queue.counts()).toEqual({ queued: 0, review: 0, done: 1 });
 });
 
+test('after a reload, a correction that went out stands in the place of the refused change, and is posted once', async ({
+  queue,
+}) => {
+  const { network } = queue.page;
+  await queue.keep(purchase(ID));
+  network.answer('POST /api/purchases', { status: 422, body: { error: 'The period is closed' } }, echo);
+  await queue.replay();
+  const { local_id } = (await queue.list())[0] as OfflineCommand;
+  await queue.correct(local_id, purchase(OTHER));
+  const reloaded = createOfflineCommands(queue.page);
+  const [sent] = await reloaded.list();
+  expect(sent).toMatchObject({ state: 'review', sent: true, body: { id: OTHER } });
+  expect(await reloaded.retry(sent as OfflineCommand)).toMatchObject({ done: 1 });
+  expect(network.requests.map(({ body }) => (body as { id: string }).id)).toEqual([ID, OTHER]);
+});
+
 test('a conflict ends with the change that the person chooses', async ({ queue }) => {
   const { network } = queue.page;
   const stale = { status: 409, body: { error: 'Somebody else changed it', code: 'SERVICE_CHANGED' } };

@@ -62,8 +62,13 @@ test.each([
   ['stays when its correction is refused', 422, 0],
 ])('a refused change %s', async (what, status, dropped) => {
   const forget = vi.fn(async () => undefined);
-  vi.stubGlobal('ZarlenOfflineCommands', { list: async () => [REFUSED], forget });
-  const form = openCorrection(what, () => Promise.reject(new ApiError('No', { status })));
+  const correct = vi.fn(async () => undefined);
+  vi.stubGlobal('ZarlenOfflineCommands', { list: async () => [REFUSED], forget, correct });
+  const form = openCorrection(what, () => {
+    expect(correct, 'the page may go before the answer comes').toHaveBeenCalledOnce();
+    return Promise.reject(new ApiError('No', { status }));
+  });
   await form.press();
   expect(forget).toHaveBeenCalledTimes(dropped);
+  if (status) expect(correct).toHaveBeenLastCalledWith('c1', expect.anything(), 'No');
 });
