@@ -461,6 +461,8 @@ test('when the tax rules are changed elsewhere, the open till shows the new tota
   expect(await shop.owner.get('/sales')).toEqual([]);
 
   await till.locator('.till [name="tender"]').fill('200');
+  // A press counts once the new total can have been read.
+  await till.waitForTimeout(1_000);
   await till.keyboard.press('Control+Enter');
   await till.getByText('Change to return: PKR 56.00').waitFor();
   // The second press of somebody impatient comes before anybody has read it.

@@ -281,6 +281,7 @@ test('an open invoice follows a tax rate that was changed elsewhere, and what is
   expect(await total(page).innerText()).toBe('PKR 120.00');
   expect(await shop.owner.get('/sales')).toEqual([]);
   await page.locator('[data-tender]').first().click();
+  await page.waitForTimeout(1_000);
   await save(page).click();
   const done = page.getByRole('dialog', { name: 'Successfully posted' });
   await done.waitFor();

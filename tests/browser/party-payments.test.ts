@@ -47,6 +47,13 @@ async function openDevice(shop: Shop, view: Parameters<Shop['open']>[0] = { widt
   return page;
 }
 
+/** Reads that the account is short, and pays all the same. */
+async function saveAnyway(page: Page): Promise<void> {
+  await page.click('#formSave');
+  await page.waitForTimeout(1_000);
+  await page.click('#formSave');
+}
+
 async function openForm(page: Page, kind: 'rcpt' | 'pay', party: string): Promise<void> {
   await page.click('#zarlenFab');
   await page.click(`#createSheet [data-sheet="${kind}"]`);
@@ -149,8 +156,10 @@ test('a supplier is paid, and a payment whose storing failed stands in the way u
   // The account follows the mode, and the other way round.
   await page.selectOption('#form-mode', { label: 'Bank transfer' });
   expect(await page.inputValue('#form-source')).toBe('1010');
-  await page.click('#formSave');
+  await page.dblclick('#formSave');
   await toast(page, /Bank has only .*0\.00.*Press Save again/);
+  await page.waitForTimeout(1_000);
+  expect(await page.getByRole('heading', { name: /paid to Ravi Mills$/ }).count(), 'after a double tap').toBe(0);
   await page.click('#formSave');
   await page.getByRole('heading', { name: /500\.00 paid to Ravi Mills$/ }).waitFor();
   await page.getByText('You owe supplier PKR 2,500.00').waitFor();
@@ -161,15 +170,13 @@ test('a supplier is paid, and a payment whose storing failed stands in the way u
   await failNextSave(page);
   await openForm(page, 'pay', 'Ravi Mills');
   await page.fill('#form-amount', '70');
-  await page.click('#formSave');
-  await page.click('#formSave');
+  await saveAnyway(page);
   await toast(page, 'Local posting is awaiting durable storage.');
   const pending = page.locator('[data-pending-payment]');
   await pending.getByText('Ravi Mills · PKR 70.00').waitFor();
 
   await page.fill('#form-amount', '80');
-  await page.click('#formSave');
-  await page.click('#formSave');
+  await saveAnyway(page);
   await toast(page, 'An earlier local entry needs reconciliation.');
   await pending.getByRole('button', { name: 'Drop it, if it was never saved' }).click();
   await pending.getByText('posted history cannot be discarded').waitFor();
@@ -192,8 +199,7 @@ test('an expense that is owed to a supplier is offered where they are paid', asy
   await expect.poll(() => expense.textContent()).toContain('PKR 250.00');
   await page.selectOption('#form-document', (await expense.getAttribute('value')) ?? '');
   await page.fill('#form-amount', '250');
-  await page.click('#formSave');
-  await page.click('#formSave');
+  await saveAnyway(page);
   await expect.poll(() => paymentsOnServer(shop), UPLOAD).toEqual(['Ravi Mills: 250.00']);
   const { documents } = await owner.get(`/parties/${party_id}/open-documents`);
   expect(documents).toMatchObject([{ kind: 'purchase', outstanding: '3000.00' }]);

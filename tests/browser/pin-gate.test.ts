@@ -218,7 +218,8 @@ test('who forgot the PIN proves the password and gets the books from the server 
   await page.evaluate(() => ZarlenBookLock?.discardPin(ZarlenTenantSession?.context()?.tenantId ?? ''));
   await page.reload();
   const unreadable = page.getByRole('dialog', { name: 'This copy of the books cannot be opened' });
-  await unreadable.getByRole('button', { name: 'Discard this copy and download again' }).click();
+  await unreadable.getByRole('button', { name: 'Discard this copy and download again' }).dblclick();
+  await page.waitForTimeout(1_000);
   await unreadable.getByRole('button', { name: 'Discard it now' }).click();
   await unreadable.waitFor({ state: 'hidden' });
   await hasBooks();

@@ -1,5 +1,7 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { say } from '../../core/phrases.ts';
+import { secondPress } from '../../core/second-press.ts';
+import { browserPlatform } from '../../platform/browser-platform.ts';
 import { type SubmissionResult, sendThrough, submitHeld } from '../../services/reviews/held-submission.ts';
 import { validateCartReceipt } from '../../services/till/pos-cart-values.ts';
 import { hearScans } from '../../services/till/till-keys.ts';
@@ -44,6 +46,7 @@ const isTaxRefusal = (error: unknown) => error instanceof ApiError && /^(OFFLINE
 export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: CheckoutForm): () => void {
   const { review } = page;
   const complete = part<HTMLButtonElement>(page, '[data-complete]');
+  const told = secondPress(browserPlatform());
 
   function build(): PosSale {
     const ticket = bill.ticket();
@@ -73,6 +76,7 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
   }
 
   async function checkout(): Promise<void> {
+    if (!told.answers()) return;
     // What is scanned from now on is the next customer's.
     const early: string[] = [];
     const addEarly = () => {
@@ -142,7 +146,10 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
     if (!page.active()) return;
     // Somebody else may have sold them, or changed them.
     if (result.end === 'refused') void goods.refresh();
-    const reason = (result.end === 'refused' && (refusal ?? (before && say(before.told)))) || result.message;
+    const changed = result.end === 'refused' && (refusal ?? (before && say(before.told)));
+    // The next press sells the bill as it stands by now.
+    if (changed) told.asked();
+    const reason = changed || result.message;
     page.toast(reason, 'error');
     bill.fail(reason);
     if (result.end === 'invalid') addEarly();

@@ -5,6 +5,7 @@ import type { Modal, ModalOptions } from '../../core/modal.ts';
 import { part } from '../../core/part.ts';
 import { type Phrase, say } from '../../core/phrases.ts';
 import type { Question } from '../../core/questions.ts';
+import { secondPress } from '../../core/second-press.ts';
 import { showServerWarnings } from '../../core/server-warnings.ts';
 import { toast } from '../../core/toast.ts';
 import { WrongField } from '../../core/wrong-field.ts';
@@ -185,6 +186,7 @@ export function openHeldForm<Request extends ReviewedRequest>(
   let answered: unknown;
   /** What was typed waits for the form that shows the record as it is by now. */
   let isOutdated = false;
+  const newTotal = secondPress(browserPlatform());
   const modal = place.open(heldFormMarkup(form), {
     ...options,
     onClose() {
@@ -250,6 +252,7 @@ export function openHeldForm<Request extends ReviewedRequest>(
         view.draw();
         await form.reread(sheet, problem).catch((error) => toast(reasonOf(error), 'error'));
         record.busy = false;
+        newTotal.asked();
       }
       const message = problem instanceof WrongField ? problem.message : result.message;
       const sentences = [form.texts.failed, message, form.texts.refused];
@@ -274,7 +277,7 @@ export function openHeldForm<Request extends ReviewedRequest>(
 
   sheet.addEventListener('submit', (event) => {
     event.preventDefault();
-    if (!view.moment().isOver) void press();
+    if (!view.moment().isOver && newTotal.answers()) void press();
   });
   sheet.addEventListener('input', () => {
     if (view.moment().isInvalid) view.turnTo();

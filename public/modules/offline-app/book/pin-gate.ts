@@ -2,6 +2,7 @@ import { busy } from '../../../core/busy-button.ts';
 import { fmt } from '../../../core/fmt.ts';
 import { say, tell } from '../../../core/phrases.ts';
 import { confirm } from '../../../core/questions.ts';
+import { secondPress } from '../../../core/second-press.ts';
 import { nextTurn } from '../../../platform/next-turn.ts';
 import { discardDeviceCopy } from '../../../services/book/device-copy.ts';
 import { listen } from '../../../shared/events.ts';
@@ -38,6 +39,7 @@ export function installPinGate(shell: Shell): PinGateFunctions {
   const shortest = () => lock()?.MIN_PIN ?? 6;
   const form = createPinForm(shell, shortest);
   const { isShown, refuse, close, show: showPinGate } = form;
+  const warned = secondPress(platform);
 
   async function setTyped(): Promise<void> {
     const pin = typed('#pinIn');
@@ -76,7 +78,8 @@ export function installPinGate(shell: Shell): PinGateFunctions {
     if (!globalThis.ZarlenUploader?.isAuthenticated() || !platform.network.online()) {
       return refuse('The books can only be downloaded again while you are signed in and online.');
     }
-    if (mode === 'discard') {
+    if (mode === 'discard' || !warned.answers()) {
+      warned.asked();
       form.label('discard-now', 'Discard it now');
       return refuse('Records that never uploaded from this device will be lost. Press again to discard this copy.');
     }

@@ -1,5 +1,6 @@
 import type { LocalBook } from '../../../../packages/database/open-book.ts';
 import { tell } from '../../../core/phrases.ts';
+import { secondPress } from '../../../core/second-press.ts';
 import type { BrowserLocalDatabase } from '../../../local/local-database.ts';
 import { isShellQueueEmpty } from '../../../services/imports/shell-start-fresh-on-server.ts';
 import { listen } from '../../../shared/events.ts';
@@ -25,8 +26,6 @@ declare module '../context.ts' {
 }
 
 const SECOND_TAP_MS = 4_000;
-/** Who taps everything twice hasn't read yet what the second tap does. */
-const READS_FOR_MS = 1_000;
 
 export function installRestore(shell: Shell): RestoreFunctions {
   const { $, DAILY_STATE, platform } = shell;
@@ -71,15 +70,15 @@ export function installRestore(shell: Shell): RestoreFunctions {
   } satisfies DailyActions);
 
   let disarm: (() => void) | null = null;
-  let armedAt = 0;
+  const warned = secondPress(platform);
   onTap('#startFresh', (row) => {
     if (disarm) {
-      if (platform.clock.elapsed() - armedAt < READS_FOR_MS) return;
+      if (!warned.answers()) return;
       disarm();
       void startFreshOnServer();
       return;
     }
-    armedAt = platform.clock.elapsed();
+    warned.asked();
     const title = row.querySelector('b');
     tell(title, 'Tap again to clear everything');
     const stopTimer = platform.timers.after(SECOND_TAP_MS, () => disarm?.());

@@ -1,4 +1,5 @@
 import { type Phrase, say } from '../../../core/phrases.ts';
+import { secondPress } from '../../../core/second-press.ts';
 import { forgetVoiceDraft } from '../../../services/commands/shell-qv-words.ts';
 import { refuseField } from '../../../services/forms/shell-form-runtime.ts';
 import type { CashSource } from '../../../services/ledger/cash-sources.ts';
@@ -54,6 +55,7 @@ export function partyPaymentPosting(shell: Shell): PartyPaymentPosting {
   /** The payment of which the person knows that the account doesn't hold it. */
   let shortfall = '';
   let warning: Phrase = '';
+  const warned = secondPress(shell.platform);
 
   async function save(kind: PartyPaymentForm, entered: EnteredPayment): Promise<boolean> {
     const { party, date, amount, source } = entered;
@@ -101,8 +103,9 @@ export function partyPaymentPosting(shell: Shell): PartyPaymentPosting {
       return false;
     }
     const payment = [code, amount.minor, date, party.c].join('|');
-    if (balance < amount.minor && shortfall !== payment) {
+    if (balance < amount.minor && !(shortfall === payment && warned.answers())) {
       shortfall = payment;
+      warned.asked();
       // The marks keep a minus before its figure in Urdu.
       const held = `\u2066${documentMoney.amount(shell.majorOf(balance))}\u2069`;
       warning = [SHORT[moneyKind], { balance: held }];
