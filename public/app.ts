@@ -2,9 +2,9 @@
 import { installInOrder } from './boot/startup/units.ts';
 import { installPageRoutes } from './modules/page-routes.ts';
 import { browserPlatform } from './platform/browser-platform.ts';
+import { installBusinessAccess } from './services/business-access.ts';
 import { installRouteWarmUp } from './services/frame/route-warm-up.ts';
 import { installBookOpening } from './services/offline/hosted-book-boot.ts';
-import { installBusinessAccess } from './services/rights/business-access.ts';
 import { installInactivitySignOut } from './services/session/inactivity-sign-out.ts';
 import { installSessionTaken } from './services/session/session-taken.ts';
 import { installHostedFrontEnd } from './services/staff/hosted-entry.ts';

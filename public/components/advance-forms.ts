@@ -2,7 +2,7 @@ import { decimalUnits } from '../../packages/shared/exact-text.ts';
 import { html, safeHtml } from '../core/markup.ts';
 import { inMarkup } from '../core/phrases.ts';
 import { WrongField } from '../core/wrong-field.ts';
-import { typedNumber } from '../services/forms/exact-input.ts';
+import { typedNumber } from '../services/exact-input.ts';
 import { type Advance, type AdvanceOwner, confirmAdvance } from '../services/parties/advance-contract.ts';
 import { type HeldRecord, newRequestId, openHeldForm } from '../services/reviews/held-form.ts';
 import { pageMoney } from '../shared/money.ts';

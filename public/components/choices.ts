@@ -1,7 +1,6 @@
 import { inMarkup, type Phrase, say } from '../core/phrases.ts';
 import { html, safeHtml } from '../core.ts';
 import { type Fields, isIdentityText, must, recordOf } from '../services/answers/answer-reading.ts';
-import { pagedList } from '../services/answers/response-validators.ts';
 import {
   type FindChoices,
   firstChoices,
@@ -9,6 +8,7 @@ import {
   narrowingField,
   type SearchedChoice,
 } from '../services/dialogs/narrow-choices.ts';
+import { pagedList } from '../services/response-validators.ts';
 import { repeated } from '../shared/repeated.ts';
 import type { Place } from './page.ts';
 

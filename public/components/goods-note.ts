@@ -3,7 +3,7 @@ import { part } from '../core/part.ts';
 import { inMarkup, type Phrase, tell } from '../core/phrases.ts';
 import { isOffline } from '../core/state.ts';
 import { fmt, html, safeHtml } from '../core.ts';
-import { printReviewedReport } from '../services/papers/reviewed-report-print.ts';
+import { printReviewedReport } from '../services/reviewed-report-print.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import { actionButton, serveActions } from './actions.ts';
 import type { Identified } from './draw-rows.ts';

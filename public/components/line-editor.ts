@@ -11,7 +11,7 @@ import {
   offerChoices,
   type SearchedChoice,
 } from '../services/dialogs/narrow-choices.ts';
-import { typedNumber } from '../services/forms/exact-input.ts';
+import { typedNumber } from '../services/exact-input.ts';
 import { asksForTax } from '../services/taxes/asks-for-tax.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 

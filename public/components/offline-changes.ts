@@ -1,5 +1,5 @@
 import { part } from '../core/part.ts';
-import { mountOfflineCommands } from '../services/offline/offline-commands-panel.ts';
+import { mountOfflineCommands } from '../services/offline-commands-panel.ts';
 import { refusedKind } from '../services/reviews/kept-form.ts';
 import { listen } from '../shared/events.ts';
 import type { Page } from './page.ts';

@@ -30,7 +30,8 @@ import { onScreen } from '../core/on-screen.ts';
 import type { Phrase } from '../core/phrases.ts';
 import type { ToastKind } from '../core/toast.ts';
 import { ui } from '../core.ts';
-import { del, get, getFromServer, patch, post, postOnce, put } from '../services/api/api.ts';
+import { del, get, getFromServer, patch, post, postOnce, put } from '../services/api.ts';
+import { documentLease, shellLocked } from '../services/document-delivery.ts';
 import {
   type OpenModal,
   type OwnedTransport,
@@ -38,8 +39,7 @@ import {
   type OwnedWorkflow,
   ownedDialogWorkflow,
   ownedViewWorkflow,
-} from '../services/frame/view-workflow.ts';
-import { documentLease, shellLocked } from '../services/papers/document-delivery.ts';
+} from '../services/view-workflow.ts';
 import { listen } from '../shared/events.ts';
 import { businessOwner } from '../shared/owner-snapshot.ts';
 import type { PageFunction } from '../shared/page.ts';

@@ -8,7 +8,7 @@ import { element } from '../core/element.ts';
 import { ownText, type Phrase, say } from '../core/phrases.ts';
 import { isOffline } from '../core/state.ts';
 import { html, safeHtml } from '../core.ts';
-import { renderReportFailure } from '../services/reports/report-state.ts';
+import { renderReportFailure } from '../services/report-state.ts';
 import { accModal, deleteAccountHead } from './accounts/account-dialog.ts';
 import { type AccountRow, type AccountType, headName, readAccountRows } from './accounts/account-row.ts';
 

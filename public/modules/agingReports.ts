@@ -8,8 +8,8 @@ import { part } from '../core/part.ts';
 import { inMarkup, ownText } from '../core/phrases.ts';
 import { html, icons, safeHtml } from '../core.ts';
 import { refuse } from '../services/answers/answer-reading.ts';
-import { financialDate, sumAmounts, summaryCurrency } from '../services/values/financial-summary.ts';
-import { fiscalToday } from '../services/values/fiscal-date.ts';
+import { financialDate, sumAmounts, summaryCurrency } from '../services/financial-summary.ts';
+import { fiscalToday } from '../services/fiscal-date.ts';
 import { AGING, type AgingRow, isAgingKind, readAging } from './ledger/aging-rows.ts';
 import { ownStatement } from './ledger/statement-tab.ts';
 

@@ -8,7 +8,8 @@ import { inMarkup, ownText, type Phrase, say, tell } from '../core/phrases.ts';
 import { refusalText } from '../core/refusal-text.ts';
 import { fmt, html, safeHtml } from '../core.ts';
 import { fieldsOf, isList, isText } from '../services/answers/answer-reading.ts';
-import { ungrouped } from '../services/forms/exact-input.ts';
+import { ungrouped } from '../services/exact-input.ts';
+import { amountMinor } from '../services/financial-summary.ts';
 import {
   type BankColumn,
   type BankPreview,
@@ -20,7 +21,6 @@ import {
   type PreviewTotals,
   validateBankPreview,
 } from '../services/imports/bank-import-contract.ts';
-import { amountMinor } from '../services/values/financial-summary.ts';
 import { definiteRefusal } from '../shared/api-error.ts';
 import { markSaved } from '../shared/dismissal.ts';
 import { pageMoney } from '../shared/money.ts';

@@ -15,13 +15,13 @@ import { part } from '../core/part.ts';
 import { inMarkup, ownText, say } from '../core/phrases.ts';
 import { fmt, html, safeHtml, ui } from '../core.ts';
 import { fieldsOf } from '../services/answers/answer-reading.ts';
-import { confirmReviewedAction } from '../services/dialogs/owned-confirmation.ts';
+import { summaryCurrency } from '../services/financial-summary.ts';
+import { addCalendarDays, fiscalToday } from '../services/fiscal-date.ts';
 import { accountName, accountNameMarkup } from '../services/ledger/account-name.ts';
-import { inWords } from '../services/parties/record-history.ts';
+import { confirmReviewedAction } from '../services/owned-confirmation.ts';
+import { inWords } from '../services/record-history.ts';
 import { type BudgetPlanDraft, reviewBudgetPlan } from '../services/reviews/budget-plan-review.ts';
 import { reviewBudget } from '../services/reviews/budget-review.ts';
-import { summaryCurrency } from '../services/values/financial-summary.ts';
-import { addCalendarDays, fiscalToday } from '../services/values/fiscal-date.ts';
 import look from '../styles/statement.css';
 import {
   type BudgetActivity,

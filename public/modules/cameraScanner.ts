@@ -4,7 +4,7 @@ import { part } from '../core/part.ts';
 import { inMarkup, type Phrase, say, tell } from '../core/phrases.ts';
 import { html, icons, safeHtml, ui } from '../core.ts';
 import { browserPlatform } from '../platform/browser-platform.ts';
-import { documentLease } from '../services/papers/document-delivery.ts';
+import { documentLease } from '../services/document-delivery.ts';
 import { type BarcodeReader, barcodeReader, stopTracks } from '../services/till/shell-pos-scanner.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import { onRelease } from '../shared/release-events.ts';

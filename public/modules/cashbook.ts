@@ -25,13 +25,13 @@ import {
   type RegisterRow,
   readBanks,
   readRegister,
-} from '../services/answers/bank-account-contract.ts';
-import { bankDifference } from '../services/answers/bank-reconciliation-values.ts';
-import type { CommandDraft } from '../services/commands/command-draft-handoff.ts';
+} from '../services/bank-account-contract.ts';
+import { bankDifference } from '../services/bank-reconciliation-values.ts';
+import type { CommandDraft } from '../services/command-draft-handoff.ts';
+import { balancesByCurrency, summaryCurrency } from '../services/financial-summary.ts';
+import { fiscalToday } from '../services/fiscal-date.ts';
 import { accountName, accountTitle } from '../services/ledger/account-name.ts';
-import { renderReportFailure } from '../services/reports/report-state.ts';
-import { balancesByCurrency, summaryCurrency } from '../services/values/financial-summary.ts';
-import { fiscalToday } from '../services/values/fiscal-date.ts';
+import { renderReportFailure } from '../services/report-state.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import look from '../styles/money-pages.css';
 import { bankModal } from './cashbook/bank-account-form.ts';

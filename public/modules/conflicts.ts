@@ -5,7 +5,7 @@ import { part } from '../core/part.ts';
 import { say } from '../core/phrases.ts';
 import { isOffline } from '../core.ts';
 import type { ConflictAPI, Resolution, SyncConflict } from '../services/api/conflict-api.ts';
-import { confirmReviewedAction } from '../services/dialogs/owned-confirmation.ts';
+import { confirmReviewedAction } from '../services/owned-confirmation.ts';
 import { settleFailure } from '../shared/api-error.ts';
 import { businessOwner, type OwnerSnapshot } from '../shared/owner-snapshot.ts';
 import { reasonOf } from '../shared/reason-of.ts';

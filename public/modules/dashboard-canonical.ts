@@ -5,8 +5,8 @@ import { pageHead } from '../components/page-head.ts';
 import { inMarkup, ownText } from '../core/phrases.ts';
 import { fmt, html, safeHtml } from '../core.ts';
 import { type Fields, fieldsOf, isIdentityText } from '../services/answers/answer-reading.ts';
+import { fiscalMoment } from '../services/fiscal-date.ts';
 import { roleMayOpen } from '../services/staff/hosted-menu.ts';
-import { fiscalMoment } from '../services/values/fiscal-date.ts';
 import { pageMoney } from '../shared/money.ts';
 
 /** Days, both ends included. */

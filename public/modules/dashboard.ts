@@ -6,10 +6,10 @@ import { pageHead } from '../components/page-head.ts';
 import { inMarkup } from '../core/phrases.ts';
 import { html, isOffline, safeHtml } from '../core.ts';
 import { fieldsOf } from '../services/answers/answer-reading.ts';
-import { validators } from '../services/answers/response-validators.ts';
-import { readLocalFinancialReport, reportMajor } from '../services/reports/canonical-report.ts';
-import { renderReportFailure } from '../services/reports/report-state.ts';
-import { fiscalToday } from '../services/values/fiscal-date.ts';
+import { readLocalFinancialReport, reportMajor } from '../services/canonical-report.ts';
+import { fiscalToday } from '../services/fiscal-date.ts';
+import { renderReportFailure } from '../services/report-state.ts';
+import { validators } from '../services/response-validators.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import { type Range, renderCanonicalDashboard } from './dashboard-canonical.ts';
 

@@ -9,11 +9,11 @@ import { dateMarkup } from '../core/date-markup.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, ownText, say } from '../core/phrases.ts';
 import { fmt, html, safeHtml } from '../core.ts';
-import { confirmReviewedAction } from '../services/dialogs/owned-confirmation.ts';
+import { isDocumentId } from '../services/document-identity.ts';
+import { balancesByCurrency, summaryCurrency } from '../services/financial-summary.ts';
+import { fiscalToday } from '../services/fiscal-date.ts';
+import { confirmReviewedAction } from '../services/owned-confirmation.ts';
 import { type AssetDraft, reviewAsset } from '../services/reviews/asset-review.ts';
-import { isDocumentId } from '../services/values/document-identity.ts';
-import { balancesByCurrency, summaryCurrency } from '../services/values/financial-summary.ts';
-import { fiscalToday } from '../services/values/fiscal-date.ts';
 import { type FixedAssetRow, readAssets } from './ledger/asset-rows.ts';
 
 interface AssetList extends Listed<FixedAssetRow> {

@@ -10,7 +10,7 @@ import {
   readDeliveries,
   readEndpoints,
   readIntegrationHealth,
-} from '../services/answers/integration-management-contract.ts';
+} from '../services/integration-management-contract.ts';
 import { ApiError } from '../shared/api-error.ts';
 import { listen } from '../shared/events.ts';
 import { reasonOf } from '../shared/reason-of.ts';

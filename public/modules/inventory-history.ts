@@ -8,10 +8,10 @@ import { part } from '../core/part.ts';
 import { inMarkup, ownText } from '../core/phrases.ts';
 import { fmt, html, isOffline, safeHtml, ui } from '../core.ts';
 import { refuse } from '../services/answers/answer-reading.ts';
-import { referenceReadSource } from '../services/api/api.ts';
-import { printReviewedReport } from '../services/papers/reviewed-report-print.ts';
-import { renderReportFailure } from '../services/reports/report-state.ts';
-import { financialDate, summaryCurrency } from '../services/values/financial-summary.ts';
+import { referenceReadSource } from '../services/api.ts';
+import { financialDate, summaryCurrency } from '../services/financial-summary.ts';
+import { renderReportFailure } from '../services/report-state.ts';
+import { printReviewedReport } from '../services/reviewed-report-print.ts';
 import { dateField } from './ledger/statement-table.ts';
 import { readStockHistory, type StockHistory, type StockHistoryRow } from './reports/stock-history-answer.ts';
 

@@ -10,8 +10,8 @@ import { part } from '../core/part.ts';
 import { inMarkup, type Phrase, say, tell } from '../core/phrases.ts';
 import { fmt, html, icons, safeHtml } from '../core.ts';
 import { type Fields, fieldsOf } from '../services/answers/answer-reading.ts';
-import { compareStockQuantities, movementQuantity } from '../services/answers/inventory-values.ts';
-import { validators } from '../services/answers/response-validators.ts';
+import { compareStockQuantities, movementQuantity } from '../services/inventory-values.ts';
+import { validators } from '../services/response-validators.ts';
 import { normalizeSearch } from '../shared/search-text.ts';
 
 type LowItem = ReturnType<typeof readItem>;

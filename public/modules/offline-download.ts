@@ -4,8 +4,8 @@ import { pageHead } from '../components/page-head.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, type Phrase, say, tell } from '../core/phrases.ts';
 import { html, safeHtml } from '../core.ts';
-import { mountOfflineCommands } from '../services/offline/offline-commands-panel.ts';
 import { idInPath } from '../services/offline/offline-commands-routes.ts';
+import { mountOfflineCommands } from '../services/offline-commands-panel.ts';
 import {
   type DownloadedPage,
   downloadBlocked,
@@ -14,7 +14,7 @@ import {
   downloadProgress,
   downloadStatus,
   setAutoDownload,
-} from '../services/offline/offline-download.ts';
+} from '../services/offline-download.ts';
 import { savedTime } from '../services/values/saved-time.ts';
 import { listen } from '../shared/events.ts';
 

@@ -9,7 +9,7 @@ import { part } from '../core/part.ts';
 import { inMarkup, ownText } from '../core/phrases.ts';
 import { html, safeHtml } from '../core.ts';
 import { type Fields, fieldsOf, isList } from '../services/answers/answer-reading.ts';
-import { takeCommandDraft } from '../services/commands/command-draft-handoff.ts';
+import { takeCommandDraft } from '../services/command-draft-handoff.ts';
 import { enabledModules } from '../services/session/enabled-modules.ts';
 import { codeOf, reasonOf } from '../shared/reason-of.ts';
 import { disburse, openAdvances, openTax, remitHeld } from './payroll/advances.ts';

@@ -19,14 +19,14 @@ import {
   type RegisterRow,
   readBanks,
   readRegister,
-} from '../services/answers/bank-account-contract.ts';
-import { registerSummary } from '../services/answers/bank-reconciliation-values.ts';
-import { confirmReviewedAction } from '../services/dialogs/owned-confirmation.ts';
-import { decimalString } from '../services/forms/exact-input.ts';
-import { printReviewedReport } from '../services/papers/reviewed-report-print.ts';
-import { newDocumentId } from '../services/values/document-identity.ts';
-import { financialDate } from '../services/values/financial-summary.ts';
-import { fiscalToday } from '../services/values/fiscal-date.ts';
+} from '../services/bank-account-contract.ts';
+import { registerSummary } from '../services/bank-reconciliation-values.ts';
+import { newDocumentId } from '../services/document-identity.ts';
+import { decimalString } from '../services/exact-input.ts';
+import { financialDate } from '../services/financial-summary.ts';
+import { fiscalToday } from '../services/fiscal-date.ts';
+import { confirmReviewedAction } from '../services/owned-confirmation.ts';
+import { printReviewedReport } from '../services/reviewed-report-print.ts';
 import { markSaved } from '../shared/dismissal.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import look from '../styles/reconciliation.css';

@@ -10,15 +10,15 @@ import { dateMarkup } from '../core/date-markup.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, ownText, type Phrase, say, tell } from '../core/phrases.ts';
 import { fmt, html, safeHtml } from '../core.ts';
+import { accountNameMarkup } from '../services/ledger/account-name.ts';
+import { confirmReviewedAction } from '../services/owned-confirmation.ts';
 import {
   readSchedules,
   recurringCommitments,
   recurringPostingResult,
   type Schedule,
-} from '../services/answers/recurring-values.ts';
-import { confirmReviewedAction } from '../services/dialogs/owned-confirmation.ts';
-import { accountNameMarkup } from '../services/ledger/account-name.ts';
-import { renderReportFailure } from '../services/reports/report-state.ts';
+} from '../services/recurring-values.ts';
+import { renderReportFailure } from '../services/report-state.ts';
 import { definiteRefusal } from '../shared/api-error.ts';
 import { listen } from '../shared/events.ts';
 import { pageMoney } from '../shared/money.ts';

@@ -17,7 +17,7 @@ import {
   type RecurringSchedule,
   recurringDay,
   recurringList,
-} from '../services/answers/recurring-billing-values.ts';
+} from '../services/recurring-billing-values.ts';
 import { KINDS, type KindNames, recurrenceWord, stateOf } from './recurring-billing/kinds.ts';
 import { isDue, openSchedule } from './recurring-billing/schedule.ts';
 import { openScheduleForm } from './recurring-billing/schedule-form.ts';

@@ -9,7 +9,7 @@ import { openRegister, type Register, readListPage, unavailable } from '../compo
 import { part } from '../core/part.ts';
 import { inMarkup } from '../core/phrases.ts';
 import { html, safeHtml } from '../core.ts';
-import { fiscalToday } from '../services/values/fiscal-date.ts';
+import { fiscalToday } from '../services/fiscal-date.ts';
 import { assetDetail } from './rental/asset-detail.ts';
 import { assetEditor } from './rental/asset-editor.ts';
 import { contractDetail } from './rental/contract-detail.ts';

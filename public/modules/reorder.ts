@@ -7,9 +7,9 @@ import { part } from '../core/part.ts';
 import { tell } from '../core/phrases.ts';
 import { fmt, html, safeHtml } from '../core.ts';
 import { fieldsOf } from '../services/answers/answer-reading.ts';
-import { compareStockQuantities } from '../services/answers/inventory-values.ts';
-import { validators } from '../services/answers/response-validators.ts';
-import { sumAmounts, summaryCurrency } from '../services/values/financial-summary.ts';
+import { sumAmounts, summaryCurrency } from '../services/financial-summary.ts';
+import { compareStockQuantities } from '../services/inventory-values.ts';
+import { validators } from '../services/response-validators.ts';
 import { costOf, offerSuppliers, type ReorderRow, readRow, reorderTable } from './reorder/reorder-row.ts';
 import { ordersOf, sendOrders, settleArrived, unconfirmed } from './reorder/send-orders.ts';
 

@@ -13,7 +13,7 @@ import { element } from '../core/element.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, tell } from '../core/phrases.ts';
 import { fmt, html, isOffline, safeHtml } from '../core.ts';
-import { fiscalToday } from '../services/values/fiscal-date.ts';
+import { fiscalToday } from '../services/fiscal-date.ts';
 import { listen } from '../shared/events.ts';
 import { isHostedAccess } from '../shared/offline-access.ts';
 import type { PageFunction } from '../shared/page.ts';

@@ -7,7 +7,7 @@ import type { Listed } from '../components/register.ts';
 import { part } from '../core/part.ts';
 import { inMarkup } from '../core/phrases.ts';
 import { debounce, fmt, html, safeHtml } from '../core.ts';
-import { commandReviewTransport } from '../services/api/api.ts';
+import { commandReviewTransport } from '../services/api.ts';
 import { listen } from '../shared/events.ts';
 import { mountCorrectionApprovals } from './returns/correction-approvals.ts';
 import { creditNoteList } from './returns/credit-note-list.ts';

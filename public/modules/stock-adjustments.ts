@@ -12,9 +12,9 @@ import { part } from '../core/part.ts';
 import { inMarkup } from '../core/phrases.ts';
 import { fmt, html, safeHtml } from '../core.ts';
 import { fieldsOf, isIdentityText, must, readFields } from '../services/answers/answer-reading.ts';
-import { movementQuantity } from '../services/answers/inventory-values.ts';
-import { validators } from '../services/answers/response-validators.ts';
-import type { CommandDraft } from '../services/commands/command-draft-handoff.ts';
+import type { CommandDraft } from '../services/command-draft-handoff.ts';
+import { movementQuantity } from '../services/inventory-values.ts';
+import { validators } from '../services/response-validators.ts';
 import { adjustmentModal } from './stock-adjustments/new-adjustment.ts';
 import { reverseAdjustment } from './stock-adjustments/reversal.ts';
 

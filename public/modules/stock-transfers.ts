@@ -6,7 +6,7 @@ import { openRecordDialog } from '../components/record-dialog.ts';
 import { part } from '../core/part.ts';
 import { inMarkup } from '../core/phrases.ts';
 import { html, safeHtml } from '../core.ts';
-import { takeCommandDraft } from '../services/commands/command-draft-handoff.ts';
+import { takeCommandDraft } from '../services/command-draft-handoff.ts';
 import { drawLocations, readLocations } from './stock-transfers/location-table.ts';
 import { openNewTransfer } from './stock-transfers/new-transfer.ts';
 import { stockByLocation } from './stock-transfers/stock-by-location.ts';

@@ -2,7 +2,7 @@ import { serveActions } from '../components/actions.ts';
 import { definePage, type Page } from '../components/page.ts';
 import { part } from '../core/part.ts';
 import { browserPlatform } from '../platform/browser-platform.ts';
-import { commandReviewTransport } from '../services/api/api.ts';
+import { commandReviewTransport } from '../services/api.ts';
 import { ApiError } from '../shared/api-error.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import { administers } from '../shared/roles.ts';

@@ -2,7 +2,7 @@ import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { ofContacts } from '../../packages/shared/contact-fields.ts';
 import type { PartyProfile } from '../../public/modules/parties/party-kind.ts';
 import type { ReadAs } from '../../public/services/answers/answer-reading.ts';
-import type { Party, PartyStatement } from '../../public/services/answers/party-contract.ts';
+import type { Party, PartyStatement } from '../../public/services/party-contract.ts';
 import { receiptNumberIn } from '../../public/shared/receipt-number.ts';
 import { normalizeSearch, phoneDigits } from '../../public/shared/search-text.ts';
 import { listOf } from '../http/list.ts';

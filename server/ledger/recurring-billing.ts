@@ -11,7 +11,7 @@ import type {
   NumberTemplate,
   RecurringDetail,
   RecurringSchedule,
-} from '../../public/services/answers/recurring-billing-values.ts';
+} from '../../public/services/recurring-billing-values.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Migration } from '../store/migrations.ts';
 import { isClosed } from './accounts/periods.ts';

@@ -1,6 +1,6 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import type { ReadAs } from '../../public/services/answers/answer-reading.ts';
-import type { BankAccount as ReadBank } from '../../public/services/answers/bank-account-contract.ts';
+import type { BankAccount as ReadBank } from '../../public/services/bank-account-contract.ts';
 import { day, digits, id, Misfit, onOff, optional, record, text } from '../http/read.ts';
 import { currency } from '../http/read-place.ts';
 import { refuse } from '../http/refusal.ts';

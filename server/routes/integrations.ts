@@ -1,5 +1,5 @@
 import type { ReadAs } from '../../public/services/answers/answer-reading.ts';
-import type { ServiceCredential } from '../../public/services/answers/integration-management-contract.ts';
+import type { ServiceCredential } from '../../public/services/integration-management-contract.ts';
 import { KEY_DAYS } from '../../public/shared/service-key.ts';
 import { recordChange } from '../business/audit.ts';
 import { id, instant, list, oneOf, record, text } from '../http/read.ts';

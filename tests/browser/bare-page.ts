@@ -5,18 +5,18 @@ import type { Shop, View } from './harness.ts';
 declare global {
   /** The units that a bare page can install. */
   var units: typeof import('../../public/platform/browser-platform.ts') &
-    typeof import('../../public/services/dialogs/dismissal.ts') &
-    typeof import('../../public/services/search/header-search.ts') &
+    typeof import('../../public/services/dismissal.ts') &
+    typeof import('../../public/services/header-search.ts') &
     typeof import('../../public/core/modal.ts') &
-    typeof import('../../public/services/rights/permissions.ts');
+    typeof import('../../public/services/permissions.ts');
 }
 
 const FILES = [
   'platform/browser-platform.ts',
-  'services/dialogs/dismissal.ts',
-  'services/search/header-search.ts',
+  'services/dismissal.ts',
+  'services/header-search.ts',
   'core/modal.ts',
-  'services/rights/permissions.ts',
+  'services/permissions.ts',
 ];
 
 const STYLES = ['app', 'dismissal', 'confirmation'].map((name) => `<link rel="stylesheet" href="/styles/${name}.css">`);

@@ -5,8 +5,8 @@ import { type Shop, test, type View } from './harness.ts';
 
 declare global {
   /** What the page modules of the server's screens import. */
-  var screens: typeof import('../../public/services/offline/offline-commands.ts') &
-    typeof import('../../public/services/offline/offline-commands-panel.ts');
+  var screens: typeof import('../../public/services/offline-commands.ts') &
+    typeof import('../../public/services/offline-commands-panel.ts');
 }
 
 const PIN = '482913';

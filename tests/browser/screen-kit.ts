@@ -14,10 +14,10 @@ declare global {
     typeof import('../../public/components/register.ts') &
     typeof import('../../public/services/rights/business-features.ts') &
     typeof import('../../public/services/dialogs/keyboard-shortcuts.ts') &
-    typeof import('../../public/services/reports/mobile-report.ts') &
+    typeof import('../../public/services/mobile-report.ts') &
     typeof import('../../public/services/forms/quick-create.ts') &
-    typeof import('../../public/services/papers/merchant-document-actions.ts') &
-    typeof import('../../public/services/papers/reviewed-report-print.ts') &
+    typeof import('../../public/services/merchant-document-actions.ts') &
+    typeof import('../../public/services/reviewed-report-print.ts') &
     typeof import('../../public/services/reviews/held-form.ts') &
     typeof import('../../public/services/reviews/reviewed-submission.ts') &
     typeof import('../../public/services/reviews/sale-reversal-review.ts') &
@@ -49,7 +49,7 @@ declare global {
     typeof import('../../public/modules/sales/new-customer-order.ts') &
     typeof import('../../public/modules/sales/partial-delivery.ts') &
     typeof import('../../public/services/search/search-record.ts') &
-    typeof import('../../public/services/reviews/stale-draft-review.ts');
+    typeof import('../../public/services/stale-draft-review.ts');
 }
 
 const MODULES = [
@@ -63,10 +63,10 @@ const MODULES = [
   'components/register.ts',
   'services/rights/business-features.ts',
   'services/dialogs/keyboard-shortcuts.ts',
-  'services/reports/mobile-report.ts',
+  'services/mobile-report.ts',
   'services/forms/quick-create.ts',
-  'services/papers/merchant-document-actions.ts',
-  'services/papers/reviewed-report-print.ts',
+  'services/merchant-document-actions.ts',
+  'services/reviewed-report-print.ts',
   'services/reviews/held-form.ts',
   'services/reviews/reviewed-submission.ts',
   'services/reviews/sale-reversal-review.ts',
@@ -98,7 +98,7 @@ const MODULES = [
   'modules/sales/new-customer-order.ts',
   'modules/sales/partial-delivery.ts',
   'services/search/search-record.ts',
-  'services/reviews/stale-draft-review.ts',
+  'services/stale-draft-review.ts',
 ]
   .map((file) => `export * from './public/${file}';`)
   .join('\n');

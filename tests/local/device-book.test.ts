@@ -10,7 +10,7 @@ import { createDeviceBook } from '../../public/local/device-book.ts';
 import { createDeviceBookEncryption } from '../../public/local/device-book-encryption.ts';
 import { answerOf, indexedStore } from '../../public/platform/indexed-store.ts';
 import { createBookLock } from '../../public/services/book/book-lock.ts';
-import { createTenantSession } from '../../public/services/session/tenant-session.ts';
+import { createTenantSession } from '../../public/services/tenant-session.ts';
 import type { SealedBytes } from '../../public/shared/book-lock.ts';
 import { listen } from '../../public/shared/events.ts';
 import type { TenantIdentity } from '../../public/shared/tenant-identity.ts';

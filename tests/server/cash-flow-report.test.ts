@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { expect } from 'vitest';
-import { readTaxCashFlow } from '../../public/services/answers/tax-cash-contract.ts';
+import { readTaxCashFlow } from '../../public/services/tax-cash-contract.ts';
 import { openSqlite } from '../../server/sqlite.ts';
 import { installPageMoney } from '../shared/money/fixture.ts';
 import { type Answer, test } from './harness.ts';

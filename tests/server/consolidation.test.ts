@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
-import { readConsolidationReport } from '../../public/services/answers/consolidation-result.ts';
+import { readConsolidationReport } from '../../public/services/consolidation-result.ts';
 import { type Answer, type Client, type TestServer, test } from './harness.ts';
 import { proved } from './proved.ts';
 

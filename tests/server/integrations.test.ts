@@ -7,7 +7,7 @@ import {
   readDeliveries,
   readEndpoints,
   readIntegrationHealth,
-} from '../../public/services/answers/integration-management-contract.ts';
+} from '../../public/services/integration-management-contract.ts';
 import { isServiceKey } from '../../public/shared/service-key.ts';
 import { postPublicly } from '../../server/integrations/deliver-webhooks.ts';
 import { isPublicAddress, publicUrl } from '../../server/integrations/public-address.ts';

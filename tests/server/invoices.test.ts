@@ -10,7 +10,7 @@ import {
   confirmBillUpdated,
   readBillDetail,
   readBillList,
-} from '../../public/services/answers/bill-values.ts';
+} from '../../public/services/bill-values.ts';
 import {
   confirmInvoicePayment,
   confirmInvoicePosted,
@@ -18,7 +18,7 @@ import {
   invoiceDraftBody,
   readInvoiceDetail,
   readInvoiceList,
-} from '../../public/services/answers/invoice-values.ts';
+} from '../../public/services/invoice-values.ts';
 import { type Answer, test } from './harness.ts';
 import { balances, proved } from './proved.ts';
 

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
-import { readServiceRecord } from '../../public/services/answers/service-record-contract.ts';
 import { confirmResult } from '../../public/services/recovery/submission-results/confirm-result.ts';
+import { readServiceRecord } from '../../public/services/service-record-contract.ts';
 import { type Answer, type Client, test } from './harness.ts';
 import { balances, expectAgreement, proved, shown } from './proved.ts';
 

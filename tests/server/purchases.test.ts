@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
-import { purchaseConfirmation } from '../../public/services/answers/purchase-values.ts';
+import { purchaseConfirmation } from '../../public/services/purchase-values.ts';
 import { type Answer, type Client, test } from './harness.ts';
 import { openShop } from './ledger/device.ts';
 import { balances, expectAgreement, proved } from './proved.ts';

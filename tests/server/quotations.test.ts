@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
-import { readInvoiceDetail } from '../../public/services/answers/invoice-values.ts';
+import { readInvoiceDetail } from '../../public/services/invoice-values.ts';
 import { quotationContent } from '../../public/services/papers/quotation-document.ts';
 import { type Answer, type Client, test } from './harness.ts';
 import { device } from './ledger/device.ts';

@@ -57,22 +57,7 @@ import {
   readAsset as readWorkshopAsset,
   readAssets as readWorkshopAssets,
 } from '../../public/modules/workshop/rows.ts';
-import {
-  linkableLedgerAccounts,
-  readBanks,
-  readRegister,
-} from '../../public/services/answers/bank-account-contract.ts';
-import { readBillDetail, readBillList } from '../../public/services/answers/bill-values.ts';
-import { inventoryAmount, movementQuantity } from '../../public/services/answers/inventory-values.ts';
-import { readInvoiceDetail, readInvoiceList } from '../../public/services/answers/invoice-values.ts';
-import { readJournalDetail, readJournalList } from '../../public/services/answers/journal-values.ts';
-import { ledgerSummary } from '../../public/services/answers/ledger-summary-contract.ts';
-import { readParties, readPartyDocuments, readPartyStatement } from '../../public/services/answers/party-contract.ts';
-import { readGoodsReceivedNote } from '../../public/services/answers/purchase-values.ts';
-import { readSchedules, recurringCommitments } from '../../public/services/answers/recurring-values.ts';
 import { readReturnDocument, readReturnSource } from '../../public/services/answers/return-values.ts';
-import { readServiceRecord } from '../../public/services/answers/service-record-contract.ts';
-import { readTaxCashFlow, readTaxCashTax } from '../../public/services/answers/tax-cash-contract.ts';
 import {
   readTaxAccounts,
   readTaxCodes,
@@ -81,6 +66,8 @@ import {
   readTaxRates,
   readTaxRuleReviews,
 } from '../../public/services/answers/tax-settings-contract.ts';
+import { linkableLedgerAccounts, readBanks, readRegister } from '../../public/services/bank-account-contract.ts';
+import { readBillDetail, readBillList } from '../../public/services/bill-values.ts';
 import { journalExportCsvRows, journalExportXeroRows } from '../../public/services/files/journal-export.ts';
 import {
   balanceSheetCsvRows,
@@ -88,7 +75,12 @@ import {
   profitLossCsvRows,
   trialBalanceCsvRows,
 } from '../../public/services/files/statement-rows.ts';
-import { locationFieldRows } from '../../public/services/forms/location-field.ts';
+import { amountMinor } from '../../public/services/financial-summary.ts';
+import { inventoryAmount, movementQuantity } from '../../public/services/inventory-values.ts';
+import { readInvoiceDetail, readInvoiceList } from '../../public/services/invoice-values.ts';
+import { readJournalDetail, readJournalList } from '../../public/services/journal-values.ts';
+import { ledgerSummary } from '../../public/services/ledger-summary-contract.ts';
+import { locationFieldRows } from '../../public/services/location-field.ts';
 import { reminderContract } from '../../public/services/messages/reminder-contract.ts';
 import { isPeriodPolicy } from '../../public/services/offline/offline-sales-caches.ts';
 import { renderAccountingPdf } from '../../public/services/papers/accounting-pdf.ts';
@@ -108,14 +100,18 @@ import { readPartyBalances } from '../../public/services/parties/party-balance-c
 import { partyContext } from '../../public/services/parties/party-context.ts';
 import { readPaymentRequests, readReceiptSources } from '../../public/services/parties/payment-request-contract.ts';
 import { readQuotations } from '../../public/services/parties/quotation-contract.ts';
-import { receivablePaymentOptions } from '../../public/services/parties/receivable-payment-options.ts';
+import { readParties, readPartyDocuments, readPartyStatement } from '../../public/services/party-contract.ts';
+import { readGoodsReceivedNote } from '../../public/services/purchase-values.ts';
+import { receivablePaymentOptions } from '../../public/services/receivable-payment-options.ts';
+import { readSchedules, recurringCommitments } from '../../public/services/recurring-values.ts';
 import { readBankAttention } from '../../public/services/reports/business-checks.ts';
 import { readDailyBriefing } from '../../public/services/reports/daily-briefing.ts';
 import { dashboardExpenses } from '../../public/services/reports/dashboard-expenses.ts';
 import { readConfiguration } from '../../public/services/rights/business-features/selections.ts';
+import { savedSaleCustomer } from '../../public/services/sale-customer.ts';
 import { readSearchResults } from '../../public/services/search/header-search-records.ts';
-import { savedSaleCustomer } from '../../public/services/till/sale-customer.ts';
-import { amountMinor } from '../../public/services/values/financial-summary.ts';
+import { readServiceRecord } from '../../public/services/service-record-contract.ts';
+import { readTaxCashFlow, readTaxCashTax } from '../../public/services/tax-cash-contract.ts';
 import { pageMoney } from '../../public/shared/money.ts';
 import { openSqlite } from '../../server/sqlite.ts';
 import { readFamilies } from '../../server/start.ts';

@@ -5,7 +5,7 @@ import {
   confirmRecurringTerms,
   recurringDetail,
   recurringList,
-} from '../../public/services/answers/recurring-billing-values.ts';
+} from '../../public/services/recurring-billing-values.ts';
 import { type Answer, type Client, type TestServer, test } from './harness.ts';
 import { balances, proved, shown } from './proved.ts';
 

@@ -1,11 +1,11 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
-import { receivablePaymentOptions } from '../../public/services/parties/receivable-payment-options.ts';
+import { validateCartReceipt } from '../../public/services/pos-cart-values.ts';
+import { receivablePaymentOptions } from '../../public/services/receivable-payment-options.ts';
 import { confirmResult } from '../../public/services/recovery/submission-results/confirm-result.ts';
 import { searchRecordFields } from '../../public/services/search/search-record.ts';
-import { savedTaxLabel } from '../../public/services/taxes/tax-review-policy.ts';
-import { validateCartReceipt } from '../../public/services/till/pos-cart-values.ts';
-import { paymentConfirmation } from '../../public/services/till/split-payment.ts';
+import { paymentConfirmation } from '../../public/services/split-payment.ts';
+import { savedTaxLabel } from '../../public/services/tax-review-policy.ts';
 import { receiptIdOf, receiptSeed } from '../../public/shared/receipt-ids.ts';
 import { installPageMoney } from '../shared/money/fixture.ts';
 import { type Answer, test } from './harness.ts';

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
-import { purchaseConfirmation, readGoodsReceivedNote } from '../../public/services/answers/purchase-values.ts';
+import { purchaseConfirmation, readGoodsReceivedNote } from '../../public/services/purchase-values.ts';
 import { type Answer, test } from './harness.ts';
 import { openShop } from './ledger/device.ts';
 import { balances, proved } from './proved.ts';

@@ -1,8 +1,8 @@
 import { expect } from 'vitest';
 import { cachePurchaseTaxRules } from '../../packages/database/offline/tax-catalogue.ts';
 import { TAX_ACCOUNTS } from '../../packages/database/reads/tax-accounts.ts';
-import { readTaxCashTax } from '../../public/services/answers/tax-cash-contract.ts';
 import { readTaxAttention } from '../../public/services/reports/business-checks.ts';
+import { readTaxCashTax } from '../../public/services/tax-cash-contract.ts';
 import { openBook, SHOP } from '../database/book.ts';
 import { installPageMoney } from '../shared/money/fixture.ts';
 import { type Answer, test } from './harness.ts';

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { expect } from 'vitest';
 import { readWithholdingReviews } from '../../public/services/answers/tax-settings-contract.ts';
-import { savedTaxLabel } from '../../public/services/taxes/tax-review-policy.ts';
+import { savedTaxLabel } from '../../public/services/tax-review-policy.ts';
 import { blankCommand, blankCommandLine } from '../../public/shared/instructions/command.ts';
 import { openSqlite } from '../../server/sqlite.ts';
 import { type Answer, type Client, test } from './harness.ts';

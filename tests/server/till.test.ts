@@ -10,8 +10,8 @@ import {
   ticketFigures,
 } from '../../public/modules/pos/ticket.ts';
 import { readService, serviceLine } from '../../public/modules/sales/new-sale/services.ts';
-import { validateCartReceipt } from '../../public/services/till/pos-cart-values.ts';
-import { stampCreateBody } from '../../public/services/values/document-identity.ts';
+import { stampCreateBody } from '../../public/services/document-identity.ts';
+import { validateCartReceipt } from '../../public/services/pos-cart-values.ts';
 import { installPageMoney } from '../shared/money/fixture.ts';
 import { type Client, type TestServer, test } from './harness.ts';
 import { register, reviewAll } from './register.ts';

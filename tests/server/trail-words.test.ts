@@ -1,5 +1,5 @@
 import { expect } from 'vitest';
-import { fieldLabel, inWords, WORDED } from '../../public/services/parties/record-history.ts';
+import { fieldLabel, inWords, WORDED } from '../../public/services/record-history.ts';
 import { entriesOf } from '../../tools/texts/packs.ts';
 import { readTable } from '../../tools/texts/table.ts';
 import { openFullShop } from './full-shop.ts';

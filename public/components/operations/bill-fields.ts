@@ -2,9 +2,9 @@ import { part } from '../../core/part.ts';
 import { inMarkup, type Phrase, tell } from '../../core/phrases.ts';
 import { checked } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
-import { moneyString } from '../../services/forms/exact-input.ts';
+import { moneyString } from '../../services/exact-input.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import { taxFields } from '../../services/taxes/asks-for-tax.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { majorText, minorMoney } from './amounts.ts';
 

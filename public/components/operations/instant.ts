@@ -2,7 +2,7 @@ import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { html } from '../../core.ts';
-import { fiscalClock, fiscalInstant } from '../../services/values/fiscal-date.ts';
+import { fiscalClock, fiscalInstant } from '../../services/fiscal-date.ts';
 
 const INSTANT = /^\d{4}-\d\d-\d\dT\d\d:\d\d(?::\d\d(?:\.\d{1,3})?)?(?:Z|[+-]\d\d:\d\d)$/;
 

@@ -40,7 +40,7 @@ import { part } from '../../core/part.ts';
 import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import { toast } from '../../core/toast.ts';
 import { html, isOffline, safeHtml } from '../../core.ts';
-import { offlineRoute } from '../../services/offline/offline-commands.ts';
+import { offlineRoute } from '../../services/offline-commands.ts';
 import { type HeldForm, heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { type KeptForm, keepForm } from '../../services/reviews/kept-form.ts';

@@ -1,6 +1,6 @@
 import { fieldsOf } from '../../services/answers/answer-reading.ts';
-import { moneyString } from '../../services/forms/exact-input.ts';
-import { saleQuantity } from '../../services/till/pos-cart-values.ts';
+import { moneyString } from '../../services/exact-input.ts';
+import { saleQuantity } from '../../services/pos-cart-values.ts';
 import { pageMoney } from '../../shared/money.ts';
 
 /** What every line of work for a customer has. The discount is off the whole line. */

@@ -3,8 +3,8 @@ import type { Amount } from '../../core/fmt.ts';
 import type { TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
+import { fiscalTime, fiscalToday } from '../../services/fiscal-date.ts';
 import { shownCopyTime } from '../../services/offline/offline-copies-label.ts';
-import { fiscalTime, fiscalToday } from '../../services/values/fiscal-date.ts';
 import look from '../../styles/statement.css';
 
 /**

@@ -1,7 +1,7 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { type Fields, isIdentityText, must, readRows } from '../../services/answers/answer-reading.ts';
-import { validators } from '../../services/answers/response-validators.ts';
 import { accountName, accountTitle } from '../../services/ledger/account-name.ts';
+import { validators } from '../../services/response-validators.ts';
 
 export const TYPES = ['Asset', 'Liability', 'Equity', 'Income', 'Expense'] as const;
 export type AccountType = (typeof TYPES)[number];

@@ -6,7 +6,7 @@ import { type BadgeTone, badge } from '../../core/badge.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { fmt, html, icons, safeHtml } from '../../core.ts';
 import type { Fields } from '../../services/answers/answer-reading.ts';
-import { changesMarkup, inWords } from '../../services/parties/record-history.ts';
+import { changesMarkup, inWords } from '../../services/record-history.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import type { Facets, TrailFilters, TrailPage } from './trail.ts';
 

@@ -1,7 +1,7 @@
 import type { Place } from '../../components/page.ts';
 import { type Fields, fieldsOf } from '../../services/answers/answer-reading.ts';
-import { validators } from '../../services/answers/response-validators.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { validators } from '../../services/response-validators.ts';
 import { codeOf } from '../../shared/reason-of.ts';
 
 /** What the trail is asked for. An empty text asks for nothing. */

@@ -10,6 +10,7 @@ import type { Question } from '../../core/questions.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml, ui } from '../../core.ts';
 import { fieldsOf, isList } from '../../services/answers/answer-reading.ts';
+import { commandReviewTransport } from '../../services/api.ts';
 import {
   type BillBody,
   type BillDetail,
@@ -17,18 +18,17 @@ import {
   confirmBillCreated,
   confirmBillUpdated,
   readBillDetail,
-} from '../../services/answers/bill-values.ts';
-import { validators } from '../../services/answers/response-validators.ts';
-import { commandReviewTransport } from '../../services/api/api.ts';
-import type { CommandDraft } from '../../services/commands/command-draft-handoff.ts';
+} from '../../services/bill-values.ts';
+import type { CommandDraft } from '../../services/command-draft-handoff.ts';
+import { newDocumentId } from '../../services/document-identity.ts';
+import { amountMinor, summaryCurrency, writtenDay } from '../../services/financial-summary.ts';
+import { addCalendarDays, fiscalToday } from '../../services/fiscal-date.ts';
 import { accountTitle } from '../../services/ledger/account-name.ts';
+import { validators } from '../../services/response-validators.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { keepForm } from '../../services/reviews/kept-form.ts';
 import { tradesIn } from '../../services/session/enabled-modules.ts';
-import { newDocumentId } from '../../services/values/document-identity.ts';
-import { amountMinor, summaryCurrency, writtenDay } from '../../services/values/financial-summary.ts';
-import { addCalendarDays, fiscalToday } from '../../services/values/fiscal-date.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { reasonOf } from '../../shared/reason-of.ts';

@@ -7,7 +7,7 @@ import {
   confirmBillPosted,
   confirmBillReversed,
   readBillDetail,
-} from '../../services/answers/bill-values.ts';
+} from '../../services/bill-values.ts';
 import type { TradeKind } from '../trade/trade-kind.ts';
 
 /** Bills for the dialogs that they share with invoices. */

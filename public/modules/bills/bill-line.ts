@@ -1,9 +1,9 @@
 import type { LineColumn } from '../../components/line-editor.ts';
 import { say } from '../../core/phrases.ts';
 import type { Fields } from '../../services/answers/answer-reading.ts';
-import type { BillDetail, BillItem } from '../../services/answers/bill-values.ts';
+import type { BillDetail, BillItem } from '../../services/bill-values.ts';
 import type { SearchedChoice } from '../../services/dialogs/narrow-choices.ts';
-import { amountMinor } from '../../services/values/financial-summary.ts';
+import { amountMinor } from '../../services/financial-summary.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { type Pricing, priceLine, type TradeLine, tradeColumns } from '../trade/trade-line.ts';
 

@@ -8,8 +8,8 @@ import {
   optional,
   recordOf,
 } from '../../services/answers/answer-reading.ts';
-import { validators } from '../../services/answers/response-validators.ts';
-import { amountMinor, chartFraction, percentOf, sumAmounts } from '../../services/values/financial-summary.ts';
+import { amountMinor, chartFraction, percentOf, sumAmounts } from '../../services/financial-summary.ts';
+import { validators } from '../../services/response-validators.ts';
 
 const UNREADABLE = 'The budget of this month is unavailable.';
 const identity = must(isIdentityText, UNREADABLE);

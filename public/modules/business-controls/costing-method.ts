@@ -5,7 +5,7 @@ import { part } from '../../core/part.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import { fieldsOf, refuse } from '../../services/answers/answer-reading.ts';
-import { COSTING_METHODS } from '../../services/parties/record-history.ts';
+import { COSTING_METHODS } from '../../services/record-history.ts';
 import { openSection } from './section.ts';
 
 const labelOf = (method: string) => COSTING_METHODS[method] ?? method;

@@ -5,10 +5,10 @@ import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
 import type { Question } from '../../core/questions.ts';
 import { fmt, html, safeHtml, ui } from '../../core.ts';
 import { type Fields, fieldsOf, isIdentityText, must } from '../../services/answers/answer-reading.ts';
-import { validators } from '../../services/answers/response-validators.ts';
-import { confirmReviewedAction } from '../../services/dialogs/owned-confirmation.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
+import { validators } from '../../services/response-validators.ts';
 import { RUNNING_PERIOD } from '../../services/reviews/fiscal-period-review.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
 import { openSection } from './section.ts';
 
 interface FiscalPeriod {

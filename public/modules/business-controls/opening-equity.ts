@@ -4,11 +4,11 @@ import type { Page } from '../../components/page.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { fieldsOf, refuse } from '../../services/answers/answer-reading.ts';
-import { confirmReviewedAction } from '../../services/dialogs/owned-confirmation.ts';
+import { amountMinor, summaryCurrency } from '../../services/financial-summary.ts';
+import { liveSaleReview } from '../../services/live-sale-review.ts';
+import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
 import { type ReviewIntent, sendThrough, submitHeld } from '../../services/reviews/held-submission.ts';
-import { liveSaleReview } from '../../services/reviews/live-sale-review.ts';
-import { amountMinor, summaryCurrency } from '../../services/values/financial-summary.ts';
 import { signedIn } from '../../shared/owner-snapshot.ts';
 import { openSection } from './section.ts';
 

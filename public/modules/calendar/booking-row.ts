@@ -13,8 +13,8 @@ import {
   readRows,
   recordOf,
 } from '../../services/answers/answer-reading.ts';
-import { isDocumentId } from '../../services/values/document-identity.ts';
-import { fiscalClock } from '../../services/values/fiscal-date.ts';
+import { isDocumentId } from '../../services/document-identity.ts';
+import { fiscalClock } from '../../services/fiscal-date.ts';
 
 export type Booking = FieldsRead<typeof BOOKING>;
 export type StaffMember = FieldsRead<typeof STAFF>;

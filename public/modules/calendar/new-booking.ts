@@ -7,8 +7,8 @@ import { part } from '../../core/part.ts';
 import { checked } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { fieldsOf } from '../../services/answers/answer-reading.ts';
-import { readServiceRecord } from '../../services/answers/service-record-contract.ts';
-import { fiscalClock } from '../../services/values/fiscal-date.ts';
+import { fiscalClock } from '../../services/fiscal-date.ts';
+import { readServiceRecord } from '../../services/service-record-contract.ts';
 import type { StaffMember } from './booking-row.ts';
 
 /** Promises a customer a time with somebody. */

@@ -8,7 +8,7 @@ import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
 import { checked } from '../../core/wrong-field.ts';
 import { html, safeHtml } from '../../core.ts';
 import { fieldsOf } from '../../services/answers/answer-reading.ts';
-import { readServiceRecord, type ServiceBooking } from '../../services/answers/service-record-contract.ts';
+import { readServiceRecord, type ServiceBooking } from '../../services/service-record-contract.ts';
 import { statusBadge, statusWord } from '../jobs/job-status.ts';
 import { openJob } from '../jobs/open-job.ts';
 import { timesMarkup, timesText } from './booking-row.ts';

@@ -1,6 +1,6 @@
 import type { Place } from '../../components/page.ts';
+import { addCalendarDays, fiscalToday } from '../../services/fiscal-date.ts';
 import { type CalendarDays, calendarPath, spanOf, WEEK_DAYS, weekFrom } from '../../services/values/calendar-days.ts';
-import { addCalendarDays, fiscalToday } from '../../services/values/fiscal-date.ts';
 import { codeOf } from '../../shared/reason-of.ts';
 import { type Booking, readCalendar } from './booking-row.ts';
 

@@ -10,7 +10,7 @@ import { part } from '../../core/part.ts';
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { html } from '../../core.ts';
 import { fieldsOf, isList, must } from '../../services/answers/answer-reading.ts';
-import { isDocumentId } from '../../services/values/document-identity.ts';
+import { isDocumentId } from '../../services/document-identity.ts';
 import type { StaffMember } from './booking-row.ts';
 import { type Slot, toBusinessWeek, toServerWeek } from './working-week.ts';
 

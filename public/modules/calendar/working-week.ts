@@ -1,4 +1,4 @@
-import { fiscalOffset } from '../../services/values/fiscal-date.ts';
+import { fiscalOffset } from '../../services/fiscal-date.ts';
 
 /** When somebody works on a day of the week. Sunday is 0; a shift that ends at 00:00 ends with the day. */
 export interface Slot {

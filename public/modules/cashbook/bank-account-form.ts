@@ -6,11 +6,11 @@ import { isOffline } from '../../core/state.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
 import { html, safeHtml } from '../../core.ts';
 import { type Fields, fieldsOf, isText } from '../../services/answers/answer-reading.ts';
-import { type BankAccount, bankAmount, readBanks } from '../../services/answers/bank-account-contract.ts';
-import { typedNumber } from '../../services/forms/exact-input.ts';
+import { type BankAccount, bankAmount, readBanks } from '../../services/bank-account-contract.ts';
+import { typedNumber } from '../../services/exact-input.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
-import { summaryCurrency } from '../../services/values/financial-summary.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
 
 /** Adds a cash or bank account, or changes what one is called. `changed` follows once the server's list shows it. */
 export function bankModal(place: Place, existing: BankAccount | undefined, changed: () => unknown): void {

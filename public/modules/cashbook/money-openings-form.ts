@@ -14,12 +14,12 @@ import {
   readFields,
   readRows,
 } from '../../services/answers/answer-reading.ts';
-import { typedNumber, ungrouped } from '../../services/forms/exact-input.ts';
+import { newDocumentId } from '../../services/document-identity.ts';
+import { typedNumber, ungrouped } from '../../services/exact-input.ts';
+import { amountMinor, summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import { accountName } from '../../services/ledger/account-name.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
-import { newDocumentId } from '../../services/values/document-identity.ts';
-import { amountMinor, summaryCurrency } from '../../services/values/financial-summary.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
 import { pageMoney } from '../../shared/money.ts';
 
 /** A till or bank account with what the books count there, and what of it was there when the shop began. */

@@ -6,16 +6,16 @@ import type { Question } from '../../core/questions.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { fieldsOf } from '../../services/answers/answer-reading.ts';
-import { type BankAccount, bankAmount } from '../../services/answers/bank-account-contract.ts';
-import { commandReviewTransport } from '../../services/api/api.ts';
-import type { CommandDraft } from '../../services/commands/command-draft-handoff.ts';
-import { typedNumber } from '../../services/forms/exact-input.ts';
+import { commandReviewTransport } from '../../services/api.ts';
+import { type BankAccount, bankAmount } from '../../services/bank-account-contract.ts';
+import type { CommandDraft } from '../../services/command-draft-handoff.ts';
+import { newDocumentId } from '../../services/document-identity.ts';
+import { typedNumber } from '../../services/exact-input.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import { accountName } from '../../services/ledger/account-name.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
-import { newDocumentId } from '../../services/values/document-identity.ts';
-import { summaryCurrency } from '../../services/values/financial-summary.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
 import type { Transport } from '../../shared/http-client.ts';
 
 export interface MovementStart {

@@ -11,9 +11,9 @@ import {
   recordOf,
   refuse,
 } from '../../services/answers/answer-reading.ts';
-import { type ConsolidationGroup, readConsolidationReport } from '../../services/answers/consolidation-result.ts';
-import { validators } from '../../services/answers/response-validators.ts';
-import { isDocumentId } from '../../services/values/document-identity.ts';
+import { type ConsolidationGroup, readConsolidationReport } from '../../services/consolidation-result.ts';
+import { isDocumentId } from '../../services/document-identity.ts';
+import { validators } from '../../services/response-validators.ts';
 
 export const POLICY = 'wholly_owned_same_currency';
 

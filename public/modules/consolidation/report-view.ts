@@ -4,7 +4,7 @@ import { factList } from '../../components/record-view.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { refuse } from '../../services/answers/answer-reading.ts';
-import type { ConsolidationRow } from '../../services/answers/consolidation-result.ts';
+import type { ConsolidationRow } from '../../services/consolidation-result.ts';
 import { pageMoney } from '../../shared/money.ts';
 import type { GroupReport } from './group-rows.ts';
 

@@ -9,8 +9,8 @@ import {
   must,
   recordOf,
 } from '../../services/answers/answer-reading.ts';
-import { validators } from '../../services/answers/response-validators.ts';
-import { sumAmounts, summaryCurrency } from '../../services/values/financial-summary.ts';
+import { sumAmounts, summaryCurrency } from '../../services/financial-summary.ts';
+import { validators } from '../../services/response-validators.ts';
 import type { CategoryTotal } from './spending-chart.ts';
 
 export interface Expense {

@@ -3,9 +3,9 @@ import { isDigits } from '../../../packages/shared/exact-text.ts';
 import { part } from '../../core/part.ts';
 import { say } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
-import { decimalString, typedNumber } from '../../services/forms/exact-input.ts';
-import { taxRatePercent } from '../../services/till/pos-cart-values.ts';
-import { amountMinor } from '../../services/values/financial-summary.ts';
+import { decimalString, typedNumber } from '../../services/exact-input.ts';
+import { amountMinor } from '../../services/financial-summary.ts';
+import { taxRatePercent } from '../../services/pos-cart-values.ts';
 import { pageMoney } from '../../shared/money.ts';
 
 const STANDARD = 'STD';

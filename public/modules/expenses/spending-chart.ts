@@ -1,6 +1,6 @@
 import { inMarkup, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
-import { amountMinor, chartFraction, percentOf } from '../../services/values/financial-summary.ts';
+import { amountMinor, chartFraction, percentOf } from '../../services/financial-summary.ts';
 import { categoryOf } from './expense-kinds.ts';
 
 export interface CategoryTotal {

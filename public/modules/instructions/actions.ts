@@ -1,9 +1,9 @@
 import { fmt } from '../../core/fmt.ts';
 import { type Phrase, say } from '../../core/phrases.ts';
-import { handoffCommandDraft } from '../../services/commands/command-draft-handoff.ts';
-import { searchDestination } from '../../services/search/search-destination.ts';
+import { handoffCommandDraft } from '../../services/command-draft-handoff.ts';
+import { isDocumentId } from '../../services/document-identity.ts';
+import { searchDestination } from '../../services/search-destination.ts';
 import { shellOwnsPage } from '../../services/staff/hosted-menu.ts';
-import { isDocumentId } from '../../services/values/document-identity.ts';
 import type { CommandDrafts } from '../../shared/instructions/drafts.ts';
 import type { CommandReview } from '../../shared/instructions/review.ts';
 import type { Adapter } from '../../shared/instructions/workflows.ts';

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
-import { getFromServer } from '../../services/api/api.ts';
+import { getFromServer } from '../../services/api.ts';
 import type { RequestOptions } from '../../shared/http-client.ts';
 import type { CommandCatalogue } from '../../shared/instructions/review.ts';
 import { ownerSnapshot, signedIn } from '../../shared/owner-snapshot.ts';

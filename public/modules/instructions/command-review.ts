@@ -6,8 +6,8 @@ import type { Modal } from '../../core/modal.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, type Phrase, tell } from '../../core/phrases.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
-import { getFromServer, prepareCommand } from '../../services/api/api.ts';
-import type { OwnedTransport } from '../../services/frame/view-workflow.ts';
+import { getFromServer, prepareCommand } from '../../services/api.ts';
+import type { OwnedTransport } from '../../services/view-workflow.ts';
 import type { Command } from '../../shared/instructions/command.ts';
 import {
   type CommandReview,

@@ -3,7 +3,7 @@ import { element } from '../../core/element.ts';
 import { icons } from '../../core/icons.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
-import { fiscalClock } from '../../services/values/fiscal-date.ts';
+import { fiscalClock } from '../../services/fiscal-date.ts';
 import { blankCommandLine, type Command } from '../../shared/instructions/command.ts';
 import type { CommandReview } from '../../shared/instructions/review.ts';
 import type { DraftEditor, ReviewDesk } from './review-desk.ts';

@@ -1,7 +1,7 @@
 import { element } from '../../core/element.ts';
 import { html } from '../../core/markup.ts';
 import { inMarkup, say as inWords, ownText, type Phrase, tell } from '../../core/phrases.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import type { Command } from '../../shared/instructions/command.ts';
 import { applyCommandCorrection } from '../../shared/instructions/correct-command.ts';
 import type { CommandReview, Selections } from '../../shared/instructions/review.ts';

@@ -1,12 +1,12 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { fieldsOf } from '../../services/answers/answer-reading.ts';
-import { postToServer } from '../../services/api/api.ts';
-import { isSaved, readOutcome } from '../../services/commands/command-draft-handoff.ts';
+import { postToServer } from '../../services/api.ts';
+import { isSaved, readOutcome } from '../../services/command-draft-handoff.ts';
 import { forgetVoiceDraft } from '../../services/commands/shell-qv-words.ts';
-import { type DocumentLease, documentLease } from '../../services/papers/document-delivery.ts';
-import { isDocumentId } from '../../services/values/document-identity.ts';
-import { summaryCurrency } from '../../services/values/financial-summary.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
+import { type DocumentLease, documentLease } from '../../services/document-delivery.ts';
+import { isDocumentId } from '../../services/document-identity.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import { listen } from '../../shared/events.ts';
 import type { CommandReview } from '../../shared/instructions/review.ts';
 import { splitSpokenInstructions } from '../../shared/instructions/split-instructions.ts';

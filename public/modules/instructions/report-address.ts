@@ -1,5 +1,5 @@
 import { fieldsOf } from '../../services/answers/answer-reading.ts';
-import { financialDate } from '../../services/values/financial-summary.ts';
+import { financialDate } from '../../services/financial-summary.ts';
 import { REPORT_ROUTES } from '../../shared/instructions/drafts.ts';
 
 /** The address of the report that answers a question. Fails for what no report of ours takes. */

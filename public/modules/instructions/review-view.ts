@@ -2,8 +2,8 @@ import { recordChoice } from '../../components/choices.ts';
 import { fmt } from '../../core/fmt.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
+import { isDocumentId } from '../../services/document-identity.ts';
 import { accountName } from '../../services/ledger/account-name.ts';
-import { isDocumentId } from '../../services/values/document-identity.ts';
 import type { CommandReview, OpenDocument, ReviewEntity, Selections } from '../../shared/instructions/review.ts';
 import type { Adapter } from '../../shared/instructions/workflows.ts';
 

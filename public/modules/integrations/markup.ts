@@ -5,13 +5,13 @@ import { type BadgeTone, badge } from '../../core/badge.ts';
 import type { TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { fmt, html, safeHtml, ui } from '../../core.ts';
+import { fiscalMoment } from '../../services/fiscal-date.ts';
 import type {
   IntegrationHealth,
   ServiceCredential,
   WebhookDelivery,
   WebhookEndpoint,
-} from '../../services/answers/integration-management-contract.ts';
-import { fiscalMoment } from '../../services/values/fiscal-date.ts';
+} from '../../services/integration-management-contract.ts';
 
 /** What a key may read, in words. A permission that isn't here is newer than this page. */
 export const SCOPES: ReadonlyMap<string, string> = new Map([

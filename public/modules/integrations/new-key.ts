@@ -4,7 +4,7 @@ import { inMarkup, type Phrase, tell } from '../../core/phrases.ts';
 import { html, icons, isOffline, safeHtml } from '../../core.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import { fieldsOf, isList, refuse } from '../../services/answers/answer-reading.ts';
-import { integrationTime } from '../../services/answers/integration-management-contract.ts';
+import { integrationTime } from '../../services/integration-management-contract.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { isServiceKey, KEY_DAYS } from '../../shared/service-key.ts';
 import { SCOPES, scopeMarkup } from './markup.ts';

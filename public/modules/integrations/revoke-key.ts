@@ -5,7 +5,7 @@ import { inMarkup, tell } from '../../core/phrases.ts';
 import { html, isOffline } from '../../core.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import { fieldsOf, refuse } from '../../services/answers/answer-reading.ts';
-import { integrationTime } from '../../services/answers/integration-management-contract.ts';
+import { integrationTime } from '../../services/integration-management-contract.ts';
 
 /** Ends a key. Once the reason has been sent it stays as it is, whatever became of the answer. */
 export function openRevocation(page: Page, id: string, revoked: () => unknown): void {

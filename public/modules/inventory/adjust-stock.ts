@@ -5,10 +5,10 @@ import { inMarkup, ownText, type Phrase, tell } from '../../core/phrases.ts';
 import { checked } from '../../core/wrong-field.ts';
 import { html } from '../../core.ts';
 import { fieldsOf } from '../../services/answers/answer-reading.ts';
-import { adjustmentQuantity, movementQuantity, quantityAfter } from '../../services/answers/inventory-values.ts';
+import { financialDate } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { adjustmentQuantity, movementQuantity, quantityAfter } from '../../services/inventory-values.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
-import { financialDate } from '../../services/values/financial-summary.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
 
 interface AdjustedProduct {
   readonly id: string;

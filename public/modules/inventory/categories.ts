@@ -4,9 +4,9 @@ import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { fmt, html, icons, safeHtml, ui } from '../../core.ts';
 import { type Fields, fieldsOf } from '../../services/answers/answer-reading.ts';
-import { validators } from '../../services/answers/response-validators.ts';
 import { unlessOff } from '../../services/api/unless-off.ts';
-import { confirmReviewedAction } from '../../services/dialogs/owned-confirmation.ts';
+import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
+import { validators } from '../../services/response-validators.ts';
 import { codeOf, reasonOf } from '../../shared/reason-of.ts';
 
 /** The groups that goods stand in; nothing where the business has none. */

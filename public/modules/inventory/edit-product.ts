@@ -4,10 +4,10 @@ import { inMarkup } from '../../core/phrases.ts';
 import { checked } from '../../core/wrong-field.ts';
 import { html } from '../../core.ts';
 import { type Fields, fieldsOf } from '../../services/answers/answer-reading.ts';
-import { historyHtml } from '../../services/parties/record-history.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
+import { quantityTotal } from '../../services/pos-cart-values.ts';
+import { historyHtml } from '../../services/record-history.ts';
 import { type HeldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
-import { quantityTotal } from '../../services/till/pos-cart-values.ts';
-import { summaryCurrency } from '../../services/values/financial-summary.ts';
 import { readCategories } from './categories.ts';
 import { barcodeQuestion, type ProductRequest, productFields, productTerms, showMargin } from './product-form.ts';
 

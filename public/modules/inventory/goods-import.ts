@@ -1,8 +1,8 @@
 import type { Place } from '../../components/page.ts';
 import { refusalText } from '../../core/refusal-text.ts';
 import { fieldsOf, refuse } from '../../services/answers/answer-reading.ts';
-import { validators } from '../../services/answers/response-validators.ts';
 import type { ProductCsvRow } from '../../services/imports/product-csv-import.ts';
+import { validators } from '../../services/response-validators.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
 
 /** Goods of a spreadsheet on their way to the server. */

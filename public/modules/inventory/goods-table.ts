@@ -5,7 +5,7 @@ import { type BadgeTone, badge } from '../../core/badge.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import type { Fields } from '../../services/answers/answer-reading.ts';
-import { inventoryAmount, movementQuantity } from '../../services/answers/inventory-values.ts';
+import { inventoryAmount, movementQuantity } from '../../services/inventory-values.ts';
 import type { Goods } from './goods.ts';
 
 /** An item on the page that is shown, and the place whose stock was asked for. */

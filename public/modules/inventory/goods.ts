@@ -1,8 +1,8 @@
 import { decimalUnits } from '../../../packages/shared/exact-text.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { type Fields, isIdentityText, must } from '../../services/answers/answer-reading.ts';
-import { inventoryAmount, movementQuantity } from '../../services/answers/inventory-values.ts';
-import { validators } from '../../services/answers/response-validators.ts';
+import { inventoryAmount, movementQuantity } from '../../services/inventory-values.ts';
+import { validators } from '../../services/response-validators.ts';
 
 /** An item of the register, as the server tells it, and what the register goes by. */
 export interface Goods {

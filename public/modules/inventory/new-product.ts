@@ -3,12 +3,12 @@ import { inMarkup } from '../../core/phrases.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
 import { html } from '../../core.ts';
 import { type Fields, fieldsOf } from '../../services/answers/answer-reading.ts';
+import { isDocumentId } from '../../services/document-identity.ts';
+import { financialDate, summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { quantityTotal } from '../../services/pos-cart-values.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import { keepForm } from '../../services/reviews/kept-form.ts';
-import { quantityTotal } from '../../services/till/pos-cart-values.ts';
-import { isDocumentId } from '../../services/values/document-identity.ts';
-import { financialDate, summaryCurrency } from '../../services/values/financial-summary.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
 import { readCategories } from './categories.ts';
 import { barcodeQuestion, type ProductRequest, productFields, productTerms, showMargin } from './product-form.ts';
 

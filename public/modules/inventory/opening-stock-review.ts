@@ -6,11 +6,11 @@ import { part } from '../../core/part.ts';
 import { inMarkup, tell } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import type { Fields } from '../../services/answers/answer-reading.ts';
-import { validators } from '../../services/answers/response-validators.ts';
+import { amountMinor, financialDate, summaryCurrency } from '../../services/financial-summary.ts';
+import { saleQuantity } from '../../services/pos-cart-values.ts';
+import { validators } from '../../services/response-validators.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
 import { openReviewedSubmission, type ReviewDraft } from '../../services/reviews/reviewed-submission.ts';
-import { saleQuantity } from '../../services/till/pos-cart-values.ts';
-import { amountMinor, financialDate, summaryCurrency } from '../../services/values/financial-summary.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 

@@ -1,6 +1,6 @@
 import type { Actions } from '../../components/actions.ts';
 import type { Page } from '../../components/page.ts';
-import { confirmReviewedAction } from '../../services/dialogs/owned-confirmation.ts';
+import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
 import { ApiError, definiteRefusal } from '../../shared/api-error.ts';
 import { reasonOf } from '../../shared/reason-of.ts';

@@ -1,7 +1,7 @@
 import { anyPlace, fromServer, type Place } from '../../components/page.ts';
 import { type Fields, fieldsOf, refuse } from '../../services/answers/answer-reading.ts';
-import { validators } from '../../services/answers/response-validators.ts';
-import { isDocumentId } from '../../services/values/document-identity.ts';
+import { isDocumentId } from '../../services/document-identity.ts';
+import { validators } from '../../services/response-validators.ts';
 import type { ProductEditor } from '../../shared/product-editor.ts';
 import { openProduct, type ProductRecord } from './edit-product.ts';
 import { openNewProduct } from './new-product.ts';

@@ -6,11 +6,11 @@ import type { Question } from '../../core/questions.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { type Fields, fieldsOf } from '../../services/answers/answer-reading.ts';
-import { inventoryAmount, inventoryProfit } from '../../services/answers/inventory-values.ts';
-import { validators } from '../../services/answers/response-validators.ts';
+import { inventoryAmount, inventoryProfit } from '../../services/inventory-values.ts';
+import { quantityTotal } from '../../services/pos-cart-values.ts';
+import { validators } from '../../services/response-validators.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { taxFields } from '../../services/taxes/asks-for-tax.ts';
-import { quantityTotal } from '../../services/till/pos-cart-values.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { showProfitStatus } from './profit.ts';
 

@@ -3,8 +3,8 @@ import type { Page } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, tell } from '../../core/phrases.ts';
 import { fmt, html, icons, safeHtml } from '../../core.ts';
-import { inventoryProfit } from '../../services/answers/inventory-values.ts';
-import { summaryCurrency } from '../../services/values/financial-summary.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
+import { inventoryProfit } from '../../services/inventory-values.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { showProfitStatus } from './profit.ts';
 

@@ -1,6 +1,6 @@
 import type { BadgeTone } from '../../core/badge.ts';
 import { type Phrase, tell } from '../../core/phrases.ts';
-import type { ProfitPreview } from '../../services/answers/inventory-values.ts';
+import type { ProfitPreview } from '../../services/inventory-values.ts';
 
 const STATES: Readonly<Record<ProfitPreview['status'], readonly [word: string, tone: BadgeTone]>> = {
   loss: ['Loss Warning', 'danger'],

@@ -5,8 +5,8 @@ import { dateMarkup } from '../../core/date-markup.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { html, safeHtml, ui } from '../../core.ts';
 import { fieldsOf } from '../../services/answers/answer-reading.ts';
-import { movementQuantity } from '../../services/answers/inventory-values.ts';
-import { validators } from '../../services/answers/response-validators.ts';
+import { movementQuantity } from '../../services/inventory-values.ts';
+import { validators } from '../../services/response-validators.ts';
 
 type Movement = ReturnType<typeof readMovements>[number];
 

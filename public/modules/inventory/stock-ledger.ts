@@ -6,8 +6,8 @@ import { inMarkup, ownText } from '../../core/phrases.ts';
 import { fmt, html, icons, isOffline, safeHtml, ui } from '../../core.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import { fieldsOf, refuse } from '../../services/answers/answer-reading.ts';
-import { movementQuantity } from '../../services/answers/inventory-values.ts';
-import { isDocumentId } from '../../services/values/document-identity.ts';
+import { isDocumentId } from '../../services/document-identity.ts';
+import { movementQuantity } from '../../services/inventory-values.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { drawMovements, movementsPath, readMovements } from './stock-history.ts';
 

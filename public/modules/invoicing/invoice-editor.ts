@@ -10,23 +10,23 @@ import { inMarkup, type Phrase, say, tell } from '../../core/phrases.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml, ui } from '../../core.ts';
 import { fieldsOf, isList, sameJson } from '../../services/answers/answer-reading.ts';
+import { totalOf } from '../../services/answers/trade-document-reading.ts';
+import { unlessWithheld } from '../../services/api/unless-off.ts';
+import { commandReviewTransport } from '../../services/api.ts';
+import type { CommandDraft } from '../../services/command-draft-handoff.ts';
+import { newDocumentId } from '../../services/document-identity.ts';
+import { summaryCurrency, writtenDay } from '../../services/financial-summary.ts';
 import {
   type InvoiceBody,
   type InvoiceDetail,
   invoiceDraftBody,
   invoiceMoneyInput,
   readInvoiceDetail,
-} from '../../services/answers/invoice-values.ts';
-import { totalOf } from '../../services/answers/trade-document-reading.ts';
-import { commandReviewTransport } from '../../services/api/api.ts';
-import { unlessWithheld } from '../../services/api/unless-off.ts';
-import type { CommandDraft } from '../../services/commands/command-draft-handoff.ts';
+} from '../../services/invoice-values.ts';
 import { accountTitle } from '../../services/ledger/account-name.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
-import { SERVICE_TAX_CODE } from '../../services/taxes/tax-review-policy.ts';
-import { newDocumentId } from '../../services/values/document-identity.ts';
-import { summaryCurrency, writtenDay } from '../../services/values/financial-summary.ts';
+import { SERVICE_TAX_CODE } from '../../services/tax-review-policy.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { reasonOf } from '../../shared/reason-of.ts';

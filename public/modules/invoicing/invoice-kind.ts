@@ -7,8 +7,8 @@ import {
   type InvoiceStatus,
   invoiceMoneyInput,
   readInvoiceDetail,
-} from '../../services/answers/invoice-values.ts';
-import { heldIntent } from '../../services/reviews/live-sale-review.ts';
+} from '../../services/invoice-values.ts';
+import { heldIntent } from '../../services/live-sale-review.ts';
 import { signedIn } from '../../shared/owner-snapshot.ts';
 import type { TradeKind } from '../trade/trade-kind.ts';
 

@@ -2,16 +2,16 @@ import { writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import type { LineColumn } from '../../components/line-editor.ts';
 import { say } from '../../core/phrases.ts';
 import type { Fields } from '../../services/answers/answer-reading.ts';
+import type { SearchedChoice } from '../../services/dialogs/narrow-choices.ts';
+import { amountMinor } from '../../services/financial-summary.ts';
 import {
   type InvoiceDetail,
   type InvoiceItem,
   invoiceMoneyInput,
   invoicePercent,
-} from '../../services/answers/invoice-values.ts';
-import type { SearchedChoice } from '../../services/dialogs/narrow-choices.ts';
-import { SERVICE_TAX_CODE } from '../../services/taxes/tax-review-policy.ts';
-import { saleQuantity } from '../../services/till/pos-cart-values.ts';
-import { amountMinor } from '../../services/values/financial-summary.ts';
+} from '../../services/invoice-values.ts';
+import { saleQuantity } from '../../services/pos-cart-values.ts';
+import { SERVICE_TAX_CODE } from '../../services/tax-review-policy.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { type Pricing, type TradeLine, tradeColumns } from '../trade/trade-line.ts';
 

@@ -10,8 +10,8 @@ import {
   readRows,
   recordOf,
 } from '../../services/answers/answer-reading.ts';
-import { isDocumentId } from '../../services/values/document-identity.ts';
-import { amountMinor } from '../../services/values/financial-summary.ts';
+import { isDocumentId } from '../../services/document-identity.ts';
+import { amountMinor } from '../../services/financial-summary.ts';
 
 export type Job = FieldsRead<typeof JOB>;
 

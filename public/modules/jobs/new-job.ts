@@ -15,11 +15,11 @@ import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { fieldsOf, minorOf } from '../../services/answers/answer-reading.ts';
-import { readServiceRecord } from '../../services/answers/service-record-contract.ts';
-import { moneyString } from '../../services/forms/exact-input.ts';
-import { saleQuantity } from '../../services/till/pos-cart-values.ts';
-import { summaryCurrency } from '../../services/values/financial-summary.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
+import { moneyString } from '../../services/exact-input.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { saleQuantity } from '../../services/pos-cart-values.ts';
+import { readServiceRecord } from '../../services/service-record-contract.ts';
 import { pageMoney } from '../../shared/money.ts';
 
 interface WorkLine extends PricedWork {

@@ -7,8 +7,8 @@ import { openRecordView } from '../../components/record-view.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { fmt, html } from '../../core.ts';
-import { readServiceRecord, type ServiceJob } from '../../services/answers/service-record-contract.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { readServiceRecord, type ServiceJob } from '../../services/service-record-contract.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { statusBadge, statusPhrase } from './job-status.ts';
 

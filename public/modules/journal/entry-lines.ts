@@ -1,7 +1,8 @@
 import { SystemAccount } from '../../../packages/accounting-core/chart.ts';
 import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
 import type { Phrase } from '../../core/phrases.ts';
-import { isPositiveDecimal, moneyString } from '../../services/forms/exact-input.ts';
+import { isPositiveDecimal, moneyString } from '../../services/exact-input.ts';
+import { amountMinor } from '../../services/financial-summary.ts';
 import {
   jvBlankLine,
   jvControlKind,
@@ -11,7 +12,6 @@ import {
   type PartyKind,
   type VoucherLine,
 } from '../../services/ledger/shell-journal-voucher.ts';
-import { amountMinor } from '../../services/values/financial-summary.ts';
 import { pageMoney } from '../../shared/money.ts';
 
 /** A line as it is typed: `ac` holds the id of the account, `pt` that of the party. */

@@ -1,7 +1,7 @@
 import { sum } from '../../../packages/shared/decimal.ts';
 import { fieldsOf, isText, refuse } from '../../services/answers/answer-reading.ts';
-import { validators } from '../../services/answers/response-validators.ts';
-import { amountMinor } from '../../services/values/financial-summary.ts';
+import { amountMinor } from '../../services/financial-summary.ts';
+import { validators } from '../../services/response-validators.ts';
 
 export const AGING = {
   customer: {

@@ -1,5 +1,5 @@
 import { isFilledText, isText, must, optional, recordOf } from '../../services/answers/answer-reading.ts';
-import { validators } from '../../services/answers/response-validators.ts';
+import { validators } from '../../services/response-validators.ts';
 
 const LACKING = 'An asset of the register is incomplete';
 const text = must(isFilledText, LACKING);

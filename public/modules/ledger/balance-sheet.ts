@@ -3,9 +3,9 @@ import { statementHeader } from '../../components/statements/statement-header.ts
 import { inMarkup, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { type Fields, fieldsOf, refuse } from '../../services/answers/answer-reading.ts';
-import { reportMajor } from '../../services/reports/canonical-report.ts';
-import { amountMinor, financialDate } from '../../services/values/financial-summary.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
+import { reportMajor } from '../../services/canonical-report.ts';
+import { amountMinor, financialDate } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import { type CellFigure, reportMoney } from './report-money.ts';
 import { queryOf, statementDate } from './statement-scope.ts';
 import { type StatementTab, showStatement } from './statement-tab.ts';

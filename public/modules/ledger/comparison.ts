@@ -2,7 +2,7 @@ import { cellAmount } from '../../components/statements/statement-header.ts';
 import type { TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup, ownText, type Phrase } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
-import type { DayRange, ProfitLossComparison } from '../../services/reports/report-comparison.ts';
+import type { DayRange, ProfitLossComparison } from '../../services/report-comparison.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 
 /** How a period did beside an earlier one, or why that can't be told. */

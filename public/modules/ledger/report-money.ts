@@ -7,7 +7,7 @@ import {
   profitLossCsvRows,
   trialBalanceCsvRows,
 } from '../../services/files/statement-rows.ts';
-import { amountMinor, financialDate, summaryCurrency } from '../../services/values/financial-summary.ts';
+import { amountMinor, financialDate, summaryCurrency } from '../../services/financial-summary.ts';
 import { pageMoney } from '../../shared/money.ts';
 import type { StatementScope } from './statement-scope.ts';
 

@@ -16,7 +16,7 @@ import {
   trialBalanceCsvRows,
 } from '../../services/files/statement-rows.ts';
 import { downloadXLSX } from '../../services/files/xlsx-writer.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import type { Report } from './statement-tab.ts';
 
 /** A statement as a file: the same rows either way. */

@@ -1,5 +1,5 @@
 import { CodedError } from '../../../packages/shared/coded-error.ts';
-import { financialDate } from '../../services/values/financial-summary.ts';
+import { financialDate } from '../../services/financial-summary.ts';
 
 /** The days for which a statement is asked. Empty means open. */
 export interface StatementScope {

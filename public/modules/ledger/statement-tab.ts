@@ -6,7 +6,7 @@ import { say } from '../../core/phrases.ts';
 import { ui } from '../../core.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { Fields } from '../../services/answers/answer-reading.ts';
-import { renderReportFailure } from '../../services/reports/report-state.ts';
+import { renderReportFailure } from '../../services/report-state.ts';
 import { ScopeError } from './statement-scope.ts';
 
 /**

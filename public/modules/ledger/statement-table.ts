@@ -3,8 +3,8 @@ import { part } from '../../core/part.ts';
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import { type Fields, fieldsOf, isList } from '../../services/answers/answer-reading.ts';
-import { validators } from '../../services/answers/response-validators.ts';
 import { accountTitle } from '../../services/ledger/account-name.ts';
+import { validators } from '../../services/response-validators.ts';
 import { ApiError } from '../../shared/api-error.ts';
 
 /** What the tables of the statements share. A figure is written as `reportMoney` gave it. */

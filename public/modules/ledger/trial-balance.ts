@@ -3,9 +3,9 @@ import { statementHeader } from '../../components/statements/statement-header.ts
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { html, isOffline, safeHtml } from '../../core.ts';
 import type { Fields } from '../../services/answers/answer-reading.ts';
-import { validators } from '../../services/answers/response-validators.ts';
-import { readLocalFinancialReport, reportMajor, SINCE_BEGINNING } from '../../services/reports/canonical-report.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
+import { readLocalFinancialReport, reportMajor, SINCE_BEGINNING } from '../../services/canonical-report.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { validators } from '../../services/response-validators.ts';
 import { type CellFigure, reportMoney } from './report-money.ts';
 import { queryOf, statementDate } from './statement-scope.ts';
 import { type StatementTab, showStatement } from './statement-tab.ts';

@@ -6,7 +6,7 @@ import { part } from '../../core/part.ts';
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import type { Fields } from '../../services/answers/answer-reading.ts';
-import { isPositiveDecimal, moneyString } from '../../services/forms/exact-input.ts';
+import { isPositiveDecimal, moneyString } from '../../services/exact-input.ts';
 import { openReviewedSubmission, type ReviewDraft } from '../../services/reviews/reviewed-submission.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { type Bom, type BomComponent, type BomOperation, readBom } from './bom.ts';

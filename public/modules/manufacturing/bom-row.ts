@@ -1,7 +1,7 @@
 import type { Choice } from '../../components/choices.ts';
 import { fieldsOf, isIdentityText, must, readFields, readRows } from '../../services/answers/answer-reading.ts';
-import { productionQuantityText } from '../../services/answers/manufacturing-values.ts';
-import { validators } from '../../services/answers/response-validators.ts';
+import { productionQuantityText } from '../../services/manufacturing-values.ts';
+import { validators } from '../../services/response-validators.ts';
 
 /** A bill of materials, named after what it makes. */
 export interface BomRow extends Choice {

@@ -3,10 +3,10 @@ import type { Modal } from '../../core/modal.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { html } from '../../core.ts';
 import { fieldsOf, isList } from '../../services/answers/answer-reading.ts';
+import { isDocumentId, newDocumentId } from '../../services/document-identity.ts';
+import { financialDate, summaryCurrency } from '../../services/financial-summary.ts';
 import { reversalDay } from '../../services/reviews/reversal-day.ts';
 import { openReviewedSubmission, type ReviewDraft } from '../../services/reviews/reviewed-submission.ts';
-import { isDocumentId, newDocumentId } from '../../services/values/document-identity.ts';
-import { financialDate, summaryCurrency } from '../../services/values/financial-summary.ts';
 import { costText } from './order-row.ts';
 
 /** A receipt of finished goods that the person wants undone, as they saw it. */

@@ -3,8 +3,8 @@ import { part } from '../../core/part.ts';
 import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import { checked } from '../../core/wrong-field.ts';
 import { html, safeHtml } from '../../core.ts';
-import { productionInputQuantity, remainingProductionQuantity } from '../../services/answers/manufacturing-values.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { productionInputQuantity, remainingProductionQuantity } from '../../services/manufacturing-values.ts';
 import { costText, type Material, readOrderDetail } from './order-row.ts';
 import { bindProductionCommand, type ProductionCommandDraft, productionCurrency } from './production-form.ts';
 

@@ -7,11 +7,11 @@ import { WrongField } from '../../core/wrong-field.ts';
 import { html, safeHtml } from '../../core.ts';
 import { fieldsOf, sameId } from '../../services/answers/answer-reading.ts';
 import { offerChoices } from '../../services/dialogs/narrow-choices.ts';
-import { isPositiveDecimal } from '../../services/forms/exact-input.ts';
+import { newDocumentId } from '../../services/document-identity.ts';
+import { isPositiveDecimal } from '../../services/exact-input.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { keepForm } from '../../services/reviews/kept-form.ts';
-import { newDocumentId } from '../../services/values/document-identity.ts';
 
 interface Line {
   component_product_id: string;

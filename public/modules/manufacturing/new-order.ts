@@ -4,11 +4,11 @@ import { inMarkup } from '../../core/phrases.ts';
 import { checked } from '../../core/wrong-field.ts';
 import { html, safeHtml } from '../../core.ts';
 import { fieldsOf } from '../../services/answers/answer-reading.ts';
-import { productionInputQuantity } from '../../services/answers/manufacturing-values.ts';
-import { validators } from '../../services/answers/response-validators.ts';
-import { isPositiveDecimal } from '../../services/forms/exact-input.ts';
-import { locationFieldRows } from '../../services/forms/location-field.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
+import { isPositiveDecimal } from '../../services/exact-input.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { locationFieldRows } from '../../services/location-field.ts';
+import { productionInputQuantity } from '../../services/manufacturing-values.ts';
+import { validators } from '../../services/response-validators.ts';
 import { activeBoms } from './bom-row.ts';
 import { bindProductionCommand, type ProductionCommandDraft, productionCurrency } from './production-form.ts';
 

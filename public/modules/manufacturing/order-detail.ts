@@ -6,7 +6,7 @@ import { dateMarkup } from '../../core/date-markup.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import { fieldsOf } from '../../services/answers/answer-reading.ts';
-import { prepareCommand } from '../../services/api/api.ts';
+import { prepareCommand } from '../../services/api.ts';
 import { type CompletionDraft, reviewProductionCompletion } from './completion-review.ts';
 import { renderOrder } from './order-list.ts';
 import type { Material, ProductionOrderDetail, Receipt } from './order-row.ts';

@@ -17,7 +17,7 @@ import {
   productionCostTotal,
   productionMoneyText,
   productionQuantityText,
-} from '../../services/answers/manufacturing-values.ts';
+} from '../../services/manufacturing-values.ts';
 
 /** An order to make goods, as the lists show it. */
 export type ProductionOrderRow = ReturnType<typeof readOrderRow>;

@@ -6,7 +6,7 @@ import { dateMarkup } from '../../core/date-markup.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import { fieldsOf, isIdentityText, isList, must, readRows } from '../../services/answers/answer-reading.ts';
-import { productionQuantityText } from '../../services/answers/manufacturing-values.ts';
+import { productionQuantityText } from '../../services/manufacturing-values.ts';
 
 type Suggestion = ReturnType<typeof readSuggestion>;
 

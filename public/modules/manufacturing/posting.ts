@@ -3,8 +3,8 @@ import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import { checked } from '../../core/wrong-field.ts';
 import { html, safeHtml } from '../../core.ts';
 import type { Fields } from '../../services/answers/answer-reading.ts';
-import { productionInputQuantity, remainingProductionQuantity } from '../../services/answers/manufacturing-values.ts';
-import { isPositiveDecimal } from '../../services/forms/exact-input.ts';
+import { isPositiveDecimal } from '../../services/exact-input.ts';
+import { productionInputQuantity, remainingProductionQuantity } from '../../services/manufacturing-values.ts';
 import { dayField } from './issue-material.ts';
 import { costText, type Material, readOrderDetail } from './order-row.ts';
 import {

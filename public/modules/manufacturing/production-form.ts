@@ -5,12 +5,12 @@ import { type Phrase, say } from '../../core/phrases.ts';
 import { WrongField } from '../../core/wrong-field.ts';
 import { fmt } from '../../core.ts';
 import { type Fields, isFilledText } from '../../services/answers/answer-reading.ts';
-import { commandReviewTransport } from '../../services/api/api.ts';
-import type { CommandDraft } from '../../services/commands/command-draft-handoff.ts';
+import { commandReviewTransport } from '../../services/api.ts';
+import type { CommandDraft } from '../../services/command-draft-handoff.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
 import { type HeldRecord, heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { keepForm } from '../../services/reviews/kept-form.ts';
-import { summaryCurrency } from '../../services/values/financial-summary.ts';
 import { pageMoney } from '../../shared/money.ts';
 
 /** What somebody has dictated or typed as one sentence, and read through: production for a form to finish. */

@@ -7,7 +7,7 @@ import { inMarkup } from '../../core/phrases.ts';
 import { WrongField } from '../../core/wrong-field.ts';
 import { html, safeHtml } from '../../core.ts';
 import { fieldsOf, isIdentityText, must, readFields, readRows, sameId } from '../../services/answers/answer-reading.ts';
-import { validators } from '../../services/answers/response-validators.ts';
+import { validators } from '../../services/response-validators.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 
 type WorkCentre = ReturnType<typeof readWorkCentre>;

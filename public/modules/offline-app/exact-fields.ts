@@ -1,7 +1,7 @@
 import { decimalUnits } from '../../../packages/shared/exact-text.ts';
 import { type Phrase, say } from '../../core/phrases.ts';
-import { amountExample, currencyDecimals, typedNumber, ungrouped } from '../../services/forms/exact-input.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
+import { amountExample, currencyDecimals, typedNumber, ungrouped } from '../../services/exact-input.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import { documentMoney } from '../../services/values/shell-document-money.ts';
 import { knownExponent } from '../../services/values/shell-to-minor.ts';
 import type { StockReason } from '../../shared/shell-queue.ts';

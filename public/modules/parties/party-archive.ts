@@ -7,8 +7,8 @@ import { inMarkup } from '../../core/phrases.ts';
 import { isOffline } from '../../core/state.ts';
 import { html } from '../../core.ts';
 import { fieldsOf, refuse } from '../../services/answers/answer-reading.ts';
-import type { PartyKind } from '../../services/answers/party-contract.ts';
-import { validators } from '../../services/answers/response-validators.ts';
+import type { PartyKind } from '../../services/party-contract.ts';
+import { validators } from '../../services/response-validators.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { CFG, partyPath } from './party-kind.ts';
 

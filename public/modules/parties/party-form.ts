@@ -14,13 +14,13 @@ import {
   isText,
   refuse,
 } from '../../services/answers/answer-reading.ts';
-import type { PartyKind } from '../../services/answers/party-contract.ts';
-import { commandReviewTransport } from '../../services/api/api.ts';
-import type { CommandDraft } from '../../services/commands/command-draft-handoff.ts';
+import { commandReviewTransport } from '../../services/api.ts';
+import type { CommandDraft } from '../../services/command-draft-handoff.ts';
+import { amountMinor, financialDate, summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import type { PartyKind } from '../../services/party-contract.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
-import { amountMinor, financialDate, summaryCurrency } from '../../services/values/financial-summary.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { restoreParty } from './party-archive.ts';
 import { CFG, operationOf, type PartyProfile, partyPath, readProfile } from './party-kind.ts';

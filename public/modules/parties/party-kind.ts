@@ -12,9 +12,9 @@ import {
   optional,
   recordOf,
 } from '../../services/answers/answer-reading.ts';
-import type { PartyKind } from '../../services/answers/party-contract.ts';
-import type { CommandDraft } from '../../services/commands/command-draft-handoff.ts';
-import { amountMinor, summaryCurrency } from '../../services/values/financial-summary.ts';
+import type { CommandDraft } from '../../services/command-draft-handoff.ts';
+import { amountMinor, summaryCurrency } from '../../services/financial-summary.ts';
+import type { PartyKind } from '../../services/party-contract.ts';
 import type { CommandReviewOptions } from '../../shared/http-client.ts';
 
 /** What differs between the pages of customers and of suppliers. */

@@ -14,27 +14,24 @@ import { inMarkup, ownText, type Phrase, tell } from '../../core/phrases.ts';
 import { fmt, html, icons, isOffline, safeHtml, ui } from '../../core.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import { fieldsOf, isCount, isIdentityText, isOneOf, isText, refuse } from '../../services/answers/answer-reading.ts';
+import { amountMinor, summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { bindReviewedDocumentActions, reviewedDocumentActions } from '../../services/merchant-document-actions.ts';
+import { customerLanguage, wordsIn } from '../../services/messages/customer-language.ts';
+import { manualMessages } from '../../services/messages/manual-message.ts';
+import { buildMessage } from '../../services/messages/reminder-template.ts';
+import { partyStatementContent } from '../../services/papers/party-statement.ts';
+import { readAdvance } from '../../services/parties/advance-contract.ts';
 import {
   type PartyDocument,
   type PartyKind,
   type PartyStatement,
   readPartyDocuments,
   readPartyStatement,
-} from '../../services/answers/party-contract.ts';
-import { customerLanguage, wordsIn } from '../../services/messages/customer-language.ts';
-import { manualMessages } from '../../services/messages/manual-message.ts';
-import { buildMessage } from '../../services/messages/reminder-template.ts';
-import {
-  bindReviewedDocumentActions,
-  reviewedDocumentActions,
-} from '../../services/papers/merchant-document-actions.ts';
-import { partyStatementContent } from '../../services/papers/party-statement.ts';
-import { reportSources } from '../../services/papers/report-document-access.ts';
-import { readAdvance } from '../../services/parties/advance-contract.ts';
-import { historyHtml } from '../../services/parties/record-history.ts';
+} from '../../services/party-contract.ts';
+import { historyHtml } from '../../services/record-history.ts';
+import { reportSources } from '../../services/report-document-access.ts';
 import { heldRecord } from '../../services/reviews/held-form.ts';
-import { amountMinor, summaryCurrency } from '../../services/values/financial-summary.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { type PaymentSettings, payBlockOf } from '../../shared/pay-block.ts';
 import { reasonOf } from '../../shared/reason-of.ts';

@@ -2,11 +2,11 @@ import { type Choice, recordChoice } from '../../components/choices.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import { refuse } from '../../services/answers/answer-reading.ts';
+import { amountMinor } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import { accountChoice } from '../../services/ledger/account-name.ts';
 import { type AllocationRow, MAX_ALLOCATIONS, type OpenDocument } from '../../services/reviews/payment-allocations.ts';
 import type { ReviewDraft } from '../../services/reviews/reviewed-submission.ts';
-import { amountMinor } from '../../services/values/financial-summary.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
 
 /** What an instruction to take down a payment came to. */
 export interface PaymentDraft extends ReviewDraft {

@@ -12,7 +12,10 @@ import {
   isText,
   refuse,
 } from '../../services/answers/answer-reading.ts';
-import { moneyString } from '../../services/forms/exact-input.ts';
+import { isDocumentId } from '../../services/document-identity.ts';
+import { moneyString } from '../../services/exact-input.ts';
+import { amountMinor, financialDate, summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import { accountName } from '../../services/ledger/account-name.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
 import {
@@ -31,9 +34,6 @@ import {
   withholdingFields,
   withholdingMarkup,
 } from '../../services/reviews/withholding-fields.ts';
-import { isDocumentId } from '../../services/values/document-identity.ts';
-import { amountMinor, financialDate, summaryCurrency } from '../../services/values/financial-summary.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import {
   allocationsOf,

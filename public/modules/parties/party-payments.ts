@@ -1,7 +1,7 @@
 import { isUuid } from '../../../packages/shared/uuid.ts';
 import type { Listed } from '../../components/register.ts';
 import { fieldsOf, isCount, isList, isOneOf, isText, refuse } from '../../services/answers/answer-reading.ts';
-import { amountMinor, financialDate } from '../../services/values/financial-summary.ts';
+import { amountMinor, financialDate } from '../../services/financial-summary.ts';
 
 /** Money that a customer has paid, or a supplier was paid. */
 export interface PartyPaymentRow {

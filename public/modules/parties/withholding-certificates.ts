@@ -7,7 +7,7 @@ import {
   bindReviewedDocumentActions,
   reviewedDocumentActions,
   reviewedDocumentBody,
-} from '../../services/papers/merchant-document-actions.ts';
+} from '../../services/merchant-document-actions.ts';
 import {
   certificateContent,
   readCertificates,

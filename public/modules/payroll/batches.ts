@@ -9,10 +9,10 @@ import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import { dayOr, fieldsOf, isFilledText, isList, must, recordOf } from '../../services/answers/answer-reading.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import { accountChoice } from '../../services/ledger/account-name.ts';
 import { payrollMinor } from '../../services/papers/payroll-run.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
 import { money, OFFLINE, readRuns, remaining, runPath } from './run-rows.ts';
 
 const LACKING = 'Payroll records unavailable';

@@ -4,8 +4,8 @@ import { part } from '../../core/part.ts';
 import { type Phrase, tell } from '../../core/phrases.ts';
 import { isOffline } from '../../core/state.ts';
 import { fieldsOf, isList } from '../../services/answers/answer-reading.ts';
+import { deliverPdf, documentPlatform } from '../../services/document-delivery.ts';
 import { downloadCSV } from '../../services/files/csv-exporter.ts';
-import { deliverPdf, documentPlatform } from '../../services/papers/document-delivery.ts';
 import { issueDocument } from '../../services/papers/issue-document.ts';
 import { payrollSlipModel, printPayrollModel, readPayrollCurrency } from '../../services/papers/payroll-document.ts';
 import {
@@ -13,8 +13,8 @@ import {
   payrollRegisterCsvRows,
   payrollRegisterModel,
 } from '../../services/papers/payroll-register.ts';
-import { authorizeReportAction, reportSources } from '../../services/papers/report-document-access.ts';
 import { reviewedDocumentIdentity } from '../../services/papers/reviewed-letterhead.ts';
+import { authorizeReportAction, reportSources } from '../../services/report-document-access.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 

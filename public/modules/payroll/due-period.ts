@@ -1,5 +1,5 @@
 import { calendarShift, monthDays } from '../../../packages/shared/calendar-day.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import { monthsFrom } from '../../shared/instructions/days.ts';
 import type { RunRow } from './run-rows.ts';
 

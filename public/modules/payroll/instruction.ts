@@ -1,7 +1,7 @@
 import type { Page } from '../../components/page.ts';
 import { fieldsOf } from '../../services/answers/answer-reading.ts';
-import { commandReviewTransport, getFromServer } from '../../services/api/api.ts';
-import type { CommandDraft } from '../../services/commands/command-draft-handoff.ts';
+import { commandReviewTransport, getFromServer } from '../../services/api.ts';
+import type { CommandDraft } from '../../services/command-draft-handoff.ts';
 import { type AdvanceReversalDraft, reviewAdvanceReversal } from '../../services/reviews/advance-reversal-review.ts';
 import { disburse, remit } from './advances.ts';
 import { prepareBatch } from './batches.ts';

@@ -2,8 +2,8 @@ import { choicesOf } from '../../components/choices.ts';
 import type { Place } from '../../components/page.ts';
 import { element } from '../../core/element.ts';
 import { unlessWithheld } from '../../services/api/unless-off.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
 import { accountChoice } from '../../services/ledger/account-name.ts';
-import { summaryCurrency } from '../../services/values/financial-summary.ts';
 
 const HEADS = { cash: '1000', bank: '1010' } as const;
 

@@ -19,10 +19,10 @@ import {
   must,
   recordOf,
 } from '../../services/answers/answer-reading.ts';
-import { confirmReviewedAction } from '../../services/dialogs/owned-confirmation.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
-import { summaryCurrency } from '../../services/values/financial-summary.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { BASES } from './payslips.ts';
 import { majorText, money } from './run-rows.ts';

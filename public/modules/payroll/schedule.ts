@@ -21,10 +21,10 @@ import {
   must,
   recordOf,
 } from '../../services/answers/answer-reading.ts';
-import { confirmReviewedAction } from '../../services/dialogs/owned-confirmation.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
 import { payrollMinor } from '../../services/papers/payroll-run.ts';
 import { keepForm, tellUnfinished } from '../../services/reviews/kept-form.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { codeOf } from '../../shared/reason-of.ts';
 import { majorText, money } from './run-rows.ts';

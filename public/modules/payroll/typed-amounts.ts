@@ -1,4 +1,4 @@
-import { ungrouped } from '../../services/forms/exact-input.ts';
+import { ungrouped } from '../../services/exact-input.ts';
 
 const AMOUNT = /^(-?)(\d*)(?:\.(\d*))?$/;
 const MOST_DECIMALS = 6;

@@ -5,7 +5,7 @@ import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import { fieldsOf } from '../../services/answers/answer-reading.ts';
-import { validators } from '../../services/answers/response-validators.ts';
+import { validators } from '../../services/response-validators.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import type { Pharmacy } from './lot-rows.ts';
 import {

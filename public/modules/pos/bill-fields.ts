@@ -1,6 +1,6 @@
-import { isPositiveDecimal, typedNumber } from '../../services/forms/exact-input.ts';
-import type { TenderMethod } from '../../services/till/pos-cart-values.ts';
-import { addCalendarDays, fiscalToday } from '../../services/values/fiscal-date.ts';
+import { isPositiveDecimal, typedNumber } from '../../services/exact-input.ts';
+import { addCalendarDays, fiscalToday } from '../../services/fiscal-date.ts';
+import type { TenderMethod } from '../../services/pos-cart-values.ts';
 import type { BillForm } from './bill-form.ts';
 import { type Buyer, createBuyer } from './buyer.ts';
 import { CREDIT_DAYS, field, type TillPage } from './page.ts';

@@ -1,10 +1,10 @@
 import { CodedError } from '../../../packages/shared/coded-error.ts';
 import { isNarrow } from '../../core/widths.ts';
 import { writeText } from '../../core/write-list.ts';
-import { isPositiveDecimal } from '../../services/forms/exact-input.ts';
-import type { SaleBreakdown } from '../../services/till/exact-sale-total.ts';
+import { clearStickyDocumentId } from '../../services/document-identity.ts';
+import { isPositiveDecimal } from '../../services/exact-input.ts';
+import type { SaleBreakdown } from '../../services/exact-sale-total.ts';
 import { hearLines } from '../../services/till/heard-line.ts';
-import { clearStickyDocumentId } from '../../services/values/document-identity.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { createBillFields, hearFields } from './bill-fields.ts';
 import { type BillForm, TILL_FORM } from './bill-form.ts';

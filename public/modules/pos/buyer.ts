@@ -1,4 +1,4 @@
-import type { TenderMethod } from '../../services/till/pos-cart-values.ts';
+import type { TenderMethod } from '../../services/pos-cart-values.ts';
 import { showSaleKind } from '../../services/till/till-parts.ts';
 import { part, showOnly, type TillPage } from './page.ts';
 

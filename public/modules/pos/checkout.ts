@@ -2,14 +2,10 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { say } from '../../core/phrases.ts';
 import { secondPress } from '../../core/second-press.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
+import { clearStickyDocumentId, getV6OfflineCreate, stickyDocumentId } from '../../services/document-identity.ts';
+import { validateCartReceipt } from '../../services/pos-cart-values.ts';
 import { type SubmissionResult, sendThrough, submitHeld } from '../../services/reviews/held-submission.ts';
-import { validateCartReceipt } from '../../services/till/pos-cart-values.ts';
 import { hearScans } from '../../services/till/till-keys.ts';
-import {
-  clearStickyDocumentId,
-  getV6OfflineCreate,
-  stickyDocumentId,
-} from '../../services/values/document-identity.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { reasonOf } from '../../shared/reason-of.ts';

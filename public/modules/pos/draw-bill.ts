@@ -1,12 +1,12 @@
 import { type Phrase, tell } from '../../core/phrases.ts';
 import { writeList, writeText } from '../../core/write-list.ts';
 import { html, safeHtml } from '../../core.ts';
-import { TREATMENT_NEEDED } from '../../services/taxes/tax-review-policy.ts';
-import type { SaleBreakdown } from '../../services/till/exact-sale-total.ts';
-import { cartChange, cartPaymentAmount, type TenderMethod } from '../../services/till/pos-cart-values.ts';
+import type { SaleBreakdown } from '../../services/exact-sale-total.ts';
+import { amountMinor } from '../../services/financial-summary.ts';
+import { cartChange, cartPaymentAmount, type TenderMethod } from '../../services/pos-cart-values.ts';
+import { TREATMENT_NEEDED } from '../../services/tax-review-policy.ts';
 import { posMoney } from '../../services/till/shell-pos-money.ts';
 import { cashChip, linesOf } from '../../services/till/till-parts.ts';
-import { amountMinor } from '../../services/values/financial-summary.ts';
 import { pageMoney } from '../../shared/money.ts';
 import type { BillForm } from './bill-form.ts';
 import { part, showOnly, type TillPage, taxSettingsLink, UNKNOWN } from './page.ts';

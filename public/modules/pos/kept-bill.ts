@@ -1,10 +1,10 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { Page } from '../../components/page.ts';
 import type { Platform } from '../../platform/platform.ts';
+import { restoreDocumentId, stickyDocumentId } from '../../services/document-identity.ts';
+import { addCalendarDays, fiscalToday } from '../../services/fiscal-date.ts';
 import { createDraftKeeper } from '../../services/recovery/draft-keeper.ts';
 import { isOnlyTab } from '../../services/recovery/only-tab.ts';
-import { restoreDocumentId, stickyDocumentId } from '../../services/values/document-identity.ts';
-import { addCalendarDays, fiscalToday } from '../../services/values/fiscal-date.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import type { Bill } from './bill.ts';

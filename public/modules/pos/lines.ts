@@ -1,8 +1,8 @@
 import { keepingFocus } from '../../core/keep-focus.ts';
 import { say } from '../../core/phrases.ts';
 import { fmt } from '../../core.ts';
-import { typedNumber } from '../../services/forms/exact-input.ts';
-import { stepCartQuantity, stepSaleQuantity } from '../../services/till/pos-cart-values.ts';
+import { typedNumber } from '../../services/exact-input.ts';
+import { stepCartQuantity, stepSaleQuantity } from '../../services/pos-cart-values.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { cartRow, emptyCart, pricedLine } from './markup.ts';
 import { field, part, type TillPage, UNKNOWN } from './page.ts';

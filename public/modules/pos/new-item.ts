@@ -1,5 +1,5 @@
 import { part as partOf } from '../../core/part.ts';
-import { typedNumber } from '../../services/forms/exact-input.ts';
+import { typedNumber } from '../../services/exact-input.ts';
 import { nameKey } from '../../shared/own-codes.ts';
 import { looksScanned } from '../../shared/printed-code.ts';
 import { reasonOf } from '../../shared/reason-of.ts';

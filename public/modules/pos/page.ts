@@ -2,7 +2,7 @@ import type { Page } from '../../components/page.ts';
 import { part as partOf } from '../../core/part.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { html } from '../../core.ts';
-import type { ReviewRecord } from '../../services/reviews/live-sale-review.ts';
+import type { ReviewRecord } from '../../services/live-sale-review.ts';
 import { hasScreen, isClosedToCounter, roleMayOpen, shellOwnsPage } from '../../services/staff/hosted-menu.ts';
 import { maySetTaxes } from '../../services/taxes/tax-settings-card.ts';
 import type { PagePath } from '../../shared/pages.ts';

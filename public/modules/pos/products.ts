@@ -1,5 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
-import { validators } from '../../services/answers/response-validators.ts';
+import { validators } from '../../services/response-validators.ts';
 import { printedCode } from '../../shared/printed-code.ts';
 import type { PosCartLine } from './ticket.ts';
 

@@ -3,11 +3,11 @@ import { messageReviewMarkup, serveMessageReview } from '../../components/messag
 import type { Page } from '../../components/page.ts';
 import { fmt, html, icons, safeHtml } from '../../core.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
+import { amountMinor, financialDate } from '../../services/financial-summary.ts';
 import { buildReceiptShareText } from '../../services/papers/receipt-share.ts';
 import { supportsPdfShare } from '../../services/papers/sale-document.ts';
 import { type NamedSale, savedSalePapers } from '../../services/papers/saved-sale-papers.ts';
-import { cartChange } from '../../services/till/pos-cart-values.ts';
-import { amountMinor, financialDate } from '../../services/values/financial-summary.ts';
+import { cartChange } from '../../services/pos-cart-values.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { OWED } from './markup.ts';
 import { awaitNextSale } from './next-sale.ts';

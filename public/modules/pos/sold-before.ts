@@ -1,7 +1,7 @@
 import { type Phrase, say } from '../../core/phrases.ts';
 import { fmt } from '../../core.ts';
 import { fieldsOf } from '../../services/answers/answer-reading.ts';
-import { confirmReviewedAction } from '../../services/dialogs/owned-confirmation.ts';
+import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import { codeOf } from '../../shared/reason-of.ts';
 import type { TillPage } from './page.ts';

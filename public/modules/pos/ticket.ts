@@ -2,7 +2,18 @@ import { taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
 import { CodedError } from '../../../packages/shared/coded-error.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { say } from '../../core/phrases.ts';
-import { decimalString, isPositiveDecimal, quantityString } from '../../services/forms/exact-input.ts';
+import { decimalString, isPositiveDecimal, quantityString } from '../../services/exact-input.ts';
+import { exactSaleBreakdown, type SaleBreakdown, type TaxContext } from '../../services/exact-sale-total.ts';
+import { amountMinor, sumAmounts, summaryCurrency } from '../../services/financial-summary.ts';
+import {
+  cartPaymentAmount,
+  cartQuantity,
+  cartTenderProblem,
+  saleLineTotal,
+  saleQuantity,
+  saleTaxPercent,
+  type TenderMethod,
+} from '../../services/pos-cart-values.ts';
 import type { ReviewedRequest, ReviewIntent } from '../../services/reviews/held-submission.ts';
 import {
   isUntaxed,
@@ -14,18 +25,7 @@ import {
   serviceTaxCode,
   taxLocationOn,
   taxReviewProblem,
-} from '../../services/taxes/tax-review-policy.ts';
-import { exactSaleBreakdown, type SaleBreakdown, type TaxContext } from '../../services/till/exact-sale-total.ts';
-import {
-  cartPaymentAmount,
-  cartQuantity,
-  cartTenderProblem,
-  saleLineTotal,
-  saleQuantity,
-  saleTaxPercent,
-  type TenderMethod,
-} from '../../services/till/pos-cart-values.ts';
-import { amountMinor, sumAmounts, summaryCurrency } from '../../services/values/financial-summary.ts';
+} from '../../services/tax-review-policy.ts';
 
 /** What stands on a bill. Figures are texts, as the server has them and as they were typed. */
 interface BillLine {

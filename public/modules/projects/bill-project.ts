@@ -7,7 +7,7 @@ import { dateMarkup } from '../../core/date-markup.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import type { ProjectChange } from './project-changes.ts';
 import { modeWord, type Project, rateOf, type TimeEntry } from './rows.ts';
 

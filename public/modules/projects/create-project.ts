@@ -8,8 +8,8 @@ import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { checked } from '../../core/wrong-field.ts';
 import { html, safeHtml } from '../../core.ts';
-import { moneyString } from '../../services/forms/exact-input.ts';
-import { summaryCurrency } from '../../services/values/financial-summary.ts';
+import { moneyString } from '../../services/exact-input.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
 import { MODES, modeWord, type ProjectRow } from './rows.ts';
 
 /** Agrees with a customer on how their project is billed. These terms stay as they are saved. */

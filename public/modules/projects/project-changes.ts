@@ -12,7 +12,7 @@ import { dateMarkup } from '../../core/date-markup.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { fieldsOf, isList, must } from '../../services/answers/answer-reading.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import { unbilledTime } from './bill-project.ts';
 import { type Project, stateWord, type Task, type TaskStatus, type TimeEntry, type TimeStatus } from './rows.ts';
 

@@ -15,7 +15,7 @@ import {
   optional,
   recordOf,
 } from '../../services/answers/answer-reading.ts';
-import { isDocumentId } from '../../services/values/document-identity.ts';
+import { isDocumentId } from '../../services/document-identity.ts';
 
 /** How the page of projects reads the server's answers. */
 

@@ -9,8 +9,8 @@ import { dateMarkup } from '../../core/date-markup.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { fieldsOf, isIdentityText, must, readFields } from '../../services/answers/answer-reading.ts';
-import { pagedList } from '../../services/answers/response-validators.ts';
-import { quantityTotal } from '../../services/till/pos-cart-values.ts';
+import { quantityTotal } from '../../services/pos-cart-values.ts';
+import { pagedList } from '../../services/response-validators.ts';
 import { viewDNModal } from './delivery-view.ts';
 import { failureOf, PAGE_SIZE } from './list.ts';
 

@@ -2,8 +2,8 @@ import { dayOnPaper, openGoodsNote, unitsOf } from '../../components/goods-note.
 import type { Place } from '../../components/page.ts';
 import { badge } from '../../core/badge.ts';
 import { fmt } from '../../core.ts';
-import { readGoodsReceivedNote } from '../../services/answers/purchase-values.ts';
-import { validators } from '../../services/answers/response-validators.ts';
+import { readGoodsReceivedNote } from '../../services/purchase-values.ts';
+import { validators } from '../../services/response-validators.ts';
 
 /** Shows what came with one delivery, as it is printed. */
 export async function viewDNModal(page: Place, id: string): Promise<void> {

@@ -1,11 +1,11 @@
 import type { Choice } from '../../components/choices.ts';
 import { WrongField } from '../../core/wrong-field.ts';
 import { type Fields, fieldsOf } from '../../services/answers/answer-reading.ts';
-import type { CommandDraft } from '../../services/commands/command-draft-handoff.ts';
+import type { CommandDraft } from '../../services/command-draft-handoff.ts';
+import { isDocumentId } from '../../services/document-identity.ts';
+import { amountMinor } from '../../services/financial-summary.ts';
+import { saleQuantity } from '../../services/pos-cart-values.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
-import { saleQuantity } from '../../services/till/pos-cart-values.ts';
-import { isDocumentId } from '../../services/values/document-identity.ts';
-import { amountMinor } from '../../services/values/financial-summary.ts';
 import type { MoneySource } from '../sales/new-sale/receipts.ts';
 import { type PurchaseLine, productLine, purchaseAmount, serviceLine } from './purchase-line.ts';
 

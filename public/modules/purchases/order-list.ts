@@ -14,9 +14,9 @@ import {
   must,
   readFields,
 } from '../../services/answers/answer-reading.ts';
-import { pagedList } from '../../services/answers/response-validators.ts';
-import { heldIntent } from '../../services/reviews/live-sale-review.ts';
-import { quantityProgress, quantityTotal } from '../../services/till/pos-cart-values.ts';
+import { heldIntent } from '../../services/live-sale-review.ts';
+import { quantityProgress, quantityTotal } from '../../services/pos-cart-values.ts';
+import { pagedList } from '../../services/response-validators.ts';
 import { signedIn } from '../../shared/owner-snapshot.ts';
 import { cancelPOModal } from './cancel-order.ts';
 import { failureOf, PAGE_SIZE } from './list.ts';

@@ -11,9 +11,9 @@ import {
   readFields,
   readRows,
 } from '../../services/answers/answer-reading.ts';
-import { validators } from '../../services/answers/response-validators.ts';
-import { orderConfirmation } from '../../services/forms/order-preview.ts';
-import { quantityRemaining, quantityTotal } from '../../services/till/pos-cart-values.ts';
+import { orderConfirmation } from '../../services/order-preview.ts';
+import { quantityRemaining, quantityTotal } from '../../services/pos-cart-values.ts';
+import { validators } from '../../services/response-validators.ts';
 import type { OrderState } from '../../shared/order-states.ts';
 
 /** An order to a supplier as the server has it now. */

@@ -7,12 +7,9 @@ import { dateMarkup } from '../../core/date-markup.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import type { Fields } from '../../services/answers/answer-reading.ts';
+import { bindReviewedDocumentActions, reviewedDocumentActions } from '../../services/merchant-document-actions.ts';
 import { purchaseOrderContent, RECEIPT_DECIDES } from '../../services/papers/commitment-document.ts';
-import {
-  bindReviewedDocumentActions,
-  reviewedDocumentActions,
-} from '../../services/papers/merchant-document-actions.ts';
-import { saleLineTotal } from '../../services/till/pos-cart-values.ts';
+import { saleLineTotal } from '../../services/pos-cart-values.ts';
 import { noteNumber } from './delivery-list.ts';
 import { viewDNModal } from './delivery-view.ts';
 import { fetchOrder, isReceivable, type OrderedLine, type OrderRecord, readOrder } from './order-record.ts';

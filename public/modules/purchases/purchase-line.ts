@@ -3,10 +3,10 @@ import type { Choice } from '../../components/choices.ts';
 import type { LineColumn } from '../../components/line-editor.ts';
 import { fmt } from '../../core/fmt.ts';
 import { say } from '../../core/phrases.ts';
-import { moneyString } from '../../services/forms/exact-input.ts';
+import { moneyString } from '../../services/exact-input.ts';
+import { amountMinor } from '../../services/financial-summary.ts';
+import { saleQuantity } from '../../services/pos-cart-values.ts';
 import { tradesIn } from '../../services/session/enabled-modules.ts';
-import { saleQuantity } from '../../services/till/pos-cart-values.ts';
-import { amountMinor } from '../../services/values/financial-summary.ts';
 import { pageMoney } from '../../shared/money.ts';
 
 /** What is bought, on one line: goods for the stock, or work that is an expense. Texts as typed. */

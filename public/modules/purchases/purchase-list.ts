@@ -14,7 +14,7 @@ import {
   must,
   readFields,
 } from '../../services/answers/answer-reading.ts';
-import { pagedList } from '../../services/answers/response-validators.ts';
+import { pagedList } from '../../services/response-validators.ts';
 import { failureOf, PAGE_SIZE } from './list.ts';
 
 type Purchase = ReturnType<typeof readRow>;

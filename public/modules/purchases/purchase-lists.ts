@@ -1,7 +1,7 @@
 import { type Choice, choicesOf, offered } from '../../components/choices.ts';
 import type { Dialog } from '../../components/page.ts';
-import { validators } from '../../services/answers/response-validators.ts';
 import { accountTitle } from '../../services/ledger/account-name.ts';
+import { validators } from '../../services/response-validators.ts';
 import { tradesIn } from '../../services/session/enabled-modules.ts';
 import { type MoneySource, readSource } from '../sales/new-sale/receipts.ts';
 import type { PurchaseInstruction } from './instruction.ts';

@@ -5,14 +5,14 @@ import { openRecordDialog } from '../../components/record-dialog.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { html, safeHtml, showServerWarnings } from '../../core.ts';
 import { fieldsOf } from '../../services/answers/answer-reading.ts';
+import { isDocumentId } from '../../services/document-identity.ts';
 import {
   bindReviewedDocumentActions,
   reviewedDocumentActions,
   reviewedDocumentBody,
-} from '../../services/papers/merchant-document-actions.ts';
+} from '../../services/merchant-document-actions.ts';
 import { purchaseDocumentContent } from '../../services/papers/purchase-document.ts';
-import { reportSources } from '../../services/papers/report-document-access.ts';
-import { isDocumentId } from '../../services/values/document-identity.ts';
+import { reportSources } from '../../services/report-document-access.ts';
 
 /** One posted purchase, as its paper has it. */
 export async function purchaseDetailPage(page: Page, id: string): Promise<void> {

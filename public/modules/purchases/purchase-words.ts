@@ -1,7 +1,7 @@
 import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import { fmt, html } from '../../core.ts';
 import { type Fields, fieldsOf } from '../../services/answers/answer-reading.ts';
-import { purchaseConfirmation } from '../../services/answers/purchase-values.ts';
+import { purchaseConfirmation } from '../../services/purchase-values.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import type { MoneySource } from '../sales/new-sale/receipts.ts';
 import { isPaymentPosted, type PurchaseInstruction } from './instruction.ts';

@@ -8,10 +8,10 @@ import {
 import type { Place } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { type Phrase, tell } from '../../core/phrases.ts';
-import { purchaseTaxPercent } from '../../services/answers/purchase-values.ts';
-import { validators } from '../../services/answers/response-validators.ts';
-import { problemPhrase, purchaseTaxReview, type TaxCodeRow } from '../../services/taxes/tax-review-policy.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { purchaseTaxPercent } from '../../services/purchase-values.ts';
+import { validators } from '../../services/response-validators.ts';
+import { problemPhrase, purchaseTaxReview, type TaxCodeRow } from '../../services/tax-review-policy.ts';
 
 /** What the business knows of taxes, by the codes under which suppliers charge them. */
 export interface SupplierTaxes {

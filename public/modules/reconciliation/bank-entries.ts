@@ -3,12 +3,12 @@ import { inMarkup } from '../../core/phrases.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
 import { html, safeHtml } from '../../core.ts';
 import { fieldsOf } from '../../services/answers/answer-reading.ts';
-import { type BankAccount, bankAmount } from '../../services/answers/bank-account-contract.ts';
-import { isPositiveDecimal, typedNumber } from '../../services/forms/exact-input.ts';
+import { type BankAccount, bankAmount } from '../../services/bank-account-contract.ts';
+import { newDocumentId } from '../../services/document-identity.ts';
+import { isPositiveDecimal, typedNumber } from '../../services/exact-input.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
-import { newDocumentId } from '../../services/values/document-identity.ts';
-import { summaryCurrency } from '../../services/values/financial-summary.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
 
 const KINDS = {
   charge: {

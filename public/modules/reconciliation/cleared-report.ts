@@ -10,16 +10,11 @@ import { focusAgain } from '../../core/keep-focus.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, ownText, type Phrase, say, tell } from '../../core/phrases.ts';
 import { fmt, html, safeHtml, ui } from '../../core.ts';
-import {
-  type BankAccount,
-  type RegisterRow,
-  readBanks,
-  readRegister,
-} from '../../services/answers/bank-account-contract.ts';
-import { bankDifference, registerTotals } from '../../services/answers/bank-reconciliation-values.ts';
+import { type BankAccount, type RegisterRow, readBanks, readRegister } from '../../services/bank-account-contract.ts';
+import { bankDifference, registerTotals } from '../../services/bank-reconciliation-values.ts';
+import { plainMinor, summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import { statementReference } from '../../services/papers/party-statement.ts';
-import { plainMinor, summaryCurrency } from '../../services/values/financial-summary.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 
 /** A line of a register that knows its account. */

@@ -11,7 +11,7 @@ import {
   readFields,
   recordOf,
 } from '../../services/answers/answer-reading.ts';
-import { INEXACT, type RegisterRow } from '../../services/answers/bank-account-contract.ts';
+import { INEXACT, type RegisterRow } from '../../services/bank-account-contract.ts';
 
 export interface StatementLine {
   readonly id: string;

@@ -1,6 +1,6 @@
 import type { Rows, TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
 import type { ScheduleState } from '../../components/schedule-state.ts';
-import { isOver, type RecurringKind, type RecurringSchedule } from '../../services/answers/recurring-billing-values.ts';
+import { isOver, type RecurringKind, type RecurringSchedule } from '../../services/recurring-billing-values.ts';
 import { taxPercentOn } from '../trade/trade-line.ts';
 
 /** What follows from the kind of document that a schedule makes. */

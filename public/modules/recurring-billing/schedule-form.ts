@@ -9,22 +9,22 @@ import { inMarkup, say } from '../../core/phrases.ts';
 import { WrongField } from '../../core/wrong-field.ts';
 import { fmt, html, isOffline, safeHtml } from '../../core.ts';
 import { fieldsOf, isList } from '../../services/answers/answer-reading.ts';
+import { isDocumentId } from '../../services/document-identity.ts';
+import { moneyString } from '../../services/exact-input.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { accountTitle } from '../../services/ledger/account-name.ts';
+import { saleQuantity } from '../../services/pos-cart-values.ts';
 import {
   confirmRecurringTerms,
   type RecurringBody,
   type RecurringLine,
   recurringDetail,
   recurringLine,
-} from '../../services/answers/recurring-billing-values.ts';
-import { moneyString } from '../../services/forms/exact-input.ts';
-import { accountTitle } from '../../services/ledger/account-name.ts';
+} from '../../services/recurring-billing-values.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { keepForm } from '../../services/reviews/kept-form.ts';
-import { saleQuantity } from '../../services/till/pos-cart-values.ts';
-import { isDocumentId } from '../../services/values/document-identity.ts';
-import { summaryCurrency } from '../../services/values/financial-summary.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
 import { type KindNames, RECURRENCES, recurrenceWord, usualTax } from './kinds.ts';
 
 interface ScheduleRequest extends ReviewedRequest {

@@ -7,6 +7,9 @@ import { dateMarkup } from '../../core/date-markup.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { fieldsOf } from '../../services/answers/answer-reading.ts';
+import { isDocumentId } from '../../services/document-identity.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { accountNameMarkup } from '../../services/ledger/account-name.ts';
 import {
   isOver,
   type RecurringDetail,
@@ -14,11 +17,8 @@ import {
   recurringDay,
   recurringDetail,
   type SavedRecurringLine,
-} from '../../services/answers/recurring-billing-values.ts';
-import { accountNameMarkup } from '../../services/ledger/account-name.ts';
+} from '../../services/recurring-billing-values.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
-import { isDocumentId } from '../../services/values/document-identity.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { type KindNames, recurrenceWord, stateOf } from './kinds.ts';
 

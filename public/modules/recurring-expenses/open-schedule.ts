@@ -9,8 +9,8 @@ import { dateMarkup } from '../../core/date-markup.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
 import { fmt, html, isOffline, safeHtml } from '../../core.ts';
 import { fieldsOf, isText } from '../../services/answers/answer-reading.ts';
+import { isDocumentId } from '../../services/document-identity.ts';
 import { accountNameMarkup } from '../../services/ledger/account-name.ts';
-import { isDocumentId } from '../../services/values/document-identity.ts';
 import { settlementOf } from '../expenses/expense-kinds.ts';
 import {
   type ExpenseSchedule,

@@ -11,9 +11,9 @@ import {
   optional,
   recordOf,
 } from '../../services/answers/answer-reading.ts';
-import { moneyString } from '../../services/forms/exact-input.ts';
-import { isDocumentId } from '../../services/values/document-identity.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
+import { isDocumentId } from '../../services/document-identity.ts';
+import { moneyString } from '../../services/exact-input.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 
 /** How the page of recurring expenses reads the server's answers. */
 

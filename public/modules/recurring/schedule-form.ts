@@ -6,14 +6,14 @@ import { inMarkup, say } from '../../core/phrases.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
 import { html, safeHtml } from '../../core.ts';
 import { fieldsOf, sameId } from '../../services/answers/answer-reading.ts';
-import { FREQUENCIES } from '../../services/answers/recurring-values.ts';
-import { moneyString } from '../../services/forms/exact-input.ts';
+import { newDocumentId } from '../../services/document-identity.ts';
+import { moneyString } from '../../services/exact-input.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import { accountName } from '../../services/ledger/account-name.ts';
+import { FREQUENCIES } from '../../services/recurring-values.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import { keepForm } from '../../services/reviews/kept-form.ts';
-import { newDocumentId } from '../../services/values/document-identity.ts';
-import { summaryCurrency } from '../../services/values/financial-summary.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
 import { partyKindOf } from '../journal/entry-lines.ts';
 
 /** From where most people pay what comes again. */

@@ -6,7 +6,7 @@ import type { Page } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { fmt, html } from '../../core.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import { type Agreement, type Charge, daysMarkup, daysText, stateWord } from './rows.ts';
 
 /** A change of an agreement that is shown. */

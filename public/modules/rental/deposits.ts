@@ -9,11 +9,11 @@ import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { checked } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { fieldsOf, isIdentityText, isList, must, refuse } from '../../services/answers/answer-reading.ts';
-import { moneyString } from '../../services/forms/exact-input.ts';
+import { moneyString } from '../../services/exact-input.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import { accountTitle } from '../../services/ledger/account-name.ts';
 import { PRODUCTION_ACCOUNTS } from '../../services/ledger/production-accounts.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
 import type { AgreementChange } from './agreement-changes.ts';
 import { type Agreement, type Movement, movementWord } from './rows.ts';
 

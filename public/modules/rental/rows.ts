@@ -19,7 +19,7 @@ import {
   optional,
   recordOf,
 } from '../../services/answers/answer-reading.ts';
-import { isDocumentId } from '../../services/values/document-identity.ts';
+import { isDocumentId } from '../../services/document-identity.ts';
 
 /** How the pages of a rental read the server's answers. */
 

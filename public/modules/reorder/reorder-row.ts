@@ -3,8 +3,8 @@ import { recordTable } from '../../components/record-table.ts';
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { fieldsOf, isIdentityText, must, readFields } from '../../services/answers/answer-reading.ts';
-import { compareStockQuantities, movementQuantity } from '../../services/answers/inventory-values.ts';
-import { quantityCost } from '../../services/values/financial-summary.ts';
+import { quantityCost } from '../../services/financial-summary.ts';
+import { compareStockQuantities, movementQuantity } from '../../services/inventory-values.ts';
 
 /** What has to be bought again, with what the person has chosen for it. */
 export interface ReorderRow {

@@ -14,7 +14,7 @@ import {
   readRows,
   refuse,
 } from '../../services/answers/answer-reading.ts';
-import { validators } from '../../services/answers/response-validators.ts';
+import { validators } from '../../services/response-validators.ts';
 
 /** What the reports read. An amount stays the exact text that the server sent. */
 export interface ReportScope {

@@ -1,7 +1,7 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
-import { financialDate } from '../../services/values/financial-summary.ts';
-import { addCalendarDays, fiscalToday } from '../../services/values/fiscal-date.ts';
+import { financialDate } from '../../services/financial-summary.ts';
+import { addCalendarDays, fiscalToday } from '../../services/fiscal-date.ts';
 import { ownedKeys } from '../../shared/storage-keys.ts';
 
 /** The days of the reports, both ends included, and whether what came in is shown by day or by month. */

@@ -3,7 +3,7 @@ import { keyFigure } from '../../components/key-figures.ts';
 import { type Column, recordTable } from '../../components/record-table.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
-import { amountMinor, chartFraction } from '../../services/values/financial-summary.ts';
+import { amountMinor, chartFraction } from '../../services/financial-summary.ts';
 import {
   type ReportScope,
   readCustomers,

@@ -15,7 +15,7 @@ import {
   readRows,
   refuse,
 } from '../../services/answers/answer-reading.ts';
-import { isDocumentId } from '../../services/values/document-identity.ts';
+import { isDocumentId } from '../../services/document-identity.ts';
 
 const UNAVAILABLE = 'The actual dated inventory report is unavailable.';
 const ROW = 'A dated inventory row is unconfirmed.';

@@ -8,7 +8,6 @@ import { keepingFocus } from '../../core/keep-focus.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
 import { fmt, html, isOffline, safeHtml } from '../../core.ts';
 import { fieldsOf, isIdentityText } from '../../services/answers/answer-reading.ts';
-import { confirmReviewedAction } from '../../services/dialogs/owned-confirmation.ts';
 import {
   countUnreadableOrders,
   forgetOfflineOrder,
@@ -19,6 +18,7 @@ import {
   retryOfflineOrder,
   storageMode,
 } from '../../services/offline/restaurant-offline-orders.ts';
+import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
 import { listen, type ReplayCounts } from '../../shared/events.ts';
 import { isHostedAccess } from '../../shared/offline-access.ts';
 import { reasonOf } from '../../shared/reason-of.ts';

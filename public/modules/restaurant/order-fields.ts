@@ -7,8 +7,8 @@ import { setHidden } from '../../core/attributes.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, type Phrase, say, tell } from '../../core/phrases.ts';
 import { fmt, html, isOffline, safeHtml } from '../../core.ts';
-import { saleQuantity } from '../../services/till/pos-cart-values.ts';
-import { summaryCurrency } from '../../services/values/financial-summary.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
+import { saleQuantity } from '../../services/pos-cart-values.ts';
 import { lineNetMinor, netMinor, nextRound } from '../../shared/restaurant-orders.ts';
 import { type DiningTable, type MenuItem, type Order, readMenu, readTables } from './rows.ts';
 

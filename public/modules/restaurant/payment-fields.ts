@@ -8,8 +8,8 @@ import { part } from '../../core/part.ts';
 import { tell } from '../../core/phrases.ts';
 import { checked } from '../../core/wrong-field.ts';
 import { html, safeHtml } from '../../core.ts';
-import { moneyString } from '../../services/forms/exact-input.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
+import { moneyString } from '../../services/exact-input.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import { pageMoney } from '../../shared/money.ts';
 
 interface Payable {

@@ -15,7 +15,7 @@ import {
   optional,
   recordOf,
 } from '../../services/answers/answer-reading.ts';
-import { isDocumentId } from '../../services/values/document-identity.ts';
+import { isDocumentId } from '../../services/document-identity.ts';
 import { afterTable, isOrderStatus, type OrderStatus } from '../../shared/restaurant-orders.ts';
 
 /** How the pages of a restaurant read the server's answers. */

@@ -7,8 +7,8 @@ import { inMarkup, ownText } from '../../core/phrases.ts';
 import { checked } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { offerChoices } from '../../services/dialogs/narrow-choices.ts';
-import { moneyString } from '../../services/forms/exact-input.ts';
-import { summaryCurrency } from '../../services/values/financial-summary.ts';
+import { moneyString } from '../../services/exact-input.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
 import type { MenuItem } from './rows.ts';
 
 /** What orders are taken with. It moves neither goods nor money. */

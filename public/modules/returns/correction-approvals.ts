@@ -6,7 +6,7 @@ import { badge } from '../../core/badge.ts';
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { reasonPrompt } from '../../core/questions.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
-import { confirmReviewedAction } from '../../services/dialogs/owned-confirmation.ts';
+import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { leads } from '../../shared/roles.ts';
 import { type CorrectionRequest, readRequests, textOf } from './correction-requests.ts';

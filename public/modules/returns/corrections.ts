@@ -7,11 +7,11 @@ import {
   type ReturnType as Kind,
   readCreditNote,
 } from '../../services/answers/return-values.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import { REVERSAL_REASON } from '../../services/reviews/document-reversal.ts';
 import { type FormTexts, heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import { sendThrough } from '../../services/reviews/held-submission.ts';
-import { summaryCurrency } from '../../services/values/financial-summary.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
 
 const TEXTS: FormTexts = {
   send: 'Take it back',

@@ -1,12 +1,12 @@
 import type { Place } from '../../components/page.ts';
 import { openRecordView } from '../../components/record-view.ts';
-import { creditNoteContent } from '../../services/papers/credit-note-document.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
 import {
   bindReviewedDocumentActions,
   reviewedDocumentActions,
   reviewedDocumentBody,
-} from '../../services/papers/merchant-document-actions.ts';
-import { summaryCurrency } from '../../services/values/financial-summary.ts';
+} from '../../services/merchant-document-actions.ts';
+import { creditNoteContent } from '../../services/papers/credit-note-document.ts';
 
 /** Shows a credit note with each use of it, as it is printed. */
 export async function viewCreditNote(

@@ -7,8 +7,8 @@ import {
   readRows,
   refuse,
 } from '../../services/answers/answer-reading.ts';
+import { amountMinor, financialDate, summaryCurrency } from '../../services/financial-summary.ts';
 import { needTodaysDecimals, sumOf } from '../../services/papers/paper-source.ts';
-import { amountMinor, financialDate, summaryCurrency } from '../../services/values/financial-summary.ts';
 import { pageMoney } from '../../shared/money.ts';
 
 export const PAGE_SIZE = '30';

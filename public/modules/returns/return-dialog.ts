@@ -6,7 +6,6 @@ import { part } from '../../core/part.ts';
 import { inMarkup, say, tell } from '../../core/phrases.ts';
 import { debounce, fmt, html, isOffline, safeHtml } from '../../core.ts';
 import { type Fields, fieldsOf, isList } from '../../services/answers/answer-reading.ts';
-import { pagedList } from '../../services/answers/response-validators.ts';
 import {
   confirmReturn,
   type ReturnType as Kind,
@@ -15,14 +14,15 @@ import {
   returnQuantity,
   returnRequest,
 } from '../../services/answers/return-values.ts';
-import { commandReviewTransport } from '../../services/api/api.ts';
+import { commandReviewTransport } from '../../services/api.ts';
+import { newDocumentId } from '../../services/document-identity.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
+import { quantityTotal } from '../../services/pos-cart-values.ts';
+import { pagedList } from '../../services/response-validators.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { type FormDraft, keepForm } from '../../services/reviews/kept-form.ts';
-import { quantityTotal } from '../../services/till/pos-cart-values.ts';
-import { newDocumentId } from '../../services/values/document-identity.ts';
-import { summaryCurrency } from '../../services/values/financial-summary.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { REASONS } from './return-reasons.ts';

@@ -8,7 +8,7 @@ import { part } from '../../core/part.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { fmt, html, isOffline, safeHtml } from '../../core.ts';
 import { readReturnDocument } from '../../services/answers/return-values.ts';
-import { printReviewedReport } from '../../services/papers/reviewed-report-print.ts';
+import { printReviewedReport } from '../../services/reviewed-report-print.ts';
 import { reasonMarkup } from './return-reasons.ts';
 
 type StoredReturn = ReturnType<typeof readReturnDocument>;

@@ -4,7 +4,7 @@ import type { recordTable } from '../../components/record-table.ts';
 import { type Listed, openRegister, type Register, unavailable } from '../../components/register.ts';
 import type { IconName } from '../../core/icons.ts';
 import { inMarkup } from '../../core/phrases.ts';
-import { pagedList } from '../../services/answers/response-validators.ts';
+import { pagedList } from '../../services/response-validators.ts';
 
 /** What the sales desk lends to each of its lists. */
 export interface Desk {

@@ -1,6 +1,6 @@
 import type { Rows, TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
 import type { Choice } from '../../components/choices.ts';
-import { taxRatePercent } from '../../services/till/pos-cart-values.ts';
+import { taxRatePercent } from '../../services/pos-cart-values.ts';
 import { taxRateOn } from '../trade/trade-line.ts';
 
 /**

@@ -4,7 +4,7 @@ import type { Register } from '../../components/register.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
 import { fmt } from '../../core.ts';
 import { isIdentityText, must } from '../../services/answers/answer-reading.ts';
-import { validators } from '../../services/answers/response-validators.ts';
+import { validators } from '../../services/response-validators.ts';
 import { customerOf, type Desk, openDeskList } from './desk.ts';
 import { openInvoice } from './invoice-view.ts';
 import { openNewDeliveryChallanModal } from './new-challan.ts';

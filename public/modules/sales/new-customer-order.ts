@@ -1,9 +1,9 @@
 import type { Page } from '../../components/page.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
-import { decimalString, quantityString } from '../../services/forms/exact-input.ts';
+import { decimalString, quantityString } from '../../services/exact-input.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import { taxFields } from '../../services/taxes/asks-for-tax.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { MAIN_WAREHOUSE } from './dispatch-field.ts';
 import { openOrderForm } from './order-form.ts';

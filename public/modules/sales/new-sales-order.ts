@@ -1,8 +1,8 @@
 import type { Page } from '../../components/page.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { html } from '../../core.ts';
-import { decimalString, quantityString } from '../../services/forms/exact-input.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
+import { decimalString, quantityString } from '../../services/exact-input.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import { openOrderForm } from './order-form.ts';
 
 /** Writes down what a customer has ordered by word of mouth. */

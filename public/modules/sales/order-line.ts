@@ -1,5 +1,5 @@
 import type { Fields } from '../../services/answers/answer-reading.ts';
-import { quantityTotal } from '../../services/till/pos-cart-values.ts';
+import { quantityTotal } from '../../services/pos-cart-values.ts';
 
 /** What delivering and invoicing both need of a line of an order. All that is `left` of it is offered first. */
 export const orderLine = (item: Fields, left: string) => ({

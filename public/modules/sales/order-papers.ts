@@ -1,13 +1,10 @@
 import type { Dialog } from '../../components/page.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { html } from '../../core.ts';
+import type { DocumentContent } from '../../services/merchant-document-actions.ts';
+import { bindReviewedDocumentActions, reviewedDocumentActions } from '../../services/merchant-document-actions.ts';
 import { COMMITMENT, LINES_HOLD_TAX } from '../../services/papers/commitment-document.ts';
 import type { DocumentSelection } from '../../services/papers/commitment-source.ts';
-import type { DocumentContent } from '../../services/papers/merchant-document-actions.ts';
-import {
-  bindReviewedDocumentActions,
-  reviewedDocumentActions,
-} from '../../services/papers/merchant-document-actions.ts';
 import { fetchOrder, type OrderPath, type OrderRecord } from './order-record.ts';
 
 /** What stands below every order: that nothing is invoiced by it, and its paper. */

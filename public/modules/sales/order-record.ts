@@ -11,8 +11,8 @@ import {
   readRows,
   recordOf,
 } from '../../services/answers/answer-reading.ts';
-import { validators } from '../../services/answers/response-validators.ts';
-import { quantityTotal } from '../../services/till/pos-cart-values.ts';
+import { quantityTotal } from '../../services/pos-cart-values.ts';
+import { validators } from '../../services/response-validators.ts';
 
 /** Customers' own purchase orders, and the sales orders of the business, by their paths. */
 export type OrderPath = '/customer-pos' | '/sales-orders';

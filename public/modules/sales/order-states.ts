@@ -1,6 +1,6 @@
 import { type BadgeTone, badge } from '../../core/badge.ts';
 import type { Phrase } from '../../core/phrases.ts';
-import { summaryCurrency } from '../../services/values/financial-summary.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
 import type { OrderWord } from '../../shared/order-states.ts';
 
 const TONES: Readonly<Record<OrderWord, BadgeTone>> = {

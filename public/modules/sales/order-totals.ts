@@ -1,7 +1,7 @@
 import { inMarkup, tell } from '../../core/phrases.ts';
 import { fmt, html } from '../../core.ts';
-import { typedNumber } from '../../services/forms/exact-input.ts';
-import { type OrderLine, orderPreview } from '../../services/forms/order-preview.ts';
+import { typedNumber } from '../../services/exact-input.ts';
+import { type OrderLine, orderPreview } from '../../services/order-preview.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 
 /** Stands for a figure that can't be computed. */

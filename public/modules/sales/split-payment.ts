@@ -6,7 +6,10 @@ import { inMarkup, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import type { Fields } from '../../services/answers/answer-reading.ts';
 import type { SearchedChoice } from '../../services/dialogs/narrow-choices.ts';
-import { typedNumber } from '../../services/forms/exact-input.ts';
+import { newDocumentId } from '../../services/document-identity.ts';
+import { typedNumber } from '../../services/exact-input.ts';
+import { amountMinor, financialDate, summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import { receivedOf } from '../../services/papers/receipt-share.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
@@ -18,10 +21,7 @@ import {
   paymentConfirmation,
   reviewedSalePayment,
   splitPaymentSummary,
-} from '../../services/till/split-payment.ts';
-import { newDocumentId } from '../../services/values/document-identity.ts';
-import { amountMinor, financialDate, summaryCurrency } from '../../services/values/financial-summary.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
+} from '../../services/split-payment.ts';
 import { send } from '../../shared/events.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 

@@ -5,11 +5,11 @@ import { inMarkup } from '../../core/phrases.ts';
 import { WrongField } from '../../core/wrong-field.ts';
 import { html, safeHtml } from '../../core.ts';
 import { type Fields, fieldsOf, isIdentityText } from '../../services/answers/answer-reading.ts';
-import { moneyString } from '../../services/forms/exact-input.ts';
+import { moneyString } from '../../services/exact-input.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
 import { accountTitle } from '../../services/ledger/account-name.ts';
 import { type HeldRecord, heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import { keepForm } from '../../services/reviews/kept-form.ts';
-import { summaryCurrency } from '../../services/values/financial-summary.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { PRICING, type ServiceRow } from './service-row.ts';
 

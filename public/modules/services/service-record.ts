@@ -7,13 +7,9 @@ import { inMarkup, ownText, tell } from '../../core/phrases.ts';
 import { isOffline } from '../../core/state.ts';
 import { html, safeHtml } from '../../core.ts';
 import { type Fields, fieldsOf } from '../../services/answers/answer-reading.ts';
-import {
-  readServiceRecord,
-  type ServiceBooking,
-  type ServiceJob,
-} from '../../services/answers/service-record-contract.ts';
-import { getFromServer, prepareCommand } from '../../services/api/api.ts';
-import { isDocumentId } from '../../services/values/document-identity.ts';
+import { getFromServer, prepareCommand } from '../../services/api.ts';
+import { isDocumentId } from '../../services/document-identity.ts';
+import { readServiceRecord, type ServiceBooking, type ServiceJob } from '../../services/service-record-contract.ts';
 import { listen } from '../../shared/events.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { moment, reviewServiceWorkflow, type ServiceDraft } from './workflow-review.ts';

@@ -1,6 +1,6 @@
 import { type Fields, fieldsOf, isIdentityText, must, readRows } from '../../services/answers/answer-reading.ts';
-import { validators } from '../../services/answers/response-validators.ts';
-import { moneyString } from '../../services/forms/exact-input.ts';
+import { moneyString } from '../../services/exact-input.ts';
+import { validators } from '../../services/response-validators.ts';
 
 export const PRICING = [
   ['fixed', 'Fixed price'],

@@ -3,12 +3,12 @@ import type { Modal } from '../../core/modal.ts';
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { type Fields, fieldsOf, isList } from '../../services/answers/answer-reading.ts';
-import { moneyString } from '../../services/forms/exact-input.ts';
+import { isDocumentId } from '../../services/document-identity.ts';
+import { moneyString } from '../../services/exact-input.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
+import { fiscalTime, fiscalToday } from '../../services/fiscal-date.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { openReviewedSubmission, type ReviewDraft } from '../../services/reviews/reviewed-submission.ts';
-import { isDocumentId } from '../../services/values/document-identity.ts';
-import { summaryCurrency } from '../../services/values/financial-summary.ts';
-import { fiscalTime, fiscalToday } from '../../services/values/fiscal-date.ts';
 import type { ServiceDraft as PreparedDraft } from '../../shared/instructions/drafts.ts';
 
 export interface ServiceDraft extends ReviewDraft, PreparedDraft {}

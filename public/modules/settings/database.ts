@@ -3,7 +3,7 @@ import type { TrustedMarkup } from '../../core/markup.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
-import { validators } from '../../services/answers/response-validators.ts';
+import { validators } from '../../services/response-validators.ts';
 import type { SettingsCard } from './card.ts';
 import { sectionRead } from './desk.ts';
 

@@ -1,7 +1,7 @@
 import type { Page } from '../../components/page.ts';
 import type { Settings } from '../../core/state.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
-import { validators } from '../../services/answers/response-validators.ts';
+import { validators } from '../../services/response-validators.ts';
 import { adoptSettings } from '../../services/settings/business-settings.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import type { SettingsDesk } from './card.ts';

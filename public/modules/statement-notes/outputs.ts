@@ -1,7 +1,6 @@
 import type { Page } from '../../components/page.ts';
 import type { Phrase } from '../../core/phrases.ts';
 import { isList, refuse } from '../../services/answers/answer-reading.ts';
-import { validators } from '../../services/answers/response-validators.ts';
 import { downloadCSV } from '../../services/files/csv-exporter.ts';
 import {
   type JournalFormat,
@@ -10,13 +9,14 @@ import {
   journalExportXeroRows,
 } from '../../services/files/journal-export.ts';
 import { downloadXLSX } from '../../services/files/xlsx-writer.ts';
+import { amountMinor } from '../../services/financial-summary.ts';
 import { issueDocument } from '../../services/papers/issue-document.ts';
 import { preparePrintArea, printArea } from '../../services/papers/print-area.ts';
-import { authorizeReportAction, type DocumentAction } from '../../services/papers/report-document-access.ts';
 import { reviewedDocumentIdentity } from '../../services/papers/reviewed-letterhead.ts';
 import { buildStatementDocument } from '../../services/papers/statement-document.ts';
 import type { StatementsPackage } from '../../services/papers/statement-package.ts';
-import { amountMinor } from '../../services/values/financial-summary.ts';
+import { authorizeReportAction, type DocumentAction } from '../../services/report-document-access.ts';
+import { validators } from '../../services/response-validators.ts';
 import { type Checklist, readChecklist } from './checklist.ts';
 
 /** Who may take the statements out of the business may take their notes and the journal behind them. */

@@ -3,7 +3,7 @@ import { decimalUnits, isDecimal, isSignedDecimal } from '../../../packages/shar
 import type { Choice } from '../../components/choices.ts';
 import type { LineColumn } from '../../components/line-editor.ts';
 import type { Fields } from '../../services/answers/answer-reading.ts';
-import { movementQuantity, quantityAfter } from '../../services/answers/inventory-values.ts';
+import { movementQuantity, quantityAfter } from '../../services/inventory-values.ts';
 
 /** A product whose stock is put right. Texts as typed. */
 export interface AdjustedLine {

@@ -2,7 +2,7 @@ import { actionButton } from '../../components/actions.ts';
 import { type Choice, recordChoice } from '../../components/choices.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import { nameOf } from './adjusted-line.ts';
 
 interface FieldValues {

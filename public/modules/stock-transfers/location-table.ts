@@ -5,9 +5,9 @@ import { badge } from '../../core/badge.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { fieldsOf, isIdentityText, must, readFields } from '../../services/answers/answer-reading.ts';
-import { movementQuantity } from '../../services/answers/inventory-values.ts';
-import { validators } from '../../services/answers/response-validators.ts';
-import { summaryCurrency } from '../../services/values/financial-summary.ts';
+import { summaryCurrency } from '../../services/financial-summary.ts';
+import { movementQuantity } from '../../services/inventory-values.ts';
+import { validators } from '../../services/response-validators.ts';
 import { pageMoney } from '../../shared/money.ts';
 
 /** A place with what lies there. */

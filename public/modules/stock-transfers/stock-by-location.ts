@@ -4,8 +4,8 @@ import { recordTable } from '../../components/record-table.ts';
 import { openRegister, type Register, unavailable } from '../../components/register.ts';
 import { fmt } from '../../core.ts';
 import { fieldsOf } from '../../services/answers/answer-reading.ts';
-import { movementQuantity } from '../../services/answers/inventory-values.ts';
-import { pagedList } from '../../services/answers/response-validators.ts';
+import { movementQuantity } from '../../services/inventory-values.ts';
+import { pagedList } from '../../services/response-validators.ts';
 
 type Holding = ReturnType<typeof readRow>;
 

@@ -9,7 +9,7 @@ import { ONWARD } from '../../core/onward.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { fieldsOf, isIdentityText, must, readFields } from '../../services/answers/answer-reading.ts';
-import { pagedList } from '../../services/answers/response-validators.ts';
+import { pagedList } from '../../services/response-validators.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 
 type Transfer = ReturnType<typeof readRow>;

@@ -1,6 +1,6 @@
 import { inMarkup, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
-import { type CashFlowStatement, readTaxCashFlow } from '../../services/answers/tax-cash-contract.ts';
+import { type CashFlowStatement, readTaxCashFlow } from '../../services/tax-cash-contract.ts';
 import { figures, headings, type PeriodReport, reportHead, tableMarkup } from './report-panel.ts';
 
 /** From the cash that there was to the cash that there is, by what it was for. */

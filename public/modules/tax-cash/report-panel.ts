@@ -1,8 +1,8 @@
 import type { Place } from '../../components/page.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { fmt, html, isOffline, safeHtml } from '../../core.ts';
-import type { Period } from '../../services/answers/tax-cash-contract.ts';
 import type { ExportRow } from '../../services/files/export-file.ts';
+import type { Period } from '../../services/tax-cash-contract.ts';
 
 /** One of the reports of the page. */
 export interface PeriodReport {

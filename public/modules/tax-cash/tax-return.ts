@@ -1,13 +1,8 @@
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
-import {
-  readTaxCashTax,
-  type TaxRate,
-  type TaxSide,
-  type TaxSummary,
-} from '../../services/answers/tax-cash-contract.ts';
+import { readTaxCashTax, type TaxRate, type TaxSide, type TaxSummary } from '../../services/tax-cash-contract.ts';
+import { classificationLabel } from '../../services/tax-review-policy.ts';
 import { taxReturnTitle } from '../../services/taxes/tax-country-catalogue.ts';
-import { classificationLabel } from '../../services/taxes/tax-review-policy.ts';
 import { taxSettingsLink } from '../pos/page.ts';
 import { figures, headings, type PeriodReport, reportHead, tableMarkup } from './report-panel.ts';
 import { serveWithheld, withheldCells, withheldColumns, withheldMarkup } from './withheld-tax.ts';

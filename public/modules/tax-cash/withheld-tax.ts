@@ -2,8 +2,8 @@ import { rowAction, serveActions } from '../../components/actions.ts';
 import type { Place } from '../../components/page.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
-import type { TaxSummary } from '../../services/answers/tax-cash-contract.ts';
 import { rateOf } from '../../services/papers/withholding-certificate.ts';
+import type { TaxSummary } from '../../services/tax-cash-contract.ts';
 import { figures, headings, tableMarkup } from './report-panel.ts';
 
 /** What was kept back from the payments to suppliers, by its certificates. Empty for a business that withholds nothing. */

@@ -8,15 +8,12 @@ import { part } from '../../core/part.ts';
 import { inMarkup, type Phrase, tell } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import type { TradeDocument } from '../../services/answers/trade-document-reading.ts';
-import {
-  bindReviewedDocumentActions,
-  reviewedDocumentActions,
-} from '../../services/papers/merchant-document-actions.ts';
-import { reportSources } from '../../services/papers/report-document-access.ts';
+import { newDocumentId } from '../../services/document-identity.ts';
+import { amountMinor } from '../../services/financial-summary.ts';
+import { bindReviewedDocumentActions, reviewedDocumentActions } from '../../services/merchant-document-actions.ts';
 import { tradePaper } from '../../services/papers/trade-document.ts';
+import { reportSources } from '../../services/report-document-access.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
-import { newDocumentId } from '../../services/values/document-identity.ts';
-import { amountMinor } from '../../services/values/financial-summary.ts';
 import type { TradeKind } from './trade-kind.ts';
 
 /** A line as it was posted. */

@@ -3,7 +3,7 @@ import type { Fields } from '../../services/answers/answer-reading.ts';
 import type { TradeDocument } from '../../services/answers/trade-document-reading.ts';
 import type { HeldRecord } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest, ReviewIntent } from '../../services/reviews/held-submission.ts';
-import { reviewLatestDraft } from '../../services/reviews/stale-draft-review.ts';
+import { reviewLatestDraft } from '../../services/stale-draft-review.ts';
 import { ApiError } from '../../shared/api-error.ts';
 
 export interface DraftParts<Document extends TradeDocument, Request extends ReviewedRequest> {

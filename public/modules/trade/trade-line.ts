@@ -8,8 +8,8 @@ import { isDecimal, percentUnits } from '../../../packages/shared/exact-text.ts'
 import type { LineColumn } from '../../components/line-editor.ts';
 import { say } from '../../core/phrases.ts';
 import type { SearchedChoice } from '../../services/dialogs/narrow-choices.ts';
-import { saleQuantity, taxRatePercent } from '../../services/till/pos-cart-values.ts';
-import { amountMinor } from '../../services/values/financial-summary.ts';
+import { amountMinor } from '../../services/financial-summary.ts';
+import { saleQuantity, taxRatePercent } from '../../services/pos-cart-values.ts';
 
 /** A line of a bill or an invoice that is written against an account. Texts as typed. */
 export interface TradeLine {

@@ -6,7 +6,10 @@ import { checked, WrongField } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { type Fields, fieldsOf } from '../../services/answers/answer-reading.ts';
 import type { TradeDocument } from '../../services/answers/trade-document-reading.ts';
-import { moneyString } from '../../services/forms/exact-input.ts';
+import { newDocumentId } from '../../services/document-identity.ts';
+import { moneyString } from '../../services/exact-input.ts';
+import { amountMinor, writtenDay } from '../../services/financial-summary.ts';
+import { fiscalToday } from '../../services/fiscal-date.ts';
 import {
   isPaymentReceipt,
   type PaymentRequest,
@@ -21,9 +24,6 @@ import {
   withholdingFields,
   withholdingMarkup,
 } from '../../services/reviews/withholding-fields.ts';
-import { newDocumentId } from '../../services/values/document-identity.ts';
-import { amountMinor, writtenDay } from '../../services/values/financial-summary.ts';
-import { fiscalToday } from '../../services/values/fiscal-date.ts';
 import { pageMoney } from '../../shared/money.ts';
 import type { TradeKind } from './trade-kind.ts';
 

@@ -1,6 +1,6 @@
 import type { BadgeTone } from '../../core/badge.ts';
 import type { IconName } from '../../core/icons.ts';
-import { validators } from '../../services/answers/response-validators.ts';
+import { validators } from '../../services/response-validators.ts';
 import { currentRole } from '../../shared/roles.ts';
 
 /** Somebody who may sign in to this business, as the server tells it. */

@@ -15,7 +15,7 @@ import {
   optional,
   recordOf,
 } from '../../services/answers/answer-reading.ts';
-import { isDocumentId } from '../../services/values/document-identity.ts';
+import { isDocumentId } from '../../services/document-identity.ts';
 import { WORK_ORDER_STATUSES } from '../../shared/work-orders.ts';
 
 /** How the pages of a workshop read the server's answers. */

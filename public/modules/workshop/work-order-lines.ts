@@ -6,8 +6,8 @@ import { part } from '../../core/part.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { fmt, html } from '../../core.ts';
 import type { FindChoices } from '../../services/dialogs/narrow-choices.ts';
-import { moneyString } from '../../services/forms/exact-input.ts';
-import { saleQuantity } from '../../services/till/pos-cart-values.ts';
+import { moneyString } from '../../services/exact-input.ts';
+import { saleQuantity } from '../../services/pos-cart-values.ts';
 import { pageMoney } from '../../shared/money.ts';
 import type { SavedLine } from './rows.ts';
 

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { isUuid } from '../../../packages/shared/uuid.ts';
-import { amountMinor, financialDate, summaryCurrency } from '../values/financial-summary.ts';
+import { amountMinor, financialDate, summaryCurrency } from '../financial-summary.ts';
 
 /**
  * What all readers of server answers share. A page describes a record once, by a table with a check for each name that it

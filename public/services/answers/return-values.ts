@@ -1,6 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
+import { summaryCurrency } from '../financial-summary.ts';
 import { needTodaysDecimals, paperAmounts } from '../papers/paper-source.ts';
-import { summaryCurrency } from '../values/financial-summary.ts';
 import {
   dayOr,
   type Fields,

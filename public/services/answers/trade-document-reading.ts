@@ -1,6 +1,6 @@
 import { CodedError } from '../../../packages/shared/coded-error.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
-import { amountMinor } from '../values/financial-summary.ts';
+import { amountMinor } from '../financial-summary.ts';
 import {
   type Check,
   type Fields,

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
-import { clearStickyDocumentId, isDocumentCreatePath, stampCreateBody } from '../values/document-identity.ts';
+import { clearStickyDocumentId, isDocumentCreatePath, stampCreateBody } from '../document-identity.ts';
 
 /** Gives a new document its id in the caller's own record, so that the same record sent again is the same document. */
 export function stampBody(path: string, body: unknown): void {

@@ -1,5 +1,5 @@
 import type { OfflineSales } from '../../shared/offline-sales.ts';
-import { getV6OfflineCreate, offlineIdentityBlockedError } from '../values/document-identity.ts';
+import { getV6OfflineCreate, offlineIdentityBlockedError } from '../document-identity.ts';
 import { isObject, routeOf } from './call.ts';
 import { createStored } from './device-save.ts';
 

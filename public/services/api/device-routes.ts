@@ -9,7 +9,7 @@ import type { OfflineAdapter } from '../../shared/offline-adapter.ts';
 import { isOfflineSalesReadPath } from '../../shared/offline-sales.ts';
 import { worksSignedOut } from '../../shared/opening-books.ts';
 import { codeOf, messageOf } from '../../shared/reason-of.ts';
-import { isDocumentCreatePath } from '../values/document-identity.ts';
+import { isDocumentCreatePath } from '../document-identity.ts';
 import { type Call, type ReadSources, routeOf } from './call.ts';
 import type { DeviceDocuments } from './device-documents.ts';
 import type { OfflineMode } from './offline-mode.ts';

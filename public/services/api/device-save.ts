@@ -1,6 +1,6 @@
 import { holdUploads, releaseUploads } from '../../local/unconfirmed-saves.ts';
 import { ApiError } from '../../shared/api-error.ts';
-import type { OfflineCreate, OfflineCreateAnswer } from '../values/document-identity.ts';
+import type { OfflineCreate, OfflineCreateAnswer } from '../document-identity.ts';
 
 /** Why a save on this device can't be called one. */
 export const LOCAL_SAVE_NOT_RECORDED_MESSAGE =

@@ -6,9 +6,9 @@ import { listen } from '../../shared/events.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { publish } from '../../shared/publish.ts';
 import type { BankRegister, Party } from '../../shared/shell-records.ts';
+import { fiscalToday } from '../fiscal-date.ts';
 import { whenParsed } from '../frame/forest-ledger-page.ts';
 import { bankHeadCode } from '../ledger/cash-codes.ts';
-import { fiscalToday } from '../values/fiscal-date.ts';
 import { documentMoney } from '../values/shell-document-money.ts';
 
 /**

@@ -4,7 +4,7 @@ import { confirm } from '../../core/questions.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { fieldsOf } from '../answers/answer-reading.ts';
-import { postOnceToServer } from '../api/api.ts';
+import { postOnceToServer } from '../api.ts';
 import { type ComplianceCaseVersion, type ComplianceWorkflowForm, readLatest, textOf } from './case-answers.ts';
 import { type CaseFields, choiceOf, drawFields, optionsOf, partyName } from './case-fields.ts';
 import {

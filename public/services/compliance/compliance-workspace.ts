@@ -4,7 +4,7 @@ import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { fieldsOf } from '../answers/answer-reading.ts';
-import { getFromServer } from '../api/api.ts';
+import { getFromServer } from '../api.ts';
 import type { SearchResultRow } from '../search/header-search-records.ts';
 import { factsOf, maySetTaxes, openTaxCard, pressing } from '../taxes/tax-settings-card.ts';
 import { type ComplianceCaseVersion, type ComplianceWorkflowForm, readCasePage, readForms } from './case-answers.ts';

@@ -1,6 +1,6 @@
 import { type DeliveryResult, shareFile } from '../../core/save-file.ts';
 import type { Platform } from '../../platform/platform.ts';
-import { documentPlatform } from '../papers/document-delivery.ts';
+import { documentPlatform } from '../document-delivery.ts';
 
 const MOST_CHARACTERS = 5 * 1024 * 1024;
 

@@ -2,11 +2,11 @@ import { taxLocationOn } from '../../../packages/accounting-core/tax-review.ts';
 import { tell } from '../../core/phrases.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { readTaxLocations } from '../answers/tax-settings-contract.ts';
+import { fiscalToday } from '../fiscal-date.ts';
 import { pressing } from '../taxes/tax-settings-card.ts';
 import { keepEnglish } from '../uk/keep-english.ts';
 import type { UKMount } from '../uk/workspace-ground.ts';
 import type { PreparationKind } from '../uk/workspace-words.ts';
-import { fiscalToday } from '../values/fiscal-date.ts';
 import { openDialog, type Workspace } from './workspace-dialog.ts';
 
 type Mount = (host: HTMLElement, mount: UKMount) => unknown;

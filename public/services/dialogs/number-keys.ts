@@ -1,6 +1,6 @@
 import { toast } from '../../core/toast.ts';
 import { plainNumber } from '../../shared/search-text.ts';
-import { ungrouped } from '../forms/exact-input.ts';
+import { ungrouped } from '../exact-input.ts';
 
 const AMOUNTS = 'input:is([inputmode="decimal"], [inputmode="numeric"], [type="number"])';
 const NUMBERS = 'input:is([inputmode="decimal"], [inputmode="numeric"], [type="tel"])';

@@ -1,7 +1,7 @@
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import { BYTE_ORDER_MARK, toCSV } from '../../shared/csv-cell.ts';
 import type { Fields } from '../answers/answer-reading.ts';
-import { fiscalToday } from '../values/fiscal-date.ts';
+import { fiscalToday } from '../fiscal-date.ts';
 import { type ExportRow, handOverExport } from './export-file.ts';
 import {
   auditLogCsvRows,

@@ -13,9 +13,9 @@ import {
   must,
   refuse,
 } from '../answers/answer-reading.ts';
-import { SINCE_BEGINNING } from '../reports/canonical-report.ts';
-import { profitLossComparison } from '../reports/report-comparison.ts';
-import { amountMinor, financialDate } from '../values/financial-summary.ts';
+import { SINCE_BEGINNING } from '../canonical-report.ts';
+import { amountMinor, financialDate } from '../financial-summary.ts';
+import { profitLossComparison } from '../report-comparison.ts';
 import type { ExportRow } from './export-file.ts';
 
 // The statements as the server answers them, one record for each line of a file. Amounts are checked and stay as they are: one

@@ -7,10 +7,10 @@ import { say, tell } from '../../core/phrases.ts';
 import { toast } from '../../core/toast.ts';
 import { businessOwner, signedIn } from '../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { get, post } from '../api/api.ts';
-import { type OwnedWorkflow, ownedDialogWorkflow } from '../frame/view-workflow.ts';
-import { documentLease } from '../papers/document-delivery.ts';
-import { type PaymentOption, receivablePaymentOptions } from '../parties/receivable-payment-options.ts';
+import { get, post } from '../api.ts';
+import { documentLease } from '../document-delivery.ts';
+import { type PaymentOption, receivablePaymentOptions } from '../receivable-payment-options.ts';
+import { type OwnedWorkflow, ownedDialogWorkflow } from '../view-workflow.ts';
 
 /** All of them, however old. */
 const UNPAID_SALES = '/sales?unpaid=1&limit=5000';

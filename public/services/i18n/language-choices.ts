@@ -1,5 +1,5 @@
 import { languages } from '../../core/languages.ts';
-import type { MerchantI18n } from './merchant-i18n.ts';
+import type { MerchantI18n } from '../merchant-i18n.ts';
 
 /** Punjabi and Sindhi in the letters of India, which our dictionaries don't have. */
 const OTHER_LETTERS = /^(?:pa(?!.*(?:arab|pk))|sd.*(?:deva|in)\b)/i;

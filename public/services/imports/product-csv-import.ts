@@ -1,8 +1,8 @@
 import { type Phrase, say } from '../../core/phrases.ts';
 import { type CsvRecord, csvRecords } from '../../shared/csv-records.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { ungrouped } from '../exact-input.ts';
 import { cellText, figureText, isShortened, separatorOf } from '../files/shell-csv.ts';
-import { ungrouped } from '../forms/exact-input.ts';
 import { findHeadings, GOODS, isTotal, unknownPrice } from './list-headings.ts';
 
 /** What a valid row of the file says. Prices and quantities are as the checks write them. */

@@ -1,8 +1,8 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { say } from '../../core/phrases.ts';
 import { publish } from '../../shared/publish.ts';
+import { isDocumentId } from '../document-identity.ts';
 import type { CommandDrafts, CommandStateId } from '../recovery/command-drafts.ts';
-import { isDocumentId } from '../values/document-identity.ts';
 
 const DRAFTS = { journal: 'local-journal-intent', payment: 'local-payment-intent' } as const satisfies Record<
   string,

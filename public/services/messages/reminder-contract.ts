@@ -12,7 +12,7 @@ import {
   readRows,
   refuse,
 } from '../answers/answer-reading.ts';
-import { plainMinor } from '../values/financial-summary.ts';
+import { plainMinor } from '../financial-summary.ts';
 
 /**
  * Reads what the server keeps of messages that somebody will send by hand later, and proves that it keeps what was reviewed.

@@ -2,7 +2,7 @@ import type { LocalRouter, RouterAnswer } from '../../shared/local-router.ts';
 import { publish } from '../../shared/publish.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { createStored } from '../api/device-save.ts';
-import { getV6OfflineCreate, OFFLINE_IDENTITY_BLOCKED } from '../values/document-identity.ts';
+import { getV6OfflineCreate, OFFLINE_IDENTITY_BLOCKED } from '../document-identity.ts';
 
 /** Answers requests inside the page. Financial documents never reach its handlers: they have one writer. */
 export interface Router extends LocalRouter, Record<Method, (path: string, handler: Handler) => void> {

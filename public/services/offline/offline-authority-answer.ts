@@ -1,6 +1,6 @@
 import type { LocalBook, OutboxOperation } from '../../../packages/database/open-book.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
-import { isDocumentId, type OfflineCreateAnswer } from '../values/document-identity.ts';
+import { isDocumentId, type OfflineCreateAnswer } from '../document-identity.ts';
 import type { OfflineKind } from './offline-body-map.ts';
 import { type Body, isPresent, majorToMinor, offlineMoney } from './offline-body-map-values.ts';
 

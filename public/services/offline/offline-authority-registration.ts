@@ -1,7 +1,7 @@
 import type { OfflineEngine } from '../../../packages/database/engine.ts';
 import type { LocalBook } from '../../../packages/database/open-book.ts';
 import { isHostedAccess } from '../../shared/offline-access.ts';
-import { getV6OfflineCreate, type OfflineCreate, registerV6OfflineAuthority } from '../values/document-identity.ts';
+import { getV6OfflineCreate, type OfflineCreate, registerV6OfflineAuthority } from '../document-identity.ts';
 import { createV6OfflineCreate, type OfflineWriters } from './offline-authority.ts';
 
 declare global {

@@ -6,7 +6,7 @@ import { say } from '../../core/phrases.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import { BUSINESS_FEATURES, featureOfKey, requestCapabilityKeys } from '../../shared/business-capabilities.ts';
 import { isHostedAccess } from '../../shared/offline-access.ts';
-import { isDocumentId, type OfflineCreate, offlineIdentityBlockedError } from '../values/document-identity.ts';
+import { isDocumentId, type OfflineCreate, offlineIdentityBlockedError } from '../document-identity.ts';
 import { presentCreate } from './offline-authority-answer.ts';
 import { frozenBodyToOfflineInput, type OfflineInputs, type OfflineKind, PAID_SALE } from './offline-body-map.ts';
 import { type Body, majorToMinor, offlineMoney } from './offline-body-map-values.ts';

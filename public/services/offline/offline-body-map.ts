@@ -7,7 +7,7 @@ import type { OfflineSale } from '../../../packages/database/offline/sale-terms.
 import type { LocalBook } from '../../../packages/database/open-book.ts';
 import { CodedError } from '../../../packages/shared/coded-error.ts';
 import { ApiError } from '../../shared/api-error.ts';
-import { amountMinor } from '../values/financial-summary.ts';
+import { amountMinor } from '../financial-summary.ts';
 import { saleInput } from './offline-body-map-sale.ts';
 import {
   type Body,

@@ -11,7 +11,7 @@ import type {
   OfflineCommandCounts,
   OfflineCommands,
   OfflineResult,
-} from './offline-commands.ts';
+} from '../offline-commands.ts';
 import { idInPath, type OfflineRoute, offlineRoute } from './offline-commands-routes.ts';
 import { sendCommand } from './offline-commands-send.ts';
 import { createOfflineRecords, keeping, recordsOwner } from './offline-records.ts';

@@ -2,8 +2,8 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { ApiError, definiteRefusal } from '../../shared/api-error.ts';
 import type { HttpClient } from '../../shared/http-client.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { patchOnceToServer, postOnceToServer, putOnceToServer } from '../api/api.ts';
-import type { OfflineCommand } from './offline-commands.ts';
+import { patchOnceToServer, postOnceToServer, putOnceToServer } from '../api.ts';
+import type { OfflineCommand } from '../offline-commands.ts';
 import { idInPath } from './offline-commands-routes.ts';
 import { MOST_FAILURES, sendFailure } from './send-failure.ts';
 

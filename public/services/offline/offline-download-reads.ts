@@ -1,9 +1,9 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { isOffline } from '../../core/state.ts';
-import { getFromServer } from '../api/api.ts';
 import { isWithheld } from '../api/unless-off.ts';
+import { getFromServer } from '../api.ts';
+import { fiscalToday } from '../fiscal-date.ts';
 import { calendarPath, weekFrom } from '../values/calendar-days.ts';
-import { fiscalToday } from '../values/fiscal-date.ts';
 
 const PRODUCTS = '/products?pageSize=1000&status=active';
 const CUSTOMERS = '/customers';

@@ -1,7 +1,7 @@
 import { element } from '../../core/element.ts';
 import type { Platform } from '../../platform/platform.ts';
 import type { DownloadScreen } from '../../shared/opening-books.ts';
-import { getFromServer } from '../api/api.ts';
+import { getFromServer } from '../api.ts';
 import { furtherReads } from './offline-download-reads.ts';
 
 /** How long a page may take for its first drawing. */

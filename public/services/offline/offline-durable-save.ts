@@ -5,7 +5,7 @@ import { ApiError } from '../../shared/api-error.ts';
 import { businessOwner, type OwnerSnapshot } from '../../shared/owner-snapshot.ts';
 import { sortedJson } from '../answers/answer-reading.ts';
 import { localSaleSaveError } from '../api/device-save.ts';
-import { getV6OfflineCreate, type OfflineCreateAnswer } from '../values/document-identity.ts';
+import { getV6OfflineCreate, type OfflineCreateAnswer } from '../document-identity.ts';
 import type { Body } from './offline-body-map-values.ts';
 import { dataUnavailable, offlineSalesBook, readSetting } from './offline-sales-book.ts';
 import { type DurableDocument, holdsNothingOf, intentKey } from './offline-sales-checks.ts';

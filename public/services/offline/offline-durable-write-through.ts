@@ -2,7 +2,7 @@ import type { Platform } from '../../platform/platform.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { messageOf } from '../../shared/reason-of.ts';
 import type { AuthorityResult } from '../../shared/write-through.ts';
-import { isDocumentId } from '../values/document-identity.ts';
+import { isDocumentId } from '../document-identity.ts';
 import type { Body } from './offline-body-map-values.ts';
 import type { DurableDocuments } from './offline-durable.ts';
 import { authorizeOfflineSaleView } from './offline-sales-access.ts';

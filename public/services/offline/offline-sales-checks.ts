@@ -2,7 +2,7 @@ import { taxReviewRefusal, taxRulesOn } from '../../../packages/accounting-core/
 import type { LocalBook } from '../../../packages/database/open-book.ts';
 import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
 import { ApiError } from '../../shared/api-error.ts';
-import { isDocumentId } from '../values/document-identity.ts';
+import { isDocumentId } from '../document-identity.ts';
 import { type Body, linesIn, pick, textOf } from './offline-body-map-values.ts';
 import { offlineSalesBook, periodsOn, readSetting } from './offline-sales-book.ts';
 import { isPeriodPolicy, offlineSalesContext, periodsUnavailable } from './offline-sales-caches.ts';

@@ -5,7 +5,7 @@ import { isStored } from '../../local/unconfirmed-saves.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { send } from '../../shared/events.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
-import { isDocumentId } from '../values/document-identity.ts';
+import { isDocumentId } from '../document-identity.ts';
 import { bookHolds, checkStockBook, isOfflineStockRefusal, stockPolicyMissing } from './offline-stock-policy.ts';
 
 /** A stock draft: a sale or purchase as it was asked for, kept in the book for review. Nothing posts it by itself. */

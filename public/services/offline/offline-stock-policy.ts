@@ -4,7 +4,7 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import { pharmacyCapabilityState } from '../../shared/business-capabilities.ts';
 import { fullBookAllowed } from '../../shared/offline-access.ts';
-import { isDocumentId } from '../values/document-identity.ts';
+import { isDocumentId } from '../document-identity.ts';
 
 /**
  * Registered pharmacy stock is never sold or bought without the server, which alone knows lots, expiry and recalls. The

@@ -4,10 +4,10 @@ import { pageMoney } from '../../shared/money.ts';
 import { codeOf, reasonOf } from '../../shared/reason-of.ts';
 import { isOrderStatus, KITCHEN_STEPS, ORDER_STATUSES, type OrderStatus } from '../../shared/restaurant-orders.ts';
 import { fieldsOf, isFilledText } from '../answers/answer-reading.ts';
-import { get, getFromServer, postOnceToServer } from '../api/api.ts';
-import { wasRefused } from '../recovery/submission-recovery.ts';
+import { get, getFromServer, postOnceToServer } from '../api.ts';
+import { fiscalToday } from '../fiscal-date.ts';
 import { confirmResult, unconfirmed } from '../recovery/submission-results/confirm-result.ts';
-import { fiscalToday } from '../values/fiscal-date.ts';
+import { wasRefused } from '../submission-recovery.ts';
 import type { OfflineRestaurantOrder as Order } from './restaurant-offline-orders.ts';
 
 /** What has become of an order, to be noted on its newest copy: somebody may be at work on it meanwhile. */

@@ -5,7 +5,7 @@ import { outboxRowToOperation, type SendOperations, uploadBatch } from '../../lo
 import type { Platform } from '../../platform/platform.ts';
 import { messageOf, reasonOf } from '../../shared/reason-of.ts';
 import type { AuthorityResult, OutboxDrainResult } from '../../shared/write-through.ts';
-import { getV6OfflineCreate } from '../values/document-identity.ts';
+import { getV6OfflineCreate } from '../document-identity.ts';
 import { isOfflineStockRefusal } from './offline-stock-policy.ts';
 import type { OfflineStockDrafts } from './offline-stock-policy-drafts.ts';
 

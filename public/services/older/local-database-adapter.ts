@@ -5,8 +5,8 @@ import { ApiError } from '../../shared/api-error.ts';
 import type { OfflineAdapter as Adapter, AdapterAnswer } from '../../shared/offline-adapter.ts';
 import { publish } from '../../shared/publish.ts';
 import { callServer } from '../api/sync-server-call.ts';
+import { getV6OfflineCreate, isDocumentCreatePath, offlineIdentityBlockedError } from '../document-identity.ts';
 import { readOfflineSales } from '../offline/offline-sales-reads.ts';
-import { getV6OfflineCreate, isDocumentCreatePath, offlineIdentityBlockedError } from '../values/document-identity.ts';
 import type { Outbox } from './local-database-outbox.ts';
 import type { LegacyLocalDatabase } from './local-database-store.ts';
 

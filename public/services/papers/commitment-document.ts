@@ -1,7 +1,8 @@
 import { isUuid } from '../../../packages/shared/uuid.ts';
 import { say } from '../../core/phrases.ts';
 import { type Fields, isIdentityText, isPresent, must, refuse } from '../answers/answer-reading.ts';
-import { quantityRemaining, quantityTotal, saleLineTotal, saleQuantity } from '../till/pos-cart-values.ts';
+import type { DocumentContent } from '../merchant-document-actions.ts';
+import { quantityRemaining, quantityTotal, saleLineTotal, saleQuantity } from '../pos-cart-values.ts';
 import {
   amountsOf,
   type DocumentSelection,
@@ -11,7 +12,6 @@ import {
   readOrderTerms,
   selectedSource,
 } from './commitment-source.ts';
-import type { DocumentContent } from './merchant-document-actions.ts';
 import { sumOf } from './paper-source.ts';
 
 /**

@@ -2,8 +2,8 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { isUuid } from '../../../packages/shared/uuid.ts';
 import { say } from '../../core/phrases.ts';
 import { isIdentityText, isList, isOneOf, must, optional, readRows, refuse } from '../answers/answer-reading.ts';
+import type { DocumentContent } from '../merchant-document-actions.ts';
 import { amountsOf, type DocumentSelection, documentDay, partyOf, selectedSource } from './commitment-source.ts';
-import type { DocumentContent } from './merchant-document-actions.ts';
 import { needTodaysDecimals, sumOf } from './paper-source.ts';
 
 /** The paper of a credit that a customer was given, with each use of it. */

@@ -7,8 +7,8 @@ import { saveFile } from '../../core/save-file.ts';
 import { ui } from '../../core/ui.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import type { Fields } from '../answers/answer-reading.ts';
-import { amountMinor } from '../values/financial-summary.ts';
-import { documentLease } from './document-delivery.ts';
+import { documentLease } from '../document-delivery.ts';
+import { amountMinor } from '../financial-summary.ts';
 
 /** The payment that was posted against an invoice or a bill. */
 export interface PaymentRequest {

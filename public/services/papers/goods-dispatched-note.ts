@@ -12,8 +12,8 @@ import {
   readRows,
   refuse,
 } from '../answers/answer-reading.ts';
-import { saleQuantity } from '../till/pos-cart-values.ts';
-import { financialDate } from '../values/financial-summary.ts';
+import { financialDate } from '../financial-summary.ts';
+import { saleQuantity } from '../pos-cart-values.ts';
 
 /** Goods that have left, as they are shown. It tells nothing of what they cost or whether they were paid. */
 export interface GoodsDispatchedNote extends Fields {

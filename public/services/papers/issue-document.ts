@@ -1,4 +1,4 @@
-import type { DocumentAction } from './report-document-access.ts';
+import type { DocumentAction } from '../report-document-access.ts';
 
 /**
  * How a document leaves the screen:

@@ -1,6 +1,6 @@
 import { pageMoney } from '../../shared/money.ts';
 import { type Check, refuse } from '../answers/answer-reading.ts';
-import { amountMinor } from '../values/financial-summary.ts';
+import { amountMinor } from '../financial-summary.ts';
 
 /** How the amounts of one paper are read and written. None of them may be below zero. */
 export interface PaperAmounts {

@@ -1,6 +1,6 @@
 import type { StatementRow } from '../../../packages/database/reads/ledger.ts';
 import { say } from '../../core/phrases.ts';
-import type { DocumentContent } from './merchant-document-actions.ts';
+import type { DocumentContent } from '../merchant-document-actions.ts';
 
 export const STATEMENT_WORDS = {
   customer: { title: 'Customer statement', column: 'Receivable', balance: 'Receivable balance' },

@@ -14,8 +14,8 @@ import {
   optional,
   refuse,
 } from '../answers/answer-reading.ts';
+import type { DocumentContent } from '../merchant-document-actions.ts';
 import { isSettlement } from '../parties/party-context.ts';
-import type { DocumentContent } from './merchant-document-actions.ts';
 import { needTodaysDecimals, paperAmounts } from './paper-source.ts';
 
 /** The payment that a person chose among the documents of a party. */

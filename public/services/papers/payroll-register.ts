@@ -2,7 +2,7 @@ import { isUuid } from '../../../packages/shared/uuid.ts';
 import { say } from '../../core/phrases.ts';
 import type { AccountingDocumentModel } from '../../shared/accounting-document.ts';
 import { fieldsOf, readRows, refuse } from '../answers/answer-reading.ts';
-import { fiscalMoment } from '../values/fiscal-date.ts';
+import { fiscalMoment } from '../fiscal-date.ts';
 import type { DocumentIdentity } from './letterhead.ts';
 import { sumOf } from './paper-source.ts';
 import { type PayrollRead, readPayrollCurrency, underLetterhead } from './payroll-document.ts';

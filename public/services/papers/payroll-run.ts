@@ -13,7 +13,7 @@ import {
   readRows,
   refuse,
 } from '../answers/answer-reading.ts';
-import { financialDate } from '../values/financial-summary.ts';
+import { financialDate } from '../financial-summary.ts';
 import { sumOf } from './paper-source.ts';
 
 export type PayrollMoney = Pick<ExactMoney, 'currencyExponent' | 'format'>;

@@ -3,7 +3,7 @@ import { withAllRows } from '../../core/long-list.ts';
 import { esc, html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { type AccountingDocumentModel, holdsFigures } from '../../shared/accounting-document.ts';
-import { fiscalMoment } from '../values/fiscal-date.ts';
+import { fiscalMoment } from '../fiscal-date.ts';
 import { type DocumentIdentity, identityFooterHtml, identityHeaderHtml } from './letterhead.ts';
 import { placeLogo } from './loaded-logo.ts';
 import { openPrintDialog, preparePrintArea } from './print-area.ts';

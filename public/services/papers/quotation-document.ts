@@ -9,8 +9,8 @@ import {
   readRows,
   refuse,
 } from '../answers/answer-reading.ts';
-import { amountMinor } from '../values/financial-summary.ts';
-import type { DocumentContent } from './merchant-document-actions.ts';
+import { amountMinor } from '../financial-summary.ts';
+import type { DocumentContent } from '../merchant-document-actions.ts';
 import { taxInPrices } from './tax-in-prices.ts';
 
 /** The paper of an offer, with every figure as the server wrote it. */

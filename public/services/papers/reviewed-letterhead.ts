@@ -2,7 +2,7 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { gotNoAnswer } from '../../shared/api-error.ts';
-import { documentLease } from './document-delivery.ts';
+import { documentLease } from '../document-delivery.ts';
 import {
   createIdentityCache,
   type DocumentIdentity,

@@ -4,9 +4,9 @@ import { esc, html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import look from '../../styles/sale-print.css';
 import { isIdentityText } from '../answers/answer-reading.ts';
-import { savedTaxLabel } from '../taxes/tax-review-policy.ts';
-import { saleQuantity } from '../till/pos-cart-values.ts';
-import { amountMinor, financialDate } from '../values/financial-summary.ts';
+import { amountMinor, financialDate } from '../financial-summary.ts';
+import { saleQuantity } from '../pos-cart-values.ts';
+import { savedTaxLabel } from '../tax-review-policy.ts';
 import {
   currentLetterhead,
   type DocumentIdentity,

@@ -1,7 +1,7 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { say } from '../../core/phrases.ts';
 import type { AccountingDocumentModel } from '../../shared/accounting-document.ts';
-import { amountMinor } from '../values/financial-summary.ts';
+import { amountMinor } from '../financial-summary.ts';
 import { taxInPrices } from './tax-in-prices.ts';
 import type { ReceiptSale } from './thermal-receipt.ts';
 

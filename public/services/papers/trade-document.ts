@@ -11,8 +11,8 @@ import {
   readRows,
   refuse,
 } from '../answers/answer-reading.ts';
-import { saleQuantity } from '../till/pos-cart-values.ts';
-import type { DocumentContent } from './merchant-document-actions.ts';
+import type { DocumentContent } from '../merchant-document-actions.ts';
+import { saleQuantity } from '../pos-cart-values.ts';
 import { paperAmounts } from './paper-source.ts';
 import { taxInPrices } from './tax-in-prices.ts';
 

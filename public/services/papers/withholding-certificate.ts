@@ -13,9 +13,9 @@ import {
   recordOf,
   refuse,
 } from '../answers/answer-reading.ts';
+import type { DocumentContent } from '../merchant-document-actions.ts';
 import { FILERS } from '../taxes/tax-rule-review/kinds.ts';
 import { amountsOf } from './commitment-source.ts';
-import type { DocumentContent } from './merchant-document-actions.ts';
 
 const UNAVAILABLE = 'The withholding certificate is incomplete.';
 const filled = must(isFilledText, UNAVAILABLE);

@@ -3,7 +3,7 @@ import { decimalUnits } from '../../../packages/shared/exact-text.ts';
 import { pageMoney } from '../../shared/money.ts';
 import type { Party } from '../../shared/shell-records.ts';
 import { type Fields, isIdentityText, isPresent, isText, must, readRows, refuse } from '../answers/answer-reading.ts';
-import { writtenDay } from '../values/financial-summary.ts';
+import { writtenDay } from '../financial-summary.ts';
 import { readPartyBalances } from './party-balance-contract.ts';
 
 /** When money is due. A document without a due date is owed, but never late. */

@@ -13,7 +13,7 @@ import {
   readRows,
   refuse,
 } from '../answers/answer-reading.ts';
-import { plainMinor, writtenDay } from '../values/financial-summary.ts';
+import { plainMinor, writtenDay } from '../financial-summary.ts';
 
 /** Reads what the server says of one customer or supplier. It takes an answer as a whole or refuses it with one sentence. */
 export interface PartyContext {

@@ -10,7 +10,7 @@ import {
   readRows,
   refuse,
 } from '../answers/answer-reading.ts';
-import { plainMinor } from '../values/financial-summary.ts';
+import { plainMinor } from '../financial-summary.ts';
 
 /** A list that the server keeps of a customer or supplier. */
 export interface PartyList {

@@ -1,4 +1,4 @@
-import { isDocumentId } from '../values/document-identity.ts';
+import { isDocumentId } from '../document-identity.ts';
 
 /** The forms to which a reviewed command can be handed. */
 const FORMS: readonly unknown[] = ['/sales/new', '/purchases', '/payroll', '/manufacturing', '/stock-transfers'];

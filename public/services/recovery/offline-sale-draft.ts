@@ -1,5 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
-import { isDocumentId } from '../values/document-identity.ts';
+import { isDocumentId } from '../document-identity.ts';
 import type { CommandDrafts } from './command-drafts.ts';
 
 /** A sale that is about to be posted without the server. Amounts come back as decimal text. */

@@ -3,8 +3,8 @@ import { sayNote } from '../../core/entry-note.ts';
 import { say } from '../../core/phrases.ts';
 import { CLS } from '../../shared/account-classes.ts';
 import type { ReportRow } from '../../shared/drawn-report.ts';
+import { SINCE_BEGINNING } from '../canonical-report.ts';
 import { type BookAccount, bookAccounts, isDebitKind } from './book-accounts.ts';
-import { SINCE_BEGINNING } from './canonical-report.ts';
 import {
   amountsIn,
   columns,

@@ -1,7 +1,7 @@
 import { fmt } from '../../core/fmt.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
-import { type BankAccount, readBanks } from '../answers/bank-account-contract.ts';
+import { type BankAccount, readBanks } from '../bank-account-contract.ts';
 import { readBankAttention } from './business-checks.ts';
 import { BANKS, type CheckNeeds, failureMarkup, headline, loaded, note } from './check-sources.ts';
 

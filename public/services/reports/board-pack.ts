@@ -2,8 +2,8 @@ import { isOtherIncome } from '../../../packages/accounting-core/chart.ts';
 import { magnitude, writeDecimal } from '../../../packages/shared/decimal.ts';
 import type { Minor } from '../../shared/money.ts';
 import { publish } from '../../shared/publish.ts';
+import type { LocalFinancialReport, LocalReportRow } from '../canonical-report.ts';
 import { cutPercent, exactMinor } from '../values/exact-minor.ts';
-import type { LocalFinancialReport, LocalReportRow } from './canonical-report.ts';
 
 /**
  * The statements of a monthly board pack. Nothing is rounded, and nothing is adjusted to look as if it added up: the

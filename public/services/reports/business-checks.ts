@@ -12,8 +12,8 @@ import {
   readRows,
   refuse,
 } from '../answers/answer-reading.ts';
-import { taxCashMonth } from '../answers/tax-cash-contract.ts';
-import { amountMinor } from '../values/financial-summary.ts';
+import { amountMinor } from '../financial-summary.ts';
+import { taxCashMonth } from '../tax-cash-contract.ts';
 
 /** What the server's answers say that somebody should look at. An answer that contradicts itself is refused, never taken for an all-clear. */
 

@@ -2,7 +2,7 @@ import { html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, type Phrase } from '../../core/phrases.ts';
 import { codeOf } from '../../shared/reason-of.ts';
 import { administers } from '../../shared/roles.ts';
-import { readIntegrationHealth } from '../answers/integration-management-contract.ts';
+import { readIntegrationHealth } from '../integration-management-contract.ts';
 import { savedTime } from '../values/saved-time.ts';
 import { readPayrollAttention, readTaxAttention } from './business-checks.ts';
 

@@ -9,8 +9,8 @@ import { listen } from '../../shared/events.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { type Fields, fieldsOf, refuse } from '../answers/answer-reading.ts';
-import { readJournalList } from '../answers/journal-values.ts';
-import { amountMinor } from '../values/financial-summary.ts';
+import { amountMinor } from '../financial-summary.ts';
+import { readJournalList } from '../journal-values.ts';
 import { documentMoney } from '../values/shell-document-money.ts';
 
 /**

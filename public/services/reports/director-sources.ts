@@ -2,7 +2,7 @@ import { type FiscalPeriod, readFiscalPeriod } from '../../../packages/accountin
 import { sum } from '../../../packages/shared/decimal.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { type Fields, isText, refuse } from '../answers/answer-reading.ts';
-import { ledgerSummary } from '../answers/ledger-summary-contract.ts';
+import { ledgerSummary } from '../ledger-summary-contract.ts';
 import { readDueSums } from '../parties/due-sums.ts';
 import { directorMetrics } from './director-metrics.ts';
 import { type Settled, settled } from './panel-read.ts';

@@ -12,8 +12,8 @@ import type { ExpenseAccount, ExpenseBreakdown } from '../../shared/expense-brea
 import { reasonOf } from '../../shared/reason-of.ts';
 import type { Uploader } from '../../shared/uploader.ts';
 import { isText, refuse } from '../answers/answer-reading.ts';
-import type { LedgerSummaryContract } from '../answers/ledger-summary-contract.ts';
 import { accountName } from '../ledger/account-name.ts';
+import type { LedgerSummaryContract } from '../ledger-summary-contract.ts';
 import type { DashboardExpenses } from './dashboard-expenses.ts';
 
 /** What the card of all expenses, and the sheet that it opens, take from the shell. */

@@ -1,5 +1,5 @@
 import { say } from '../../core/phrases.ts';
-import { percentage } from '../answers/ledger-summary-contract.ts';
+import { percentage } from '../ledger-summary-contract.ts';
 import { documentAmounts, isLive } from './device-documents.ts';
 import { assetClasses, assetSchedule, grossPay, ownedAssets, payDeductions, paySettings } from './registers.ts';
 import { amountsIn, columns, type ReportMaker, row } from './report.ts';

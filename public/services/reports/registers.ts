@@ -2,7 +2,7 @@ import { say } from '../../core/phrases.ts';
 import type { ReportRow } from '../../shared/drawn-report.ts';
 import { pageMoney } from '../../shared/money.ts';
 import type { Employee, FixedAsset } from '../../shared/shell-records.ts';
-import { percentage } from '../answers/ledger-summary-contract.ts';
+import { percentage } from '../ledger-summary-contract.ts';
 import { documentMoney } from '../values/shell-document-money.ts';
 import { amountsIn, NONE, row, total } from './report.ts';
 

@@ -7,8 +7,8 @@ import type { ReportColumn, ReportRow, ShellReport } from '../../shared/drawn-re
 import { groupThousands } from '../../shared/group-thousands.ts';
 import { pageMoney } from '../../shared/money.ts';
 import type { AccountHead, ShellBook } from '../../shared/shell-records.ts';
+import type { StockValuation, ValuationRead } from '../shell-stock.ts';
 import type { LowItem } from '../stock/low-stock.ts';
-import type { StockValuation, ValuationRead } from '../stock/shell-stock.ts';
 
 /**
  * The shell's reports are made when somebody opens them, from the device book as it then is. How one is added:

@@ -9,7 +9,7 @@ import { CLS_TO_SERVER_TYPE } from '../../shared/account-classes.ts';
 import type { ReportRow } from '../../shared/drawn-report.ts';
 import { isCostOfSales } from '../../shared/expense-breakdown.ts';
 import type { AccountClass } from '../../shared/shell-records.ts';
-import { percentage } from '../answers/ledger-summary-contract.ts';
+import { percentage } from '../ledger-summary-contract.ts';
 import { type BookAccount, bookAccounts, totalOf, whole } from './book-accounts.ts';
 import {
   allDates,

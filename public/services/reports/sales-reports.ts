@@ -1,6 +1,6 @@
 import { say } from '../../core/phrases.ts';
 import type { Party, SalesInvoice } from '../../shared/shell-records.ts';
-import { percentage } from '../answers/ledger-summary-contract.ts';
+import { percentage } from '../ledger-summary-contract.ts';
 import { documentMoney } from '../values/shell-document-money.ts';
 import {
   documentAmounts,

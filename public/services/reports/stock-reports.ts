@@ -3,8 +3,8 @@ import { say } from '../../core/phrases.ts';
 import { pageMoney } from '../../shared/money.ts';
 import type { StockItem } from '../../shared/shell-records.ts';
 import { readValuedItem } from '../../shared/stock-lines.ts';
-import { percentage } from '../answers/ledger-summary-contract.ts';
-import type { StockValuation } from '../stock/shell-stock.ts';
+import { percentage } from '../ledger-summary-contract.ts';
+import type { StockValuation } from '../shell-stock.ts';
 import { documentMoney } from '../values/shell-document-money.ts';
 import {
   allSalesDates,

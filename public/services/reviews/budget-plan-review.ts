@@ -6,10 +6,10 @@ import type { Modal } from '../../core/modal.ts';
 import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import { WrongField } from '../../core/wrong-field.ts';
 import { type Fields, fieldsOf } from '../answers/answer-reading.ts';
-import { validators } from '../answers/response-validators.ts';
+import { isDocumentId } from '../document-identity.ts';
+import { summaryCurrency } from '../financial-summary.ts';
 import { accountTitle } from '../ledger/account-name.ts';
-import { isDocumentId } from '../values/document-identity.ts';
-import { summaryCurrency } from '../values/financial-summary.ts';
+import { validators } from '../response-validators.ts';
 import type { ReviewedRequest } from './held-submission.ts';
 import { openReviewedSubmission, type ReviewDraft, type ReviewForm } from './reviewed-submission.ts';
 

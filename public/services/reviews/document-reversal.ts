@@ -6,9 +6,9 @@ import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { calledSale } from '../../shared/receipt-number.ts';
 import type { Fields } from '../answers/answer-reading.ts';
-import { isDocumentId } from '../values/document-identity.ts';
-import { amountMinor, financialDate, summaryCurrency } from '../values/financial-summary.ts';
-import { fiscalToday } from '../values/fiscal-date.ts';
+import { isDocumentId } from '../document-identity.ts';
+import { amountMinor, financialDate, summaryCurrency } from '../financial-summary.ts';
+import { fiscalToday } from '../fiscal-date.ts';
 import { reversalDay } from './reversal-day.ts';
 import { openReviewedSubmission, REVERSAL_TEXTS, type ReviewDraft, type ReviewForm } from './reviewed-submission.ts';
 

@@ -3,8 +3,8 @@ import { fmt } from '../../core/fmt.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import type { Modal } from '../../core/modal.ts';
 import { inMarkup } from '../../core/phrases.ts';
-import { validators } from '../answers/response-validators.ts';
-import { fiscalToday } from '../values/fiscal-date.ts';
+import { fiscalToday } from '../fiscal-date.ts';
+import { validators } from '../response-validators.ts';
 import type { FormTexts } from './held-form.ts';
 import { openReviewedSubmission, type ReviewDraft } from './reviewed-submission.ts';
 

@@ -4,7 +4,7 @@ import { part } from '../../core/part.ts';
 import { type Phrase, tell } from '../../core/phrases.ts';
 import { toast } from '../../core/toast.ts';
 import { showWrongField } from '../../core/wrong-field.ts';
-import { NEVER_ARRIVED } from '../recovery/submission-recovery.ts';
+import { NEVER_ARRIVED } from '../submission-recovery.ts';
 import type { HeldForm, HeldRecord, Saved } from './held-form.ts';
 import type { ReviewedRequest } from './held-submission.ts';
 

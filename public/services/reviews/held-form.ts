@@ -13,14 +13,14 @@ import { browserPlatform } from '../../platform/browser-platform.ts';
 import { listen, send } from '../../shared/events.ts';
 import { businessOwner, signedIn } from '../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import type { OwnedWorkflow } from '../frame/view-workflow.ts';
-import { forgetOfflineCommand, listOfflineCommands, type OfflineCommand } from '../offline/offline-commands.ts';
+import { liveSaleReview, type ReviewRecord } from '../live-sale-review.ts';
+import { forgetOfflineCommand, listOfflineCommands, type OfflineCommand } from '../offline-commands.ts';
+import type { OwnedWorkflow } from '../view-workflow.ts';
 import { type EnteredField, enterAgain, enteredIn } from './entered-fields.ts';
 import { heldFormMarkup } from './held-form-markup.ts';
 import { heldFormView } from './held-form-view.ts';
 import type { HeldSubmission, ReviewedRequest, ReviewIntent, SubmissionResult } from './held-submission.ts';
 import { beginAgain, type KeptForm, takeRefused, tellUnfinished } from './kept-form.ts';
-import { liveSaleReview, type ReviewRecord } from './live-sale-review.ts';
 import { reversalDay, type TakenBack } from './reversal-day.ts';
 import { type Press, sendEntered } from './send-entered.ts';
 

@@ -2,11 +2,11 @@ import { isOffline } from '../../core/state.ts';
 import { definiteRefusal, settleFailure } from '../../shared/api-error.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { codeOf, reasonOf } from '../../shared/reason-of.ts';
-import { getFromServer } from '../api/api.ts';
-import { wasRefused } from '../recovery/submission-recovery.ts';
+import { getFromServer } from '../api.ts';
+import { newDocumentId, stampCreateBody } from '../document-identity.ts';
+import type { ReviewRecord } from '../live-sale-review.ts';
 import { recoverablePath } from '../recovery/submission-routes.ts';
-import { newDocumentId, stampCreateBody } from '../values/document-identity.ts';
-import type { ReviewRecord } from './live-sale-review.ts';
+import { wasRefused } from '../submission-recovery.ts';
 
 /** A write as it is sent. */
 export interface ReviewedRequest {

@@ -3,12 +3,12 @@ import { type Phrase, say } from '../../core/phrases.ts';
 import { toast } from '../../core/toast.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import { signedIn } from '../../shared/owner-snapshot.ts';
-import type { OfflineCommand } from '../offline/offline-commands.ts';
+import { liveSaleReview } from '../live-sale-review.ts';
+import type { OfflineCommand } from '../offline-commands.ts';
 import type { CommandStateId } from '../recovery/command-drafts.ts';
 import { createDraftKeeper } from '../recovery/draft-keeper.ts';
 import { isOnlyTab } from '../recovery/only-tab.ts';
 import { type EnteredField, enterAgain } from './entered-fields.ts';
-import { liveSaleReview } from './live-sale-review.ts';
 
 /** A half-entered form, as it lies on this device for the person who enters it. */
 export interface FormDraft<Line> {

@@ -2,8 +2,8 @@ import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
 import { say } from '../../core/phrases.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { fieldsOf, isCurrencyCode, isList, isOneOf, isText, readRows, refuse } from '../answers/answer-reading.ts';
-import { isDocumentId } from '../values/document-identity.ts';
-import { amountMinor, financialDate } from '../values/financial-summary.ts';
+import { isDocumentId } from '../document-identity.ts';
+import { amountMinor, financialDate } from '../financial-summary.ts';
 
 /** A document on which a customer owes, or a supplier is owed. */
 export interface OpenDocument {

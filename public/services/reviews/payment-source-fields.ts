@@ -4,8 +4,8 @@ import { inMarkup, say, tell } from '../../core/phrases.ts';
 import { WrongField } from '../../core/wrong-field.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { type Fields, fieldsOf, isList, refuse } from '../answers/answer-reading.ts';
-import type { OwnedWorkflow } from '../frame/view-workflow.ts';
 import { accountChoice } from '../ledger/account-name.ts';
+import type { OwnedWorkflow } from '../view-workflow.ts';
 
 /** The part of a payment's request that these fields fill. */
 export interface PaymentSource {

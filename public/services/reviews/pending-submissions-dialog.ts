@@ -8,9 +8,9 @@ import type { OwnerSnapshot } from '../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { agrees } from '../dialogs/ask-above.ts';
 import { type OwnedDialog, openOwnedDialog } from '../dialogs/owned-dialog.ts';
+import { releaseRequest } from '../live-sale-review.ts';
 import type { SubmissionIntent } from '../recovery/submission-intents.ts';
-import { mayBeSentAgain, type ServerReadOptions, type SubmissionRecovery } from '../recovery/submission-recovery.ts';
-import { releaseRequest } from './live-sale-review.ts';
+import { mayBeSentAgain, type ServerReadOptions, type SubmissionRecovery } from '../submission-recovery.ts';
 import { summaryOf } from './pending-submissions-summary.ts';
 
 /** How the dialog reaches the server. */

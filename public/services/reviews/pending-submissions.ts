@@ -4,7 +4,7 @@ import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
 import { ownerSnapshot, signedIn } from '../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { getFromServer, recoverOriginalSubmission } from '../api/api.ts';
+import { getFromServer, recoverOriginalSubmission } from '../api.ts';
 import { captureRecoverySession, type SubmissionIntent } from '../recovery/submission-intents.ts';
 import { openPendingSubmissions, type RecoveryTransport } from './pending-submissions-dialog.ts';
 

@@ -5,8 +5,8 @@ import type { Modal } from '../../core/modal.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { fieldsOf } from '../answers/answer-reading.ts';
-import { validators } from '../answers/response-validators.ts';
-import { financialDate, summaryCurrency } from '../values/financial-summary.ts';
+import { financialDate, summaryCurrency } from '../financial-summary.ts';
+import { validators } from '../response-validators.ts';
 import { newRequestId } from './held-form.ts';
 import { openReviewedSubmission, type ReviewDraft } from './reviewed-submission.ts';
 

@@ -1,9 +1,9 @@
 import { createModal, type Modal } from '../../core/modal.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { signedIn } from '../../shared/owner-snapshot.ts';
-import { commandReviewTransport, getFromServer } from '../api/api.ts';
-import { ownedDialogWorkflow } from '../frame/view-workflow.ts';
-import { documentLease } from '../papers/document-delivery.ts';
+import { commandReviewTransport, getFromServer } from '../api.ts';
+import { documentLease } from '../document-delivery.ts';
+import { ownedDialogWorkflow } from '../view-workflow.ts';
 import {
   type FormPlace,
   type FormTexts,

@@ -1,5 +1,5 @@
 import type { Modal } from '../../core/modal.ts';
-import { fiscalToday } from '../values/fiscal-date.ts';
+import { fiscalToday } from '../fiscal-date.ts';
 import {
   isVoided,
   moneyNow,

@@ -1,14 +1,14 @@
 import { toast } from '../../core/toast.ts';
 import { refusalIn } from '../../core/wrong-field.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { confirmReviewedAction } from '../dialogs/owned-confirmation.ts';
 import {
   commandStorageMode,
   correctOfflineCommand,
   keepOfflineCommand,
   type OfflineChange,
   type OfflineCommand,
-} from '../offline/offline-commands.ts';
+} from '../offline-commands.ts';
+import { confirmReviewedAction } from '../owned-confirmation.ts';
 import { type EnteredField, enteredIn } from './entered-fields.ts';
 import type { Entered, FormPlace, HeldForm, HeldRecord, Saved } from './held-form.ts';
 import { readReason } from './held-form-markup.ts';

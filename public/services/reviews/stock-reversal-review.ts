@@ -1,8 +1,8 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { fmt } from '../../core/fmt.ts';
 import type { Modal } from '../../core/modal.ts';
-import { validators } from '../answers/response-validators.ts';
-import { financialDate } from '../values/financial-summary.ts';
+import { financialDate } from '../financial-summary.ts';
+import { validators } from '../response-validators.ts';
 import { isVoided, openReversalReview, type ReversalDraft, reversalReason } from './document-reversal.ts';
 import { newRequestId } from './held-form.ts';
 

@@ -23,9 +23,9 @@ import {
   readRows,
   recordOf,
 } from '../answers/answer-reading.ts';
-import type { OwnedWorkflow } from '../frame/view-workflow.ts';
+import { amountMinor, financialDate } from '../financial-summary.ts';
 import { FILERS } from '../taxes/tax-rule-review/kinds.ts';
-import { amountMinor, financialDate } from '../values/financial-summary.ts';
+import type { OwnedWorkflow } from '../view-workflow.ts';
 import { newRequestId } from './held-form.ts';
 
 /** By what tax is kept back from a supplier's payments, and what they were for the tax office last time. */

@@ -5,8 +5,8 @@ import { listen, send } from '../../shared/events.ts';
 import type { ModuleRow } from '../../shared/module-row.ts';
 import { signedIn } from '../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { getFromServer, postToServer, put } from '../api/api.ts';
-import { type OwnedWorkflow, ownedViewWorkflow } from '../frame/view-workflow.ts';
+import { getFromServer, postToServer, put } from '../api.ts';
+import { type OwnedWorkflow, ownedViewWorkflow } from '../view-workflow.ts';
 import { drawFeatures } from './business-features/feature-list.ts';
 import { type Configuration, editSelections, readConfiguration, type View } from './business-features/selections.ts';
 

@@ -1,7 +1,7 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { fullBookAllowed } from '../../shared/offline-access.ts';
 import { normalizeSearch, phoneText, searchDigits, searchedPhone } from '../../shared/search-text.ts';
-import { isDocumentId } from '../values/document-identity.ts';
+import { isDocumentId } from '../document-identity.ts';
 
 /** The kinds of records that are searched, with the title under which each is shown. */
 export const SEARCH_KINDS = {

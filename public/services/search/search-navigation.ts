@@ -10,9 +10,9 @@ import type {
   UnreadableDestination,
 } from '../../shared/search-navigation.ts';
 import { commandRecoveryHash } from '../recovery/command-drafts-route.ts';
+import { destinationFromHash, searchDestination } from '../search-destination.ts';
 import { historyMarks, type Marks, markHistory, type Stamp } from './history-marks.ts';
 import { createMemory } from './owned-memory.ts';
-import { destinationFromHash, searchDestination } from './search-destination.ts';
 
 /** Where a search began. What was typed stays in memory: the browser's history outlives the person. */
 interface SearchStart {

@@ -10,9 +10,9 @@ import { reasonOf } from '../../shared/reason-of.ts';
 import { receiptNumberIn } from '../../shared/receipt-number.ts';
 import type { TenantIdentity } from '../../shared/tenant-identity.ts';
 import { type OwnedDialog, openOwnedDialog } from '../dialogs/owned-dialog.ts';
-import { documentLease } from '../papers/document-delivery.ts';
-import { isDocumentId } from '../values/document-identity.ts';
-import { amountMinor, financialDate } from '../values/financial-summary.ts';
+import { documentLease } from '../document-delivery.ts';
+import { isDocumentId } from '../document-identity.ts';
+import { amountMinor, financialDate } from '../financial-summary.ts';
 import { savedTime } from '../values/saved-time.ts';
 import type { SearchKind, SearchResultRow } from './header-search-records.ts';
 

@@ -3,7 +3,7 @@ import { inMarkup } from '../../core/phrases.ts';
 import { html, safeHtml, ui } from '../../core.ts';
 import { send } from '../../shared/events.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
-import { post } from '../api/api.ts';
+import { post } from '../api.ts';
 import { serveForm } from '../forms/saved-form.ts';
 
 /** The password of the person at the screen, whatever their role. The settings show the form as a card. */

@@ -2,7 +2,7 @@ import { element } from '../../core/element.ts';
 import { say } from '../../core/phrases.ts';
 import { listen, type PageTargets } from '../../shared/events.ts';
 import { onLanguageChange } from '../i18n/merchant-i18n-redraw.ts';
-import type { PermissionState, Permissions, PermissionType } from '../rights/permissions.ts';
+import type { PermissionState, Permissions, PermissionType } from '../permissions.ts';
 import { STRINGS } from './permissions-texts.ts';
 
 type Asked = Pick<Permissions, 'checkAll' | 'ensurePermission' | 'openAppSettings'> & { readonly isPhone: boolean };

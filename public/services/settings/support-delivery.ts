@@ -1,5 +1,5 @@
 import { type DeliveryResult, isDismissal, outcomeOf, type PhoneDelivery } from '../../core/save-file.ts';
-import type { DocumentLease, DocumentPlatform } from '../papers/document-delivery.ts';
+import type { DocumentLease, DocumentPlatform } from '../document-delivery.ts';
 import { isSupportReport } from './support-report.ts';
 
 interface SupportDelivery {

@@ -6,8 +6,8 @@ import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { ownerSnapshot, signedIn } from '../../shared/owner-snapshot.ts';
 import { installPerformanceLog } from '../api/performance-log.ts';
-import { ownedViewModal } from '../frame/view-workflow.ts';
-import { type DocumentLease, documentLease, documentPlatform } from '../papers/document-delivery.ts';
+import { type DocumentLease, documentLease, documentPlatform } from '../document-delivery.ts';
+import { ownedViewModal } from '../view-workflow.ts';
 import { deliverSupportReport } from './support-delivery.ts';
 import { buildSupportReport, type SupportReport } from './support-report.ts';
 

@@ -2,7 +2,7 @@ import type { Platform } from '../../platform/platform.ts';
 import { isHostedAccess } from '../../shared/offline-access.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { onRelease } from '../../shared/release-events.ts';
-import { get } from '../api/api.ts';
+import { get } from '../api.ts';
 import { createBusinessPanel, readBusinesses } from '../frame/shell-workspace/business-panel.ts';
 import { keptByPage } from '../offline/kept-by-page.ts';
 import { signOut } from '../session/hosted-sign-out.ts';

@@ -3,7 +3,7 @@ import { say } from '../../core/phrases.ts';
 import { meantBy, PAGE_WORDS } from '../../shared/page-words.ts';
 import { opensWith, PAGES, type PageId, type PagePath, TRADE_PAGES } from '../../shared/pages.ts';
 import { worksAtCounter } from '../../shared/roles.ts';
-import { moduleForRoute } from '../rights/module-routes.ts';
+import { moduleForRoute } from '../module-routes.ts';
 import { enabledModules } from '../session/enabled-modules.ts';
 
 /** The menu of the hosted front end, and what of it a role and a business get to see. */

@@ -6,7 +6,7 @@ import { isHostedAccess } from '../../shared/offline-access.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { localKeys } from '../../shared/storage-keys.ts';
 import type { TenantIdentity } from '../../shared/tenant-identity.ts';
-import { get, getFromServer } from '../api/api.ts';
+import { get, getFromServer } from '../api.ts';
 import { keptIdentity, workAs } from '../session/offline-identity.ts';
 import { offerBusinesses } from './hosted-businesses.ts';
 import { hosted, showFrame } from './hosted-frame.ts';

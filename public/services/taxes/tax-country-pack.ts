@@ -10,9 +10,9 @@ import {
   readTaxRates,
   type TaxLocationRevision,
 } from '../answers/tax-settings-contract.ts';
-import { getFromServer } from '../api/api.ts';
+import { getFromServer } from '../api.ts';
+import { fiscalToday } from '../fiscal-date.ts';
 import { onLanguageChange } from '../i18n/merchant-i18n-redraw.ts';
-import { fiscalToday } from '../values/fiscal-date.ts';
 import { locationOn, TAX_COUNTRY_CATALOGUE, type TaxCountryEntry } from './tax-country-catalogue.ts';
 import { type CountryTaxes, countryTaxForm } from './tax-country-pack/form.ts';
 import { stepSender } from './tax-country-pack/set-up.ts';

@@ -13,8 +13,8 @@ import {
   type TaxLocationChange,
   type TaxLocationRevision,
 } from '../answers/tax-settings-contract.ts';
-import { getFromServer } from '../api/api.ts';
-import { fiscalToday } from '../values/fiscal-date.ts';
+import { getFromServer } from '../api.ts';
+import { fiscalToday } from '../fiscal-date.ts';
 import {
   choice,
   factsOf,

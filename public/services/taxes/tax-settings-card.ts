@@ -6,9 +6,9 @@ import { ApiError } from '../../shared/api-error.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { onRelease } from '../../shared/release-events.ts';
 import { administers } from '../../shared/roles.ts';
-import { getFromServer, postOnceToServer } from '../api/api.ts';
 import { notifySettingsSave } from '../api/settings-save-notice.ts';
-import { documentLease } from '../papers/document-delivery.ts';
+import { getFromServer, postOnceToServer } from '../api.ts';
+import { documentLease } from '../document-delivery.ts';
 
 /** A card of the tax settings, on its host for as long as its business is open. */
 export interface TaxCard {

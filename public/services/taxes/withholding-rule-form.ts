@@ -7,9 +7,9 @@ import { inMarkup, type Phrase } from '../../core/phrases.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { definiteRefusal } from '../../shared/api-error.ts';
 import { refuse } from '../answers/answer-reading.ts';
-import { ownedViewModal } from '../frame/view-workflow.ts';
-import { amountMinor, summaryCurrency } from '../values/financial-summary.ts';
-import { fiscalToday } from '../values/fiscal-date.ts';
+import { amountMinor, summaryCurrency } from '../financial-summary.ts';
+import { fiscalToday } from '../fiscal-date.ts';
+import { ownedViewModal } from '../view-workflow.ts';
 import { FILERS, type RuleToReview } from './tax-rule-review/kinds.ts';
 import { choice, labeller, sendOnSubmit, type TaxCard, type TaxForm } from './tax-settings-card.ts';
 

@@ -2,7 +2,7 @@ import { shareFile } from '../../core/save-file.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import type { ExportFormat, ExportScope } from '../../shared/uk/preparation-steps.ts';
 import { fieldsOf, isText } from '../answers/answer-reading.ts';
-import { type DocumentPlatform, documentPlatform } from '../papers/document-delivery.ts';
+import { type DocumentPlatform, documentPlatform } from '../document-delivery.ts';
 import type { UKFrame } from './workspace-frame.ts';
 
 /** A copy of a working, as people may hand it on. */

@@ -1,7 +1,7 @@
 import { element } from '../../core/element.ts';
 import { fmt } from '../../core/fmt.ts';
 import { pageMoney } from '../../shared/money.ts';
-import { bindReviewedDocumentActions, reviewedDocumentActions } from '../papers/merchant-document-actions.ts';
+import { bindReviewedDocumentActions, reviewedDocumentActions } from '../merchant-document-actions.ts';
 import type { UKVATWorking } from './vat-answers.ts';
 import type { VatView } from './vat-view.ts';
 

@@ -2,7 +2,7 @@ import { element } from '../../core/element.ts';
 import type { Question } from '../../core/questions.ts';
 import { codeOf, reasonOf } from '../../shared/reason-of.ts';
 import { type Fields, fieldsOf } from '../answers/answer-reading.ts';
-import { postOnceToServer, putOnceToServer, recoverOriginalSubmission } from '../api/api.ts';
+import { postOnceToServer, putOnceToServer, recoverOriginalSubmission } from '../api.ts';
 import { askInEnglish } from './ask-in-english.ts';
 import { type FormControl, isSubmit, lockForms } from './lock-forms.ts';
 import { type UKAnew, type UKComparison, watchStaleForms } from './stale-forms.ts';

@@ -1,7 +1,7 @@
 import type { Question } from '../../core/questions.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { fiscalToday } from '../values/fiscal-date.ts';
+import { fiscalToday } from '../fiscal-date.ts';
 import { askInEnglish } from './ask-in-english.ts';
 import { createUKChanges, type UKChanges, type UKReader } from './workspace-changes.ts';
 import { openUKGround, type UKGround, type UKMount } from './workspace-ground.ts';

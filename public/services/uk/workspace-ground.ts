@@ -2,7 +2,7 @@ import { element } from '../../core/element.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { onRelease } from '../../shared/release-events.ts';
-import { documentLease } from '../papers/document-delivery.ts';
+import { documentLease } from '../document-delivery.ts';
 import { createUKFields, type UKFields } from './fields.ts';
 import { keepEnglish } from './keep-english.ts';
 import type { UKWords } from './workspace-words.ts';

@@ -1,5 +1,5 @@
 import { type Fields, fieldsOf } from '../answers/answer-reading.ts';
-import { getFromServer, referenceReadSource } from '../api/api.ts';
+import { getFromServer, referenceReadSource } from '../api.ts';
 import type { SubmissionIntent } from '../recovery/submission-intents.ts';
 import type { UKGround } from './workspace-ground.ts';
 

@@ -1,5 +1,5 @@
 import { businessDaySpan } from '../../../packages/shared/business-day.ts';
-import { addCalendarDays } from './fiscal-date.ts';
+import { addCalendarDays } from '../fiscal-date.ts';
 
 /** What is asked of the calendar: every booking that touches one of these days of the business. */
 export interface CalendarDays {

@@ -5,7 +5,7 @@ import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
 import { publish } from '../../shared/publish.ts';
 import { localKeys } from '../../shared/storage-keys.ts';
-import { fiscalToday } from './fiscal-date.ts';
+import { fiscalToday } from '../fiscal-date.ts';
 
 /** Says when the device has another day than the server: whatever is sold and entered there is saved under it. */
 export interface DeviceDate {

@@ -1,6 +1,6 @@
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
-import type { JournalRow } from '../../../public/services/answers/journal-values.ts';
+import type { JournalRow } from '../../../public/services/journal-values.ts';
 import { listOf } from '../../http/list.ts';
 import { oneOf, text } from '../../http/read.ts';
 import { amount, majorText, minorOf } from '../amounts.ts';

@@ -1,6 +1,6 @@
 import { sum } from '../../../packages/shared/decimal.ts';
 import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
-import type { ConsolidationReport } from '../../../public/services/answers/consolidation-result.ts';
+import type { ConsolidationReport } from '../../../public/services/consolidation-result.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Days } from '../statements/account-sums.ts';
 import { withRevision } from '../versions.ts';

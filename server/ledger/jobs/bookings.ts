@@ -2,7 +2,7 @@ import { divRound, writeShortDecimal } from '../../../packages/shared/decimal.ts
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import type { Booking as BookingRow } from '../../../public/modules/calendar/booking-row.ts';
 import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
-import type { ServiceBooking } from '../../../public/services/answers/service-record-contract.ts';
+import type { ServiceBooking } from '../../../public/services/service-record-contract.ts';
 import { recordChange } from '../../business/audit.ts';
 import { permissionsOf } from '../../business/roles.ts';
 import { refuse } from '../../http/refusal.ts';

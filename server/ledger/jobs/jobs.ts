@@ -4,7 +4,7 @@ import { qtyToScaled, quantityText } from '../../../packages/database/offline/ex
 import { divRound } from '../../../packages/shared/decimal.ts';
 import type { Job } from '../../../public/modules/jobs/job-row.ts';
 import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
-import type { ServiceJob } from '../../../public/services/answers/service-record-contract.ts';
+import type { ServiceJob } from '../../../public/services/service-record-contract.ts';
 import { recordChange } from '../../business/audit.ts';
 import { permissionsOf } from '../../business/roles.ts';
 import { digits, oneOf } from '../../http/read.ts';

@@ -2,7 +2,7 @@ import { exponentOf } from '../../../packages/shared/currency.ts';
 import { writeDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
-import type { RegisterRow } from '../../../public/services/answers/bank-account-contract.ts';
+import type { RegisterRow } from '../../../public/services/bank-account-contract.ts';
 import { receiptNumberIn } from '../../../public/shared/receipt-number.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { ReadCall } from '../../http/route.ts';

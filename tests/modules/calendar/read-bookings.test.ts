@@ -1,8 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { atBusinessTime } from '../../../packages/shared/business-day.ts';
 import { readBookings } from '../../../public/modules/calendar/read-bookings.ts';
+import { addCalendarDays, fiscalToday } from '../../../public/services/fiscal-date.ts';
 import { weekFrom } from '../../../public/services/values/calendar-days.ts';
-import { addCalendarDays, fiscalToday } from '../../../public/services/values/fiscal-date.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
 

@@ -8,9 +8,9 @@ import { installCounterStock } from '../../../public/modules/offline-app/counter
 import { installUnpostedUndo } from '../../../public/modules/offline-app/counter/unposted-undo.ts';
 import { installRedraw } from '../../../public/modules/offline-app/redraw.ts';
 import { installTaxState } from '../../../public/modules/offline-app/settings/tax-state.ts';
-import { installLedgerSummaryContract } from '../../../public/services/answers/ledger-summary-contract.ts';
-import { createUndoHistory } from '../../../public/services/forms/undo-stack.ts';
+import { installLedgerSummaryContract } from '../../../public/services/ledger-summary-contract.ts';
 import { counterPage } from '../../../public/services/shell-assets/counter-page.ts';
+import { createUndoHistory } from '../../../public/services/undo-stack.ts';
 import { installCalc } from '../../../public/services/values/shell-calc.ts';
 import { emptyCounter } from '../../../public/shared/counter-state.ts';
 import { createMoney } from '../../../public/shared/money.ts';

@@ -9,7 +9,7 @@ import { installTenantView } from '../../../public/modules/offline-app/session/t
 import { installDeviceMerge } from '../../../public/modules/offline-app/sync/device-merge.ts';
 import { createBookLock } from '../../../public/services/book/book-lock.ts';
 import { createVault } from '../../../public/services/book/vault.ts';
-import { createTenantSession } from '../../../public/services/session/tenant-session.ts';
+import { createTenantSession } from '../../../public/services/tenant-session.ts';
 import { listen } from '../../../public/shared/events.ts';
 import { karim } from '../../fakes/karim.ts';
 import { type FakePlatform, fakePlatform } from '../../fakes/platform.ts';

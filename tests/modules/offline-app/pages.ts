@@ -13,9 +13,9 @@ import { installRouting } from '../../../public/modules/offline-app/frame/routin
 import { installSheets } from '../../../public/modules/offline-app/frame/sheets.ts';
 import { installRedraw } from '../../../public/modules/offline-app/redraw.ts';
 import { installModulePagesInstaller } from '../../../public/services/frame/shell-install-module-pages.ts';
-import { createModuleLifecycle } from '../../../public/services/frame/shell-module-lifecycle.ts';
 import { createShellNavigation } from '../../../public/services/frame/shell-navigation.ts';
 import { shellMarkup } from '../../../public/services/shell-assets/markup.ts';
+import { createModuleLifecycle } from '../../../public/services/shell-module-lifecycle.ts';
 import { fakePlatform } from '../../fakes/platform.ts';
 import { openShell } from './shell.ts';
 

@@ -6,7 +6,7 @@ import {
   createSaleFormDraft,
   type SaleFormSnapshot,
   saleDraftFields,
-} from '../../../public/services/till/sale-form-draft.ts';
+} from '../../../public/services/sale-form-draft.ts';
 import { fakePlatform } from '../../fakes/platform.ts';
 import { lateDrafts } from '../late-drafts.ts';
 

@@ -3,7 +3,7 @@ import { offlineEngine } from '../../../packages/database/engine.ts';
 import { localAgingOfParties } from '../../../packages/database/reads/ageing-party.ts';
 import { localFinancialReport } from '../../../packages/database/reads/ledger-report.ts';
 import { canonicalReads } from '../../../public/local/canonical-reads.ts';
-import { ledgerSummary } from '../../../public/services/answers/ledger-summary-contract.ts';
+import { ledgerSummary } from '../../../public/services/ledger-summary-contract.ts';
 import { dashboardExpenses } from '../../../public/services/reports/dashboard-expenses.ts';
 import type { ReportRow } from '../../../public/shared/drawn-report.ts';
 import { readCashFlow } from '../../../public/shared/journal-cash-flow.ts';

@@ -1,8 +1,4 @@
-import {
-  linkableLedgerAccounts,
-  readBanks,
-  readRegister,
-} from '../../../public/services/answers/bank-account-contract.ts';
+import { linkableLedgerAccounts, readBanks, readRegister } from '../../../public/services/bank-account-contract.ts';
 import {
   billDraftSourceBody,
   confirmBillCreated,
@@ -13,13 +9,13 @@ import {
   readBillDetail,
   readBillList,
   readBillSummary,
-} from '../../../public/services/answers/bill-values.ts';
+} from '../../../public/services/bill-values.ts';
 import {
   readCredentials,
   readDeliveries,
   readEndpoints,
   readIntegrationHealth,
-} from '../../../public/services/answers/integration-management-contract.ts';
+} from '../../../public/services/integration-management-contract.ts';
 import {
   confirmInvoicePayment,
   confirmInvoicePosted,
@@ -27,19 +23,15 @@ import {
   readInvoiceDetail,
   readInvoiceList,
   readInvoiceSummary,
-} from '../../../public/services/answers/invoice-values.ts';
-import { readJournalDetail, readJournalList } from '../../../public/services/answers/journal-values.ts';
-import {
-  readParties,
-  readPartyDocuments,
-  readPartyStatement,
-} from '../../../public/services/answers/party-contract.ts';
-import { purchaseConfirmation, readGoodsReceivedNote } from '../../../public/services/answers/purchase-values.ts';
-import { recurringDetail, recurringList } from '../../../public/services/answers/recurring-billing-values.ts';
-import { recurringCommitments, recurringPostingResult } from '../../../public/services/answers/recurring-values.ts';
-import { readServiceRecord } from '../../../public/services/answers/service-record-contract.ts';
-import { readTaxCashFlow, readTaxCashTax } from '../../../public/services/answers/tax-cash-contract.ts';
-import { receivablePaymentOptions } from '../../../public/services/parties/receivable-payment-options.ts';
+} from '../../../public/services/invoice-values.ts';
+import { readJournalDetail, readJournalList } from '../../../public/services/journal-values.ts';
+import { readParties, readPartyDocuments, readPartyStatement } from '../../../public/services/party-contract.ts';
+import { purchaseConfirmation, readGoodsReceivedNote } from '../../../public/services/purchase-values.ts';
+import { receivablePaymentOptions } from '../../../public/services/receivable-payment-options.ts';
+import { recurringDetail, recurringList } from '../../../public/services/recurring-billing-values.ts';
+import { recurringCommitments, recurringPostingResult } from '../../../public/services/recurring-values.ts';
+import { readServiceRecord } from '../../../public/services/service-record-contract.ts';
+import { readTaxCashFlow, readTaxCashTax } from '../../../public/services/tax-cash-contract.ts';
 import { moneyIn } from '../../shared/money/fixture.ts';
 import { digest, id } from '../recovery/submission-results/answers.ts';
 

@@ -4,14 +4,14 @@ import {
   linkableLedgerAccounts,
   readBanks,
   readRegister,
-} from '../../../public/services/answers/bank-account-contract.ts';
+} from '../../../public/services/bank-account-contract.ts';
 import {
   bankDifference,
   registerSummary,
   registerTotals,
-} from '../../../public/services/answers/bank-reconciliation-values.ts';
-import { readJournalDetail, readJournalList } from '../../../public/services/answers/journal-values.ts';
-import { installLedgerSummaryContract } from '../../../public/services/answers/ledger-summary-contract.ts';
+} from '../../../public/services/bank-reconciliation-values.ts';
+import { readJournalDetail, readJournalList } from '../../../public/services/journal-values.ts';
+import { installLedgerSummaryContract } from '../../../public/services/ledger-summary-contract.ts';
 import { installPageMoney } from '../../shared/money/fixture.ts';
 import { id } from '../recovery/submission-results/answers.ts';
 import { bank, cashHead, journalEntry, journalRow, register } from './good-answers.ts';

@@ -1,7 +1,7 @@
 import { beforeAll, expect, test } from 'vitest';
+import { amountMinor } from '../../../public/services/financial-summary.ts';
 import { readPartyBalances } from '../../../public/services/parties/party-balance-contract.ts';
 import { partyContext } from '../../../public/services/parties/party-context.ts';
-import { amountMinor } from '../../../public/services/values/financial-summary.ts';
 import { installPageMoney } from '../../shared/money/fixture.ts';
 
 beforeAll(() => {

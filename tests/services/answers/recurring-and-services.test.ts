@@ -1,4 +1,5 @@
 import { beforeAll, describe, expect, test } from 'vitest';
+import { receivablePaymentOptions, receivePaymentAmount } from '../../../public/services/receivable-payment-options.ts';
 import {
   confirmRecurringTerms,
   type RecurringBody,
@@ -6,13 +7,9 @@ import {
   recurringDetail,
   recurringLine,
   recurringList,
-} from '../../../public/services/answers/recurring-billing-values.ts';
-import { recurringCommitments } from '../../../public/services/answers/recurring-values.ts';
-import { readServiceRecord } from '../../../public/services/answers/service-record-contract.ts';
-import {
-  receivablePaymentOptions,
-  receivePaymentAmount,
-} from '../../../public/services/parties/receivable-payment-options.ts';
+} from '../../../public/services/recurring-billing-values.ts';
+import { recurringCommitments } from '../../../public/services/recurring-values.ts';
+import { readServiceRecord } from '../../../public/services/service-record-contract.ts';
 import { installPageMoney, moneyIn } from '../../shared/money/fixture.ts';
 import { digest, id } from '../recovery/submission-results/answers.ts';
 import { booking, commitment, job, sale, schedule, scheduleDetail } from './good-answers.ts';

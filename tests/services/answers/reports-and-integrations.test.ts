@@ -5,8 +5,8 @@ import {
   readDeliveries,
   readEndpoints,
   readIntegrationHealth,
-} from '../../../public/services/answers/integration-management-contract.ts';
-import { readTaxCashFlow, readTaxCashTax, taxCashMonth } from '../../../public/services/answers/tax-cash-contract.ts';
+} from '../../../public/services/integration-management-contract.ts';
+import { readTaxCashFlow, readTaxCashTax, taxCashMonth } from '../../../public/services/tax-cash-contract.ts';
 import { installPageMoney } from '../../shared/money/fixture.ts';
 import { cashFlow, credential, delivery, endpoint, health, taxSummary } from './good-answers.ts';
 import { type Refused, refusal } from './refusal.ts';

@@ -6,25 +6,21 @@ import {
   inventoryProfit,
   movementQuantity,
   type ProfitInput,
-} from '../../../public/services/answers/inventory-values.ts';
+} from '../../../public/services/inventory-values.ts';
 import {
   productionCostTotal,
   productionInputQuantity,
   productionMoneyText,
   productionQuantityText,
   remainingProductionQuantity,
-} from '../../../public/services/answers/manufacturing-values.ts';
-import {
-  readParties,
-  readPartyDocuments,
-  readPartyStatement,
-} from '../../../public/services/answers/party-contract.ts';
+} from '../../../public/services/manufacturing-values.ts';
+import { readParties, readPartyDocuments, readPartyStatement } from '../../../public/services/party-contract.ts';
 import {
   deliveryUnitCost,
   purchaseConfirmation,
   purchaseTaxPercent,
   readGoodsReceivedNote,
-} from '../../../public/services/answers/purchase-values.ts';
+} from '../../../public/services/purchase-values.ts';
 import { installPageMoney } from '../../shared/money/fixture.ts';
 import { id } from '../recovery/submission-results/answers.ts';
 import { note, party, sale, statement } from './good-answers.ts';

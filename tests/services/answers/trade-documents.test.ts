@@ -8,7 +8,7 @@ import {
   readBillDetail,
   readBillList,
   readBillSummary,
-} from '../../../public/services/answers/bill-values.ts';
+} from '../../../public/services/bill-values.ts';
 import {
   confirmInvoicePayment,
   invoiceDraftBody,
@@ -17,7 +17,7 @@ import {
   readInvoiceDetail,
   readInvoiceList,
   readInvoiceSummary,
-} from '../../../public/services/answers/invoice-values.ts';
+} from '../../../public/services/invoice-values.ts';
 import { installPageMoney } from '../../shared/money/fixture.ts';
 import { id } from '../recovery/submission-results/answers.ts';
 import { bill, billDraft, invoice, invoiceDraft } from './good-answers.ts';

@@ -1,6 +1,6 @@
 import 'fake-indexeddb/auto';
 import { expect, vi } from 'vitest';
-import { createSubmissionRecovery } from '../../../public/services/recovery/submission-recovery.ts';
+import { createSubmissionRecovery } from '../../../public/services/submission-recovery.ts';
 import { connectionLost } from '../../fakes/network.ts';
 import { test } from './client.ts';
 

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { describe, expect, vi } from 'vitest';
-import { stampCreateBody } from '../../../public/services/values/document-identity.ts';
+import { stampCreateBody } from '../../../public/services/document-identity.ts';
 import { test } from './client.ts';
 
 describe('settings and tax reads', () => {

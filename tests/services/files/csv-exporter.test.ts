@@ -1,8 +1,8 @@
 import { beforeAll, expect, test, vi } from 'vitest';
+import { SINCE_BEGINNING } from '../../../public/services/canonical-report.ts';
 import * as exporter from '../../../public/services/files/csv-exporter.ts';
 import { csvTable, parseCSV } from '../../../public/services/files/shell-csv.ts';
 import { profitLossCsvRows, trialBalanceCsvRows } from '../../../public/services/files/statement-rows.ts';
-import { SINCE_BEGINNING } from '../../../public/services/reports/canonical-report.ts';
 import { csvCellText } from '../../../public/shared/csv-cell.ts';
 import { fakePlatform } from '../../fakes/platform.ts';
 import { installPageMoney } from '../../shared/money/fixture.ts';

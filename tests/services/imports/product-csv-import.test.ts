@@ -1,8 +1,8 @@
 import { beforeAll, expect, test } from 'vitest';
-import { inventoryAmount } from '../../../public/services/answers/inventory-values.ts';
+import { financialDate } from '../../../public/services/financial-summary.ts';
 import { parseProductCsv } from '../../../public/services/imports/product-csv-import.ts';
-import { quantityTotal } from '../../../public/services/till/pos-cart-values.ts';
-import { financialDate } from '../../../public/services/values/financial-summary.ts';
+import { inventoryAmount } from '../../../public/services/inventory-values.ts';
+import { quantityTotal } from '../../../public/services/pos-cart-values.ts';
 import { toCSV } from '../../../public/shared/csv-cell.ts';
 import { csvRecords } from '../../../public/shared/csv-records.ts';
 import { installPageMoney } from '../../shared/money/fixture.ts';

@@ -1,12 +1,12 @@
 import { deflateRawSync } from 'node:zlib';
 import { beforeAll, expect, test } from 'vitest';
-import { inventoryAmount } from '../../../public/services/answers/inventory-values.ts';
+import { moneyString, ungrouped } from '../../../public/services/exact-input.ts';
 import { listText } from '../../../public/services/files/list-text.ts';
-import { moneyString, ungrouped } from '../../../public/services/forms/exact-input.ts';
+import { financialDate } from '../../../public/services/financial-summary.ts';
 import { parseProductCsv } from '../../../public/services/imports/product-csv-import.ts';
 import { writtenAmount } from '../../../public/services/imports/written-amount.ts';
-import { quantityTotal } from '../../../public/services/till/pos-cart-values.ts';
-import { financialDate } from '../../../public/services/values/financial-summary.ts';
+import { inventoryAmount } from '../../../public/services/inventory-values.ts';
+import { quantityTotal } from '../../../public/services/pos-cart-values.ts';
 import { installPageMoney } from '../../shared/money/fixture.ts';
 
 beforeAll(() => void installPageMoney('PKR'));

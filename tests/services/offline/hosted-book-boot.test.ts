@@ -8,7 +8,7 @@ import { installOfflineEngine } from '../../../public/local/offline-engine.ts';
 import { createBookLock } from '../../../public/services/book/book-lock.ts';
 import { createBookOpening } from '../../../public/services/offline/hosted-book-boot.ts';
 import { installOfflineSales } from '../../../public/services/offline/offline-sales-registration.ts';
-import { createTenantSession } from '../../../public/services/session/tenant-session.ts';
+import { createTenantSession } from '../../../public/services/tenant-session.ts';
 import { listen } from '../../../public/shared/events.ts';
 import { sessionKeys } from '../../../public/shared/storage-keys.ts';
 import type { TenantIdentity } from '../../../public/shared/tenant-identity.ts';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { canReplayMissing, submissionOutcomeIdentity } from '../../../public/services/recovery/submission-recovery.ts';
 import { recoverablePath } from '../../../public/services/recovery/submission-routes.ts';
+import { canReplayMissing, submissionOutcomeIdentity } from '../../../public/services/submission-recovery.ts';
 
 const id = '018f2c4e-7a10-7000-8000-00000000000a';
 const headers = { 'Idempotency-Key': 'own' };

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import type { LocalFinancialReport, LocalReportRow } from '../../../public/services/canonical-report.ts';
 import { boardPack, type CashFlowReport } from '../../../public/services/reports/board-pack.ts';
-import type { LocalFinancialReport, LocalReportRow } from '../../../public/services/reports/canonical-report.ts';
 
 const SUBTYPES: Record<string, string> = {
   1000: 'Bank & Cash',

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
-import type { OfflineCommand } from '../../../public/services/offline/offline-commands.ts';
+import type { OfflineCommand } from '../../../public/services/offline-commands.ts';
 import { type FormPlace, heldRecord, openHeldForm } from '../../../public/services/reviews/held-form.ts';
 import { correctOffline } from '../../../public/services/reviews/kept-form.ts';
 import { ApiError } from '../../../public/shared/api-error.ts';

@@ -1,5 +1,6 @@
 import { fmt } from '../../../core/fmt.ts';
 import { type Phrase, say } from '../../../core/phrases.ts';
+import { type DocumentLease, documentLease } from '../../../services/document-delivery.ts';
 import {
   fileWords,
   printableReport,
@@ -8,10 +9,9 @@ import {
   reportCSV,
 } from '../../../services/files/shell-exports.ts';
 import type { SaveFile } from '../../../services/files/shell-save-file.ts';
-import { type DocumentLease, documentLease } from '../../../services/papers/document-delivery.ts';
+import { fiscalTime } from '../../../services/fiscal-date.ts';
 import { type DocumentIssue, issueDocument } from '../../../services/papers/issue-document.ts';
-import type { DocumentAction } from '../../../services/papers/report-document-access.ts';
-import { fiscalTime } from '../../../services/values/fiscal-date.ts';
+import type { DocumentAction } from '../../../services/report-document-access.ts';
 import type { DrawnReport, ReportState } from '../../../shared/drawn-report.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { shellForwarder } from '../../../shared/shell-function-module.ts';
@@ -77,7 +77,7 @@ export function installReportFiles(shell: Shell): ReportFileFunctions {
     actions: readonly DocumentAction[],
     isCurrent: () => boolean,
   ): Promise<() => void> {
-    const { authorizeReportAction, reportSources } = await import('../../../services/papers/report-document-access.ts');
+    const { authorizeReportAction, reportSources } = await import('../../../services/report-document-access.ts');
     return authorizeReportAction(reportSources(name), actions, { root: platform.page, isCurrent, offline: !S.online });
   }
 

@@ -1,5 +1,5 @@
 import { say } from '../../../core/phrases.ts';
-import { typedNumber } from '../../../services/forms/exact-input.ts';
+import { typedNumber } from '../../../services/exact-input.ts';
 import { type Credit, posMoney, UNKNOWN_BALANCE } from '../../../services/till/shell-pos-money.ts';
 import type { Quote } from '../../../services/values/shell-calc.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';

@@ -1,6 +1,6 @@
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, say } from '../../../core/phrases.ts';
-import { deliverPdf, documentPlatform } from '../../../services/papers/document-delivery.ts';
+import { deliverPdf, documentPlatform } from '../../../services/document-delivery.ts';
 import { keptLetterhead } from '../../../services/papers/reviewed-letterhead.ts';
 import {
   type CounterReceipt,
@@ -10,7 +10,7 @@ import {
   receiptFileName,
 } from '../../../services/papers/shell-counter-receipt.ts';
 import { printThermalReceipt, type ReceiptSettings } from '../../../services/papers/thermal-receipt.ts';
-import type { PostedSale } from '../../../services/till/shell-confirm-counter-sale-storage.ts';
+import type { PostedSale } from '../../../services/shell-confirm-counter-sale-storage.ts';
 import { listen } from '../../../shared/events.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';

@@ -1,7 +1,7 @@
 import { taxReviewProblem } from '../../../../packages/accounting-core/tax-review.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup } from '../../../core/phrases.ts';
-import { problemPhrase } from '../../../services/taxes/tax-review-policy.ts';
+import { problemPhrase } from '../../../services/tax-review-policy.ts';
 import { TOO_LITTLE_CASH } from '../../../services/till/shell-pos/payment.ts';
 import { attempt } from '../../../services/till/shell-pos/values.ts';
 import { mostDiscount } from '../../../services/values/shell-calc.ts';

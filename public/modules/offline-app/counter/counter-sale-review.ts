@@ -1,7 +1,7 @@
 import { element } from '../../../core/element.ts';
 import { say, tell } from '../../../core/phrases.ts';
 import { changeOf } from '../../../services/papers/shell-counter-receipt.ts';
-import type { PostedSale } from '../../../services/till/shell-confirm-counter-sale-storage.ts';
+import type { PostedSale } from '../../../services/shell-confirm-counter-sale-storage.ts';
 import { hearScans } from '../../../services/till/till-keys.ts';
 import { send } from '../../../shared/events.ts';
 import { shellForwarder } from '../../../shared/shell-function-module.ts';

@@ -1,7 +1,7 @@
 import { GONE, textOf } from '../../../services/book/hydrate/read.ts';
-import type { StockValuation, ValuationRead } from '../../../services/stock/shell-stock.ts';
+import type { CounterStockState } from '../../../services/shell-refresh-counter-stock.ts';
+import type { StockValuation, ValuationRead } from '../../../services/shell-stock.ts';
 import { attempt } from '../../../services/till/shell-pos/values.ts';
-import type { CounterStockState } from '../../../services/till/shell-refresh-counter-stock.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { CounterLine } from '../../../shared/counter-state.ts';
 import { listen } from '../../../shared/events.ts';

@@ -1,6 +1,6 @@
 import { offlineUpsertProduct } from '../../../../packages/database/offline/master-records.ts';
+import { newDocumentId } from '../../../services/document-identity.ts';
 import { fieldId, moneyField, readFields, refuseField, textField } from '../../../services/forms/shell-form-runtime.ts';
-import { newDocumentId } from '../../../services/values/document-identity.ts';
 import { deviceBookOpened } from '../../../shared/device-book.ts';
 import { nameKey } from '../../../shared/own-codes.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';

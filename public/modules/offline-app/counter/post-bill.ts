@@ -1,8 +1,8 @@
 import { say } from '../../../core/phrases.ts';
 import { holdUploads } from '../../../local/unconfirmed-saves.ts';
 import { counterPostedAmounts } from '../../../services/papers/shell-counter-receipt.ts';
+import type { PostedSale } from '../../../services/shell-confirm-counter-sale-storage.ts';
 import { NO_ZERO_RATE } from '../../../services/taxes/shell-tax-state.ts';
-import type { PostedSale } from '../../../services/till/shell-confirm-counter-sale-storage.ts';
 import { attempt } from '../../../services/till/shell-pos/values.ts';
 import type { Quote } from '../../../services/values/shell-calc.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';

@@ -1,6 +1,6 @@
 import { type Phrase, say } from '../../../core/phrases.ts';
 import { isNarrow } from '../../../core/widths.ts';
-import { problemPhrase } from '../../../services/taxes/tax-review-policy.ts';
+import { problemPhrase } from '../../../services/tax-review-policy.ts';
 import { attempt } from '../../../services/till/shell-pos/values.ts';
 import { posMoney } from '../../../services/till/shell-pos-money.ts';
 import type { Quote } from '../../../services/values/shell-calc.ts';

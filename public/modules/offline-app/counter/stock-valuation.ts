@@ -1,7 +1,7 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
+import { fiscalTime } from '../../../services/fiscal-date.ts';
 import { panelRead, type Settled } from '../../../services/reports/panel-read.ts';
-import type { StockValuation } from '../../../services/stock/shell-stock.ts';
-import { fiscalTime } from '../../../services/values/fiscal-date.ts';
+import type { StockValuation } from '../../../services/shell-stock.ts';
 import { listen } from '../../../shared/events.ts';
 import { linesOf, membersIn } from '../../../shared/pull-book/lines-of.ts';
 import { productIn } from '../../../shared/stock-lines.ts';

@@ -2,7 +2,7 @@ import { isCalendarDay } from '../../../../packages/shared/calendar-day.ts';
 import { decimalUnits } from '../../../../packages/shared/exact-text.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
-import { fiscalToday } from '../../../services/values/fiscal-date.ts';
+import { fiscalToday } from '../../../services/fiscal-date.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { Shell } from '../context.ts';
 

@@ -1,8 +1,8 @@
 import { say } from '../../../core/phrases.ts';
+import { deliverPdf, documentPlatform, shareOrDownload } from '../../../services/document-delivery.ts';
+import { brandedCommitmentModel } from '../../../services/merchant-document-actions.ts';
 import { renderAccountingPdf } from '../../../services/papers/accounting-pdf.ts';
-import { deliverPdf, documentPlatform, shareOrDownload } from '../../../services/papers/document-delivery.ts';
 import { issueDocument } from '../../../services/papers/issue-document.ts';
-import { brandedCommitmentModel } from '../../../services/papers/merchant-document-actions.ts';
 import { printAccountingDocumentModel } from '../../../services/papers/print-statement.ts';
 import { reviewedDocumentIdentity } from '../../../services/papers/reviewed-letterhead.ts';
 import type { Shell } from '../context.ts';

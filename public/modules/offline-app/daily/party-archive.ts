@@ -1,5 +1,5 @@
 import { anyPlace, fromServer } from '../../../components/page.ts';
-import type { PartyKind } from '../../../services/answers/party-contract.ts';
+import type { PartyKind } from '../../../services/party-contract.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
 import type { DailyActions } from './daily-actions.ts';

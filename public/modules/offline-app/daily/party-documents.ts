@@ -7,7 +7,7 @@ import {
   pathOfList,
   readPartyRecords,
 } from '../../../services/parties/party-records.ts';
-import { searchDestination } from '../../../services/search/search-destination.ts';
+import { searchDestination } from '../../../services/search-destination.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import type { Shell } from '../context.ts';
 import type { DailyActions } from './daily-actions.ts';

@@ -1,6 +1,6 @@
 import { type Phrase, say } from '../../../core/phrases.ts';
-import { documentLease } from '../../../services/papers/document-delivery.ts';
-import type { DocumentContent } from '../../../services/papers/merchant-document-actions.ts';
+import { documentLease } from '../../../services/document-delivery.ts';
+import type { DocumentContent } from '../../../services/merchant-document-actions.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Uploader } from '../../../shared/uploader.ts';

@@ -48,7 +48,7 @@ export function partyTradePaper(shell: Shell, lists: Lists): PartyTradePaper {
           const [answer, { tradePaper }, { reviewedDocumentBody }] = await Promise.all([
             server.get(pathOf(selection)),
             import('../../../services/papers/trade-document.ts'),
-            import('../../../services/papers/merchant-document-actions.ts'),
+            import('../../../services/merchant-document-actions.ts'),
           ]);
           const shown = tradePaper(answer, selection);
           return { ...shown, selection, body: reviewedDocumentBody(shown.content) };

@@ -4,8 +4,8 @@ import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText } from '../../../core/phrases.ts';
 import { WrongField } from '../../../core/wrong-field.ts';
 import { refuse } from '../../../services/answers/answer-reading.ts';
-import { readInvoiceSummary } from '../../../services/answers/invoice-values.ts';
-import { typedNumber } from '../../../services/forms/exact-input.ts';
+import { typedNumber } from '../../../services/exact-input.ts';
+import { readInvoiceSummary } from '../../../services/invoice-values.ts';
 import {
   confirmPaymentRequest,
   confirmReceipt,

@@ -1,9 +1,9 @@
 import { html } from '../../../core/markup.ts';
 import { inMarkup } from '../../../core/phrases.ts';
+import { amountMinor } from '../../../services/financial-summary.ts';
 import { customerLanguage, wordsIn } from '../../../services/messages/customer-language.ts';
 import { buildMessage, type ReminderTemplateModel } from '../../../services/messages/reminder-template.ts';
 import type { CollectionReport } from '../../../services/parties/collection-report.ts';
-import { amountMinor } from '../../../services/values/financial-summary.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import { type PaymentSettings, payBlockOf } from '../../../shared/pay-block.ts';
 import type { Party } from '../../../shared/shell-records.ts';

@@ -1,9 +1,9 @@
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase, tell } from '../../../core/phrases.ts';
 import { writeList } from '../../../core/write-list.ts';
-import { type LedgerSummary, ledgerSummary } from '../../../services/answers/ledger-summary-contract.ts';
 import { UPDATING } from '../../../services/book/whole-book.ts';
 import { accountName } from '../../../services/ledger/account-name.ts';
+import { type LedgerSummary, ledgerSummary } from '../../../services/ledger-summary-contract.ts';
 import { hasUnpostedBalance } from '../../../services/parties/ageing.ts';
 import { shareOf } from '../../../services/reports/expense-sheet.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';

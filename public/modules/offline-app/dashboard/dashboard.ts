@@ -1,7 +1,7 @@
 import { asButton } from '../../../core/as-button.ts';
 import { say } from '../../../core/phrases.ts';
 import { writeList } from '../../../core/write-list.ts';
-import { ledgerSummary } from '../../../services/answers/ledger-summary-contract.ts';
+import { ledgerSummary } from '../../../services/ledger-summary-contract.ts';
 import { dashboardExpenses } from '../../../services/reports/dashboard-expenses.ts';
 import { send } from '../../../shared/events.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';

@@ -1,6 +1,6 @@
 import { type Phrase, tell } from '../../../core/phrases.ts';
 import { writeList } from '../../../core/write-list.ts';
-import { type LedgerSummary, ledgerSummary } from '../../../services/answers/ledger-summary-contract.ts';
+import { type LedgerSummary, ledgerSummary } from '../../../services/ledger-summary-contract.ts';
 import { panelRead } from '../../../services/reports/panel-read.ts';
 import { listen } from '../../../shared/events.ts';
 import type { OwnerSnapshot } from '../../../shared/owner-snapshot.ts';

@@ -1,6 +1,6 @@
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
-import { type LedgerSummary, ledgerSummary } from '../../../services/answers/ledger-summary-contract.ts';
+import { type LedgerSummary, ledgerSummary } from '../../../services/ledger-summary-contract.ts';
 
 /** What this device's book says that was earned and spent in all; exact text. The cost of sales is no part of the expenses. */
 export interface DeviceFigures {

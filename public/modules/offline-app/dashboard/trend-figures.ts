@@ -1,8 +1,8 @@
 import { calendarShift } from '../../../../packages/shared/calendar-day.ts';
 import { sum } from '../../../../packages/shared/decimal.ts';
 import type { CanonicalReader } from '../../../local/canonical-reads.ts';
+import type { LocalFinancialReport } from '../../../services/canonical-report.ts';
 import { whole } from '../../../services/reports/book-accounts.ts';
-import type { LocalFinancialReport } from '../../../services/reports/canonical-report.ts';
 
 export interface Days {
   readonly from: string;

@@ -2,9 +2,9 @@ import { sum } from '../../../../packages/shared/decimal.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { ONWARD } from '../../../core/onward.ts';
 import { inMarkup, ownText, type Phrase } from '../../../core/phrases.ts';
+import type { LocalFinancialReport } from '../../../services/canonical-report.ts';
 import { accountNameMarkup } from '../../../services/ledger/account-name.ts';
 import { whole } from '../../../services/reports/book-accounts.ts';
-import type { LocalFinancialReport } from '../../../services/reports/canonical-report.ts';
 import type { TrendFigures } from './trend-figures.ts';
 
 export interface TrendWords {

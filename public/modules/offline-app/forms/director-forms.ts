@@ -2,7 +2,7 @@ import { dateMarkup } from '../../../core/date-markup.ts';
 import { sayNote } from '../../../core/entry-note.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
-import { typedNumber } from '../../../services/forms/exact-input.ts';
+import { typedNumber } from '../../../services/exact-input.ts';
 import {
   type Field,
   fieldForm,

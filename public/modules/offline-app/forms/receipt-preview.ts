@@ -1,11 +1,11 @@
 import type { PriceMode } from '../../../../packages/accounting-core/calculators/purchase-line.ts';
 import { percentUnits } from '../../../../packages/shared/exact-text.ts';
 import { type Phrase, tell } from '../../../core/phrases.ts';
-import { typedNumber } from '../../../services/forms/exact-input.ts';
+import { typedNumber } from '../../../services/exact-input.ts';
 import { fieldId, typedIn } from '../../../services/forms/shell-form-runtime.ts';
 import { quoteReceipt, type ReceiptQuote } from '../../../services/stock/stock-receipt.ts';
+import { problemPhrase } from '../../../services/tax-review-policy.ts';
 import { percentOf } from '../../../services/taxes/shell-tax-state.ts';
-import { problemPhrase } from '../../../services/taxes/tax-review-policy.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { newBusinessSettings } from '../book/records.ts';

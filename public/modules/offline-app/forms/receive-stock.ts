@@ -1,7 +1,6 @@
 import type { PriceMode } from '../../../../packages/accounting-core/calculators/purchase-line.ts';
 import { html } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
-import { otherPriceMode, otherTaxRate } from '../../../services/answers/purchase-values.ts';
 import {
   type Choice,
   choiceField,
@@ -22,8 +21,9 @@ import {
   refuseField,
   typedIn,
 } from '../../../services/forms/shell-form-runtime.ts';
+import { otherPriceMode, otherTaxRate } from '../../../services/purchase-values.ts';
+import { problemPhrase } from '../../../services/tax-review-policy.ts';
 import { NO_ZERO_RATE } from '../../../services/taxes/shell-tax-state.ts';
-import { problemPhrase } from '../../../services/taxes/tax-review-policy.ts';
 import type { Shell } from '../context.ts';
 import { purchaseTaxes } from './purchase-taxes.ts';
 import { type Receipt, receiptPosting } from './receipt-posting.ts';

@@ -1,6 +1,6 @@
 import { type Phrase, say, tell } from '../../../core/phrases.ts';
+import type { ReviewRecord } from '../../../services/live-sale-review.ts';
 import { submitHeld } from '../../../services/reviews/held-submission.ts';
-import type { ReviewRecord } from '../../../services/reviews/live-sale-review.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import {
   ApiError,

@@ -1,5 +1,5 @@
 import { isOffered } from '../../../services/dialogs/narrow-choices.ts';
-import { isBegun } from '../../../services/reviews/live-sale-review.ts';
+import { isBegun } from '../../../services/live-sale-review.ts';
 import { listen } from '../../../shared/events.ts';
 import { signedIn } from '../../../shared/owner-snapshot.ts';
 import type { Shell } from '../context.ts';

@@ -1,5 +1,5 @@
 import { CodedError } from '../../../../packages/shared/coded-error.ts';
-import type { ModuleLifecycleNeeds } from '../../../services/frame/shell-module-lifecycle.ts';
+import type { ModuleLifecycleNeeds } from '../../../services/shell-module-lifecycle.ts';
 import { MODULE_PAGES } from '../../../shared/pages.ts';
 import { onReturn } from '../../../shared/release-events.ts';
 import type { Shell } from '../context.ts';

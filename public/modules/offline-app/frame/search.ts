@@ -3,9 +3,9 @@ import { fmt } from '../../../core/fmt.ts';
 import { say } from '../../../core/phrases.ts';
 import { reachesServer } from '../../../services/api/network-manager.ts';
 import { markSection } from '../../../services/frame/shell-navigation.ts';
-import type { Field } from '../../../services/search/header-search.ts';
+import type { Field } from '../../../services/header-search.ts';
 import type { SearchGroup, SearchResultRow } from '../../../services/search/header-search-records.ts';
-import { searchDestination } from '../../../services/search/search-destination.ts';
+import { searchDestination } from '../../../services/search-destination.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { ModulePage } from '../../../shared/module-page.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
@@ -47,7 +47,7 @@ export function installSearch(shell: Shell): SearchFunctions {
   const get = async (path: string, options: { signal: AbortSignal }) => globalThis.ZarlenUploader?.get(path, options);
   const isShellPage = (id: string) => $(`#p-${id}`) !== null;
 
-  const searchUnits = () => import('../../../services/search/header-search.ts');
+  const searchUnits = () => import('../../../services/header-search.ts');
 
   async function install(search: HTMLInputElement): Promise<void> {
     try {

@@ -1,6 +1,6 @@
 import { element } from '../../../core/element.ts';
 import { type Phrase, say, tell } from '../../../core/phrases.ts';
-import { commandReviewTransport } from '../../../services/api/api.ts';
+import { commandReviewTransport } from '../../../services/api.ts';
 import type { JournalPacket, JournalPoster, PostingState } from '../../../services/ledger/shell-reviewed-journal.ts';
 import type { Shell } from '../context.ts';
 import { PERIOD_IS_CLOSED } from '../forms/local-documents.ts';

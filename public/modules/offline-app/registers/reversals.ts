@@ -1,10 +1,10 @@
 import { fieldsOf } from '../../../services/answers/answer-reading.ts';
+import { isDocumentId } from '../../../services/document-identity.ts';
+import { heldIntent } from '../../../services/live-sale-review.ts';
 import { reversalKind } from '../../../services/reviews/document-reversal.ts';
-import { heldIntent } from '../../../services/reviews/live-sale-review.ts';
 import { openPaymentReversalReview } from '../../../services/reviews/payment-reversal-review.ts';
 import { openPurchaseReversalReview } from '../../../services/reviews/purchase-reversal-review.ts';
 import { openSaleReversalReview } from '../../../services/reviews/sale-reversal-review.ts';
-import { isDocumentId } from '../../../services/values/document-identity.ts';
 import { businessOwner, signedIn } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { worksAtCounter } from '../../../shared/roles.ts';

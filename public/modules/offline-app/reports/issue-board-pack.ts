@@ -1,18 +1,13 @@
 import { calendarShift, monthDays } from '../../../../packages/shared/calendar-day.ts';
 import { monthIn } from '../../../core/messages.ts';
 import { say, speechIn } from '../../../core/phrases.ts';
+import { deliverPdf, documentLease, documentPlatform, shareOrDownload } from '../../../services/document-delivery.ts';
 import {
   type BoardPackContent,
   type BoardPackWords,
   boardPackPapers,
 } from '../../../services/papers/board-pack-paper.ts';
 import { renderBoardPackPdf } from '../../../services/papers/board-pack-pdf.ts';
-import {
-  deliverPdf,
-  documentLease,
-  documentPlatform,
-  shareOrDownload,
-} from '../../../services/papers/document-delivery.ts';
 import { issueDocument } from '../../../services/papers/issue-document.ts';
 import { withPdfIdentity } from '../../../services/papers/letterhead.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';

@@ -1,7 +1,7 @@
 import { say } from '../../../core/phrases.ts';
 import { confirm } from '../../../core/questions.ts';
+import { holdsDraft } from '../../../services/live-sale-review.ts';
 import { keptByPage } from '../../../services/offline/kept-by-page.ts';
-import { holdsDraft } from '../../../services/reviews/live-sale-review.ts';
 import { listen } from '../../../shared/events.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';

@@ -1,6 +1,6 @@
 import { part } from '../../../core/part.ts';
 import { tell } from '../../../core/phrases.ts';
-import type { ReferenceSlot } from '../../../services/till/sale-reference-load.ts';
+import type { ReferenceSlot } from '../../../services/sale-reference-load.ts';
 import { send } from '../../../shared/events.ts';
 import type { Bill } from '../../pos/bill.ts';
 import type { TaxRules } from '../../pos/ticket.ts';

@@ -3,7 +3,7 @@ import { part as partOf } from '../../../core/part.ts';
 import { say, tell } from '../../../core/phrases.ts';
 import { fieldsOf } from '../../../services/answers/answer-reading.ts';
 import { isOffered } from '../../../services/dialogs/narrow-choices.ts';
-import { locationFieldRows } from '../../../services/forms/location-field.ts';
+import { locationFieldRows } from '../../../services/location-field.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { offerCustomers } from '../../pos/customers.ts';
 

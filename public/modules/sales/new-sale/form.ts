@@ -1,8 +1,8 @@
 import { part } from '../../../core/part.ts';
 import { tell } from '../../../core/phrases.ts';
 import { fmt } from '../../../core.ts';
-import { validators } from '../../../services/answers/response-validators.ts';
-import { summaryCurrency } from '../../../services/values/financial-summary.ts';
+import { summaryCurrency } from '../../../services/financial-summary.ts';
+import { validators } from '../../../services/response-validators.ts';
 import type { BillForm } from '../../pos/bill-form.ts';
 import type { TillPage } from '../../pos/page.ts';
 import { type OpenTicket, receiptsTotal, type TaxRules } from '../../pos/ticket.ts';

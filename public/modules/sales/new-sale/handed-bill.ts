@@ -1,4 +1,4 @@
-import { restoreDocumentId } from '../../../services/values/document-identity.ts';
+import { restoreDocumentId } from '../../../services/document-identity.ts';
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
 import type { TillPage } from '../../pos/page.ts';
 import type { OpenTicket } from '../../pos/ticket.ts';

@@ -1,6 +1,6 @@
 import { onScreen } from '../../../core/on-screen.ts';
 import { ui } from '../../../core.ts';
-import { clearStickyDocumentId } from '../../../services/values/document-identity.ts';
+import { clearStickyDocumentId } from '../../../services/document-identity.ts';
 import { listen } from '../../../shared/events.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import type { PageFunction } from '../../../shared/page.ts';

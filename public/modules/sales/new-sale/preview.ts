@@ -1,7 +1,7 @@
 import { printArea } from '../../../services/papers/print-area.ts';
 import { reviewedDocumentIdentity } from '../../../services/papers/reviewed-letterhead.ts';
 import { fillPrintArea, type PrintedSale } from '../../../services/papers/sale-print.ts';
-import { cartPaymentAmount, saleQuantity } from '../../../services/till/pos-cart-values.ts';
+import { cartPaymentAmount, saleQuantity } from '../../../services/pos-cart-values.ts';
 import type { Bill } from '../../pos/bill.ts';
 import type { TillPage } from '../../pos/page.ts';
 import { lineTotal } from '../../pos/ticket.ts';

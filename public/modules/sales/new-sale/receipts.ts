@@ -2,7 +2,7 @@ import { part as partOf } from '../../../core/part.ts';
 import { inMarkup, say } from '../../../core/phrases.ts';
 import { html, safeHtml } from '../../../core.ts';
 import { isIdentityText, must, recordOf } from '../../../services/answers/answer-reading.ts';
-import { typedNumber } from '../../../services/forms/exact-input.ts';
+import { typedNumber } from '../../../services/exact-input.ts';
 import type { NamedReceipt } from '../../pos/ticket.ts';
 
 /** What a customer pays in parts, each from an account that was named. Such parts come only with a reviewed instruction. */

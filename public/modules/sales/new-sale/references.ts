@@ -3,15 +3,11 @@ import { part as partOf } from '../../../core/part.ts';
 import { say, tell } from '../../../core/phrases.ts';
 import { browserPlatform } from '../../../platform/browser-platform.ts';
 import { fieldsOf } from '../../../services/answers/answer-reading.ts';
-import { validators } from '../../../services/answers/response-validators.ts';
-import { get, getFromServer, isOfflineSalesSession, referenceReadSource } from '../../../services/api/api.ts';
 import { unlessWithheld } from '../../../services/api/unless-off.ts';
-import {
-  type ReferenceLoads,
-  type ReferenceSlot,
-  saleReferenceLoads,
-} from '../../../services/till/sale-reference-load.ts';
-import { renderSharedReferenceFailure } from '../../../services/till/sale-reference-status.ts';
+import { get, getFromServer, isOfflineSalesSession, referenceReadSource } from '../../../services/api.ts';
+import { validators } from '../../../services/response-validators.ts';
+import { type ReferenceLoads, type ReferenceSlot, saleReferenceLoads } from '../../../services/sale-reference-load.ts';
+import { renderSharedReferenceFailure } from '../../../services/sale-reference-status.ts';
 import type { TillPage } from '../../pos/page.ts';
 import { readTaxRules, type TaxRules } from '../../pos/ticket.ts';
 import type { SaleRights } from './markup.ts';

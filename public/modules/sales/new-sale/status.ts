@@ -1,6 +1,6 @@
 import { part as partOf } from '../../../core/part.ts';
 import { tell } from '../../../core/phrases.ts';
-import { isOfflineSalesSession } from '../../../services/api/api.ts';
+import { isOfflineSalesSession } from '../../../services/api.ts';
 import type { SaleStage } from '../../pos/checkout.ts';
 
 /** How far the saving of an invoice is, in words and in the log of times. */

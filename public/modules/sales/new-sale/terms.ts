@@ -1,8 +1,8 @@
 import { part as partOf } from '../../../core/part.ts';
 import type { Phrase } from '../../../core/phrases.ts';
-import { isUntaxed, taxLocationOn } from '../../../services/taxes/tax-review-policy.ts';
-import { saleTaxPercent } from '../../../services/till/pos-cart-values.ts';
-import { fiscalToday } from '../../../services/values/fiscal-date.ts';
+import { fiscalToday } from '../../../services/fiscal-date.ts';
+import { saleTaxPercent } from '../../../services/pos-cart-values.ts';
+import { isUntaxed, taxLocationOn } from '../../../services/tax-review-policy.ts';
 import type { OpenTicket, TaxRules } from '../../pos/ticket.ts';
 
 /** How the sale is taxed, and its notes: what an invoice has beyond a sale at the till. */

@@ -5,7 +5,7 @@ import { html, safeHtml } from '../../../core.ts';
 import { browserPlatform } from '../../../platform/browser-platform.ts';
 import { fieldsOf } from '../../../services/answers/answer-reading.ts';
 import { readTaxCodes, readTaxRates } from '../../../services/answers/tax-settings-contract.ts';
-import { fiscalToday } from '../../../services/values/fiscal-date.ts';
+import { fiscalToday } from '../../../services/fiscal-date.ts';
 
 const options = (choices: Readonly<Record<string, string>>) =>
   safeHtml(

@@ -2,7 +2,7 @@ import { SyncPullManager } from '../../../local/sync/pull-manager.ts';
 import { Transfer } from '../../../local/sync/transfer.ts';
 import { gotNoAnswer } from '../../../shared/api-error.ts';
 import type { Uploader } from '../../../shared/uploader.ts';
-import { detachBook } from '../../session/tenant-session.ts';
+import { detachBook } from '../../tenant-session.ts';
 import { RebuildError, stop } from './rebuild-error.ts';
 
 /** Taking the device book away, and downloading it anew. */

@@ -1,6 +1,6 @@
 import { saveFile } from '../../../core/save-file.ts';
 import type { Platform } from '../../../platform/platform.ts';
-import { fiscalToday } from '../../values/fiscal-date.ts';
+import { fiscalToday } from '../../fiscal-date.ts';
 import type { KeptRecordEntry } from './quarantine.ts';
 
 /** Hands the kept records to the person as one file. */

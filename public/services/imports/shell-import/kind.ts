@@ -1,7 +1,7 @@
 import type { Phrase } from '../../../core/phrases.ts';
 import type { AccountHead, Party, ShellBook, ShellSettings, SyncMarks } from '../../../shared/shell-records.ts';
+import { ungrouped } from '../../exact-input.ts';
 import type { CsvRow } from '../../files/shell-csv.ts';
-import { ungrouped } from '../../forms/exact-input.ts';
 import { knownExponent } from '../../values/shell-to-minor.ts';
 import type { Headings } from '../list-headings.ts';
 import { writtenAmount } from '../written-amount.ts';

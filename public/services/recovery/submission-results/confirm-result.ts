@@ -1,9 +1,9 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { ApiError } from '../../../shared/api-error.ts';
 import { pageMoney } from '../../../shared/money.ts';
-import { type CONSOLIDATION_RESULTS, consolidationResultMatches } from '../../answers/consolidation-result.ts';
-import { pharmacyResultMatches } from '../../answers/pharmacy-result.ts';
-import { type RENTAL_RESULTS, rentalResultMatches } from '../../answers/rental-result.ts';
+import { type CONSOLIDATION_RESULTS, consolidationResultMatches } from '../../consolidation-result.ts';
+import { pharmacyResultMatches } from '../../pharmacy-result.ts';
+import { type RENTAL_RESULTS, rentalResultMatches } from '../../rental-result.ts';
 import { recoveryOwner, type SubmissionRequest } from '../submission-intents.ts';
 import { ukFoundationResultMatches } from '../uk-foundation-result.ts';
 import { ukPreparationResultMatches } from '../uk-preparation-result.ts';

@@ -6,7 +6,7 @@ import { fullBookAllowed } from '../../../shared/offline-access.ts';
 import { messageOf } from '../../../shared/reason-of.ts';
 import { sessionKeys } from '../../../shared/storage-keys.ts';
 import type { TenantIdentity } from '../../../shared/tenant-identity.ts';
-import { fiscalToday } from '../../values/fiscal-date.ts';
+import { fiscalToday } from '../../fiscal-date.ts';
 import type { LiveSession, UploaderSession } from './session.ts';
 import { SIGN_IN_DEADLINE_MS, type Transport } from './transport.ts';
 

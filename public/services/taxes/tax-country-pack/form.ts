@@ -5,7 +5,8 @@ import type { Platform } from '../../../platform/platform.ts';
 import { ApiError } from '../../../shared/api-error.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { TaxCodeRecord, TaxLocationRevision } from '../../answers/tax-settings-contract.ts';
-import { fiscalToday } from '../../values/fiscal-date.ts';
+import { fiscalToday } from '../../fiscal-date.ts';
+import { SERVICE_TAX_CODE } from '../../tax-review-policy.ts';
 import {
   countryTaxPlan,
   matchRegion,
@@ -15,7 +16,6 @@ import {
   TAX_COUNTRY_CATALOGUE_CHECKED,
   type TaxCountryRegion,
 } from '../tax-country-catalogue.ts';
-import { SERVICE_TAX_CODE } from '../tax-review-policy.ts';
 import { announceSave, choice, factsOf, labeller, maySetTaxes, type TaxCard } from '../tax-settings-card.ts';
 import { type CountryRuleState, countryRuleState, onlyRateOn } from './rule-state.ts';
 import { type ReadyTaxRule, type SendStep, setUpTaxes } from './set-up.ts';

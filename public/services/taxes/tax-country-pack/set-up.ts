@@ -9,7 +9,7 @@ import {
   type TaxRuleReviewBody,
   type TaxRuleReviewRow,
 } from '../../answers/tax-settings-contract.ts';
-import { getFromServer, postOnceToServer } from '../../api/api.ts';
+import { getFromServer, postOnceToServer } from '../../api.ts';
 import { type PlannedTaxRule, TAX_COUNTRY_CATALOGUE_CHECKED } from '../tax-country-catalogue.ts';
 import { readReviewPage, type TaxCard } from '../tax-settings-card.ts';
 import { onlyRateOn } from './rule-state.ts';

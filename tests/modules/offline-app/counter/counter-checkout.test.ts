@@ -6,7 +6,7 @@ import { installCounterReceipt } from '../../../../public/modules/offline-app/co
 import { installCounterRefusals } from '../../../../public/modules/offline-app/counter/counter-refusals.ts';
 import { installSaleReview } from '../../../../public/modules/offline-app/counter/counter-sale-review.ts';
 import { installLocalDocuments } from '../../../../public/modules/offline-app/forms/local-documents.ts';
-import { installConfirmCounterSaleStorage } from '../../../../public/services/till/shell-confirm-counter-sale-storage.ts';
+import { installConfirmCounterSaleStorage } from '../../../../public/services/shell-confirm-counter-sale-storage.ts';
 import { putOff } from '../../../../public/shared/put-off.ts';
 import type { StockItem } from '../../../../public/shared/shell-records.ts';
 import { businessKeys } from '../../../../public/shared/storage-keys.ts';

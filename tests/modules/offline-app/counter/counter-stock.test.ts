@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
-import { installStock } from '../../../../public/services/stock/shell-stock.ts';
-import { installRefreshCounterStock } from '../../../../public/services/till/shell-refresh-counter-stock.ts';
+import { installRefreshCounterStock } from '../../../../public/services/shell-refresh-counter-stock.ts';
+import { installStock } from '../../../../public/services/shell-stock.ts';
 import { send } from '../../../../public/shared/events.ts';
 import type { StockItem } from '../../../../public/shared/shell-records.ts';
 import { writeSellableItem, writeValuedItem } from '../../../../public/shared/stock-lines.ts';

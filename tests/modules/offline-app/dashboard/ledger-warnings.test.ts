@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { ledgerWarnings } from '../../../../public/modules/offline-app/dashboard/ledger-warnings.ts';
-import type { LedgerSummary } from '../../../../public/services/answers/ledger-summary-contract.ts';
+import type { LedgerSummary } from '../../../../public/services/ledger-summary-contract.ts';
 import { installPageMoney } from '../../../shared/money/fixture.ts';
 
 installPageMoney('PKR');

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
 import { offerChoices } from '../../../../public/services/dialogs/narrow-choices.ts';
-import { liveSaleReview } from '../../../../public/services/reviews/live-sale-review.ts';
+import { liveSaleReview } from '../../../../public/services/live-sale-review.ts';
 import { signedIn } from '../../../../public/shared/owner-snapshot.ts';
 import { closePages, openPages } from '../pages.ts';
 

@@ -1,6 +1,6 @@
 import { vi } from 'vitest';
-import { createTenantSession } from '../../../../public/services/session/tenant-session.ts';
 import { createUploader } from '../../../../public/services/session/uploader.ts';
+import { createTenantSession } from '../../../../public/services/tenant-session.ts';
 import { listen, type PageEventName } from '../../../../public/shared/events.ts';
 import type { TenantIdentity } from '../../../../public/shared/tenant-identity.ts';
 import { type FakeOptions, fakePlatform } from '../../../fakes/platform.ts';

@@ -1,0 +1,219 @@
+import { isRecord } from '../../packages/shared/record.ts';
+import type { Platform } from '../platform/platform.ts';
+import { definiteRefusal } from '../shared/api-error.ts';
+import type { AccessPolicy, BusinessAccess } from '../shared/business-access.ts';
+import { featureForPath } from '../shared/business-capabilities.ts';
+import { listen, send } from '../shared/events.ts';
+import { isSessionTaken } from '../shared/expected-owner.ts';
+import { fullBookAllowed } from '../shared/offline-access.ts';
+import { businessOwner, type OwnerSnapshot } from '../shared/owner-snapshot.ts';
+import { publish } from '../shared/publish.ts';
+import { messageOf } from '../shared/reason-of.ts';
+import { ownedKeys } from '../shared/storage-keys.ts';
+import { judgeAccess } from './rights/access-judgement.ts';
+import { paintAccess, watchAdditions } from './rights/business-access-paint.ts';
+
+/** The start asks several times within a second; one answer serves them all. */
+const REUSE_MS = 2_000;
+
+const SIGN_IN = 'Connect and sign in to authorize this document action.';
+
+/** A policy with the key of its copy, which names the business, the person and the role. */
+interface HeldPolicy {
+  readonly key: string;
+  readonly text: string;
+  readonly access: AccessPolicy;
+}
+
+/** One question to the server, shared by all who ask meanwhile for the same person. */
+interface Reading {
+  readonly owner: OwnerSnapshot;
+  readonly abort: AbortController;
+  readonly outcome: Promise<AccessPolicy | null>;
+}
+
+export function createBusinessAccess({ clock, network, storage, page }: Platform): BusinessAccess {
+  let held: HeldPolicy | null = null;
+  /** Survives a locked book, so that a sign-out finds the copy. */
+  let keptUnder: string | null = null;
+  /** Rises when an answer on its way has lost its meaning. */
+  let revision = 0;
+  let reading: Reading | null = null;
+  let confirmed: { at: number; owner: OwnerSnapshot } | null = null;
+  /** The policy by which the page was last painted after an answer. The start asks often, and hears the same each time. */
+  let told: AccessPolicy | null = null;
+
+  const identity = () => globalThis.ZarlenTenantSession?.context() ?? null;
+
+  function keyNow(): string | null {
+    const person = identity();
+    return person?.tenantId && person.userId ? ownedKeys.featurePolicy(person) : null;
+  }
+
+  const snapshot = () => (held && held.key === keyNow() ? held.access : null);
+  const ownerNow = () => businessOwner(() => [revision, keyNow()]);
+
+  const judge = judgeAccess(identity, snapshot);
+
+  function apply(roots: Iterable<ParentNode> = [document]): void {
+    const role = identity()?.role;
+    const opens = (id: string) =>
+      (!role || globalThis.ZarlenWorkspace?.allowed(id, role) !== false) && judge.pageAllowed(id);
+    const mayBegin: BusinessAccess['may'] = (method, path, body) =>
+      body ? judge.may(method, path, body) : judge.mayOpen(method, path);
+    paintAccess({ may: mayBegin, pageAllowed: opens, reportAllowed: judge.reportAllowed }, roots);
+    send(page, 'zarlen:access-painted');
+  }
+
+  /** An equal policy leaves the object as it is: exports under way compare it to see whether their rights have changed. */
+  function take(key: string, access: AccessPolicy): AccessPolicy {
+    const text = JSON.stringify(access);
+    if (held?.key !== key || held.text !== text) held = { key, text, access };
+    keptUnder = key;
+    return held.access;
+  }
+
+  function takeKept(): void {
+    // The copy may be the older one: a full storage keeps what it has.
+    const key = snapshot() ? null : keyNow();
+    const kept = key && storage.local.readJson(key);
+    if (key && isRecord(kept) && kept.identity === key && isAccessPolicy(kept.value)) take(key, kept.value);
+  }
+
+  function read(reuse: boolean): Promise<AccessPolicy | null> {
+    takeKept();
+    if (!network.online()) return painted();
+    const key = keyNow();
+    if (!key || !globalThis.ZarlenUploader?.isAuthenticated()) return Promise.resolve(null);
+    if (reading?.owner.holds()) return reading.outcome;
+    const isRecent = confirmed?.owner.holds() && clock.elapsed() - confirmed.at < REUSE_MS;
+    if (reuse && isRecent && snapshot()) return painted();
+
+    interruptReading();
+    const owner = ownerNow();
+    const abort = new AbortController();
+    const outcome = ask(key, owner, abort.signal).finally(() => {
+      if (reading?.abort === abort) reading = null;
+    });
+    reading = { owner, abort, outcome };
+    return outcome;
+  }
+
+  function painted(): Promise<AccessPolicy | null> {
+    apply();
+    return Promise.resolve(snapshot());
+  }
+
+  async function ask(key: string, owner: OwnerSnapshot, signal: AbortSignal): Promise<AccessPolicy | null> {
+    try {
+      const answer = await globalThis.ZarlenUploader?.get('/capabilities/access', { signal });
+      if (!owner.holds()) return newerAnswer(signal);
+      if (!isAccessPolicy(answer)) {
+        held = null;
+        throw new Error('Business access configuration is unavailable');
+      }
+      const value = take(key, answer);
+      confirmed = { at: clock.elapsed(), owner };
+      if (told === value) return value;
+      told = value;
+      // Where the storage refuses, the next start asks again.
+      storage.local.write(key, JSON.stringify({ identity: key, value, confirmed_at: clock.iso() }));
+      apply();
+      send(page, 'zarlen:capabilities-changed');
+      return value;
+    } catch (error) {
+      if (!owner.holds() || signal.aborted) return newerAnswer(signal);
+      // A server that doesn't answer has taken no right away.
+      if (definiteRefusal(error) && !isSessionTaken(error)) held = null;
+      apply();
+      console.warn('Business access unavailable:', messageOf(error));
+      return null;
+    }
+  }
+
+  /** Who waited for a question that was asked anew hears what is answered then. */
+  const newerAnswer = (signal: AbortSignal) => (reading?.abort.signal === signal ? null : (reading?.outcome ?? null));
+
+  function interruptReading(): void {
+    reading?.abort.abort();
+    reading = null;
+  }
+
+  function interrupt(): void {
+    revision += 1;
+    interruptReading();
+  }
+
+  function reset(erase = true): void {
+    interrupt();
+    held = null;
+    if (!erase) return;
+    if (keptUnder) storage.local.remove(keptUnder);
+    keptUnder = null;
+  }
+
+  function renew(): Promise<AccessPolicy | null> {
+    told = null;
+    interrupt();
+    return read(false);
+  }
+
+  async function authorize(
+    feature: string,
+    action: string,
+    { offline = !network.online() }: { offline?: boolean } = {},
+  ): Promise<void> {
+    if (!keyNow()) throw new Error(SIGN_IN);
+    if (offline) {
+      if (fullBookAllowed(identity()?.role) && judge.mayAction(feature, action)) return;
+      throw new Error('Reconnect to authorize this document action.');
+    }
+    const uploader = globalThis.ZarlenUploader;
+    if (!uploader?.isAuthenticated()) throw new Error(SIGN_IN);
+    const owner = ownerNow();
+    await uploader.get(`/capabilities/access?${new URLSearchParams({ feature, action })}`);
+    if (!owner.holds()) throw new Error('The business access context changed. Review this document again.');
+  }
+
+  for (const event of ['zarlen:tenant-active', 'online', 'focus'] as const) listen(page, event, () => void read(true));
+  for (const event of ['zarlen:modules-changed', 'zarlen:capability-policy-saved'] as const) {
+    listen(page, event, () => void renew());
+  }
+  for (const event of ['zarlen:tenant-reset', 'zarlen:session-cleared'] as const) {
+    listen(page, event, () => {
+      reset();
+      apply();
+    });
+  }
+  listen(page, 'zarlen:book-lock', ({ locked }) => {
+    if (locked === false) return void read(true);
+    reset(false);
+    apply();
+  });
+  listen(page, 'pagehide', interruptReading);
+  watchAdditions(apply);
+  void read(true);
+
+  return {
+    snapshot,
+    may: judge.may,
+    mayAction: judge.mayAction,
+    pageAllowed: judge.pageAllowed,
+    reportAllowed: judge.reportAllowed,
+    featureForPath,
+    authorize,
+    reset,
+    apply,
+    refresh: () => read(false),
+  };
+}
+
+export const installBusinessAccess = (platform: Platform) =>
+  publish('ZarlenBusinessAccess', createBusinessAccess(platform));
+
+const isAccessPolicy = (value: unknown): value is AccessPolicy =>
+  isRecord(value) &&
+  Array.isArray(value.allowed) &&
+  isRecord(value.policy) &&
+  Array.isArray(value.policy.disabled) &&
+  isRecord(value.policy.role_denied);

@@ -1,0 +1,164 @@
+import { isStored, releaseUploads } from '../local/unconfirmed-saves.ts';
+import { type CounterState, nextBill } from '../shared/counter-state.ts';
+import type { SaleDraft } from '../shared/document-posting.ts';
+import type { CounterSaleReview } from '../shared/events.ts';
+import { publish } from '../shared/publish.ts';
+import { makerOf } from '../shared/put-off.ts';
+import { type ShellFunctionModule, shellFunctionModule } from '../shared/shell-function-module.ts';
+import type { ShellBook, StockItem } from '../shared/shell-records.ts';
+import { bookHolds } from './offline/offline-stock-policy.ts';
+import type { CounterReceipt, PostedAmounts } from './papers/shell-counter-receipt.ts';
+
+/** A sale that the engine has posted, until this device has stored it. */
+export interface PostedSale extends CounterSaleReview {
+  /** The lines that were sold, as the bill held them: the very same list. */
+  readonly cart: CounterState['cart'];
+  /** Null when the engine's figures could not be read. */
+  readonly amounts: PostedAmounts | null;
+  readonly receipt: CounterReceipt;
+  /** The sale as the shell's book will list it. */
+  readonly sale: SaleDraft;
+  /** Lowers the stock by what was sold, and gives the goods. */
+  readonly lowerStock: () => readonly StockItem[];
+  /** Whether the person who sold still works for that business. */
+  readonly owns: () => boolean;
+  /** The sale is being stored now. */
+  busy: boolean;
+  /** The shell's book has the sale and the lower stock. */
+  isListed: boolean;
+}
+
+export interface ConfirmSaleNeeds {
+  P: CounterState;
+  D: ShellBook;
+  bookLocked(): boolean;
+  captureWriteView(): () => boolean;
+  bookRead(): Promise<unknown>;
+  persist(changed: Iterable<unknown>): void;
+  persistNow(current: () => boolean, changed?: Iterable<unknown>): Promise<boolean>;
+  queue(isSaved: boolean): void;
+  redrawPage(id: string): void;
+  renderCounterSaleReview(): void;
+  /** Tells the person and offers the receipt. */
+  counterSaleStored(review: PostedSale, isShown: () => boolean): void;
+  /** The book that is open now doesn't have the sale. */
+  counterSaleLost(review: PostedSale): void;
+}
+
+type Confirm = (review: PostedSale | null) => Promise<void>;
+
+declare global {
+  var DodevaVhellConfirmCounterSaleStorage: ShellFunctionModule<ConfirmSaleNeeds, Confirm> | undefined;
+}
+
+/**
+ * Makes sure that this device keeps a sale that was posted: first the device book, then the shell's book, and only then the
+ * bill is cleared and the sale may be sent. It never posts, so a retry can't sell twice.
+ */
+export const installConfirmCounterSaleStorage = () =>
+  publish(
+    'DodevaVhellConfirmCounterSaleStorage',
+    shellFunctionModule<ConfirmSaleNeeds, Confirm>(
+      {
+        P: true,
+        D: true,
+        bookLocked: true,
+        bookRead: true,
+        captureWriteView: true,
+        persist: true,
+        persistNow: true,
+        queue: true,
+        redrawPage: true,
+        renderCounterSaleReview: true,
+        counterSaleStored: true,
+        counterSaleLost: true,
+      },
+      (needs) => (review) => confirm(needs, review),
+    ),
+  );
+
+async function confirm(needs: ConfirmSaleNeeds, review: PostedSale | null): Promise<void> {
+  const { P } = needs;
+  const isCurrent = () => P.saleReview === review;
+  if (!review || !isCurrent() || review.busy || !review.owns() || needs.bookLocked()) return;
+  const isShown = needs.captureWriteView();
+  review.busy = true;
+  needs.renderCounterSaleReview();
+
+  const outcome = await store(needs, review, isCurrent);
+  review.busy = false;
+  if (!isCurrent()) return;
+  if (outcome === 'unsure') return needs.renderCounterSaleReview();
+
+  P.saleReview = null;
+  releaseUploads(review.id);
+  if (outcome === 'stored' && P.cart === review.cart) Object.assign(P, nextBill());
+  // An undone step would put what was sold on the next bill.
+  globalThis.ZarlenUndo?.clear('pos');
+  if (outcome === 'stored') needs.queue(true);
+  needs.redrawPage('pos');
+  if (outcome === 'lost') return needs.counterSaleLost(review);
+  needs.counterSaleStored(review, isShown);
+}
+
+async function store(
+  needs: ConfirmSaleNeeds,
+  review: PostedSale,
+  isCurrent: () => boolean,
+): Promise<'stored' | 'unsure' | 'lost'> {
+  const { D, bookLocked, persistNow } = needs;
+  const isOurs = () => isCurrent() && review.owns() && !bookLocked();
+  try {
+    // The book may have been closed since and opened again, with or without the sale.
+    const book = globalThis.__ZARLEN_V6_LOCAL__;
+    if (!book) return 'unsure';
+    if (!bookHolds(book, 'sales', review.id)) return 'lost';
+    if (!(await isStored(book)) || !isOurs()) return 'unsure';
+    if (makerOf(D, 'invoices')) {
+      void listLater(needs, review);
+      return 'stored';
+    }
+    const changed = list(D, review);
+    return (await persistNow(isOurs, changed)) && isOurs() ? 'stored' : 'unsure';
+  } catch (error) {
+    console.warn('[counter] the sale could not be stored:', error);
+    return 'unsure';
+  }
+}
+
+/**
+ * Lists the sale once the documents of all years have been read, which takes a while after the PIN: nobody's first sale waits
+ * for them. Should the page end before, the lists are made from the device book, which has the sale.
+ */
+async function listLater({ D, bookLocked, bookRead, persist }: ConfirmSaleNeeds, review: PostedSale): Promise<void> {
+  if (review.isListed) return;
+  review.isListed = true;
+  // The next bill may sell the same goods.
+  const goods = review.lowerStock();
+  await bookRead();
+  if (review.owns() && !bookLocked()) persist([...goods, ...addSale(D, review)]);
+}
+
+/**
+ * Lists the sale once the device book has stored it: the shell's book must never know one that may still be lost. Gives the
+ * rows that it has changed; at a further try nobody knows any more.
+ */
+function list(D: ShellBook, review: PostedSale): ReadonlySet<unknown> | undefined {
+  if (review.isListed) return undefined;
+  review.isListed = true;
+  return new Set([...review.lowerStock(), ...addSale(D, review)]);
+}
+
+/** Puts the sale on the list, and gives its row. */
+function addSale({ invoices }: ShellBook, { id, amounts, sale }: PostedSale): SaleDraft[] {
+  if (!amounts) return [];
+  const known = documentIn(invoices, id);
+  if (!known) invoices.unshift(sale);
+  return [known ? Object.assign(known, sale) : sale];
+}
+
+/** Looks through all documents of the shop while a person waits: a function for each would take three times as long. */
+function documentIn<Entry extends { uid?: string }>(documents: readonly Entry[], id: string): Entry | undefined {
+  for (const document of documents) if (document.uid === id) return document;
+  return undefined;
+}
