@@ -250,6 +250,30 @@ test('a list that a device took without a connection, and that comes twice, mean
   await expectAgreement(owner);
 });
 
+test('a list that a device took without a connection doesn’t count once more what was bought here of the same thing', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const chai = soldAtOnce(device(owner), 'Chai', {});
+  await chai.done;
+  await buy(owner, chai.id, '52', '30');
+  const [office, id] = [device(owner), uuidv7()];
+  const items = [{ product_id: id, qty: '50', unit_cost_minor: 3000 }];
+  const { results } = await office.push([
+    office.operation('product', {
+      id,
+      sku: 'ITM-001',
+      name: 'Chai',
+      selling_price_minor: 5000,
+      cost_price_minor: 3000,
+    }),
+    office.operation('opening_stock', { id: uuidv7(), opening_date: '2026-03-10', items }),
+  ]);
+  expect(results.at(-1)).toMatchObject({ status: 'rejected', reason: expect.stringContaining('has come in since') });
+  expect(await owner.get('/products')).toMatchObject([{ id: chai.id, stock_qty: '50' }]);
+  await expectAgreement(owner);
+});
+
 test('a list of an earlier day counts what lay there then', async ({ server }) => {
   const owner = await server.signUp({ currency: 'PKR' });
   const till = device(owner);

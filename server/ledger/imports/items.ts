@@ -10,7 +10,7 @@ import { categoryNamed } from '../categories.ts';
 import { findMaster, stated } from '../masters.ts';
 import { createProduct, editProduct, liveProduct, meantByList } from '../products.ts';
 import { quantity } from '../read-amounts.ts';
-import { CAME, isCountedAs, keepFirstCount, soldByName } from '../stock/first-counts.ts';
+import { isCountedAs, keepFirstCount, needFirst, soldByName } from '../stock/first-counts.ts';
 import { rowImport } from './row-import.ts';
 
 /** Reads a quantity that comes as text: a number may have lost its last decimal on the way. */
@@ -102,21 +102,6 @@ export function openUncounted(call: Call, productId: string, qty: string | numbe
   needUnopened(call, productId);
   const { name, cost_price_minor } = liveProduct(call, productId);
   openCounted(call, productId, { name: String(name), qty, cost: Number(cost_price_minor), date: call.today });
-}
-
-/** A list names all that lies there. What was bought or made before would be in the stock twice. */
-function needFirst({ book, tenant }: Call, productId: string, name: string, date: string): void {
-  const came = book.get(
-    `SELECT MIN(movement_date) AS first, SUM(qty_delta_scaled) AS qty FROM stock_movements
-     WHERE tenant_id = ? AND product_id = ? AND (movement_date <= ? OR movement_type = 'reversal')
-       AND source_type IN (${CAME}) AND sync_state <> 'deleted'`,
-    [tenant.id, productId, date],
-  );
-  if (Number(came?.qty ?? 0) <= 0) return;
-  refuse(409, 'STOCK_CAME_BEFORE', [
-    '{name} has come in since {date} already. Date its opening stock before that day, or correct its stock with a stock adjustment.',
-    { name, date: String(came?.first) },
-  ]);
 }
 
 function needUnarchived(call: Call, productId: string): void {

@@ -2,6 +2,7 @@ import { exactToNumber, quantityText } from '../../../packages/database/offline/
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { type SoldItem, soldAs } from '../../../public/shared/own-codes.ts';
+import { refuse } from '../../http/refusal.ts';
 import type { Migration } from '../../store/migrations.ts';
 import { openedWith, postOpeningStock } from '../accounts/openings.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
@@ -29,7 +30,7 @@ export const isUncounted = ({ book, tenant }: LedgerCall, productId: string): bo
   );
 
 /** Where goods come from that nobody has to count for the first time, as SQL. */
-export const CAME = "'purchase', 'production_completion', 'stock_adjustment'";
+const CAME = "'purchase', 'production_completion', 'stock_adjustment'";
 
 interface Entered {
   readonly name: string;
@@ -97,6 +98,21 @@ export function keepFirstCount(call: LedgerCall, count: FirstCount): void {
   );
   for (const row of gone) openMore(call, { ...row, unit_cost_minor: unitCostMinor, day: date });
   noteFirstCount(call, count);
+}
+
+/** A list names all that lies there. What was bought or made before would be in the stock twice. */
+export function needFirst({ book, tenant }: LedgerCall, productId: string, name: string, date: string): void {
+  const came = book.get(
+    `SELECT MIN(movement_date) AS first, SUM(qty_delta_scaled) AS qty FROM stock_movements
+     WHERE tenant_id = ? AND product_id = ? AND (movement_date <= ? OR movement_type = 'reversal')
+       AND source_type IN (${CAME}) AND sync_state <> 'deleted'`,
+    [tenant.id, productId, date],
+  );
+  if (Number(came?.qty ?? 0) <= 0) return;
+  refuse(409, 'STOCK_CAME_BEFORE', [
+    '{name} has come in since {date} already. Date its opening stock before that day, or correct its stock with a stock adjustment.',
+    { name, date: String(came?.first) },
+  ]);
 }
 
 /** Remembers when a product was counted first, for sales before that moment of which the server hears only later. */

@@ -9,6 +9,10 @@ export function keepAlias({ book }: LedgerCall, alias: string, id: string): void
   if (alias !== id) book.run('INSERT INTO server_aliases VALUES (?, ?) ON CONFLICT DO NOTHING', [alias, id]);
 }
 
+/** Whether devices have made this thing without knowing of each other. */
+export const isMerged = ({ book }: LedgerCall, id: string): boolean =>
+  book.get('SELECT 1 FROM server_aliases WHERE id = ?', [id]) !== undefined;
+
 /** Gives content that a device sent the ids that the book knows. */
 export function withAliases<T>({ book }: LedgerCall, content: T): T {
   if (!book.get('SELECT 1 FROM server_aliases LIMIT 1')) return content;

@@ -30,14 +30,14 @@ import { createMaster, editMaster, type FieldStamps, type Fields, findMaster, ty
 import { needCurrency } from '../money/money-source.ts';
 import { postPayment } from '../money/post-payment.ts';
 import { freeCode } from '../next-code.ts';
-import { createProduct, meantByName, meantBySku } from '../products.ts';
+import { createProduct, liveProduct, meantByName, meantBySku } from '../products.ts';
 import { pushedPurchaseRules } from '../purchases/pushed-purchase-rules.ts';
 import { minor, quantity } from '../read-amounts.ts';
 import { postReturn } from '../sales/returns.ts';
 import { pushedSale } from '../sales/sale-references.ts';
 import { mayDispatch, postChallan } from '../stock/challans.ts';
-import { isCountedAs, isUncounted, openSoldBefore, soldByName } from '../stock/first-counts.ts';
-import { keepAlias } from './aliases.ts';
+import { isCountedAs, isUncounted, needFirst, openSoldBefore, soldByName } from '../stock/first-counts.ts';
+import { isMerged, keepAlias } from './aliases.ts';
 import type { Outcome } from './push.ts';
 
 /** One pushed change of a kind that has an applier. */
@@ -347,6 +347,10 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
     // The same list may have come from another device, or by an import, while this waited.
     const items = counted.filter(({ product_id, qty }) => !isCountedAs(call, product_id, qtyToScaled(qty)));
     if (items.length === 0 || hasOpeningStock(call, id)) return { id, replayed: true };
+    for (const { product_id } of items) {
+      // Whoever counted it there didn't know that it had been bought here.
+      if (isMerged(call, product_id)) needFirst(call, product_id, String(liveProduct(call, product_id).name), date);
+    }
     postOpeningStock(call, id, {
       date,
       items: items.map((item) => ({ productId: item.product_id, qty: item.qty, unitCostMinor: item.unit_cost_minor })),
