@@ -17,7 +17,7 @@ export interface AutoUpload {
   /** Belongs after what was written: it goes up in the next pause, together with what follows it. */
   sendSoon(): void;
   /** Something was written and hasn't begun to go up. */
-  isThere(): boolean;
+  isPlanned(): boolean;
 }
 
 const UPLOAD_AFTER_MS = 1_500;
@@ -99,5 +99,5 @@ export function uploadByItself(shell: Shell, { isRunning, tellUploaded }: Upload
     stopTimer = timers.after(silences * AFTER_SILENCE_MS, uploadWaiting);
   }
 
-  return { sendSoon, isThere: () => waitingSince !== null };
+  return { sendSoon, isPlanned: () => waitingSince !== null };
 }

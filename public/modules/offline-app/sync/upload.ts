@@ -95,7 +95,7 @@ export function installUpload(shell: Shell): UploadFunctions {
   const uploadRun = shellForwarder(() => globalThis.DodevaVhellUploadRun, shell, { buildOps });
 
   const notices = tellUploads(shell);
-  const waiting = uploadByItself(shell, {
+  const byItself = uploadByItself(shell, {
     isRunning: () => running?.owner.holds() === true,
     tellUploaded: notices.tellUploaded,
   });
@@ -150,7 +150,7 @@ export function installUpload(shell: Shell): UploadFunctions {
     queueSnapshot,
     pendingCount: () => queueSnapshot().pending,
     uploadNow,
-    autoUpload: waiting.sendSoon,
+    autoUpload: byItself.sendSoon,
     noteCounted: notices.noteCounted,
     isInBooks,
     isOnItsWay,
@@ -166,7 +166,7 @@ export function installUpload(shell: Shell): UploadFunctions {
 
     async sendNewRecords() {
       // Mostly nothing waits. What was refused earlier is no longer expected.
-      if ((!waiting.isThere() && !running) || !mayUpload(shell) || !platform.network.online()) return;
+      if ((!byItself.isPlanned() && !running) || !mayUpload(shell) || !platform.network.online()) return;
       const lists: SyncMarks[][] = [D.customers, D.suppliers, D.items, D.accounts];
       const fresh = lists.flatMap((list) => list.filter((record) => !isOnServer(record) && !awaited.has(record)));
       if (fresh.length === 0) return;
@@ -180,7 +180,7 @@ export function installUpload(shell: Shell): UploadFunctions {
     queue(isSaved) {
       shell.persist(isSaved ? [] : undefined);
       void callIfThere('keepUnsent');
-      if (mayUpload(shell)) waiting.sendSoon();
+      if (mayUpload(shell)) byItself.sendSoon();
     },
   };
 }
