@@ -109,6 +109,8 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
         } catch (error) {
           if (isTaxRefusal(error)) refusal = await priceAnew();
           if (isSoldBefore(error)) before = await readSoldBefore(page, id);
+          // The next press sells the bill as it stands by now.
+          if (refusal === TAX_CHANGED || before?.isReversed) told.asked();
           throw error;
         }
       },
@@ -142,10 +144,7 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
     if (!page.active()) return;
     // Somebody else may have sold them, or changed them.
     if (result.end === 'refused') void goods.refresh();
-    const changed = result.end === 'refused' && (refusal ?? (before && say(before.told)));
-    // The next press sells the bill as it stands by now.
-    if (changed) told.asked();
-    const reason = changed || result.message;
+    const reason = (result.end === 'refused' && (refusal ?? (before && say(before.told)))) || result.message;
     page.toast(reason, 'error');
     bill.fail(reason);
     if (result.end === 'invalid') addEarly();
