@@ -243,6 +243,8 @@ describe('a stored book outlives a page that', () => {
     await pressGo(page);
     await page.platform.settle();
     expect(page.pull.now).not.toHaveBeenCalled();
+    // A double tap answers nothing.
+    await page.platform.advance(1_000);
     // Nothing comes: the old copy stays.
     page.pull.now.mockImplementationOnce(async () => Number(await page.shell.persistNow()));
     await pressGo(page);
