@@ -1,5 +1,5 @@
-import { printedCode } from '../../shared/printed-code.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { printedCode } from '../../shared/scanned-code.ts';
 import { openCameraBarcodeScanner } from '../cameraScanner.ts';
 import type { Bill } from './bill.ts';
 import { field, type TillPage } from './page.ts';

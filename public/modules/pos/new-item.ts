@@ -1,8 +1,8 @@
 import { part as partOf } from '../../core/part.ts';
 import { typedNumber } from '../../services/exact-input.ts';
 import { nameKey } from '../../shared/own-codes.ts';
-import { looksScanned } from '../../shared/printed-code.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { looksScanned } from '../../shared/scanned-code.ts';
 import type { Bill } from './bill.ts';
 import type { TillPage } from './page.ts';
 import { productLine, readProducts } from './products.ts';

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { validators } from '../../services/response-validators.ts';
-import { printedCode } from '../../shared/printed-code.ts';
+import { printedCode } from '../../shared/scanned-code.ts';
 import type { PosCartLine } from './ticket.ts';
 
 /** A product as it is sold at the till. Amounts and quantities are the server's exact texts. */

@@ -11,8 +11,8 @@ import { movementQuantity } from '../../services/inventory-values.ts';
 import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
 import { stepSaleQuantity } from '../../services/pos-cart-values.ts';
 import { validators } from '../../services/response-validators.ts';
-import { printedCode } from '../../shared/printed-code.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { printedCode } from '../../shared/scanned-code.ts';
 import { type AdjustedLine, adjustedColumns, adjustedLine, followStock, nameOf } from './adjusted-line.ts';
 
 /** The lines of a stock change in its open form, and the goods of the location for which they are entered. */

@@ -1,7 +1,7 @@
 import { type Phrase, tell } from '../../../core/phrases.ts';
 import { answers, button, field, mainButton, sheet, sub } from '../../../services/shell-assets/parts.ts';
 import { barcodeReader, stopTracks } from '../../../services/till/shell-pos-scanner.ts';
-import { printedCode } from '../../../shared/printed-code.ts';
+import { printedCode } from '../../../shared/scanned-code.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 

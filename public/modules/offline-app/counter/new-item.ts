@@ -4,8 +4,8 @@ import { fieldId, moneyField, readFields, refuseField, textField } from '../../.
 import { deviceBookOpened } from '../../../shared/device-book.ts';
 import { nameKey } from '../../../shared/own-codes.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
-import { looksScanned } from '../../../shared/printed-code.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
+import { looksScanned } from '../../../shared/scanned-code.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 
