@@ -118,7 +118,9 @@ function indexedBackend({ timers }: Platform): Backend {
         for (const [name, part] of last) kv.put(part, [key, name]);
         kv.put(record, key);
         if (!held) return;
-        for (const name of outdated(namesOf(await held), parts)) kv.delete([key, name]);
+        // What was stored by turns may be gone again by now, with all that the browser has cleared.
+        const added = new Set(last.map(([name]) => name));
+        for (const name of outdated(namesOf(await held), { names: parts.names, added })) kv.delete([key, name]);
       });
     },
     // Asked for one by one, each would have to wait for the browser's other work.
@@ -154,7 +156,7 @@ const partsOf = (key: string) => IDBKeyRange.bound([key], [key, []]);
 const namesOf = (places: readonly IDBValidKey[]) => places.map((place) => String((place as string[])[1]));
 
 /** What a place holds beyond these parts. */
-function outdated(held: readonly string[], { names, added }: RecordParts): string[] {
+function outdated(held: readonly string[], { names, added }: Pick<RecordParts, 'names' | 'added'>): string[] {
   const [there, wanted] = [new Set(held), new Set(names)];
   if (names.some((name) => !there.has(name) && !added.has(name))) throw new PartsGone();
   return held.filter((name) => !wanted.has(name));

@@ -419,6 +419,22 @@ describe('a large book lies in parts:', () => {
     expect(await createVault(platform).load(KEY)).toMatchObject({ payload: book, from: 'indexeddb' });
   });
 
+  test('a place that is cleared while a large book is being saved never holds a part of it', async () => {
+    await setPin();
+    const book = bookOf(6_000);
+    const put = IDBObjectStore.prototype.put;
+    let count = 0;
+    vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(function (this: IDBObjectStore, ...given) {
+      const asking = put.apply(this, given);
+      count += 1;
+      // The last parts, and the record that names them all, are still to come.
+      if (count === 8) this.clear();
+      return asking;
+    });
+    expect(await vault.save(KEY, book)).toMatchObject({ wrote: ['indexeddb', 'filesystem'] });
+    expect(await createVault(platform).load(KEY)).toMatchObject({ payload: book, from: 'indexeddb' });
+  });
+
   test('it moves whole from the memory of the page to the disk, and leaves nothing when it is small again', async () => {
     platform = fakePlatform();
     const lock = createBookLock(platform);
