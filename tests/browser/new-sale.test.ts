@@ -198,6 +198,8 @@ test('an invoice that was saved, given up and taken back is not called saved aga
   await shop.owner.post(`/sales/${id}/reverse`, { reason: 'Not sure about it', with_payments: true });
   await page.getByRole('button', { name: 'Save Invoice' }).click();
   await page.locator('#saleTotalsProblem').getByText(`${number} was saved from this bill before`).waitFor();
+  // A double tap answers nothing.
+  await page.waitForTimeout(1_000);
   await save(page).click();
   await page.getByRole('dialog', { name: 'Successfully posted' }).waitFor();
   const sales = await shop.owner.get('/sales');

@@ -79,7 +79,7 @@ export function installPinGate(shell: Shell): PinGateFunctions {
       return refuse('The books can only be downloaded again while you are signed in and online.');
     }
     if (mode === 'discard' || !warned.answers()) {
-      warned.asked();
+      if (mode === 'discard') warned.asked();
       form.label('discard-now', 'Discard it now');
       return refuse('Records that never uploaded from this device will be lost. Press again to discard this copy.');
     }

@@ -104,8 +104,8 @@ export function partyPaymentPosting(shell: Shell): PartyPaymentPosting {
     }
     const payment = [code, amount.minor, date, party.c].join('|');
     if (balance < amount.minor && !(shortfall === payment && warned.answers())) {
+      if (shortfall !== payment) warned.asked();
       shortfall = payment;
-      warned.asked();
       // The marks keep a minus before its figure in Urdu.
       const held = `\u2066${documentMoney.amount(shell.majorOf(balance))}\u2069`;
       warning = [SHORT[moneyKind], { balance: held }];
