@@ -15,7 +15,7 @@ let script: Promise<string> | undefined;
 
 function bundled(): Promise<string> {
   const files = ['offline-commands', 'offline-commands-panel'];
-  const contents = files.map((file) => `export * from './public/services/offline/${file}.ts';`).join('\n');
+  const contents = files.map((file) => `export * from './public/services/${file}.ts';`).join('\n');
   const stdin = { contents, resolveDir: '.', loader: 'ts' } as const;
   script ??= build({ stdin, bundle: true, write: false, format: 'iife', globalName: 'globalThis.screens' }).then(
     ({ outputFiles }) => outputFiles[0]?.text ?? '',
