@@ -70,18 +70,13 @@ test('who chooses the simple layout on one phone finds it on the next', async ({
   await phone.locator('#dashSource.is-ledger').waitFor();
   await phone.evaluate(() => ZarlenInterfaceMode?.set('simple'));
   await phone.locator('#simpleHome').waitFor();
-  await phone.locator('.botnav [data-go="more"]').click();
-  const isKept = phone.waitForResponse(/\/api\/auth\/choices/);
-  await phone.locator('.botnav [data-go="dashboard"]').click();
-  await isKept;
+  const kept = async () => (await shop.owner.post('/auth/choices', {})).choices.interface_mode;
+  await expect.poll(kept).toBe('simple');
   const next = await shop.open({ width: 360 });
   await next.locator('#simpleHome').waitFor();
   // What is chosen there holds for the first one, too.
   await next.evaluate(() => ZarlenInterfaceMode?.set('professional'));
-  await next.locator('.botnav [data-go="more"]').click();
-  const isChanged = next.waitForResponse(/\/api\/auth\/choices/);
-  await next.locator('.botnav [data-go="dashboard"]').click();
-  await isChanged;
+  await expect.poll(kept).toBe('professional');
   await phone.reload();
   await expect.poll(() => phone.locator('#simpleHome').isVisible()).toBe(false);
   await phone.locator('#p-dashboard > .kpis').waitFor();

@@ -218,7 +218,8 @@ test('what the server refuses of a purchase that was written down offline is cor
   await form.getByLabel('Tax rate (%)').fill('10');
   await form.getByRole('button', { name: 'Save Purchase' }).click();
   await correct.waitFor({ state: 'detached' });
-  expect((await shop.owner.get('/purchases')).map(({ total }: Answer) => total)).toEqual(['198.00']);
+  const totals = async () => (await shop.owner.get('/purchases')).map(({ total }: Answer) => total);
+  await expect.poll(totals).toEqual(['198.00']);
 });
 
 test('goods that an owner buys without a connection are in stock at once, and reach the server once', async ({
