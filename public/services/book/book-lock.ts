@@ -203,21 +203,7 @@ export function createBookLock(platform: Platform): BookLock {
       selected = null;
       notify();
     },
-    async seal(storageKey, value) {
-      const sealed = await heldKey(bookKey(), random).sealJson(
-        storageKey,
-        new TextEncoder().encode(JSON.stringify(value)),
-      );
-      return { ...sealed, data: toBase64(sealed.data) };
-    },
-    open: async (storageKey, sealed) => openValue(bookKey(), storageKey, sealed),
-    sealBytes: async (storageKey, bytes) => heldKey(bookKey(), random).sealBytes(storageKey, bytes),
-    openBytes: async (storageKey, sealed) => openImage(bookKey(), storageKey, sealed),
-    async openRuns(runs) {
-      const key = bookKey();
-      return (await Promise.all(runs.map((run) => openPieces(key, run)))).flat();
-    },
-    openRecords: (stored) => openRecords(bookKey(), stored),
+    ...sealsWith(bookKey, random),
     holdKey() {
       if (!sealing() && !locked()) return null;
       return heldKey(bookKey(), random);
@@ -236,6 +222,29 @@ export function createBookLock(platform: Platform): BookLock {
 }
 
 export const installBookLock = (platform: Platform) => publish('ZarlenBookLock', createBookLock(platform));
+
+type Seals = Pick<BookLock, 'seal' | 'open' | 'sealBytes' | 'openBytes' | 'openRuns' | 'openRecords'>;
+
+/** Seals and opens what is stored on the device. Refuses while the books are locked. */
+function sealsWith(bookKey: () => CryptoKey, random: Platform['random']): Seals {
+  return {
+    async seal(storageKey, value) {
+      const sealed = await heldKey(bookKey(), random).sealJson(
+        storageKey,
+        new TextEncoder().encode(JSON.stringify(value)),
+      );
+      return { ...sealed, data: toBase64(sealed.data) };
+    },
+    open: async (storageKey, sealed) => openValue(bookKey(), storageKey, sealed),
+    sealBytes: async (storageKey, bytes) => heldKey(bookKey(), random).sealBytes(storageKey, bytes),
+    openBytes: async (storageKey, sealed) => openImage(bookKey(), storageKey, sealed),
+    async openRuns(runs) {
+      const key = bookKey();
+      return (await Promise.all(runs.map((run) => openPieces(key, run)))).flat();
+    },
+    openRecords: (stored) => openRecords(bookKey(), stored),
+  };
+}
 
 function select(scope: string): Selection {
   const selection: Selection = {
