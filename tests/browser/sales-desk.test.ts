@@ -210,6 +210,8 @@ test('an invoice of an order is posted at the total that was shown, also after a
     .poll(() => bill.locator('[data-review-status]').textContent())
     .toContain('comes to 1,200.00 now. Review it again.');
   await expect.poll(total).toContain('1,200.00');
+  // A press counts once the new total can have been read.
+  await page.waitForTimeout(1_000);
   await generate.click();
   await page.getByRole('dialog', { name: 'Invoice INV-000001' }).waitFor();
   expect(((await owner.get('/sales')) as Answer[]).map((sale) => sale.total)).toEqual(['1200.00']);
