@@ -11,7 +11,7 @@ test('a page on which nothing was drawn says so, and Retry starts it again', asy
     /App Failed to Load.*ZarlenDB: YES ✓.*__ZARLEN_ME__: NO ✗.*App failed to render content after 3 seconds/s,
   );
 
-  await Promise.all([page.waitForEvent('framenavigated'), retry.locator('span').first().tap()]);
+  await Promise.all([page.waitForEvent('load'), retry.locator('span').first().tap()]);
 });
 
 test('a page on which somebody is asked to sign in has not failed', async ({ shop }) => {

@@ -2,7 +2,7 @@ import { type Browser, type BrowserContext, type BrowserContextOptions, chromium
 import { test as base, inject } from 'vitest';
 import type { CopyTerms } from '../../server/ledger/sync/keep-copies.ts';
 import { phoneScript } from '../fakes/phone-script.ts';
-import { type Client, startTestServer, type TestServer } from '../server/harness.ts';
+import { type Client, inTime, startTestServer, type TestServer } from '../server/harness.ts';
 
 /**
  * A test of what a person does, with a business of its own on a server of its own:
@@ -24,7 +24,7 @@ import { type Client, startTestServer, type TestServer } from '../server/harness
  */
 export const test = base.extend('shop', async ({ task: _task }, { onCleanup }) => {
   const { shop, close } = await openShop();
-  onCleanup(close);
+  onCleanup(() => inTime(close()));
   return shop;
 });
 
