@@ -87,15 +87,13 @@ export function createAttempts({ network, timers }: Pick<Platform, 'network' | '
         cause,
       });
     }
-    return new ApiError('You are online, but Zarlen’s server doesn’t answer. Try again in a moment.', {
-      status: 0,
-      code: 'API_UNREACHABLE',
-      cause,
-    });
+    return new ApiError(SILENT_SERVER, { status: 0, code: 'API_UNREACHABLE', cause });
   }
 
   return fetchWithPolicy;
 }
+
+export const SILENT_SERVER = 'You are online, but Zarlen’s server doesn’t answer. Try again in a moment.';
 
 export const cancelled = () => new DOMException('Cancelled', 'AbortError');
 

@@ -1,7 +1,7 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { fullBookAllowed } from '../../shared/offline-access.ts';
-import { localKeys, sessionKeys } from '../../shared/storage-keys.ts';
+import { businessKey, businessKeys, localKeys, sessionKeys } from '../../shared/storage-keys.ts';
 import type { TenantIdentity } from '../../shared/tenant-identity.ts';
 
 /** The owner or accountant whom the last sign-in with the server left on this device. */
@@ -21,6 +21,20 @@ export async function keptIdentity(): Promise<TenantIdentity | null> {
     regulated_stock_requires_connection: kept.regulated_stock_requires_connection === true,
   };
 }
+
+/**
+ * Whether somebody can get into a book from the sign-in card while the server is away. Who signed out can't, nor can whoever has
+ * no PIN in a browser: it notes no position for a book that ends with the page.
+ */
+export function canWorkOffline({ clock, storage: { local } }: Pick<Platform, 'clock' | 'storage'>): boolean {
+  const kept = local.readJson(localKeys.offlineIdentity);
+  if (!isRecord(kept) || !(Date.parse(String(kept.expiresAt)) > clock.now())) return false;
+  return local.read(businessKey(businessKeys.pullCursor, String(kept.businessId))) !== null;
+}
+
+/** What people read instead of the advice to work offline. */
+export const NO_WAY_IN =
+  'There is no connection. Until it returns, nobody can sign in again or open the books on this device.';
 
 /** Makes this person the one for whom the page works. Holds no credential: the server still asks for a sign-in. */
 export async function workAs(identity: TenantIdentity, { storage }: Pick<Platform, 'storage'>): Promise<void> {

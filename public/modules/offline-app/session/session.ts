@@ -3,6 +3,7 @@ import { nextTurn } from '../../../platform/next-turn.ts';
 import { onceShown } from '../../../platform/once-shown.ts';
 import { whenIdle } from '../../../platform/when-idle.ts';
 import { reachesServer } from '../../../services/api/network-manager.ts';
+import { canWorkOffline, NO_WAY_IN } from '../../../services/session/offline-identity.ts';
 import { waitingToUpload } from '../../../services/sync/shell-sync-screen.ts';
 import { listen } from '../../../shared/events.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
@@ -115,10 +116,8 @@ export function installSession(shell: Shell): SessionFunctions {
     markShellNetwork(isReached);
     $('#netPill')?.classList.toggle('off', !isReached);
     write('#netLbl', isReached ? 'Online' : 'Offline');
-    const hint = isReached
-      ? 'Sign in to sync with your business on the server.'
-      : 'No connection. You can still work offline and sync later.';
-    write('#inHint', hint);
+    const offline = canWorkOffline(platform) ? 'No connection. You can still work offline and sync later.' : NO_WAY_IN;
+    write('#inHint', isReached ? 'Sign in to sync with your business on the server.' : offline);
   }
 
   function write(selector: string, text: string): void {
@@ -208,7 +207,7 @@ export function installSession(shell: Shell): SessionFunctions {
       frame()?.classList.add('locked');
       $('#auth')?.classList.add('on');
       // What somebody is typing into a card that was there all along stays.
-      if (!wasOpen) return;
+      if (!wasOpen) return showNetwork(S.online);
       staysOffline = false;
       showNetwork(network.online());
       shell.authTab('in');

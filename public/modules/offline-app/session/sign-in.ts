@@ -3,7 +3,10 @@ import { element } from '../../../core/element.ts';
 import { say } from '../../../core/phrases.ts';
 import { prepareBook } from '../../../local/prepared-book.ts';
 import { startSqlEngine } from '../../../local/sql-engine.ts';
+import type { Platform } from '../../../platform/platform.ts';
+import { SILENT_SERVER } from '../../../services/api/attempts.ts';
 import { languageChoices } from '../../../services/i18n/language-choices.ts';
+import { canWorkOffline, NO_WAY_IN } from '../../../services/session/offline-identity.ts';
 import { gotNoAnswer } from '../../../shared/api-error.ts';
 import { listen } from '../../../shared/events.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
@@ -114,7 +117,10 @@ export function installSignIn(shell: Shell): SignInFunctions {
   function problemOf(email: string, password: string): string {
     if (!email.includes('@')) return 'Enter a valid email address.';
     if (!password) return 'Enter your password.';
-    return S.online ? '' : 'You are offline. Reconnect to sign in, or choose Work offline below.';
+    if (S.online) return '';
+    return canWorkOffline(platform)
+      ? 'You are offline. Reconnect to sign in, or choose Work offline below.'
+      : NO_WAY_IN;
   }
 
   async function signIn(button: HTMLButtonElement): Promise<void> {
@@ -149,7 +155,7 @@ export function installSignIn(shell: Shell): SignInFunctions {
       );
       void tellArrived(arriving);
     } catch (error) {
-      show(sentenceOf(error));
+      show(sentenceOf(error, platform));
     } finally {
       codeRow.classList.add('hide');
       done();
@@ -180,12 +186,13 @@ export function installSignIn(shell: Shell): SignInFunctions {
   };
 }
 
-function sentenceOf(error: unknown): string {
+function sentenceOf(error: unknown, platform: Platform): string {
   const code = codeOf(error);
   if (code === 'MFA_CANCELLED') return '';
   const reason = reasonOf(error, 'Sign in failed. Check your email and password.');
   // A web page in the place of an answer comes from a network in between.
   const isUnreachable =
     code === 'API_PROTOCOL_ERROR' || gotNoAnswer(error) || /network unavailable|^HTTP 5\d\d$/i.test(messageOf(error));
-  return isUnreachable ? UNREACHABLE : reason;
+  if (!isUnreachable) return reason;
+  return canWorkOffline(platform) ? UNREACHABLE : SILENT_SERVER;
 }

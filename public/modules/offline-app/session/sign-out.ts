@@ -2,6 +2,7 @@ import { type Phrase, say } from '../../../core/phrases.ts';
 import { confirm } from '../../../core/questions.ts';
 import { reachesServer } from '../../../services/api/network-manager.ts';
 import { keptByPage } from '../../../services/offline/kept-by-page.ts';
+import { NO_WAY_IN } from '../../../services/session/offline-identity.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
 import { formControls } from '../form-controls.ts';
@@ -55,11 +56,7 @@ async function mayLeave(shell: Shell, isKept: boolean): Promise<boolean> {
   const isClean = count === 0 || (count === null && isKept);
   const sentences: Phrase[] = isClean ? [] : [isKept ? unsentButKept(count ?? 0) : unsentAndLost(count)];
   // Only the server lets people in again, so one tap would end the day of a shop without a connection.
-  if (!reachesServer(shell.platform)) {
-    sentences.push(
-      'There is no connection. Until it returns, nobody can sign in again or open the books on this device.',
-    );
-  }
+  if (!reachesServer(shell.platform)) sentences.push(NO_WAY_IN);
   if (sentences.length === 0) return true;
   const unsent = isKept ? 'Sign out with unsent records?' : 'Sign out and lose unsent records?';
   return confirm({

@@ -180,6 +180,24 @@ test.each([
   }
 });
 
+test.each([
+  ['whoever has a PIN, or a phone', '7', '2099-01-01', true],
+  ['whoever has no PIN', null, '2099-01-01', false],
+  ['whoever was away for a month', '7', '2001-01-01', false],
+])('the sign-in card offers work without a connection to %s: %s', (_who, position, expiresAt, offers) => {
+  const { shell, platform } = openDoor();
+  const { local } = platform.storage;
+  local.write('zarlen_cached_auth', JSON.stringify({ ...keptOwner, expiresAt }));
+  if (position) local.write('dodevav_pull_cursor_v1:t1', position);
+  const isOffered = () => shell.$('#inHint')?.textContent?.includes('You can still work offline');
+  platform.network.cut();
+  expect(isOffered()).toBe(offers);
+  // What signing out does, on a page that shows the card already.
+  local.remove('zarlen_cached_auth');
+  shell.lockApp();
+  expect(isOffered()).toBe(false);
+});
+
 test('what sign-up could not save is sent at the next entry, but for what was changed since', async () => {
   const { shell, platform, uploader } = openDoor({ active: owner });
   const profile = { full_name: 'Ayesha', phone: '0300 1234567' };
