@@ -225,13 +225,17 @@ type Handler<Path extends string, Options, Results> = (
 ) => Options extends { ownWrites: true } | { apart: true } ? unknown : Finished & Proving<Results, InBraces<Path>>;
 
 /** An answer with all names by which pages know that a write was saved. */
-type Proving<Results, Path> = Path extends keyof Results ? NamesIn<Results[Path]> | Held : unknown;
+type Proving<Results, Path> = [Path & keyof Results] extends [never]
+  ? unknown
+  : NamesIn<Results[Path & keyof Results]> | Held;
 
-/** The path as the tables of the pages have it: `/projects/{id}/bill`. */
+type Place = '{id}' | '{uuid}';
+
+/** The path as the tables of the pages may have it: `/projects/{id}/bill`. */
 type InBraces<Path extends string> = Path extends `${infer Before}:${string}/${infer Rest}`
-  ? `${Before}{id}/${InBraces<Rest>}`
+  ? `${Before}${Place}/${InBraces<Rest>}`
   : Path extends `${infer Before}:${string}`
-    ? `${Before}{id}`
+    ? `${Before}${Place}`
     : Path;
 
 /** Anything but a promise: what runs in a transaction has finished when it returns. */

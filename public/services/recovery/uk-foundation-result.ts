@@ -43,7 +43,7 @@ const savedSection: Check = (profile, { body: { section, data } }) => {
   return isRecord(saved) && contains(saved, data, COMPANY_RULE);
 };
 
-const RESULTS: ResultRules = {
+export const UK_COMPANY_RESULTS = {
   [PATH]: shows({
     configured: is(true),
     event_id: sentId('id'),
@@ -54,9 +54,9 @@ const RESULTS: ResultRules = {
     readiness: shows(NOTHING_CLAIMED),
     ...NOTHING_CLAIMED,
   }),
-};
+} satisfies ResultRules;
 
 /** True when the answer proves that this very change of the UK company's profile was saved by this person. */
 export function ukFoundationResultMatches(body: unknown, result: unknown, actor: string): boolean {
-  return judge(RESULTS, { path: PATH, body, answer: result, user: () => actor });
+  return judge(UK_COMPANY_RESULTS, { path: PATH, body, answer: result, user: () => actor });
 }

@@ -92,23 +92,23 @@ const reviewed = shows({ working_digest: sent(), review: shows({ ...PROOF, actor
 const provided = posted('provision', { approved_liability_minor: sent(), rounding_policy: sent() });
 const settled = posted('settlement', { amount_minor: sent(), cash_account_id: sentId() });
 
-const RESULTS: ResultRules = {
+export const UK_PREPARATION_RESULTS = {
   '/compliance/uk-accounts/packages/{uuid}': caseRecord('accounts', is('draft'), is(null), draft),
   '/compliance/uk-accounts/packages/{uuid}/transitions': caseRecord('accounts', sent(), is(null), transition),
   '/compliance/uk-ct/computations/{uuid}': caseRecord('ct', is('draft'), is(null), draft),
   '/compliance/uk-ct/computations/{uuid}/review': caseRecord('ct', is('reviewed'), is(null), reviewed),
   '/compliance/uk-ct/computations/{uuid}/post-provision': caseRecord('ct', is('provided'), sentId('id'), provided),
   '/compliance/uk-ct/computations/{uuid}/settlements': caseRecord('ct', is('settled'), sentId('id'), settled),
-};
+} satisfies ResultRules;
 
 /** True for the writes of UK accounts and Corporation Tax; the id in the path is the declared period's. */
 export function ukPreparationWritePath(path: string): boolean {
   const found = submissionRoute(path);
-  return found !== undefined && found.route.path in RESULTS;
+  return found !== undefined && found.route.path in UK_PREPARATION_RESULTS;
 }
 
 /** True when the answer proves that this very step of the case was saved by this person. */
 export function ukPreparationResultMatches(path: string, body: unknown, result: unknown, actor: string): boolean {
   if (fieldsOf(body).data === undefined) return false;
-  return judge(RESULTS, { path, body, answer: result, user: () => actor });
+  return judge(UK_PREPARATION_RESULTS, { path, body, answer: result, user: () => actor });
 }

@@ -105,7 +105,7 @@ const returned = document(
   ),
 );
 
-const RESULTS: ResultRules = {
+export const UK_VAT_RESULTS = {
   '/compliance/uk-vat/profile': evidence('profile', is(null), () => 'profile'),
   '/compliance/uk-vat/reviews': evidence('review', is(null), ({ body }) => {
     const { from, to } = fieldsOf(body.data);
@@ -117,17 +117,17 @@ const RESULTS: ResultRules = {
   '/compliance/uk-vat/bills/{uuid}/post': posted('bill'),
   '/compliance/uk-vat/sales': sold,
   '/compliance/uk-vat/returns': returned,
-};
+} satisfies ResultRules;
 
 /** True for the writes of the UK VAT workspace. */
 export function ukVATWritePath(path: string): boolean {
   const found = submissionRoute(path);
-  return found !== undefined && found.route.path in RESULTS;
+  return found !== undefined && found.route.path in UK_VAT_RESULTS;
 }
 
 /** True when the answer proves that this very evidence or document was saved by this person, and nothing was filed. */
 export function ukVATResultMatches(path: string, body: unknown, result: unknown, actor: string): boolean {
-  return judge(RESULTS, { path, body, answer: result, user: () => actor });
+  return judge(UK_VAT_RESULTS, { path, body, answer: result, user: () => actor });
 }
 
 /** Every line that was sent is bound to a document line of its own and kept with its VAT treatment. */

@@ -5,9 +5,9 @@ import { type CONSOLIDATION_RESULTS, consolidationResultMatches } from '../../co
 import { pharmacyResultMatches } from '../../pharmacy-result.ts';
 import { type RENTAL_RESULTS, rentalResultMatches } from '../../rental-result.ts';
 import { recoveryOwner, type SubmissionRequest } from '../submission-intents.ts';
-import { ukFoundationResultMatches } from '../uk-foundation-result.ts';
-import { ukPreparationResultMatches } from '../uk-preparation-result.ts';
-import { ukVATResultMatches } from '../uk-vat-result.ts';
+import { type UK_COMPANY_RESULTS, ukFoundationResultMatches } from '../uk-foundation-result.ts';
+import { type UK_PREPARATION_RESULTS, ukPreparationResultMatches } from '../uk-preparation-result.ts';
+import { type UK_VAT_RESULTS, ukVATResultMatches } from '../uk-vat-result.ts';
 import { LEDGER_RESULTS } from './ledger.ts';
 import { OPERATION_RESULTS } from './operations.ts';
 import { judge, namesDocument } from './proof.ts';
@@ -17,7 +17,12 @@ type Sent = Pick<SubmissionRequest, 'path' | 'body'>;
 const RESULTS = { ...LEDGER_RESULTS, ...OPERATION_RESULTS };
 
 /** What the pages ask of the answer to each write. `server/http/route.ts` holds the routes to it. */
-export type SubmissionResults = typeof RESULTS & typeof RENTAL_RESULTS & typeof CONSOLIDATION_RESULTS;
+export type SubmissionResults = typeof RESULTS &
+  typeof RENTAL_RESULTS &
+  typeof CONSOLIDATION_RESULTS &
+  typeof UK_COMPANY_RESULTS &
+  typeof UK_PREPARATION_RESULTS &
+  typeof UK_VAT_RESULTS;
 
 /** Workspaces that bring their own judge, by the beginning of their paths. */
 const WORKSPACES: readonly [path: string, matches: (sent: Sent, answer: unknown, user: () => string) => boolean][] = [
