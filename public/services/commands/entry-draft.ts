@@ -1,3 +1,4 @@
+import { busy } from '../../core/busy-button.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, ownText, type Phrase } from '../../core/phrases.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
@@ -83,19 +84,23 @@ export function askToConfirm(
       showStage('review');
     });
   }
-  area.querySelector('[data-ai-confirm]')?.addEventListener('click', async () => {
+  const button = area.querySelector<HTMLButtonElement>('[data-ai-confirm]');
+  button?.addEventListener('click', async () => {
     if (!isOwn()) return;
     if (!verified.checked || party?.value === '') {
       return refuse('Check the amount and select the correct name before continuing.');
     }
     showStage('confirm');
     refuse();
+    const done = busy(button);
     try {
       if (accounting) return void (await accounting.confirm());
       if (!review) throw new Error('The transaction form is unavailable.');
       await review({ ...draft, party_id: party?.value ?? null, amount_verified: true, party_verified: true });
     } catch (error) {
       if (isOwn()) refuse(reasonOf(error, 'The transaction form is unavailable.'));
+    } finally {
+      done();
     }
   });
 }

@@ -177,6 +177,7 @@ test('a draft of the server goes on only once its amount and its party have been
   expect(problem()).toBe('Check the amount and select the correct name before continuing.');
   party.value = '0000-12345678';
   confirm();
+  confirm();
   expect(review).toHaveBeenCalledExactlyOnceWith({
     ...draft,
     party_id: '0000-12345678',
