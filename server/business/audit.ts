@@ -1,4 +1,5 @@
 import type { SqliteLike, SqlValue } from '../../packages/database/sqlite-like.ts';
+import { isPutOff } from '../http/refusal.ts';
 import type { Call, OpenCall } from '../http/route.ts';
 import type { Migration } from '../store/migrations.ts';
 import type { Session } from '../store/sessions.ts';
@@ -110,7 +111,7 @@ export function recordAccess(
     const change = { ...entry, id: account.personId, reference: account.email };
     recordChange({ book, now, headers, session: account }, change);
   } catch (error) {
-    console.error('The trail could not be written:', error);
+    if (!isPutOff(error)) console.error('The trail could not be written:', error);
   }
 }
 

@@ -2,12 +2,13 @@ import type { FastifyReply, FastifyRequest } from 'fastify';
 import { CodedError } from '../../packages/shared/coded-error.ts';
 import { UnknownCurrencyError } from '../../packages/shared/currency.ts';
 import type { Phrase } from '../../public/shared/fill-message.ts';
-import { Refusal } from './refusal.ts';
+import { isPutOff, Refusal } from './refusal.ts';
 
 /** Every failure leaves as `{error, code}`: a sentence and a word, never a stack trace or a statement. */
 export function answerError(error: unknown, request: FastifyRequest, answer: FastifyReply): void {
   const refusal = refusalOf(error);
-  if (refusal.status >= 500) console.error(`${request.method} ${request.url.split('?')[0]} failed:`, error);
+  const hasFailed = refusal.status >= 500 && !isPutOff(error);
+  if (hasFailed) console.error(`${request.method} ${request.url.split('?')[0]} failed:`, error);
   const wait = refusal.details.retry_after;
   if (wait !== undefined) answer.header('retry-after', String(wait));
   answer.code(refusal.status).send({ ...refusal.details, error: refusal.message, code: refusal.code });

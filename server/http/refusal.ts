@@ -17,6 +17,9 @@ export class Refusal extends Error {
   }
 }
 
+/** Whether a book only isn't ready yet, after an update or while a backup is brought back. Nothing has failed. */
+export const isPutOff = (error: unknown): boolean => error instanceof Refusal && error.code === 'BOOK_RENEWED';
+
 /** Ends the request with this refusal; in a write nothing stays written. */
 export function refuse(
   status: number,

@@ -3,6 +3,7 @@ import { request } from 'node:https';
 import { isDeepStrictEqual } from 'node:util';
 import { messageOf } from '../../public/shared/reason-of.ts';
 import { mayDo } from '../business/access.ts';
+import { isPutOff } from '../http/refusal.ts';
 import { headOf } from '../ledger/feed.ts';
 import { dataEpoch } from '../ledger/sync/epoch.ts';
 import { FEED_KINDS } from '../ledger/sync/kinds.ts';
@@ -78,6 +79,7 @@ export function startWebhookPost(
       const { events, seen } = eventsSince(tenant, webhook, isServed(people, tenant, webhook));
       if (!isDeepStrictEqual(seen, webhook.seen)) webhooks.queue(webhook, events, seen, new Date(now()));
     } catch (error) {
+      if (isPutOff(error)) return;
       console.error(`The changes of the business ${webhook.tenantId} could not be read for its webhooks:`, error);
     }
   }

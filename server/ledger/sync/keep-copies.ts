@@ -3,6 +3,7 @@ import { type FileHandle, open } from 'node:fs/promises';
 import type { Worker } from 'node:worker_threads';
 import { LOCAL_SCHEMA_VERSION } from '../../../packages/database/migrations.ts';
 import { COPY_AFTER, type CopyState } from '../../../packages/sync/copy.ts';
+import { isPutOff } from '../../http/refusal.ts';
 import type { Businesses } from '../../store/businesses.ts';
 import { needRoom } from '../../store/room.ts';
 import type { LedgerCall } from '../feed.ts';
@@ -62,6 +63,7 @@ export function keepCopies(
       needRoom(order.file, 2);
       await (start ? endOf(start(order), path) : makeCopy(order));
     } catch (error) {
+      if (isPutOff(error)) return;
       nextLook.set(tenantId, now() + REST_MS);
       console.error(`The business ${tenantId} has no new copy for its devices:`, error);
     }
