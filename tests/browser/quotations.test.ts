@@ -142,6 +142,36 @@ test('money that a customer was asked for is posted once, and the page says what
   expect((await voucher).suggestedFilename()).toBe('receipt-RCP-000001.pdf');
 });
 
+test('whoever was saved a moment ago is offered something, asked for money and shown a statement at once', async ({
+  shop,
+}) => {
+  const page = await shop.open({ width: 360 });
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
+  for (const [name, asked, shownIn] of [
+    ['Sana', 'New quotation', '[role="dialog"]'],
+    ['Bilal', 'New payment request', '[role="dialog"]'],
+    ['Chand', 'Statement', '[data-party-view]'],
+  ] as const) {
+    let isPressed = () => {};
+    const pressed = new Promise<void>((resolve) => {
+      isPressed = resolve;
+    });
+    await page.route('**/api/sync/push', (route) => pressed.then(() => route.continue()), { times: 1 });
+    await page.evaluate(() => ZarlenOpeningBooks?.openForm?.('customer'));
+    await page.getByLabel('Customer name').fill(name);
+    await page.getByLabel('Owes you already').fill('500');
+    await page.click('#formSave');
+    await page.locator('#formSheet').waitFor({ state: 'hidden' });
+    await page.evaluate(() => ZarlenOpeningBooks?.go?.('parties'));
+    await page.locator('[data-khata-list] .daily-row', { hasText: name }).getByRole('button', { name: 'View' }).click();
+    await press(asked);
+    isPressed();
+    await page.locator(shownIn).getByText(name).waitFor();
+    await page.keyboard.press('Escape');
+  }
+});
+
 test('from the quotation to the return, the page, the papers and the ledger say the same of what is owed', async ({
   shop,
 }) => {

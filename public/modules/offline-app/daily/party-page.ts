@@ -35,10 +35,10 @@ export interface PartyPageFunctions {
    */
   openPartyView(key: string, draw: (host: HTMLElement, open: DailyParty) => void): void;
   /**
-   * For what only the server keeps of a customer: whose page is open, and the place of a part. Null after the person was told
-   * why not; without a connection that is `offline`.
+   * For what only the server keeps of a customer: whose page is open, and the place of a part. Waits for a customer who was saved
+   * a moment ago. Null after the person was told why not, which is `offline` without a connection, or has left the page.
    */
-  dailyRequestContext(place: string, offline: Phrase): PartyPlace | null;
+  dailyRequestContext(place: string, offline: Phrase): Promise<PartyPlace | null>;
 }
 
 export interface PartyPart {
@@ -197,8 +197,11 @@ export function installPartyPage(shell: Shell): PartyPageFunctions {
       renderDailyParty();
     },
 
-    dailyRequestContext(place, offline) {
+    async dailyRequestContext(place, offline) {
+      const isHere = shell.captureWriteView();
       const open = shell.dailyParty();
+      if (open && !isOnServer(open.party)) await shell.sendFirst(open.party);
+      if (!isHere()) return null;
       const host = $(`#${place}`);
       if (!host || !open || open.isSupplier || !isOnServer(open.party)) {
         shell.toast('This customer isn’t uploaded yet');

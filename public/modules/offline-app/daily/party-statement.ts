@@ -44,7 +44,12 @@ export function installPartyStatement(shell: Shell): Record<string, never> {
   const closing = ({ isSupplier, lines }: PartyStatement) => shell.majorOf(closingOf(isSupplier, lines));
 
   function renderDailyStatement(key: string): void {
-    if (!isReady(shell.dailyParty(key))) {
+    const open = shell.dailyParty(key);
+    if (open && !isOnServer(open.party)) {
+      shell.onceSent(open.party, () => renderDailyStatement(key), UNAVAILABLE);
+      return;
+    }
+    if (!isReady(open)) {
       shell.toast(UNAVAILABLE);
       return;
     }

@@ -28,10 +28,10 @@ export function installPaymentRequests(shell: Shell): Record<string, never> {
 
   const openPlace = () => shell.dailyRequestContext(PLACE, OFFLINE);
   const mayWrite = () => shell.dailyMayCreate('rcpt');
-  const placeToWrite = () => (mayWrite() ? openPlace() : null);
+  const placeToWrite = async () => (mayWrite() ? openPlace() : null);
   const ownerOf = ({ uid: partyId }: PartyPlace): RequestOwner => ({ partyId, currency: S.cur });
 
-  async function dailyLoadPaymentRequests(open = openPlace()): Promise<void> {
+  async function dailyLoadPaymentRequests(open: PartyPlace | null): Promise<void> {
     if (!open) return;
     await shell.fillFromServer(open.host, {
       offline: OFFLINE,
@@ -77,7 +77,7 @@ export function installPaymentRequests(shell: Shell): Record<string, never> {
   }
 
   const dailyMutatePaymentRequest = async (id: string, action: 'cancel' | 'reconcile', button: HTMLElement) => {
-    const open = placeToWrite();
+    const open = await placeToWrite();
     if (!open) return;
     let status: string | undefined;
     const isDone = await stepOn(shell, button, {
@@ -92,7 +92,7 @@ export function installPaymentRequests(shell: Shell): Record<string, never> {
 
   /** A draft is opened first: from then on the customer is asked for it. */
   async function dailyReviewPaymentRequest(id: string, button: HTMLElement): Promise<void> {
-    const open = placeToWrite();
+    const open = await placeToWrite();
     if (!open) return;
     const owner = ownerOf(open);
     let request: PaymentRequest | undefined;
@@ -124,10 +124,10 @@ export function installPaymentRequests(shell: Shell): Record<string, never> {
 
   /** Opens a form that reads before it is shown. */
   async function openForm(
-    open: PartyPlace | null,
     form: (forms: typeof import('./payment-request-forms.ts'), open: PartyPlace) => Promise<void>,
     failed: string,
   ): Promise<void> {
+    const open = await placeToWrite();
     if (!open) return;
     const owner = businessOwner(() => [shell.dailyParty()?.party.uid]);
     try {
@@ -143,14 +143,12 @@ export function installPaymentRequests(shell: Shell): Record<string, never> {
   /** Asks for money; with the id of an invoice, for what is left of that. */
   const dailyNewPaymentRequest = (invoiceId: string) =>
     openForm(
-      placeToWrite(),
       (forms, open) => forms.openNewRequest(open, ownerOf(open), { invoiceId, saved: () => showSaved(open) }),
       'Request unavailable: {reason}',
     );
 
   const dailyReceivePaymentRequest = (id: string) =>
     openForm(
-      placeToWrite(),
       (forms, open) =>
         forms.openReceipt(open, ownerOf(open), {
           id,
@@ -176,7 +174,7 @@ export function installPaymentRequests(shell: Shell): Record<string, never> {
   Object.assign(ACTIONS, {
     'request-new': dailyNewPaymentRequest,
     'request-invoice': dailyNewPaymentRequest,
-    'request-list': () => dailyLoadPaymentRequests(),
+    'request-list': async () => dailyLoadPaymentRequests(await openPlace()),
     'request-review': dailyReviewPaymentRequest,
     'request-cancel': (id, button) => dailyMutatePaymentRequest(id, 'cancel', button),
     'request-reconcile': (id, button) => dailyMutatePaymentRequest(id, 'reconcile', button),

@@ -11,6 +11,7 @@ import { documentMoney } from '../../../services/values/shell-document-money.ts'
 import type { Shell } from '../context.ts';
 import type { DailyActions } from './daily-actions.ts';
 import { amountMarkup, cardMarkup, rowActions } from './party-markup.ts';
+import type { PartyPlace } from './party-page.ts';
 import { fileNumber, type PaperWay } from './party-papers.ts';
 import { stepOn } from './party-step.ts';
 
@@ -26,7 +27,7 @@ export function installQuotations(shell: Shell): Record<string, never> {
   const openPlace = () => shell.dailyRequestContext(PLACE, OFFLINE);
   const mayWrite = () => shell.dailyMayCreate('sale');
 
-  async function dailyLoadQuotations(open = openPlace()): Promise<void> {
+  async function dailyLoadQuotations(open: PartyPlace | null): Promise<void> {
     if (!open) return;
     const { uid, host } = open;
     await shell.fillFromServer(host, {
@@ -72,7 +73,7 @@ export function installQuotations(shell: Shell): Record<string, never> {
   }
 
   async function dailyNewQuotation(): Promise<void> {
-    const open = openPlace();
+    const open = await openPlace();
     if (!open || !mayWrite()) return;
     const { openNewQuotation } = await import('./quotation-form.ts');
     await openNewQuotation(shell, open, () => dailyLoadQuotations(open));
@@ -107,7 +108,7 @@ export function installQuotations(shell: Shell): Record<string, never> {
     failed: string,
     confirm: (answer: unknown) => void,
   ): Promise<boolean> {
-    const open = openPlace();
+    const open = await openPlace();
     if (!open || !mayWrite()) return false;
     return stepOn(shell, button, {
       send: async (server) => confirm(await server.post(path, body)),
@@ -180,7 +181,7 @@ export function installQuotations(shell: Shell): Record<string, never> {
 
   Object.assign(ACTIONS, {
     'quote-new': dailyNewQuotation,
-    'quote-list': () => dailyLoadQuotations(),
+    'quote-list': async () => dailyLoadQuotations(await openPlace()),
     'quote-status': dailyQuotationStatus,
     'quote-convert': dailyConvertQuotation,
     'quote-share': dailyShareQuotation,
