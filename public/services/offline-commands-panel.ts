@@ -6,6 +6,7 @@ import { browserPlatform } from '../platform/browser-platform.ts';
 import { listen, type PageEventName } from '../shared/events.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import {
+  discardOfflineCommand,
   forgetOfflineCommand,
   listOfflineCommands,
   type OfflineCommand,
@@ -135,7 +136,7 @@ const ACTIONS: Readonly<Record<string, Action>> = {
       : 'It was never posted, and it will not be sent.';
     const question = { title: say('Discard this change?'), confirmText: say('Discard'), danger: true };
     if (!command || !(await confirmReviewedAction(isOpen, { ...question, message: about(command, message) }))) return;
-    await forgetOfflineCommand(command);
+    await discardOfflineCommand(command);
   },
 };
 

@@ -1,5 +1,6 @@
 import type { ReplayCounts } from '../shared/events.ts';
 import type { CommandMethod, Confirmation } from './offline/offline-commands-routes.ts';
+import type { SubmissionRequest } from './recovery/submission-intents.ts';
 import type { EnteredField } from './reviews/entered-fields.ts';
 
 export { OFFLINE_COMMAND_PATHS, type OfflineRoute, offlineRoute } from './offline/offline-commands-routes.ts';
@@ -96,12 +97,19 @@ export interface OfflineCommands {
    * again sends the very same, which the server posts once. With the reason of a refusal, it can be corrected again.
    */
   correct(id: string, change: OfflineChange, refusal?: string): Promise<void>;
+  /**
+   * Belongs after a request is settled under Pending submissions: a corrected change that went out and got no answer lies there,
+   * too. With the reason of a refusal, it can be corrected again; otherwise it goes.
+   */
+  settledElsewhere(request: SubmissionRequest, refusal?: string): Promise<void>;
   /** Sends a refused change again. */
   retry(command: OfflineCommand): Promise<ReplayCounts>;
   /** Ends a conflict with the person's change or with what is on the server. Null when there is none. */
   settle(command: OfflineCommand, choice: 'mine' | 'theirs'): Promise<ReplayCounts | null | undefined>;
   /** Fails when the change is still there. */
   forget(command: OfflineCommand): Promise<void>;
+  /** The person gives the change up: nothing offers it any more. */
+  discard(command: OfflineCommand): Promise<void>;
 }
 
 declare global {
@@ -122,5 +130,6 @@ export const correctOfflineCommand: OfflineCommands['correct'] = async (...corre
 export const retryOfflineCommand: OfflineCommands['retry'] = async (command) => commands().retry(command);
 export const settleOfflineConflict: OfflineCommands['settle'] = async (...choice) => commands().settle(...choice);
 export const forgetOfflineCommand: OfflineCommands['forget'] = async (command) => commands().forget(command);
+export const discardOfflineCommand: OfflineCommands['discard'] = async (command) => commands().discard(command);
 export const offlineCommandCounts: OfflineCommands['counts'] = async () => commands().counts();
 export const replayOfflineCommands: OfflineCommands['replay'] = async () => commands().replay();

@@ -195,6 +195,49 @@ test('after a reload, a correction that went out stands in the place of the refu
   expect(network.requests.map(({ body }) => (body as { id: string }).id)).toEqual([ID, OTHER]);
 });
 
+test('a correction made offline takes the place of the refused change', async ({ queue }) => {
+  const { network } = queue.page;
+  await queue.keep(purchase(ID));
+  network.answer('POST /api/purchases', { status: 422, body: { error: 'The period is closed' } }, echo);
+  await queue.replay();
+  const corrected = { path: '/purchases', body: { id: ID, total: '6' }, label: 'Corrected' };
+  await queue.keep(corrected);
+  expect(await queue.states()).toEqual([['Corrected', 'queued', null]]);
+  expect(await queue.replay()).toMatchObject({ done: 1 });
+  expect(network.requests.at(-1)?.body).toEqual(corrected.body);
+  // Another tab still shows the form.
+  await expect(queue.keep(purchase(ID))).rejects.toThrow('in the books already');
+});
+
+test('a correction that got no answer is settled in both of its lists, whichever the person uses', async ({
+  queue,
+}) => {
+  const { network } = queue.page;
+  const twin = { ...purchase(OTHER), method: 'POST', headers: {}, key: 'kept', digest: 'd', created: '' };
+  const clearSubmission = vi.fn(async () => undefined);
+  const pendingSubmissions = async () => [{ ...twin, body: { id: THIRD } }, twin];
+  for (const way of ['retry', 'discard', 'refused', 'saved'] as const) {
+    vi.stubGlobal('ZarlenSubmissionRecovery', undefined);
+    for (const one of await queue.list()) await queue.forget(one);
+    vi.stubGlobal('ZarlenSubmissionRecovery', { pendingSubmissions: async () => [] });
+    await queue.keep(purchase(ID));
+    network.answer('POST /api/purchases', { status: 422, body: { error: 'The period is closed' } }, echo);
+    await queue.replay();
+    await queue.correct((await queue.list())[0]?.local_id ?? '', purchase(OTHER));
+    const [sent] = await queue.list();
+    vi.stubGlobal('ZarlenSubmissionRecovery', { pendingSubmissions, clearSubmission });
+    if (way === 'retry' || way === 'discard') {
+      await queue[way](sent as OfflineCommand);
+      expect(clearSubmission.mock.calls).toEqual([['kept', 'd']]);
+      clearSubmission.mockClear();
+    } else {
+      await queue.settledElsewhere(twin, way === 'refused' ? 'Closed' : undefined);
+      const left = way === 'refused' ? [{ state: 'review', sent: false, error: 'Closed' }] : [];
+      expect(await queue.list()).toMatchObject(left);
+    }
+  }
+});
+
 test('a conflict ends with the change that the person chooses', async ({ queue }) => {
   const { network } = queue.page;
   const stale = { status: 409, body: { error: 'Somebody else changed it', code: 'SERVICE_CHANGED' } };

@@ -4,6 +4,7 @@ import type { Platform } from '../../platform/platform.ts';
 import { listen, type ReplayCounts, send } from '../../shared/events.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { publish } from '../../shared/publish.ts';
+import { sameJson } from '../answers/answer-reading.ts';
 import { refuseWhilePending } from '../api/pending-first.ts';
 import type {
   OfflineChange,
@@ -12,6 +13,7 @@ import type {
   OfflineCommands,
   OfflineResult,
 } from '../offline-commands.ts';
+import type { SubmissionRequest } from '../recovery/submission-intents.ts';
 import { idInPath, type OfflineRoute, offlineRoute } from './offline-commands-routes.ts';
 import { sendCommand } from './offline-commands-send.ts';
 import { createOfflineRecords, keeping, recordsOwner } from './offline-records.ts';
@@ -77,7 +79,11 @@ export function createOfflineCommands(platform: Platform): OfflineCommands {
       const seq = Math.max(clock.now(), (own.at(-1)?.seq ?? 0) + 1);
       const kept = own.find(isSame);
       if (!kept && method === 'POST') await refuseWhilePending(path);
-      return kept ?? save({ ...made, seq });
+      if (!kept) return save({ ...made, seq });
+      if (sameJson(kept.body, made.body)) return kept;
+      // Corrected, while another tab may have had it posted as it was.
+      if (kept.state === 'done') throw new Error(POSTED);
+      return save({ ...kept, ...terms, state: 'queued', error: null, failures: 0 });
     });
   }
 
@@ -112,7 +118,10 @@ export function createOfflineCommands(platform: Platform): OfflineCommands {
     const outcome = await sendCommand(command, clock.iso);
     if (!isCurrent()) return 'queued';
     // Discarded meanwhile: then only that it was posted after all is worth telling.
-    if (outcome.result) await followed(command, outcome.result);
+    if (outcome.result) {
+      await followed(command, outcome.result);
+      await settlePending(command);
+    }
     const isKept = outcome.state === 'done' || (await current(command));
     if (isKept) await save({ ...command, ...outcome }).catch(() => {});
     return outcome.state;
@@ -130,6 +139,16 @@ export function createOfflineCommands(platform: Platform): OfflineCommands {
       if (renewed.length > 0)
         await save({ ...next, body: { ...next.body, ...Object.fromEntries(renewed) } }).catch(() => {});
     }
+  }
+
+  /** A corrected change that went out and got no answer lies under Pending submissions, too. */
+  async function settlePending(command: OfflineCommand): Promise<void> {
+    const recovery = globalThis.ZarlenSubmissionRecovery;
+    const pending = (await recovery?.pendingSubmissions().catch(() => [])) ?? [];
+    const twin = pending.find((one) => isSameRequest(one, command));
+    if (!twin) return;
+    await recovery?.clearSubmission(twin.key, twin.digest).catch(() => {});
+    send(page, 'zarlen:recovery-changed');
   }
 
   const replay = repeatable(sendAll);
@@ -177,6 +196,12 @@ export function createOfflineCommands(platform: Platform): OfflineCommands {
       if (refused)
         await save({ ...refused, ...termsOf(change), sent: refusal === undefined, error: refusal ?? UNKNOWN });
     },
+    async settledElsewhere(request, refusal) {
+      const twin = (await list()).find((command) => isSameRequest(request, command));
+      if (!twin) return;
+      if (refusal === undefined) await forget(twin);
+      else await save({ ...twin, sent: false, error: refusal });
+    },
     async retry(command) {
       const stored = await current(command);
       return stored?.state === 'review' ? requeue(stored) : replay();
@@ -190,6 +215,10 @@ export function createOfflineCommands(platform: Platform): OfflineCommands {
       return requeue(stored, { body, overrode_version: true });
     },
     forget,
+    async discard(command) {
+      await forget(command);
+      await settlePending(command);
+    },
   };
 }
 
@@ -197,6 +226,9 @@ export function installOfflineCommands(platform: Platform): void {
   const commands = publish('ZarlenOfflineCommands', createOfflineCommands(platform));
   sendByItself(platform, async () => (await commands.counts()).queued > 0 && commands.replay());
 }
+
+const isSameRequest = (one: Pick<SubmissionRequest, 'path' | 'body'>, { path, body }: OfflineCommand) =>
+  one.path === path && sameJson(one.body, body);
 
 const recordKey = ({ owner, local_id }: OfflineCommand) => `${owner}|${local_id}`;
 

@@ -212,10 +212,12 @@ export function openHeldForm<Request extends ReviewedRequest>(
     // What was wrong before may be right now.
     view.turnTo();
     const end = await sendEntered({ place, record, form, name, sheet, draft });
-    const { result, entered } = end;
+    const { result, entered, waiting } = end;
     const { corrects } = draft?.before ?? {};
+    // What waits for the connection has taken its place.
+    const isLeft = corrects !== waiting?.change.local_id;
     // Not waited for: while the form still looks as if nothing was sent, a second press would post a second one.
-    if (corrects && MAY_BE_IN_BOOKS.has(result.end)) void forgetChange(corrects);
+    if (corrects && isLeft && MAY_BE_IN_BOOKS.has(result.end)) void forgetChange(corrects);
     if (!active()) {
       // Whoever left it on its way would believe that it is in the books.
       if (result.end === 'refused' && owner.holds()) {

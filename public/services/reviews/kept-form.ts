@@ -18,6 +18,8 @@ export interface FormDraft<Line> {
   readonly of?: string | undefined;
   /** The change made offline that it takes the place of: the server has refused it. */
   readonly corrects?: string | undefined;
+  /** The id of that document. The corrected one keeps it: should both be sent, the server posts one. */
+  readonly documentId?: string | undefined;
 }
 
 /** Keeps a form through a lock or a reload, until it is sent or given up: the `draft` of a dialog. */
@@ -59,8 +61,8 @@ export async function keepForm<Line>(
   let fields: readonly EnteredField[] | undefined;
   let before: FormDraft<Line> | undefined;
   const keeper = createDraftKeeper(id, () => {
-    const { corrects } = before ?? {};
-    const all = fields ? [...others, { fields, lines: lines(), of, ...(corrects && { corrects }) }] : others;
+    const { corrects, documentId } = before ?? {};
+    const all = fields ? [...others, { fields, lines: lines(), of, corrects, documentId }] : others;
     return all.length > 0 ? all.slice(-MOST) : undefined;
   });
   const left = await keeper.load().catch((error) => {
@@ -98,10 +100,11 @@ export const refusedKind = (): string | undefined => refusedEntry().intent?.kind
 
 export function takeRefused<Line>(form: string): FormDraft<Line> | undefined {
   const record = refusedEntry();
-  const { entry, local_id } = record.intent ?? {};
+  const { entry, local_id, body } = record.intent ?? {};
   if (entry?.form !== form) return undefined;
   record.intent = null;
-  return { fields: entry.fields, lines: entry.lines as readonly Line[], corrects: local_id };
+  const documentId = typeof body?.id === 'string' ? body.id : undefined;
+  return { fields: entry.fields, lines: entry.lines as readonly Line[], corrects: local_id, documentId };
 }
 
 /** Fills in what was entered. It counts as typed only against the fields as they are now. */

@@ -76,6 +76,12 @@ function intentCard(
     close.focus();
   }
 
+  /** Among the changes made offline, the same request can be sent again without harm. */
+  const settleOffline = (refusal?: string) =>
+    globalThis.ZarlenOfflineCommands?.settledElsewhere(intent, refusal).catch((error) =>
+      console.warn('[recovery]', error),
+    );
+
   /** Runs one action of this row at a time. What comes to its end after the dialog has gone shows nothing. */
   async function run(pressed: HTMLElement, action: () => Promise<string | undefined>): Promise<void> {
     if (!dialog.isCurrent()) return;
@@ -83,11 +89,13 @@ function intentCard(
     discard.disabled = true;
     try {
       const outcome = await action();
+      if (outcome) await settleOffline();
       if (outcome && dialog.isCurrent()) settle(outcome);
     } catch (error) {
       const message = reasonOf(error);
-      if (!dialog.isCurrent()) return;
       const end = settleFailure(error, true);
+      if (end !== 'held') await settleOffline(end === 'refused' ? message : undefined);
+      if (!dialog.isCurrent()) return;
       if (end === 'refused') releaseRequest(platform.page, intent);
       if (end === 'held') status.textContent = message;
       else settle(message);

@@ -81,7 +81,10 @@ export async function sendEntered<Request extends ReviewedRequest>(
     active,
     async build() {
       try {
-        return { ...(await form.request(typed, readReason(form, typed))), entered };
+        const request = await form.request(typed, readReason(form, typed));
+        const { documentId: id } = draft?.before ?? {};
+        const body = id && 'id' in request.body ? { ...request.body, id } : request.body;
+        return { ...request, body, entered };
       } catch (error) {
         problem = error;
         throw error;

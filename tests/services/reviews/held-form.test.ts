@@ -10,7 +10,12 @@ afterEach(() => {
   document.body.replaceChildren();
 });
 
-const REFUSED = { local_id: 'c1', entry: { form: '"New entry"', fields: [], lines: [] } } as unknown as OfflineCommand;
+const DOCUMENT = '0190a1b2-0000-7000-8000-000000000001';
+const REFUSED = {
+  local_id: 'c1',
+  body: { id: DOCUMENT },
+  entry: { form: '"New entry"', fields: [], lines: [] },
+} as unknown as OfflineCommand;
 
 /** A form that corrects what the server refused. Gives what presses its button, and its status. */
 function openCorrection(kind: string, post: (path: string, body: unknown) => Promise<unknown>) {
@@ -55,6 +60,19 @@ test('a corrected change is posted once, though the refused one can’t be dropp
   await form.press();
   expect(form.status()).toBe('Entry posted');
   expect(post).toHaveBeenCalledTimes(1);
+  // Another tab may send the refused one, too: the server posts one document of an id.
+  expect(post.mock.calls[0]?.[1]).toMatchObject({ id: DOCUMENT });
+});
+
+test('a correction that waits for the connection isn’t dropped with the refused change whose place it takes', async () => {
+  const forget = vi.fn();
+  const keep = vi.fn(async () => REFUSED);
+  vi.stubGlobal('ZarlenOfflineCommands', { list: async () => [REFUSED], forget, keep });
+  const form = openCorrection('offline', vi.fn());
+  vi.stubGlobal('networkManager', { isOnline: false });
+  await form.press();
+  expect(keep).toHaveBeenCalledWith(expect.objectContaining({ body: { id: DOCUMENT } }));
+  expect(forget).not.toHaveBeenCalled();
 });
 
 test.each([
