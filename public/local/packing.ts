@@ -34,6 +34,14 @@ export function createPacking(): Packing {
   const NONE = 16;
   const DIGITS = new Uint8Array(256).fill(NONE);
   for (const [digit, letter] of LETTERS.entries()) DIGITS[letter] = digit;
+  /** The two letters of each byte of an id, and where in its text they stand. */
+  const TWO_LETTERS = Uint16Array.from({ length: 256 }, (_, byte) => {
+    return ((LETTERS[byte >> 4] as number) << 8) | (LETTERS[byte & 15] as number);
+  });
+  const PLACES_IN_ID = Uint8Array.of(0, 2, 4, 6, 9, 11, 14, 16, 19, 21, 24, 26, 28, 30, 32, 34);
+  const NO_ID = new TextEncoder().encode('00000000-0000-0000-0000-000000000000');
+  const idText = new Uint8Array(ID);
+  const idFours = new DataView(idText.buffer);
   /** No database has it at the beginning of a piece. Behind it lie the size of the piece and the end of each block. */
   const MARK = new TextEncoder().encode('Zarlen packed 1\0');
   const places = new Int16Array(2_048);
@@ -122,13 +130,20 @@ export function createPacking(): Packing {
     return end < size ? packed.slice(0, end) : block.slice();
   }
 
+  /**
+   * Copies four bytes at a time, and so up to three too many: what comes next is written over them. At the end of a block or of what
+   * is packed there is no room for that.
+   */
   function unpack(from: Bytes, block: Bytes): void {
     const size = from.length;
     if (size === block.length) {
       block.set(from);
       return;
     }
-    last.fill(0);
+    const fours = new DataView(block.buffer, block.byteOffset, block.length);
+    const packedFours = new DataView(from.buffer, from.byteOffset, size);
+    const room = block.length - 3;
+    idText.set(NO_ID);
     for (let at = 0, end = 0; at < size; ) {
       const mark = from[at++] as number;
       let fresh = mark >> 4;
@@ -136,17 +151,20 @@ export function createPacking(): Packing {
         let more = 255;
         while (more === 255) fresh += more = from[at++] as number;
       }
-      for (const to = end + fresh; end < to; ) block[end++] = from[at++] as number;
+      const freshEnd = at + fresh;
+      let to = end + fresh;
+      if (to <= room && freshEnd <= size - 3) {
+        for (; end < to; end += 4, at += 4) fours.setInt32(end, packedFours.getInt32(at));
+        end = to;
+        at = freshEnd;
+      } else while (end < to) block[end++] = from[at++] as number;
       if (at >= size) return;
       const far = from[at++] as number;
       if (far >= AN_ID) {
-        for (let byte = far - AN_ID; byte < ID_BYTES; byte += 1) last[byte] = from[at++] as number;
-        for (let byte = 0; byte < ID_BYTES; byte += 1) {
-          if (byte === 4 || byte === 6 || byte === 8 || byte === 10) block[end++] = DASH;
-          const two = last[byte] as number;
-          block[end++] = LETTERS[two >> 4] as number;
-          block[end++] = LETTERS[two & 15] as number;
+        for (let byte = far - AN_ID; byte < ID_BYTES; byte += 1) {
+          idFours.setUint16(PLACES_IN_ID[byte] as number, TWO_LETTERS[from[at++] as number] as number);
         }
+        for (let of = 0; of < ID; of += 4, end += 4) fours.setInt32(end, idFours.getInt32(of));
         continue;
       }
       const back = (far << 8) | (from[at++] as number);
@@ -155,7 +173,11 @@ export function createPacking(): Packing {
         let more = 255;
         while (more === 255) run += more = from[at++] as number;
       }
-      for (const to = end + run; end < to; end += 1) block[end] = block[end - back] as number;
+      to = end + run;
+      if (back >= 4 && to <= room) {
+        for (; end < to; end += 4) fours.setInt32(end, fours.getInt32(end - back));
+        end = to;
+      } else for (; end < to; end += 1) block[end] = block[end - back] as number;
     }
   }
 
