@@ -21,7 +21,7 @@ async function openSignIn(page: Page): Promise<number> {
     });
     watch.observe(document, { subtree: true, childList: true, attributeFilter: ['class'] });
   });
-  await page.goto('/');
+  await page.goto('/app.html');
   const seen = () => page.evaluate(() => performance.getEntriesByName('sign-in')[0]?.startTime ?? null);
   await expect.poll(seen).not.toBeNull();
   return Number(await seen());
