@@ -1,3 +1,4 @@
+import { isSignedDigits } from '../../../packages/shared/exact-text.ts';
 import { isUuid } from '../../../packages/shared/uuid.ts';
 import { say } from '../../core/phrases.ts';
 import type { ReportRow } from '../../shared/drawn-report.ts';
@@ -19,6 +20,25 @@ export interface DocumentAmounts {
   dayOf(document: BookDocument): string | undefined;
   total(document: BookDocument): bigint;
   tax(document: BookDocument): bigint;
+  /** Adds the two of a document to these. */
+  add(document: BookDocument, sums: { readonly gross: ExactSum; readonly tax: ExactSum }): void;
+}
+
+/** Adds up minor units. Numbers hold nearly every sum of them, and take a phone a fifth of the time. */
+export class ExactSum {
+  #near = 0;
+  #far = 0n;
+
+  add(minor: string | bigint): void {
+    const value = isSignedDigits(minor) ? Number(minor) : Number.NaN;
+    const near = this.#near + value;
+    if (Number.isSafeInteger(value) && Number.isSafeInteger(near)) this.#near = near;
+    else this.#far += documentMoney.whole(minor);
+  }
+
+  get total(): bigint {
+    return this.#far + BigInt(this.#near);
+  }
 }
 
 /** Reads many documents exactly, in minor units. What can't be read fails: the report then shows no figure. */
@@ -34,17 +54,23 @@ export function documentAmounts(currency: string): DocumentAmounts {
     return day;
   }
 
-  function amount(document: BookDocument, exact: string, older: string): bigint {
+  function kept(document: BookDocument, exact: string, older: string): string | bigint {
     const minor: unknown = Reflect.get(document, exact);
     if (typeof minor !== 'string') return documentMoney.document(document, exact, older, money, currency);
     dayOf(document);
-    return documentMoney.whole(minor);
+    return minor;
   }
 
+  const total = (document: BookDocument) => kept(document, 'amtm', 'amt');
+  const tax = (document: BookDocument) => kept(document, 'taxm', 'tax');
   return {
     dayOf,
-    total: (document) => amount(document, 'amtm', 'amt'),
-    tax: (document) => amount(document, 'taxm', 'tax'),
+    total: (document) => documentMoney.whole(total(document)),
+    tax: (document) => documentMoney.whole(tax(document)),
+    add(document, sums) {
+      sums.gross.add(total(document));
+      sums.tax.add(tax(document));
+    },
   };
 }
 

@@ -4,6 +4,7 @@ import { percentage } from '../ledger-summary-contract.ts';
 import { documentMoney } from '../values/shell-document-money.ts';
 import {
   documentAmounts,
+  ExactSum,
   isLive,
   partyFinder,
   partyNames,
@@ -32,26 +33,38 @@ const unsynced = ({ D, currency }: ReportNeeds, cells: number) =>
 export const salesSummary: ReportMaker = (needs) => {
   const { plain } = amountsIn(needs.currency);
   const read = documentAmounts(needs.currency);
-  const days = new Map<string, Sums>();
-  const all: Sums = { count: 0, gross: 0n, tax: 0n };
+  const nothing = () => ({ count: 0, gross: new ExactSum(), tax: new ExactSum() });
+  const days = new Map<string, ReturnType<typeof nothing>>();
   for (const invoice of needs.D.invoices) {
     if (!isLive(invoice)) continue;
-    const [gross, tax] = [read.total(invoice), read.tax(invoice)];
-    for (const sums of [all, sumsIn(days, read.dayOf(invoice) ?? NONE)]) {
-      sums.count += 1;
-      sums.gross += gross;
-      sums.tax += tax;
-    }
+    const day = read.dayOf(invoice) ?? NONE;
+    const sums = days.get(day) ?? nothing();
+    days.set(day, sums);
+    sums.count += 1;
+    read.add(invoice, sums);
   }
-  const cells = ({ count, gross, tax }: Sums) => [String(count), plain(gross), plain(tax), plain(gross - tax)];
-  const names = [...days.keys()].sort();
+  const all = nothing();
+  for (const { count, gross, tax } of days.values()) {
+    all.count += count;
+    all.gross.add(gross.total);
+    all.tax.add(tax.total);
+  }
+  const cells = ({ count, gross, tax }: typeof all) => [
+    String(count),
+    plain(gross.total),
+    plain(tax.total),
+    plain(gross.total - tax.total),
+  ];
+  const rows = [...days]
+    .sort(([one], [other]) => (one < other ? -1 : 1))
+    .map(([day, sums]) => lateRow(() => [day, ...cells(sums)]));
   return {
     sub: allSalesDates(needs),
     cols: columns('Period', 'Invoices*', 'Gross*', 'Tax*', 'Net*'),
     rows: [
       ...unsynced(needs, 5),
-      ...names.map((day) => row(day, ...cells(sumsIn(days, day)))),
-      ...(names.length === 0 ? [row(NONE, '0', NONE, NONE, NONE)] : []),
+      ...rows,
+      ...(rows.length === 0 ? [row(NONE, '0', NONE, NONE, NONE)] : []),
       total(say('Total'), ...cells(all)),
       // Home takes off what came back: who compares the two sees both.
       ...(hasReturns(needs)

@@ -37,6 +37,10 @@ function rowsOf(key: ReportKey, lists: Partial<ShellBook>, stock?: ReportNeeds['
 
 const item = (n: string, s: string, k = '10') => ({ c: n, n, s, k });
 const asset = (n: string, cur: string) => ({ c: n, n, k: 'Vehicles', cur, costm: '10000', accm: '2500' });
+const invoice = (amtm: string, at: number) => ({
+  ...{ no: String(at), party: '', st: 'posted', sy: 'SYNC-1', amtm, taxm: '1' },
+  dt: at < 3 ? '2026-03-09' : '2026-03-10',
+});
 const rice = { product_id: 'r', sku: 'R', name: 'Rice', units: '3', costing_method: 'FIFO', layer_count: 1 };
 const valued = new Map([['r', writeValuedItem({ ...rice, cost_value: '30.00' })]]);
 
@@ -50,6 +54,16 @@ test.each<[string, ReportKey, Partial<ShellBook>, string[], ReportNeeds['stock']
       'Truck | Truck | Vehicles | USD 100.00 | USD 25.00 | USD 75.00 | —',
       ' | Total PKR |  | PKR 100.00 | PKR 25.00 | PKR 75.00 | ',
       ' | Total USD |  | USD 100.00 | USD 25.00 | USD 75.00 | ',
+    ],
+  ],
+  [
+    'days are added up exactly, beyond what a number holds',
+    'sale-sum',
+    { invoices: ['9007199254740993', '9007199254740993', '-1', '5'].map(invoice) },
+    [
+      '2026-03-09 | 3 | 180,143,985,094,819.85 | 0.03 | 180,143,985,094,819.82',
+      '2026-03-10 | 1 | 0.05 | 0.01 | 0.04',
+      'Total | 4 | 180,143,985,094,819.90 | 0.04 | 180,143,985,094,819.86',
     ],
   ],
   [
