@@ -29,8 +29,10 @@ declare module '../context.ts' {
   interface ShellFunctions extends AgedPartiesFunctions {}
 }
 
-/** Parties who are aged before a tap has waited too long. */
-const TOGETHER = 100;
+/** As many as a screen shows. In an old shop each of them has dozens of entries, which lie all over its book. */
+const TOGETHER = 20;
+/** Who is aged by then comes with the first frame. */
+const AT_ONCE_MS = 50;
 
 const SIDES = {
   deb: { list: 'customers', page: 'debtors' },
@@ -45,8 +47,6 @@ export function installAgedParties(shell: Shell): AgedPartiesFunctions {
     readyBook(reader);
     return reader;
   }
-
-  const idsOf = (parties: readonly Party[]) => parties.flatMap(({ uid }) => uid ?? []);
 
   function sideOf(kind: PartyKind): () => AgedParties {
     const { list, page } = SIDES[kind];
@@ -63,15 +63,9 @@ export function installAgedParties(shell: Shell): AgedPartiesFunctions {
       isShown: () => pageOfIt() !== undefined,
       about: () => [shell.isoToday()],
       async read(rest) {
-        const [reader, day, parties] = [readyReader(), shell.isoToday(), D[list]];
-        const ids = idsOf(parties);
-        const bands = new Map<string, readonly string[]>();
-        for (let at = 0; at < ids.length; at += TOGETHER) {
-          for (const [id, own] of reader.agingOfParties(isCustomer, day, ids.slice(at, at + TOGETHER)))
-            bands.set(id, own);
-          await rest();
-        }
-        return { parties, bands, isWhole: true };
+        let aged = NOBODY;
+        for (aged of ageInSteps(readyReader(), D[list], { isCustomer, day: shell.isoToday() })) await rest();
+        return aged;
       },
       tell(outcome) {
         // What can't be read says so when it is asked for in one piece.
@@ -82,20 +76,37 @@ export function installAgedParties(shell: Shell): AgedPartiesFunctions {
 
     return () => {
       const reader = readyReader();
-      const day = shell.isoToday();
-      const parties = D[list];
-      if (parties.length > TOGETHER && book.isCurrent() && known) return known.all;
-      if (parties.length <= TOGETHER || book.isCurrent()) {
-        return { parties, bands: reader.agingOfParties(isCustomer, day), isWhole: true };
-      }
-      book.ask();
+      const asked = { isCustomer, day: shell.isoToday() };
+      if (book.isCurrent())
+        return known?.all ?? { ...NOBODY, parties: D[list], bands: reader.agingOfParties(isCustomer, asked.day) };
+      const end = platform.clock.elapsed() + AT_ONCE_MS;
+      let first = NOBODY;
+      for (first of ageInSteps(reader, D[list], asked)) if (platform.clock.elapsed() >= end) break;
+      const visit = shell.routeRevision();
+      if (first.isWhole) known = { all: first, visit };
+      else book.ask();
       // A list that somebody reads doesn't shrink below them when something changes; a later visit begins anew.
-      if (known?.visit === shell.routeRevision()) return { ...known.all, isWhole: false };
-      const first = parties.slice(0, TOGETHER);
-      return { parties: first, bands: reader.agingOfParties(isCustomer, day, idsOf(first)), isWhole: false };
+      return !first.isWhole && known?.visit === visit ? { ...known.all, isWhole: false } : first;
     };
   }
 
   const sides = { deb: sideOf('deb'), cred: sideOf('cred') };
   return { agedParties: (kind) => sides[kind]() };
+}
+
+const NOBODY: AgedParties = { parties: [], bands: new Map(), isWhole: true };
+
+/** Ages them little by little: each step gives all that are known by then. */
+export function* ageInSteps(
+  reader: CanonicalReader,
+  parties: readonly Party[],
+  { isCustomer, day }: { readonly isCustomer: boolean; readonly day: string },
+): Generator<AgedParties> {
+  const bands = new Map<string, readonly string[]>();
+  for (let at = 0; at < parties.length; at += TOGETHER) {
+    const ids = parties.slice(at, at + TOGETHER).flatMap(({ uid }) => uid ?? []);
+    for (const [id, own] of reader.agingOfParties(isCustomer, day, ids)) bands.set(id, own);
+    const isWhole = at + TOGETHER >= parties.length;
+    yield { parties: isWhole ? parties : parties.slice(0, at + TOGETHER), bands, isWhole };
+  }
 }

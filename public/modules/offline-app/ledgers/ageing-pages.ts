@@ -9,7 +9,7 @@ import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
 import { codeMarkup, namesakeMarkup } from '../daily/party-markup.ts';
 import { figureCells } from '../figure-cells.ts';
-import type { PartyKind } from './aged-parties.ts';
+import { type AgedParties, ageInSteps, type PartyKind } from './aged-parties.ts';
 
 /** Who owes the business and whom it owes, and since when. */
 export interface AgeingPageFunctions {
@@ -31,8 +31,6 @@ type Kind = PartyKind;
 
 const NONE = '—';
 const COLUMNS = 6;
-/** Customers who are aged before a tap has waited too long. */
-const TOGETHER = 200;
 /** With so many parties the list becomes long, however few of them are known yet. */
 const MANY = 200;
 const BANDS = ['Current / up to 30 overdue', '31–60 overdue', '61–90 overdue', 'Over 90 overdue'];
@@ -48,16 +46,10 @@ export function installAgeingPages(shell: Shell): AgeingPageFunctions {
   }
 
   async function ageCustomers(rest: () => Promise<void>): Promise<Ageing> {
-    const reader = readyReader();
-    const day = shell.isoToday();
-    const ids = D.customers.flatMap(({ uid }) => uid ?? []);
-    const bands = new Map<string, string[]>();
-    for (let at = 0; at < ids.length; at += TOGETHER) {
-      const some = reader.agingOfParties(true, day, ids.slice(at, at + TOGETHER));
-      for (const [id, own] of some) bands.set(id, own);
-      await rest();
-    }
-    return readAgeing(D.customers, bands);
+    const { customers } = D;
+    let bands: AgedParties['bands'] = new Map();
+    for ({ bands } of ageInSteps(readyReader(), customers, { isCustomer: true, day: shell.isoToday() })) await rest();
+    return readAgeing(customers, bands);
   }
 
   function show(figures: Readonly<Record<string, string>>): void {
