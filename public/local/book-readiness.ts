@@ -65,17 +65,12 @@ export function localBookReadiness(
   return { ready: true, source: 'device', currency, completedAt, cursor, pending, ...(isPartial && { partial: true }) };
 }
 
-/** As they were counted last. Each figure of a page asks, and a large book takes a phone longer than a frame. */
-const counted = new WeakMap<SqliteLike, { readonly changes: unknown; readonly entries: number }>();
-
-function countEntries(db: SqliteLike): number {
-  const changes = db.get('SELECT total_changes() AS n')?.n;
-  const known = counted.get(db);
-  if (known && known.changes === changes) return known.entries;
-  const entries = Number(db.get('SELECT COUNT(*) AS n FROM journal_entries')?.n);
-  counted.set(db, { changes, entries });
-  return entries;
-}
+/**
+ * By the number of the last one, since nothing is ever deleted from a journal: each figure of a page asks, and to count the entries
+ * of years keeps a phone busy for half a second.
+ */
+export const countEntries = (db: Pick<SqliteLike, 'get'>): number =>
+  Number(db.get('SELECT MAX(rowid) AS n FROM journal_entries')?.n ?? 0);
 
 const notReady = (reason: string): BookReadiness => ({ ready: false, reason, pending: null });
 

@@ -7,7 +7,7 @@ import type { Platform } from '../../platform/platform.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import type { BookDownload } from '../../shared/device-book.ts';
 import { send } from '../../shared/events.ts';
-import { type CompletedPullRecord, completedPullKey } from '../book-readiness.ts';
+import { type CompletedPullRecord, completedPullKey, countEntries } from '../book-readiness.ts';
 import { BookCopy } from './book-copy.ts';
 import { lastChangeIn, noteLastChange } from './last-change.ts';
 import { countWithin, linesIn, portionAfter } from './portions.ts';
@@ -188,7 +188,7 @@ export class SyncPullManager extends Transfer<'pulling', PullStatus> implements 
     const completed = {
       ...proof,
       version: 1,
-      journalEntries: Number(this.#db.get('SELECT COUNT(*) AS n FROM journal_entries')?.n),
+      journalEntries: countEntries(this.#db),
       completedAt: this.platform.clock.iso(),
     } satisfies CompletedPullRecord;
     writeSetting(this.#db, key, JSON.stringify(completed));
