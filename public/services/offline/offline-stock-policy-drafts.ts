@@ -92,10 +92,9 @@ export function createOfflineStockDrafts({ page }: Pick<Platform, 'page'>): Offl
     },
     offlineStockDrafts(book) {
       checkStockBook(book);
-      const prefix = prefixOf(book);
       return book
         .raw()
-        .all('SELECT value FROM settings WHERE substr(key, 1, ?) = ?', [prefix.length, prefix])
+        .all("SELECT value FROM settings WHERE key > ?1 AND key < ?1 || '~'", [prefixOf(book)])
         .map(({ value }): OfflineStockDraft => JSON.parse(String(value)))
         .filter(({ path, body }) => !bookHolds(book, /\/purchases\/?$/.test(path) ? 'purchases' : 'sales', body.id));
     },
