@@ -1,5 +1,5 @@
-/** How much is read at once: each read waits for the browser's other work. */
-const READ_AT_ONCE = 4 * 2 ** 20;
+/** How much is read at once: to take over four megabytes holds up a phone for a quarter of a second. */
+const READ_AT_ONCE = 2 ** 19;
 const DECODED_AT_ONCE = 128 * 1024;
 
 /**
@@ -9,8 +9,7 @@ const DECODED_AT_ONCE = 128 * 1024;
 export async function* linesOf(file: Blob): AsyncGenerator<string, undefined> {
   const decoder = new TextDecoder();
   let rest = '';
-  for (let at = 0; at < file.size; at += READ_AT_ONCE) {
-    const bytes = new Uint8Array(await file.slice(at, at + READ_AT_ONCE).arrayBuffer());
+  for await (const bytes of piecesOf(file)) {
     for (let from = 0; from < bytes.length; from += DECODED_AT_ONCE) {
       const text = decoder.decode(bytes.subarray(from, from + DECODED_AT_ONCE), { stream: true });
       const lines = (rest + text).split('\n');
@@ -22,6 +21,19 @@ export async function* linesOf(file: Blob): AsyncGenerator<string, undefined> {
     }
   }
   throw new Error('The lists ended too early');
+}
+
+/** Each read waits for the browser's other work, so the next one is on its way while a piece is worked with. */
+async function* piecesOf(file: Blob): AsyncGenerator<Uint8Array, void> {
+  const read = (at: number) => file.slice(at, at + READ_AT_ONCE).arrayBuffer();
+  let next = read(0);
+  for (let at = 0; at < file.size; at += READ_AT_ONCE) {
+    const piece = await next;
+    next = read(at + READ_AT_ONCE);
+    // Whoever needs no more never hears of its failure.
+    next.catch(() => {});
+    yield new Uint8Array(piece);
+  }
 }
 
 /** What a line of a long list holds, of one that the server has written in lines. */
