@@ -47,16 +47,19 @@ const NEWS = 25;
 /** Of more rows it takes longer to find their products than to read all of these. */
 const MOST_MOVED = 1_500;
 
-/** The lists of each table, with the fields by which a record finds its row; in the order in which a till needs them. */
+/**
+ * The lists of each table, with the fields by which a record finds its row; in the order in which a till needs them. Of documents
+ * there are too many for that: the few of each portion are looked for.
+ */
 const LISTS = {
   products: [['items', 'uid', 'c']],
   parties: [
     ['customers', 'uid', 'c', 'n'],
     ['suppliers', 'uid', 'c', 'n'],
   ],
-  sales: [['invoices', 'uid']],
-  payments: [['payments', 'uid']],
-  purchases: [['bills', 'uid']],
+  sales: [['invoices']],
+  payments: [['payments']],
+  purchases: [['bills']],
   journal_entries: [['journal', 'uid']],
 } as const;
 
@@ -200,7 +203,12 @@ function hydrate(db: Book, D: ShellBook, only?: BookRows, touched?: Set<unknown>
     // The journal isn't saved with the other lists.
     rows.touched = table === 'journal_entries' ? undefined : touched;
     let count = 0;
-    for (const record of read(db, reading(only !== undefined), numbers ? [numbers] : [])) {
+    const records = read(db, reading(only !== undefined), numbers ? [numbers] : []);
+    rows.lookFor(
+      'uid',
+      records.map(({ id }) => id),
+    );
+    for (const record of records) {
       const content = JSON.stringify(record);
       const [held] = rows.find('uid', record.id);
       // What was entered here comes back in the server's words.

@@ -53,6 +53,7 @@ export function applyChanges(
   if (!Array.isArray(changes) || !D) return book.counts;
   const missing = LATER_LISTS.filter((name) => !D[name]);
   Object.assign(D, Object.fromEntries(missing.map((name) => [name, []])));
+  book.coming = changes.map((change) => change?.entity_id);
   for (const change of categoriesFirst(changes)) applyChange(change, book);
   dropRetiredAccounts(book);
   return book.counts;

@@ -12,6 +12,8 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
   touched: Set<unknown> | undefined;
   readonly #list: Row[];
   readonly #found = new Map<string, Found<Row>>();
+  /** As `#found`, for a few values only. Others may change the list before it is used again, so it isn't kept until then. */
+  readonly #sought = new Map<string, Found<Row>>();
   #withoutId: Row[] | undefined;
   /** The rows as this knows them, and by which values they are found: others may have changed the list since. */
   readonly #rows: Row[];
@@ -32,6 +34,7 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
    * anew. A few rows may have come at its beginning, as each sale does: they are taken over.
    */
   stillFits(list: readonly Row[]): boolean {
+    this.#sought.clear();
     const rows = this.#rows;
     const added = list.length - rows.length;
     if (list !== this.#list || added < 0 || added > MOST_ADDED) return false;
@@ -60,8 +63,31 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
   /** The rows with this value in a field, in the order of the list. No row is found by an empty value. */
   find(field: string, value: unknown): readonly Row[] {
     const key = keyOf(field, value);
-    const rows = (key && this.#rowsBy(field).get(key)) || [];
+    const rows = (key && (this.#sought.get(field)?.get(key) ?? this.#rowsBy(field).get(key))) || [];
     return Array.isArray(rows) ? rows : [rows];
+  }
+
+  /**
+   * Belongs before a few rows are found by these values: to index the sales of years for them would keep a phone busy for a second.
+   */
+  lookFor(field: string, values: Iterable<unknown>): void {
+    if (this.#rows.length < LONG || this.#found.has(field)) return;
+    const sought: Found<Row> = new Map();
+    for (const value of values) sought.set(keyOf(field, value), []);
+    this.#sought.set(field, sought);
+    for (const row of this.#rows) {
+      const key = keyOf(field, fieldOf(row, field));
+      if (sought.has(key)) remember(sought, key, row);
+    }
+  }
+
+  /** `change` puts the row where it is found by this value, or takes it away from there. */
+  #note(change: typeof remember<Row>, row: Row, field: string, value: unknown): void {
+    const [found, sought] = [this.#found.get(field), this.#sought.get(field)];
+    if (!found && !sought) return;
+    const key = keyOf(field, value);
+    if (found) change(found, key, row);
+    if (sought?.has(key)) change(sought, key, row);
   }
 
   /** Finds rows by a field, as `find` does, among the few that have no id yet. */
@@ -77,7 +103,7 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
     this.#rows.push(row);
     if (!row.uid) this.#withoutId?.push(row);
     this.changes += 1;
-    for (const [field, rows] of this.#found) remember(rows, keyOf(field, fieldOf(row, field)), row);
+    for (const field of this.#fields()) this.#note(remember, row, field, fieldOf(row, field));
     for (const [field, values] of this.#values) values.push(fieldOf(row, field));
   }
 
@@ -98,10 +124,8 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
     const isOwn = altered.some(([field]) => field === 'no');
     if (!isOwn && altered.some(isNews)) this.changes += 1;
     for (const [field, value] of altered) {
-      const rows = this.#found.get(field);
-      if (!rows) continue;
-      forget(rows, keyOf(field, fieldOf(row, field)), row);
-      remember(rows, keyOf(field, value), row);
+      this.#note(forget, row, field, fieldOf(row, field));
+      this.#note(remember, row, field, value);
       this.#values.get(field)?.splice(this.#rows.indexOf(row), 1, value);
     }
     Object.assign(row, Object.fromEntries(altered));
@@ -114,7 +138,11 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
     for (const rows of [this.#list, this.#rows, ...this.#values.values()]) rows.splice(at, 1);
     this.#withoutId = undefined;
     this.changes += 1;
-    for (const [field, rows] of this.#found) forget(rows, keyOf(field, fieldOf(row, field)), row);
+    for (const field of this.#fields()) this.#note(forget, row, field, fieldOf(row, field));
+  }
+
+  #fields(): Iterable<string> {
+    return new Set([...this.#found.keys(), ...this.#sought.keys()]);
   }
 
   /** False where it was so already. A phone takes as long for a large list as for many rows that come. */
@@ -138,6 +166,9 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
     return rows;
   }
 }
+
+/** Shorter lists are indexed at once. */
+const LONG = 10_000;
 
 /** What a busy till sells between two looks at the server. */
 const MOST_ADDED = 100;

@@ -36,6 +36,8 @@ export class PulledBook {
   readonly #rows = new Map<BookListName, HeldRows>();
   readonly #known: KnownRows;
   readonly #touched: Set<unknown> | undefined;
+  /** The records that will come, by their ids. */
+  coming: readonly unknown[] = [];
 
   constructor(
     lists: ShellBook,
@@ -57,6 +59,7 @@ export class PulledBook {
       rows = known?.stillFits(list) ? known : heldRows(list);
       rows.putAside();
       rows.touched = this.#touched;
+      rows.lookFor('uid', this.coming);
       this.#rows.set(name, rows);
       this.#known.set(name, rows);
     }
