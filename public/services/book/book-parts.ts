@@ -72,14 +72,22 @@ export function takeParts(
 }
 
 /**
- * Makes the parts that `takeParts` would, one by one, of lists that have none yet: with them it has little to do but to look
- * what has changed since.
+ * Makes parts of the many rows that a download has brought and that are in none yet, one by one: `takeParts` then has little left
+ * to do. A few rows are left to it, which joins them to small parts.
  */
 export function* makePartsAhead(payload: unknown, before: readonly Part[] = [], newName: () => string): Iterable<Part> {
   if (!isBook(payload)) return;
   for (const [list, rows] of Object.entries(payload.data)) {
-    if (rows.length <= LONG || before.some((part) => part.list === list)) continue;
-    for (let at = 0; at < rows.length; at += PART_ROWS) yield makePart(list, rows.slice(at, at + PART_ROWS), newName());
+    if (rows.length <= LONG) continue;
+    const known = new Map(before.filter((part) => part.list === list).map((part) => [part.rows[0], part]));
+    for (let at = 0, from = 0; at < rows.length; ) {
+      const part = known.get(rows[at]);
+      at += part?.rows.length ?? 1;
+      if (part) from = at;
+      if (at - from < PART_ROWS) continue;
+      yield makePart(list, rows.slice(from, at), newName());
+      from = at;
+    }
   }
 }
 

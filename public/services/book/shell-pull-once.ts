@@ -137,7 +137,7 @@ async function pull(needs: PullNeeds, time: Time, onStatus: (message: string) =>
       if (!goesOn()) throw new Error('Session changed during pull');
     }
     const isStored =
-      changed === 0 ? notePosition(needs, position) : await store(needs, position, owner.holds, from === 0);
+      changed === 0 ? notePosition(needs, position) : await store(needs, position, owner.holds);
     // To compare so large a book and to draw its page each take long enough for a tap to wait.
     if (ready.count > 0) await nextTurn();
     // Another business's book is open by now. The next pull of this one goes on from what was stored.
@@ -164,7 +164,7 @@ function hasLostItsCopy({ PULL_STATE, bookIsEmpty, clearedDeliberately, pullCurs
 
 /** A shop sells before the download has come to its last item. What fails here costs nothing but time. */
 async function takeFirstGoods(
-  { D, keepBillItems, redrawPage }: PullNeeds,
+  { D, keepBillItems, redrawPage, unsavedRows }: PullNeeds,
   clock: Platform['clock'],
   isCurrent: () => boolean,
 ): Promise<boolean> {
@@ -177,7 +177,7 @@ async function takeFirstGoods(
     let began = clock.elapsed();
     for await (const products of goods.portions) {
       if (!isCurrent()) return false;
-      keepBillItems(() => applyFirstGoods(goods, products, D, taken));
+      keepBillItems(() => applyFirstGoods(goods, products, D, taken, unsavedRows()));
       const isFirst = taken === 0;
       taken += products.length;
       if (isFirst) {
@@ -208,7 +208,7 @@ interface Ready {
  * then, tells of the same records.
  */
 async function takeReadyLists(
-  { D, headHasActivity, keepBillItems }: PullNeeds,
+  { D, headHasActivity, keepBillItems, unsavedRows }: PullNeeds,
   clock: Platform['clock'],
   isCurrent: () => boolean,
 ): Promise<Ready> {
@@ -222,7 +222,7 @@ async function takeReadyLists(
     let began = clock.elapsed();
     for await (const line of linesOf(file)) {
       if (!isCurrent()) return nothing;
-      if (state) count += keepBillItems(() => take(line));
+      if (state) count += keepBillItems(() => take(line, unsavedRows()));
       else state = readListsState(line);
       if (state?.tenant_id !== globalThis.ZarlenTenantSession?.context()?.tenantId) return nothing;
       if (clock.elapsed() - began < LONGEST_TAKE_MS) continue;
@@ -343,14 +343,13 @@ function notePosition({ PULL_STATE, pullCursor, setPullCursor }: PullNeeds, posi
 
 /**
  * Saves the book with the position that it has reached, and only then tells the device. A position ahead of the stored book
- * would leave changes out for good; one behind it only fetches them again. What `merge` changed has its names already, what a
- * first download brought before it has none.
+ * would leave changes out for good; one behind it only fetches them again. What has changed has its names already.
  */
-async function store(needs: PullNeeds, position: number, isCurrent: () => boolean, isFirst: boolean): Promise<boolean> {
+async function store(needs: PullNeeds, position: number, isCurrent: () => boolean): Promise<boolean> {
   const { PULL_STATE, persistNow, pullCursor, setPullCursor, unmarkCleared } = needs;
   const before = PULL_STATE.bookCursor ?? null;
   PULL_STATE.bookCursor = position;
-  const isSaved = await persistNow(isCurrent, isFirst ? undefined : []);
+  const isSaved = await persistNow(isCurrent, []);
   if (!isCurrent()) return false;
   if (isSaved) {
     setPullCursor(position);

@@ -51,11 +51,17 @@ const isListOf = <Row>(list: unknown, isRow: (row: unknown) => row is Row): list
 
 /**
  * Merges a portion of them into the shell's book, behind so many that it has taken. From then on the feed, which tells of them
- * from their beginning, changes nothing that it hasn't told after `upto`.
+ * from their beginning, changes nothing that it hasn't told after `upto`. `touched` gets the rows that were there before and changed.
  */
-export function applyFirstGoods(goods: FirstGoods, products: readonly Values[], D: ShellBook, taken: number): void {
+export function applyFirstGoods(
+  goods: FirstGoods,
+  products: readonly Values[],
+  D: ShellBook,
+  taken: number,
+  touched?: Set<unknown>,
+): void {
   const { upto, categories, fields } = goods;
-  const book = new PulledBook(Object.assign(D, { categories: D.categories ?? [] }), () => true);
+  const book = new PulledBook(Object.assign(D, { categories: D.categories ?? [] }), () => true, undefined, touched);
   book.seq = upto;
   book.operation = 'product:CREATE';
   if (taken === 0) for (const category of categories) MASTER_DATA.category.merge(category, book);

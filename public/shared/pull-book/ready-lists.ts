@@ -102,13 +102,19 @@ export function readListsState(line: string): ListsState | undefined {
   return isState ? (state as unknown as ListsState) : undefined;
 }
 
-/** Gives a function that brings the other lines into the lists of a device, and tells how many records each had. */
-export function takeLists(D: ShellBook, accountInUse: (code: string) => boolean): (line: string) => number {
+/**
+ * Gives a function that brings the other lines into the lists of a device, and tells how many records each had. `touched` gets the
+ * rows that were there before and changed.
+ */
+export function takeLists(
+  D: ShellBook,
+  accountInUse: (code: string) => boolean,
+): (line: string, touched?: Set<unknown>) => number {
   const known: KnownRows = new Map();
   /** How many rows of each list came from here. */
   const taken = new Map<ReadyName, number>();
 
-  function takeRows(list: ReadyName, rows: readonly SyncMarks[]): void {
+  function takeRows(list: ReadyName, rows: readonly SyncMarks[], touched?: Set<unknown>): void {
     const held: SyncMarks[] = D[list] ?? [];
     Object.assign(D, { [list]: held });
     const before = taken.get(list) ?? 0;
@@ -118,7 +124,7 @@ export function takeLists(D: ShellBook, accountInUse: (code: string) => boolean)
       held.push(...rows);
       return;
     }
-    const merged = new PulledBook(D, accountInUse, known).rows(list) as HeldRows;
+    const merged = new PulledBook(D, accountInUse, known, touched).rows(list) as HeldRows;
     for (const row of rows) {
       const [own] = merged.find('uid', row.uid);
       if (!own) merged.add(row);
@@ -126,10 +132,10 @@ export function takeLists(D: ShellBook, accountInUse: (code: string) => boolean)
     }
   }
 
-  return (text) => {
+  return (text, touched) => {
     const line: Line = JSON.parse(text);
-    if ('changes' in line) applyChanges(line.changes, D, { accountInUse, known });
-    else takeRows(line.list, line.rows);
+    if ('changes' in line) applyChanges(line.changes, D, { accountInUse, known, ...(touched && { touched }) });
+    else takeRows(line.list, line.rows, touched);
     return 'changes' in line ? line.changes.length : line.rows.length;
   };
 }

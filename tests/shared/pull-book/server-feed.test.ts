@@ -12,7 +12,7 @@ import { fakePlatform } from '../../fakes/platform.ts';
 import type { Answer, Client } from '../../server/harness.ts';
 import { digestOf } from '../../server/ledger/digest.ts';
 import { openBusiness } from '../../sync/appliers/devices.ts';
-import { apply, contentOf, hydrate, openShellBook } from './shell-book.ts';
+import { apply, contentOf, hydrate, naming, openShellBook } from './shell-book.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
 
@@ -76,7 +76,7 @@ async function takeGoods(goods: FirstGoods | undefined, book: ShellBook): Promis
   if (!goods) throw new Error('The server gave no goods');
   let taken = 0;
   for await (const products of goods.portions) {
-    applyFirstGoods(goods, products, book, taken);
+    naming(book, (touched) => applyFirstGoods(goods, products, book, taken, touched));
     taken += products.length;
   }
 }
@@ -315,7 +315,7 @@ test('ready-made lists are those that the feed makes, also beside what was enter
     const half = takeLists(ready, () => false);
     for (const line of lines.slice(0, lines.length / 2)) half(line);
     const whole = takeLists(ready, () => false);
-    for (const line of lines) whole(line);
+    for (const line of lines) naming(ready, (touched) => whole(line, touched));
     // It is read in the device book alone.
     for (const { journal } of [told, ready]) journal?.splice(0);
     expect(contentOf(ready)).toEqual(contentOf(told));

@@ -27,7 +27,7 @@ export const contentOf = (book: ShellBook): unknown =>
   JSON.parse(JSON.stringify(book, (field, value) => (field === 'sy' ? Boolean(value) : value)));
 
 /** Fails where a row has changed that wasn't named: the next save would leave it out. */
-function naming<Result>(book: ShellBook, change: (touched: Set<unknown>) => Result): Result {
+export function naming<Result>(book: ShellBook, change: (touched: Set<unknown>) => Result): Result {
   // The journal isn't saved.
   const rows = Object.values({ ...book, journal: [] }).flat<object[][]>();
   const before = rows.map((row) => makePart('', [row as Part['rows'][number]], ''));

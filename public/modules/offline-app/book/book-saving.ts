@@ -73,8 +73,8 @@ export function createBookSaving(shell: Shell): BookSaving {
 
   const looking = createLook(shell, {
     hasUnsaved: () => unsaved.size > 0,
-    saveAllSoon() {
-      note();
+    saveSoon(isSame) {
+      if (!isSame) note();
       saveSoon();
     },
   });
@@ -83,8 +83,8 @@ export function createBookSaving(shell: Shell): BookSaving {
 
   async function saveNow(key: string, current: () => boolean, changed?: Iterable<unknown>): Promise<boolean> {
     note(changed);
-    // One change is never saved in part: a document without the stock that it moved, say. A first download names nothing.
-    const rows = isUnnamed || callIfThere('pullCursor') === 0 ? undefined : unsaved;
+    // One change is never saved in part: a document without the stock that it moved, say.
+    const rows = isUnnamed ? undefined : unsaved;
     stopTimer?.();
     stopTimer = undefined;
     isUnnamed = false;
@@ -234,7 +234,7 @@ const LOOK_AFTER_MS = 10_000;
 /** Looks through the whole book for what has changed and was named to no save. */
 function createLook(
   shell: Shell,
-  { hasUnsaved, saveAllSoon }: { hasUnsaved: () => boolean; saveAllSoon: () => void },
+  { hasUnsaved, saveSoon }: { hasUnsaved: () => boolean; saveSoon: (isSame: boolean) => void },
 ): { later(): void; stop(): void } {
   const { STORE_STATE, platform } = shell;
   let stopTimer: (() => void) | undefined;
@@ -253,9 +253,8 @@ function createLook(
     if (!looker.holds()) return;
     // What is just coming in has its names, and is saved soon.
     if (!isSame && hasUnsaved()) return later();
-    if (isSame) return void shell.persistNow(undefined, []);
     // It may be most of a new device's book, which is prepared in steps.
-    saveAllSoon();
+    saveSoon(isSame === true);
   }
 
   return {

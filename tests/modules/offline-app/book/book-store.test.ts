@@ -356,12 +356,8 @@ describe('in a large shop', () => {
     expect(await page.stockAfterReload(1, 700, 2_100)).toEqual(['5', '4', '4']);
   });
 
-  test('until the first download is complete, and after a save that failed, all is compared', async () => {
-    const { shell, pull, vault, item, told } = await openLargeShop();
-    pull.position = 0;
-    await shell.persistNow(undefined, [item(1)]);
-    pull.position = 7;
-    expect(told()).toEqual(['all']);
+  test('after a save that failed, all is compared', async () => {
+    const { shell, vault, item, told } = await openLargeShop();
     vi.spyOn(console, 'warn').mockImplementation(() => {});
     vi.mocked(vault.save).mockRejectedValueOnce(new Error('broken'));
     expect(await shell.persistNow(undefined, [item(1)])).toBe(false);
