@@ -25,6 +25,15 @@ const FIELDS = {
 /** How many products stand on a line: a phone reads it without letting a tap wait. */
 const IN_LINE = 250;
 
+/** What lies at a place, by its layers: to add up the movements of five years would take longer than all the rest. */
+const HELD = `
+  SELECT product_id, SUM(qty) AS here FROM (
+    SELECT product_id, qty FROM server_stock_layers WHERE place_id = ?2
+    UNION ALL
+    SELECT m.product_id, m.qty_delta_scaled FROM server_uncounted_movements u CROSS JOIN stock_movements m ON m.id = u.movement_id
+    WHERE m.warehouse_id = ?2 AND m.sync_state <> 'deleted'
+  ) GROUP BY product_id`;
+
 /** The feed will take a deleted one out again. That of restored books knows nothing of it. */
 const IS_TOLD = 'EXISTS (SELECT 1 FROM server_feed f WHERE f.seq = p.server_seq AND f.entity_id = p.id)';
 
@@ -43,10 +52,7 @@ export function readGoods(call: LedgerCall, tillPlace?: string) {
     `SELECT CAST(concat('[\n', group_concat(item), '\n\n]') AS BLOB) AS rows FROM (
        SELECT json_array(${Object.values(FIELDS).join(', ')}) || iif(p.rowid % ${IN_LINE} = 0, '\n', '') AS item
        FROM products p LEFT JOIN server_products s ON s.id = p.id
-       LEFT JOIN product_cost_cache c ON c.product_id = p.id LEFT JOIN (
-         SELECT product_id, SUM(iif(warehouse_id = ?2, qty_delta_scaled, 0)) AS here
-         FROM stock_movements WHERE sync_state <> 'deleted' GROUP BY product_id
-       ) m ON m.product_id = p.id
+       LEFT JOIN product_cost_cache c ON c.product_id = p.id LEFT JOIN (${HELD}) m ON m.product_id = p.id
        WHERE +p.tenant_id = ?1 AND (p.sync_state <> 'deleted' OR ${IS_TOLD}) ORDER BY p.rowid)`,
     [tenant.id, place?.id ?? mainPlace(call)],
   );
