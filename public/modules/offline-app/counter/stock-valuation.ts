@@ -1,4 +1,5 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
+import { nextTurn } from '../../../platform/next-turn.ts';
 import { fiscalTime } from '../../../services/fiscal-date.ts';
 import { panelRead, type Settled } from '../../../services/reports/panel-read.ts';
 import type { StockValuation } from '../../../services/shell-stock.ts';
@@ -85,6 +86,7 @@ async function valuationOf(file: unknown, currency: string, now: number): Promis
   const items = new Map<string, string>();
   let head: Record<string, unknown> | undefined;
   for await (const line of linesOf(file)) {
+    await nextTurn();
     if (head) {
       for (const item of membersIn(line)) items.set(productIn(String(item)), String(item));
       continue;

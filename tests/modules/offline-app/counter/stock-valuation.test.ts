@@ -40,7 +40,8 @@ test('only the last word of the server counts, and a busy till asks for it at mo
   // Who has just opened it doesn't wait for the sales of that moment, and from then on for each.
   await platform.settle();
   answers[1]?.(worth('90.00'));
-  await platform.settle();
+  // It is read in turns.
+  await vi.waitFor(() => expect(state()[0]).toBe('ready'));
   const { valuation } = shell.STOCK_VALUATION_STATE;
   expect([state(), valuation?.units, valuation?.items.size]).toEqual([['ready', '90.00'], '5', 1200]);
   expect(valuation?.items.get('item-1199')).toBe('item-1199\t5');
@@ -49,8 +50,7 @@ test('only the last word of the server counts, and a busy till asks for it at mo
   expect(answers.length).toBe(2);
   await platform.advance(200);
   answers[2]?.(worth('80.00'));
-  await platform.settle();
-  expect(state()).toEqual(['ready', '80.00']);
+  await vi.waitFor(() => expect(state()).toEqual(['ready', '80.00']));
   await platform.advance(60_000);
   expect(answers.length).toBe(3);
 });
