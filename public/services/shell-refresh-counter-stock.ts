@@ -1,5 +1,6 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import { browserPlatform } from '../platform/browser-platform.ts';
+import { nextTurn } from '../platform/next-turn.ts';
 import { idleTurn } from '../platform/when-idle.ts';
 import type { OwnerSnapshot } from '../shared/owner-snapshot.ts';
 import { publish } from '../shared/publish.ts';
@@ -103,7 +104,10 @@ async function refresh(needs: CounterStockNeeds): Promise<number> {
   const { timers } = browserPlatform();
   // Read in one go, a large shop's answer would hold up whoever taps or scrolls.
   const rows: unknown[] = [];
-  for await (const line of linesOf(file)) if (line !== '[') rows.push(...membersIn(line));
+  for await (const line of linesOf(file)) {
+    await nextTurn();
+    if (line !== '[') rows.push(...membersIn(line));
+  }
   await idleTurn(timers);
   const byId: Places = new Map();
   for (let from = 0; from < items.length; from += TOGETHER) {

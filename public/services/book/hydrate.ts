@@ -44,6 +44,8 @@ export const installHydration = () => publish('ZarlenHydrate', hydration, { free
 const PORTION = 100;
 /** News come while people work. */
 const NEWS = 25;
+/** What sells every day has moved thousands of times, and each time is read. */
+const MOVED = 5;
 /** Of more rows it takes longer to find their products than to read all of these. */
 const MOST_MOVED = 1_500;
 
@@ -112,7 +114,8 @@ function portionsOf(db: Book, rows: BookRows): BookRows[] {
   ]);
   return TABLES.flatMap((table) => {
     const all = table === 'products' ? [...products] : numbers(table);
-    const size = all.length > MOST_MOVED ? PORTION : NEWS;
+    const few = table === 'products' ? MOVED : NEWS;
+    const size = all.length > MOST_MOVED ? PORTION : few;
     return Array.from({ length: Math.ceil(all.length / size) }, (_, at) => {
       return new Map([[table, new Set(all.slice(at * size, (at + 1) * size))]]);
     });

@@ -136,8 +136,7 @@ async function pull(needs: PullNeeds, time: Time, onStatus: (message: string) =>
       await nextTurn();
       if (!goesOn()) throw new Error('Session changed during pull');
     }
-    const isStored =
-      changed === 0 ? notePosition(needs, position) : await store(needs, position, owner.holds);
+    const isStored = changed === 0 ? notePosition(needs, position) : await store(needs, position, owner.holds);
     // To compare so large a book and to draw its page each take long enough for a tap to wait.
     if (ready.count > 0) await nextTurn();
     // Another business's book is open by now. The next pull of this one goes on from what was stored.
