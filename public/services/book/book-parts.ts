@@ -108,7 +108,7 @@ export function makeLaterPart(list: string, json: Uint8Array, name: string): Par
   let left: Uint8Array | undefined = json;
   let made: Part | undefined;
   function part(): Part {
-    made ??= makePart(list, readJson(left), name);
+    made ??= makePart(list, readRows(left) as Row[], name);
     left = undefined;
     return made;
   }
@@ -127,7 +127,20 @@ export function makeLaterPart(list: string, json: Uint8Array, name: string): Par
   };
 }
 
-export const readJson = (bytes: Uint8Array | undefined) => JSON.parse(new TextDecoder().decode(bytes));
+/** What most rows have in common with the one before. */
+const SHARED = ['dt', 'st', 'res'];
+
+/** The rows of a part. Read as they are, each would keep a text of its own for its day: in five years as much as its goods take up. */
+export function readRows(json: Uint8Array | undefined): unknown {
+  const rows = JSON.parse(new TextDecoder().decode(json));
+  if (!Array.isArray(rows)) return rows;
+  for (let at = 1; at < rows.length; at += 1) {
+    const [before, row] = [rows[at - 1], rows[at]];
+    for (const field of SHARED)
+      if (row[field] !== undefined && row[field] === before[field]) row[field] = before[field];
+  }
+  return rows;
+}
 
 /** Nobody needs them to begin with, and there are enough of them to be felt. */
 export const mayWait = ({ parts }: BookHead, list: string): boolean =>

@@ -3,7 +3,7 @@ import { nextTurn } from '../../platform/next-turn.ts';
 import type { Platform } from '../../platform/platform.ts';
 import type { StoredRecords } from '../../shared/book-lock.ts';
 import type { FoundCopy, VaultBackend, VaultSource } from '../../shared/vault.ts';
-import { isHead, joinParts, makeLaterPart, makePart, mayWait, type Part, readJson } from './book-parts.ts';
+import { isHead, joinParts, makeLaterPart, makePart, mayWait, type Part, readRows } from './book-parts.ts';
 import type { Backend, BrowserPlace, LazyBackend, VaultRecord } from './vault-backends.ts';
 import { partKey } from './vault-entry.ts';
 
@@ -84,7 +84,7 @@ export async function joinCopy(
       parts.push(makeLaterPart(list, given, name));
       continue;
     }
-    const rows = isJson ? readJson(given) : given;
+    const rows = isJson ? readRows(given) : given;
     if (!Array.isArray(rows)) throw new CodedError('BOOK_NOT_READ', 'A part of the saved books is missing');
     parts.push(makePart(list, rows, name));
     if (clock.elapsed() - began < LONGEST_TURN_MS) continue;
