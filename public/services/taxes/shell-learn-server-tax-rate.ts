@@ -47,7 +47,7 @@ interface LearnNeeds {
   ensureZeroTaxCode(): Promise<boolean>;
   gstUI(): void;
   isoToday(): string;
-  persistNow(): Promise<boolean>;
+  persistNow(current?: () => boolean, changed?: Iterable<unknown>): Promise<boolean>;
   retryTaxLearn(): void;
   /** `isSaved`: the caller saves it. */
   setServerStd(percent: number | null, isSaved?: boolean): void;
@@ -153,10 +153,10 @@ async function learn(needs: LearnNeeds, uploader: Uploader): Promise<unknown> {
     if (isLatest()) needs.retryTaxLearn();
     return undefined;
   }
-  // Whoever waits for the new rules may be about to buy. Mostly there are none, and saving looks through the whole book.
+  // Whoever waits for the new rules may be about to buy. They are settings, so no record has to be looked at.
   // They are saved with the goods of a new device, where these are still coming.
   const isSavedNow = isNews && !globalThis.ZarlenFirstGoods?.underWay();
-  await Promise.all([isSavedNow && needs.persistNow(), purchaseRules]);
+  await Promise.all([isSavedNow && needs.persistNow(owner.holds, []), purchaseRules]);
   return globalThis.__zarlenZeroTaxCode || needs.ensureZeroTaxCode();
 }
 

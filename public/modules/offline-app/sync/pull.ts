@@ -138,7 +138,7 @@ export function installPull(shell: Shell, Line = globalThis.EventSource): PullFu
       hideGoodsIncomplete(shell);
       if (shell.bookSessionOnly()) return shell.bookChanged();
       // After a reload on a cut line the device book would fill the lists with the prices and the stock of long ago.
-      shell.persist();
+      shell.persist(D.items);
     },
   };
 }

@@ -59,23 +59,16 @@ export function posGrid(values: CounterValues): void {
   }
   // Only what tells goods apart: the code where two have one name, the tax where others pay it.
   const areTaxed = values.rateFor({ t: 1 }) > 0;
-  let twins: ReadonlySet<string> | undefined;
   const tileOf = (item: StockItem) => {
-    twins ??= namedAlike(goods);
-    const code = twins.has(item.n) ? [html`<bdi>${item.c}</bdi>`] : [];
+    const code = hasNamesake(item, goods) ? [html`<bdi>${item.c}</bdi>`] : [];
     return tile(values, item, areTaxed && item.t === 0 ? [...code, inMarkup('Zero-rated').markup] : code);
   };
   writeRows(grid, goods, tileOf, { isSearched: true, view: { drawn: isNarrow() ? ON_A_PHONE : undefined } });
 }
 
-/** Names that stand for two items. */
-function namedAlike(items: readonly StockItem[]): Set<string> {
-  const [names, twice] = [new Set<string>(), new Set<string>()];
-  items.forEach(({ n }) => {
-    if (names.size === names.add(n).size) twice.add(n);
-  });
-  return twice;
-}
+/** Asked of the few that stand on the page: to note the names of all goods would take a phone five times as long. */
+const hasNamesake = (item: StockItem, goods: readonly StockItem[]): boolean =>
+  goods.some((other) => other.n === item.n && other !== item);
 
 export const posTile = ({ $, item }: CounterValues, code: string): boolean => redrawRow($('#posGrid'), item(code));
 
