@@ -1,3 +1,4 @@
+import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { checkAccess } from '../business/access.ts';
 import { correction } from '../business/approvals.ts';
 import { recordChange } from '../business/audit.ts';
@@ -38,17 +39,10 @@ export default defineRoutes(
   get('/purchases/:id', (call) => readPurchase(call, call.params.id)),
 
   post('/purchases', { body: purchaseBody }, (call) => {
-    const purchase = purchaseFromBody(call, call.body);
-    askedBefore(call, purchase.id, call.body);
-    confirmDate(call, purchase.purchaseDate);
-    const { id: purchaseId, replayed } = postPurchaseBill(call, purchase);
-    if (!replayed) {
-      recordChange(call, { entity: 'purchase', id: purchaseId, action: 'post' });
-      warnOfDouble(call, 'purchase', purchaseId);
-      warnOfSameBill(call, purchaseId);
-    }
-    const { initial_payment } = call.body;
-    const paid = initial_payment && payAtOnce(call, purchaseId, purchase.purchaseDate, initial_payment);
+    const { id: purchaseId = uuidv7(), initial_payment } = call.body;
+    // What it was priced by may have been put right since.
+    const replayed = askedBefore(call, purchaseId, call.body) || postNew(call, purchaseId);
+    const paid = initial_payment && payAtOnce(call, purchaseId, initial_payment);
     return { ...readPurchase(call, purchaseId), ...(paid && { initial_payment: paid }), replayed };
   }),
 
@@ -109,23 +103,36 @@ function reversePurchase(call: Call, purchaseId: string, body: ReturnType<typeof
   return voided;
 }
 
+/** True for one that a device had sent before. */
+function postNew(call: Call & { readonly body: PurchaseBody }, purchaseId: string): boolean {
+  const purchase = purchaseFromBody(call, { ...call.body, id: purchaseId });
+  confirmDate(call, purchase.purchaseDate);
+  const { replayed } = postPurchaseBill(call, purchase);
+  if (!replayed) {
+    recordChange(call, { entity: 'purchase', id: purchaseId, action: 'post' });
+    warnOfDouble(call, 'purchase', purchaseId);
+    warnOfSameBill(call, purchaseId);
+  }
+  return replayed;
+}
+
 /** What was paid when the goods came, as the form compares it with what it sent. */
 function payAtOnce(
   call: Call,
   purchaseId: string,
-  date: string,
   { id: paymentId = partId(purchaseId, 0), settlement_mode, ...terms }: NonNullable<PurchaseBody['initial_payment']>,
 ) {
   // As whoever pays it later.
   checkAccess(call.tenant, call.role, 'POST', `/purchases/${purchaseId}/pay`, {});
-  const total = String(readPurchase(call, purchaseId).total);
+  const purchase = readPurchase(call, purchaseId);
+  const total = String(purchase.total);
   if (settlement_mode === 'full' && minorOf(call, terms.amount) !== minorOf(call, total)) {
     refuse(422, 'PAYMENT_NOT_FULL', ['The payment must equal the total of the bill, {total}.', { total }]);
   }
   const { currency, amount } = payDocument(call, 'purchase', purchaseId, {
     ...terms,
     id: paymentId,
-    payment_date: date,
+    payment_date: String(purchase.purchase_date),
   });
   return {
     id: paymentId,

@@ -70,6 +70,17 @@ test('a purchase brings goods and services with one discount, one tax and what w
   ).rejects.toMatchObject({ code: 'DOCUMENT_VOID' });
 });
 
+test('a purchase whose answer was lost is known again, though its tax rate was put right since', async ({ server }) => {
+  const owner = await server.signUp();
+  const { body } = await openBuyingShop(owner);
+  const rate = { tax_code: 'STDP', valid_from: '2026-01-01' };
+  await owner.post('/tax/rates', { ...rate, rate_percent: '18' });
+  const purchase = body({ tax_code: 'STDP', tax_rate_ppm: 180_000, initial_payment: { amount: '50' } });
+  await owner.post('/purchases', purchase);
+  await owner.post('/tax/rates', { ...rate, rate_percent: '10' });
+  expect(await owner.post('/purchases', purchase)).toMatchObject({ replayed: true, total: '354.00', paid: '50.00' });
+});
+
 test('what is paid with a purchase is paid once, also when nobody gave the payment an id', async ({ server }) => {
   const owner = await server.signUp();
   const { body } = await openBuyingShop(owner);
