@@ -195,18 +195,31 @@ test('after a reload, a correction that went out stands in the place of the refu
   expect(network.requests.map(({ body }) => (body as { id: string }).id)).toEqual([ID, OTHER]);
 });
 
-test('a correction made offline takes the place of the refused change', async ({ queue }) => {
+test.for([
+  ['with other terms', '6'],
+  ['unchanged, because the period is open again', '5'],
+])('what was refused and is saved offline once more, %s, is sent in its place', async ([, total], { queue }) => {
   const { network } = queue.page;
   await queue.keep(purchase(ID));
   network.answer('POST /api/purchases', { status: 422, body: { error: 'The period is closed' } }, echo);
   await queue.replay();
-  const corrected = { path: '/purchases', body: { id: ID, total: '6' }, label: 'Corrected' };
+  const corrected = { path: '/purchases', body: { id: ID, total }, label: 'Corrected' };
   await queue.keep(corrected);
   expect(await queue.states()).toEqual([['Corrected', 'queued', null]]);
   expect(await queue.replay()).toMatchObject({ done: 1 });
   expect(network.requests.at(-1)?.body).toEqual(corrected.body);
   // Another tab still shows the form.
-  await expect(queue.keep(purchase(ID))).rejects.toThrow('in the books already');
+  await expect(queue.keep({ ...corrected, body: { id: ID, total: '7' } })).rejects.toThrow('in the books already');
+});
+
+test('a correction doesn’t take the place of a change that is on its way from another tab', async ({ queue }) => {
+  await queue.keep(purchase(ID));
+  queue.page.network.answer('POST /api/purchases', async (request) => {
+    await expect(queue.keep({ path: '/purchases', body: { id: ID, total: '6' } })).rejects.toThrow('isn’t known');
+    return echo(request);
+  });
+  expect(await queue.replay()).toMatchObject({ done: 1 });
+  expect(await queue.list()).toMatchObject([{ state: 'done', body: { total: '5' } }]);
 });
 
 test('a correction that got no answer is settled in both of its lists, whichever the person uses', async ({

@@ -80,10 +80,11 @@ export function createOfflineCommands(platform: Platform): OfflineCommands {
       const kept = own.find(isSame);
       if (!kept && method === 'POST') await refuseWhilePending(path);
       if (!kept) return save({ ...made, seq });
-      if (sameJson(kept.body, made.body)) return kept;
+      const isSameAgain = sameJson(kept.body, made.body);
+      if (isSameAgain && !kept.error) return kept;
       // Corrected, while another tab may have had it posted as it was.
-      if (kept.state === 'done') throw new Error(POSTED);
-      return save({ ...kept, ...terms, state: 'queued', error: null, failures: 0 });
+      if (!isSameAgain && kept.sent) throw new Error(kept.state === 'done' ? POSTED : UNKNOWN);
+      return save(queuedAgain({ ...kept, ...terms, key: kept.key }));
     });
   }
 
@@ -160,13 +161,17 @@ export function createOfflineCommands(platform: Platform): OfflineCommands {
     if (keeping() === 'sealed') for (const command of inMemory()) void save(command).catch(() => {});
   });
 
-  /** Sends the change again with these alterations. */
-  async function requeue(command: OfflineCommand, changes: Partial<OfflineCommand> = {}): Promise<ReplayCounts> {
+  /** A change that needed the person, as it goes out again. */
+  function queuedAgain(command: OfflineCommand): OfflineCommand {
     const { key, previous_keys = [], sent, confirm } = command;
     // The server repeats a refusal under its key. But only its key keeps a record without an id from being made twice.
     const keepsKey = sent && confirm === 'created';
     const renewed = keepsKey ? {} : { key: random.uuid(), previous_keys: [...previous_keys, key] };
-    await save({ ...command, ...renewed, ...changes, state: 'queued', error: null, failures: 0 });
+    return { ...command, ...renewed, state: 'queued', error: null, failures: 0 };
+  }
+
+  async function requeue(command: OfflineCommand): Promise<ReplayCounts> {
+    await save(queuedAgain(command));
     return replay();
   }
 
@@ -212,7 +217,7 @@ export function createOfflineCommands(platform: Platform): OfflineCommands {
       if (choice === 'theirs') return void (await forget(stored));
       if (choice !== 'mine') throw new Error('Choose whose change to keep.');
       const { expected_version: _version, expected_revision: _revision, ...body } = stored.body;
-      return requeue(stored, { body, overrode_version: true });
+      return requeue({ ...stored, body, overrode_version: true });
     },
     forget,
     async discard(command) {
