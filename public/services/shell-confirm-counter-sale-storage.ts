@@ -3,7 +3,7 @@ import { type CounterState, nextBill } from '../shared/counter-state.ts';
 import type { SaleDraft } from '../shared/document-posting.ts';
 import type { CounterSaleReview } from '../shared/events.ts';
 import { publish } from '../shared/publish.ts';
-import { makerOf } from '../shared/put-off.ts';
+import { makerOf, putOff } from '../shared/put-off.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../shared/shell-function-module.ts';
 import type { ShellBook, StockItem } from '../shared/shell-records.ts';
 import { bookHolds } from './offline/offline-stock-policy.ts';
@@ -33,11 +33,11 @@ export interface ConfirmSaleNeeds {
   D: ShellBook;
   bookLocked(): boolean;
   captureWriteView(): () => boolean;
-  bookRead(): Promise<unknown>;
   persist(changed: Iterable<unknown>): void;
   persistNow(current: () => boolean, changed?: Iterable<unknown>): Promise<boolean>;
   queue(isSaved: boolean): void;
   redrawPage(id: string): void;
+  refreshOfflineSalesBook(): void;
   renderCounterSaleReview(): void;
   /** Tells the person and offers the receipt. */
   counterSaleStored(review: PostedSale, isShown: () => boolean): void;
@@ -63,12 +63,12 @@ export const installConfirmCounterSaleStorage = () =>
         P: true,
         D: true,
         bookLocked: true,
-        bookRead: true,
         captureWriteView: true,
         persist: true,
         persistNow: true,
         queue: true,
         redrawPage: true,
+        refreshOfflineSalesBook: true,
         renderCounterSaleReview: true,
         counterSaleStored: true,
         counterSaleLost: true,
@@ -96,6 +96,7 @@ async function confirm(needs: ConfirmSaleNeeds, review: PostedSale | null): Prom
   // An undone step would put what was sold on the next bill.
   globalThis.ZarlenUndo?.clear('pos');
   if (outcome === 'stored') needs.queue(true);
+  if (outcome === 'stored' && !review.amounts) needs.refreshOfflineSalesBook();
   needs.redrawPage('pos');
   if (outcome === 'lost') return needs.counterSaleLost(review);
   needs.counterSaleStored(review, isShown);
@@ -115,7 +116,9 @@ async function store(
     if (!bookHolds(book, 'sales', review.id)) return 'lost';
     if (!(await isStored(book)) || !isOurs()) return 'unsure';
     if (makerOf(D, 'invoices')) {
-      void listLater(needs, review);
+      // A save reads the documents of all years, which takes a while after the PIN: nobody's first sale waits for it. Should the
+      // page end before, the next one takes the sale with its stock from the device book.
+      needs.persist(list(D, review) ?? []);
       return 'stored';
     }
     const changed = list(D, review);
@@ -127,34 +130,26 @@ async function store(
 }
 
 /**
- * Lists the sale once the documents of all years have been read, which takes a while after the PIN: nobody's first sale waits
- * for them. Should the page end before, the lists are made from the device book, which has the sale.
- */
-async function listLater({ D, bookLocked, bookRead, persist }: ConfirmSaleNeeds, review: PostedSale): Promise<void> {
-  if (review.isListed) return;
-  review.isListed = true;
-  // The next bill may sell the same goods.
-  const goods = review.lowerStock();
-  await bookRead();
-  if (review.owns() && !bookLocked()) persist([...goods, ...addSale(D, review)]);
-}
-
-/**
- * Lists the sale once the device book has stored it: the shell's book must never know one that may still be lost. Gives the
- * rows that it has changed; at a further try nobody knows any more.
+ * Lists the sale once the device book has stored it: the shell's book must never know one that may still be lost. One of which
+ * nobody could read the amounts is taken from there, with its stock. Gives the rows that it has changed; at a further try
+ * nobody knows any more.
  */
 function list(D: ShellBook, review: PostedSale): ReadonlySet<unknown> | undefined {
-  if (review.isListed) return undefined;
+  if (review.isListed || !review.amounts) return undefined;
   review.isListed = true;
-  return new Set([...review.lowerStock(), ...addSale(D, review)]);
+  return new Set([...review.lowerStock(), addSale(D, review)]);
 }
 
-/** Puts the sale on the list, and gives its row. */
-function addSale({ invoices }: ShellBook, { id, amounts, sale }: PostedSale): SaleDraft[] {
-  if (!amounts) return [];
-  const known = documentIn(invoices, id);
-  if (!known) invoices.unshift(sale);
-  return [known ? Object.assign(known, sale) : sale];
+/** Puts the sale on the list, and gives its row. A list that is still being read has it from the moment that it is there. */
+function addSale(D: ShellBook, { id, sale }: PostedSale): SaleDraft {
+  const make = makerOf(D, 'invoices');
+  if (make) {
+    putOff(D, 'invoices', () => [sale, ...make()]);
+    return sale;
+  }
+  const known = documentIn(D.invoices, id);
+  if (!known) D.invoices.unshift(sale);
+  return known ? Object.assign(known, sale) : sale;
 }
 
 /** Looks through all documents of the shop while a person waits: a function for each would take three times as long. */

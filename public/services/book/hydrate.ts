@@ -17,7 +17,7 @@ import {
   PURCHASES,
   SALES,
 } from './hydrate/documents.ts';
-import { isAdrift, itemMerger, PRODUCTS, PRODUCTS_MOVED } from './hydrate/items.ts';
+import { isAdrift, itemMerger, moveGoodsOf, PRODUCTS, PRODUCTS_MOVED } from './hydrate/items.ts';
 import { mergeParty, partiesOf } from './hydrate/parties.ts';
 import { among, type Book, type Reading, read } from './hydrate/read.ts';
 
@@ -67,16 +67,28 @@ const LISTS = {
 
 const TABLES = Object.keys(LISTS);
 
-/** All rows of the lists that are saved. Of the journal only news come: pages read it in the device book, where it has most of the rows. */
+/** These move the goods that the lists have. What is new there comes after them, with all that was moved. */
+const MOVING = ['sales', 'purchases'];
+const NEWS_TABLES = [...MOVING, ...TABLES.filter((table) => !MOVING.includes(table))];
+
+/**
+ * All rows of the lists that are saved; first what was entered here last, which the lists may lack. Of the journal only news
+ * come: pages read it in the device book, where it has most of the rows.
+ */
 function allPortions(db: Book): BookRows[] {
-  return TABLES.filter((table) => table !== 'journal_entries').flatMap((table) => {
+  const unsent = MOVING.map((table) => [table, new Set(read(db, UNSENT(table)).map(rowNumber))] as const);
+  const all = TABLES.filter((table) => table !== 'journal_entries').flatMap((table) => {
     const { first, size } = allOf(db, table);
     return Array.from({ length: Math.ceil(size / PORTION) }, (_, at) => {
       const before = at * PORTION;
       return new Map([[table, rowsFrom(first + before, Math.min(PORTION, size - before))]]);
     });
   });
+  return [...portionsOf(db, new Map(unsent)), ...all];
 }
+
+const UNSENT = (table: string) =>
+  `SELECT rowid AS row FROM ${table} WHERE id IN (SELECT entity_id FROM sync_outbox) ORDER BY rowid`;
 
 /** There are a hundred thousand: to look for gaps between them takes longer than to find nothing there. */
 function allOf(db: Book, table: string) {
@@ -112,7 +124,7 @@ function portionsOf(db: Book, rows: BookRows): BookRows[] {
     ...numbers('products'),
     ...aboutProducts(db, numbers('stock_movements'), numbers('purchases')),
   ]);
-  return TABLES.flatMap((table) => {
+  return NEWS_TABLES.flatMap((table) => {
     const all = table === 'products' ? [...products] : numbers(table);
     const few = table === 'products' ? MOVED : NEWS;
     const size = all.length > MOST_MOVED ? PORTION : few;
@@ -235,12 +247,25 @@ function hydrate(db: Book, D: ShellBook, only?: BookRows, touched?: Set<unknown>
     return count;
   }
 
+  /**
+   * What this device sold or bought and the lists lack, because another page posted it or an earlier one ended before it had
+   * saved them, comes with the stock that it moved: no save has one without the other. What the server has moves it by itself.
+   */
+  const withGoods =
+    <Row extends SyncMarks>(list: Row[], merge: (rows: HeldRows<Row>, record: SqlRow, at: string) => number) =>
+    (rows: HeldRows<Row>, record: SqlRow, at: string): number => {
+      const { length } = list;
+      const count = merge(rows, record, at);
+      if (list.length > length && record.provisional) moveGoodsOf(db, D, String(record.id), touched);
+      return count;
+    };
+
   const counts = {
+    invoices: fill(D.invoices, 'sales', SALES, withGoods(D.invoices, mergeSale)),
+    bills: fill(D.bills, 'purchases', PURCHASES, withGoods(D.bills, mergePurchase)),
     items: fill(D.items, 'products', PRODUCTS, itemMerger(db, D, numbersIn('products'))),
     customers: fill(D.customers, 'parties', partiesOf('customer'), mergeParty),
     suppliers: fill(D.suppliers, 'parties', partiesOf('supplier'), mergeParty),
-    invoices: fill(D.invoices, 'sales', SALES, mergeSale),
-    bills: fill(D.bills, 'purchases', PURCHASES, mergePurchase),
     payments: fill(D.payments, 'payments', PAYMENTS, mergePayment),
     // A document is counted itself, and of a journal that is read whole nothing is new to the person.
     journal: fill(

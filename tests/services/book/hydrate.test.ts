@@ -36,6 +36,12 @@ function openTrading() {
   return device;
 }
 
+/** The documents of the device book, as the lists have what was entered here. */
+const listedIn = ({ db }: ReturnType<typeof openTrading>): Pick<ShellBook, 'invoices' | 'bills'> => ({
+  invoices: db.all('SELECT id FROM sales').map(({ id }) => ({ no: 'INV-1043', uid: String(id) })),
+  bills: db.all('SELECT id FROM purchases').map(({ id }) => ({ no: 'GRN-207', uid: String(id) })),
+});
+
 const named = (name: string) => expect.objectContaining({ uid: idOf(name) });
 
 test('what was posted without the server shows at once, and only what the server has is marked so', () => {
@@ -111,6 +117,7 @@ test('a document that was taken back before the list heard of its upload leaves 
 test('what the shell knows better stays: quantities, codes and unsent edits', () => {
   const device = openTrading();
   const book = openShellBook({
+    ...listedIn(device),
     items: [{ c: 'OLD-CODE', uid: idOf('rice'), n: 'Rice', s: 7 }],
     customers: [{ c: 'CUST-1', uid: idOf('buyer'), n: 'Ayesha' }],
     suppliers: [{ c: 'SUPP-1', uid: idOf('mill'), n: 'Edited here', fresh: true }],
@@ -133,7 +140,7 @@ test('an item that was entered here is no news when it comes back, though its co
 test('an item that was made here hears of what others sold, also when this device sold of it before', () => {
   const device = openTrading();
   const items = [{ uid: idOf('rice'), c: 'RICE-5', n: 'Rice', p: 30.01, k: 10, bc: '', g: 'General', t: 1, s: '20' }];
-  const book = openShellBook({ items } as unknown as Partial<ShellBook>);
+  const book = openShellBook({ ...listedIn(device), items } as unknown as Partial<ShellBook>);
   hydrate(device.db, book);
   expect(book.items[0]).not.toHaveProperty('fed');
 

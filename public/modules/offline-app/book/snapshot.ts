@@ -110,8 +110,12 @@ export async function readPutOff(
     const folding = makerOf(book, name) && foldRepeated<BookDocument>(payload.data[name] ?? []);
     while (folding && makerOf(book, name)) {
       const step = folding.next();
-      if (step.done) Object.assign(book, { [name]: step.value });
-      else if (!(await rest())) return;
+      if (step.done) {
+        // The book makes its own list of them, to which a sale may have come meanwhile.
+        Object.assign(payload.data, { [name]: step.value });
+        folded.add(step.value);
+        void book[name];
+      } else if (!(await rest())) return;
     }
   }
 }

@@ -1,4 +1,3 @@
-import { GONE, textOf } from '../../../services/book/hydrate/read.ts';
 import type { CounterStockState } from '../../../services/shell-refresh-counter-stock.ts';
 import type { StockValuation, ValuationRead } from '../../../services/shell-stock.ts';
 import { attempt } from '../../../services/till/shell-pos/values.ts';
@@ -6,9 +5,8 @@ import { documentMoney } from '../../../services/values/shell-document-money.ts'
 import type { CounterLine } from '../../../shared/counter-state.ts';
 import { listen } from '../../../shared/events.ts';
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
-import { atTill } from '../../../shared/pull-book/stock.ts';
 import { shellForwarder } from '../../../shared/shell-function-module.ts';
-import type { BookDocument, StockItem } from '../../../shared/shell-records.ts';
+import type { StockItem } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 
 /** The quantities on hand that the counter sells from. */
@@ -17,8 +15,6 @@ export interface CounterStockFunctions {
   counterStockSnapshot(lines: readonly Pick<CounterLine, 'c' | 'q'>[]): StockSnapshotEntry[];
   /** Lowers what was sold, unless something else changed the quantity meanwhile. */
   applyCounterStockSnapshot(entries: readonly StockSnapshotEntry[]): void;
-  /** Takes over what a document has moved that another page has just posted into the device book, unless it is listed. */
-  moveStockOf(documentId: string): void;
   /** Takes the quantities from the server; gives how many changed. Never fails. */
   refreshCounterStock(): Promise<number>;
   /** Takes the quantities from the server once for all who ask, and not before both books have what it has. */
@@ -62,9 +58,6 @@ export const OUTDATED_BY = [
 
 const LOOK_EVERY_MS = 250;
 
-const MOVED = `SELECT product_id, warehouse_id, CAST(SUM(qty_delta_scaled) AS TEXT) AS quantity FROM stock_movements
-  WHERE tenant_id = ? AND source_type IN ('sale', 'purchase') AND source_id = ? AND NOT ${GONE} GROUP BY product_id, warehouse_id`;
-
 export function installCounterStock(shell: Shell): CounterStockFunctions {
   const { $, D, S, PULL_STATE, COUNTER_STOCK_STATE, STOCK_VALUATION_STATE, platform } = shell;
   let revision = 0;
@@ -101,24 +94,6 @@ export function installCounterStock(shell: Shell): CounterStockFunctions {
         if (attempt(() => documentMoney.signedQuantity(product.s)) !== before) continue;
         product.s = documentMoney.quantityText(before - quantity);
       }
-    },
-
-    moveStockOf(documentId) {
-      const book = globalThis.__ZARLEN_V6_LOCAL__;
-      // Each sale asks it: to join the lists would copy those of all years.
-      const isListed = [D.invoices, D.bills].some((list) => list.some(({ uid }: BookDocument) => uid === documentId));
-      if (!book || isListed) return;
-      const moved: StockItem[] = [];
-      for (const { product_id, warehouse_id, quantity } of book
-        .raw()
-        .all(MOVED, [book.identity.tenantId, documentId])) {
-        const item = D.items.find(({ uid }) => uid === product_id);
-        const before = attempt(() => documentMoney.signedQuantity(item?.s));
-        if (!item || before === undefined || !atTill(D, textOf(warehouse_id))) continue;
-        item.s = documentMoney.quantityText(before + BigInt(String(quantity)));
-        moved.push(item);
-      }
-      if (moved.length > 0) shell.persist(moved);
     },
 
     refreshCounterStock,

@@ -36,7 +36,6 @@ export async function postBill(shell: Shell, quote: Quote): Promise<void> {
   // Also without the goods for which it was refused: the draft would be sold a second time.
   const uid = bill.draft?.id ?? shell.takeSaleId();
   const sale = { ...saleOfBill(shell, no, quote, customer), uid };
-  const stock = shell.counterStockSnapshot(bill.cart);
   const prepared = {
     no,
     cart: bill.cart,
@@ -58,6 +57,8 @@ export async function postBill(shell: Shell, quote: Quote): Promise<void> {
   bill.saleReview = null;
   if (!prepared.owns() || shell.bookLocked()) return;
 
+  // Not before the wait, in which an earlier sale may come from the device book with its goods.
+  const stock = shell.counterStockSnapshot(bill.cart);
   const answer = handOver(shell, sale, customer);
   if (!answer.ok || !answer.id) {
     shell.forgetBillOfSale();

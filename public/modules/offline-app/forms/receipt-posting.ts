@@ -79,8 +79,11 @@ export function receiptPosting(shell: Shell, taxes: PurchaseTaxes): ReceiptPosti
       { v6: true, uid: answer.id ?? id },
       owed !== null && { amt: shell.majorOf(owed), amtm: String(owed) },
     );
-    takeIn(shell, receipt, postedAmount(shell, posted.inventory_cost));
-    D.bills.unshift(bill);
+    // One that could only be stored at a later try may have come from the device book, with its goods.
+    if (!D.bills.some(({ uid }) => uid === bill.uid)) {
+      takeIn(shell, receipt, postedAmount(shell, posted.inventory_cost));
+      D.bills.unshift(bill);
+    }
     finishSave(shell, { page: 'grn', added: ['grn', receipt.item.c] });
     shell.toast(say(savedMessage(shell, bill.no, receipt, owed)) + shell.keptByPage());
     return true;

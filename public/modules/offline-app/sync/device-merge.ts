@@ -79,9 +79,8 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
     if (waitingSince === null) refreshWhenQuiet();
   });
   for (const event of ['zarlen:offline-sale-saved', 'zarlen:offline-purchase-saved'] as const) {
-    listen(page, event, ({ id, tenantId }) => {
+    listen(page, event, ({ tenantId }) => {
       if (tenantId !== globalThis.ZarlenTenantSession?.context()?.tenantId) return;
-      callIfThere('moveStockOf', id);
       refreshOfflineSalesBook();
       callIfThere('autoUpload');
     });

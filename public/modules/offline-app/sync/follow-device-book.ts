@@ -125,9 +125,17 @@ export function followDeviceBook(shell: Shell, isAtWork: () => boolean): MergeDe
     } else mergeOn(own);
   }
 
+  /** A document is on its way to the disk. Nobody asks again then for what was written before it. */
+  function isStoring(): boolean {
+    const book = globalThis.__ZARLEN_V6_LOCAL__;
+    return Boolean(book && areUploadsHeld(book));
+  }
+
   function mergeOn(own: Following): void {
     own.isRunning = shell.callIfThere('areDocumentsComing') === true;
     if (own.isRunning) return void shell.bookRead().then(() => mergeOn(own));
+    own.isRunning = isStoring();
+    if (own.isRunning) return void timers.after(AT_WORK_MS, () => mergeOn(own));
     const open = readableBook();
     const { db, portions, listeners, besides } = own;
     if (!following || open?.db !== db || following.db !== db) return;

@@ -98,6 +98,20 @@ export function itemMerger(db: Book, D: ShellBook, products?: string) {
   }
 }
 
+const MOVED = `
+  SELECT product_id, warehouse_id, CAST(SUM(qty_delta_scaled) AS TEXT) AS quantity FROM stock_movements
+  WHERE source_type IN ('sale', 'purchase') AND source_id = ? AND NOT ${GONE} GROUP BY product_id, warehouse_id`;
+
+/** Moves the stock that the lists have by what a document of this device has sold or bought. */
+export function moveGoodsOf(db: Book, D: ShellBook, documentId: string, touched?: Set<unknown>): void {
+  for (const { product_id, warehouse_id, quantity } of read(db, MOVED, [documentId])) {
+    const item = D.items.find(({ uid }) => uid === product_id);
+    if (!item || !atTill(D, textOf(warehouse_id))) continue;
+    item.s = quantityText(onHand(item.s) + BigInt(String(quantity)));
+    touched?.add(item);
+  }
+}
+
 /** What the server's changes alone make of the item isn't what is there, or nobody knows it. */
 export const isAdrift = ({ s, fed }: { readonly s?: unknown; readonly fed?: unknown }): boolean =>
   fed === undefined || (s !== fed && onHand(s) !== onHand(fed));

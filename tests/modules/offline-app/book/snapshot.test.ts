@@ -14,15 +14,14 @@ function putOffBook() {
   return { book, copy: { payload: { v: 1, data } } };
 }
 
-test('the sales of a large shop follow behind its goods, and come whole', async () => {
+test('the sales of a large shop follow behind its goods, and come whole, with what is sold meanwhile', async () => {
   const { book, copy } = putOffBook();
-  expect([book.items.length, makerOf(book, 'invoices') !== undefined]).toEqual([1, true]);
+  const make = makerOf(book, 'invoices');
+  expect([book.items.length, make !== undefined]).toEqual([1, true]);
+  putOff(book, 'invoices', () => [{ no: 'INV-9001', uid: 'new' } as SalesInvoice, ...(make?.() ?? [])]);
   await readPutOff(book, copy, async () => true);
-  expect([makerOf(book, 'invoices'), book.invoices.length, book.invoices[0]?.no]).toEqual([
-    undefined,
-    9_000,
-    'INV-9000',
-  ]);
+  expect([makerOf(book, 'invoices'), book.invoices.length]).toEqual([undefined, 9_001]);
+  expect(book.invoices.slice(0, 2).map(({ no }) => no)).toEqual(['INV-9001', 'INV-9000']);
 });
 
 test('who reads sales before they are there has all of them, and keeps what is changed there', async () => {

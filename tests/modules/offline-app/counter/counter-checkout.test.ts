@@ -35,7 +35,6 @@ function openTill({ role = 'owner', settings = {}, goods = [{}] as Partial<Stock
     flushes: true,
     saves: true,
     sales: [] as { notes: string }[],
-    reads: Promise.resolve(),
     /** Ends the offer of a PIN, which a sale without a connection waits for. */
     closeOffer: undefined as (() => void) | undefined,
     offersPin: false,
@@ -74,7 +73,6 @@ function openTill({ role = 'owner', settings = {}, goods = [{}] as Partial<Stock
       () => ({ writeThroughSale, ensureUid: () => SALE, bookLocked: () => false, billNeedsServer: () => false }),
       () => ({ persistNow: async () => device.saves, queue: () => {} }),
       () => ({
-        bookRead: () => device.reads,
         mayOfferPin: () => device.offersPin && !device.closeOffer,
         offerPin: () =>
           new Promise<void>((close) => {
@@ -179,7 +177,7 @@ test('the lists get the sale and the lower stock only once the device has stored
   expect(till.$('#p-pos [inert]')).toBeNull();
 });
 
-test('right after the PIN a sale waits for no list of all years, and stands in it once that is read', async () => {
+test('right after the PIN a sale waits for no list of all years, and stands in it as soon as that is read', async () => {
   const { till, device, press } = openTill();
   const old = { no: 'INV-000007', ref: 'INV-1050', uid: 'old' };
   let isRead = false;
@@ -188,16 +186,9 @@ test('right after the PIN a sale waits for no list of all years, and stands in i
     return [old];
   });
   device.sales = [{ notes: 'Receipt INV-1050' }];
-  let end = () => {};
-  device.reads = new Promise<void>((resolve) => {
-    end = resolve;
-  });
   await press();
   expect([isRead, till.item('I0')?.s, till.bill()]).toEqual([false, '99', []]);
   expect(till.said()).toContain('INV-1051 · 117.00 by Cash');
-
-  end();
-  await till.platform.settle();
   expect(till.D.invoices.map(({ no }) => no)).toEqual(['INV-1051', 'INV-000007']);
 });
 

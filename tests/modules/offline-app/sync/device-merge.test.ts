@@ -1,8 +1,15 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { offlinePurchase } from '../../../../packages/database/offline/purchase.ts';
+import { offlineSale } from '../../../../packages/database/offline/sale.ts';
+import { takeBack } from '../../../../packages/database/take-back.ts';
+import { hydration } from '../../../../public/services/book/hydrate.ts';
 import { send } from '../../../../public/shared/events.ts';
+import { identity, idOf, SHOP } from '../../../database/book.ts';
 import { karim, otherShop } from '../../../fakes/karim.ts';
-import { newBrowser, openShop, type Page } from '../owner.ts';
+import { moneyIn } from '../../../shared/money/fixture.ts';
+import { openDevice } from '../../../sync/appliers/feed.ts';
+import { newBrowser, openPage, openShop, type Page, PIN } from '../owner.ts';
 
 const renderDashboard = vi.fn();
 const hydrate = vi.fn();
@@ -156,4 +163,62 @@ test('what is sold while a large shop is read after its start is listed at once'
   expect(merged()).toEqual([99]);
   await page.platform.advance(10_000);
   expect(merged()).toHaveLength(300);
+});
+
+test('what was sold and bought before a reload that came before the save of the lists is in their stock, once', async () => {
+  const device = openDevice();
+  device.db.run("UPDATE products SET negative_stock = 'allow', cost_price_minor = 1000");
+  const owner = { ...karim, tenantId: SHOP, userId: identity.userId };
+  const written = new Map<string, Set<number>>();
+  const db = { all: device.db.all.bind(device.db), writtenRows: () => written };
+  vi.stubGlobal('Money', moneyIn('PKR'));
+  vi.stubGlobal('ZarlenHydrate', hydration);
+  const saleDate = '2026-03-09';
+  const sell = (name: string, qty = '1') =>
+    offlineSale(device, { id: idOf(name), saleDate, items: [{ productId: idOf('rice'), qty, unitPriceMinor: 1500 }] });
+
+  let page = openPage();
+  await page.session.activate(owner);
+  await vi.waitFor(() => page.shell.bookIsOpen() || Promise.reject());
+  await page.lock.setPin(PIN);
+  const told = { s: '39', fed: '39', upto: 1, sy: saleDate };
+  page.shell.D.items.push({ c: 'RICE-5', uid: idOf('rice'), n: 'Rice 5 kg', ...told });
+  await page.shell.persistNow();
+
+  async function reload() {
+    for (const name of ['ZarlenDB', '__ZARLEN_V6_LOCAL__']) Reflect.deleteProperty(globalThis, name);
+    page = await page.reload();
+    await page.session.activate(owner);
+    await vi.waitFor(() => page.gate() || Promise.reject());
+    page.type(PIN);
+    page.press('#pinGo');
+    await vi.waitFor(() => page.shell.bookIsOpen() || Promise.reject());
+    vi.stubGlobal('__ZARLEN_V6_LOCAL__', device);
+    vi.stubGlobal('ZarlenDB', { db });
+    send(page.platform.page, 'zarlen:book-ready');
+    await page.platform.advance(100);
+  }
+  const listed = () => {
+    const { items, invoices, bills } = page.shell.D;
+    return [items.map(({ s }) => s), invoices.length, bills.length];
+  };
+  sell('one');
+  sell('two');
+  sell('back', '9');
+  const [last] = device.pending().filter(({ entity_id }) => entity_id === idOf('back'));
+  takeBack(device, String(last?.op_id));
+  const bought = { productId: idOf('rice'), qty: '5', unitCostMinor: 1000 };
+  const untaxed = { taxMinor: 0, taxCode: 'ZERO', taxRatePpm: 0 };
+  offlinePurchase(device, { supplierId: idOf('mill'), purchaseDate: saleDate, ...untaxed, items: [bought] });
+  await reload();
+  expect(listed()).toEqual([['42'], 2, 1]);
+
+  await page.shell.persistNow();
+  await reload();
+  expect(listed()).toEqual([['42'], 2, 1]);
+
+  sell('three');
+  written.set('sales', new Set([Number(device.db.get('SELECT MAX(rowid) AS row FROM sales')?.row)]));
+  for (const _ of [1, 2]) send(page.platform.page, 'zarlen:offline-sale-saved', { id: idOf('three'), tenantId: SHOP });
+  expect(listed()).toEqual([['41'], 3, 1]);
 });
