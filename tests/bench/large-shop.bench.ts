@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
+import { Worker } from 'node:worker_threads';
 import type { CDPSession, Page } from 'playwright-core';
-import { test } from 'vitest';
+import { inject, test } from 'vitest';
 import { openShop, type Shop } from '../browser/harness.ts';
 import { type Figure, median } from './figures.ts';
 import { barcodeOf, largeShop, SALES } from './large-shop.ts';
@@ -52,7 +53,10 @@ test.for(
     console.log(`${machine}: ${figure}: ${Math.round(value * 10) / 10} (limit ${limit})`);
   };
 
-  const { shop, close } = await openShop(await largeShop(times));
+  // As the server that people run: long reads of one page don't hold up what another asks for.
+  const program = `${inject('webRoot')}/../server/main.js`;
+  const readingThread = () => new Worker(program, { argv: ['read'] });
+  const { shop, close } = await openShop(await largeShop(times), { readingThread });
   ctx.onTestFinished(close);
   for (let device = 0; device < DEVICES; device += 1) {
     const page = await shop.open({ signedIn: false, path: '/offline-fallback.html', width });

@@ -1,6 +1,6 @@
 import { type Browser, type BrowserContext, type BrowserContextOptions, chromium, type Page } from 'playwright-core';
 import { test as base, inject } from 'vitest';
-import type { CopyTerms } from '../../server/ledger/sync/keep-copies.ts';
+import type { ServerOptions } from '../../server/start.ts';
 import { phoneScript } from '../fakes/phone-script.ts';
 import { type Client, inTime, startTestServer, type TestServer } from '../server/harness.ts';
 
@@ -72,7 +72,7 @@ export interface StoredShop {
 /** For what can't be the `shop` of its test. Whoever opens it closes it. */
 export async function openShop(
   stored?: StoredShop,
-  terms: { copies?: CopyTerms } = {},
+  terms: Pick<ServerOptions, 'copies' | 'readingThread'> = {},
 ): Promise<{ shop: Shop; close(): Promise<void> }> {
   const dataDir = stored && { dataDir: stored.dataDir };
   const server = await startTestServer({ webRoot: inject('webRoot'), now: () => Date.now(), ...terms, ...dataDir });

@@ -1,6 +1,6 @@
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, rm, symlink } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { chromium } from 'playwright-core';
 import type { TestProject } from 'vitest/node';
 import { build } from '../../tools/build.ts';
@@ -20,6 +20,8 @@ export default async function setup(project: TestProject) {
   // Another run that starts meanwhile must not take the pages away from this one.
   const outDir = await mkdtemp(join(tmpdir(), 'zarlen-pages-'));
   const [executablePath] = await Promise.all([chromiumPath(), build({ outDir })]);
+  // The built server finds its packages there: the bench lets it read in threads of its own.
+  await symlink(resolve('node_modules'), join(outDir, 'node_modules'));
   const args = [
     '--disable-quic',
     '--disable-background-networking',
