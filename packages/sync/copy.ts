@@ -30,6 +30,8 @@ export const COPY_TABLES = [
   'journal_entries',
   'journal_lines',
   'account_days',
+  'goods_sold',
+  'sales_days',
   'journal_aging_context',
   // Of these three only what the feed brings: what a sale must know of a product, and changes that wait for another.
   'settings',

@@ -40,24 +40,31 @@ export function salesOn(db: SqliteLike, day: string, groupOf?: (code: string) =>
 
 const TAKEN_BACK = "(status = 'void' OR sync_state = 'deleted')";
 
-/** Few sales are taken back, and they have an index: to leave them out is quick. */
 const OF_ALL_TIME = `sale_id NOT IN (SELECT id FROM sales WHERE ${TAKEN_BACK})`;
 const OF_SOME_DAYS = `sale_id IN (
   SELECT id FROM sales WHERE tenant_id = ?1 AND sale_date BETWEEN ?2 AND ?3 AND NOT ${TAKEN_BACK})`;
 
-/** All as one text: row by row they would take twice as long. A cost is null as soon as one of them is. */
-const sumsOf = (table: Lines, id: string, cost: string, which: string) => `
-  SELECT json_group_array(json_array(id, quantity, revenue, cost)) AS sums, CAST(SUM(listed) AS TEXT) AS listed FROM (
-    SELECT ${id} AS id, SUM(qty_scaled) AS quantity, SUM(line_total_minor - discount_minor) AS revenue,
-      SUM(line_total_minor) AS listed, iif(COUNT(${cost}) = COUNT(*), SUM(${cost}), NULL) AS cost
-    FROM ${table} WHERE ${which} GROUP BY ${id})`;
+const linesBy = (table: Lines, id: string, cost: string, which: string) => `
+  SELECT ${id} AS id, SUM(qty_scaled) AS quantity, SUM(line_total_minor) AS listed, SUM(discount_minor) AS discount,
+    SUM(tax_minor) AS tax, iif(COUNT(${cost}) = COUNT(*), SUM(${cost}), NULL) AS cost
+  FROM ${table} WHERE ${which} GROUP BY ${id}`;
 type Lines = 'sale_items' | 'sale_service_items';
 
+/** The book keeps the sums of all time (`migrations/sold.ts`). */
+const GOODS_OF_ALL_TIME = `
+  SELECT product_id AS id, qty_scaled AS quantity, line_total_minor AS listed, discount_minor AS discount, tax_minor AS tax,
+    iif(costed_lines = lines, cogs_minor, NULL) AS cost
+  FROM goods_sold WHERE lines > 0`;
+
+/** All as one text: row by row they would take twice as long. A cost is null as soon as one of them is. */
+const sumsOf = (sold: string) => `
+  SELECT json_group_array(json_array(id, quantity, listed - discount, cost)) AS sums, CAST(SUM(listed) AS TEXT) AS listed
+  FROM (${sold})`;
+
 /** Reads the tax of each item, where all prices hold theirs. */
-const taxesOf = (which: string) => `
-  SELECT json_group_object(id, tax) AS taxes, '[]' AS mixed FROM (
-    SELECT product_id AS id, SUM(tax_minor) AS tax FROM sale_items WHERE ${which} GROUP BY 1
-    UNION ALL SELECT service_id, SUM(tax_minor) FROM sale_service_items WHERE ${which} GROUP BY 1)`;
+const taxesOf = (goods: string, services: string) => `
+  SELECT json_group_object(id, tax) AS taxes, '[]' AS mixed
+  FROM (SELECT id, tax FROM (${goods}) UNION ALL SELECT id, tax FROM (${services}))`;
 
 /**
  * Where prices hold their tax, the lines of a sale come to its subtotal and that tax; elsewhere to the subtotal alone. One bill may
@@ -151,29 +158,34 @@ function oddness(tax: number, base: number): number {
 export function goodsSold(db: SqliteLike, tenantId: string, days?: { from: string; to: string }): GoodsSold {
   const which = days ? OF_SOME_DAYS : OF_ALL_TIME;
   const given = days ? [tenantId, days.from, days.to] : [];
-  const some = `NOT ${TAKEN_BACK} ${days ? 'AND tenant_id = ?1 AND sale_date BETWEEN ?2 AND ?3' : ''}`;
+  const onThem = days ? 'sale_date BETWEEN ?2 AND ?3' : 'TRUE';
+  const goodsOf = days ? linesBy('sale_items', 'product_id', 'cogs_minor', which) : GOODS_OF_ALL_TIME;
+  const servicesOf = linesBy('sale_service_items', 'service_id', '0', which);
   let listed = 0n;
-  const sumsIn = (question: string): Sums[] => {
-    const found = db.get(question, given);
+  const sumsIn = (sold: string): Sums[] => {
+    const found = db.get(sumsOf(sold), given);
     listed += minorColumn(found?.listed);
     return JSON.parse(String(found?.sums));
   };
-  const goods = sumsIn(sumsOf('sale_items', 'product_id', 'cogs_minor', which));
-  const services = sumsIn(sumsOf('sale_service_items', 'service_id', '0', which));
+  const goods = sumsIn(goodsOf);
+  const services = sumsIn(servicesOf);
   const described = services.length > 0 ? db.all(serviceNamesOf(which), given) : [];
   const serviceNames = new Map(
     described.map(({ id, description, notes }) => [id, serviceName(String(description ?? ''), String(notes ?? ''))]),
   );
   const all = db.get(
     `SELECT CAST(SUM(subtotal_minor - discount_minor) AS TEXT) AS revenue, CAST(SUM(subtotal_minor) AS TEXT) AS subtotal,
-       CAST(SUM(tax_minor) AS TEXT) AS tax FROM sales
-     WHERE ${some}`,
+       CAST(SUM(tax_minor) AS TEXT) AS tax FROM sales_days
+     WHERE ${onThem}`,
     given,
   );
   const taxInside = listed - minorColumn(all?.subtotal);
   if (taxInside !== 0n) {
     const isEverywhere = taxInside === minorColumn(all?.tax);
-    const found = db.get(isEverywhere ? taxesOf(which) : taxesInSome(some), given);
+    const found = db.get(
+      isEverywhere ? taxesOf(goodsOf, servicesOf) : taxesInSome(`NOT ${TAKEN_BACK} AND ${onThem}`),
+      given,
+    );
     const taxes = new Map<string, number>(Object.entries(JSON.parse(String(found?.taxes))));
     addMixed(taxes, JSON.parse(String(found?.mixed)));
     for (const sums of [...goods, ...services]) sums[REVENUE] -= taxes.get(sums[0]) ?? 0;

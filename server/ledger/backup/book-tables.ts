@@ -1,4 +1,5 @@
 import { countAccountDays } from '../../../packages/database/migrations/account-days.ts';
+import { countSold } from '../../../packages/database/migrations/sold.ts';
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 
 /**
@@ -10,8 +11,10 @@ const BESIDE_THE_BOOKS: ReadonlySet<string> = new Set([
   // How far the file itself has come.
   'local_schema_version',
   'server_migrations',
-  // What the journal adds up to: counted anew.
+  // What the journal and the sales add up to: counted anew.
   'account_days',
+  'goods_sold',
+  'sales_days',
   // Copies of the books.
   'server_cloud_backups',
   // What devices were told; `raiseEpoch` tells them anew.
@@ -62,5 +65,6 @@ export function setGuardsAside(book: SqliteLike): () => void {
     for (const { sql } of guards) book.exec(String(sql));
     // A backup of an earlier release has none yet: they are counted when it is brought up to date.
     if (columnsOf(book, 'account_days').length > 0) Array.from(countAccountDays(book));
+    if (columnsOf(book, 'goods_sold').length > 0) Array.from(countSold(book));
   };
 }

@@ -13,8 +13,30 @@ import { startTestServer } from '../harness.ts';
 
 const DAY = '2026-03-10';
 
-/** What the book keeps of each account and day, beside the sums of its lines. */
+/** What the book keeps of each account and day, and of what was sold, beside the sums of their lines. */
 function expectKept(db: SqliteLike, after: string): void {
+  const standing = "status <> 'void' AND sync_state <> 'deleted'";
+  for (const [table, count, all] of [
+    [
+      'goods_sold',
+      'lines',
+      `SELECT product_id, COUNT(*) AS lines, COUNT(cogs_minor) AS costed_lines, SUM(qty_scaled) AS qty_scaled,
+         SUM(line_total_minor) AS line_total_minor, SUM(discount_minor) AS discount_minor, SUM(tax_minor) AS tax_minor,
+         COALESCE(SUM(cogs_minor), 0) AS cogs_minor
+       FROM sale_items WHERE sale_id IN (SELECT id FROM sales WHERE ${standing}) GROUP BY 1 ORDER BY 1`,
+    ],
+    [
+      'sales_days',
+      'sales',
+      `SELECT sale_date, COUNT(*) AS sales, SUM(subtotal_minor) AS subtotal_minor, SUM(discount_minor) AS discount_minor,
+         SUM(tax_minor) AS tax_minor
+       FROM sales WHERE ${standing} GROUP BY 1 ORDER BY 1`,
+    ],
+  ]) {
+    expect([after, db.all(`SELECT * FROM ${table} WHERE ${count} <> 0`)]).toEqual([after, db.all(String(all))]);
+    const left = db.all(`SELECT * FROM ${table} WHERE ${count} = 0`).flatMap((row) => Object.values(row).slice(1));
+    expect([after, left.filter(Boolean)]).toEqual([after, []]);
+  }
   const kept = db.all('SELECT * FROM account_days WHERE lines <> 0');
   const sums = db.all(
     `SELECT l.account_id, e.entry_date, e.currency, e.source_type IS 'opening_balance' AS is_opening, COUNT(*) AS lines,
@@ -29,7 +51,7 @@ function expectKept(db: SqliteLike, after: string): void {
   expect([after, db.all(gone)]).toEqual([after, []]);
 }
 
-test('what a book keeps of each account and day is the sum of its lines, whatever happened to it', async () => {
+test('what a book keeps of each account, day and product is the sum of its lines, whatever happened to it', async () => {
   const server = await startTestServer({ copies: { after: 20 } });
   onTestFinished(() => server.close());
   const owner = await server.signUp();
