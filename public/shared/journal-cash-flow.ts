@@ -278,13 +278,16 @@ const CASH_BEFORE = `
   WHERE account_id IN (SELECT c.id FROM accounts c, json_each(?3) cash WHERE c.tenant_id = ?1 AND c.code = cash.value)
     AND entry_date < ?2 AND currency = ?4`;
 
-/** Payments are few beside sales: their index leads to them, not that of the days. */
+/**
+ * Only for an asset that is none of the usual ones is the journal asked whether payments went through it. Asked for the accounts
+ * of all payments, a phone would unpack the years of a large shop.
+ */
 const CASH_ACCOUNTS = `
-  SELECT a.code FROM accounts a JOIN accounts p ON p.id = a.parent_id AND p.tenant_id = a.tenant_id
-  WHERE a.tenant_id = ?1 AND a.is_control = 0 AND p.code IN ('1000', '1010')
-  UNION SELECT a.code FROM accounts a WHERE a.tenant_id = ?1 AND a.is_control = 0 AND a.code NOT IN ('1100', '2000', '2160')
-    AND a.id IN (SELECT l.account_id FROM journal_entries e CROSS JOIN journal_lines l ON l.journal_entry_id = e.id
-      WHERE e.tenant_id = ?1 AND e.source_type = 'payment' AND e.state <> 'superseded' AND +e.entry_date <= ?2)`;
+  SELECT a.code FROM accounts a LEFT JOIN accounts p ON p.id = a.parent_id AND p.tenant_id = a.tenant_id
+  WHERE a.tenant_id = ?1 AND a.is_control = 0 AND (p.code IN ('1000', '1010')
+    OR lower(a.type) = 'asset' AND a.code NOT IN ('1000', '1010', '1100', '1300') AND EXISTS (
+      SELECT 1 FROM journal_lines l CROSS JOIN journal_entries e ON e.id = l.journal_entry_id
+      WHERE l.account_id = a.id AND e.source_type = 'payment' AND e.state <> 'superseded' AND e.entry_date <= ?2))`;
 
 /** What the line came to in the business's own currency, as the server posted it. */
 function translated({ line_no }: SqlRow, context: Partial<AgeingContext> | undefined, currency: string) {

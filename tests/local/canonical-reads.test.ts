@@ -92,6 +92,16 @@ test('cash flows by what the money was for, whatever the order of the days', () 
     expect(() => read.cashFlowSeries({ dates })).toThrow('Invalid cash movement dates');
   }
 
+  // An account through which payments went holds cash, wherever it stands in the chart by now.
+  const tenant_id = book.identity.tenantId;
+  const wallet = { id: idOf('1510'), code: '1510', name: 'Wallet', type: 'Asset', parent_id: idOf('1010'), tenant_id };
+  insert(book.db, 'accounts', wallet);
+  const paid = { partyId: idOf('buyer'), paymentDate: NEXT_DAY, amountMinor: 30, cashAccountId: wallet.id };
+  offlinePayment(book, { ...paid, direction: 'receipt' });
+  book.db.run('UPDATE accounts SET parent_id = NULL WHERE id = ?', [wallet.id]);
+  expect(read.cashFlow()).toMatchObject({ Operating: { inflowMinor: 230, outflowMinor: 0 }, closingMinor: 230 });
+  expect(read.cashFlow({ to: DAY }).closingMinor).toBe(0);
+
   // Another currency counts only with what it came to in the business's own.
   const entry = { tenant_id: book.identity.tenantId, currency: 'USD' };
   const id = idOf('usd');
