@@ -64,3 +64,12 @@ export const write = (host: Element | null, markup: string): void => writeList(h
 export function writeText(host: Element | null | undefined, text: string): void {
   if (host && host.textContent !== text) host.textContent = text;
 }
+
+/**
+ * Writes into a field. One that holds the text already would have the page styled for nothing, and so would one in which nobody has
+ * written yet, unless it gets the text as its own.
+ */
+export function writeValue(field: HTMLInputElement, text: string): void {
+  if (field.value !== text) field.defaultValue = text;
+  if (field.value !== text) field.value = text;
+}

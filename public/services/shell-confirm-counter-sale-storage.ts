@@ -5,7 +5,7 @@ import type { CounterSaleReview } from '../shared/events.ts';
 import { publish } from '../shared/publish.ts';
 import { makerOf, putOff } from '../shared/put-off.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../shared/shell-function-module.ts';
-import type { ShellBook, StockItem } from '../shared/shell-records.ts';
+import type { BookDocument, ShellBook, StockItem } from '../shared/shell-records.ts';
 import { bookHolds } from './offline/offline-stock-policy.ts';
 import type { CounterReceipt, PostedAmounts } from './papers/shell-counter-receipt.ts';
 
@@ -18,6 +18,8 @@ export interface PostedSale extends CounterSaleReview {
   readonly receipt: CounterReceipt;
   /** The sale as the shell's book will list it. */
   readonly sale: SaleDraft;
+  /** The last row of the sales when it was posted: a download puts what it brings behind it. Null while they are still being read. */
+  readonly lastListed: BookDocument | null | undefined;
   /** Lowers the stock by what was sold, and gives the goods. */
   readonly lowerStock: () => readonly StockItem[];
   /** Whether the person who sold still works for that business. */
@@ -141,13 +143,13 @@ function list(D: ShellBook, review: PostedSale): ReadonlySet<unknown> | undefine
 }
 
 /** Puts the sale on the list, and gives its row. A list that is still being read has it from the moment that it is there. */
-function addSale(D: ShellBook, { id, sale }: PostedSale): SaleDraft {
+function addSale(D: ShellBook, { id, sale, lastListed }: PostedSale): SaleDraft {
   const make = makerOf(D, 'invoices');
   if (make) {
     putOff(D, 'invoices', () => [sale, ...make()]);
     return sale;
   }
-  const known = documentIn(D.invoices, id);
+  const known = D.invoices.at(-1) === lastListed ? undefined : documentIn(D.invoices, id);
   if (!known) D.invoices.unshift(sale);
   return known ? Object.assign(known, sale) : sale;
 }

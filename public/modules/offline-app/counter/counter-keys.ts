@@ -51,10 +51,11 @@ export function installCounterKeys(shell: Shell): CounterKeyFunctions {
     const exact = shell.itemByBarcode(text);
     const item = typeof exact === 'string' ? onlyItemLike(text, isWhole) : exact;
     if (item) {
-      if (search) search.value = '';
       bill.q = '';
       const before = shell.inCart(item.c)?.q;
       shell.addLine(item.c);
+      // A field with the focus has the page styled at once, so it comes behind all else that changes.
+      if (search) search.value = '';
       if (shell.inCart(item.c)?.q !== before) {
         showLine(item.c);
         return;

@@ -8,6 +8,7 @@ import type { Quote } from '../../../services/values/shell-calc.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { SaleDraft } from '../../../shared/document-posting.ts';
 import { type OwnerSnapshot, ownerSnapshot } from '../../../shared/owner-snapshot.ts';
+import { makerOf } from '../../../shared/put-off.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Party } from '../../../shared/shell-records.ts';
 import type { AuthorityResult } from '../../../shared/write-through.ts';
@@ -27,7 +28,7 @@ export const sellerSnapshot = ({ S }: Shell): OwnerSnapshot =>
 
 /** Sells the open bill on this device: keeps it, posts it, and sees to it that the sale is stored. */
 export async function postBill(shell: Shell, quote: Quote): Promise<void> {
-  const { S, COUNTER_STATE: bill } = shell;
+  const { D, S, COUNTER_STATE: bill } = shell;
   const no = shell.nextNo('inv', 'INV');
   const untaxed = itemWithoutTaxCode(shell);
   if (untaxed !== undefined) return void refusePosting(shell, say([NO_ZERO_RATE, { name: untaxed }]));
@@ -73,7 +74,8 @@ export async function postBill(shell: Shell, quote: Quote): Promise<void> {
   const exactAmount = (text: string) => shell.exactMoneyText(text, { required: true });
   const amounts = attempt(() => counterPostedAmounts(result, S.cur, exactAmount)) ?? null;
   Object.assign(sale, { v6: true, uid: id }, amounts?.fields);
-  const review: PostedSale = { ...prepared, id, amounts };
+  const lastListed = makerOf(D, 'invoices') ? null : D.invoices.at(-1);
+  const review: PostedSale = { ...prepared, id, amounts, lastListed };
   bill.saleReview = review;
   holdUploads('sale', id);
   // A phone may drop the page as soon as the customer has gone.

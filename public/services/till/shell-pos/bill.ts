@@ -1,7 +1,7 @@
 import { icons } from '../../../core/icons.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, say, tell } from '../../../core/phrases.ts';
-import { write, writeList, writeText } from '../../../core/write-list.ts';
+import { write, writeList, writeText, writeValue } from '../../../core/write-list.ts';
 import type { CounterLine } from '../../../shared/counter-state.ts';
 import { groupThousands } from '../../../shared/group-thousands.ts';
 import type { QuoteLine } from '../../values/shell-calc.ts';
@@ -27,7 +27,7 @@ export function posCart(values: CounterValues): void {
   );
   host?.querySelectorAll<HTMLInputElement>('[data-quantity]').forEach((field, at) => {
     // Nobody's typing is written over.
-    if (field !== document.activeElement) field.value = cart[at]?.q ?? '';
+    if (field !== document.activeElement) writeValue(field, cart[at]?.q ?? '');
   });
 }
 
@@ -74,7 +74,7 @@ export function posTotals({ $, COUNTER_STATE, calc, posMoney, rateFor, asksForTa
   if (!discount || discount === document.activeElement) return;
   // What is wrong stays to be corrected: in its place would stand the start of it, which was right when it was typed.
   if (discount.getAttribute('aria-invalid') === 'true' && COUNTER_STATE.cart.length > 0) return;
-  discount.value = String(COUNTER_STATE.disc || '');
+  writeValue(discount, String(COUNTER_STATE.disc || ''));
   discount.removeAttribute('aria-invalid');
 }
 
