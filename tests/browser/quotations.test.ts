@@ -165,10 +165,13 @@ test('whoever was saved a moment ago is offered something, asked for money and s
     await page.locator('#formSheet').waitFor({ state: 'hidden' });
     await page.evaluate(() => ZarlenOpeningBooks?.go?.('parties'));
     await page.locator('[data-khata-list] .daily-row', { hasText: name }).getByRole('button', { name: 'View' }).click();
+    // Nothing shows yet that the first press was heard.
+    await press(asked);
     await press(asked);
     isPressed();
     await page.locator(shownIn).getByText(name).waitFor();
     await page.keyboard.press('Escape');
+    await expect.poll(() => page.locator('[role="dialog"]:visible').count()).toBe(0);
   }
 });
 

@@ -36,7 +36,8 @@ export interface PartyPageFunctions {
   openPartyView(key: string, draw: (host: HTMLElement, open: DailyParty) => void): void;
   /**
    * For what only the server keeps of a customer: whose page is open, and the place of a part. Waits for a customer who was saved
-   * a moment ago. Null after the person was told why not, which is `offline` without a connection, or has left the page.
+   * a moment ago. Null after the person was told why not, which is `offline` without a connection, or has left the page or
+   * pressed again meanwhile.
    */
   dailyRequestContext(place: string, offline: Phrase): Promise<PartyPlace | null>;
 }
@@ -75,6 +76,7 @@ interface PartyView {
 export function installPartyPage(shell: Shell): PartyPageFunctions {
   const { $, S, DAILY_STATE, DAILY_ACTIONS_STATE: ACTIONS, PARTY_PARTS_STATE: PARTS } = shell;
   let view: PartyView | undefined;
+  let presses = 0;
 
   // What stands in place of the page has an entry of its own in the browser's history: Back leads to the page.
   const isViewEntry = () => Boolean(history.state?.zarlenPartyView);
@@ -200,8 +202,11 @@ export function installPartyPage(shell: Shell): PartyPageFunctions {
     async dailyRequestContext(place, offline) {
       const isHere = shell.captureWriteView();
       const open = shell.dailyParty();
+      presses += 1;
+      const press = presses;
       if (open && !isOnServer(open.party)) await shell.sendFirst(open.party);
-      if (!isHere()) return null;
+      // Whoever waits presses again, and wants one form.
+      if (press !== presses || !isHere()) return null;
       const host = $(`#${place}`);
       if (!host || !open || open.isSupplier || !isOnServer(open.party)) {
         shell.toast('This customer isn’t uploaded yet');
