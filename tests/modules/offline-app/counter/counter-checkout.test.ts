@@ -177,6 +177,17 @@ test('the lists get the sale and the lower stock only once the device has stored
   expect(till.$('#p-pos [inert]')).toBeNull();
 });
 
+test('a sale that a download has listed while it was stored stands in the list once', async () => {
+  const { till, device, press } = openTill();
+  till.D.invoices.push({ no: 'INV-000007', uid: 'old' });
+  device.flushes = false;
+  await press();
+  till.D.invoices.push({ no: 'INV-000008', uid: SALE });
+  device.flushes = true;
+  await press('#posSaleReview button');
+  expect(till.D.invoices.map(({ uid }) => uid)).toEqual(['old', SALE]);
+});
+
 test('right after the PIN a sale waits for no list of all years, and stands in it as soon as that is read', async () => {
   const { till, device, press } = openTill();
   const old = { no: 'INV-000007', ref: 'INV-1050', uid: 'old' };
