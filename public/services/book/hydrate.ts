@@ -50,11 +50,11 @@ const MOVED = 5;
 const MOST_MOVED = 1_500;
 
 /**
- * The lists of each table, with the fields by which a record finds its row; in the order in which a till needs them. Of documents
- * there are too many for that: the few of each portion are looked for.
+ * The lists of each table, with the fields by which a record finds its row; in the order in which a till needs them. Of goods and
+ * documents there are too many for that: the few of each portion are looked for.
  */
 const LISTS = {
-  products: [['items', 'uid', 'c']],
+  products: [['items']],
   parties: [
     ['customers', 'uid', 'c', 'n'],
     ['suppliers', 'uid', 'c', 'n'],
@@ -219,10 +219,9 @@ function hydrate(db: Book, D: ShellBook, only?: BookRows, touched?: Set<unknown>
     rows.touched = table === 'journal_entries' ? undefined : touched;
     let count = 0;
     const records = read(db, reading(only !== undefined), numbers ? [numbers] : []);
-    rows.lookFor(
-      'uid',
-      records.map(({ id }) => id),
-    );
+    const valuesOf = (column: string) => records.map((record) => record[column]);
+    rows.lookFor('uid', valuesOf('id'));
+    if (table === 'products') rows.lookFor('c', valuesOf('sku'));
     for (const record of records) {
       const content = JSON.stringify(record);
       const [held] = rows.find('uid', record.id);

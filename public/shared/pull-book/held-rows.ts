@@ -168,7 +168,7 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
 }
 
 /** Shorter lists are indexed at once. */
-const LONG = 10_000;
+const LONG = 2_000;
 
 /** What a busy till sells between two looks at the server. */
 const MOST_ADDED = 100;

@@ -246,10 +246,10 @@ test('portion by portion the lists become the same, and later need only what was
 });
 
 test('getting the lists ready ends, also where one is missing or a value equals nothing', () => {
-  const { journal: _, ...lists } = openShellBook({ items: [{ c: Number.NaN, n: 'Rice' }] as never });
-  const portion = new Map(['products', 'journal_entries'].map((table) => [table, new Set([1])]));
+  const { journal: _, ...lists } = openShellBook({ customers: [{ c: Number.NaN, n: 'Ayesha' }] as never });
+  const portion = new Map(['parties', 'journal_entries'].map((table) => [table, new Set([1])]));
   const steps = hydration.index(lists, portion);
   let count = 0;
   while (!steps.next().done && count < 10) count += 1;
-  expect(count).toBe(2);
+  expect(count).toBe(6);
 });
