@@ -2,6 +2,7 @@ import type { TaxRateRow } from '../../../packages/accounting-core/tax-review.ts
 import type { LocalBook } from '../../../packages/database/open-book.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { Settings } from '../../core/state.ts';
+import { nextTurn } from '../../platform/next-turn.ts';
 import { definiteRefusal } from '../../shared/api-error.ts';
 import { fullBookAllowed } from '../../shared/offline-access.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
@@ -156,7 +157,9 @@ async function learn(needs: LearnNeeds, uploader: Uploader): Promise<unknown> {
   // Whoever waits for the new rules may be about to buy. They are settings, so no record has to be looked at.
   // They are saved with the goods of a new device, where these are still coming.
   const isSavedNow = isNews && !globalThis.ZarlenFirstGoods?.underWay();
-  await Promise.all([isSavedNow && needs.persistNow(owner.holds, []), purchaseRules]);
+  const save = () => owner.holds() && needs.persistNow(owner.holds, []);
+  // The till has just been drawn anew, and on a new device the first save takes as long.
+  await Promise.all([isSavedNow && nextTurn().then(save), purchaseRules]);
   return globalThis.__zarlenZeroTaxCode || needs.ensureZeroTaxCode();
 }
 
