@@ -7,7 +7,7 @@ type Bytes = Uint8Array<ArrayBuffer>;
 export const PART = 512 * 1024;
 
 /** So many blocks lie open: a whole book of some months, and of an old one what people work with. */
-const MOST_OPEN = (32 * 2 ** 20) / BLOCK;
+const MOST_OPEN = (24 * 2 ** 20) / BLOCK;
 
 /** To look into all pieces of a large book takes a phone longer than a tap may wait. */
 const PIECES_AT_ONCE = 64;
