@@ -176,7 +176,9 @@ export const productWithZeros = (call: LedgerCall, code: string, name: string): 
 
 /** Records whose goods must stay in the list, whether any have moved or not. */
 const NAMING_GOODS = [
-  'sale_items WHERE product_id = ?',
+  // Both together hold all that was ever sold, and neither is read whole.
+  'goods_sold WHERE product_id = ? AND lines > 0',
+  "sale_items WHERE product_id = ? AND sale_id IN (SELECT id FROM sales WHERE status = 'void' OR sync_state = 'deleted')",
   'purchase_items WHERE product_id = ?',
   'server_menu_items WHERE product_id = ?',
   'server_work_order_lines WHERE product_id = ?',
