@@ -85,7 +85,7 @@ export function installSignUp(shell: Shell): SignUpFunctions {
     if (!isLongPassphrase(passphrase)) return PASSPHRASE_TOO_SHORT;
     if (!globalThis.ZarlenUploader) return 'Signing in doesn’t work now. Choose Work offline and sign in later.';
     if (S.online) return '';
-    return 'You are offline. Creating a business needs a connection — or choose Work offline and create it later.';
+    return 'You are offline. Creating a business needs a connection.';
   }
 
   async function create(button: HTMLButtonElement): Promise<void> {
