@@ -128,6 +128,8 @@ export interface BookLock {
   sealing(): boolean;
   /** Something of the books may be kept on this device. */
   persistAllowed(): boolean;
+  /** The same of a business that isn't selected. */
+  persistAllowedFor(scope: string): Promise<boolean>;
   /** Whether there is a key, but not in memory. */
   locked(): boolean;
   /** Calls back on every change, just before `zarlen:book-lock` is sent; the returned function ends it. */

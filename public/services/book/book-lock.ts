@@ -212,6 +212,8 @@ export function createBookLock(platform: Platform): BookLock {
     status,
     sealing,
     persistAllowed: () => phone !== null || sealing(),
+    // A record that can't be read may be there: whoever opens the books hears why they stay closed.
+    persistAllowedFor: async (scope) => phone !== null || (await records.read(scope).catch(() => true)) !== null,
     locked,
     onChange(listener) {
       listeners.add(listener);

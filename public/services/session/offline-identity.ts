@@ -1,7 +1,7 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { fullBookAllowed } from '../../shared/offline-access.ts';
-import { businessKey, businessKeys, localKeys, sessionKeys } from '../../shared/storage-keys.ts';
+import { localKeys, sessionKeys } from '../../shared/storage-keys.ts';
 import type { TenantIdentity } from '../../shared/tenant-identity.ts';
 
 /** The owner or accountant whom the last sign-in with the server left on this device. */
@@ -23,13 +23,13 @@ export async function keptIdentity(): Promise<TenantIdentity | null> {
 }
 
 /**
- * Whether somebody can get into a book from the sign-in card while the server is away. Who signed out can't, nor can whoever has
- * no PIN in a browser: it notes no position for a book that ends with the page.
+ * Whom "Work offline" lets into a book of this device; what the sign-in card says of it comes from here, too. Nobody after
+ * signing out, nor without a PIN in a browser, whose book ends with the page.
  */
-export function canWorkOffline({ clock, storage: { local } }: Pick<Platform, 'clock' | 'storage'>): boolean {
-  const kept = local.readJson(localKeys.offlineIdentity);
-  if (!isRecord(kept) || !(Date.parse(String(kept.expiresAt)) > clock.now())) return false;
-  return local.read(businessKey(businessKeys.pullCursor, String(kept.businessId))) !== null;
+export async function offlineIdentity(): Promise<TenantIdentity | null> {
+  const kept = await keptIdentity();
+  const isOnDevice = kept && (await globalThis.ZarlenBookLock?.persistAllowedFor(kept.tenantId));
+  return isOnDevice ? kept : null;
 }
 
 /** What people read instead of the advice to work offline. */

@@ -37,7 +37,7 @@ test('a PIN keeps the book shut until it is entered', async () => {
     failures: 0,
     atRest: 'readable',
   });
-  expect([lock.sealing(), lock.persistAllowed()]).toEqual([false, false]);
+  expect([lock.sealing(), lock.persistAllowed(), await lock.persistAllowedFor('shop')]).toEqual([false, false, false]);
   await expect(lock.seal('book', 1)).rejects.toEqual(refused('BOOK_LOCKED'));
 
   expect(await lock.setPin(PIN)).toMatchObject({ mode: 'pin', locked: false, atRest: 'sealed' });
@@ -48,6 +48,7 @@ test('a PIN keeps the book shut until it is entered', async () => {
   await expect(lock.setPin('another')).rejects.toEqual(refused('LOCK_LOCKED'));
 
   const restarted = createBookLock(platform);
+  expect(await restarted.persistAllowedFor('shop')).toBe(true);
   expect(await restarted.configure('shop')).toMatchObject({ mode: 'pin', locked: true });
   expect(await restarted.unlock(PIN)).toMatchObject({ locked: false });
   expect(await restarted.open('book', value)).toEqual({ sales: ['چائے'] });

@@ -1,6 +1,6 @@
 import { say } from '../../../core/phrases.ts';
 import { reachesServer } from '../../../services/api/network-manager.ts';
-import { keptIdentity, workAs } from '../../../services/session/offline-identity.ts';
+import { keptIdentity, offlineIdentity, workAs } from '../../../services/session/offline-identity.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { sessionKeys } from '../../../shared/storage-keys.ts';
 import type { Shell } from '../context.ts';
@@ -33,7 +33,8 @@ export function installOfflineEntry(shell: Shell): OfflineEntryFunctions {
     // The book may have been held by another tab a moment ago.
     else if (!shell.canonicalFiguresReady()) await openBook();
     if (!activeBusiness() || !shell.canonicalFiguresReady() || !(await isOnDevice())) {
-      const why = activeBusiness() && shell.bookSessionOnly() ? [SIGN_IN_FIRST, NOT_KEPT] : [SIGN_IN_FIRST];
+      const isNotKept = (await keptIdentity()) && !(await offlineIdentity());
+      const why = isNotKept ? [SIGN_IN_FIRST, NOT_KEPT] : [SIGN_IN_FIRST];
       shell.err('inErr', why.map(say).join(' '));
       return;
     }
@@ -51,7 +52,7 @@ export function installOfflineEntry(shell: Shell): OfflineEntryFunctions {
   async function restoreOfflineIdentity(): Promise<boolean> {
     if (activeBusiness()) return true;
     try {
-      const identity = await keptIdentity();
+      const identity = await offlineIdentity();
       if (!identity) return false;
       await workAs(identity, platform);
       return await openBook();
@@ -64,7 +65,7 @@ export function installOfflineEntry(shell: Shell): OfflineEntryFunctions {
   async function resumeOffline(): Promise<void> {
     const { storage } = platform;
     const isServed = reachesServer(platform) && !globalThis.ZarlenUploader?.isPutOff();
-    if (isServed || !storage.session.read(sessionKeys.identity) || !(await keptIdentity())) return;
+    if (isServed || !storage.session.read(sessionKeys.identity) || !(await offlineIdentity())) return;
     await workOffline();
     // Nobody has asked for it.
     if (!S.offlineSession) shell.err('inErr', '');

@@ -3,7 +3,7 @@ import { nextTurn } from '../../../platform/next-turn.ts';
 import { onceShown } from '../../../platform/once-shown.ts';
 import { whenIdle } from '../../../platform/when-idle.ts';
 import { reachesServer } from '../../../services/api/network-manager.ts';
-import { canWorkOffline, NO_WAY_IN } from '../../../services/session/offline-identity.ts';
+import { NO_WAY_IN, offlineIdentity } from '../../../services/session/offline-identity.ts';
 import { waitingToUpload } from '../../../services/sync/shell-sync-screen.ts';
 import { listen } from '../../../shared/events.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
@@ -47,6 +47,8 @@ export function installSession(shell: Shell): SessionFunctions {
   /** A connection that comes back doesn't undo what the person chose. */
   let staysOffline = false;
   let resuming: Promise<void> | null = null;
+  /** Who can get in without the server, as it was asked last. */
+  let wayIn: Promise<unknown> | null = null;
 
   const frame = () => $('#dodevaVhell');
   const isOpen = () => frame()?.classList.contains('locked') === false;
@@ -116,8 +118,17 @@ export function installSession(shell: Shell): SessionFunctions {
     markShellNetwork(isReached);
     $('#netPill')?.classList.toggle('off', !isReached);
     write('#netLbl', isReached ? 'Online' : 'Offline');
-    const offline = canWorkOffline(platform) ? 'No connection. You can still work offline and sync later.' : NO_WAY_IN;
-    write('#inHint', isReached ? 'Sign in to sync with your business on the server.' : offline);
+    if (!isReached) return void tellWayIn();
+    wayIn = null;
+    write('#inHint', 'Sign in to sync with your business on the server.');
+  }
+
+  async function tellWayIn(): Promise<void> {
+    const own = offlineIdentity();
+    wayIn = own;
+    const hint = (await own) ? 'No connection. You can still work offline and sync later.' : NO_WAY_IN;
+    // The connection may be back, or the person signed out.
+    if (wayIn === own) write('#inHint', hint);
   }
 
   function write(selector: string, text: string): void {

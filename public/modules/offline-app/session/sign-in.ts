@@ -3,10 +3,9 @@ import { element } from '../../../core/element.ts';
 import { say } from '../../../core/phrases.ts';
 import { prepareBook } from '../../../local/prepared-book.ts';
 import { startSqlEngine } from '../../../local/sql-engine.ts';
-import type { Platform } from '../../../platform/platform.ts';
 import { SILENT_SERVER } from '../../../services/api/attempts.ts';
 import { languageChoices } from '../../../services/i18n/language-choices.ts';
-import { canWorkOffline, NO_WAY_IN } from '../../../services/session/offline-identity.ts';
+import { NO_WAY_IN, offlineIdentity } from '../../../services/session/offline-identity.ts';
 import { gotNoAnswer } from '../../../shared/api-error.ts';
 import { listen } from '../../../shared/events.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
@@ -114,11 +113,11 @@ export function installSignIn(shell: Shell): SignInFunctions {
   }
 
   /** What keeps the form from being sent. */
-  function problemOf(email: string, password: string): string {
+  async function problemOf(email: string, password: string): Promise<string> {
     if (!email.includes('@')) return 'Enter a valid email address.';
     if (!password) return 'Enter your password.';
     if (S.online) return '';
-    return canWorkOffline(platform)
+    return (await offlineIdentity())
       ? 'You are offline. Reconnect to sign in, or choose Work offline below.'
       : NO_WAY_IN;
   }
@@ -131,7 +130,7 @@ export function installSignIn(shell: Shell): SignInFunctions {
     const password = typed('#inPass');
     const uploader = globalThis.ZarlenUploader;
     const problem =
-      problemOf(email, password) ||
+      (await problemOf(email, password)) ||
       (uploader ? '' : 'Signing in doesn’t work now. Choose Work offline and sign in later.');
     show(problem);
     if (problem || !uploader) return;
@@ -155,7 +154,7 @@ export function installSignIn(shell: Shell): SignInFunctions {
       );
       void tellArrived(arriving);
     } catch (error) {
-      show(sentenceOf(error, platform));
+      show(await sentenceOf(error));
     } finally {
       codeRow.classList.add('hide');
       done();
@@ -186,7 +185,7 @@ export function installSignIn(shell: Shell): SignInFunctions {
   };
 }
 
-function sentenceOf(error: unknown, platform: Platform): string {
+async function sentenceOf(error: unknown): Promise<string> {
   const code = codeOf(error);
   if (code === 'MFA_CANCELLED') return '';
   const reason = reasonOf(error, 'Sign in failed. Check your email and password.');
@@ -194,5 +193,5 @@ function sentenceOf(error: unknown, platform: Platform): string {
   const isUnreachable =
     code === 'API_PROTOCOL_ERROR' || gotNoAnswer(error) || /network unavailable|^HTTP 5\d\d$/i.test(messageOf(error));
   if (!isUnreachable) return reason;
-  return canWorkOffline(platform) ? UNREACHABLE : SILENT_SERVER;
+  return (await offlineIdentity()) ? UNREACHABLE : SILENT_SERVER;
 }

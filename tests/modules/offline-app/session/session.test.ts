@@ -32,6 +32,7 @@ function openDoor({
   kept = null as object | null,
   bookOpens = true,
   onDevice = true,
+  mayKeepBooks = true,
 } = {}) {
   const platform = fakePlatform();
   let current = active;
@@ -49,7 +50,9 @@ function openDoor({
   });
   vi.stubGlobal('__zarlenDeviceHoldsBook', () => onDevice);
   vi.stubGlobal('__ZarlenCanonicalRead', { available: () => bookIsOpen });
-  vi.stubGlobal('ZarlenOfflineAuth', { getCachedAuth: async () => kept });
+  vi.stubGlobal('ZarlenBookLock', { persistAllowedFor: async () => mayKeepBooks });
+  const offlineAuth = { getCachedAuth: async () => kept };
+  vi.stubGlobal('ZarlenOfflineAuth', offlineAuth);
   vi.stubGlobal('DodevaVhellSignup', createSignUpForm(platform));
   const uploader = { isAuthenticated: () => true, fetchSettings: vi.fn(), saveSettings: vi.fn(async () => true) };
   vi.stubGlobal('ZarlenUploader', uploader);
@@ -73,7 +76,7 @@ function openDoor({
   ];
   const shell = openShell(shellMarkup(), [...sections, () => calls], platform);
   const isOpen = () => !shell.$('#dodevaVhell')?.classList.contains('locked');
-  return { shell, platform, uploader, calls, isOpen };
+  return { shell, platform, uploader, offlineAuth, calls, isOpen };
 }
 
 test('a connection that comes back does not undo that the owner chose to work offline', () => {
@@ -155,21 +158,28 @@ const keptOwner = {
   role: 'owner',
 };
 
+const remembered = { kept: { ...keptOwner, currency: 'pkr' } };
+const [SIGN_IN_FIRST, SET_A_PIN] = ['Sign in to this business before opening its offline book.', 'set a PIN'];
+
 test.each([
-  ['the owner whom this device remembers', { kept: { ...keptOwner, currency: 'pkr' } }, true],
-  ['nobody that it remembers', { kept: null }, false],
-  ['a cashier', { kept: { ...keptOwner, currency: 'PKR', role: 'cashier' } }, false],
-  ['an owner whose book does not open', { kept: { ...keptOwner, currency: 'PKR' }, bookOpens: false }, false],
-  ['an owner whose book was not kept here', { kept: { ...keptOwner, currency: 'PKR' }, onDevice: false }, false],
-])('without the server, %s gets into the book: %s', async (_who, given, opens) => {
+  ['the owner whom this device remembers', remembered, true, ''],
+  ['nobody that it remembers', { kept: null }, false, SIGN_IN_FIRST],
+  ['a cashier', { kept: { ...keptOwner, currency: 'PKR', role: 'cashier' } }, false, SIGN_IN_FIRST],
+  ['an owner without a PIN in a browser', { ...remembered, mayKeepBooks: false }, false, SET_A_PIN],
+  ['an owner whose book does not open', { ...remembered, bookOpens: false }, true, SIGN_IN_FIRST],
+  ['an owner whose book was not kept here', { ...remembered, onDevice: false }, true, SIGN_IN_FIRST],
+])('without the server, %s is offered work offline as the button does it', async (_who, given, isOffered, refusal) => {
   vi.spyOn(console, 'warn').mockReturnValue();
   const { shell, platform, calls, isOpen } = openDoor(given);
+  platform.network.cut();
+  await platform.settle();
+  expect(shell.$('#inHint')?.textContent).toContain(isOffered ? 'You can still work offline' : 'nobody can sign in');
   shell.$('#goOffline')?.click();
   await platform.settle();
-  expect(isOpen()).toBe(opens);
-  expect(shell.$('#inErr')?.textContent).toBe(opens ? '' : 'Sign in to this business before opening its offline book.');
+  expect(isOpen()).toBe(!refusal);
+  expect(shell.$('#inErr')?.textContent).toContain(refusal);
   expect(calls.openSyncStream).not.toHaveBeenCalled();
-  if (opens) {
+  if (!refusal) {
     expect(shell.S).toMatchObject({
       offlineSession: true,
       authed: false,
@@ -180,22 +190,14 @@ test.each([
   }
 });
 
-test.each([
-  ['whoever has a PIN, or a phone', '7', '2099-01-01', true],
-  ['whoever has no PIN', null, '2099-01-01', false],
-  ['whoever was away for a month', '7', '2001-01-01', false],
-])('the sign-in card offers work without a connection to %s: %s', (_who, position, expiresAt, offers) => {
-  const { shell, platform } = openDoor();
-  const { local } = platform.storage;
-  local.write('zarlen_cached_auth', JSON.stringify({ ...keptOwner, expiresAt }));
-  if (position) local.write('dodevav_pull_cursor_v1:t1', position);
-  const isOffered = () => shell.$('#inHint')?.textContent?.includes('You can still work offline');
+test('the sign-in card offers no work offline to whoever has just signed out', async () => {
+  const { shell, platform, offlineAuth } = openDoor(remembered);
   platform.network.cut();
-  expect(isOffered()).toBe(offers);
   // What signing out does, on a page that shows the card already.
-  local.remove('zarlen_cached_auth');
+  offlineAuth.getCachedAuth = async () => null;
   shell.lockApp();
-  expect(isOffered()).toBe(false);
+  await platform.settle();
+  expect(shell.$('#inHint')?.textContent).toContain('nobody can sign in again');
 });
 
 test('what sign-up could not save is sent at the next entry, but for what was changed since', async () => {
