@@ -201,8 +201,9 @@ test.for([
 ])('what was refused and is saved offline once more, %s, is sent in its place', async ([, total], { queue }) => {
   const { network } = queue.page;
   await queue.keep(purchase(ID));
-  network.answer('POST /api/purchases', { status: 422, body: { error: 'The period is closed' } }, echo);
-  await queue.replay();
+  const refusal = { status: 422, body: { error: 'The period is closed' } };
+  network.answer('POST /api/purchases', () => Promise.reject(connectionLost()), refusal, echo);
+  for (const _ of ['without an answer', 'refused']) await queue.replay();
   const corrected = { path: '/purchases', body: { id: ID, total }, label: 'Corrected' };
   await queue.keep(corrected);
   expect(await queue.states()).toEqual([['Corrected', 'queued', null]]);

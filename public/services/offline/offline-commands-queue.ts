@@ -83,7 +83,7 @@ export function createOfflineCommands(platform: Platform): OfflineCommands {
       const isSameAgain = sameJson(kept.body, made.body);
       if (isSameAgain && !kept.error) return kept;
       // Corrected, while another tab may have had it posted as it was.
-      if (!isSameAgain && kept.sent) throw new Error(kept.state === 'done' ? POSTED : UNKNOWN);
+      if (!isSameAgain && kept.sent && !kept.error) throw new Error(kept.state === 'done' ? POSTED : UNKNOWN);
       return save(queuedAgain({ ...kept, ...terms, key: kept.key }));
     });
   }
