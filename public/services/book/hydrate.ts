@@ -255,7 +255,7 @@ function hydrate(db: Book, D: ShellBook, only?: BookRows, touched?: Set<unknown>
     (rows: HeldRows<Row>, record: SqlRow, at: string): number => {
       const { length } = list;
       const count = merge(rows, record, at);
-      if (list.length > length && record.provisional) moveGoodsOf(db, D, String(record.id), touched);
+      if (list.length > length && record.provisional) moveGoodsOf(db, D, record, touched);
       return count;
     };
 

@@ -128,6 +128,19 @@ test('what the shell knows better stays: quantities, codes and unsent edits', ()
   expect(book.suppliers).toEqual([{ c: 'SUPP-1', uid: idOf('mill'), n: 'Edited here', fresh: true }]);
 });
 
+test.for([
+  ['the list has read the server’s stock since', { s: '38.5', fed: '39' }, '38.5'],
+  ['the list has not', { s: '39', fed: '39' }, '38.5'],
+  ['the item comes with it', undefined, '0.2'],
+] as const)('what was sold and sent before a reload leaves the stock once: %s', ([, stock, left]) => {
+  const device = openTrading();
+  for (const { op_id } of device.pending()) device.acknowledge(String(op_id));
+  const items = stock ? [{ uid: idOf('rice'), c: 'RICE-5', n: 'Rice', upto: 1, sy: 'then', ...stock }] : [];
+  const book = openShellBook({ bills: listedIn(device).bills, items } as unknown as Partial<ShellBook>);
+  for (const portion of hydration.allPortions(device.db)) hydrate(device.db, book, portion);
+  expect(book).toMatchObject({ invoices: [{ uid: idOf('sale') }], items: [{ s: left }] });
+});
+
 test('an item that was entered here is no news when it comes back, though its cost stands as it was typed', () => {
   const { db } = openTrading();
   const book = openShellBook();

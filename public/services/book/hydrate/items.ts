@@ -103,10 +103,12 @@ const MOVED = `
   WHERE source_type IN ('sale', 'purchase') AND source_id = ? AND NOT ${GONE} GROUP BY product_id, warehouse_id`;
 
 /** Moves the stock that the lists have by what a document of this device has sold or bought. */
-export function moveGoodsOf(db: Book, D: ShellBook, documentId: string, touched?: Set<unknown>): void {
-  for (const { product_id, warehouse_id, quantity } of read(db, MOVED, [documentId])) {
+export function moveGoodsOf(db: Book, D: ShellBook, { id, sync_state }: SqlRow, touched?: Set<unknown>): void {
+  for (const { product_id, warehouse_id, quantity } of read(db, MOVED, [String(id)])) {
     const item = D.items.find(({ uid }) => uid === product_id);
     if (!item || !atTill(D, textOf(warehouse_id))) continue;
+    // Once it was sent, the server's stock that was read since has it in there, and so has an item that came with it.
+    if (sync_state === 'synced' && isAdrift(item)) continue;
     item.s = quantityText(onHand(item.s) + BigInt(String(quantity)));
     touched?.add(item);
   }
