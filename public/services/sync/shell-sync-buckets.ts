@@ -93,10 +93,10 @@ function sortBook(needs: BucketNeeds): SyncBuckets {
   for (const e of unsent(D.acctTombs)) sort({ kind: 'acctdel', e });
   for (const e of unsent(D.customers)) sort({ kind: 'party', sub: 'customer', e });
   for (const e of unsent(D.suppliers)) sort({ kind: 'party', sub: 'supplier', e });
-  for (const e of unsent(D.items)) sort({ kind: 'product', e });
 
   const opening: OpeningStockLine[] = [];
   for (const e of D.items) {
+    if (!e.sy) sort({ kind: 'product', e });
     // The server has it, as of nearly all goods.
     if (e.so) continue;
     const stock = needs.openingStockFor(e);
@@ -109,29 +109,29 @@ function sortBook(needs: BucketNeeds): SyncBuckets {
   }
   if (opening.length > 0) ready.push({ kind: 'opening', lines: opening });
 
-  for (const e of unsent(D.invoices)) {
+  for (const e of unsentDocuments(D.invoices)) {
     if (e.v6) continue;
     const party = partyByCode(D.customers, e.cust, e.party);
     const problem = e.ln?.length ? reasons.badLine(e) : 'this invoice records a total, not the goods sold';
     sort({ kind: 'sale', e, party }, problem || reasons.waits(e, e.ln) || lostParty(e, e.cust, party));
   }
-  for (const e of unsent(D.returns)) {
+  for (const e of unsentDocuments(D.returns)) {
     const empty = '{number} records no returned goods — add the lines and sync again';
     sort({ kind: 'return', e }, e.ln?.length ? reasons.badLine(e) : [empty, { number: e.no }]);
   }
-  for (const e of unsent(D.bills)) {
+  for (const e of unsentDocuments(D.bills)) {
     if (e.v6) continue;
     const party = partyByCode(D.suppliers, e.sup, e.party);
     const problem = e.ln?.length ? reasons.badLine(e) : 'this bill records a total, not the goods received';
     sort({ kind: 'purchase', e, party }, problem || lostParty(e, e.sup, party));
   }
-  for (const e of unsent(D.payments)) {
+  for (const e of unsentDocuments(D.payments)) {
     if (e.v6) continue;
     const party = needs.partyForPayment(e);
     if (party) sort({ kind: 'payment', e, party });
     else hold(e, noSingleParty(e.party));
   }
-  for (const e of unsent(D.gdns)) {
+  for (const e of unsentDocuments(D.gdns)) {
     const goods = item(e.ic);
     const party = partyByCode(D.customers, e.cust, e.party);
     if (goods) sort({ kind: 'challan', e, item: goods, party }, reasons.badDispatch(e) || lostParty(e, e.cust, party));
@@ -216,6 +216,32 @@ const pricesOf = ({ ln = [] }: Lines) => ln.map(({ r }) => r);
 function unsent<Entry extends SyncMarks>(list: readonly Entry[] = []): Entry[] {
   const found: Entry[] = [];
   for (const entry of list) if (!entry.sy) found.push(entry);
+  return found;
+}
+
+/** The documents of each list that the server had when they were last looked through, in their order. */
+const sent = new WeakMap<object, readonly SyncMarks[]>();
+/** More than a busy till sells in a while. */
+const MANY = 200;
+
+/**
+ * A document that the server has is never edited and never waits again, so only the others are looked at. In a shop of many years
+ * it takes a phone a tenth of a second to look at all, and what waits is counted after each sale.
+ */
+function unsentDocuments<Entry extends SyncMarks>(list: readonly Entry[] = []): Entry[] {
+  const before = sent.get(list) ?? [];
+  const others: Entry[] = [];
+  let place = 0;
+  for (const entry of list) {
+    if (entry === before[place]) place += 1;
+    else others.push(entry);
+  }
+  const found = unsent(others);
+  if (others.length - found.length > MANY)
+    sent.set(
+      list,
+      list.filter(({ sy }) => sy),
+    );
   return found;
 }
 

@@ -78,9 +78,13 @@ export function uploadByItself(shell: Shell, { isRunning, tellUploaded }: Upload
       if (unanswered) uploadAfterSilence();
       else silences = 0;
       if (count === 0 && !isJoining) return;
-      tellUploaded(count);
+      // What waits is counted in the whole book: once for both.
+      const isLeft = shell.withReadCache(() => {
+        tellUploaded(count);
+        return mayUpload(shell) && shell.pendingCount();
+      });
       // Written while the others went up. A run that sent nothing isn't repeated: it would be refused for ever.
-      if (mayUpload(shell) && shell.pendingCount()) sendSoon();
+      if (isLeft) sendSoon();
     } catch (error) {
       console.warn('[upload] automatic upload stopped:', reasonOf(error, String(error)));
       if (!owner.holds()) return;

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { SyncOperation } from '../../../../packages/sync/wire.ts';
 import { isOnServer } from '../../../../public/shared/on-server.ts';
-import type { DocumentLine, ShellBook, StockItem } from '../../../../public/shared/shell-records.ts';
+import type { DocumentLine, SalesInvoice, ShellBook, StockItem } from '../../../../public/shared/shell-records.ts';
 import type { FakeRequest } from '../../../fakes/network.ts';
 import { heldAnswer } from '../../../services/session/uploader/page.ts';
 import { openSender, type Sender } from '../sender.ts';
@@ -189,6 +189,31 @@ test('an edit that an earlier release left waiting goes up with the next one; of
     const [sent] = operationsOf(pushes(sender).at(-1) as FakeRequest);
     expect(Object.keys(sent?.payload.field_hlc ?? {})).toEqual(fields);
   }
+});
+
+test('a document that waits is counted wherever it stands among the thousands that the server has', () => {
+  const { shell } = sender;
+  const sales = (name: string, count: number, sy?: string): SalesInvoice[] =>
+    Array.from({ length: count }, (_, at) => ({ no: `${name}${at}`, ln: [bag], ...(sy && { sy }) }));
+  const { invoices } = shell.D;
+  const waiting = () => {
+    const found = shell.syncBuckets().ready.flatMap((entry) => (entry.kind === 'sale' ? entry.e.no : []));
+    expect(found).toEqual(invoices.flatMap(({ no, sy }) => (sy ? [] : no)));
+    return found.length;
+  };
+  shell.D.items = [rice];
+  invoices.push(...sales('old', 300, 'known'), ...sales('left', 1), ...sales('older', 300, 'known'));
+  expect([waiting(), waiting()]).toEqual([1, 1]);
+  invoices.unshift(...sales('new', 2));
+  invoices.push(...sales('last', 1));
+  expect(waiting()).toBe(4);
+  invoices.splice(100, 50, ...sales('between', 3));
+  expect(waiting()).toBe(7);
+  for (const invoice of invoices.splice(0, 1)) invoices.push(invoice);
+  expect(waiting()).toBe(7);
+  for (const invoice of invoices) invoice.sy = 'known';
+  invoices.unshift(...sales('next', 300, 'known'), ...sales('today', 1));
+  expect([waiting(), waiting()]).toEqual([1, 1]);
 });
 
 test('nothing is sent before its ids are stored', async () => {
