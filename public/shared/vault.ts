@@ -74,10 +74,10 @@ export interface Vault {
   /** Does beforehand what takes longest in the first save of a large book, a little at a time. Saves nothing. */
   prepare(key: string, payload: unknown, isCurrent: () => boolean): Promise<void>;
   /**
-   * Whether the rows of long lists say what they said at the last save, also those that no save was told of. The page answers
-   * meanwhile.
+   * Whether the rows of long lists say what they said at the last save, also those that no save was told of. `rest` stands between
+   * two steps: false once nobody wants to know any more.
    */
-  isAsSaved(key: string, isCurrent: () => boolean): Promise<boolean>;
+  isAsSaved(key: string, rest: () => Promise<boolean>): Promise<boolean>;
   /**
    * Somebody types the PIN: a large sealed book is fetched meanwhile, and stays sealed. The next `load` of its key takes it.
    * Never fails.

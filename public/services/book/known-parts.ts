@@ -1,6 +1,5 @@
 import { nextTurn } from '../../platform/next-turn.ts';
 import type { Platform } from '../../platform/platform.ts';
-import { idleTurn } from '../../platform/when-idle.ts';
 import type { Vault } from '../../shared/vault.ts';
 import { isAsItWas, makePartsAhead, type Part, takeParts } from './book-parts.ts';
 
@@ -15,7 +14,7 @@ export interface KnownParts extends Pick<Vault, 'prepare' | 'isAsSaved'> {
 
 const LONGEST_TURN_MS = 10;
 
-export function createKnownParts({ clock, random, timers }: Platform): KnownParts {
+export function createKnownParts({ clock, random }: Platform): KnownParts {
   const books = new Map<string, readonly Part[]>();
   /** The head names all parts at each save, so their names are short. */
   const newName = () => random.uuid().slice(-12);
@@ -40,19 +39,19 @@ export function createKnownParts({ clock, random, timers }: Platform): KnownPart
       }
       if (made.length > 0) books.set(key, [...(before ?? []), ...made]);
     },
-    async isAsSaved(key, isCurrent) {
-      let parts = books.get(key);
+    async isAsSaved(key, rest) {
+      const seen = new Set<Part>();
+      // Each sale saves some parts anew. To begin again then, a till in a large shop would never come to the end.
+      const next = () => books.get(key)?.find((part) => !seen.has(part));
       let began = Number.NEGATIVE_INFINITY;
-      for (let at = 0; at < (parts?.length ?? 0); at += 1) {
+      for (let part = next(); part; part = next()) {
         if (clock.elapsed() - began >= LONGEST_TURN_MS) {
-          await idleTurn(timers);
-          if (!isCurrent()) return true;
+          if (!(await rest())) return true;
           began = clock.elapsed();
-          // Another save has taken some anew.
-          if (parts !== books.get(key)) [parts, at] = [books.get(key), 0];
+          continue;
         }
-        const part = parts?.[at];
-        if (part && !isAsItWas(part)) return false;
+        if (!isAsItWas(part)) return false;
+        seen.add(part);
       }
       return true;
     },

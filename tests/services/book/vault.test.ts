@@ -389,6 +389,33 @@ describe('a large book lies in parts:', () => {
     expect(await createVault(platform).load(KEY)).toMatchObject({ payload: book });
   });
 
+  test('the look for a change that nobody named comes to its end, however many sales are saved meanwhile', async () => {
+    const book = bookOf(3_000);
+    const { invoices } = book.data;
+    let now = 0;
+    vi.spyOn(platform.clock, 'elapsed').mockImplementation(() => now);
+    // To look at it takes a part's whole turn.
+    for (const row of invoices.filter((_, at) => at % 500 === 0)) {
+      const { no } = row;
+      const read = () => {
+        now += 10;
+        return no;
+      };
+      Object.defineProperty(row, 'no', { enumerable: true, get: read });
+    }
+    await vault.save(KEY, book);
+    let sold = 0;
+    const rest = async () => {
+      sold += 1;
+      invoices.unshift({ no: `S-${sold}` });
+      await vault.save(KEY, book, new Set());
+      return sold < 100;
+    };
+    expect([await vault.isAsSaved(KEY, rest), sold < 20]).toEqual([true, true]);
+    Object.assign(invoices.at(-1) ?? {}, { st: 'void' });
+    expect(await vault.isAsSaved(KEY, rest)).toBe(false);
+  });
+
   test('what was prepared is saved as it is by then, and once', async () => {
     const book = bookOf(3_000);
     const { invoices } = book.data;

@@ -1,4 +1,5 @@
 import { type Phrase, say } from '../../../core/phrases.ts';
+import { idleTurn } from '../../../platform/when-idle.ts';
 import type { BookSnapshot } from '../../../shared/book-snapshot.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
@@ -249,7 +250,13 @@ function createLook(
     if (shell.areDocumentsComing()) return later();
     const { STORE_KEY: key } = STORE_STATE;
     const looker = businessOwner(() => [STORE_STATE.STORE_KEY]);
-    const isSame = !key || (await globalThis.ZarlenVault?.isAsSaved(key, looker.holds));
+    const rest = async () => {
+      // In a shop of many years it takes seconds of a phone's time: whoever sells on comes first.
+      await shell.callIfThere('untilPause');
+      await idleTurn(platform.timers);
+      return looker.holds();
+    };
+    const isSame = !key || (await globalThis.ZarlenVault?.isAsSaved(key, rest));
     if (!looker.holds()) return;
     // What is just coming in has its names, and is saved soon.
     if (!isSame && hasUnsaved()) return later();
