@@ -58,10 +58,14 @@ const REFUSED_SALE: Readonly<Record<string, string>> = {
 
 const KEEP_OPEN = 'waiting to upload: keep this page open';
 
+/** Numbers rise, so the highest is among the latest. */
+const LATEST = 1_000;
 const latestReceipts = (db: SqlStatements) =>
   db
-    .all('SELECT notes FROM sales ORDER BY rowid DESC LIMIT 1000')
+    .all(`SELECT notes FROM sales ORDER BY rowid DESC LIMIT ${LATEST}`)
     .map(({ notes }) => ({ ref: receiptNumberIn(notes) }));
+/** What is sold here comes to the front of the list, and what others sell to its end. */
+const atBothEnds = <Row>(rows: readonly Row[]) => [...rows.slice(0, LATEST), ...rows.slice(-LATEST)];
 
 export function installLocalDocuments(shell: Shell): LocalDocumentFunctions {
   const { D, S, SEQ } = shell;
@@ -69,8 +73,8 @@ export function installLocalDocuments(shell: Shell): LocalDocumentFunctions {
   function lastReceipt(prefix: string): number {
     const start = `${prefix}-`;
     const book = globalThis.__ZARLEN_V6_LOCAL__;
-    // After the PIN the sales of all years are still being read. Numbers rise, so the highest is among the latest.
-    const sales = makerOf(D, 'invoices') && book ? latestReceipts(book.raw()) : D.invoices;
+    // After the PIN the sales of all years are still being read.
+    const sales = makerOf(D, 'invoices') && book ? latestReceipts(book.raw()) : atBothEnds(D.invoices);
     let last = 0;
     for (const { ref } of sales) {
       const number = ref?.startsWith(start) ? Number(ref.slice(start.length)) : 0;
