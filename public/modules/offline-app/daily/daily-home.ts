@@ -86,10 +86,10 @@ export function installDailyHome(shell: Shell): DailyHomeFunctions {
   }
 
   const drawWork = () => write($('#dailyHome'), workMarkup(shell.dailyRole()));
-  // It comes with every change of the book, also while somebody sells: the figures wait for the next visit.
+  // It comes with every change of the book, also while somebody sells: the next visit draws all of it.
   listen(platform.page, 'zarlen:sync-presented', (standing) => {
     simple.showStanding(standing);
-    drawWork();
+    if (shell.callIfThere('dashboardShown')) drawWork();
   });
 
   return { renderDailyHome };
