@@ -32,9 +32,6 @@ export interface BookFactoryOptions {
 /** Longer than a large book takes on a slow phone. */
 const SHELL_READS_MS = 10_000;
 
-/** By then whoever signed in for the first time has begun to work, and the engine runs at its full speed. */
-const TEMPLATE_AFTER_MS = 60_000;
-
 /** A browser that clears its data refuses to write for a moment. */
 const CLEARING_MS = 1_000;
 
@@ -97,19 +94,14 @@ export function createBookFactory(platform: Platform, { startSqlEngine, release 
       const store = storeFor(tenantId, names);
       const image = claim.unsaved ?? (await store.load());
       const template = !image && templates ? await readSchemaTemplate(templates) : null;
-      const schema = template ?? (image ? null : await preparedBook());
-      const opened = openTracked(SQL, image ?? (schema ? BookFile.of(schema) : undefined));
-      tracked = opened;
+      const schema = template ?? (image ? null : await preparedBook(SQL, platform));
+      if (schema && !template && templates) void keepSchemaTemplate(schema, templates).catch(() => {});
+      tracked = openTracked(SQL, image ?? (schema ? BookFile.of(schema) : undefined));
       // Each step takes long enough for a tap to wait.
       if (image) await nextTurn();
 
-      function onMigrated() {
-        if (image || template || !templates) return;
-        const empty = opened.database.export();
-        timers.after(TEMPLATE_AFTER_MS, () => void keepSchemaTemplate(SQL, empty, identity, templates).catch(() => {}));
-      }
       const openFile = (file: BookFile) => openTracked(SQL, file, { isStored: false });
-      latest = await openStoredBook(platform, { tracked, openFile, identity, store, claim, onMigrated, claimAgain });
+      latest = await openStoredBook(platform, { tracked, openFile, identity, store, claim, claimAgain });
       return latest;
     } catch (error) {
       tracked?.database.close();

@@ -26,8 +26,6 @@ export interface BookOpening {
   identity: DeviceIdentity;
   store: ImageStore;
   claim: BookClaim;
-  /** Called when the schema stands and nothing is in the book but the name of its owner. */
-  onMigrated(): void;
   /** Asks for the right to the stored book again after it was closed. */
   claimAgain(): Promise<BookClaim>;
 }
@@ -35,7 +33,7 @@ export interface BookOpening {
 /** Brings a loaded book up to date, and from then on stores whatever is written into it. */
 export async function openStoredBook(
   platform: Platform,
-  { tracked: first, openFile, identity, store, claim, onMigrated, claimAgain }: BookOpening,
+  { tracked: first, openFile, identity, store, claim, claimAgain }: BookOpening,
 ): Promise<LocalDatabaseAdapter> {
   let tracked = first;
   const plain = handleOf(tracked.database);
@@ -92,7 +90,6 @@ export async function openStoredBook(
   book.migrate();
   if ('assertUsable' in book) book.assertUsable();
   await nextTurn();
-  onMigrated();
   createSyncCursor(plain);
   await nextTurn();
 

@@ -103,7 +103,6 @@ test('without a PIN nothing of a book is stored, and an ended session still lose
   addCustomer(book, 'Ayesha');
   expect(await book.flush()).toBe(true);
   await session().release();
-  await platform.advance(60_000);
   await vi.waitFor(async () => expect(Object.keys(await stored())).toEqual(['schema-template']));
   expect(device().keepsUnsentWork()).toBe(true);
 
@@ -452,7 +451,6 @@ test('a new book starts from the schema of its release, which holds nothing of a
   ] as const) {
     startPage(platform, release);
     const book = await open(identity);
-    await platform.advance(60_000);
     await vi.waitFor(async () => expect(await stored()).toMatchObject({ 'schema-template': { release } }));
     schemas.push(book.get('SELECT applied_at FROM local_schema_version')?.applied_at);
     await session().release();
