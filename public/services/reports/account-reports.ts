@@ -65,36 +65,45 @@ export const trialBalance: ReportMaker = (needs) => {
 export const generalLedger: ReportMaker = (needs) => {
   const { plain } = amountsIn(needs.currency);
   const accounts = bookAccounts(needs);
-  const parts = accounts
+  let length = 0;
+  const ledgers = accounts
     .filter(({ lines }) => lines > 0)
-    .flatMap((account) => [
-      [{ ...heading(account.code, account.name, say(CLS[account.kind].label), '', '', ''), led: `ac:${account.code}` }],
-      postingsOf(account, needs),
-      [total('', '', say(['Closing {code}', { code: account.code }]), '', '', plain(account.balance))],
-    ]);
-  // A hundred thousand postings are put together in one step; one by one they take a phone far longer.
-  const none: ReportRow[] = [];
-  const rows = none.concat(...parts);
+    .map((account) => {
+      const ledger = { ...account, from: length, postingAt: postingsOf(account, needs) };
+      // With its heading and its closing balance.
+      length += account.lines + 2;
+      return ledger;
+    });
+
+  function rowAt(place: number): ReportRow {
+    const ledger = ledgers.findLast(({ from }) => from <= place);
+    if (!ledger) return row(NONE, NONE, say('No postings yet'), NONE, NONE, NONE);
+    const { from, code, name, kind, lines, balance, postingAt } = ledger;
+    if (place === from) return { ...heading(code, name, say(CLS[kind].label), '', '', ''), led: `ac:${code}` };
+    if (place <= from + lines) return postingAt(place - from - 1);
+    return total('', '', say(['Closing {code}', { code }]), '', '', plain(balance));
+  }
+
   return {
     sub: accountsAsAt(accounts, needs.day),
     cols: columns('Date', 'Ref', 'Description', 'Debit*', 'Credit*', 'Balance*'),
-    rows: rows.length > 0 ? rows : [row(NONE, NONE, say('No postings yet'), NONE, NONE, NONE)],
+    rows: lateRows(Math.max(1, length), rowAt),
   };
 };
 
 /** The postings of an account are read when they come into sight: sales alone may have tens of thousands. */
-function postingsOf({ code, kind, lines }: BookAccount, { read, currency }: Parameters<ReportMaker>[0]): ReportRow[] {
+function postingsOf({ code, kind }: BookAccount, { read, currency }: Parameters<ReportMaker>[0]) {
   const { plain, orNone } = amountsIn(currency);
   const sign = isDebitKind(kind) ? 1n : -1n;
   let postings: ReturnType<ReturnType<typeof read>['accountPostings']> | undefined;
-  return lateRows(lines, (at) => {
+  return (at: number): ReportRow => {
     postings ??= read().accountPostings(code);
     const line = postings?.at(at);
-    if (!line) return Array(6).fill(NONE);
+    if (!line) return row(...Array(6).fill(NONE));
     const { date, memo, debitMinor, creditMinor, balanceMinor } = line;
     const amounts = [orNone(BigInt(debitMinor)), orNone(BigInt(creditMinor)), plain(sign * BigInt(balanceMinor))];
-    return [date, referenceOf(line), sayNote(memo) || NONE, ...amounts];
-  });
+    return row(date, referenceOf(line), sayNote(memo) || NONE, ...amounts);
+  };
 }
 
 const accountsAsAt = ({ length: count }: readonly BookAccount[], day: string): string =>

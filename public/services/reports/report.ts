@@ -79,26 +79,35 @@ export const heading = (...c: Cells): ReportRow => ({ c, k: 'grp' });
 export const total = (...c: Cells): ReportRow => ({ c, k: 'total' });
 export const warning = (...c: Cells): ReportRow => ({ c, k: 'warn' });
 /** A row of thousands: nobody waits for cells that nobody looks at. */
-export const lateRow = (write: () => Cells, led?: string): ReportRow => new LateRow(write, 0, led);
+export const lateRow = (write: () => Cells, led?: string): ReportRow => new LateRow(write, led);
 
-/** Rows that are each written by their place once somebody looks: a ledger of years has more than a hundred thousand. */
-export const lateRows = (count: number, write: (at: number) => Cells): ReportRow[] =>
-  Array.from({ length: count }, (_, at) => new LateRow(write, at));
+/**
+ * Rows that are each made once somebody looks: the ledger of a shop of many years has almost a million, and a phone would be
+ * busy for most of a second only to make them. `rowAt` is asked once for each place.
+ */
+export const lateRows = (length: number, rowAt: (place: number) => ReportRow): readonly ReportRow[] =>
+  new Proxy(new Array<ReportRow | null>(length).fill(null) as ReportRow[], {
+    get(rows, key) {
+      const known = Reflect.get(rows, key);
+      if (known !== null) return known;
+      const row = rowAt(Number(key));
+      rows[Number(key)] = row;
+      return row;
+    },
+  });
 
 class LateRow implements ReportRow {
-  readonly #write: (at: number) => Cells;
-  readonly #at: number;
+  readonly #write: () => Cells;
   #written: Cells | undefined;
   readonly led: string | undefined;
 
-  constructor(write: (at: number) => Cells, at: number, led?: string) {
+  constructor(write: () => Cells, led?: string) {
     this.#write = write;
-    this.#at = at;
     this.led = led;
   }
 
   get c(): Cells {
-    this.#written ??= this.#write(this.#at);
+    this.#written ??= this.#write();
     return this.#written;
   }
 

@@ -163,3 +163,20 @@ test('what was paid to the state is what left the till, also where the tax of su
   const rows = rowsOf('tax-sum', { accountMovements, taxAccounts, accountBalanceByCode: () => 0 });
   expect(rows.map((cells) => cells.at(-1))).toEqual(['100.00', '90.00', '10.00', '40.00', '60.00', '60.00', '0.00']);
 });
+
+test('each posting of the general ledger stands under its own account, wherever somebody looks first', () => {
+  const postings = (code: string) => ({
+    at: (place: number) => ({ date: `${code}/${place}`, debitMinor: '0', creditMinor: '0', balanceMinor: '0' }),
+  });
+  const reader = {
+    financialReport: () => ({ rows: ['1000', '1300'].map((code) => ({ ...posted(code, 'Asset', '0'), lines: 500 })) }),
+    accountPostings: postings,
+  } as unknown as CanonicalReader;
+  const needs = { read: () => reader, heads: [cash], currency: 'PKR', day: '2026-03-10' } as unknown as ReportNeeds;
+  const { rows } = makeReport('gl', needs);
+  const firstCells = (some: typeof rows) => some.map(({ c: [cell] }) => cell);
+  expect(firstCells(rows.slice(500, 505))).toEqual(['1000/499', '', '1300', '1300/0', '1300/1']);
+  const own = (code: string) => [code, ...Array.from({ length: 500 }, (_, at) => `${code}/${at}`), ''];
+  expect(firstCells(rows)).toEqual([...own('1000'), ...own('1300')]);
+  expect(JSON.parse(JSON.stringify(rows))).toEqual([...rows]);
+});
