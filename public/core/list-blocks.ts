@@ -4,9 +4,9 @@ import {
   type Block,
   drawnOf,
   firstAfter,
-  isEnd,
   keepPlaces,
   look,
+  ownBlock,
   type RowSizes,
   type Sight,
   takeAway,
@@ -61,7 +61,7 @@ export function createBlocks<Row>(host: Element, seen: RowsSeen, markupOf: (row:
 
   /** Writes a block anew, or of its rows `only` one: the others are as they were. */
   function drawBlock(at: number, only?: Row): void {
-    const block = blocks[at];
+    const block = ownBlock(blocks, at);
     if (!block) return;
     const old = block.drawn ?? { rows: [], written: [] };
     const markup = (row: Row, index: number) => (only && row !== only && old.written[index]) || markupOf(row);
@@ -90,15 +90,19 @@ export function createBlocks<Row>(host: Element, seen: RowsSeen, markupOf: (row:
       blocks = [];
     }
     const before = blocks;
-    for (const [at, block] of before.entries()) if (block.length !== lengthOf(at)) takeAway(block);
-    blocks = Array.from({ length: count }, (_, at) => {
-      const known = before[at];
-      return known?.length === lengthOf(at) ? known : { length: lengthOf(at) };
-    });
+    blocks = new Array<Block>(count).fill(Object.freeze({ length: perBlock }));
+    blocks[count - 1] = { length: lengthOf(count - 1) };
+    for (let at = 0; at < before.length; at += 1) {
+      const block = before[at];
+      if (!block || Object.isFrozen(block)) continue;
+      if (block.length === lengthOf(at)) blocks[at] = block;
+      else takeAway(block);
+    }
     const isSeen = mayWait && blocks.some(({ isInSight }) => isInSight);
-    for (const [at, block] of blocks.entries()) {
-      if (!isEnd(blocks, at) && !wasDrawn.has(at)) continue;
-      if (isSeen && block.drawn && !block.isInSight) block.isOld = true;
+    // From the end, as each is put before the next one.
+    for (const at of [...new Set([0, ...wasDrawn, count - 1])].sort((one, other) => other - one)) {
+      const block = blocks[at];
+      if (isSeen && block?.drawn && !block.isInSight) block.isOld = true;
       else drawBlock(at);
     }
     keepPlaces(host, blocks, sizes);
@@ -116,7 +120,7 @@ export function createBlocks<Row>(host: Element, seen: RowsSeen, markupOf: (row:
     if (Math.abs(height - sizes.row) < 0.5) return false;
     sizes.row = height;
     seen.rowHeight = height;
-    for (const block of blocks) block.height = undefined;
+    for (const block of blocks) if (block.height) block.height = undefined;
     return true;
   }
 

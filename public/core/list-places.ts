@@ -32,6 +32,18 @@ export interface Sight {
   readonly isLast: boolean;
 }
 
+/**
+ * The block at a place, to be changed. Those that nobody has come near are one and the same object: a ledger of years has more than
+ * a hundred thousand, and a phone would be busy only with making them.
+ */
+export function ownBlock(blocks: Block[], at: number): Block | undefined {
+  const block = blocks[at];
+  if (!block || !Object.isFrozen(block)) return block;
+  const own = { ...block };
+  blocks[at] = own;
+  return own;
+}
+
 /** Where the list begins on the screen. */
 export const topOf = (blocks: readonly Block[]): number => blocks[0]?.drawn?.rows[0]?.getBoundingClientRect().top ?? 0;
 
@@ -43,7 +55,7 @@ export const isEnd = (blocks: readonly Block[], at: number): boolean => at === 0
 /** Reads where each block stands, from the top of the list on, and so which have to come and which may go. */
 export function look(
   host: Element,
-  blocks: readonly Block[],
+  blocks: Block[],
   sizes: RowSizes,
   { screen, margin, isLast }: Sight,
 ): { readonly coming: readonly number[]; readonly going: readonly Block[] } {
@@ -52,12 +64,16 @@ export function look(
   const isWithin = (start: number, end: number, around: number) => start < screen + around && end > -around;
   let next = topOf(blocks);
   for (let at = 0; at < blocks.length; at += 1) {
-    const block = blocks[at] as Block;
+    let block = blocks[at] as Block;
     const rows = block.drawn?.rows;
     const start = rows?.[0]?.getBoundingClientRect().top ?? next;
     const end = rows?.at(-1)?.getBoundingClientRect().bottom;
     next = end === undefined ? start + heightOf(block, sizes) : end + sizes.space;
-    block.isInSight = isWithin(start, next, 0);
+    const isInSight = isWithin(start, next, 0);
+    if (isInSight !== (block.isInSight ?? false)) {
+      block = ownBlock(blocks, at) ?? block;
+      block.isInSight = isInSight;
+    }
     const isWanted = isWithin(start, next, margin) || used.has(at) || (isEnd(blocks, at) && isLast);
     if (isWanted && (!rows || block.isOld)) coming.push(at);
     // What is still old after the last step comes anew when somebody is near.
