@@ -104,11 +104,11 @@ export function makePart(list: string, rows: readonly Row[], name: string): Part
 }
 
 /** As `makePart`, of rows that are still JSON: they are made when somebody first asks for them. */
-export function makeLaterPart(list: string, json: Uint8Array, name: string): Part {
-  let left: Uint8Array | undefined = json;
+export function makeLaterPart(list: string, json: Uint8Array, name: string, readRows: ReadRows): Part {
+  let left: { readonly json: Uint8Array; readonly readRows: ReadRows } | undefined = { json, readRows };
   let made: Part | undefined;
   function part(): Part {
-    made ??= makePart(list, readRows(left) as Row[], name);
+    made ??= makePart(list, left?.readRows(left.json) as Row[], name);
     left = undefined;
     return made;
   }
@@ -127,19 +127,36 @@ export function makeLaterPart(list: string, json: Uint8Array, name: string): Par
   };
 }
 
-/** What most rows have in common with the one before. */
-const SHARED = ['dt', 'st', 'res'];
+/** What the rows of a book, and the lines that were sold, have in common with others. */
+const SHARED = ['dt', 'st', 'res', 'sy', 'party', 'cust'];
+const SHARED_BY_LINES = ['c', 'n', 'revm', 'cogsm'];
 
-/** The rows of a part. Read as they are, each would keep a text of its own for its day: in five years as much as its goods take up. */
-export function readRows(json: Uint8Array | undefined): unknown {
-  const rows = JSON.parse(new TextDecoder().decode(json));
-  if (!Array.isArray(rows)) return rows;
-  for (let at = 1; at < rows.length; at += 1) {
-    const [before, row] = [rows[at - 1], rows[at]];
-    for (const field of SHARED)
-      if (row[field] !== undefined && row[field] === before[field]) row[field] = before[field];
+type ReadRows = (json: Uint8Array) => unknown;
+
+/**
+ * Reads the parts of a book. Read as they are, each row would keep texts of its own for its day, its customer and its goods: in five
+ * years four times as much as the goods themselves take up.
+ */
+export function rowReader(): ReadRows {
+  const texts = new Map<unknown, unknown>();
+  function share(row: Record<string, unknown>, fields: readonly string[]): void {
+    for (const field of fields) {
+      const text = row[field];
+      if (typeof text !== 'string') continue;
+      const known = texts.get(text);
+      if (known === undefined) texts.set(text, text);
+      else row[field] = known;
+    }
   }
-  return rows;
+  return (json) => {
+    const rows = JSON.parse(new TextDecoder().decode(json));
+    if (!Array.isArray(rows)) return rows;
+    for (const row of rows) {
+      share(row, SHARED);
+      for (const line of row.sln ?? []) share(line, SHARED_BY_LINES);
+    }
+    return rows;
+  };
 }
 
 /** Nobody needs them to begin with, and there are enough of them to be felt. */

@@ -3,7 +3,7 @@ import { nextTurn } from '../../platform/next-turn.ts';
 import type { Platform } from '../../platform/platform.ts';
 import type { StoredRecords } from '../../shared/book-lock.ts';
 import type { FoundCopy, VaultBackend, VaultSource } from '../../shared/vault.ts';
-import { isHead, joinParts, makeLaterPart, makePart, mayWait, type Part, readRows } from './book-parts.ts';
+import { isHead, joinParts, makeLaterPart, makePart, mayWait, type Part, rowReader } from './book-parts.ts';
 import type { Backend, BrowserPlace, LazyBackend, VaultRecord } from './vault-backends.ts';
 import { partKey } from './vault-entry.ts';
 
@@ -75,13 +75,14 @@ export async function joinCopy(
   const reading = rowsOf(named.map(({ name }) => name));
   // One that fails is told when its turn has come.
   for (const one of reading) one.catch(() => {});
+  const readRows = rowReader();
   const parts: Part[] = [];
   let began = clock.elapsed();
   for (const [at, { list, name }] of named.entries()) {
     const given = await reading[at];
     const isJson = given instanceof Uint8Array;
     if (isJson && mayWait(head, list)) {
-      parts.push(makeLaterPart(list, given, name));
+      parts.push(makeLaterPart(list, given, name, readRows));
       continue;
     }
     const rows = isJson ? readRows(given) : given;
