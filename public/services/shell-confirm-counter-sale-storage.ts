@@ -26,8 +26,6 @@ export interface PostedSale extends CounterSaleReview {
   readonly owns: () => boolean;
   /** The sale is being stored now. */
   busy: boolean;
-  /** The shell's book has the sale and the lower stock. */
-  isListed: boolean;
 }
 
 export interface ConfirmSaleNeeds {
@@ -35,9 +33,8 @@ export interface ConfirmSaleNeeds {
   D: ShellBook;
   bookLocked(): boolean;
   captureWriteView(): () => boolean;
-  persist(changed: Iterable<unknown>): void;
-  persistNow(current: () => boolean, changed?: Iterable<unknown>): Promise<boolean>;
-  queue(isSaved: boolean): void;
+  /** Sends the sale, and saves the lists, in which these rows have changed. */
+  queue(changed: readonly unknown[]): void;
   redrawPage(id: string): void;
   refreshOfflineSalesBook(): void;
   renderCounterSaleReview(): void;
@@ -54,8 +51,8 @@ declare global {
 }
 
 /**
- * Makes sure that this device keeps a sale that was posted: first the device book, then the shell's book, and only then the
- * bill is cleared and the sale may be sent. It never posts, so a retry can't sell twice.
+ * Makes sure that this device keeps a sale that was posted: once the device book has stored it, the shell's book lists it, the bill
+ * is cleared and the sale may be sent. It never posts, so a retry can't sell twice.
  */
 export const installConfirmCounterSaleStorage = () =>
   publish(
@@ -66,8 +63,6 @@ export const installConfirmCounterSaleStorage = () =>
         D: true,
         bookLocked: true,
         captureWriteView: true,
-        persist: true,
-        persistNow: true,
         queue: true,
         redrawPage: true,
         refreshOfflineSalesBook: true,
@@ -97,7 +92,9 @@ async function confirm(needs: ConfirmSaleNeeds, review: PostedSale | null): Prom
   if (outcome === 'stored' && P.cart === review.cart) Object.assign(P, nextBill());
   // An undone step would put what was sold on the next bill.
   globalThis.ZarlenUndo?.clear('pos');
-  if (outcome === 'stored') needs.queue(true);
+  // Nobody waits until the lists are saved, too: should the page end before, the next one takes the sale with its stock from the
+  // device book.
+  if (outcome === 'stored') needs.queue(list(needs.D, review));
   if (outcome === 'stored' && !review.amounts) needs.refreshOfflineSalesBook();
   needs.redrawPage('pos');
   if (outcome === 'lost') return needs.counterSaleLost(review);
@@ -109,22 +106,13 @@ async function store(
   review: PostedSale,
   isCurrent: () => boolean,
 ): Promise<'stored' | 'unsure' | 'lost'> {
-  const { D, bookLocked, persistNow } = needs;
-  const isOurs = () => isCurrent() && review.owns() && !bookLocked();
+  const isOurs = () => isCurrent() && review.owns() && !needs.bookLocked();
   try {
     // The book may have been closed since and opened again, with or without the sale.
     const book = globalThis.__ZARLEN_V6_LOCAL__;
     if (!book) return 'unsure';
     if (!bookHolds(book, 'sales', review.id)) return 'lost';
-    if (!(await isStored(book)) || !isOurs()) return 'unsure';
-    if (makerOf(D, 'invoices')) {
-      // A save reads the documents of all years, which takes a while after the PIN: nobody's first sale waits for it. Should the
-      // page end before, the next one takes the sale with its stock from the device book.
-      needs.persist(list(D, review) ?? []);
-      return 'stored';
-    }
-    const changed = list(D, review);
-    return (await persistNow(isOurs, changed)) && isOurs() ? 'stored' : 'unsure';
+    return (await isStored(book)) && isOurs() ? 'stored' : 'unsure';
   } catch (error) {
     console.warn('[counter] the sale could not be stored:', error);
     return 'unsure';
@@ -133,14 +121,10 @@ async function store(
 
 /**
  * Lists the sale once the device book has stored it: the shell's book must never know one that may still be lost. One of which
- * nobody could read the amounts is taken from there, with its stock. Gives the rows that it has changed; at a further try
- * nobody knows any more.
+ * nobody could read the amounts is taken from there, with its stock. Gives the rows that it has changed.
  */
-function list(D: ShellBook, review: PostedSale): ReadonlySet<unknown> | undefined {
-  if (review.isListed || !review.amounts) return undefined;
-  review.isListed = true;
-  return new Set([...review.lowerStock(), addSale(D, review)]);
-}
+const list = (D: ShellBook, review: PostedSale): readonly unknown[] =>
+  review.amounts ? [...review.lowerStock(), addSale(D, review)] : [];
 
 /** Puts the sale on the list, and gives its row. A list that is still being read has it from the moment that it is there. */
 function addSale(D: ShellBook, { id, sale, lastListed }: PostedSale): SaleDraft {

@@ -36,10 +36,9 @@ export function installSaleReview(shell: Shell): SaleReviewFunctions {
   let version = 0;
   const confirmCounterSaleStorage = shellForwarder(() => globalThis.DodevaVhellConfirmCounterSaleStorage, shell, {
     P: bill,
-    // Both books hold the sale by then: saved once more, it would only keep the next one waiting.
-    queue() {
+    queue(changed: readonly unknown[]) {
       version = shell.callIfThere('bookVersion') ?? 0;
-      shell.callIfThere('bookChanged');
+      shell.persist(changed);
       shell.callIfThere('autoUpload');
     },
     redrawPage: () => shell.posSold(posted?.cart.map(({ c }) => c) ?? [], version),

@@ -48,7 +48,6 @@ export async function postBill(shell: Shell, quote: Quote): Promise<void> {
     },
     owns: sellerSnapshot(shell).holds,
     busy: false,
-    isListed: false,
   };
   // On disk before the sale can be: a power cut between the two would leave a sale of which nobody is told.
   const begun = { no, id: uid };

@@ -33,7 +33,6 @@ function openTill({ role = 'owner', settings = {}, goods = [{}] as Partial<Stock
     answer: posted(),
     holdsSale: true,
     flushes: true,
-    saves: true,
     sales: [] as { notes: string }[],
     /** Ends the offer of a PIN, which a sale without a connection waits for. */
     closeOffer: undefined as (() => void) | undefined,
@@ -71,7 +70,7 @@ function openTill({ role = 'owner', settings = {}, goods = [{}] as Partial<Stock
       installCounterReceipt,
       installCounterCheckout,
       () => ({ writeThroughSale, ensureUid: () => SALE, bookLocked: () => false, billNeedsServer: () => false }),
-      () => ({ persistNow: async () => device.saves, queue: () => {} }),
+      () => ({ queue: () => {} }),
       () => ({
         mayOfferPin: () => device.offersPin && !device.closeOffer,
         offerPin: () =>
@@ -167,9 +166,7 @@ test('the lists get the sale and the lower stock only once the device has stored
   expect(text('#posSaleReview')).toContain('Device save is not confirmed.');
   expect(lists()).toEqual([[], '100']);
 
-  Object.assign(device, { flushes: true, saves: false });
-  await press('#posSaleReview button');
-  device.saves = true;
+  device.flushes = true;
   await press('#posSaleReview button');
   expect(lists()).toEqual([[['INV-1043', '117.00', SALE]], '99']);
   expect(till.said()).toBe('INV-1043 · 117.00 by Cash · change 883.00 · saved on this phone, waiting to upload');
@@ -229,7 +226,7 @@ test('a bill is on disk before its sale is posted, and is sold once however ofte
 test('a press that waited for a PIN doesn’t sell once more what is being sold', async () => {
   const { till, device, press, writeThroughSale } = openTill();
   till.S.online = false;
-  Object.assign(device, { offersPin: true, saves: false });
+  Object.assign(device, { offersPin: true, flushes: false });
   await press();
   expect(writeThroughSale).not.toHaveBeenCalled();
   await press();
@@ -356,6 +353,11 @@ test('the next customer begins as nobody, under a receipt number that no other t
   await press();
   expect(till.D.invoices[0]).toMatchObject({ no: 'INV-1051', ref: 'INV-1051' });
   expect(till.COUNTER_STATE).toMatchObject({ cmode: 'walkin', cust: null, pay: 'cash', cart: [] });
+
+  till.D.invoices.push({ no: 'INV-000008', ref: 'INV-1060' }, { no: 'INV-000009', ref: 'INV-1055' });
+  expect([till.nextNo('inv', 'INV'), till.nextNo('inv', 'INV')]).toEqual(['INV-1061', 'INV-1062']);
+  till.D.invoices = [{ no: 'INV-000010', ref: 'INV-1070' }, ...till.D.invoices.map((sale) => ({ ...sale }))];
+  expect(till.nextNo('inv', 'INV')).toBe('INV-1071');
 });
 
 test('a price that changes while the bill is open is told, and what was sold meanwhile is named', async () => {
