@@ -334,6 +334,33 @@ test('a sale that the device could not store keeps the till waiting, and ends as
   expect(await salesOnDevice(till)).toBe(1);
 });
 
+test('a sale whose page ends at once stands in the lists of the next one, with its stock, and once', async ({
+  shop,
+}) => {
+  await stockShop(shop);
+  const till = await openCounter(shop);
+  await till.evaluate(() => ZarlenBookLock?.setPin('482913'));
+  const lists = () => till.evaluate(() => [globalThis.D?.invoices.length, globalThis.D?.items[0]?.s]);
+  for (const [sold, left] of [
+    [1, '39'],
+    [2, '38'],
+  ]) {
+    await ringUp(till);
+    await till.locator('#posTender').fill('1770');
+    await till.locator('#posComplete').click();
+    await till.getByText('Sale complete').waitFor();
+    await till.reload();
+    await till.locator('#pinSheet.on #pinIn').fill('482913');
+    await till.keyboard.press('Enter');
+    await expect.poll(lists, UPLOAD).toEqual([sold, left]);
+    await expect.poll(async () => (await salesOnServer(shop)).length, UPLOAD).toBe(sold);
+    await till.evaluate(() => triggerSync?.());
+    expect(await lists()).toEqual([sold, left]);
+    await till.evaluate(() => ZarlenOpeningBooks?.go?.('pos'));
+    await till.locator('#posGrid [data-add]').first().waitFor();
+  }
+});
+
 test('the till sells without a connection, and sends the sales when it is back', async ({ shop }) => {
   shop.expectError(/An unknown error occurred when fetching the script/);
   await stockShop(shop);
