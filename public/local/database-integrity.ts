@@ -159,9 +159,12 @@ function* look(read: Read): Generator<void, IntegrityReport['issues']> {
   const ofJournal = due.filter(({ isOfJournal }) => isOfJournal);
   for (let start: SqlValue | undefined = ''; start !== undefined && ofJournal.length > 0; ) {
     const next: SqlValue | undefined = read(NEXT_PORTION, [start])[0]?.id ?? undefined;
-    for (const check of ofJournal) count(check, [start, next ?? END]);
-    start = next;
     yield;
+    for (const check of ofJournal) {
+      count(check, [start, next ?? END]);
+      yield;
+    }
+    start = next;
   }
 
   const found = due
