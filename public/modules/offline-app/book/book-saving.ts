@@ -1,7 +1,7 @@
 import { type Phrase, say } from '../../../core/phrases.ts';
 import { idleTurn } from '../../../platform/when-idle.ts';
 import type { BookSnapshot } from '../../../shared/book-snapshot.ts';
-import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { VaultSaveResult } from '../../../shared/vault.ts';
 import type { Shell } from '../context.ts';
@@ -239,6 +239,8 @@ function createLook(
 ): { later(): void; stop(): void } {
   const { STORE_STATE, platform } = shell;
   let stopTimer: (() => void) | undefined;
+  /** For whom a look is under way: it may wait long for somebody to pause. */
+  let looking: OwnerSnapshot | undefined;
 
   function later(): void {
     stopTimer ??= platform.timers.after(LOOK_AFTER_MS, look);
@@ -247,9 +249,10 @@ function createLook(
   /** It goes on in steps, so it saves nothing by itself: a change that it came upon may be half made. */
   async function look(): Promise<void> {
     stopTimer = undefined;
-    if (shell.areDocumentsComing()) return later();
+    if (shell.areDocumentsComing() || looking?.holds()) return later();
     const { STORE_KEY: key } = STORE_STATE;
     const looker = businessOwner(() => [STORE_STATE.STORE_KEY]);
+    looking = looker;
     const rest = async () => {
       // In a shop of many years it takes seconds of a phone's time: whoever sells on comes first.
       await shell.callIfThere('untilPause');
@@ -258,6 +261,7 @@ function createLook(
     };
     const isSame = !key || (await globalThis.ZarlenVault?.isAsSaved(key, rest));
     if (!looker.holds()) return;
+    looking = undefined;
     // What is just coming in has its names, and is saved soon.
     if (!isSame && hasUnsaved()) return later();
     // It may be most of a new device's book, which is prepared in steps.

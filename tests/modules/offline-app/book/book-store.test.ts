@@ -356,6 +356,16 @@ describe('in a large shop', () => {
     expect(await page.stockAfterReload(1, 700, 2_100)).toEqual(['5', '4', '4']);
   });
 
+  test('the look for such a change begins once, however long it waits for whoever sells on', async () => {
+    const { shell, vault, platform, item } = await openLargeShop();
+    const look = vi.spyOn(vault, 'isAsSaved').mockReturnValueOnce(new Promise(() => {}));
+    for (const at of [1, 2, 3]) {
+      await shell.persistNow(undefined, [item(at)]);
+      await platform.advance(10_000);
+    }
+    expect(look).toHaveBeenCalledTimes(1);
+  });
+
   test('after a save that failed, all is compared', async () => {
     const { shell, vault, item, told } = await openLargeShop();
     vi.spyOn(console, 'warn').mockImplementation(() => {});
