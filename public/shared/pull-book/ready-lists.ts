@@ -1,3 +1,4 @@
+import { inAscii } from '../../../packages/shared/in-ascii.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { SyncChange } from '../../../packages/sync/wire.ts';
 import type { ShellBook, SyncMarks } from '../shell-records.ts';
@@ -81,7 +82,7 @@ export function createLists() {
       changes.push(...page.filter(({ op_type }) => AS_CHANGES.test(op_type)));
     },
     *lines(state: ListsState): Iterable<string> {
-      const line = (content: Line | ListsState) => `${JSON.stringify(content)}\n`;
+      const line = (content: Line | ListsState) => `${inAscii(JSON.stringify(content))}\n`;
       yield line(state);
       for (let at = 0; at < changes.length; at += ROWS_IN_LINE) {
         yield line({ changes: changes.slice(at, at + ROWS_IN_LINE) });
