@@ -1,4 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
+import { textSharing } from '../../shared/pull-book/share-texts.ts';
 import { putOff } from '../../shared/put-off.ts';
 
 /**
@@ -127,34 +128,14 @@ export function makeLaterPart(list: string, json: Uint8Array, name: string, read
   };
 }
 
-/** What the rows of a book, and the lines that were sold, have in common with others. */
-const SHARED = ['dt', 'st', 'res', 'sy', 'party', 'cust'];
-const SHARED_BY_LINES = ['c', 'n', 'revm', 'cogsm'];
-
 type ReadRows = (json: Uint8Array) => unknown;
 
-/**
- * Reads the parts of a book. Read as they are, each row would keep texts of its own for its day, its customer and its goods: in five
- * years four times as much as the goods themselves take up.
- */
+/** Reads the parts of one book. */
 export function rowReader(): ReadRows {
-  const texts = new Map<unknown, unknown>();
-  function share(row: Record<string, unknown>, fields: readonly string[]): void {
-    for (const field of fields) {
-      const text = row[field];
-      if (typeof text !== 'string') continue;
-      const known = texts.get(text);
-      if (known === undefined) texts.set(text, text);
-      else row[field] = known;
-    }
-  }
+  const shareTexts = textSharing();
   return (json) => {
-    const rows = JSON.parse(new TextDecoder().decode(json));
-    if (!Array.isArray(rows)) return rows;
-    for (const row of rows) {
-      share(row, SHARED);
-      for (const line of row.sln ?? []) share(line, SHARED_BY_LINES);
-    }
+    const rows: unknown = JSON.parse(new TextDecoder().decode(json));
+    if (Array.isArray(rows)) shareTexts(rows);
     return rows;
   };
 }

@@ -5,6 +5,7 @@ import type { ShellBook, SyncMarks } from '../shell-records.ts';
 import { applyChanges } from './apply.ts';
 import type { HeldRows } from './held-rows.ts';
 import { type KnownRows, PulledBook } from './pulled-book.ts';
+import { textSharing } from './share-texts.ts';
 
 /**
  * The shell's lists as a first download leaves them, made by the server with the same rules: reading them takes a device a
@@ -114,8 +115,10 @@ export function takeLists(
   const known: KnownRows = new Map();
   /** How many rows of each list came from here. */
   const taken = new Map<ReadyName, number>();
+  const shareTexts = textSharing();
 
   function takeRows(list: ReadyName, rows: readonly SyncMarks[], touched?: Set<unknown>): void {
+    shareTexts(rows);
     const held: SyncMarks[] = D[list] ?? [];
     Object.assign(D, { [list]: held });
     const before = taken.get(list) ?? 0;
