@@ -28,8 +28,9 @@ export function createDeviceDate({ clock, page, storage: { local } }: Platform):
   let notice: HTMLDialogElement | undefined;
 
   function judge(isWrong: boolean, time: number, message: string): void {
-    const [shown, right] = [fiscalToday(clock.now()), fiscalToday(time)];
-    const days = isWrong && shown !== right ? `${shown} ${right}` : '';
+    // Mostly nothing is wrong, and at the sign-in a browser's first calendar costs as much as the answer.
+    const [shown, right] = isWrong ? [fiscalToday(clock.now()), fiscalToday(time)] : ['', ''];
+    const days = shown !== right ? `${shown} ${right}` : '';
     if (days === told) return;
     told = days;
     notice?.close();
