@@ -44,17 +44,16 @@ export function createDictionaries(
   { timers }: Pick<Platform, 'timers'>,
   changed: (code: LanguageCode) => void,
 ): Dictionaries {
-  const dictionaries = new Map<string, Dictionary>(
-    languages.map(({ code }) => [code, { code, terms: new Map(), packLoaded: code === 'en', download: null }]),
-  );
-  if (typeof BUILT_IN_TEXTS !== 'undefined') {
-    const { codes, rows }: BuiltInTexts = JSON.parse(BUILT_IN_TEXTS);
-    for (const [key = '', ...translations] of rows) {
-      for (const [column, code] of codes.entries()) {
-        const text = translations[column];
-        if (text) dictionaries.get(code)?.terms.set(key, text);
-      }
-    }
+  const dictionaries = new Map<string, Dictionary>();
+
+  /** Made when somebody first speaks the language: few ever speak two. */
+  function dictionaryOf(wanted: string): Dictionary | undefined {
+    const known = dictionaries.get(wanted);
+    const code = languages.find((language) => language.code === wanted)?.code;
+    if (known || !code) return known;
+    const made = { code, terms: new Map(builtInOf(code)), packLoaded: code === 'en', download: null };
+    dictionaries.set(code, made);
+    return made;
   }
 
   function loadPack(dictionary: Dictionary): Promise<boolean> {
@@ -86,11 +85,11 @@ export function createDictionaries(
   }
 
   return {
-    of: (code) => dictionaries.get(code)?.terms ?? new Map(),
-    isPackLoaded: (code) => dictionaries.get(code)?.packLoaded ?? false,
+    of: (code) => dictionaryOf(code)?.terms ?? new Map(),
+    isPackLoaded: (code) => dictionaryOf(code)?.packLoaded ?? false,
 
     add(code, entries) {
-      const dictionary = dictionaries.get(code);
+      const dictionary = dictionaryOf(code);
       if (!dictionary || code === 'en') return;
       const { terms } = dictionary;
       if (!dictionary.download) dictionary.packLoaded = true;
@@ -105,8 +104,18 @@ export function createDictionaries(
     },
 
     async load(code) {
-      const dictionary = dictionaries.get(code);
+      const dictionary = dictionaryOf(code);
       return dictionary ? loadPack(dictionary) : false;
     },
   };
+}
+
+function builtInOf(code: LanguageCode): (readonly [english: string, text: string])[] {
+  if (code === 'en' || typeof BUILT_IN_TEXTS === 'undefined') return [];
+  const { codes, rows }: BuiltInTexts = JSON.parse(BUILT_IN_TEXTS);
+  const column = codes.indexOf(code);
+  return rows.flatMap(([english = '', ...texts]) => {
+    const text = texts[column];
+    return text ? [[english, text] as const] : [];
+  });
 }
