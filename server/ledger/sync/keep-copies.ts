@@ -1,5 +1,5 @@
-import { existsSync, rmSync } from 'node:fs';
-import { type FileHandle, open } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { type FileHandle, open, rm } from 'node:fs/promises';
 import type { Worker } from 'node:worker_threads';
 import { LOCAL_SCHEMA_VERSION } from '../../../packages/database/migrations.ts';
 import { COPY_AFTER, type CopyState } from '../../../packages/sync/copy.ts';
@@ -49,7 +49,7 @@ export function keepCopies(
       const copy = await openCopy(tenant, path);
       await copy?.file.close();
       // One that doesn't fit any more may hold what was erased or reset.
-      if (!copy) rmSync(path, { force: true });
+      if (!copy) await rm(path, { force: true });
       const { first } = tenant.book.get('SELECT MIN(seq) AS first FROM server_feed') ?? {};
       const upto = copy?.state.upto ?? Number(first) - 1;
       const head = headOf(tenant);
@@ -59,7 +59,7 @@ export function keepCopies(
       if (isClosed || isImporting || head - upto < after) return;
       const { id, currency, timezone } = tenant;
       const order = { file: businesses.fileToRead(id), copy: path, tenant: { id, currency, timezone } };
-      checkInterrupted(path);
+      await checkInterrupted(path);
       needRoom(order.file, 2);
       await (start ? endOf(start(order), path) : makeCopy(order));
     } catch (error) {
@@ -77,7 +77,7 @@ export function keepCopies(
       });
     } finally {
       // Stopped with the server, it leaves what it had begun.
-      clearWorkplace(path);
+      await clearWorkplace(path);
     }
   }
 
@@ -96,15 +96,16 @@ export function keepCopies(
 }
 
 /** If the copy itself brought the server down, for want of memory for example, it must not do so after every start. */
-function checkInterrupted(path: string): void {
+async function checkInterrupted(path: string): Promise<void> {
   if (!existsSync(workplaceOf(path))) return;
-  clearWorkplace(path);
+  await clearWorkplace(path);
   throw new Error('The server ended while it was made.');
 }
 
 /** The folder in which a copy is made: there only meanwhile, or after a sudden end of the server. */
 const workplaceOf = (path: string) => `${path}.making`;
-const clearWorkplace = (path: string) => rmSync(workplaceOf(path), { recursive: true, force: true });
+/** What lies there may have gigabytes: all shops would wait while this thread lets go of them. */
+const clearWorkplace = (path: string) => rm(workplaceOf(path), { recursive: true, force: true });
 
 /** An open copy. The lists lie from `start` on, and the book from `book` on. Whoever asks for it closes the file. */
 interface OpenCopy {
