@@ -44,8 +44,8 @@ export interface Migration {
   sql: string;
   /** Runs after the script, in the same transaction. */
   after?: (db: SqlStatements) => void;
-  /** Fills what the script has made, little by little, in the same transaction. May tell how far it is, up to 1. */
-  fill?: (db: SqlStatements) => Iterable<unknown>;
+  /** Fills what the script has made, little by little, in the same transaction. It tells how far it is, up to 1. */
+  fill?: (db: SqlStatements) => Iterable<number>;
 }
 
 /** The schema version that this release reads and writes. */
@@ -156,9 +156,10 @@ export function applyMigrations(
   const { from, due } = migrationsDue(db, migrations);
   const putBack = setReferencesAside(db);
   try {
-    for (const migration of due) {
+    for (const [at, migration] of due.entries()) {
+      tell(at / due.length);
       db.transaction(() => {
-        for (const done of apply(db, tenantId, migration)) if (typeof done === 'number') tell(done);
+        for (const done of apply(db, tenantId, migration)) tell((at + done) / due.length);
       });
     }
   } finally {
@@ -197,7 +198,7 @@ function migrationsDue(db: SqlStatements, migrations: readonly Migration[]) {
   return { from, due: migrations.filter(({ version }) => version > from) };
 }
 
-function* apply(db: SqlStatements, tenantId: string, migration: Migration): Generator<unknown> {
+function* apply(db: SqlStatements, tenantId: string, migration: Migration): Generator<number> {
   const { version, sql, after, fill } = migration;
   if (version === 15) adoptRowsWithoutTenant(db, TENANT_TABLES, tenantId);
   db.exec(sql);

@@ -23,10 +23,11 @@ export function migrate(
     file.exec('CREATE TABLE IF NOT EXISTS server_migrations (id TEXT PRIMARY KEY, taken_at TEXT NOT NULL)');
     const taken = new Set(file.all('SELECT id FROM server_migrations').map(({ id }) => id));
     const open = migrations.filter(({ id }) => !taken.has(id)).sort((a, b) => (a.id < b.id ? -1 : 1));
-    for (const { id, sql, run, fill } of open) {
+    for (const [at, { id, sql, run, fill }] of open.entries()) {
+      tell(at / open.length);
       if (sql) file.exec(sql);
       run?.(file);
-      for (const done of fill?.(file) ?? []) tell(done);
+      for (const done of fill?.(file) ?? []) tell((at + done) / open.length);
       file.run("INSERT INTO server_migrations VALUES (?, strftime('%Y-%m-%dT%H:%M:%fZ'))", [id]);
     }
   });

@@ -3,14 +3,15 @@ import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
 
 /**
  * Whether every record in a file can be read. The SQLite library ends the whole process over a text with a damaged letter,
- * so each text is looked at as bytes.
+ * so each text is looked at as bytes. `tell` hears how far it is, up to 1.
  */
-export function isReadable(file: SqliteLike): boolean {
+export function isReadable(file: SqliteLike, tell: (done: number) => void = () => {}): boolean {
   const isWhole = (sql: string) =>
     file.all(sql).every(({ bytes }) => bytes === null || (bytes instanceof Uint8Array && isUtf8(bytes)));
   if (!isWhole("SELECT CAST(name || ',' || coalesce(sql, '') AS BLOB) AS bytes FROM sqlite_schema")) return false;
   const tables = file.all("SELECT name FROM sqlite_schema WHERE type = 'table'");
-  return tables.every(({ name }) => {
+  return tables.every(({ name }, at) => {
+    tell(at / tables.length);
     const texts = file
       .all('SELECT name FROM pragma_table_info(?)', [String(name)])
       .map((column) => `CASE typeof("${column.name}") WHEN 'text' THEN "${column.name}" ELSE '' END`);

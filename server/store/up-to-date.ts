@@ -38,7 +38,7 @@ export function renewBook({ file, tenantId, isSuspect }: Renewal, families: read
   const tell = (news: RenewalNews) => parentPort?.postMessage(news);
   const book = openSqlite(file);
   try {
-    if (isSuspect && !isReadable(book)) {
+    if (isSuspect && !isReadable(book, (done) => tell({ done }))) {
       tell({ damaged: nameOf(book) });
       return;
     }

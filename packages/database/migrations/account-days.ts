@@ -42,15 +42,16 @@ const COUNT_ENTRIES = `
   WHERE e.state <> 'superseded' AND e.rowid > ? AND e.rowid <= ? GROUP BY 1, 2, 3, 4
   ${ADD}`;
 
-/** Adds up the whole book anew, where it was written without the triggers. Stops between its steps. */
-export function* countAccountDays(db: SqlStatements): Generator<void> {
+/** Adds up the whole book anew, where it was written without the triggers. Stops between its steps, and tells how far it is, up to 1. */
+export function* countAccountDays(db: SqlStatements): Generator<number> {
+  const newest = Number(db.get('SELECT MAX(rowid) AS newest FROM journal_entries')?.newest);
   db.exec('DELETE FROM account_days');
   for (let from = 0; ; ) {
     const last = db.get(NEXT_ENTRIES, [from])?.last ?? null;
     if (last === null) return;
     db.run(COUNT_ENTRIES, [from, last]);
     from = Number(last);
-    yield;
+    yield from / newest;
   }
 }
 

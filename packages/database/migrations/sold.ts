@@ -104,14 +104,15 @@ const COUNT_SALES = add(
   `SELECT s.sale_date, COUNT(*), ${totals(BILL.map((sum) => `s.${sum}`))} FROM sales s WHERE ${SOME_SALES} GROUP BY 1`,
 );
 
-/** Adds up the whole book anew, where it was written without the triggers. Stops between its steps. */
-export function* countSold(db: SqlStatements): Generator<void> {
+/** Adds up the whole book anew, where it was written without the triggers. Stops between its steps, and tells how far it is, up to 1. */
+export function* countSold(db: SqlStatements): Generator<number> {
+  const newest = Number(db.get('SELECT MAX(rowid) AS newest FROM sales')?.newest);
   db.exec('DELETE FROM goods_sold; DELETE FROM sales_days');
   for (let from = 0; ; ) {
     const last = db.get(NEXT_SALES, [from])?.last ?? null;
     if (last === null) return;
     for (const count of [COUNT_LINES, COUNT_SALES]) db.run(count, [from, last]);
     from = Number(last);
-    yield;
+    yield from / newest;
   }
 }

@@ -83,10 +83,10 @@ export async function takeBackup(
 
 /** Tries whether the books in it could take the place of those of now. Changes nothing. */
 function checkBackup(call: BackupCall, { tell }: BackupLink): BackupCheck {
-  const backup = readJson(call, measureBackup, (done) => tell(done / 3));
+  const backup = readJson(call, measureBackup, (done) => tell(done / 8));
   readBody(ofBusiness, backup.head);
   const head = checkHead(call, backup);
-  const draft = openBackup(call, head, (done) => tell((1 + 2 * done) / 3));
+  const draft = openBackup(call, head, (done) => tell((1 + 6 * done) / 8));
   try {
     const { rows, tables } = backup;
     const summary = { rows, tables, created_at: head.created_at };
