@@ -10,6 +10,7 @@ import { type BackupLink, type BackupOrder, takeBackup } from '../ledger/backup/
 import { hearThread } from '../ledger/backup/thread.ts';
 import { hasLedger, startLedger } from '../ledger/new-ledger.ts';
 import { BUSY_MS, openSqlite } from '../sqlite.ts';
+import { flushAlong } from './flush-along.ts';
 import { openLastBook } from './last-book.ts';
 import type { Migration } from './migrations.ts';
 import { noteProgress, progressOf } from './progress.ts';
@@ -76,8 +77,8 @@ export function createBusinesses(
   rmSync(passing, { recursive: true, force: true });
   const books = new Map<string, { book: SqliteLike; usedAt: number }>();
   const lastBook = openLastBook(join(folder, 'last-book'));
-  /** Books whose tables another thread replaces. */
-  const replaced = new Set<string>();
+  /** Books whose tables another thread replaces, with what ends their flushing. */
+  const replaced = new Map<string, () => void>();
   const inLine = openLines(1);
   const steps = [...OWN_MIGRATIONS, ...migrations];
   const fileOf = (tenantId: string) => {
@@ -89,11 +90,12 @@ export function createBusinesses(
 
   /** Lends a book to another thread that writes to it: whoever would wait for that here would hold up all shops. */
   const lend = (tenantId: string) => {
-    replaced.add(tenantId);
+    replaced.set(tenantId, flushAlong(fileOf(tenantId)));
     lastBook.enterApart(tenantId);
     books.get(tenantId)?.book.exec('PRAGMA busy_timeout = 0');
   };
   const takeBack = (tenantId: string) => {
+    replaced.get(tenantId)?.();
     if (replaced.delete(tenantId)) books.get(tenantId)?.book.exec(`PRAGMA busy_timeout = ${BUSY_MS}`);
   };
 

@@ -2,6 +2,7 @@ import { existsSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import type { Worker } from 'node:worker_threads';
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
 import { refuse } from '../http/refusal.ts';
+import { flushAlong } from './flush-along.ts';
 import type { LastBook } from './last-book.ts';
 import type { Migration } from './migrations.ts';
 import { isReadable, mendIndexes } from './readable.ts';
@@ -52,6 +53,7 @@ export function createRenewals({ fileOf, steps, lastBook, renewApart }: RenewalT
     threads += 1;
     lastBook.enterApart(tenantId);
     renewed.set(tenantId, 0);
+    const stopFlushing = flushAlong(fileOf(tenantId));
     thread?.on('message', (news: RenewalNews) => {
       if ('done' in news) renewed.set(tenantId, news.done);
       else setAside(tenantId, news.damaged);
@@ -62,6 +64,7 @@ export function createRenewals({ fileOf, steps, lastBook, renewApart }: RenewalT
     });
     thread?.once('exit', (code) => {
       threads -= 1;
+      stopFlushing();
       if (code !== 0) return;
       renewed.delete(tenantId);
       if (damaged.has(tenantId)) return;
