@@ -1,3 +1,4 @@
+import { existsSync, rmSync, truncateSync } from 'node:fs';
 import Database from 'libsql';
 import type { SqliteLike, SqlRow, SqlValue } from '../packages/database/sqlite-like.ts';
 
@@ -12,6 +13,15 @@ const LASTING = 'PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL;';
 const PASSING = 'PRAGMA journal_mode = MEMORY; PRAGMA synchronous = OFF;';
 
 export const openPassing = (path: string): SqliteLike => openSqlite(path, undefined, PASSING);
+
+/**
+ * Takes away a closed file that nobody needs. The library lets go of it when memory is cleared, and SQLite stops all threads for as
+ * long as that takes: with gigabytes in it, every shop would wait for the disk to free them.
+ */
+export function dropPassing(path: string): void {
+  if (existsSync(path)) truncateSync(path);
+  rmSync(path, { force: true });
+}
 
 /**
  * Opens a SQLite file (or ":memory:") that keeps every commit it has answered for, also through a power cut. `enter` is

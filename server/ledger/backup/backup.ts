@@ -1,4 +1,3 @@
-import { rmSync } from 'node:fs';
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { recordChange } from '../../business/audit.ts';
@@ -8,7 +7,7 @@ import { JsonFile } from '../../http/json-file.ts';
 import { flag, Misfit, optional, readBody, record, text } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call, Reader } from '../../http/route.ts';
-import { openSnapshot, openSqlite } from '../../sqlite.ts';
+import { dropPassing, openSnapshot, openSqlite } from '../../sqlite.ts';
 import type { BookForm, Tenant } from '../../store/businesses.ts';
 import type { Migration } from '../../store/migrations.ts';
 import { needRoom } from '../../store/room.ts';
@@ -77,7 +76,7 @@ export async function takeBackup(
     return { valid: false, problems: [error.message], warnings: [], summary: null } satisfies BackupCheck;
   } finally {
     book.close();
-    for (const end of ['', '-journal']) rmSync(draft + end, { force: true });
+    for (const end of ['', '-journal']) dropPassing(draft + end);
   }
 }
 

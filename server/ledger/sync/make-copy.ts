@@ -24,7 +24,7 @@ import type { CopyState } from '../../../packages/sync/copy.ts';
 import { MAX_PULL_CHANGES, type SyncChange } from '../../../packages/sync/wire.ts';
 import { createMoney } from '../../../public/shared/money.ts';
 import { createLists } from '../../../public/shared/pull-book/ready-lists.ts';
-import { openSnapshot, openSqlite } from '../../sqlite.ts';
+import { dropPassing, openSnapshot, openSqlite } from '../../sqlite.ts';
 import type { Tenant } from '../../store/businesses.ts';
 import { dataEpoch, latestChange } from './epoch.ts';
 import { readChanges } from './pull.ts';
@@ -103,6 +103,7 @@ function writeParts(file: string, to: Parts & { work: string }, tenant: CopyOrde
     return state;
   } finally {
     db.close();
+    dropPassing(to.work);
     source.close();
   }
 }
