@@ -3,6 +3,9 @@ import { named } from '../../core/by-name.ts';
 const AMOUNT_INPUT = 'input:is([inputmode="decimal"], [type="number"])';
 export const FULL_VALUE = '[data-financial-full-value]';
 
+/** What has such a line in it breaks its row before it. */
+const HOLDER = 'holds-full-value';
+
 /** Longer than any figure that fits: not worth measuring. */
 const LONGEST_MEASURED = 80;
 
@@ -34,7 +37,7 @@ export function createFullValues(): FullValues {
   function showFor(input: HTMLInputElement): void {
     let line = lines.get(input);
     if (!isCutOff(input)) {
-      if (line) line.hidden = true;
+      if (line) remove(line);
       return;
     }
     if (!line?.isConnected) {
@@ -42,25 +45,31 @@ export function createFullValues(): FullValues {
       lines.set(input, line);
       inputs.set(line, input);
       (input.closest('.stepper, .input-wrap, .voice-wrap') ?? input).after(line);
+      line.parentElement?.classList.add(HOLDER);
     }
     if (line.textContent !== input.value) line.textContent = input.value;
-    line.hidden = false;
   }
 
   return {
     show(root) {
       for (const line of named(FULL_VALUE)) {
         const input = inputs.get(line);
-        if (!input || !root.contains(input)) line.remove();
+        if (!input || !root.contains(input)) remove(line);
       }
       for (const input of named<HTMLInputElement>('input')) {
         if (input.matches(AMOUNT_INPUT) && root.contains(input)) showFor(input);
       }
     },
     clear(root) {
-      for (const line of root.querySelectorAll(FULL_VALUE)) line.remove();
+      for (const line of root.querySelectorAll(FULL_VALUE)) remove(line);
     },
   };
+}
+
+function remove(line: Element): void {
+  const holder = line.parentElement;
+  line.remove();
+  if (!holder?.querySelector(`:scope > ${FULL_VALUE}`)) holder?.classList.remove(HOLDER);
 }
 
 export const isRendered = (element: Element): boolean => element.getClientRects().length > 0;

@@ -22,11 +22,7 @@ export const heldFormMarkup = ({
     </div>
     ${safeHtml(terms)}
     ${safeHtml(takesBack && html`<p data-reversal-day></p>`)}
-    <fieldset class="dialog" data-review-fields>
-      ${safeHtml(reason && reasonField(reason))}
-      ${safeHtml(consents.map(consentField).join(''))}
-      ${safeHtml(fields)}
-    </fieldset>
+    <fieldset class="dialog" data-review-fields>${safeHtml(reason && reasonField(reason))}${safeHtml(consents.map(consentField).join(''))}${safeHtml(fields)}</fieldset>
     ${safeHtml(note)}
     <div class="dialog__actions">
       <p role="status" aria-live="polite" data-review-status></p>

@@ -114,7 +114,18 @@ function hide(element: HTMLElement, isRefused: boolean): void {
   } else if (businessHidden) {
     setAttribute(element, 'data-business-hidden', null);
     setHidden(element, workspaceAvailable === 'false');
-  }
+  } else return;
+  markGroups(element);
+}
+
+const GROUPS = '.more-buttons, .row-actions';
+
+/** Marks what holds controls of which none is left: its own word goes with them. */
+function markGroups(control: Element): void {
+  const group = control.parentElement?.closest(GROUPS);
+  if (!group) return;
+  group.toggleAttribute('data-refused', !group.querySelector(':is(button, a):not([hidden])'));
+  markGroups(group);
 }
 
 /** In the list of tools a shut door is shown. One that is shut for another reason stays shut. */

@@ -93,6 +93,17 @@ function build(host: HTMLElement): SettingsHub {
   watcher.observe(document.body, { subtree: true, childList: true });
   signal.addEventListener('abort', () => watcher.disconnect());
 
+  // A section of which no card concerns this business or this person.
+  const cards = new MutationObserver(() => {
+    for (const area of areas.values()) {
+      area.toggleAttribute('data-idle', !area.querySelector(':scope > :not(summary, .hide, [hidden])'));
+    }
+  });
+  for (const area of areas.values()) {
+    cards.observe(area, { subtree: true, childList: true, attributeFilter: ['class', 'hidden'] });
+  }
+  signal.addEventListener('abort', () => cards.disconnect());
+
   const section = new URLSearchParams(location.hash.split('?')[1]).get('section');
   const asked = section && areas.get(section);
   if (asked) {
