@@ -10,7 +10,7 @@ export const PART = 512 * 1024;
 const MOST_OPEN = (24 * 2 ** 20) / BLOCK;
 
 /** To look into all pieces of a large book takes a phone longer than a tap may wait. */
-const PIECES_AT_ONCE = 64;
+const PIECES_AT_ONCE = 16;
 
 const { pack, unpack, joinBlocks, readHead } = createPacking();
 

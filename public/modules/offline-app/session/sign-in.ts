@@ -3,6 +3,7 @@ import { element } from '../../../core/element.ts';
 import { say } from '../../../core/phrases.ts';
 import { prepareBook } from '../../../local/prepared-book.ts';
 import { startSqlEngine } from '../../../local/sql-engine.ts';
+import { nextTurn } from '../../../platform/next-turn.ts';
 import { SILENT_SERVER } from '../../../services/api/attempts.ts';
 import { languageChoices } from '../../../services/i18n/language-choices.ts';
 import { NO_WAY_IN, offlineIdentity } from '../../../services/session/offline-identity.ts';
@@ -145,6 +146,8 @@ export function installSignIn(shell: Shell): SignInFunctions {
       fill('#inPass', '');
       // Everybody else has the pages of the server before them by now.
       if (!fullBookAllowed(role)) return;
+      // To let the person in takes as long again as what the answer has brought.
+      await nextTurn();
       const arriving = shell.enterShell();
       globalThis.DodevaVhellSignup?.advisePassphrase(isLongPassphrase(password) ? 15 : 0);
       shell.toast(
