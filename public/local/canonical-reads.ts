@@ -4,7 +4,7 @@ import type { AccountPostings } from '../../packages/database/reads/account-post
 import type { AccountBalance, BalanceOptions, TrialBalance } from '../../packages/database/reads/balances.ts';
 import { lateRows } from '../../packages/database/reads/late-rows.ts';
 import type { LedgerRow, StatementRow } from '../../packages/database/reads/ledger.ts';
-import type { FinancialReport, ReportRange } from '../../packages/database/reads/ledger-report.ts';
+import { earnedOn, type FinancialReport, type ReportRange } from '../../packages/database/reads/ledger-report.ts';
 import { TAX_ACCOUNTS } from '../../packages/database/reads/tax-accounts.ts';
 import { type GoodsSold, goodsSold, owedToSuppliers, salesOn } from '../../packages/database/reads/trade.ts';
 import type { SqliteLike, SqlRow, SqlValue } from '../../packages/database/sqlite-like.ts';
@@ -55,6 +55,8 @@ export interface CanonicalReader {
   taxAccounts(side: keyof typeof TAX_ACCOUNTS): string[];
   /** What was sold on a day, less what came back: its revenue. */
   salesOn(day: string): number;
+  /** What is left of a day's sales after the cost of the goods and all expenses, as Profit & Loss has it. */
+  earnedOn(day: string): number;
   /** What was sold in all, item by item. */
   goodsSold(): GoodsSold;
   /** How much came in with a purchase, all goods together, in ten-thousandths. Fails while the book has none of them. */
@@ -251,6 +253,10 @@ export function canonicalReads(
     },
     salesOn(day) {
       return safeAmount(String(salesOn(canonicalBook().db, day, groupsOnPage())));
+    },
+    earnedOn(day) {
+      const { db, identity } = rememberingBook();
+      return safeAmount(String(earnedOn(db, identity.functionalCurrency, day)));
     },
     goodsSold() {
       const { db, identity } = canonicalBook();

@@ -91,6 +91,14 @@ export function localFinancialReport(
   };
 }
 
+/** What a day brought after all its costs: what `netMinor` of its own report says, without adding up the days before it. */
+export function earnedOn(db: SqliteLike, currency: string, day: string): bigint {
+  refuseOtherMoney(db, getCurrency(currency, day), day);
+  const posted = accountTotals(db, { to: day, since: day }).map(readTotals);
+  const results = posted.filter(({ account }) => /^(income|expense)$/i.test(account.type));
+  return -sum(results.map(({ periodNet }) => periodNet));
+}
+
 /** Amounts of another currency, or of the days when this one had other decimals, don't add up with the rest. */
 function refuseOtherMoney(db: SqliteLike, { code, validFrom = '' }: CurrencyInfo, to: string): void {
   const other = db.get(

@@ -13,7 +13,7 @@ import {
   localPartyStatement,
 } from '../../../packages/database/reads/ledger.ts';
 import { minorColumn } from '../../../packages/database/reads/ledger-columns.ts';
-import { localFinancialReport } from '../../../packages/database/reads/ledger-report.ts';
+import { earnedOn, localFinancialReport } from '../../../packages/database/reads/ledger-report.ts';
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 import { idOf, openBook, openShop } from '../book.ts';
 import { enter } from './journal.ts';
@@ -140,12 +140,25 @@ test('opening balances are part of what there is, and no part of what a period b
   expect(sinceEver.rows.map(({ periodNetDebitMinor }) => periodNetDebitMinor)).toEqual(['250', '0', '-370', '120']);
 });
 
+test('what a day earned is what the report of that day says', () => {
+  enter(db, 'open', '2026-03-02', { '6100': 50, '3900': -50 }, { source: 'opening_balance' });
+  enter(db, 'here', '2026-03-02', { '1000': 400, '4000': -400 }, { source: 'sale s1', state: 'superseded' });
+  enter(db, 'there', '2026-03-02', { '1000': 410, '4000': -410 }, { source: 'sale s1', state: 'final' });
+  enter(db, 'cost', '2026-03-02', { '5000': 300, '1300': -300 });
+  enter(db, 'rent', '2026-03-03', { '6100': 120, '1000': -120 });
+  const days = ['2026-03-01', '2026-03-02', '2026-03-03', '2026-03-04'];
+  const reported = days.map((day) => BigInt(localFinancialReport(db, 'PKR', { from: day, to: day }).netMinor));
+  expect(days.map((day) => earnedOn(db, 'PKR', day))).toEqual(reported);
+  expect(reported).toEqual([0n, 110n, -120n, 0n]);
+});
+
 test('amounts that only the server can translate are refused, and so is a period that ends before it begins', () => {
   enter(db, 'old', '2003-09-30', { '1000': 100, '4000': -100 }, { currency: 'ISK' });
   const needsServer = expect.objectContaining({ code: 'LOCAL_REPORT_FX_UNAVAILABLE' });
   expect(() => localFinancialReport(db, 'ISK', { to: '2003-09-30' })).not.toThrow();
   expect(() => localFinancialReport(db, 'ISK', { to: '2003-10-01' })).toThrow(needsServer);
   expect(() => localFinancialReport(db, 'PKR', { to: '2003-10-01' })).toThrow(needsServer);
+  expect(() => earnedOn(db, 'PKR', '2003-10-01')).toThrow(needsServer);
   expect(() => localFinancialReport(db, 'PKR', { to: '2003-09-29' })).not.toThrow();
   for (const range of [{ from: '2026-04-01', to: '2026-03-31' }, { from: '1 March', to: '2026-03-31' }, { to: '' }]) {
     expect(() => localFinancialReport(db, 'PKR', range)).toThrow('Invalid report date range');

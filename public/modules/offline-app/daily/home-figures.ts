@@ -50,10 +50,8 @@ export const salesToday = (shell: Shell): bigint =>
   documentMoney.whole(shell.canonicalRead().salesOn(shell.isoToday()));
 
 /** The profit or loss of today, as Profit & Loss has it. */
-export function earnedToday(shell: Shell): bigint {
-  const today = shell.isoToday();
-  return BigInt(shell.canonicalRead().financialReport({ from: today, to: today }).netMinor);
-}
+export const earnedToday = (shell: Shell): bigint =>
+  documentMoney.whole(shell.canonicalRead().earnedOn(shell.isoToday()));
 
 const drawers = () =>
   [...cashSources(), ...closedCashSources()].filter(({ moneyKind }) => moneyKind === 'cash').map(({ code }) => code);
@@ -89,8 +87,10 @@ export const owed = (shell: Shell): Pick<HomeFigures, 'toReceive' | 'toPay'> => 
   toPay: -balanceOn(shell, PAYABLES),
 });
 
+/** The reader adds up all accounts together, once for all who ask: each by itself would take a shop of many years as long. */
 function balanceOn(shell: Shell, codes: readonly string[]): bigint {
-  const reader = shell.canonicalRead();
-  const today = { to: shell.isoToday() };
-  return sum(codes.map((code) => documentMoney.whole(reader.accountBalanceByCode(code, today) ?? 0)));
+  const balances = shell.canonicalRead().accountBalances({ to: shell.isoToday() });
+  return sum(
+    balances.filter(({ code }) => codes.includes(code)).map(({ balanceMinor }) => documentMoney.whole(balanceMinor)),
+  );
 }
