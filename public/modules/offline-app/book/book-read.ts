@@ -37,8 +37,8 @@ interface BookQuestion<Figures> {
 const READ_AGAIN_MS = 1000;
 /** After such a time a question to the book leaves the next one to a turn of its own. */
 const LONGEST_TURN_MS = 10;
-/** A page that first comes without its figures has a slow phone lay it out twice, which takes several times as long. */
-const WITH_PAGE_MS = 40;
+/** A page that first comes without its figures has a slow phone lay it out twice, which takes longer than to read them. */
+const WITH_PAGE_MS = 80;
 
 export function bookRead<Figures>(
   shell: Shell,
@@ -75,7 +75,7 @@ export function bookRead<Figures>(
     readFor = businessOwner(() => [S.cur, shell.bookVersion(), ...about()]);
     const asker = businessOwner(() => [S.cur, ...about()]);
     const isWanted = () => asker.holds() && isShown();
-    let end = clock.elapsed() + beforePaintMs;
+    let end = 0;
     let isPainted = false;
     const rest = async () => {
       if (clock.elapsed() >= end) {
@@ -87,6 +87,9 @@ export function bookRead<Figures>(
       if (!isWanted()) throw new Error('Nobody waits for these figures any more');
     };
     const outcome = await settled(async () => {
+      // What else the tap brings about takes a slow phone as long, and is no part of the reading.
+      await Promise.resolve();
+      end = clock.elapsed() + beforePaintMs;
       await rest();
       return read(rest);
     });
