@@ -72,14 +72,17 @@ export function installUpload(shell: Shell): UploadFunctions {
 
   const lineQuantity = ({ q, qText }: Pick<DispatchNote, 'q' | 'qText'>) => documentMoney.positiveQuantity(qText ?? q);
   const sortBook = shellForwarder(() => globalThis.DodevaVhellSyncBuckets, shell);
-  /** Several parts of a page say what waits. To find that out takes a look at each record of the book. */
-  const sorted = new WeakMap<ReadCache, SyncBuckets>();
-  function syncBuckets(): SyncBuckets {
-    const drawing = shell.readCache();
-    const found = (drawing && sorted.get(drawing)) ?? sortBook();
-    if (drawing) sorted.set(drawing, found);
-    return found;
+  /** Several parts of a page say what waits. To find that out takes a look at the whole queue, and at the records of the book. */
+  function once<Found>(look: () => Found): () => Found {
+    const known = new WeakMap<ReadCache, { readonly found: Found }>();
+    return () => {
+      const drawing = shell.readCache();
+      const { found } = (drawing && known.get(drawing)) ?? { found: look() };
+      if (drawing) known.set(drawing, { found });
+      return found;
+    };
   }
+  const syncBuckets = once<SyncBuckets>(sortBook);
   const buildOps = shellForwarder(() => globalThis.DodevaVhellBuildOps, shell, {
     OP_ORDER,
     lineQuantity,
@@ -102,7 +105,7 @@ export function installUpload(shell: Shell): UploadFunctions {
 
   const isOnItsWay = (record: SyncMarks) => !isInBooks(record) && mayUpload(shell) && platform.network.online();
 
-  function queueSnapshot(): QueueFacts {
+  const queueSnapshot = once((): QueueFacts => {
     if (callIfThere('areDocumentsComing')) return UNKNOWN;
     const {
       DodevaVyncPresentation: presentation,
@@ -110,7 +113,7 @@ export function installUpload(shell: Shell): UploadFunctions {
       ZarlenTenantSession: session,
     } = globalThis;
     return presentation?.snapshot(syncBuckets, book, session?.context()) ?? UNKNOWN;
-  }
+  });
 
   async function startRun(onStatus?: (message: string) => void): Promise<UploadRunResult> {
     // A save waits for a book that is still being opened. Before that, its records aren't there to be sent.
