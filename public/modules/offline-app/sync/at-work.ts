@@ -4,13 +4,14 @@ import type { Platform } from '../../../platform/platform.ts';
 export interface PageUse {
   /** Somebody has just used the page, and is likely to go on. */
   isAtWork(): boolean;
-  /** Ends in the next pause of whoever uses the page, or after half a minute without one. */
+  /** Ends in the next pause of whoever uses the page, or after two minutes without one. */
   untilPause(): Promise<void>;
 }
 
 /** How long after a key or a tap the next one is likely. */
 export const AT_WORK_MS = 1_500;
-const LONGEST_WORK_MS = 30_000;
+/** To scan a full trolley takes longer than half a minute. */
+const LONGEST_WORK_MS = 120_000;
 const LOOK_EVERY_MS = 250;
 
 export function watchUse({ clock, page, timers }: Platform): PageUse {

@@ -58,7 +58,7 @@ test('a run of pages is taken in once, when it has gone quiet', async () => {
   expect(hydrate).toHaveBeenCalledTimes(2);
 });
 
-test('what arrives waits for a pause of whoever uses the page, half a minute at most', async () => {
+test('what arrives waits for a pause of whoever uses the page, two minutes at most', async () => {
   const page = await openSyncing();
   const use = async (seconds: number) => {
     for (let at = 0; at < seconds; at += 1) {
@@ -72,7 +72,7 @@ test('what arrives waits for a pause of whoever uses the page, half a minute at 
   await page.platform.advance(1_000);
   expect(hydrate).toHaveBeenCalledOnce();
   applied(page);
-  await use(31);
+  await use(121);
   expect(hydrate).toHaveBeenCalledTimes(2);
 });
 
