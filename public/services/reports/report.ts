@@ -82,19 +82,20 @@ export const warning = (...c: Cells): ReportRow => ({ c, k: 'warn' });
 export const lateRow = (write: () => Cells, led?: string): ReportRow => new LateRow(write, led);
 
 /**
- * Rows that are each made once somebody looks: the ledger of a shop of many years has almost a million, and a phone would be
- * busy for most of a second only to make them. `rowAt` is asked once for each place.
+ * Rows that are each made once somebody looks. The ledger of a shop of many years has almost a million: to make them, or only an
+ * array with room for them, keeps a phone busy for a good part of a second.
  */
-export const lateRows = (length: number, rowAt: (place: number) => ReportRow): readonly ReportRow[] =>
-  new Proxy(new Array<ReportRow | null>(length).fill(null) as ReportRow[], {
-    get(rows, key) {
-      const known = Reflect.get(rows, key);
-      if (known !== null) return known;
-      const row = rowAt(Number(key));
-      rows[Number(key)] = row;
-      return row;
+export function lateRows(length: number, rowAt: (place: number) => ReportRow): readonly ReportRow[] {
+  const isPlace = (key: string | symbol) => typeof key === 'string' && Number(key) < length;
+  return new Proxy<ReportRow[]>([], {
+    has: (made, key) => isPlace(key) || key in made,
+    get(made, key) {
+      if (key === 'length') return length;
+      if (isPlace(key)) made[Number(key)] ??= rowAt(Number(key));
+      return Reflect.get(made, key);
     },
   });
+}
 
 class LateRow implements ReportRow {
   readonly #write: () => Cells;
