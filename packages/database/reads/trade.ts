@@ -6,8 +6,10 @@ import { accountTotals } from './ledger-totals.ts';
 
 /** What all sales of the book come to, item by item. */
 export interface GoodsSold {
-  /** Goods before services, each with those first that brought most. */
+  /** Those first that brought most. */
   readonly items: readonly ItemSold[];
+  /** What the items come to. */
+  readonly total: ItemSums;
   /**
    * What sales brought after all discounts and before tax, as it was posted: the items come to more where a whole bill had a
    * discount.
@@ -15,11 +17,14 @@ export interface GoodsSold {
   readonly revenue: bigint;
 }
 
-export interface ItemSold {
+export interface ItemSold extends ItemSums {
   /** The product or service. */
   readonly id: string;
   readonly name: string;
   readonly isService: boolean;
+}
+
+interface ItemSums {
   /** In ten-thousandths. */
   readonly quantity: bigint;
   /** What the item brought after the discounts of its lines and before tax. */
@@ -191,38 +196,66 @@ export function goodsSold(db: SqliteLike, tenantId: string, days?: { from: strin
     for (const sums of [...goods, ...services]) sums[REVENUE] -= taxes.get(sums[0]) ?? 0;
   }
   const productName = productNames(db);
-  // As plain numbers they are put in order in a fraction of the time.
-  for (const sums of [goods, services]) sums.sort((one, other) => other[REVENUE] - one[REVENUE]);
+  const serviceNameOf = (id: string) => serviceNames.get(id) ?? '';
+  // As plain numbers they are put in order and added up in a fraction of the time.
+  const sold = [...goods, ...services].sort((one, other) => other[REVENUE] - one[REVENUE]);
+  const isService = new Set(services);
   return {
     revenue: minorColumn(all?.revenue),
-    items: [
-      ...goods.map((sums) => new Sold(sums, false, productName)),
-      ...services.map((sums) => new Sold(sums, true, (id) => serviceNames.get(id) ?? '')),
-    ],
+    items: sold.map((sums) =>
+      isService.has(sums) ? new Sold(sums, true, serviceNameOf) : new Sold(sums, false, productName),
+    ),
+    total: {
+      quantity: totalOf(sold.map(([, quantity]) => quantity)),
+      revenue: totalOf(sold.map(([, , revenue]) => revenue)),
+      cost: sold.some(([, , , cost]) => cost === null) ? null : totalOf(sold.map(([, , , cost]) => cost ?? 0)),
+    },
   };
 }
 
+/** Numbers hold nearly every such sum. */
+function totalOf(amounts: readonly number[]): bigint {
+  let total = 0;
+  for (const amount of amounts) {
+    total += amount;
+    if (!Number.isSafeInteger(amount) || !Number.isSafeInteger(total)) return sum(amounts.map(minorColumn));
+  }
+  return BigInt(total);
+}
+
+/** Few of them are looked at. */
 class Sold implements ItemSold {
-  readonly id: string;
-  readonly quantity: bigint;
-  readonly revenue: bigint;
-  readonly cost: bigint | null;
+  readonly #sums: Sums;
   readonly #nameOf: (id: string) => string;
 
   constructor(
-    [id, quantity, revenue, cost]: Sums,
+    sums: Sums,
     readonly isService: boolean,
     nameOf: (id: string) => string,
   ) {
-    this.id = id;
-    this.quantity = minorColumn(quantity);
-    this.revenue = minorColumn(revenue);
-    this.cost = cost === null ? null : minorColumn(cost);
+    this.#sums = sums;
     this.#nameOf = nameOf;
+  }
+
+  get id(): string {
+    return this.#sums[0];
   }
 
   get name(): string {
     return this.#nameOf(this.id);
+  }
+
+  get quantity(): bigint {
+    return minorColumn(this.#sums[1]);
+  }
+
+  get revenue(): bigint {
+    return minorColumn(this.#sums[REVENUE]);
+  }
+
+  get cost(): bigint | null {
+    const [, , , cost] = this.#sums;
+    return cost === null ? null : minorColumn(cost);
   }
 }
 

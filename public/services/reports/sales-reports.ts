@@ -124,31 +124,26 @@ export const salesByCustomer: ReportMaker = (needs) => {
 export const salesByItem: ReportMaker = (needs) => {
   const { D, currency } = needs;
   const { plain } = amountsIn(currency);
-  const sold = needs.read().goodsSold();
-  const items = [...sold.items].sort((one, other) => largerFirst(one.revenue, other.revenue));
-  const quantity = items.reduce((sum, item) => sum + item.quantity, 0n);
-  const ofItems = items.reduce((sum, item) => sum + item.revenue, 0n);
-  const cost = items.reduce<bigint | null>(
-    (sum, item) => (sum === null || item.cost === null ? null : sum + item.cost),
-    0n,
-  );
+  const { items, total: all, revenue: posted } = needs.read().goodsSold();
   const cells = (scaled: bigint, revenue: bigint, spent: bigint | null) => [
     documentMoney.quantityText(scaled),
     plain(revenue),
     spent === null ? NONE : plain(spent),
     spent === null ? NONE : percentage(revenue - spent, revenue),
   ];
-  const discounts = ofItems - sold.revenue;
+  const discounts = all.revenue - posted;
+  // Few of the sales are told apart, and a phone takes its time to look through those of years.
+  const apart = D.invoices.filter(({ sy, res }) => !sy || res === 'invoice');
   return {
     sub: allSalesDates(needs),
     cols: columns('Item', 'Qty*', 'Line value*', 'Posted / quoted cost*', 'Margin*'),
     rows: [
-      ...unsynced(needs, 5),
-      ...withoutLines(D.invoices, currency),
+      ...unsyncedWarning(apart, UNSYNCED_INVOICES, { currency, cells: 5 }),
+      ...withoutLines(apart, currency),
       ...items.map((item) => lateRow(() => [item.name || item.id, ...cells(item.quantity, item.revenue, item.cost)])),
       ...(items.length === 0 ? [row(say('No item sales yet'), NONE, NONE, NONE, NONE)] : []),
       ...(discounts === 0n ? [] : [row(say('Discounts on whole bills'), NONE, plain(-discounts), NONE, NONE)]),
-      total(say('Total'), ...cells(quantity, sold.revenue, cost)),
+      total(say('Total'), ...cells(all.quantity, posted, all.cost)),
     ],
   };
 };

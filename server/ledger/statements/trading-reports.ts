@@ -115,13 +115,11 @@ export function readProductSales(call: ReadCall, days: Period) {
   needOrder(days);
   const money = moneyWriter(call);
   const { items } = goodsSold(call.book, call.tenant.id, days);
-  return [...items]
-    .sort((one, other) => Number(other.revenue - one.revenue))
-    .map(({ id, name, quantity, revenue, cost }) => {
-      const qty_exact = quantityText(quantity);
-      const profit = cost === null ? null : money(revenue - cost);
-      return { product_id: id, product_name: name, qty: qty_exact, qty_exact, revenue: money(revenue), profit };
-    });
+  return items.map(({ id, name, quantity, revenue, cost }) => {
+    const qty_exact = quantityText(quantity);
+    const profit = cost === null ? null : money(revenue - cost);
+    return { product_id: id, product_name: name, qty: qty_exact, qty_exact, revenue: money(revenue), profit };
+  });
 }
 
 /** Whom the business earned from. An entry counts for the one customer who stands on it. */

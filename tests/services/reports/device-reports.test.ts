@@ -14,9 +14,11 @@ beforeEach(() => {
 });
 afterEach(() => void vi.unstubAllGlobals());
 
+const sums = { quantity: 20_000n, revenue: 0n, cost: 0n };
 const sold: GoodsSold = {
   revenue: 0n,
-  items: [{ id: 'gone', name: 'Tea', isService: false, quantity: 20_000n, revenue: 0n, cost: 0n }],
+  items: [{ id: 'gone', name: 'Tea', isService: false, ...sums }],
+  total: sums,
 };
 const reader = { goodsSold: () => sold, owedToSuppliers: () => new Map([['mill', 500n]]) };
 
