@@ -29,8 +29,11 @@ declare module '../context.ts' {
   interface ShellFunctions extends AgedPartiesFunctions {}
 }
 
-/** As many as a screen shows. In an old shop each of them has dozens of entries, which lie all over its book. */
-const TOGETHER = 20;
+/**
+ * As many as a phone shows. In an old shop each of them has dozens of entries, which lie all over its book, and a tap waits for one
+ * step.
+ */
+const TOGETHER = 10;
 /** Who is aged by then comes with the first frame. */
 const AT_ONCE_MS = 50;
 
