@@ -313,10 +313,13 @@ export function canonicalReads(
 
 const ON_ACCOUNT = 'l.account_id = (SELECT id FROM accounts WHERE tenant_id = ?1 AND code = ?2)';
 
+/** Few entries don't count: to leave these out takes half as long as to look at all. */
 const POSITIONS = `
-  SELECT CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS net
-  FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded'
-  WHERE ${ON_ACCOUNT} AND e.entry_date <= ?3 GROUP BY l.party_id`;
+  SELECT CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS net FROM journal_lines l
+  WHERE ${ON_ACCOUNT} AND l.journal_entry_id NOT IN (
+    SELECT id FROM journal_entries WHERE state = 'superseded'
+    UNION ALL SELECT id FROM journal_entries WHERE entry_date > ?3)
+  GROUP BY l.party_id`;
 
 /** An entry that takes another back goes by that one. */
 const MOVEMENTS = `
