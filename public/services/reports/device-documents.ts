@@ -20,8 +20,8 @@ export interface DocumentAmounts {
   dayOf(document: BookDocument): string | undefined;
   total(document: BookDocument): bigint;
   tax(document: BookDocument): bigint;
-  /** Adds the two of a document to these. */
-  add(document: BookDocument, sums: { readonly gross: ExactSum; readonly tax: ExactSum }): void;
+  /** Adds the total of a document, and its tax where that is asked for. */
+  add(document: BookDocument, sums: { readonly gross: ExactSum; readonly tax?: ExactSum }): void;
 }
 
 /** Adds up minor units. Numbers hold nearly every sum of them, and take a phone a fifth of the time. */
@@ -69,7 +69,7 @@ export function documentAmounts(currency: string): DocumentAmounts {
     tax: (document) => documentMoney.whole(tax(document)),
     add(document, sums) {
       sums.gross.add(total(document));
-      sums.tax.add(tax(document));
+      sums.tax?.add(tax(document));
     },
   };
 }

@@ -1,3 +1,4 @@
+import { sum } from '../../../packages/shared/decimal.ts';
 import { say } from '../../core/phrases.ts';
 import type { Party, SalesInvoice } from '../../shared/shell-records.ts';
 import { percentage } from '../ledger-summary-contract.ts';
@@ -86,18 +87,21 @@ export const salesByCustomer: ReportMaker = (needs) => {
   const { plain } = amountsIn(needs.currency);
   const read = documentAmounts(needs.currency);
   const customerOf = partyFinder(needs.D.customers);
-  const customers = new Map<Party | string, Sums>();
-  const all: Sums = { count: 0, gross: 0n, tax: 0n };
+  const customers = new Map<Party | string, { count: number; readonly gross: ExactSum }>();
   for (const invoice of needs.D.invoices) {
     if (!isLive(invoice)) continue;
-    const gross = read.total(invoice);
     const buyer = buyerOf(invoice);
-    for (const sums of [all, sumsIn(customers, customerOf(invoice.cust, buyer) ?? buyer)]) {
-      sums.count += 1;
-      sums.gross += gross;
-    }
+    const customer = customerOf(invoice.cust, buyer) ?? buyer;
+    const sums = customers.get(customer) ?? { count: 0, gross: new ExactSum() };
+    customers.set(customer, sums);
+    sums.count += 1;
+    read.add(invoice, sums);
   }
-  const sorted = [...customers].sort(([, one], [, other]) => largerFirst(one.gross, other.gross));
+  const sorted = [...customers]
+    .map(([buyer, { count, gross }]) => ({ buyer, count, gross: gross.total }))
+    .sort((one, other) => largerFirst(one.gross, other.gross));
+  const sales = sorted.reduce((all, { count }) => all + count, 0);
+  const revenue = sum(sorted.map(({ gross }) => gross));
   const nameOf = partyNames(needs.D.customers);
   const written = (buyer: Party | string) => (typeof buyer === 'string' ? buyer || say('Walk-in') : nameOf(buyer));
   return {
@@ -108,11 +112,11 @@ export const salesByCustomer: ReportMaker = (needs) => {
     cols: columns('Customer', 'Invoices*', 'Revenue*', 'Share of total*'),
     rows: [
       ...unsynced(needs, 4),
-      ...sorted.map(([buyer, { count, gross }]) =>
-        lateRow(() => [written(buyer), String(count), plain(gross), percentage(gross, all.gross)]),
+      ...sorted.map(({ buyer, count, gross }) =>
+        lateRow(() => [written(buyer), String(count), plain(gross), percentage(gross, revenue)]),
       ),
       ...(sorted.length === 0 ? [row(say('No sales yet'), '0', NONE, NONE)] : []),
-      total(say('Total'), String(all.count), plain(all.gross), all.gross === 0n ? NONE : '100%'),
+      total(say('Total'), String(sales), plain(revenue), revenue === 0n ? NONE : '100%'),
     ],
   };
 };
@@ -159,18 +163,6 @@ function withoutLines(invoices: readonly SalesInvoice[], currency: string) {
       : '⚠ {count} invoices without items ({amount}) are not in this list';
   const text = say([words, { count: formal.length, amount }]);
   return [warning(text, '', '', '', '')];
-}
-
-interface Sums {
-  count: number;
-  gross: bigint;
-  tax: bigint;
-}
-
-function sumsIn<Key>(groups: Map<Key, Sums>, key: Key): Sums {
-  const sums = groups.get(key) ?? { count: 0, gross: 0n, tax: 0n };
-  groups.set(key, sums);
-  return sums;
 }
 
 /** Who bought; empty for somebody who gave no name. */
