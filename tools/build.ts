@@ -7,6 +7,7 @@ import { digest, type Files, list, writeTree } from './build/files.ts';
 import { NOTICES, writeNotices } from './build/notices.ts';
 import { type Pages, readPages, scriptsOf, stamp, withoutEmpty } from './build/pages.ts';
 import { quickTexts } from './build/quick-texts.ts';
+import { readyEncodings } from './build/ready-encodings.ts';
 import { namedWidths } from './build/widths.ts';
 import { readFacts } from './site/facts.ts';
 import { languageSample } from './site/language-sample.ts';
@@ -53,7 +54,7 @@ export async function build({ outDir = 'dist', release, dev = false }: BuildOpti
   const readable = { minify: !dev };
   const look = { ...readable, external: ['/assets/*'], plugins: [namedWidths] };
   const documents = [...pages.keys(), NOTICES, ...(await list('public', /\.md$/))];
-  const plugins = [sheetsAsText(look), recordsAsText, quickTexts];
+  const plugins = [sheetsAsText(look), recordsAsText, quickTexts, readyEncodings];
   const [modules, alone, classics, styles, server] = await Promise.all([
     bundle('public', scripts.modules, {
       ...readable,
