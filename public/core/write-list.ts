@@ -60,9 +60,15 @@ const hasParts = (node: Node | undefined): node is Element =>
 /** Writes what is one element, or nothing, as `writeList` writes many. */
 export const write = (host: Element | null, markup: string): void => writeList(host, markup ? [markup] : []);
 
-/** Writes a text. What stands there already needn't be laid out and painted anew, nor read out again. */
+/**
+ * Writes a text. What stands there already needn't be laid out and painted anew, nor read out again. Another one is written over it:
+ * for a text that goes and one that comes, the browser looks through all that is around them.
+ */
 export function writeText(host: Element | null | undefined, text: string): void {
-  if (host && host.textContent !== text) host.textContent = text;
+  if (!host || host.textContent === text) return;
+  const isText = host.childElementCount === 0 && host.childNodes.length === 1;
+  if (text && isText && host.firstChild) host.firstChild.nodeValue = text;
+  else host.textContent = text;
 }
 
 /**
