@@ -229,20 +229,25 @@ const MANY = 200;
  * it takes a phone a tenth of a second to look at all, and what waits is counted after each sale.
  */
 function unsentDocuments<Entry extends SyncMarks>(list: readonly Entry[] = []): Entry[] {
-  const before = sent.get(list) ?? [];
+  const before = sent.get(list);
+  const others = before ? without(before, list) : list;
+  const found = unsent(others);
+  if (others.length - found.length > MANY) {
+    // At the first look the server mostly has them all, and to copy a list takes no time.
+    const hasAll = !before && found.length === 0;
+    sent.set(list, hasAll ? list.slice() : list.filter(({ sy }) => sy));
+  }
+  return found;
+}
+
+function without<Entry extends SyncMarks>(some: readonly SyncMarks[], list: readonly Entry[]): Entry[] {
   const others: Entry[] = [];
   let place = 0;
   for (const entry of list) {
-    if (entry === before[place]) place += 1;
+    if (entry === some[place]) place += 1;
     else others.push(entry);
   }
-  const found = unsent(others);
-  if (others.length - found.length > MANY)
-    sent.set(
-      list,
-      list.filter(({ sy }) => sy),
-    );
-  return found;
+  return others;
 }
 
 /** Without its customer a credit sale would go up as a cash sale, and the debt would be gone. */
