@@ -1,4 +1,4 @@
-import { existsSync, rmSync, truncateSync } from 'node:fs';
+import { rmSync, truncateSync } from 'node:fs';
 import Database from 'libsql';
 import type { SqliteLike, SqlRow, SqlValue } from '../packages/database/sqlite-like.ts';
 
@@ -19,8 +19,12 @@ export const openPassing = (path: string): SqliteLike => openSqlite(path, undefi
  * long as that takes: with gigabytes in it, every shop would wait for the disk to free them.
  */
 export function dropPassing(path: string): void {
-  if (existsSync(path)) truncateSync(path);
-  rmSync(path, { force: true });
+  try {
+    truncateSync(path);
+    rmSync(path);
+  } catch {
+    // There is none, or the disk keeps it until the next start. What was done with it is done: a restore hasn't failed over that.
+  }
 }
 
 /**

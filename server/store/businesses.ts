@@ -1,12 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, rmSync, statSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Worker } from 'node:worker_threads';
 import type { SqliteLike, SqlValue } from '../../packages/database/sqlite-like.ts';
 import { businessDay } from '../../packages/shared/business-day.ts';
 import { openLines } from '../http/apart.ts';
 import { refuse } from '../http/refusal.ts';
-import { type BackupLink, type BackupOrder, takeBackup } from '../ledger/backup/backup.ts';
+import { type BackupLink, type BackupOrder, draftOf, takeBackup } from '../ledger/backup/backup.ts';
 import { hearThread } from '../ledger/backup/thread.ts';
 import { hasLedger, startLedger } from '../ledger/new-ledger.ts';
 import { BUSY_MS, openSqlite } from '../sqlite.ts';
@@ -174,6 +175,8 @@ export function createBusinesses(
         } finally {
           takeBack(id);
           noteProgress(id);
+          // It is still there if the thread ended in the middle, for want of memory for example.
+          await rm(draftOf(order), { force: true }).catch(() => {});
         }
       }),
     close() {

@@ -47,10 +47,11 @@ export interface BackupLink {
 }
 
 interface BackupCall extends WriteCall, Pick<BackupOrder, 'role' | 'sent' | 'submission' | 'isRestore'> {
-  /** Where its books get a file of their own. */
-  readonly draft: string;
   readonly steps: readonly Migration[];
 }
+
+/** Where the books of a backup get a file of their own. */
+export const draftOf = ({ sent }: Pick<BackupOrder, 'sent'>): string => `${sent}.draft`;
 
 /** A file grows when it becomes a book, and a book is replaced beside the one of before. */
 const TIMES_ON_DISK = 6;
@@ -64,11 +65,10 @@ export async function takeBackup(
   steps: readonly Migration[],
   link: BackupLink,
 ): Promise<object> {
-  const draft = `${order.sent}.draft`;
   needRoom(order.sent, TIMES_ON_DISK);
   const book = order.isRestore ? openSqlite(file) : openSnapshot(file);
   try {
-    const call: BackupCall = { ...order, book, tenant: { ...order.tenant, book }, draft, steps };
+    const call: BackupCall = { ...order, book, tenant: { ...order.tenant, book }, steps };
     return order.isRestore ? await restoreBackup(call, link) : checkBackup(call, link);
   } catch (error) {
     if (!(error instanceof BackupProblem)) throw error;
@@ -76,7 +76,7 @@ export async function takeBackup(
     return { valid: false, problems: [error.message], warnings: [], summary: null } satisfies BackupCheck;
   } finally {
     book.close();
-    for (const end of ['', '-journal']) dropPassing(draft + end);
+    for (const end of ['', '-journal']) dropPassing(draftOf(order) + end);
   }
 }
 
@@ -130,7 +130,7 @@ async function restoreBackup(call: BackupCall, { tell, takeBook }: BackupLink): 
     await takeBook();
     // What refers to what was tried in the draft, and row by row it would take hours.
     call.book.exec('PRAGMA foreign_keys = OFF; PRAGMA cache_size = -128000');
-    call.book.run('ATTACH ? AS draft', [call.draft]);
+    call.book.run('ATTACH ? AS draft', [draftOf(call)]);
     const { value } = commit(call, call.submission, () => {
       const reopened = reopen();
       replaceBooks(call, (done) => tell((6 + done) / 16));
@@ -185,7 +185,7 @@ function readJson<T>({ sent }: BackupCall, read: (json: JsonFile) => T, tell: (d
 /** Puts the books of a backup into a file of their own, where they have to pass every check. */
 function openBackup(call: BackupCall, form: BookForm, tell: (done: number) => void): SqliteLike {
   const { tenant, steps } = call;
-  const draft = draftBook(call.draft, tenant.id, form, steps, (book) => {
+  const draft = draftBook(draftOf(call), tenant.id, form, steps, (book) => {
     // Rows refer to others that come later. Whether any is missing is checked in the end.
     book.exec('PRAGMA foreign_keys = OFF');
     const putBack = setGuardsAside(book);
