@@ -36,14 +36,17 @@ export type RenewalNews = { readonly done: number } | { readonly damaged: string
 /** What the thread of a renewal does: it brings one book up to date. */
 export function renewBook({ file, tenantId, isSuspect }: Renewal, families: readonly Migration[]): void {
   const tell = (news: RenewalNews) => parentPort?.postMessage(news);
+  // To read a book through is half of the work.
+  const tellRead = (done: number) => tell({ done: done / 2 });
+  const tellRenewed = (done: number) => tell({ done: isSuspect ? (1 + done) / 2 : done });
   const book = openSqlite(file);
   try {
-    if (isSuspect && !isReadable(book, (done) => tell({ done }))) {
+    if (isSuspect && !isReadable(book, tellRead)) {
       tell({ damaged: nameOf(book) });
       return;
     }
     if (isSuspect) mendIndexes(book);
-    bringUpToDate(book, tenantId, [...OWN_MIGRATIONS, ...families], (done) => tell({ done }));
+    bringUpToDate(book, tenantId, [...OWN_MIGRATIONS, ...families], tellRenewed);
   } finally {
     book.close();
   }
