@@ -50,6 +50,7 @@ export function keepCopies(
       await copy?.file.close();
       // One that doesn't fit any more may hold what was erased or reset.
       if (!copy) await rm(path, { force: true });
+      await checkInterrupted(path);
       const { first } = tenant.book.get('SELECT MIN(seq) AS first FROM server_feed') ?? {};
       const upto = copy?.state.upto ?? Number(first) - 1;
       const head = headOf(tenant);
@@ -59,7 +60,6 @@ export function keepCopies(
       if (isClosed || isImporting || head - upto < after) return;
       const { id, currency, timezone } = tenant;
       const order = { file: businesses.fileToRead(id), copy: path, tenant: { id, currency, timezone } };
-      await checkInterrupted(path);
       needRoom(order.file, 2);
       await (start ? endOf(start(order), path) : makeCopy(order));
     } catch (error) {
