@@ -74,8 +74,8 @@ export function createBookSaving(shell: Shell): BookSaving {
 
   const looking = createLook(shell, {
     hasUnsaved: () => unsaved.size > 0,
-    saveSoon(isSame) {
-      if (!isSame) note();
+    saveSoon(isNamed) {
+      if (!isNamed) note();
       saveSoon();
     },
   });
@@ -235,7 +235,7 @@ const LOOK_AFTER_MS = 10_000;
 /** Looks through the whole book for what has changed and was named to no save. */
 function createLook(
   shell: Shell,
-  { hasUnsaved, saveSoon }: { hasUnsaved: () => boolean; saveSoon: (isSame: boolean) => void },
+  { hasUnsaved, saveSoon }: { hasUnsaved: () => boolean; saveSoon: (isNamed: boolean) => void },
 ): { later(): void; stop(): void } {
   const { STORE_STATE, platform } = shell;
   let stopTimer: (() => void) | undefined;
@@ -262,10 +262,9 @@ function createLook(
     const isSame = !key || (await globalThis.ZarlenVault?.isAsSaved(key, rest));
     if (!looker.holds()) return;
     looking = undefined;
-    // What is just coming in has its names, and is saved soon.
-    if (!isSame && hasUnsaved()) return later();
+    // Rows that have their names may wait for a save that nobody else asks for. The look after it finds what has none.
     // It may be most of a new device's book, which is prepared in steps.
-    saveSoon(isSame === true);
+    saveSoon(isSame === true || hasUnsaved());
   }
 
   return {

@@ -356,6 +356,22 @@ describe('in a large shop', () => {
     expect(await page.stockAfterReload(1, 700, 2_100)).toEqual(['5', '4', '4']);
   });
 
+  test('it is there, too, where named rows wait and nobody else saves them', async () => {
+    const page = await openLargeShop();
+    const { shell, platform, item, told } = page;
+    for (const at of [700, 2_100]) item(at).s = '4';
+    await shell.persistNow(undefined, [item(1)]);
+    // So does what a merge notes of documents that have reached the server.
+    shell.unsavedRows().add(item(700));
+    const saves = told();
+    await vi.waitFor(async () => {
+      await platform.advance(2_000);
+      saves.push(...told());
+      expect(saves).toEqual([1, 1, 'all']);
+    });
+    expect(await page.stockAfterReload(700, 2_100)).toEqual(['4', '4']);
+  });
+
   test('the look for such a change begins once, however long it waits for whoever sells on', async () => {
     const { shell, vault, platform, item } = await openLargeShop();
     const look = vi.spyOn(vault, 'isAsSaved').mockReturnValueOnce(new Promise(() => {}));
