@@ -4,7 +4,7 @@ import { say } from '../../../core/phrases.ts';
 import { isKeptByPageOnly } from '../../../shared/device-book.ts';
 import { makerOf } from '../../../shared/put-off.ts';
 import { receiptNumberIn } from '../../../shared/receipt-number.ts';
-import type { DocumentCounters } from '../../../shared/shell-records.ts';
+import type { DocumentCounters, SalesInvoice } from '../../../shared/shell-records.ts';
 import { ownedKeys } from '../../../shared/storage-keys.ts';
 import { newDocumentCounters } from '../book/records.ts';
 import type { Shell } from '../context.ts';
@@ -59,28 +59,42 @@ const REFUSED_SALE: Readonly<Record<string, string>> = {
 const KEEP_OPEN = 'waiting to upload: keep this page open';
 
 /** Numbers rise, so the highest is among the latest. */
-const LATEST = 1_000;
 const latestReceipts = (db: SqlStatements) =>
   db
-    .all(`SELECT notes FROM sales ORDER BY rowid DESC LIMIT ${LATEST}`)
+    .all('SELECT notes FROM sales ORDER BY rowid DESC LIMIT 1000')
     .map(({ notes }) => ({ ref: receiptNumberIn(notes) }));
-/** What is sold here comes to the front of the list, and what others sell to its end. */
-const atBothEnds = <Row>(rows: readonly Row[]) => [...rows.slice(0, LATEST), ...rows.slice(-LATEST)];
+
+function highestOf(sales: readonly { readonly ref?: string | undefined }[], prefix: string): number {
+  const start = `${prefix}-`;
+  let highest = 0;
+  for (const { ref } of sales) {
+    const number = ref?.startsWith(start) ? Number(ref.slice(start.length)) : 0;
+    if (number > highest && Number.isSafeInteger(number)) highest = number;
+  }
+  return highest;
+}
 
 export function installLocalDocuments(shell: Shell): LocalDocumentFunctions {
   const { D, S, SEQ } = shell;
   const { local } = shell.platform.storage;
+  /** The first and the last sale of the list when it was looked through: `SEQ` knows the numbers between them. */
+  let first: SalesInvoice | undefined;
+  let last: SalesInvoice | undefined;
+
+  /**
+   * Most sales may have been made without a receipt. So those of all years are looked through, but only once: what is sold here
+   * comes to the front of the list then, and what others sell to its end.
+   */
   function lastReceipt(prefix: string): number {
-    const start = `${prefix}-`;
-    const book = globalThis.__ZARLEN_V6_LOCAL__;
+    const { __ZARLEN_V6_LOCAL__: book } = globalThis;
     // After the PIN the sales of all years are still being read.
-    const sales = makerOf(D, 'invoices') && book ? latestReceipts(book.raw()) : atBothEnds(D.invoices);
-    let last = 0;
-    for (const { ref } of sales) {
-      const number = ref?.startsWith(start) ? Number(ref.slice(start.length)) : 0;
-      if (number > last && Number.isSafeInteger(number)) last = number;
-    }
-    return last;
+    if (makerOf(D, 'invoices') && book) return highestOf(latestReceipts(book.raw()), prefix);
+    const { invoices } = D;
+    const from = first ? invoices.indexOf(first) : -1;
+    const to = last ? invoices.lastIndexOf(last) : -1;
+    [first, last] = [invoices[0], invoices.at(-1)];
+    if (from < 0 || to < 0) return highestOf(invoices, prefix);
+    return highestOf([...invoices.slice(0, from), ...invoices.slice(to + 1)], prefix);
   }
 
   /**

@@ -356,7 +356,9 @@ test('the next customer begins as nobody, under a receipt number that no other t
 
   till.D.invoices.push({ no: 'INV-000008', ref: 'INV-1060' }, { no: 'INV-000009', ref: 'INV-1055' });
   expect([till.nextNo('inv', 'INV'), till.nextNo('inv', 'INV')]).toEqual(['INV-1061', 'INV-1062']);
-  till.D.invoices = [{ no: 'INV-000010', ref: 'INV-1070' }, ...till.D.invoices.map((sale) => ({ ...sale }))];
+  // Other sales than those of a till have no receipt, and there may be thousands of them.
+  const others = Array.from({ length: 2_000 }, (_, at) => ({ no: `INV-${at}` }));
+  till.D.invoices = [...others, { no: 'INV-000010', ref: 'INV-1070' }, ...others.map((sale) => ({ ...sale }))];
   expect(till.nextNo('inv', 'INV')).toBe('INV-1071');
 });
 
