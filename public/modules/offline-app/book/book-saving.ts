@@ -45,6 +45,8 @@ const SAVE_AFTER_MS = 400;
 const COPY_AFTER_MS = 30_000;
 const SAVE_AGAIN_MS = 60_000;
 
+const NO_ROOM = 'This device has hardly any room left. Make room on it soon.';
+
 export function createBookSaving(shell: Shell): BookSaving {
   const { STORE_STATE, platform, callIfThere } = shell;
   const { local } = platform.storage;
@@ -54,6 +56,8 @@ export function createBookSaving(shell: Shell): BookSaving {
   let stopTimer: (() => void) | undefined;
   /** Something may have changed that nobody has named: the next save compares all. */
   let isUnnamed = false;
+  /** These lists alone have something that isn't saved. What is named, such as a sale, stands in the device book or on the server. */
+  let isOnlyHere = false;
   let unsaved = new Set<unknown>();
   let report: VaultSaveResult | null = null;
   /** Why the latest save did not land. */
@@ -63,7 +67,7 @@ export function createBookSaving(shell: Shell): BookSaving {
   const owner = () => businessOwner(() => [STORE_STATE.STORE_KEY]);
 
   function note(changed?: Iterable<unknown>): void {
-    if (!changed) isUnnamed = true;
+    if (!changed) isUnnamed = isOnlyHere = true;
     for (const row of changed ?? []) unsaved.add(row);
   }
 
@@ -128,7 +132,7 @@ export function createBookSaving(shell: Shell): BookSaving {
       const result = await vault.save(key, content, changed);
       if (!saver.holds()) return result.ok;
       if (result.saved_at > savedAt) savedAt = result.saved_at;
-      if (result.ok) failure = undefined;
+      if (result.ok) landed();
       else failed('Could not save — device storage is full', current);
       if (!current()) return result.ok;
       report = result;
@@ -142,19 +146,26 @@ export function createBookSaving(shell: Shell): BookSaving {
     }
   }
 
+  function landed(): void {
+    failure = undefined;
+    // It may have come while this was being saved.
+    isOnlyHere = isUnnamed;
+  }
+
   /** The storage may have room again before anything else changes. */
   function failed(reason: string, current: () => boolean): void {
     failure = reason;
     isUnnamed = true;
-    stopTimer ??= platform.timers.after(SAVE_AGAIN_MS, () => void shell.persistNow());
-    if (current()) shell.toast(reason);
+    stopTimer ??= platform.timers.after(SAVE_AGAIN_MS, () => void shell.persistNow(undefined, []));
+    // Whoever read that nothing was saved would sell once more what was just sold.
+    if (current()) shell.toast(isOnlyHere ? reason : NO_ROOM);
   }
 
   /** Nothing here can seal, so a book that must be sealed isn't saved. */
   function saveReadable(key: string, payload: BookSnapshot, current: () => boolean): boolean {
     if (globalThis.ZarlenBookLock?.sealing()) return false;
     const done = local.write(key, JSON.stringify({ v: 1, saved_at: payload.saved_at, payload }));
-    if (done) failure = undefined;
+    if (done) landed();
     else failed('Could not save locally — storage is full', current);
     return done;
   }
@@ -221,6 +232,7 @@ export function createBookSaving(shell: Shell): BookSaving {
       looking.stop();
       isSaving = false;
       isUnnamed = false;
+      isOnlyHere = false;
       unsaved = new Set();
       savedAt = '';
       report = null;

@@ -409,6 +409,20 @@ test.each([
   expect(page.text('#toast')).toBe(told);
 });
 
+test('what the device book has, such as a sale, is never told as not saved', async () => {
+  const { shell, vault, text } = await openShop();
+  const answer = { wrote: [], failed: [], saved_at: '', sealed: true };
+  const save = vi.spyOn(vault, 'save').mockResolvedValue({ ...answer, ok: false });
+  const told = async (changed?: unknown[]) => {
+    await shell.persistNow(undefined, changed);
+    return text('#toast');
+  };
+  expect([await told([{}]), await told([{}])]).toEqual(Array(2).fill(expect.stringContaining('Make room on it soon')));
+  expect([await told(), await told([{}])]).toEqual(Array(2).fill('Could not save — device storage is full'));
+  save.mockResolvedValueOnce({ ...answer, ok: true });
+  expect([await told([]), await told([{}])][1]).toContain('Make room on it soon');
+});
+
 describe('a snapshot', () => {
   const invoice = (more: Partial<SalesInvoice>): SalesInvoice => ({ no: 'INV-1043', uid: 'U', sy: 'then', ...more });
 
