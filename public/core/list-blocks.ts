@@ -4,6 +4,7 @@ import {
   type Block,
   drawnOf,
   firstAfter,
+  holdSight,
   keepPlaces,
   look,
   ownBlock,
@@ -56,6 +57,8 @@ export function createBlocks<Row>(host: Element, seen: RowsSeen, markupOf: (row:
   /** How many rows a block has. */
   let perBlock = BLOCK;
   const sizes: RowSizes = { row: seen.rowHeight ?? ROW_HEIGHT_PX, space: 0 };
+  /** That of the screen when somebody last looked. */
+  let width = window.innerWidth;
 
   const areThere = () => blocks[0]?.drawn?.rows[0]?.parentNode === host;
 
@@ -160,10 +163,14 @@ export function createBlocks<Row>(host: Element, seen: RowsSeen, markupOf: (row:
       const isMeasured = measure();
       // All places are read before anything is written: the browser lays the page out once.
       const { coming, going } = look(host, blocks, sizes, sight);
+      // Who turns the phone reads on at the same row, though all rows above it have another height.
+      const scrollBack = width === window.innerWidth ? undefined : holdSight(host, blocks);
+      width = window.innerWidth;
       for (const block of going) takeAway(block);
       const isLeft = bring(coming);
       if (!isMeasured && coming.length === 0 && going.length === 0) return 'nothing';
       keepPlaces(host, blocks, sizes);
+      scrollBack?.();
       seen.drawn = drawnOf(blocks);
       return isLeft ? 'part' : 'all';
     },

@@ -107,6 +107,16 @@ export function keepPlaces(host: Element, blocks: readonly Block[], sizes: RowSi
   }
 }
 
+/** Reads where the first rows in sight stand, and gives what scrolls until they stand there again. */
+export function holdSight(host: Element, blocks: readonly Block[]): () => void {
+  const block = blocks.find(({ drawn, isInSight }) => drawn && isInSight);
+  const top = () => block?.drawn?.rows[0]?.getBoundingClientRect().top ?? 0;
+  const before = top();
+  return () => {
+    for (let around: Element | null = host; around; around = around.parentElement) around.scrollTop += top() - before;
+  };
+}
+
 /** The numbers of the blocks that are drawn. Asked while somebody scrolls: a list of all numbers would only be garbage. */
 export function drawnOf(blocks: readonly Block[]): Set<number> {
   const drawn = new Set<number>();

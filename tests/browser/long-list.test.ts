@@ -61,6 +61,28 @@ test.for([1280, 901, 360] as const)(
   },
 );
 
+test('who turns the phone reads on at the same row of a long list', async ({ shop }) => {
+  const page = await shop.open({ width: 360 });
+  await openStock(page);
+  const [first = 0] = await scrollTo(page, 0.5);
+  const look = () =>
+    page.evaluate(() => {
+      const row = document.elementFromPoint(200, 150)?.closest('tr');
+      const code = Number(row?.querySelector<HTMLElement>('[data-code]')?.dataset.code);
+      return { code, height: document.getElementById('main')?.scrollHeight ?? 0 };
+    });
+  for (const [width, height] of [
+    [740, 360],
+    [360, 740],
+  ] as const) {
+    const before = await look();
+    await page.setViewportSize({ width, height });
+    // All rows have their new height.
+    await expect.poll(async () => Math.abs((await look()).height / before.height - 1)).toBeGreaterThan(0.1);
+    expect(Math.abs((await look()).code - first)).toBeLessThan(15);
+  }
+});
+
 test('who works in a long list by keyboard loses neither place nor focus, and finds any row', async ({ shop }) => {
   const page = await shop.open();
   await openStock(page);
