@@ -1,6 +1,5 @@
 import { insert } from '../../packages/database/insert.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
-import { uuidv7 } from '../../packages/shared/uuid.ts';
 import type { ServiceRow } from '../../public/modules/services/service-row.ts';
 import type { ReadAs } from '../../public/services/answers/answer-reading.ts';
 import { recordChange } from '../business/audit.ts';
@@ -39,13 +38,11 @@ export function findService(call: LedgerCall, id: string) {
   return row && tellService(call, row);
 }
 
-export function addService(call: Call, terms: ServiceTerms) {
+export function addService(call: Call, id: string, terms: ServiceTerms): void {
   checkAccounts(call, terms);
-  const id = uuidv7();
   insert(call.book, 'server_services', { id, ...terms });
   recordChange(call, { entity: 'service', id, action: 'create', after: { ...terms } });
   wake(call.tenant.id, 'tax');
-  return findService(call, id);
 }
 
 /** Changes these terms of a service, unless somebody else did since the person read it. */

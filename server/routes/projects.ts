@@ -1,3 +1,4 @@
+import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { day, id, list, oneOf, optional, record, text, whole } from '../http/read.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
 import { amount, priceOf } from '../ledger/amounts.ts';
@@ -8,6 +9,7 @@ import { PROJECTS } from '../ledger/projects/project-rows.ts';
 import { addProject, endProject, linkExpense, readProject } from '../ledger/projects/projects.ts';
 import { addTask, logTime, reviewTime, setTaskStatus } from '../ledger/projects/work.ts';
 import { BILL } from '../ledger/sales/billing.ts';
+import { askedBefore } from '../ledger/versions.ts';
 
 /** Work for customers that is billed by its time or for one fee, with its tasks and costs. */
 
@@ -18,6 +20,7 @@ const title = text(200, { min: 1 });
 const reason = text(1000, { min: 1 });
 
 const project = record({
+  id: optional(id),
   title,
   customer_id: id,
   new_customer: newCustomer,
@@ -40,9 +43,12 @@ export default defineRoutes(
   get('/projects', { query: PROJECTS.query }, (call) => PROJECTS.list(call, call.query)),
   get('/projects/:id', (call) => readProject(call, call.params.id)),
   post('/projects', { body: project }, (call) => {
-    const { rate, new_customer, ...terms } = call.body;
-    addCustomerOf(call, { ...terms, new_customer });
-    return addProject(call, { ...terms, rate_minor: priceOf(call, rate) });
+    const { id: projectId = uuidv7(), rate, new_customer, ...terms } = call.body;
+    if (!askedBefore(call, projectId, call.body)) {
+      addCustomerOf(call, { ...terms, new_customer });
+      addProject(call, projectId, { ...terms, rate_minor: priceOf(call, rate) });
+    }
+    return readProject(call, projectId);
   }),
   post(
     '/projects/:id/status',

@@ -1,14 +1,16 @@
+import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { needPermission } from '../business/roles.ts';
 import { day, id, list, oneOf, optional, record, text, whole } from '../http/read.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
 import { amount, priceOf } from '../ledger/amounts.ts';
 import { addCustomerOf, newCustomer } from '../ledger/new-customer.ts';
-import { ASSETS, addAsset, archiveAsset, readAvailability } from '../ledger/rental/assets.ts';
+import { ASSETS, addAsset, archiveAsset, findAsset, readAvailability, tellAsset } from '../ledger/rental/assets.ts';
 import { CONTRACTS } from '../ledger/rental/contract-rows.ts';
 import { addContract, billCharge, readContract, setCustody } from '../ledger/rental/contracts.ts';
 import { moveDeposit, reverseDeposit } from '../ledger/rental/deposits.ts';
 import { rentalMigration } from '../ledger/rental/migration.ts';
 import { BILL } from '../ledger/sales/billing.ts';
+import { askedBefore } from '../ledger/versions.ts';
 
 /** Equipment and property that is hired out, the agreements about it, their invoices and deposits. */
 
@@ -16,12 +18,14 @@ const expected_version = whole({ min: 1 });
 const reason = text(1000, { min: 1 });
 
 const asset = record({
+  id: optional(id),
   kind: oneOf('equipment', 'property'),
   identity: text(200, { min: 1 }),
   description: text(1000, { min: 1 }),
 });
 
 const contract = record({
+  id: optional(id),
   title: text(200, { min: 1 }),
   asset_id: id,
   customer_id: id,
@@ -58,7 +62,11 @@ export default defineRoutes(
   get('/rentals/:id', { query: record({ from: optional(day), to: optional(day) }) }, (call) =>
     readAvailability(call, call.params.id, call.query),
   ),
-  post('/rentals', { body: asset }, (call) => addAsset(call, call.body)),
+  post('/rentals', { body: asset }, (call) => {
+    const { id: assetId = uuidv7(), ...terms } = call.body;
+    if (!askedBefore(call, assetId, call.body)) addAsset(call, assetId, terms);
+    return tellAsset(findAsset(call, assetId));
+  }),
   post('/rentals/:id/archive', { body: record({ expected_version, reason }) }, (call) =>
     archiveAsset(call, call.params.id, call.body),
   ),
@@ -66,13 +74,16 @@ export default defineRoutes(
   get('/contracts', { query: CONTRACTS.query }, (call) => CONTRACTS.list(call, call.query)),
   get('/contracts/:id', (call) => readContract(call, call.params.id)),
   post('/contracts', { body: contract }, (call) => {
-    const { deposit_amount, charges, new_customer, ...terms } = call.body;
-    addCustomerOf(call, { ...terms, new_customer });
-    return addContract(call, {
-      ...terms,
-      deposit_minor: priceOf(call, deposit_amount),
-      charges: charges.map(({ amount: net, ...period }) => ({ ...period, net_minor: priceOf(call, net) })),
-    });
+    const { id: contractId = uuidv7(), deposit_amount, charges, new_customer, ...terms } = call.body;
+    if (!askedBefore(call, contractId, call.body)) {
+      addCustomerOf(call, { ...terms, new_customer });
+      addContract(call, contractId, {
+        ...terms,
+        deposit_minor: priceOf(call, deposit_amount),
+        charges: charges.map(({ amount: net, ...period }) => ({ ...period, net_minor: priceOf(call, net) })),
+      });
+    }
+    return readContract(call, contractId);
   }),
   post('/contracts/:id/status', { body: custody }, (call) => setCustody(call, call.params.id, call.body)),
   post('/contracts/:id/bill', { body: record({ expected_version, charge_id: id, ...BILL }) }, (call) =>

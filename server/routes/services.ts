@@ -1,7 +1,9 @@
+import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { emptyOr, flag, id, oneOf, optional, record, text, whole } from '../http/read.ts';
 import { type Call, defineRoutes, get, post, put } from '../http/route.ts';
 import { amount, priceOf } from '../ledger/amounts.ts';
-import { addService, changeService, SERVICES, type ServiceTerms } from '../ledger/services.ts';
+import { addService, changeService, findService, SERVICES, type ServiceTerms } from '../ledger/services.ts';
+import { askedBefore } from '../ledger/versions.ts';
 
 /** The work that a business sells, and buys, beside its goods. */
 
@@ -21,7 +23,11 @@ const terms = {
 export default defineRoutes(
   get('/services', { query: SERVICES.query }, (call) => SERVICES.list(call, call.query)),
 
-  post('/services', { body: record(terms) }, (call) => addService(call, termsOf(call, call.body))),
+  post('/services', { body: record({ id: optional(id), ...terms }) }, (call) => {
+    const { id: serviceId = uuidv7() } = call.body;
+    if (!askedBefore(call, serviceId, call.body)) addService(call, serviceId, termsOf(call, call.body));
+    return findService(call, serviceId);
+  }),
 
   put('/services/:id', { body: record({ ...terms, expected_version: optional(whole()) }) }, (call) =>
     changeService(call, call.params.id, termsOf(call, call.body), call.body.expected_version),

@@ -1,3 +1,4 @@
+import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { id, list, oneOf, optional, record, text, whole } from '../http/read.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
 import { amount, priceOf } from '../ledger/amounts.ts';
@@ -5,6 +6,7 @@ import type { LedgerCall } from '../ledger/feed.ts';
 import { addCustomerOf, newCustomer } from '../ledger/new-customer.ts';
 import { quantity } from '../ledger/read-amounts.ts';
 import { BILL } from '../ledger/sales/billing.ts';
+import { askedBefore } from '../ledger/versions.ts';
 import { ASSETS, addAsset, archiveAsset, readAsset } from '../ledger/workshop/customer-assets.ts';
 import { workshopMigration } from '../ledger/workshop/migration.ts';
 import {
@@ -21,6 +23,7 @@ const expected_version = whole({ min: 1 });
 const reason = text(1000, { min: 1 });
 
 const asset = record({
+  id: optional(id),
   customer_id: id,
   new_customer: newCustomer,
   kind: oneOf('vehicle', 'equipment'),
@@ -31,6 +34,7 @@ const asset = record({
 const line = { quantity, unit_price: amount, discount: optional(amount) };
 
 const workOrder = record({
+  id: optional(id),
   asset_id: id,
   title: text(200, { min: 1 }),
   staff_id: optional(id),
@@ -65,9 +69,12 @@ export default defineRoutes(
   get('/vehicles', { query: ASSETS.query }, (call) => ASSETS.list(call, call.query)),
   get('/vehicles/:id', (call) => readAsset(call, call.params.id)),
   post('/vehicles', { body: asset }, (call) => {
-    const { new_customer, ...terms } = call.body;
-    addCustomerOf(call, { ...terms, new_customer });
-    return addAsset(call, terms);
+    const { id: assetId = uuidv7(), new_customer, ...terms } = call.body;
+    if (!askedBefore(call, assetId, call.body)) {
+      addCustomerOf(call, { ...terms, new_customer });
+      addAsset(call, assetId, terms);
+    }
+    return readAsset(call, assetId);
   }),
   post('/vehicles/:id/archive', { body: record({ expected_version, reason }) }, (call) =>
     archiveAsset(call, call.params.id, call.body),
@@ -76,12 +83,15 @@ export default defineRoutes(
   get('/job-cards', { query: WORK_ORDERS.query }, (call) => WORK_ORDERS.list(call, call.query)),
   get('/job-cards/:id', (call) => readWorkOrder(call, call.params.id)),
   post('/job-cards', { body: workOrder }, (call) => {
-    const { parts, labour, ...terms } = call.body;
-    return addWorkOrder(call, {
-      ...terms,
-      parts: parts.map((part) => ({ id: part.product_id, ...entered(call, part) })),
-      labour: labour.map((work) => ({ id: work.service_id, ...entered(call, work) })),
-    });
+    const { id: orderId = uuidv7(), parts, labour, ...terms } = call.body;
+    if (!askedBefore(call, orderId, call.body)) {
+      addWorkOrder(call, orderId, {
+        ...terms,
+        parts: parts.map((part) => ({ id: part.product_id, ...entered(call, part) })),
+        labour: labour.map((work) => ({ id: work.service_id, ...entered(call, work) })),
+      });
+    }
+    return readWorkOrder(call, orderId);
   }),
   post('/job-cards/:id/status', { body: step }, (call) => moveWorkOrder(call, call.params.id, call.body)),
   post('/job-cards/:id/bill', { body: record({ expected_version, warehouse_id: optional(id), ...BILL }) }, (call) =>

@@ -264,7 +264,7 @@ function checked({ body, key }: OfflineChange, { confirm, versioned }: OfflineRo
   if (versioned && !Number.isSafeInteger(body.expected_version) && !isText(body.expected_revision)) {
     throw new Error('This record has no version on this device yet. Open it once online, then edit it offline.');
   }
-  const stable = confirm === 'document' ? body.id : key;
+  const stable = confirm === 'document' ? body.id : (key ?? body.id);
   if (!isText(stable)) throw new Error('A stable key is required to keep a change offline.');
   return { body, key: stable };
 }

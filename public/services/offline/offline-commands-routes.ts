@@ -2,7 +2,7 @@
 export type Confirmation =
   /** The new document brings its own id, which is its key, too; the answer names it. */
   | 'document'
-  /** The server makes the id, and the key alone keeps it from making two. */
+  /** The answer names the new record. What earlier releases kept has no id, and its key alone keeps the server from making two. */
   | 'created'
   /** The answer names the record that the path names. */
   | 'target';

@@ -1,12 +1,14 @@
 import { toast } from '../../core/toast.ts';
 import { refusalIn } from '../../core/wrong-field.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { newDocumentId } from '../document-identity.ts';
 import {
   commandStorageMode,
   correctOfflineCommand,
   keepOfflineCommand,
   type OfflineChange,
   type OfflineCommand,
+  offlineRoute,
 } from '../offline-commands.ts';
 import { confirmReviewedAction } from '../owned-confirmation.ts';
 import { type EnteredField, enteredIn } from './entered-fields.ts';
@@ -82,9 +84,7 @@ export async function sendEntered<Request extends ReviewedRequest>(
     async build() {
       try {
         const request = await form.request(typed, readReason(form, typed));
-        const { documentId: id } = draft?.before ?? {};
-        const body = id && 'id' in request.body ? { ...request.body, id } : request.body;
-        return { ...request, body, entered };
+        return { ...request, body: withId(request, draft?.before?.documentId), entered };
       } catch (error) {
         problem = error;
         throw error;
@@ -118,4 +118,14 @@ export async function sendEntered<Request extends ReviewedRequest>(
   });
   if (result.end === 'refused') await correct(result.message);
   return { result, entered, sent, problem, waiting };
+}
+
+/**
+ * The body with the id by which the server knows the record when it comes again: what was refused and is corrected keeps its own, for
+ * another tab may send it as it was.
+ */
+function withId({ method = 'POST', path, body }: ReviewedRequest, before: string | undefined): ReviewedRequest['body'] {
+  const isNew = offlineRoute(method, path)?.confirm === 'created';
+  if (!isNew && !(before && 'id' in body)) return body;
+  return { ...body, id: before ?? newDocumentId() };
 }

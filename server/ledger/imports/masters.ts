@@ -66,7 +66,7 @@ export const importServices = rowImport(service, (call) => (row) => {
     [code ?? wanted],
   );
   if (!known) {
-    addService(call, {
+    addService(call, uuidv7(), {
       code,
       name: wanted,
       description: null,

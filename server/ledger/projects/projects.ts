@@ -1,7 +1,6 @@
 import { insert } from '../../../packages/database/insert.ts';
 import { negated } from '../../../packages/database/offline/exact-amounts.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
-import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import type { Project } from '../../../public/modules/projects/rows.ts';
 import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import { recordChange } from '../../business/audit.ts';
@@ -28,13 +27,11 @@ export interface NewProject {
   readonly rate_minor: number;
 }
 
-export function addProject(call: Call, terms: NewProject) {
+export function addProject(call: Call, id: string, terms: NewProject): void {
   readParty(call, terms.customer_id, 'customer');
   if (!findService(call, terms.service_id)) refuse(404, 'SERVICE_NOT_FOUND', 'There is no such service.');
-  const id = uuidv7();
   insert(call.book, 'server_projects', { id, ...terms, created_by: call.session.personId });
   recordChange(call, { entity: 'project', id, action: 'create', after: { title: terms.title } });
-  return readProject(call, id);
 }
 
 export function readProject(call: Call, id: string) {

@@ -1,6 +1,5 @@
 import { insert } from '../../../packages/database/insert.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
-import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import type { Asset, Availability } from '../../../public/modules/rental/rows.ts';
 import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import { recordChange } from '../../business/audit.ts';
@@ -19,7 +18,7 @@ export const ASSETS = listOf(
   () => tellAsset,
 );
 
-const tellAsset = (row: SqlRow) =>
+export const tellAsset = (row: SqlRow) =>
   tell(row, 'id version kind identity description active archive_reason') satisfies ReadAs<Asset>;
 
 export const findAsset = (call: LedgerCall, id: string): SqlRow =>
@@ -84,12 +83,11 @@ export function needFree(call: LedgerCall, asset: SqlRow, days: Days, except?: s
 
 export function addAsset(
   call: Call,
+  id: string,
   terms: { readonly kind: string; readonly identity: string; readonly description: string },
-) {
-  const id = uuidv7();
+): void {
   insert(call.book, 'server_rental_assets', { id, ...terms });
   recordChange(call, { entity: 'rental_asset', id, action: 'create', after: terms });
-  return tellAsset(findAsset(call, id));
 }
 
 export function archiveAsset(

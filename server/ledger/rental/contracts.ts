@@ -64,13 +64,12 @@ export function readContract(call: LedgerCall, id: string) {
   } satisfies ReadAs<Agreement>;
 }
 
-export function addContract(call: Call, { charges, ...terms }: NewContract) {
+export function addContract(call: Call, id: string, { charges, ...terms }: NewContract): void {
   const { title, customer_id, service_id, start_date: from, end_date: to } = terms;
   if (from > to) refuse(422, 'BAD_RANGE', 'The agreement must not end before it starts.');
   readParty(call, customer_id, 'customer');
   if (!findService(call, service_id)) refuse(404, 'SERVICE_NOT_FOUND', 'There is no such service.');
   needFree(call, findAsset(call, terms.asset_id), { from, to });
-  const id = uuidv7();
   insert(call.book, 'server_rental_contracts', { id, ...terms });
   for (const charge of charges) {
     if (charge.from_date > charge.to_date || charge.from_date < from || charge.to_date > to) {
@@ -80,7 +79,6 @@ export function addContract(call: Call, { charges, ...terms }: NewContract) {
     insert(call.book, 'server_rental_charges', { id: uuidv7(), contract_id: id, ...charge });
   }
   recordChange(call, { entity: 'rental_contract', id, action: 'create', after: { title, from, to } });
-  return readContract(call, id);
 }
 
 /** Where an agreement can go from its status. */

@@ -1,6 +1,5 @@
 import { insert } from '../../../packages/database/insert.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
-import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import type { Asset, AssetRow } from '../../../public/modules/workshop/rows.ts';
 import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import { recordChange } from '../../business/audit.ts';
@@ -61,12 +60,10 @@ interface NewAsset {
   readonly description: string;
 }
 
-export function addAsset(call: Call, terms: NewAsset) {
+export function addAsset(call: Call, id: string, terms: NewAsset): void {
   readParty(call, terms.customer_id, 'customer');
-  const id = uuidv7();
   insert(call.book, 'server_customer_assets', { id, ...terms });
   recordChange(call, { entity: 'customer_asset', id, action: 'create', after: { ...terms } });
-  return readAsset(call, id);
 }
 
 /** Archives a customer's asset: it takes no new work any more, and what was begun on it goes on. */

@@ -3,7 +3,6 @@ import { insert } from '../../../packages/database/insert.ts';
 import { exactToNumber, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { divRound, sum } from '../../../packages/shared/decimal.ts';
-import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import type { WorkOrder, WorkOrderRow } from '../../../public/modules/workshop/rows.ts';
 import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import { WORK_ORDER_STEPS, type WorkOrderStatus } from '../../../public/shared/work-orders.ts';
@@ -102,7 +101,7 @@ export function readWorkOrder(call: LedgerCall, id: string) {
   } satisfies ReadAs<WorkOrder>;
 }
 
-export function addWorkOrder(call: Call, order: NewWorkOrder) {
+export function addWorkOrder(call: Call, id: string, order: NewWorkOrder): void {
   const { title, asset_id, staff_id = null, replaces_card_id = null, correction_reason = null } = order;
   const lines = [
     ...order.parts.map((line) => lineOf({ product_id: line.id }, String(liveProduct(call, line.id).name), line)),
@@ -113,7 +112,6 @@ export function addWorkOrder(call: Call, order: NewWorkOrder) {
   activeAsset(call, asset_id);
   if (staff_id) findPractitioner(call, staff_id);
   if (replaces_card_id) needReplaceable(call, replaces_card_id);
-  const id = uuidv7();
   insert(call.book, 'server_work_orders', {
     id,
     title,
@@ -127,7 +125,6 @@ export function addWorkOrder(call: Call, order: NewWorkOrder) {
     insert(call.book, 'server_work_order_lines', { work_order_id: id, line_no: at + 1, ...line });
   }
   recordChange(call, { entity: 'work_order', id, action: 'create', after: { title, replaces_card_id } });
-  return readWorkOrder(call, id);
 }
 
 function lineOf(item: SqlRow, name: string, line: NewLine) {
