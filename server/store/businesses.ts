@@ -100,10 +100,22 @@ export function createBusinesses(
     if (replaced.delete(tenantId)) books.get(tenantId)?.book.exec(`PRAGMA busy_timeout = ${BUSY_MS}`);
   };
 
+  const refuseReplaced = (tenantId: string) => {
+    if (replaced.has(tenantId)) refuseForNow(BEING_RESTORED, progressOf(tenantId) ?? 0);
+  };
+
   const openBook = (tenantId: string) => {
     renewals.refuseUnready(tenantId);
     closeUnused();
-    const book = openSqlite(fileOf(tenantId), () => lastBook.enter(tenantId));
+    const file = openSqlite(fileOf(tenantId), () => lastBook.enter(tenantId));
+    const book: SqliteLike = {
+      ...file,
+      transaction(body) {
+        // The request may have come before the book was lent.
+        refuseReplaced(tenantId);
+        return file.transaction(body);
+      },
+    };
     try {
       renewals.makeReady(tenantId, book);
     } catch (error) {
@@ -132,7 +144,7 @@ export function createBusinesses(
 
   return {
     openBusiness(tenantId) {
-      if (replaced.has(tenantId)) refuseForNow(BEING_RESTORED, progressOf(tenantId) ?? 0);
+      refuseReplaced(tenantId);
       const known = books.get(tenantId);
       if (!known && !existsSync(fileOf(tenantId))) refuseBook('is missing');
       if (known) known.usedAt = now();
