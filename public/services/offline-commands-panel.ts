@@ -27,7 +27,9 @@ const REDRAWN_BY = [
   'zarlen:offline-commands-replayed',
   'online',
   'offline',
-] as const satisfies readonly (PageEventName | 'online' | 'offline')[];
+  // Another tab may have settled some.
+  'focus',
+] as const satisfies readonly (PageEventName | 'online' | 'offline' | 'focus')[];
 
 /** Gives what opens the form of a change, if there is one. */
 type FormOf = (command: OfflineCommand) => (() => void) | undefined;

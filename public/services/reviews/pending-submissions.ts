@@ -126,6 +126,8 @@ export function installRecoveryUI(
   topBar?.append(button);
   button.addEventListener('click', open);
   for (const event of ['zarlen:tenant-active', 'zarlen:recovery-changed'] as const) listen(page, event, recount);
+  // Another tab may have settled some.
+  listen(page, 'focus', () => !button.hidden && recount());
   for (const event of ['zarlen:tenant-reset', 'zarlen:session-cleared'] as const) listen(page, event, leave);
   void recount();
 }
