@@ -15,6 +15,7 @@ import { businessOwner, signedIn } from '../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { liveSaleReview, type ReviewRecord } from '../live-sale-review.ts';
 import { forgetOfflineCommand, listOfflineCommands, type OfflineCommand } from '../offline-commands.ts';
+import { recoverablePath } from '../recovery/submission-routes.ts';
 import type { OwnedWorkflow } from '../view-workflow.ts';
 import { type EnteredField, enterAgain, enteredIn } from './entered-fields.ts';
 import { heldFormMarkup } from './held-form-markup.ts';
@@ -161,8 +162,6 @@ export interface Entered {
   entered: readonly EnteredField[];
 }
 
-/** Ends of a press after which nothing else may offer the same entry: it would be posted twice. */
-const MAY_BE_IN_BOOKS: ReadonlySet<SubmissionResult['end']> = new Set(['saved', 'approval', 'held']);
 const STAYS_TYPED = 'What you have entered is there again when you open this form.';
 const REFUSED_SINCE = '{form}: nothing was saved. {reason}';
 
@@ -212,12 +211,12 @@ export function openHeldForm<Request extends ReviewedRequest>(
     // What was wrong before may be right now.
     view.turnTo();
     const end = await sendEntered({ place, record, form, name, sheet, draft });
-    const { result, entered, waiting } = end;
+    const { result, entered, sent, waiting } = end;
     const { corrects } = draft?.before ?? {};
     // What waits for the connection has taken its place.
     const isLeft = corrects !== waiting?.change.local_id;
     // Not waited for: while the form still looks as if nothing was sent, a second press would post a second one.
-    if (corrects && isLeft && MAY_BE_IN_BOOKS.has(result.end)) void forgetChange(corrects);
+    if (corrects && isLeft && isElsewhere(result, sent)) void forgetChange(corrects);
     if (!active()) {
       // Whoever left it on its way would believe that it is in the books.
       if (result.end === 'refused' && owner.holds()) {
@@ -310,6 +309,12 @@ function savedBy<Request extends ReviewedRequest>(form: HeldForm<Request>, answe
 async function tellDay(place: FormPlace, line: HTMLElement, takenBack: TakenBack): Promise<void> {
   const day = await reversalDay(place, takenBack);
   line.innerHTML = html`<span>Reversal date:</span> ${dateMarkup(day)}`;
+}
+
+/** Whether the books, a manager or Pending submissions have the entry by now. Elsewhere it would only be offered again. */
+function isElsewhere({ end }: SubmissionResult, sent: ReviewedRequest | undefined): boolean {
+  if (end === 'held') return sent !== undefined && recoverablePath(sent.path, { method: sent.method ?? 'POST' });
+  return end === 'saved' || end === 'approval';
 }
 
 /** Drops the refused change made offline of which a corrected one was sent. */

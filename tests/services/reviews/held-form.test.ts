@@ -18,7 +18,7 @@ const REFUSED = {
 } as unknown as OfflineCommand;
 
 /** A form that corrects what the server refused. Gives what presses its button, and its status. */
-function openCorrection(kind: string, post: (path: string, body: unknown) => Promise<unknown>) {
+function openCorrection(kind: string, post: (path: string, body: unknown) => Promise<unknown>, path = '/journal') {
   vi.stubGlobal('networkManager', { isOnline: true });
   correctOffline(REFUSED);
   const place = {
@@ -37,7 +37,7 @@ function openCorrection(kind: string, post: (path: string, body: unknown) => Pro
     waits: () => ({ label: 'Entry', notice: 'Waits' }),
     request() {
       made += 1;
-      return { path: '/journal', body: { id: `entry-${made}` }, key: `key-${made}` };
+      return { path, body: { id: `entry-${made}` }, key: `key-${made}` };
     },
     accepts: () => true,
     saved: () => ({ text: 'Entry posted' }),
@@ -76,16 +76,21 @@ test('a correction that waits for the connection isn’t dropped with the refuse
 });
 
 test.each([
-  ['is gone once its correction may be saved', undefined, 1],
-  ['stays when its correction is refused', 422, 0],
-])('a refused change %s', async (what, status, dropped) => {
+  ['is gone once its correction stands under Pending submissions', undefined, '/journal', 1],
+  ['stays when nothing else lists its correction, which may be saved', undefined, '/purchase-orders', 0],
+  ['stays when its correction is refused', 422, '/journal', 0],
+])('a refused change %s', async (what, status, path, dropped) => {
   const forget = vi.fn(async () => undefined);
   const correct = vi.fn(async () => undefined);
   vi.stubGlobal('ZarlenOfflineCommands', { list: async () => [REFUSED], forget, correct });
-  const form = openCorrection(what, () => {
-    expect(correct, 'the page may go before the answer comes').toHaveBeenCalledOnce();
-    return Promise.reject(new ApiError('No', { status }));
-  });
+  const form = openCorrection(
+    what,
+    () => {
+      expect(correct, 'the page may go before the answer comes').toHaveBeenCalledOnce();
+      return Promise.reject(new ApiError('No', { status }));
+    },
+    path,
+  );
   await form.press();
   expect(forget).toHaveBeenCalledTimes(dropped);
   if (status) expect(correct).toHaveBeenLastCalledWith('c1', expect.anything(), 'No');
