@@ -69,6 +69,8 @@ export function createVisits(
       });
     },
     drawEntered() {
+      // Thousands of customers get their figures now, and not in the turn that draws the page.
+      globalThis.ZarlenCanonicalProjections?.refresh();
       const id = shell.callIfThere('shownPage') ?? '';
       drawArrival(id);
       if (!SHELL_PAGES[id]?.isHeavy) return drawAfterPaint(id);
