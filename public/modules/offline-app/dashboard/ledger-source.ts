@@ -41,7 +41,8 @@ export function installLedgerSource(shell: Shell): LedgerSourceFunctions {
   });
 
   const isSignedIn = () => globalThis.ZarlenUploader?.isAuthenticated() === true;
-  const ledgerAvailable = () => S.online && isSignedIn();
+  // The sign-in is a write, too, and the dashboard lies open behind it: it may be that of a cashier, who has no figures.
+  const ledgerAvailable = () => S.online && S.authed && isSignedIn();
 
   const summary = panelRead<unknown>(platform, {
     isShown: () => shell.dashboardShown() && ledgerAvailable(),
