@@ -2,7 +2,7 @@ import { type Browser, type BrowserContext, type BrowserContextOptions, chromium
 import { test as base, inject } from 'vitest';
 import type { ServerOptions } from '../../server/start.ts';
 import { phoneScript } from '../fakes/phone-script.ts';
-import { type Client, inTime, startTestServer, type TestServer } from '../server/harness.ts';
+import { type Client, startTestServer, type TestServer } from '../server/harness.ts';
 
 /**
  * A test of what a person does, with a business of its own on a server of its own:
@@ -22,9 +22,9 @@ import { type Client, inTime, startTestServer, type TestServer } from '../server
  * Whatever a page reports as an error fails the test, unless `shop.expectError(/…/)` announced it. Everything is
  * released at the end, also of a test that fails.
  */
-export const test = base.extend('shop', async ({ task: _task }, { onCleanup }) => {
+export const test = base.extend('shop', async ({ onTestFinished }) => {
   const { shop, close } = await openShop();
-  onCleanup(() => inTime(close()));
+  onTestFinished(close);
   return shop;
 });
 

@@ -1,7 +1,6 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setTimeout as delay } from 'node:timers/promises';
 import { test as base } from 'vitest';
 import { record, text } from '../../server/http/read.ts';
 import { defineRoutes, post } from '../../server/http/route.ts';
@@ -20,19 +19,12 @@ import { type RunningServer, type ServerOptions, startServer } from '../../serve
  * });
  * ```
  */
-export const test = base.extend('server', async ({ task: _task }, { onCleanup }) => {
+export const test = base.extend('server', async ({ onTestFinished }) => {
   const server = await startTestServer();
-  onCleanup(() => inTime(server.close()));
+  // A clean-up of the fixture has no limit, and one that fails once fails each further try of the test, too.
+  onTestFinished(server.close);
   return server;
 });
-
-/** The test runner sets no limit to a clean-up: one that hangs would hold the whole run for ever. */
-export async function inTime(cleanup: Promise<void>) {
-  const limit = delay(60_000, undefined, { ref: false }).then(() => {
-    throw new Error('What the test had opened did not close within a minute.');
-  });
-  await Promise.race([cleanup, limit]);
-}
 
 export interface TestServer {
   readonly url: string;

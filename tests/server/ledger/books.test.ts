@@ -297,7 +297,8 @@ test('two journals alike are pointed out', async ({ server }) => {
   for (const reference of ['A', 'B']) await owner.post('/journal', await capital(owner, { reference }));
   await owner.post('/journal', await capital(owner, { reference: 'C', memo: 'From my brother' }));
   const { anomalies } = await owner.get('/journal/anomalies');
-  expect(anomalies).toMatchObject([
+  // At night, all three are also pointed out for their hour.
+  expect(anomalies.filter((anomaly: Answer) => anomaly.is_error)).toMatchObject([
     { reference: 'B', debit: '100.00', reason: 'Possible duplicate' },
     { reference: 'A', credit: '100.00', reason: 'Possible duplicate' },
   ]);
