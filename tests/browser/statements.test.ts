@@ -126,7 +126,12 @@ test('a phone, which has no printer, shares a statement as a page, and a cancell
   await expect.poll(() => page.evaluate(() => ZarlenPhoneTest?.shared.length)).toBe(1);
   const [shared] = await page.evaluate(() => ZarlenPhoneTest?.shared ?? []);
   expect(shared?.title).toBe('Profit & Loss.html');
-  expect(Buffer.from(String(shared?.contents[0]), 'base64').toString()).toMatch(/Corner shop.*Net profit.*100\.00/s);
+  const sheet = Buffer.from(String(shared?.contents[0]), 'base64').toString();
+  expect(sheet).toMatch(/Corner shop.*Net profit.*100\.00/s);
+  const reader = await page.context().newPage();
+  await reader.setContent(sheet);
+  await reader.getByText('Net profit').waitFor();
+  await reader.close();
 
   await openByMenu(page, 'statementnotes');
   await page.fill('.page.on [name="from"]', '2025-01-01');
