@@ -140,6 +140,15 @@ test('the shell keeps above the on-screen keyboard', async ({ shop }) => {
   expect(await page.locator('.botnav').isVisible()).toBe(false);
   await page.evaluate(() => document.querySelector<HTMLElement>('#last')?.blur());
   expect(await measured(740)).toEqual(closed);
+
+  // The till keeps room for its last bar, which the keyboard covers.
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('pos'));
+  const room = () =>
+    page.locator('#main:has(> #p-pos.on)').evaluate((main) => getComputedStyle(main).scrollPaddingBottom);
+  expect(await room()).not.toBe('0px');
+  await page.focus('#posQ');
+  expect(await measured(400)).toEqual([true, '400px', '340px']);
+  expect(await room()).toBe('0px');
 });
 
 test('the connection chip opens its sheet by key, and each figure has its icon', async ({ shop }) => {
