@@ -200,6 +200,8 @@ export function createBookLock(platform: Platform): BookLock {
       return notify();
     },
     reset() {
+      // On a new page there was no business yet, and to tell everybody takes a phone long.
+      if (!selected) return;
       selected = null;
       notify();
     },

@@ -283,6 +283,7 @@ test('every change is told to listeners and to the page', async () => {
   await lock.unlock(PIN);
   lock.reset();
   stop();
+  lock.lock();
   lock.reset();
   expect(heard).toEqual(['none false', 'pin false', 'pin true', 'pin true', 'pin false', 'none false']);
   expect(onPage).toEqual([false, false, true, true, false, false, false]);

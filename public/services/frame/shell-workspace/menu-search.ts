@@ -188,7 +188,8 @@ function turn({ element }: OpenableGroup, isOpen: boolean): void {
 
 /** Marks the first place in a label where the term stands. */
 function highlight(label: Element | null, term: string): void {
-  if (!label) return;
+  // The menu is drawn often, and searched rarely.
+  if (!label || (!term && label.childElementCount === 0)) return;
   const text = label.textContent;
   const lower = text.toLocaleLowerCase();
   const at = term && lower.length === text.length ? lower.indexOf(term) : -1;

@@ -67,8 +67,11 @@ export function createPublishIdentity(
     storage.session.mustWrite(sessionKeys.identity, JSON.stringify(identity));
     globalThis.__ZARLEN_AUTH_CONTEXT = identity;
     globalThis.__ZARLEN_ME__ = identity;
-    globalThis.DodevaVhell?.applyModuleVisibility?.(identity.modules);
     globalThis.__ZARLEN_API_TOKEN = session.token;
+    // To open a business and to show its pages in the menu each take long enough for a tap to wait.
+    await nextTurn();
+    verify();
+    globalThis.DodevaVhell?.applyModuleVisibility?.(identity.modules);
 
     await keepOfflineIdentity(identity, verify);
     if (!opens) return identity;

@@ -59,17 +59,30 @@ export function posGrid(values: CounterValues): void {
   }
   // Only what tells goods apart: the code where two have one name, the tax where others pay it.
   const areTaxed = values.rateFor({ t: 1 }) > 0;
-  let names: readonly string[] | undefined;
+  let names: NamesByLength | undefined;
   const tileOf = (item: StockItem) => {
-    names ??= goods.map(({ n }) => n);
+    names ??= byLength(goods);
     const code = isTwice(item.n, names) ? [html`<bdi>${item.c}</bdi>`] : [];
     return tile(values, item, areTaxed && item.t === 0 ? [...code, inMarkup('Zero-rated').markup] : code);
   };
   writeRows(grid, goods, tileOf, { isSearched: true, view: { drawn: isNarrow() ? ON_A_PHONE : undefined } });
 }
 
-/** Asked of the few that stand on the page: a set of the names of all goods takes a phone three times as long. */
-const isTwice = (name: string, names: readonly string[]): boolean => names.indexOf(name) !== names.lastIndexOf(name);
+/** Asked of the few that stand on the page. A phone takes 4 ms to look at the names of 20,000 goods: once, not for each tile. */
+type NamesByLength = readonly (readonly string[] | undefined)[];
+
+function byLength(goods: readonly StockItem[]): NamesByLength {
+  const names: string[][] = [];
+  goods.forEach(({ n }) => {
+    (names[n.length] ??= []).push(n);
+  });
+  return names;
+}
+
+function isTwice(name: string, names: NamesByLength): boolean {
+  const alike = names[name.length] ?? [];
+  return alike.indexOf(name) !== alike.lastIndexOf(name);
+}
 
 export const posTile = ({ $, item }: CounterValues, code: string): boolean => redrawRow($('#posGrid'), item(code));
 
