@@ -68,19 +68,21 @@ export function posGrid(values: CounterValues): void {
   writeRows(grid, goods, tileOf, { isSearched: true, view: { drawn: isNarrow() ? ON_A_PHONE : undefined } });
 }
 
-/** Asked of the few that stand on the page. A phone takes 4 ms to look at the names of 20,000 goods: once, not for each tile. */
-type NamesByLength = readonly (readonly string[] | undefined)[];
+type NamesByLength = ReadonlyMap<number, readonly string[]>;
 
+/** To look for a name among 20,000 takes a phone 4 ms for each tile, and a set of them longer still: few have one length. */
 function byLength(goods: readonly StockItem[]): NamesByLength {
-  const names: string[][] = [];
+  const names = new Map<number, string[]>();
   goods.forEach(({ n }) => {
-    (names[n.length] ??= []).push(n);
+    const alike = names.get(n.length);
+    if (alike) alike.push(n);
+    else names.set(n.length, [n]);
   });
   return names;
 }
 
 function isTwice(name: string, names: NamesByLength): boolean {
-  const alike = names[name.length] ?? [];
+  const alike = names.get(name.length) ?? [];
   return alike.indexOf(name) !== alike.lastIndexOf(name);
 }
 
