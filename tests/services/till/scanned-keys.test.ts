@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { takeTogether } from '../../../public/services/till/scanned-keys.ts';
 
 test('the digits of a scanner come in one piece, between what a person types', () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
   const field = document.createElement('input');
   const written: string[] = [];
   field.addEventListener('input', () => written.push(field.value));
