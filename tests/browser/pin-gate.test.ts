@@ -117,6 +117,8 @@ test('books that lock without a connection open by their PIN, and what was enter
   await page.getByLabel('Customer name').fill('Bilal Tandoor');
   await page.getByRole('button', { name: 'Save', exact: true }).click();
   await page.context().setOffline(false);
+  // Over a reload Chromium forgets that it was told to be offline, and doesn't say that this is over.
+  await page.evaluate(() => window.dispatchEvent(new Event('online')));
   await expect.poll(() => shop.owner.get('/customers')).toHaveLength(2);
 });
 
