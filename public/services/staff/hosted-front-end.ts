@@ -39,7 +39,10 @@ export function setUpFrame(platform: Platform): void {
   setupKeyboardShortcuts(() => !shellOwnsPage());
   // Until a lost answer is cleared up, the next sale is refused.
   installRecoveryUI(platform, undefined, hosted('topbar'));
-  listen(platform.page, 'hashchange', () => void render(platform));
+  listen(platform.page, 'hashchange', () => {
+    // An address without a page means the dashboard. Whoever signs in and begins elsewhere, as at the till, isn't led there before.
+    if (location.hash || firstPage() === '#/dashboard') void render(platform);
+  });
   onReturn(platform.page, () => void render(platform));
   listen(platform.page, 'zarlen:session-cleared', () => {
     // What the page shows belongs to somebody who has gone.
