@@ -208,8 +208,8 @@ test('what staff left waiting outlives the next person on the page, and a passwo
   shop,
 }) => {
   const { owner, server } = shop;
-  // What the page was still asking for somebody else is answered 409, or refused to the next person.
-  shop.expectError(/status of (401|403|409|422)|ERR_FAILED|[Ss]ession|Your role may not do this/);
+  // What the page was still asking for somebody else is answered 409.
+  shop.expectError(/status of (401|403|409|422)|ERR_FAILED|[Ss]ession/);
   const account = { email: 'storekeeper@example.com', password: 'first-long-passphrase' };
   const { id } = await owner.post('/users', { username: account.email, role: 'manager', password: account.password });
   const first = await server.signIn(account);
