@@ -394,6 +394,46 @@ test('the till sells without a connection, and sends the sales when it is back',
   await expect.poll(() => asksBeforeLeaving(till)).toBe(false);
 });
 
+test('what was sold without a connection comes back as soon as there is one, also when the page was closed meanwhile', async ({
+  shop,
+}) => {
+  shop.expectError(/ERR_FAILED/);
+  await stockShop(shop);
+  const till = await openCounter(shop);
+  await till.evaluate(() => ZarlenBookLock?.setPin('482913'));
+  await till.context().setOffline(true);
+  await ringUp(till);
+  await till.locator('#posTender').fill('1770');
+  await till.keyboard.press('Control+Enter');
+  await till.locator('#posSaleDone').waitFor();
+  await till.evaluate(() => ZarlenOpeningBooks?.go?.('invoices'));
+  await till.locator('#invTable').getByRole('button', { name: 'Return' }).click();
+  await till.getByText('You are offline. Note this down').waitFor();
+  await till.getByLabel('Return quantity').fill('1');
+  await till.getByLabel('Reason').fill('Damaged');
+  const complete = till.getByRole('button', { name: 'Complete Return' });
+  await complete.click();
+  await till.getByText('Connect to the internet to post a return').waitFor();
+
+  await till.route('**/api/sync/push', (route) => route.abort());
+  await till.context().setOffline(false);
+  await till.reload();
+  await till.getByRole('dialog', { name: 'Enter your PIN' }).getByLabel('PIN', { exact: true }).fill('482913');
+  await till.keyboard.press('Enter');
+  await till.getByRole('button', { name: 'Continue' }).first().click();
+  await complete.click();
+  await till.getByText('INV-1043 can’t be taken back yet').waitFor();
+  await till.unroute('**/api/sync/push');
+  await complete.click();
+  await till.getByText('Returned against INV-1043 · Give back 1,770.00 in cash').waitFor();
+  expect(await salesOnServer(shop)).toEqual(['1770.00']);
+  expect((await shop.owner.get('/returns')).total).toBe(1);
+  const known = () =>
+    till.evaluate(() => [globalThis.D?.items[0]?.s, __ZarlenCanonicalRead?.accountBalanceByCode('1000')]);
+  await expect.poll(known).toEqual(['40', 0]);
+  await till.locator('#invTable').getByText('Returned', { exact: true }).waitFor();
+});
+
 test('a sale waits in the page when the session ends before it is sent, and goes up after the next sign-in', async ({
   shop,
 }) => {

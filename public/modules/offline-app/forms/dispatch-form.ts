@@ -20,7 +20,7 @@ import { isOnServer } from '../../../shared/on-server.ts';
 import type { Party, StockItem, UnsettledDocument } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 import { finishSave } from './finish-save.ts';
-import { type NewDocument, serverDocuments } from './server-documents.ts';
+import { type NewDocument, needsConnection, serverDocuments } from './server-documents.ts';
 
 /** The key of the dispatch whose outcome is open: there is one at a time. */
 const DISPATCH = 'dispatch';
@@ -120,6 +120,7 @@ export function installDispatchForm(shell: Shell): object {
       const sent = held();
       const text = (name: string) => String(sent?.body[name] ?? '');
       return {
+        offline: needsConnection,
         customer: customerField,
         item: goodsField,
         quantity: {

@@ -8,13 +8,14 @@ import {
   textField,
 } from '../../../services/forms/shell-form-runtime.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
-import { isOnServer } from '../../../shared/on-server.ts';
+import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import type { SalesInvoice } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
+import { notSent } from '../registers/reversals.ts';
 import { registerField } from './dispatch-form.ts';
 import { finishSave } from './finish-save.ts';
 import { type ReturnedLine, returnedGoodsField } from './returned-goods.ts';
-import { type NewDocument, serverDocuments } from './server-documents.ts';
+import { type NewDocument, needsConnection, serverDocuments } from './server-documents.ts';
 
 /** Goods that a customer brings back. */
 export interface ReturnFunctions {
@@ -82,7 +83,6 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
       shell.toast(problem);
       return null;
     };
-    if (!isOnServer(sale)) return refuse('Return was not posted: the sale has not reached the server yet');
     const goods = lines.map(({ c, q }) => ({ c, q, item: shell.item(c) }));
     const unknown = goods.find(({ item }) => !item?.uid);
     if (unknown) return refuse(['Return was not posted: {code} has not reached the server yet', { code: unknown.c }]);
@@ -103,6 +103,11 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
   }
 
   async function postReturn(sale: SalesInvoice, lines: readonly ReturnedLine[], reason: string): Promise<void> {
+    const owner = businessOwner();
+    // The customer may be back before the sale has gone up.
+    const isKnown = unsettled(sale) !== null || !S.online || (await shell.sendDocument(sale));
+    if (!owner.holds()) return;
+    if (!isKnown) return shell.toast(notSent(sale));
     const posted = await documents.send(keyOf(sale), () => requestOf(sale, lines, reason));
     if (!posted) return;
     const { number, minor, answer, isShown } = posted;
@@ -121,6 +126,7 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
       fields: () => ({
         sale: markupField(html`<p class="other-road">${inMarkup('Against')} <b><bdi>${sale.no}</bdi></b>
           ${['', '—', 'Walk-in'].includes(sale.party ?? '') ? inMarkup('Walk-in') : safeHtml(html`<bdi>${sale.party}</bdi>`)}</p>`),
+        offline: needsConnection,
         note: noteField('The money back is worked out from the sale, with its discounts and tax.'),
         goods: returnedGoodsField(shell, sale, () => unsettled(sale)),
         reason: textField('Reason', {

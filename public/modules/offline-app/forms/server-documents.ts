@@ -1,4 +1,6 @@
-import { type Phrase, say, tell } from '../../../core/phrases.ts';
+import { html } from '../../../core/markup.ts';
+import { inMarkup, type Phrase, say, tell } from '../../../core/phrases.ts';
+import type { Field } from '../../../services/forms/shell-form-runtime.ts';
 import type { ReviewRecord } from '../../../services/live-sale-review.ts';
 import { submitHeld } from '../../../services/reviews/held-submission.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
@@ -15,6 +17,8 @@ import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { onRelease } from '../../../shared/release-events.ts';
 import type { StockMove, UnsettledDocument } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
+
+const OFFLINE = 'You are offline. Note this down, and enter it here once you are connected.';
 
 /** One kind of document that only the server posts. */
 export interface ServerDocumentKind {
@@ -45,6 +49,12 @@ export interface PostedDocument {
   /** The form is still open. */
   isShown: boolean;
 }
+
+/** Stands in the forms of such documents as long as the server is out of reach. */
+export const needsConnection: Field<undefined> = {
+  draw: () => html`<p class="note needs-line">${inMarkup(OFFLINE)}</p>`,
+  read: () => undefined,
+};
 
 export type NewDocument = Omit<UnsettledDocument, 'of' | 'currency' | 'uncertain' | 'failure'>;
 
@@ -173,8 +183,11 @@ export function serverDocuments(shell: Shell, kind: ServerDocumentKind) {
     /** The save function of the form: it never closes it by itself. */
     saver: (of: string, post: () => Promise<unknown>) => async () => {
       await post();
+      if (!isShown()) return false;
       // Whatever kept it from being sent, the button must be there for the next try.
-      if (unsettled(of) && isShown()) lock();
+      if (unsettled(of)) lock();
+      // It went nowhere, and the page may be closed before it can.
+      else void shell.callIfThere('keepEntryDraft', true);
       return false;
     },
     send,

@@ -189,7 +189,7 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
 
   function returnMarkup(row: Row): string {
     const lines = row.ln?.length || row.sln?.length;
-    if (row.res !== 'sale' || !lines || row.st === 'void' || isUnsent(row)) return '';
+    if (row.res !== 'sale' || !lines || row.st === 'void') return '';
     return html`<button type="button" class="link" data-return="${row.no}" data-return-uid="${row.uid ?? ''}">${inMarkup('Return')}</button>`;
   }
 

@@ -1,3 +1,4 @@
+import type { Phrase } from '../../../core/phrases.ts';
 import { fieldsOf } from '../../../services/answers/answer-reading.ts';
 import { isDocumentId } from '../../../services/document-identity.ts';
 import { heldIntent } from '../../../services/live-sale-review.ts';
@@ -45,7 +46,7 @@ export function installReversals(shell: Shell): ReversalFunctions {
 
   function canReverseDoc(type: ReversedType, row: ReversibleRow): boolean {
     const { uid, res, src, st, dt = '' } = row;
-    if (!uid || isUnsent(row) || (type !== 'payments' && res !== TYPES[type].noun)) return false;
+    if (!uid || (type !== 'payments' && res !== TYPES[type].noun)) return false;
     if (globalThis.ZarlenBusinessAccess?.may('POST', `/${type}/:id/reverse`) === false) return false;
     if (worksAtCounter(shell.dailyRole())) {
       if (type === 'purchases' || src !== 'pos' || dt.slice(0, 10) !== shell.isoToday()) return false;
@@ -75,8 +76,9 @@ export function installReversals(shell: Shell): ReversalFunctions {
     try {
       const row = D[list].find(({ uid }) => uid === id);
       // The till offers it as soon as the sale is complete.
-      if (row && isUnsent(row)) await shell.uploadNow();
+      const isKnown = !row || !isUnsent(row) || (await shell.sendDocument(row));
       if (!owner.holds()) return;
+      if (!isKnown) return shell.toast(notSent(row));
       // Its number here may still be this device's own.
       const document = fieldsOf(await uploader.get(`/${kind}/${id}`));
       if (!owner.holds()) return;
@@ -100,5 +102,11 @@ export function installReversals(shell: Shell): ReversalFunctions {
   return { reverseDocument, canReverseDoc, openReversal };
 }
 
-/** What this device still has to send is neither returned nor reversed. */
+/** The server's copy hasn't come yet: it may have a number of its own, and the server may not know the document at all. */
 export const isUnsent = ({ v6, sy }: BookDocument): boolean => Boolean(v6 && !sy);
+
+/** Only the server takes a document back, whole or in part. */
+export const notSent = ({ no }: BookDocument): Phrase => [
+  '{number} can’t be taken back yet: it has not reached the server. Sync & Backup says why.',
+  { number: no },
+];

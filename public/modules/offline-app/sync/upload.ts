@@ -5,7 +5,7 @@ import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapsho
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { shellForwarder } from '../../../shared/shell-function-module.ts';
 import type { QueueFacts, ReadyEntry, SyncBuckets, UploadRunResult } from '../../../shared/shell-queue.ts';
-import type { DispatchNote, DocumentLine, ReadCache, SyncMarks } from '../../../shared/shell-records.ts';
+import type { BookDocument, DispatchNote, DocumentLine, ReadCache, SyncMarks } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 import { mayUpload, uploadByItself } from './auto-upload.ts';
 import { tellUploads } from './upload-notices.ts';
@@ -23,6 +23,11 @@ export interface UploadFunctions {
   noteCounted(): void;
   /** Sends what waits while the server and the device book don't know these records, which a document is about to name. Never fails. */
   sendFirst(...records: SyncMarks[]): Promise<void>;
+  /**
+   * Sends what waits until the server has this document, which somebody is about to take back, whole or in part. False when it
+   * doesn't get there now. Never fails.
+   */
+  sendDocument(document: BookDocument): Promise<boolean>;
   /** The device book knows this customer, supplier or item. A page without such a book asks the server's marks alone. */
   isInBooks(record: SyncMarks): boolean;
   /** The device book doesn't know the record yet, and `sendFirst` can bring it there. */
@@ -138,9 +143,9 @@ export function installUpload(shell: Shell): UploadFunctions {
     return run.result;
   }
 
-  /** The first run may have begun before the records were there. */
+  /** The first run may have begun before the records were there, and each takes only a part of a long queue. */
   async function sendUntil(areThere: () => boolean): Promise<void> {
-    for (let run = 0; run < 2 && !areThere(); run += 1) await uploadNow();
+    for (let run = 0, sent = 0; !areThere() && (run < 2 || sent > 0); run += 1) sent = (await uploadNow()).applied;
   }
 
   async function patiently(sending: Promise<void>, ms: number): Promise<void> {
@@ -165,6 +170,12 @@ export function installUpload(shell: Shell): UploadFunctions {
         for (let run = 0; run < 2 && !records.every(isInBooks); run += 1) await globalThis.ZarlenDB?.pull?.startPull();
       }
       await patiently(send(), PATIENCE_MS);
+    },
+
+    async sendDocument(document) {
+      const isThere = () => isTaken(document);
+      if (!isThere()) await patiently(sendUntil(isThere), PATIENCE_MS);
+      return isThere();
     },
 
     async sendNewRecords() {
@@ -193,4 +204,12 @@ function isInBooks(record: SyncMarks): boolean {
   const db = globalThis.ZarlenDB?.db;
   const sql = 'SELECT 1 FROM parties WHERE id = ?1 UNION ALL SELECT 1 FROM products WHERE id = ?1';
   return isOnServer(record) && (!db || db.get(sql, [record.uid ?? null]) !== undefined);
+}
+
+/** The server's copy, which marks the document here as sent, comes later than its answer to the queue. */
+function isTaken(document: BookDocument): boolean {
+  if (!document.v6 || isOnServer(document)) return isOnServer(document);
+  const { uid = '' } = document;
+  const queue = globalThis.__ZARLEN_V6_LOCAL__?.syncStatus();
+  return queue !== undefined && !Object.hasOwn(queue.waiting, uid) && !Object.hasOwn(queue.refused, uid);
 }

@@ -4,6 +4,7 @@ import type { SyncOperation } from '../../../../packages/sync/wire.ts';
 import { createV6OfflineCreate } from '../../../../public/services/offline/offline-authority.ts';
 import { createOfflineStockDrafts } from '../../../../public/services/offline/offline-stock-policy-drafts.ts';
 import { createWriteThrough } from '../../../../public/services/offline/write-through.ts';
+import type { BookDocument } from '../../../../public/shared/shell-records.ts';
 import { idOf } from '../../../database/book.ts';
 import type { FakeRequest } from '../../../fakes/network.ts';
 import { openCounter } from '../../../services/offline/offline-counter.ts';
@@ -23,7 +24,7 @@ function sell(...names: string[]) {
   vi.stubGlobal('__ZARLEN_V6_OFFLINE__', { create: createV6OfflineCreate(() => book, offlineEngine) });
   const seam = createWriteThrough(sender.platform, createOfflineStockDrafts(sender.platform));
   vi.stubGlobal('__ZarlenWriteThrough', seam);
-  const items = [{ product_id: idOf('rice'), qty: 1, unit_price_minor: 500 }];
+  const items = [{ product_id: idOf('rice'), qty: '0.01', unit_price_minor: 500 }];
   const rows = names.map((name) => {
     const { ok, id = '' } = seam.writeThrough('/pos/checkout', { id: idOf(name), tax_rate_ppm: 0, items });
     expect(ok).toBe(true);
@@ -54,6 +55,17 @@ test('an upload sends the engine’s sales too, and lets the server’s copy rep
   expect(said).toEqual(['Uploading 2…']);
   expect(rows.map(({ fresh }) => fresh)).toEqual([false, true]);
   expect(sender.book.persist).toHaveBeenCalledOnce();
+});
+
+test('a sale that is about to be taken back goes up first, behind all that was sold before it', async () => {
+  const names = Array.from({ length: 401 }, (_, at) => `s${at}`);
+  const [last, refused] = sell(...names, 'no').slice(-2) as [BookDocument, BookDocument];
+  sender.network.answer('POST /api/sync/push', refuseOnly(idOf('no')));
+  expect(await sender.shell.sendDocument(last)).toBe(true);
+  expect(await sender.shell.sendDocument(refused)).toBe(false);
+  // Nobody is asked about what the server has, though its copy hasn't come back yet.
+  const { length } = sender.network.requests;
+  expect([await sender.shell.sendDocument(last), sender.network.requests.length]).toEqual([true, length]);
 });
 
 test('nothing goes up while the counter doesn’t know whether its last sale is stored here', async () => {
