@@ -11,8 +11,8 @@ type AuditedBook = Pick<BookAdapter, 'get' | 'all'>;
 export interface DatabaseIntegrity {
   /** Reports what is wrong in an open book, and changes nothing. */
   run(db: AuditedBook | null | undefined): IntegrityReport;
-  /** The same for a large book, while the page goes on. */
-  runBeside(db: AuditedBook | null | undefined): Promise<IntegrityReport>;
+  /** The same for a large book, while the page goes on: `rest` is called between its steps. */
+  runBeside(db: AuditedBook | null | undefined, rest?: () => Promise<void>): Promise<IntegrityReport>;
 }
 
 export interface IntegrityReport extends IntegrityRecord {
@@ -133,11 +133,12 @@ export function createDatabaseIntegrity({ clock }: Pick<Platform, 'clock'>): Dat
         if (done) return value;
       }
     },
-    async runBeside(db) {
+    async runBeside(db, rest) {
       const steps = audit(db);
       for (;;) {
         const { done, value } = steps.next();
         if (done) return value;
+        await rest?.();
         await nextTurn();
       }
     },

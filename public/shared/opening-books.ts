@@ -6,7 +6,7 @@ import type { ShellBook } from './shell-records.ts';
 export interface OpeningBooks {
   /** Saves the shell's book now; false when the save did not land. */
   persistNow(): Promise<boolean>;
-  /** Ends when the reading of the shell's book that has begun is over, however it went. */
+  /** Ends when the reading of the shell's book that has begun is over, however it went. The documents of a large one follow. */
   bookRead?(): Promise<unknown>;
   /** Ends once a book with goods or people in it is open. */
   bookListed?(): Promise<void>;

@@ -2,6 +2,7 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import type { IntegrityReport } from '../../local/database-integrity.ts';
 import { BOOK_DAMAGED } from '../../local/image-store.ts';
 import { nextTurn } from '../../platform/next-turn.ts';
+import { type PageUse, useOf } from '../../platform/page-use.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { type BookBoot, OPENED_TOO_LATE } from '../../shared/device-book.ts';
 import { send } from '../../shared/events.ts';
@@ -21,6 +22,7 @@ import { ensureV6OfflineAuthorityAsync } from './offline-authority-registration.
  */
 export function createBookOpening(platform: Platform): () => Promise<boolean> {
   const { clock, network, page, storage } = platform;
+  const use = useOf(platform);
   /** The book on which every step of the opening succeeded. */
   let complete: unknown;
 
@@ -48,7 +50,7 @@ export function createBookOpening(platform: Platform): () => Promise<boolean> {
     stillFor(owner);
     if (!hasAuthority) throw new Error('Canonical accounting authority did not initialize');
     // The sync audits the book as well, and has the answer as long as nothing is written in between.
-    await audit();
+    await audit(use);
     stillFor(owner);
     if (!device.sync) await startSync(platform);
     stillFor(owner);
@@ -86,9 +88,9 @@ export const installBookOpening = (platform: Platform) =>
   publish('__zarlenBootCanonicalDatabase', createBookOpening(platform));
 
 /** Looks for faults and leaves the book as it is: what is wrong with it is for a person to judge. */
-async function audit(): Promise<void> {
+async function audit(use: PageUse): Promise<void> {
   try {
-    const report = await globalThis.ZarlenDatabaseIntegrity?.runBeside(globalThis.ZarlenDB?.db);
+    const report = await globalThis.ZarlenDatabaseIntegrity?.runBeside(globalThis.ZarlenDB?.db, use.behindKeys());
     if (!report) return;
     globalThis.__ZARLEN_DB_INTEGRITY__ = report;
     if (!report.ok) console.error('[boot] The book has faults:', report.issues);

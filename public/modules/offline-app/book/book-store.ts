@@ -40,8 +40,10 @@ export interface BookStoreFunctions extends BookSavingFunctions, BookReplacement
   releaseBookStore(): void;
   /** The book of the active business has been read back. */
   bookIsOpen(): boolean;
-  /** Ends when the reading that has begun is over, however it went. */
+  /** Ends when the reading that has begun is over, however it went. The documents of a large book follow. */
   bookRead(): Promise<unknown>;
+  /** Ends when these are read, too. */
+  documentsRead(): Promise<unknown>;
   /** The documents of a large book are still being read. Whoever asks for them now has them at once, and holds up the page. */
   areDocumentsComing(): boolean;
   /** Ends once a book with goods or people in it is open: from then on its lists can be used. */
@@ -169,6 +171,8 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     void shell.callIfThere('pullNow');
   }
 
+  const bookRead = async () => waits.opened()?.catch(() => {});
+
   const bookIsEmpty = () => [D.customers, D.suppliers, D.items].every(({ length }) => length === 0);
 
   function tellListed(): void {
@@ -212,8 +216,9 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     },
 
     bookIsOpen: () => state.isOpen,
-    async bookRead() {
-      await waits.opened()?.catch(() => {});
+    bookRead,
+    async documentsRead() {
+      await bookRead();
       await documents.read();
     },
     areDocumentsComing: documents.areComing,

@@ -1,4 +1,6 @@
+import { useOf } from '../../../platform/page-use.ts';
 import { whenIdle } from '../../../platform/when-idle.ts';
+import { isBookOpening } from '../../../shared/device-book.ts';
 import { makerOf } from '../../../shared/put-off.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { FoundCopy } from '../../../shared/vault.ts';
@@ -19,15 +21,28 @@ export interface DocumentsBehind {
 
 const READ_ON_MS = 8;
 const READ_ON_AFTER = { withinMs: 200, otherwiseMs: READ_ON_MS };
+/** Longer than a slow phone takes to open the device book of a large shop. */
+const BOOK_OPENS_MS = 10_000;
+const LOOK_EVERY_MS = 50;
 
-export function createDocumentsBehind({ D, platform: { clock, timers } }: Shell): DocumentsBehind {
+export function createDocumentsBehind({ D, platform }: Shell): DocumentsBehind {
+  const { clock, timers } = platform;
   let reading: Promise<void> | undefined;
+
+  /** Nobody can sell before the device book is there: it comes first. */
+  async function letBookOpen(): Promise<void> {
+    const end = clock.elapsed() + BOOK_OPENS_MS;
+    while (isBookOpening() && clock.elapsed() < end) await timers.wait(LOOK_EVERY_MS);
+  }
 
   return {
     follow(copy, isWanted) {
       let began = Number.NEGATIVE_INFINITY;
+      const behindKeys = useOf(platform).behindKeys();
       const own = readPutOff(D, copy, async () => {
         if (clock.elapsed() - began < READ_ON_MS) return true;
+        await letBookOpen();
+        await behindKeys();
         // Whoever has just come in sees the first pages before that, and a tap is heard.
         await new Promise<void>((resolve) => whenIdle(timers, resolve, READ_ON_AFTER));
         began = clock.elapsed();

@@ -65,7 +65,7 @@ export function uploadByItself(shell: Shell, { isRunning, tellUploaded }: Upload
 
   async function uploadWaiting(): Promise<void> {
     const owner = businessOwner();
-    if (callIfThere('areDocumentsComing')) await shell.bookRead();
+    if (callIfThere('areDocumentsComing')) await shell.documentsRead();
     if (!owner.holds()) return;
     waitingSince = null;
     if (!mayUpload(shell) || !network.online() || !shell.pendingCount()) return;

@@ -1,8 +1,8 @@
 import { say } from '../../../core/phrases.ts';
+import { type PageUse, useOf } from '../../../platform/page-use.ts';
 import { listen } from '../../../shared/events.ts';
 import { messageOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
-import { type PageUse, watchUse } from './at-work.ts';
 import { followDeviceBook } from './follow-device-book.ts';
 
 /** Taking into the shell's lists what the device book received: sales made offline, and what came from the server. */
@@ -25,8 +25,8 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
   /** When the first page arrived that isn't in the lists yet. */
   let waitingSince: number | null = null;
 
-  const { isAtWork, untilPause } = watchUse(platform);
-  const mergeDeviceBook = followDeviceBook(shell, isAtWork);
+  const use = useOf(platform);
+  const mergeDeviceBook = followDeviceBook(shell, use.isAtWork);
 
   const refreshOfflineSalesBook = (isAnew = false) =>
     mergeDeviceBook(
@@ -68,7 +68,7 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
       if (PULL_STATE.pullInFlight) return refreshWhenQuiet();
       const isBusy = globalThis.ZarlenDB?.pull?.status === 'pulling';
       if (isBusy && clock.elapsed() - since < LONGEST_WAIT_MS) return refreshWhenQuiet();
-      void untilPause().then(() => {
+      void use.untilPause().then(() => {
         waitingSince = null;
         runSyncRefresh();
       });
@@ -88,5 +88,5 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
   // The shell's book is usually read before the device book is open.
   listen(page, 'zarlen:book-ready', () => refreshOfflineSalesBook(true));
 
-  return { refreshOfflineSalesBook, runSyncRefresh, isAtWork, untilPause };
+  return { refreshOfflineSalesBook, runSyncRefresh, ...use };
 }

@@ -1,9 +1,9 @@
 import type { BookAdapter, BookRows } from '../../../../packages/database/open-book.ts';
 import { areUploadsHeld } from '../../../local/unconfirmed-saves.ts';
+import { AT_WORK_MS } from '../../../platform/page-use.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
 import { makerOf } from '../../../shared/put-off.ts';
 import type { Shell } from '../context.ts';
-import { AT_WORK_MS } from './at-work.ts';
 
 /** The way of the lists to what the device book holds. */
 interface Following {
@@ -133,7 +133,7 @@ export function followDeviceBook(shell: Shell, isAtWork: () => boolean): MergeDe
 
   function mergeOn(own: Following): void {
     own.isRunning = shell.callIfThere('areDocumentsComing') === true;
-    if (own.isRunning) return void shell.bookRead().then(() => mergeOn(own));
+    if (own.isRunning) return void shell.documentsRead().then(() => mergeOn(own));
     own.isRunning = isStoring();
     if (own.isRunning) return void timers.after(AT_WORK_MS, () => mergeOn(own));
     const open = readableBook();

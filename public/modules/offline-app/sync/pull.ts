@@ -68,7 +68,7 @@ export function installPull(shell: Shell, Line = globalThis.EventSource): PullFu
   async function goRound(own: Task, onStatus?: (message: string) => void): Promise<number> {
     let total = 0;
     // After the PIN the documents of all years are read little by little. To take news into them would read them at once.
-    if (makerOf(D, 'invoices')) await shell.bookRead();
+    if (makerOf(D, 'invoices')) await shell.documentsRead();
     const stockChanges = countStockChanges(D);
     const differed = D.items.some(differsFromServer);
     do {

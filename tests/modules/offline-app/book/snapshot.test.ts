@@ -1,8 +1,10 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { createDocumentsBehind } from '../../../../public/modules/offline-app/book/documents-behind.ts';
 import { emptyBook } from '../../../../public/modules/offline-app/book/records.ts';
 import { readPutOff, replaceLists } from '../../../../public/modules/offline-app/book/snapshot.ts';
 import { makerOf, putOff } from '../../../../public/shared/put-off.ts';
 import type { SalesInvoice } from '../../../../public/shared/shell-records.ts';
+import { fakePlatform } from '../../../fakes/platform.ts';
 
 /** A shop's sales, of which the first came back from the server, behind its goods. */
 function putOffBook() {
@@ -35,4 +37,18 @@ test('who reads sales before they are there has all of them, and keeps what is c
   expect(seen).toHaveLength(9_001);
   expect(book.invoices).toBe(seen);
   expect(book.invoices[0]?.no).toBe('INV-CHANGED');
+});
+
+test('the device book, without which nobody can sell, opens before the sales of a large shop are read', async () => {
+  const { book, copy } = putOffBook();
+  const platform = fakePlatform();
+  const documents = createDocumentsBehind({ D: book, platform } as never);
+  vi.stubGlobal('__ZARLEN_CANONICAL_BOOT__', { state: 'initializing' });
+  documents.follow(copy as never, () => true);
+  await platform.advance(5_000);
+  expect(documents.areComing()).toBe(true);
+  vi.stubGlobal('__ZARLEN_CANONICAL_BOOT__', { state: 'booted' });
+  await platform.advance(5_000);
+  expect([documents.areComing(), book.invoices.length]).toEqual([false, 9_000]);
+  vi.unstubAllGlobals();
 });

@@ -1,0 +1,65 @@
+import type { Platform } from './platform.ts';
+
+/** Whether somebody is at work on the page: what nobody waits for stands back behind them. */
+export interface PageUse {
+  /** Somebody has just used the page, and is likely to go on. */
+  isAtWork(): boolean;
+  /** Ends in the next pause of whoever uses the page, or after two minutes without one. */
+  untilPause(): Promise<void>;
+  /**
+   * For one long work. What it gives belongs between two steps: it ends once the last key or tap has had its answer. Who types
+   * without a break holds up the whole work for half a minute at most.
+   */
+  behindKeys(): () => Promise<void>;
+}
+
+type Parts = Pick<Platform, 'clock' | 'page' | 'timers'>;
+
+/** How long after a key or a tap the next one is likely. */
+export const AT_WORK_MS = 1_500;
+/** To scan a full trolley takes longer than half a minute. */
+const LONGEST_WORK_MS = 120_000;
+const LOOK_EVERY_MS = 250;
+
+/** In this time a slow phone has posted a sale. */
+const ANSWERED_MS = 400;
+const LONGEST_BEHIND_MS = 30_000;
+
+const watched = new WeakMap<object, PageUse>();
+
+/** All who ask about a page share one. */
+export function useOf(platform: Parts): PageUse {
+  const { window } = platform.page;
+  const use = watched.get(window) ?? watchUse(platform);
+  watched.set(window, use);
+  return use;
+}
+
+function watchUse({ clock, page, timers }: Parts): PageUse {
+  let usedAt = Number.NEGATIVE_INFINITY;
+  // A screen reader only clicks, and who scrolls on may not touch the page again.
+  for (const input of ['pointerdown', 'keydown', 'click', 'scroll']) {
+    page.window.addEventListener(input, () => (usedAt = clock.elapsed()), { capture: true, passive: true });
+  }
+
+  const isAtWork = () => clock.elapsed() - usedAt < AT_WORK_MS;
+
+  async function untilPause(): Promise<void> {
+    const end = clock.elapsed() + LONGEST_WORK_MS;
+    while (isAtWork() && clock.elapsed() < end) await timers.wait(LOOK_EVERY_MS);
+  }
+
+  function behindKeys(): () => Promise<void> {
+    let left = LONGEST_BEHIND_MS;
+    return async () => {
+      for (;;) {
+        const wait = Math.min(left, usedAt + ANSWERED_MS - clock.elapsed());
+        if (wait <= 0) return;
+        left -= wait;
+        await timers.wait(wait);
+      }
+    };
+  }
+
+  return { isAtWork, untilPause, behindKeys };
+}
