@@ -1,3 +1,5 @@
+import type { SqlStatements } from '../../packages/database/sqlite-like.ts';
+
 /**
  * A till sells without a connection, so it numbers its receipts itself, and the server numbers the sale anew. The notes of the
  * sale keep the till's number: they go wherever the sale goes, and whoever holds the customer's paper finds the sale by it.
@@ -13,3 +15,18 @@ export const calledSale = (number: string, notes: unknown): string => {
   const paper = receiptNumberIn(notes);
   return paper && paper !== number ? `${paper} · ${number}` : number;
 };
+
+const START = receiptNote('INV-');
+
+/**
+ * The highest number that a till has given in the latest sales of a book; 0 where there is none. Numbers rise, and to read the sales
+ * of all years takes long.
+ */
+export const lastReceiptIn = (db: SqlStatements, latest: number): number =>
+  Number(
+    db.get(
+      `SELECT MAX(CAST(substr(notes, ${START.length + 1}) AS INTEGER)) AS number
+       FROM (SELECT notes FROM sales ORDER BY rowid DESC LIMIT ${latest})
+       WHERE notes GLOB '${START}[0-9]*' AND substr(notes, ${START.length + 1}) NOT GLOB '*[^0-9]*' AND length(notes) < 28`,
+    )?.number ?? 0,
+  );

@@ -13,6 +13,8 @@ export interface FirstGoods {
   readonly epoch: number;
   /** The latest change of the server that is in them. */
   readonly upto: number;
+  /** The highest number on a receipt: this till may give the next one long before it has the sales. */
+  readonly lastReceipt: number;
   readonly categories: readonly Payload[];
   /** What the values of a product are. */
   readonly fields: readonly string[];
@@ -32,10 +34,17 @@ export async function readFirstGoods(file: unknown, tenantId: string | undefined
   const { value: head } = await lines.next();
   const answer: unknown = head?.endsWith('[') ? JSON.parse(`${head}]}`) : undefined;
   if (!isRecord(answer) || answer.tenant_id !== tenantId) return undefined;
-  const { data_epoch, upto, categories, fields } = answer;
+  const { data_epoch, upto, last_receipt, categories, fields } = answer;
   if (!Number.isSafeInteger(upto) || !Array.isArray(fields) || !isListOf(categories, isRecord)) return undefined;
   const portions = portionsOf(lines);
-  return { epoch: Number(data_epoch ?? 0), upto: Number(upto), categories, fields: fields.map(String), portions };
+  return {
+    epoch: Number(data_epoch ?? 0),
+    upto: Number(upto),
+    lastReceipt: Number(last_receipt) || 0,
+    categories,
+    fields: fields.map(String),
+    portions,
+  };
 }
 
 async function* portionsOf(lines: AsyncIterable<string>): AsyncIterable<readonly Values[]> {

@@ -1,3 +1,4 @@
+import { lastReceiptIn } from '../../../public/shared/receipt-number.ts';
 import { WrittenJson } from '../../http/json.ts';
 import { headOf, type LedgerCall } from '../feed.ts';
 import { mainPlace } from '../stock/stock.ts';
@@ -24,6 +25,9 @@ const FIELDS = {
 
 /** How many products stand on a line: a phone reads it without letting a tap wait. */
 const IN_LINE = 250;
+
+/** Most of them may have no receipt. */
+const SALES_LOOKED_AT = 20_000;
 
 /** What lies at a place, by its layers: to add up the movements of five years would take longer than all the rest. */
 const HELD = `
@@ -64,6 +68,7 @@ export function readGoods(call: LedgerCall, tillPlace?: string) {
     tenant_id: tenant.id,
     data_epoch: dataEpoch(call),
     upto: headOf(call),
+    last_receipt: lastReceiptIn(book, SALES_LOOKED_AT),
     categories,
     fields: Object.keys(FIELDS),
     products: new WrittenJson(goods?.rows),

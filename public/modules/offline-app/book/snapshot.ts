@@ -5,6 +5,7 @@ import { makerOf, putOff } from '../../../shared/put-off.ts';
 import type { BookDocument, BookListName, BusinessSettings, ShellBook } from '../../../shared/shell-records.ts';
 import type { FoundCopy } from '../../../shared/vault.ts';
 import type { Shell } from '../context.ts';
+import { learnReceipts } from './last-receipt.ts';
 
 const SAVED_SETTINGS = [
   'biz',
@@ -31,7 +32,10 @@ const SAVED_SETTINGS = [
 const READ_SETTINGS = SAVED_SETTINGS.filter((name) => name !== 'theme');
 
 /** The book in memory as it is saved. */
-export function takeSnapshot({ D, S, SEQ, PULL_STATE }: Shell, tenantId: string, saved_at: string): BookSnapshot {
+export function takeSnapshot(shell: Shell, tenantId: string, saved_at: string): BookSnapshot {
+  const { D, S, SEQ, PULL_STATE } = shell;
+  const data = pick(D, SAVED_LISTS);
+  learnReceipts(shell);
   return {
     v: 1,
     tenantId,
@@ -41,7 +45,7 @@ export function takeSnapshot({ D, S, SEQ, PULL_STATE }: Shell, tenantId: string,
     settings: { ...pick(S, SAVED_SETTINGS), taxReviewBlocked: S.taxReviewBlocked === true },
     seq: { ...SEQ },
     pull_cursor: PULL_STATE.bookCursor ?? null,
-    data: pick(D, SAVED_LISTS),
+    data,
   };
 }
 

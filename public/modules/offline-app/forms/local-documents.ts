@@ -1,11 +1,9 @@
-import type { SqlStatements } from '../../../../packages/database/sqlite-like.ts';
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { say } from '../../../core/phrases.ts';
 import { isKeptByPageOnly } from '../../../shared/device-book.ts';
-import { makerOf } from '../../../shared/put-off.ts';
-import { receiptNumberIn } from '../../../shared/receipt-number.ts';
-import type { DocumentCounters, SalesInvoice } from '../../../shared/shell-records.ts';
+import type { DocumentCounters } from '../../../shared/shell-records.ts';
 import { ownedKeys } from '../../../shared/storage-keys.ts';
+import { lastReceipt } from '../book/last-receipt.ts';
 import { newDocumentCounters } from '../book/records.ts';
 import type { Shell } from '../context.ts';
 
@@ -58,52 +56,17 @@ const REFUSED_SALE: Readonly<Record<string, string>> = {
 
 const KEEP_OPEN = 'waiting to upload: keep this page open';
 
-/** Numbers rise, so the highest is among the latest. */
-const latestReceipts = (db: SqlStatements) =>
-  db
-    .all('SELECT notes FROM sales ORDER BY rowid DESC LIMIT 1000')
-    .map(({ notes }) => ({ ref: receiptNumberIn(notes) }));
-
-function highestOf(sales: readonly { readonly ref?: string | undefined }[], prefix: string): number {
-  const start = `${prefix}-`;
-  let highest = 0;
-  for (const { ref } of sales) {
-    const number = ref?.startsWith(start) ? Number(ref.slice(start.length)) : 0;
-    if (number > highest && Number.isSafeInteger(number)) highest = number;
-  }
-  return highest;
-}
-
 export function installLocalDocuments(shell: Shell): LocalDocumentFunctions {
   const { D, S, SEQ } = shell;
   const { local } = shell.platform.storage;
-  /** The first and the last sale of the list when it was looked through: `SEQ` knows the numbers between them. */
-  let first: SalesInvoice | undefined;
-  let last: SalesInvoice | undefined;
-
-  /**
-   * Most sales may have been made without a receipt. So those of all years are looked through, but only once: what is sold here
-   * comes to the front of the list then, and what others sell to its end.
-   */
-  function lastReceipt(prefix: string): number {
-    const { __ZARLEN_V6_LOCAL__: book } = globalThis;
-    // After the PIN the sales of all years are still being read.
-    if (makerOf(D, 'invoices') && book) return highestOf(latestReceipts(book.raw()), prefix);
-    const { invoices } = D;
-    const from = first ? invoices.indexOf(first) : -1;
-    const to = last ? invoices.lastIndexOf(last) : -1;
-    [first, last] = [invoices[0], invoices.at(-1)];
-    if (from < 0 || to < 0) return highestOf(invoices, prefix);
-    return highestOf([...invoices.slice(0, from), ...invoices.slice(to + 1)], prefix);
-  }
 
   /**
    * Other devices count too, and a browser that keeps no book begins anew each time. Two receipts should not have one number:
    * that of a sale goes with it, and of the others each has taken one.
    */
-  function lastNumber(kind: keyof DocumentCounters, prefix: string): number {
+  function lastNumber(kind: keyof DocumentCounters): number {
     const first = newDocumentCounters()[kind];
-    if (kind === 'inv') return lastReceipt(prefix);
+    if (kind === 'inv') return lastReceipt(shell);
     if (kind === 'grn') return first + D.bills.length;
     if (kind !== 'rcpt' && kind !== 'pay') return 0;
     return first + D.payments.filter(({ dir }) => dir >= 0 === (kind === 'rcpt')).length;
@@ -121,7 +84,7 @@ export function installLocalDocuments(shell: Shell): LocalDocumentFunctions {
   return {
     nextNo(kind, prefix) {
       const given = givenNumbers();
-      SEQ[kind] = Math.max(SEQ[kind] || 0, Number(given[kind]) || 0, lastNumber(kind, prefix)) + 1;
+      SEQ[kind] = Math.max(SEQ[kind] || 0, Number(given[kind]) || 0, lastNumber(kind)) + 1;
       const tenantId = globalThis.ZarlenTenantSession?.context()?.tenantId;
       if (tenantId) local.write(ownedKeys.documentNumbers(tenantId), JSON.stringify({ ...given, [kind]: SEQ[kind] }));
       return `${prefix}-${SEQ[kind]}`;

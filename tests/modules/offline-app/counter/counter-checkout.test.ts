@@ -33,7 +33,7 @@ function openTill({ role = 'owner', settings = {}, goods = [{}] as Partial<Stock
     answer: posted(),
     holdsSale: true,
     flushes: true,
-    sales: [] as { notes: string }[],
+    lastReceipt: 0,
     /** Ends the offer of a PIN, which a sale without a connection waits for. */
     closeOffer: undefined as (() => void) | undefined,
     offersPin: false,
@@ -50,7 +50,7 @@ function openTill({ role = 'owner', settings = {}, goods = [{}] as Partial<Stock
   const book = {
     identity,
     cursor: () => 1,
-    raw: () => ({ get: () => (device.holdsSale ? { 1: 1 } : undefined), all: () => device.sales }),
+    raw: () => ({ get: () => (device.holdsSale ? { 1: 1, number: device.lastReceipt } : undefined) }),
   };
   vi.stubGlobal('__ZARLEN_V6_LOCAL__', book);
   vi.stubGlobal('ZarlenDB', { db: { getLocalDatabase: () => book, flush: async () => device.flushes } });
@@ -193,7 +193,7 @@ test('right after the PIN a sale waits for no list of all years, and stands in i
     isRead = true;
     return [old];
   });
-  device.sales = [{ notes: 'Receipt INV-1050' }];
+  device.lastReceipt = 1050;
   await press();
   expect([isRead, till.item('I0')?.s, till.bill()]).toEqual([false, '99', []]);
   expect(till.said()).toContain('INV-1051 · 117.00 by Cash');
