@@ -138,7 +138,7 @@ export function allocate(
   if (amount_minor > dueOn(db, tenantId, document)) {
     throw new OutboxError(
       'OVER_ALLOCATED_DOCUMENT',
-      'That is more than is due now. Enter less, or enter the rest by itself',
+      'That is more than is due now. Enter less, or enter the rest separately',
     );
   }
   const { sale_id = null, purchase_id = null, bill_id } = document;

@@ -156,7 +156,7 @@ function invoiceJob(page: Page, saved: ServiceJob, may: Permits, changed: () => 
     }),
     describe: ({ invoice_date }) => [
       `${customerOf(job)} · ${totalOf(job)} · ${fmt.date(invoice_date)}`,
-      'Check the quantities, prices, discounts and tax of the job. The customer then owes it to you, and the payment is entered by itself. No stock moves.',
+      'Check the quantities, prices, discounts and tax of the job. The customer then owes it to you, and the payment is entered separately. No stock moves.',
     ],
     // The customer may be there to pay: the job leads to its sale.
     saved: (answer) => Promise.all([changed(), answer && openJob(page, id, may, changed)]),

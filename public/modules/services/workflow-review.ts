@@ -89,7 +89,7 @@ const ACTIONS = {
   jobinvoice: {
     title: 'Review completed job invoice',
     effect:
-      'Check the quantities, prices, discounts and tax of the job. The customer then owes it to you, and the payment is entered by itself. No stock moves.',
+      'Check the quantities, prices, discounts and tax of the job. The customer then owes it to you, and the payment is entered separately. No stock moves.',
     confirm: 'Post job invoice',
     request: ({ source_id, date, expected_revision, total }) => ({
       path: `/jobs/${source_id}/invoice`,

@@ -77,7 +77,7 @@ const apartMarkup = ({ output_accounts: accounts }: TaxSummary, money: (amount: 
     : html`<p class="note">${inMarkup(PAID_APART)} ${accounts.map(({ name, tax }) => `${name}: ${money(tax)}`).join(' · ')}</p>`;
 
 const PAID_APART =
-  'The tax on sales stands on more than one account, because each is paid by itself, such as the tax on services to its province:';
+  'The tax on sales stands on more than one account, because each is paid separately, such as the tax on services to its province:';
 
 /** Whoever pays by another scheme must not take these figures for the return. */
 const BY_DOCUMENTS =

@@ -148,7 +148,7 @@ function registration(draft: AssetDraft & NewAssetDraft, { get }: Opening): Term
     </div>`,
     note: html`<p>
       ${linked ? inMarkup(['Linked posted acquisition: {reference}.', { reference: draft.acquisition_reference ?? linked }]) : ''}
-      ${inMarkup('This only puts it in the list. What you paid for it is entered by itself.')}
+      ${inMarkup('This only puts it in the list. What you paid for it is entered separately.')}
     </p>`,
     request(fields) {
       const { category, ...typed } = Object.fromEntries(fields);

@@ -23,7 +23,7 @@ const COST = '1500';
 const WRITTEN_OFF = '1590';
 const COLUMNS = 8;
 /** The register says what there is; what was paid for it is posted apart. */
-const UNPOSTED = 'What you paid for it is entered by itself.';
+const UNPOSTED = 'What you paid for it is entered separately.';
 const AMOUNTS = ['Cost', 'Acc. Dep'];
 
 export function installAssetPage(shell: Shell): AssetPageFunctions {
