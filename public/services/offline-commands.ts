@@ -69,6 +69,8 @@ export interface OfflineChange {
   /** The key of the form's request. A document's own id takes its place. */
   readonly key?: string | null;
   readonly entry?: OfflineEntry;
+  /** It went out before, under this very key, and nobody knows what became of it. */
+  readonly sent?: boolean;
 }
 
 export interface OfflineCommandCounts {

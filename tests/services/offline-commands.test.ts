@@ -9,6 +9,10 @@ import type { BookLock } from '../../public/shared/book-lock.ts';
 import { connectionLost, type FakeRequest } from '../fakes/network.ts';
 import { test as base, type Page } from './api/client.ts';
 
+/** Whether the person says that what they enter is another one. */
+const isMeant = vi.hoisted(() => vi.fn(async () => false));
+vi.mock('../../public/services/owned-confirmation.ts', () => ({ confirmReviewedAction: isMeant }));
+
 const [ID, OTHER, THIRD] = [1, 2, 3].map((n) => `0190a1b2-0000-7000-8000-00000000000${n}`) as [string, string, string];
 const SERVICE = `/services/${ID}`;
 
@@ -20,6 +24,7 @@ interface Queue extends OfflineCommands {
 }
 
 const test = base.extend('queue', async ({ page }): Promise<Queue> => {
+  isMeant.mockClear();
   vi.stubGlobal('indexedDB', new IDBFactory());
   vi.stubGlobal('ZarlenHttpClient', page.client);
   const lock = createBookLock(page);
@@ -63,11 +68,42 @@ test('a change is kept as it was made, sealed, once, and only while its business
   expect([await queue.list(), await queue.replay()]).toEqual([[], { done: 0, review: 0, waiting: 0 }]);
 });
 
-test('a purchase that the server may have is not kept a second time', async ({ queue }) => {
-  vi.stubGlobal('ZarlenSubmissionRecovery', { pendingSubmissions: async () => [{ path: '/purchases' }] });
-  await expect(queue.keep(purchase(ID))).rejects.toMatchObject({ code: 'SUBMISSION_PENDING' });
-  await queue.keep({ ...purchase(ID), path: '/bills' });
-  expect(await queue.states()).toEqual([[ID, 'queued', null]]);
+test('a purchase that the server may have is not kept a second time, but another one is', async ({ queue }) => {
+  const pending = [{ ...purchase(ID), digest: 'd', created: '2026-03-10T09:00:00.000Z' }];
+  vi.stubGlobal('ZarlenSubmissionRecovery', { pendingSubmissions: async () => pending });
+  for (const id of [ID, OTHER]) {
+    await expect(queue.keep(purchase(id)), id).rejects.toMatchObject({ code: 'SUBMISSION_PENDING' });
+  }
+  // Whoever has the very same entry before them isn’t asked whether it is another.
+  expect(isMeant).toHaveBeenCalledOnce();
+  isMeant.mockResolvedValueOnce(true);
+  for (const id of [OTHER, THIRD]) await queue.keep(purchase(id));
+  expect(isMeant).toHaveBeenCalledTimes(2);
+});
+
+test.for([
+  ['was posted', { state: 'completed', response_status: 200, response_body: {} }, { state: 'done', sent: true }],
+  ['never arrived', { state: 'completed', response_status: 422, response_body: {} }, { state: 'review', sent: false }],
+  ['may have arrived', { state: 'in_progress' }, { state: 'review', sent: true }],
+] as const)('what a form had sent goes out again as it was, and %s', async ([, known, left], { queue }) => {
+  const { network } = queue.page;
+  const sent = { ...purchase(ID), digest: 'd' };
+  const clearSubmission = vi.fn(async () => undefined);
+  vi.stubGlobal('ZarlenSubmissionRecovery', { pendingSubmissions: async () => [sent], clearSubmission });
+  await queue.keep({ ...purchase(ID), key: `recovery-${ID}`, sent: true });
+  // It is listed here, so the next one is another.
+  await queue.keep(purchase(OTHER));
+  expect(isMeant).not.toHaveBeenCalled();
+  network.answer(
+    'POST /api/purchases',
+    left.state === 'done' ? echo : { status: 422, body: { error: 'Closed' } },
+    echo,
+  );
+  network.answer('POST /api/submission-status', { body: known });
+  await queue.replay();
+  expect(await queue.list()).toMatchObject([left, { state: 'done' }]);
+  expect(keysSent(queue.page)[0]).toBe(`recovery-${ID}`);
+  expect(clearSubmission).toHaveBeenCalledTimes(left.state === 'review' && left.sent ? 0 : 1);
 });
 
 describe('sending', () => {
@@ -175,7 +211,8 @@ test('only its own key sends a record without an id again once it may have arriv
   expect(await queue.replay()).toMatchObject({ review: 1 });
   const [project] = await queue.list();
   if (project) await queue.retry(project);
-  expect(keysSent(queue.page)).toEqual(['form', 'form', 'form']);
+  const sent = network.requests.filter(({ path }) => path === '/api/projects');
+  expect(sent.map(({ headers }) => headers.get('Idempotency-Key'))).toEqual(['form', 'form', 'form']);
   expect(await queue.counts()).toEqual({ queued: 0, review: 0, done: 1 });
 });
 

@@ -17,7 +17,7 @@ import { createDeviceRoutes, type DeviceRoutes } from './device-routes.ts';
 import { captureOwner, createExchange } from './exchange.ts';
 import { createOfflineCatalogue } from './offline-catalogue.ts';
 import { createOfflineMode } from './offline-mode.ts';
-import { refuseWhilePending } from './pending-first.ts';
+import { askWhilePending } from './pending-first.ts';
 import { createPipeline } from './pipeline.ts';
 import { notifySettingsSave } from './settings-save-notice.ts';
 import { createServerReads } from './shared-reads.ts';
@@ -70,7 +70,7 @@ export function createHttpClient(platform: Platform, address: { hash: string }) 
 
   async function postOnDevice(path: string, body: unknown): Promise<unknown> {
     stampBody(path, body);
-    await refuseWhilePending(path);
+    await askWhilePending(page, { path, body });
     const answer = await documents.create(path, body, captureOwner());
     confirmCreated(path, body);
     return answer;

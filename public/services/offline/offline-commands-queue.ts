@@ -5,7 +5,7 @@ import { listen, type ReplayCounts, send } from '../../shared/events.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { publish } from '../../shared/publish.ts';
 import { sameJson } from '../answers/answer-reading.ts';
-import { refuseWhilePending } from '../api/pending-first.ts';
+import { askWhilePending } from '../api/pending-first.ts';
 import type {
   OfflineChange,
   OfflineCommand,
@@ -13,7 +13,7 @@ import type {
   OfflineCommands,
   OfflineResult,
 } from '../offline-commands.ts';
-import type { SubmissionRequest } from '../recovery/submission-intents.ts';
+import { forgetSubmission, isSameRequest } from '../recovery/forget-submission.ts';
 import { idInPath, type OfflineRoute, offlineRoute } from './offline-commands-routes.ts';
 import { sendCommand } from './offline-commands-send.ts';
 import { createOfflineRecords, keeping, recordsOwner } from './offline-records.ts';
@@ -58,7 +58,7 @@ export function createOfflineCommands(platform: Platform): OfflineCommands {
   /** What the form changes afterwards, and who signs in meanwhile, doesn't concern the change. */
   async function keep(change: OfflineChange): Promise<OfflineCommand> {
     const terms = termsOf(change);
-    const { method, path, key } = terms;
+    const { method, path, key, body } = terms;
     const made = {
       ...terms,
       owner: recordsOwner() ?? '',
@@ -68,17 +68,19 @@ export function createOfflineCommands(platform: Platform): OfflineCommands {
       error: null,
       result: null,
       attempts: 0,
-      sent: false,
+      sent: change.sent === true,
       failures: 0,
     } as const;
     return inTurn(async () => {
       const own = await list();
       const isSame = (one: OfflineCommand) =>
-        one.method === method && one.path === path && [one.key, ...(one.previous_keys ?? [])].includes(key);
+        one.method === method &&
+        one.path === path &&
+        ([one.key, ...(one.previous_keys ?? [])].includes(key) || (body.id !== undefined && one.body.id === body.id));
       // A clock that was set back doesn't change the order.
       const seq = Math.max(clock.now(), (own.at(-1)?.seq ?? 0) + 1);
       const kept = own.find(isSame);
-      if (!kept && method === 'POST') await refuseWhilePending(path);
+      if (!kept && !made.sent && method === 'POST') await askWhilePending(page, made, own);
       if (!kept) return save({ ...made, seq });
       const isSameAgain = sameJson(kept.body, made.body);
       if (isSameAgain && !kept.error) return kept;
@@ -119,10 +121,9 @@ export function createOfflineCommands(platform: Platform): OfflineCommands {
     const outcome = await sendCommand(command, clock.iso);
     if (!isCurrent()) return 'queued';
     // Discarded meanwhile: then only that it was posted after all is worth telling.
-    if (outcome.result) {
-      await followed(command, outcome.result);
-      await settlePending(command);
-    }
+    if (outcome.result) await followed(command, outcome.result);
+    // What went out from a form and got no answer lies under Pending submissions, too.
+    if (outcome.result || (outcome.error && !outcome.sent)) await forgetSubmission(page, command);
     const isKept = outcome.state === 'done' || (await current(command));
     if (isKept) await save({ ...command, ...outcome }).catch(() => {});
     return outcome.state;
@@ -140,16 +141,6 @@ export function createOfflineCommands(platform: Platform): OfflineCommands {
       if (renewed.length > 0)
         await save({ ...next, body: { ...next.body, ...Object.fromEntries(renewed) } }).catch(() => {});
     }
-  }
-
-  /** A corrected change that went out and got no answer lies under Pending submissions, too. */
-  async function settlePending(command: OfflineCommand): Promise<void> {
-    const recovery = globalThis.ZarlenSubmissionRecovery;
-    const pending = (await recovery?.pendingSubmissions().catch(() => [])) ?? [];
-    const twin = pending.find((one) => isSameRequest(one, command));
-    if (!twin) return;
-    await recovery?.clearSubmission(twin.key, twin.digest).catch(() => {});
-    send(page, 'zarlen:recovery-changed');
   }
 
   const replay = repeatable(sendAll);
@@ -222,7 +213,7 @@ export function createOfflineCommands(platform: Platform): OfflineCommands {
     forget,
     async discard(command) {
       await forget(command);
-      await settlePending(command);
+      await forgetSubmission(page, command);
     },
   };
 }
@@ -231,9 +222,6 @@ export function installOfflineCommands(platform: Platform): void {
   const commands = publish('ZarlenOfflineCommands', createOfflineCommands(platform));
   sendByItself(platform, async () => (await commands.counts()).queued > 0 && commands.replay());
 }
-
-const isSameRequest = (one: Pick<SubmissionRequest, 'path' | 'body'>, { path, body }: OfflineCommand) =>
-  one.path === path && sameJson(one.body, body);
 
 const recordKey = ({ owner, local_id }: OfflineCommand) => `${owner}|${local_id}`;
 
@@ -256,7 +244,7 @@ function termsOf(change: OfflineChange) {
 }
 
 /** The body and the key under which the change will always be sent. */
-function checked({ body, key }: OfflineChange, { confirm, versioned }: OfflineRoute) {
+function checked({ body, key, sent }: OfflineChange, { confirm, versioned }: OfflineRoute) {
   if (!isRecord(body)) throw new Error('Nothing to keep.');
   if (confirm === 'document' && !isText(body.id)) {
     throw new Error('A document id is required to keep a change offline.');
@@ -264,7 +252,7 @@ function checked({ body, key }: OfflineChange, { confirm, versioned }: OfflineRo
   if (versioned && !Number.isSafeInteger(body.expected_version) && !isText(body.expected_revision)) {
     throw new Error('This record has no version on this device yet. Open it once online, then edit it offline.');
   }
-  const stable = confirm === 'document' ? body.id : (key ?? body.id);
+  const stable = confirm === 'document' && !sent ? body.id : (key ?? body.id);
   if (!isText(stable)) throw new Error('A stable key is required to keep a change offline.');
   return { body, key: stable };
 }

@@ -2,8 +2,9 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { ApiError, definiteRefusal } from '../../shared/api-error.ts';
 import type { HttpClient } from '../../shared/http-client.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { patchOnceToServer, postOnceToServer, putOnceToServer } from '../api.ts';
+import { getFromServer, patchOnceToServer, postOnceToServer, putOnceToServer } from '../api.ts';
 import type { OfflineCommand } from '../offline-commands.ts';
+import { wasRefused } from '../submission-recovery.ts';
 import { idInPath } from './offline-commands-routes.ts';
 import { MOST_FAILURES, sendFailure } from './send-failure.ts';
 
@@ -32,7 +33,7 @@ export async function sendCommand(command: OfflineCommand, now: () => string): P
     const error = `The server did not confirm this ${kind}. Check its list before retrying.`;
     return { state: 'review', error, attempts: attempts + 1, sent: true };
   } catch (error) {
-    return judge(command, error);
+    return await judge(command, error);
   }
 }
 
@@ -48,21 +49,31 @@ function confirmed(command: OfflineCommand, answer: unknown, at: string): Offlin
   return { id, number, total, version, revision, replayed: replayed === true, at };
 }
 
-function judge(command: OfflineCommand, error: unknown): Outcome {
+async function judge(command: OfflineCommand, error: unknown): Promise<Outcome> {
   const { status = undefined, code = '' } = error instanceof ApiError ? error : {};
-  // A refusal proves that nothing was posted only when no earlier sending may have arrived.
-  const sent = command.sent || !definiteRefusal(error);
+  const isRefusal = definiteRefusal(error);
+  const mayBeIn = command.sent || !isRefusal;
   const failure = sendFailure(error);
-  if (failure === 'later') return { state: 'queued', sent };
+  if (failure === 'later') return { state: 'queued', sent: mayBeIn };
 
   const failures = command.failures + 1;
-  if (failure === 'fault' && failures < MOST_FAILURES) return { state: 'queued', sent, failures };
+  if (failure === 'fault' && failures < MOST_FAILURES) return { state: 'queued', sent: mayBeIn, failures };
 
   const hasChanged = status === 409 && /_CHANGED$|STALE|VERSION_CONFLICT/.test(code);
   return {
     state: hasChanged ? 'conflict' : 'review',
     error: reasonOf(error, 'The server refused this change.'),
     attempts: command.attempts + 1,
-    sent,
+    // A refusal alone says nothing about the sendings before it.
+    sent: mayBeIn && !(isRefusal && (await neverArrived(command))),
   };
+}
+
+/** Whether the server says so of every sending. */
+async function neverArrived({ method, path, body, key, previous_keys = [] }: OfflineCommand): Promise<boolean> {
+  for (const sentUnder of [key, ...previous_keys]) {
+    const request = { method, path, body, headers: { 'Idempotency-Key': sentUnder } };
+    if (!(await wasRefused(request, getFromServer))) return false;
+  }
+  return true;
 }

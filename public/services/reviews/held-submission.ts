@@ -32,10 +32,7 @@ export interface HeldSubmission<Request extends ReviewedRequest> {
   active(): boolean;
   /** Refuses an offline device before anything else; without it the way to the server decides. */
   offline?: string | undefined;
-  /**
-   * Without a connection, keeps a new request on this device, from where it is sent later. `offline` is said then only of one
-   * that was sent before: it may be saved already.
-   */
+  /** Without a connection, keeps the request on this device, from where it is sent later. Nothing is refused as `offline` then. */
   keep?: ((intent: ReviewIntent<Request>) => Promise<unknown>) | undefined;
   /** Reads the form. What this throws is told to the person, and nothing is kept. */
   build(): Request | Promise<Request>;
@@ -100,7 +97,7 @@ async function attempt<Request extends ReviewedRequest>(
     if (review.intent === settled) review.intent = null;
   };
 
-  if (offline && isOffline() && (review.intent || !keep)) {
+  if (offline && isOffline() && !keep) {
     // The server may be back, and then the next tap goes through.
     globalThis.networkManager?.scheduleImmediateCheck();
     return review.intent ? hold(review.intent, offline) : { end: 'invalid', message: offline };
@@ -112,12 +109,14 @@ async function attempt<Request extends ReviewedRequest>(
 
   if (keep && isOffline()) {
     try {
-      return { end: 'saved', answer: await keep(intent) };
-    } catch (error) {
-      // It went nowhere.
-      return { end: 'refused', message: reasonOf(error) };
-    } finally {
+      const answer = await keep(intent);
       drop(intent);
+      return { end: 'saved', answer };
+    } catch (error) {
+      if (intent.uncertain) return hold(intent, reasonOf(error));
+      // It went nowhere.
+      drop(intent);
+      return { end: 'refused', message: reasonOf(error) };
     }
   }
 

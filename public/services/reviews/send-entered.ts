@@ -40,9 +40,11 @@ export interface FormSending<Request extends ReviewedRequest> {
   readonly draft: KeptForm | undefined;
 }
 
-const MAY_BE_SAVED = 'Reconnect before sending this again: it may be saved already.';
 const WAITS =
   'Saved on this device. Not posted yet. It is sent to the server when the connection returns, and listed under Changes made offline until then.';
+/** Said in place of `WAITS` of what was sent before. */
+const SENT_AGAIN =
+  'This may be saved already. It is sent again by itself when the connection returns, and never saved twice. Until then it is listed under Changes made offline.';
 /** Said in place of `WAITS` in a browser without a PIN, which writes nothing down. */
 const WAITS_IN_PAGE =
   'Not posted yet, and kept only by this page: leave it open. It is sent to the server when the connection returns, and listed under Changes made offline until then.';
@@ -78,7 +80,6 @@ export async function sendEntered<Request extends ReviewedRequest>(
   const result = await submitHeld<Request & Entered>({
     ...form,
     ...texts,
-    offline: texts.offline ?? (waits && MAY_BE_SAVED),
     review: record,
     active,
     async build() {
@@ -98,8 +99,10 @@ export async function sendEntered<Request extends ReviewedRequest>(
       async keep(intent) {
         await draft?.keep(undefined);
         const { label, notice } = waits(intent);
-        const change = await keepOfflineCommand(changeOf(intent, label));
-        const saved = commandStorageMode() === 'memory' ? { text: WAITS_IN_PAGE } : { text: WAITS, notice };
+        const before = intent.uncertain && { sent: true, key: intent.key ?? `recovery-${intent.body.id}` };
+        const change = await keepOfflineCommand({ ...changeOf(intent, label), ...before });
+        const isInPage = commandStorageMode() === 'memory';
+        const saved = before ? { text: SENT_AGAIN } : isInPage ? { text: WAITS_IN_PAGE } : { text: WAITS, notice };
         waiting = { change, saved };
       },
     }),

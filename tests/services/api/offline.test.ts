@@ -108,8 +108,10 @@ describe('documents on the device', () => {
   });
 
   test('an expense that the server may have is not entered a second time', async ({ page }) => {
-    vi.stubGlobal('ZarlenSubmissionRecovery', { pendingSubmissions: async () => [{ path: '/expenses' }] });
-    await expect(page.client.post('/expenses', {})).rejects.toMatchObject({ code: 'SUBMISSION_PENDING' });
+    const expense = { id: '0190a1b2-0000-7000-8000-000000000001', amount: '5.00' };
+    const pending = [{ path: '/expenses', body: expense }];
+    vi.stubGlobal('ZarlenSubmissionRecovery', { pendingSubmissions: async () => pending });
+    await expect(page.client.post('/expenses', expense)).rejects.toMatchObject({ code: 'SUBMISSION_PENDING' });
     expect(create).not.toHaveBeenCalled();
     await page.client.post('/journal', {});
   });

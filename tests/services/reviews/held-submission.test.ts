@@ -97,25 +97,26 @@ test('what another business holds by now is left alone', async () => {
   expect(review.intent).toBe(other);
 });
 
-test('without a connection only what was never sent waits on the device; what may be saved stays with its form', async ({
+test('without a connection a request waits on the device; what may be saved stays with its form if it can’t', async ({
   onTestFinished,
 }) => {
   onTestFinished(() => void vi.unstubAllGlobals());
   const connect = (isOnline: boolean) =>
     vi.stubGlobal('networkManager', { isOnline, scheduleImmediateCheck: () => undefined });
   const kept: unknown[] = [];
-  const keep = vi.fn(async ({ key }: ReviewIntent) => kept.push(key)).mockRejectedValueOnce(new Error('Locked.'));
-  const { press, review, keys } = form([failure(0), 'saved'], { keep, offline: 'Reconnect first.' });
+  const keep = vi.fn(async ({ key, uncertain }: ReviewIntent) => kept.push([key, uncertain]));
+  const { press, review, keys } = form([failure(0)], { keep, offline: 'Reconnect first.' });
   connect(false);
+  keep.mockRejectedValueOnce(new Error('Locked.'));
   expect(await press()).toEqual({ end: 'refused', message: 'Locked.' });
   expect(await press()).toMatchObject({ end: 'saved' });
-  expect([kept, keys(), review.intent]).toEqual([['reversal-2'], [], null]);
+  expect([kept, review.intent]).toEqual([[['reversal-2', false]], null]);
 
   connect(true);
   expect(await press()).toMatchObject({ end: 'held' });
   connect(false);
-  expect(await press()).toEqual({ end: 'held', message: 'Reconnect first.' });
-  connect(true);
+  keep.mockRejectedValueOnce(new Error('Locked.'));
+  expect(await press()).toEqual({ end: 'held', message: 'Locked.' });
   expect(await press()).toMatchObject({ end: 'saved' });
-  expect([kept, keys()]).toEqual([['reversal-2'], ['reversal-3', 'reversal-3']]);
+  expect([kept[1], keys(), review.intent]).toEqual([['reversal-3', true], ['reversal-3'], null]);
 });
