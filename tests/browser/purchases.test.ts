@@ -188,6 +188,48 @@ test('a purchase that is written down without a connection is posted once it is 
   expect(bought.map(({ total }) => total)).toEqual(['70.80']);
 });
 
+test('an order whose answer was lost is cleared up after a reload, and another is written down without a connection before', async ({
+  shop,
+}) => {
+  shop.expectError(/./);
+  const { page, rice } = await openPurchases(shop, 'owner');
+  const form = page.getByRole('dialog', { name: 'New Purchase Order' });
+  const open = () => page.getByRole('button', { name: 'New Purchase Order' }).click();
+  const send = async (qty: string) => {
+    await form.getByLabel('Supplier', { exact: true }).selectOption({ label: 'Ravi Mills' });
+    await form.getByLabel('Tax code').selectOption('STD');
+    await form.getByLabel('Add product').selectOption(rice);
+    await form.getByLabel('Order Qty').fill(qty);
+    await form.getByRole('button', { name: 'Create Purchase Order' }).click();
+  };
+  const ordered = async () =>
+    (await shop.owner.get('/purchase-orders')).rows.map(({ total_ordered }: Answer) => total_ordered).sort();
+  await cutFirstAnswer(page, '**/api/purchase-orders');
+  await open();
+  await send('3');
+  await form.getByRole('button', { name: 'Retry same purchase order' }).waitFor();
+  await page.reload();
+  const pending = page.getByRole('button', { name: 'Pending (1)' });
+  await pending.waitFor();
+
+  await open();
+  await form.waitFor();
+  await page.context().setOffline(true);
+  await expect.poll(() => page.evaluate(() => globalThis.networkManager?.isOnline)).toBe(false);
+  await send('4');
+  await page.getByRole('button', { name: 'It’s another one, save it' }).click();
+  await form.getByText('kept only by this page').waitFor();
+  await page.context().setOffline(false);
+  await expect.poll(ordered).toEqual(['3', '4']);
+  await form.waitFor({ state: 'detached' });
+
+  await pending.click();
+  await page.getByRole('button', { name: 'Ask the server' }).click();
+  await page.getByRole('button', { name: 'Save it now', exact: true }).click();
+  await page.getByText('Confirmed existing result; no new posting.').waitFor();
+  expect(await ordered()).toEqual(['3', '4']);
+});
+
 test('what the server refuses of a purchase that was written down offline is corrected in its form', async ({
   shop,
 }) => {

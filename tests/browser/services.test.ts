@@ -1,6 +1,8 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
+import type { Answer } from '../server/harness.ts';
 import { type Shop, test, type View } from './harness.ts';
+import { cutFirstAnswer } from './lost-answers.ts';
 
 async function openServices({ owner, open }: Shop, view: View = {}): Promise<Page> {
   await owner.post('/modules/enable', { modules: ['services'] });
@@ -17,15 +19,7 @@ async function openServices({ owner, open }: Shop, view: View = {}): Promise<Pag
 test('a service is added once though the answer is lost, and changed only as it was seen', async ({ shop }) => {
   shop.expectError(/ERR_FAILED|status of 409/);
   const page = await openServices(shop, { width: 360 });
-  const sent: string[] = [];
-  await page.route('**/api/services', async (route) => {
-    const request = route.request();
-    if (request.method() !== 'POST') return route.continue();
-    sent.push(`${request.headers()['idempotency-key']} ${request.postData()}`);
-    if (sent.length > 1) return route.continue();
-    await route.fetch();
-    await route.abort();
-  });
+  const sent = await cutFirstAnswer(page, '**/api/services');
   await page.getByRole('button', { name: 'New Service' }).click();
   const form = page.getByRole('dialog', { name: 'New Service' });
   await form.getByLabel('Name').fill('Repair');
@@ -38,8 +32,7 @@ test('a service is added once though the answer is lost, and changed only as it 
   await form.getByRole('button', { name: 'Retry same service' }).click();
   const repair = page.locator('[data-record]', { hasText: 'Repair' });
   await repair.getByText('PKR 900.50').waitFor();
-  expect(sent).toHaveLength(2);
-  expect(sent[0]).toBe(sent[1]);
+  expect(sent, 'the server says what became of it').toHaveLength(1);
   expect(await shop.owner.get('/services')).toHaveLength(2);
 
   // What isn't taxed stays so when something else is changed.
@@ -60,20 +53,35 @@ test('a service is added once though the answer is lost, and changed only as it 
   await page.locator('[data-record]', { hasText: 'PKR 175.00' }).getByText('Exempt').waitFor();
 });
 
-test('without a connection a new service waits on the device and is there afterwards', async ({ shop }) => {
+test('without a connection new services wait on the device and are there afterwards, once, also one that was on its way', async ({
+  shop,
+}) => {
   shop.expectError(/status of 503|ERR_/);
   const page = await openServices(shop);
-  await page.context().setOffline(true);
-  await page.getByRole('button', { name: 'New Service' }).click();
   const form = page.getByRole('dialog', { name: 'New Service' });
-  await form.getByLabel('Name').fill('Tailoring');
-  await form.getByLabel('Fixed price (PKR)').fill('500');
-  await form.getByRole('button', { name: 'Create Service' }).click();
+  const enter = async (name: string) => {
+    await page.getByRole('button', { name: 'New Service' }).click();
+    await form.getByLabel('Name').fill(name);
+    await form.getByLabel('Fixed price (PKR)').fill('500');
+    await form.getByRole('button', { name: 'Create Service' }).click();
+  };
+  const close = () => form.getByRole('button', { name: 'Close' }).click();
+  await cutFirstAnswer(page, '**/api/services');
+  await enter('Ironing');
+  await form.getByRole('button', { name: 'Retry same service' }).waitFor();
+  await page.context().setOffline(true);
+  await expect.poll(() => page.evaluate(() => globalThis.networkManager?.isOnline)).toBe(false);
+  await form.getByRole('button', { name: 'Retry same service' }).click();
+  await form.getByText('This may be saved already.').waitFor();
+  await close();
+  await enter('Tailoring');
   await form.getByText('kept only by this page').waitFor();
-  await form.getByRole('button', { name: 'Close' }).click();
+  await close();
   await page.locator('[data-offline-commands]').getByText('Tailoring').waitFor();
   await page.context().setOffline(false);
-  await expect.poll(async () => (await shop.owner.get('/services?q=Tailoring')).length).toBe(1);
+  const names = async () => (await shop.owner.get('/services')).map(({ name }: Answer) => name);
+  await expect.poll(names).toEqual(['Delivery', 'Ironing', 'Tailoring']);
+  await expect.poll(() => page.getByRole('button', { name: /^Pending/ }).count()).toBe(0);
 });
 
 test('an address leads to one saved job, as often as it is read', async ({ shop }) => {

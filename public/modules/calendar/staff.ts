@@ -11,6 +11,7 @@ import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { html } from '../../core.ts';
 import { fieldsOf, isList, must } from '../../services/answers/answer-reading.ts';
 import { isDocumentId } from '../../services/document-identity.ts';
+import { newRequestId } from '../../services/reviews/held-form.ts';
 import type { StaffMember } from './booking-row.ts';
 import { type Slot, toBusinessWeek, toServerWeek } from './working-week.ts';
 
@@ -25,6 +26,7 @@ export function newStaffMember(page: Page, saved: () => unknown): Promise<void> 
       operationField('Role title', html`<input name="role_title" maxlength="120" dir="auto" autocomplete="off">`),
     ].join(''),
     body: (typed) => ({
+      id: newRequestId(),
       name: String(typed.get('name')).trim(),
       role_title: String(typed.get('role_title')).trim(),
     }),

@@ -7,6 +7,7 @@ import { fiscalToday } from '../../services/fiscal-date.ts';
 import { liveSaleReview } from '../../services/live-sale-review.ts';
 import { orderConfirmation } from '../../services/order-preview.ts';
 import { saleQuantity } from '../../services/pos-cart-values.ts';
+import { forgetSubmission } from '../../services/recovery/forget-submission.ts';
 import { type ReviewIntent, sendThrough, submitHeld } from '../../services/reviews/held-submission.ts';
 import { signedIn } from '../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
@@ -52,15 +53,19 @@ export async function sendOrders(
   let made = 0;
   for (const [supplierId, rows] of orders) {
     const review = held(supplierId);
-    const result = await submitHeld({
-      review,
-      active: page.active,
-      offline: 'Reconnect to send purchase orders. Nothing was sent.',
-      build: () => requestOf(supplierId, rows),
-      send: (intent) => sendThrough(page, intent),
-      accepts: (answer, { body }) => orderConfirmation(answer, String(body.id)) !== '',
-      unconfirmed: 'The server’s answer was incomplete.',
-    });
+    const send = () =>
+      submitHeld({
+        review,
+        active: page.active,
+        offline: 'Reconnect to send purchase orders. Nothing was sent.',
+        build: () => requestOf(supplierId, rows),
+        send: (intent) => sendThrough(page, intent),
+        accepts: (answer, { body }) => orderConfirmation(answer, String(body.id)) !== '',
+        unconfirmed: 'The server’s answer was incomplete.',
+      });
+    const first = await send();
+    // Until it is known what became of it, the next supplier's order isn't sent.
+    const result = first.end === 'held' ? await send() : first;
     if (review.intent) unconfirmed().add(supplierId);
     else unconfirmed().delete(supplierId);
     if (result.end === 'saved') made += 1;
@@ -81,6 +86,7 @@ export async function settleArrived(page: Page): Promise<void> {
     const id = String(review.intent?.body.id);
     const order = await page.get(`/purchase-orders/${encodeURIComponent(id)}`).catch(() => null);
     if (review.busy || !isRecord(order) || order.id !== id) continue;
+    if (review.intent) await forgetSubmission(window, review.intent);
     review.intent = null;
     unconfirmed().delete(supplierId);
   }

@@ -38,7 +38,7 @@ export const SUBMISSION_ROUTES = [
 
   // What customers ordered, and how it leaves the house
   ...rows({}, '/customer-pos', '/customer-pos/{id}/deliver', '/customer-pos/{id}/invoice'),
-  ...rows({}, '/sales-orders', '/sales-orders/{id}/deliver', '/delivery-challans'),
+  ...rows({}, '/sales-orders', '/sales-orders/{id}/deliver', '/delivery-challans', '/quotations'),
 
   // Returns, stock and what takes a document back
   ...rows({}, '/returns', '/purchase-returns', '/stock-adjustments', '/stock-transfers'),
@@ -58,7 +58,8 @@ export const SUBMISSION_ROUTES = [
   // Payments and approvals
   ...rows(ONCE, '/payments/{id}/reverse', '/payments/{id}/apply-advance', '/payments/{id}/allocations/{id}/release'),
   ...rows(ONCE, '/payment-approvals/{id}/approve', '/disbursement-approvals/{id}/approve'),
-  ...rows({}, '/payment-requests/{id}/receive', '/payments/{id}/withholding/correct'),
+  ...rows({}, '/payment-requests', '/payment-requests/{id}/receive', '/payments/{id}/withholding/correct'),
+  ...rows({}, '/purchase-orders'),
   ...rows(ONCE, '/purchase-orders/{id}/receive'),
 
   // Cash book, assets, loans and schedules
@@ -130,7 +131,7 @@ export const SUBMISSION_ROUTES = [
   ),
 
   // Services
-  ...rows({}, '/jobs', '/jobs/{id}/invoice', '/appointments'),
+  ...rows({}, '/services', '/jobs', '/jobs/{id}/invoice', '/appointments', '/staff'),
   ...rows({ outcome: ['job_id'] }, '/appointments/{id}/convert-reviewed'),
   ...rows(
     { ...ONCE, methods: ['PATCH'] },

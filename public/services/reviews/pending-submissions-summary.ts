@@ -26,6 +26,7 @@ const KINDS: readonly (readonly [RegExp, string])[] = [
   [/^\/invoices|\/invoice$/, 'Invoice'],
   [/^\/(customer-pos|sales-orders|orders)(\/|$)/, 'Order'],
   [/^\/bills/, 'Bill'],
+  [/^\/purchase-orders$/, 'Purchase order'],
   [/^\/purchases/, 'Purchase'],
   [/^\/expenses/, 'Expense'],
   [/^\/journal/, 'Journal entry'],
@@ -34,7 +35,7 @@ const KINDS: readonly (readonly [RegExp, string])[] = [
 const AMOUNTS = ['total', 'amount', 'amount_paid', 'amount_received', 'tendered'];
 
 /**
- * A request in one line: what it is, its title, its amount, its items, its id and when it was stored, as far as it has them.
+ * A request in one line: what it is, its title or name, its amount, its items, its id and when it was stored, as far as it has them.
  * For other pages and the phone application: nothing here calls it.
  */
 export const pendingSummary = (request: Summarized): string =>
@@ -49,7 +50,7 @@ export function summaryOf({ path, body, created }: Summarized): SummaryText[][] 
   const items = Array.isArray(fields.items) ? fields.items.length : 0;
   const text = (name: string) => (typeof fields[name] === 'string' ? fields[name] : '');
   const id = text('id');
-  const title = text('title');
+  const title = text('title') || text('name');
   return [
     [word(kindOf(path))],
     title ? [value(title)] : [],

@@ -77,7 +77,7 @@ test('a correction that waits for the connection isn’t dropped with the refuse
 
 test.each([
   ['is gone once its correction stands under Pending submissions', undefined, '/journal', 1],
-  ['stays when nothing else lists its correction, which may be saved', undefined, '/purchase-orders', 0],
+  ['stays when nothing else lists its correction, which may be saved', undefined, '/services/1', 0],
   ['stays when its correction is refused', 422, '/journal', 0],
 ])('a refused change %s', async (what, status, path, dropped) => {
   const forget = vi.fn(async () => undefined);
