@@ -81,3 +81,9 @@ export const ledgerMigration: Migration = {
       PRIMARY KEY (person_id, device_id)
     ) WITHOUT ROWID;`,
 };
+
+/** By its code, a page knows the way out of what was refused. */
+export const refusalCodes: Migration = {
+  id: '2026-12-31 codes of refusals',
+  sql: 'ALTER TABLE server_conflicts ADD COLUMN code TEXT',
+};

@@ -13,7 +13,7 @@ import { entryAuthors } from '../ledger/accounts/entry-authors.ts';
 import { accountMonthsMigration, budgetsMigration } from '../ledger/budgets/budgets-migration.ts';
 import { documentsMigration, wholeSigns } from '../ledger/documents-migration.ts';
 import { accountGroups, mastersMigration } from '../ledger/masters-migration.ts';
-import { ledgerMigration } from '../ledger/migration.ts';
+import { ledgerMigration, refusalCodes } from '../ledger/migration.ts';
 import { firstCountsMigration } from '../ledger/stock/first-counts.ts';
 import { lateCostsMigration, movedCostsMigration, stockLayersMigration } from '../ledger/stock/stock-layers.ts';
 import { leanBooks } from '../ledger/sync/lean-feed.ts';
@@ -135,6 +135,7 @@ export const OWN_MIGRATIONS: readonly Migration[] = [
   firstCountsMigration,
   entryAuthors,
   leanBooks,
+  refusalCodes,
   {
     id: '0000 business',
     sql: `

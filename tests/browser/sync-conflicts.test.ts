@@ -32,6 +32,7 @@ test('a refused sale is settled by the person who reads why', async ({ shop }) =
   await page.evaluate(() => ZarlenOpeningBooks?.go?.('sync'));
   await page.getByRole('button', { name: 'Sync Conflicts' }).filter({ visible: true }).click();
   await page.getByRole('button', { name: 'Server message:' }).click();
+  await page.getByText('Have the goods left all the same?').waitFor();
   await page.getByRole('button', { name: 'Retry' }).click();
   await page.getByText('Failed to resolve conflict').waitFor();
 

@@ -82,7 +82,7 @@ function rowMarkup(conflict: SyncConflict, now: number): string {
 }
 
 export function detailMarkup(conflict: SyncConflict): string {
-  const { entity_type, op_id, reason, created_at, original_payload, server_message } = conflict;
+  const { entity_type, op_id, reason, code, created_at, original_payload, server_message } = conflict;
   const { closed_day: day, is_today_open: canBeToday = false, may_settle: maySettle = true } = conflict;
   const head = pageHead({ title: 'Resolve Conflict', about: nameOf(conflict), hasBack: true });
   const facts = factList([
@@ -101,11 +101,18 @@ export function detailMarkup(conflict: SyncConflict): string {
     actionButton('back', 'Cancel');
   const text = (of: string) => html`<pre class="request-text" data-no-i18n>${of}</pre>`;
   const message = server_message ? html`<p>${ownText(sayFilled(server_message))}</p>` : html`<p>${inMarkup('N/A')}</p>`;
+  const note = !maySettle
+    ? ''
+    : day
+      ? closedNote(day, canBeToday)
+      : code === 'INSUFFICIENT_STOCK'
+        ? shortageNote()
+        : '';
   return html`${safeHtml(head)}
     <section class="card">
       ${safeHtml(facts)}
     </section>
-    <section class="card"><h2>${inMarkup('Server Message')}</h2>${safeHtml(message)}${safeHtml(day && maySettle ? closedNote(day, canBeToday) : '')}</section>
+    <section class="card"><h2>${inMarkup('Server Message')}</h2>${safeHtml(message)}${safeHtml(note)}</section>
     ${safeHtml(maySettle ? html`<div class="toolbar">${safeHtml(ways)}</div>` : html`<p class="note">${inMarkup('Only the owner or an administrator can settle this.')}</p>`)}
     <details class="card"><summary>${inMarkup('Original Payload')}</summary>${safeHtml(text(indented(original_payload)))}</details>`;
 }
@@ -119,6 +126,12 @@ const LATE =
   'This is of {date}, and that period was closed before it arrived. Post it today, or reopen the period and press Retry.';
 const LATE_AND_CLOSED =
   'This is of {date}, and that period was closed before it arrived. Reopen the period and press Retry. If it is locked for good, this waits here until the next period begins, and can be posted then.';
+
+/** The goods are with the customer, whatever the books know: somebody has to say where they came from. */
+const shortageNote = () =>
+  html`<p class="note">${inMarkup(SHORTAGE)} <a href="#/stock-adjustments">${inMarkup('Stock Adjustments')}</a></p>`;
+const SHORTAGE =
+  'Have the goods left all the same? Then there were more of them than the books say. Enter the missing ones as found, or the purchase that brought them, and press Retry.';
 
 /** The beginning of a text, or of a value as JSON. */
 export function preview(value: unknown): string {

@@ -23,6 +23,8 @@ export interface SyncConflict {
   readonly created_at: string;
   readonly original_payload: unknown;
   readonly server_message: string | null;
+  /** Which refusal it was. Those of earlier releases don't say. */
+  readonly code?: string | null;
   /** Whose it is and how much, where that is known. */
   readonly party_name?: string | null;
   readonly amount?: string | null;

@@ -1,7 +1,7 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { mayDo, mayView } from '../../business/access.ts';
-import { refuse } from '../../http/refusal.ts';
+import { type Refusal, refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { isClosed } from '../accounts/periods.ts';
 import { majorText } from '../amounts.ts';
@@ -16,12 +16,13 @@ export const SETTLING = 'tools.conflicts.edit';
 export type Decision = 'accepted' | 'ignored';
 
 /** Keeps a refused operation for a person to look at; once, however often the device sends it. */
-export function openConflict({ book, now }: Call, operation: Operation, message: string): void {
+export function openConflict({ book, now }: Call, operation: Operation, { code, message }: Refusal): void {
+  const { op_id, entity_type = '' } = operation;
   book.run(
-    `INSERT INTO server_conflicts (id, op_id, entity_type, reason, operation, server_message, created_at)
-     VALUES (?, ?, ?, 'rejected', ?, ?, ?)
-     ON CONFLICT (op_id) DO UPDATE SET server_message = excluded.server_message`,
-    [uuidv7(), operation.op_id, operation.entity_type ?? '', JSON.stringify(operation), message, now.toISOString()],
+    `INSERT INTO server_conflicts (id, op_id, entity_type, reason, operation, code, server_message, created_at)
+     VALUES (?, ?, ?, 'rejected', ?, ?, ?, ?)
+     ON CONFLICT (op_id) DO UPDATE SET code = excluded.code, server_message = excluded.server_message`,
+    [uuidv7(), op_id, entity_type, JSON.stringify(operation), code, message, now.toISOString()],
   );
 }
 
@@ -39,7 +40,7 @@ export const isDropped = ({ book }: Call, opId: string): boolean =>
   undefined;
 
 const OPEN = 'FROM server_conflicts WHERE resolved_at IS NULL';
-const FIELDS = 'id, entity_type, op_id, reason, created_at, operation, server_message, resolution, resolved_at';
+const FIELDS = 'id, entity_type, op_id, reason, created_at, operation, code, server_message, resolution, resolved_at';
 
 export function listConflicts(
   call: Call,

@@ -74,7 +74,8 @@ export function applyOperation(call: Call, operation: Operation): SyncResult {
     closeConflict(call, op_id);
     return { op_id, entity_id: outcome.entityId ?? entity_id, status: outcome.duplicate ? 'duplicate' : 'applied' };
   } catch (error) {
-    const { status, message: reason, details } = refusalOf(error);
+    const refusal = refusalOf(error);
+    const { status, message: reason, details } = refusal;
     // Without its disk the server can't answer for any of them.
     if (status === 503) throw error;
     if (status >= 500) {
@@ -88,7 +89,7 @@ export function applyOperation(call: Call, operation: Operation): SyncResult {
     }
     // The device brings the account back by itself, and never asks again: nobody has anything to decide.
     const isTakenBack = operation.entity_type === 'account' && operation.operation_type === 'DELETE';
-    if (!isTakenBack) openConflict(call, operation, reason);
+    if (!isTakenBack) openConflict(call, operation, refusal);
     return { op_id, entity_id, status: 'rejected', reason, phrase: details.phrase };
   }
 }
