@@ -148,8 +148,12 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
     $('#posQ')?.focus();
   });
   listen(platform.page, 'zarlen:tenant-reset', hideCounterSaleDone);
-  listen(platform.page, 'zarlen:sync-presented', ({ pending }) => {
-    if (pending === 0) box()?.querySelector('[data-waits]')?.remove();
+  listen(platform.page, 'zarlen:sync-presented', ({ pending, held }) => {
+    const waits = box()?.querySelector('[data-waits]');
+    if (pending === 0) waits?.remove();
+    // It was refused, and won't go by itself.
+    const refusal = waits && latest && held ? callIfThere('serverRefusalOf', latest.id) : undefined;
+    if (refusal) waits?.replaceChildren(say(refusal));
   });
   // Whoever comes back later begins a new bill: the last one would lie over its goods.
   listen(platform.page, 'zarlen:route-change', () => {

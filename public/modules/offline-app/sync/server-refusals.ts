@@ -1,8 +1,18 @@
 import { REFUSED } from '../../../../packages/database/held-operations.ts';
+import type { Phrase } from '../../../core/phrases.ts';
 import { refusedByServer } from '../../../services/sync/shell-upload-run.ts';
 import { listen } from '../../../shared/events.ts';
 import type { Shell } from '../context.ts';
 import { showOnDashboard } from '../frame/dashboard-note.ts';
+
+export interface ServerRefusalFunctions {
+  /** Why the server didn't take what this device had called complete; none while it is still on its way. */
+  serverRefusalOf(documentId: string): Phrase | undefined;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends ServerRefusalFunctions {}
+}
 
 const NOTE = 'refusedByServer';
 
@@ -10,7 +20,7 @@ const NOTE = 'refusedByServer';
  * Says at once that the server refused what this device had called complete: a sale whose customer has left, for instance. The
  * way to settle it stands on the dashboard.
  */
-export function installServerRefusals(shell: Shell): Record<string, never> {
+export function installServerRefusals(shell: Shell): ServerRefusalFunctions {
   const { page } = shell.platform;
   /** Undefined until the queue was read: what was refused on an earlier visit stands under Sync & Backup. */
   let known: ReadonlySet<string> | undefined;
@@ -37,11 +47,20 @@ export function installServerRefusals(shell: Shell): Record<string, never> {
     const fresh = refused.filter(([id]) => before?.has(id) === false);
     const [id, operation] = fresh[0] ?? [];
     if (!id) return;
-    const sale = shell.invByUid(id);
-    const reason = operation?.lastError?.slice(REFUSED.length);
-    shell.toast(refusedByServer(fresh.length, sale?.ref ?? sale?.no, reason));
+    shell.toast(refusalFor(id, operation?.lastError, fresh.length));
     // The next sale should know what was decided on another device.
     void shell.callIfThere('learnServerTaxRate');
   });
-  return {};
+
+  function refusalFor(id: string, error: string | null | undefined, count = 1): Phrase {
+    const sale = shell.invByUid(id);
+    return refusedByServer(count, sale?.ref ?? sale?.no, error?.slice(REFUSED.length));
+  }
+
+  return {
+    serverRefusalOf(id) {
+      const error = globalThis.__ZARLEN_V6_LOCAL__?.syncStatus().waiting[id]?.lastError;
+      return error?.startsWith(REFUSED) ? refusalFor(id, error) : undefined;
+    },
+  };
 }
