@@ -9,6 +9,7 @@ import { messageOf } from '../shared/reason-of.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../shared/shell-function-module.ts';
 import type { ShellBook, ShellSettings, StockItem, StoredDecimal } from '../shared/shell-records.ts';
 import { readSellableItem } from '../shared/stock-lines.ts';
+import { refusedGoods } from './book/hydrate/items.ts';
 import { documentMoney } from './values/shell-document-money.ts';
 
 export interface CounterStockState {
@@ -41,7 +42,7 @@ declare global {
 
 /**
  * Takes the quantities that this till may sell from the server, unless something waits to be sent: the server doesn't know
- * of that yet. Gives the number of items that changed, and never fails.
+ * of that yet. What it refused may wait for days, and is counted here. Gives the number of items that changed, and never fails.
  */
 export const installRefreshCounterStock = () =>
   publish(
@@ -89,8 +90,10 @@ async function refresh(needs: CounterStockNeeds): Promise<number> {
   if (!S.online || !uploader?.isAuthenticated() || !read) return 0;
   const access = globalThis.ZarlenBusinessAccess;
   if (access?.snapshot() && !access.may('GET', '/products')) return 0;
+  const unsent = goodsUnsent(needs);
+  // Once what was refused is settled, too, the server alone knows.
   state.counterStockOwed = pendingCount() !== 0;
-  if (state.counterStockOwed) return 0;
+  if (!unsent) return 0;
 
   // Only looked through once the answer is there: meanwhile the page can be drawn.
   const items = [...D.items];
@@ -114,8 +117,10 @@ async function refresh(needs: CounterStockNeeds): Promise<number> {
     notePlaces(byId, items, ({ uid }) => uid, from, from + TOGETHER);
     await idleTurn(timers);
   }
-  state.counterStockOwed = pendingCount() !== 0 || !needs.stockReadIsCurrent(read) || tillLocation() !== location;
-  if (state.counterStockOwed) return 0;
+  const isCurrent = () => needs.stockReadIsCurrent(read) && tillLocation() === location;
+  const isSame = String([...(goodsUnsent(needs) ?? [undefined])]) === String([...unsent]);
+  state.counterStockOwed = pendingCount() !== 0 || !isCurrent();
+  if (!isSame || !isCurrent()) return 0;
   state.counterStockPlace = location;
 
   // Seldom asked.
@@ -124,8 +129,10 @@ async function refresh(needs: CounterStockNeeds): Promise<number> {
   for (const [place, told] of rows.entries()) {
     if (place > 0 && place % TOGETHER === 0) {
       await idleTurn(timers);
-      state.counterStockOwed = !needs.stockReadIsCurrent(read) || tillLocation() !== location;
-      if (state.counterStockOwed) break;
+      if (!isCurrent()) {
+        state.counterStockOwed = true;
+        break;
+      }
     }
     const row: unknown = typeof told === 'string' ? readSellableItem(told) : told;
     if (!isRecord(row) || typeof row.id !== 'string' || !row.id) continue;
@@ -137,8 +144,9 @@ async function refresh(needs: CounterStockNeeds): Promise<number> {
     const item = items[at ?? -1];
     if (!item || (item.uid && item.uid !== row.id) || (item.fresh && !item.sy)) continue;
     // Most are as they were.
-    if (item.s === row.sellable_qty_exact || item.s !== quantities[at ?? -1]) continue;
-    const quantity = sellable(row);
+    const moved = unsent.get(row.id) ?? 0n;
+    if ((!moved && item.s === row.sellable_qty_exact) || item.s !== quantities[at ?? -1]) continue;
+    const quantity = sellable(row, moved);
     if (quantity === null || item.s === quantity) continue;
     item.s = quantity;
     changed.push(item);
@@ -164,8 +172,16 @@ function notePlaces(
   return places;
 }
 
-/** What can be sold of the product, as exact text; null when the row has no exact quantity. */
-function sellable(row: Record<string, unknown>): string | null {
+/** What left or came here and the server doesn't count; undefined while it may just be taking some of it. */
+function goodsUnsent({ D, pendingCount }: CounterStockNeeds): ReadonlyMap<string, bigint> | undefined {
+  const pending = pendingCount();
+  const db = globalThis.ZarlenDB?.db;
+  if (pending === 0) return new Map();
+  return db ? refusedGoods(db, D, pending) : undefined;
+}
+
+/** What can be sold of the product once `moved` is counted, as exact text; null when the row has no exact quantity. */
+function sellable(row: Record<string, unknown>, moved: bigint): string | null {
   const isLocated = row.sellable_qty_exact !== undefined || row.sellable_qty !== undefined;
   const exact = isLocated ? row.sellable_qty_exact : row.stock_qty_exact;
   const older = isLocated ? row.sellable_qty : row.stock_qty;
@@ -174,7 +190,7 @@ function sellable(row: Record<string, unknown>): string | null {
   // An older server's fractions carry binary noise.
   if (isAbsent(exact) && !(Number.isSafeInteger(Number(value)) || typeof value === 'string')) return null;
   try {
-    return documentMoney.quantityText(documentMoney.signedQuantity(value));
+    return documentMoney.quantityText(documentMoney.signedQuantity(value) + moved);
   } catch {
     return null;
   }

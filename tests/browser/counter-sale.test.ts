@@ -361,6 +361,26 @@ test('a sale whose page ends at once stands in the lists of the next one, with i
   }
 });
 
+test('a sale of what others had sold already says so, and the till knows what is left', async ({ shop }) => {
+  shop.expectError(/An unknown error occurred when fetching the script/);
+  await stockShop(shop);
+  const till = await openCounter(shop);
+  await till.context().setOffline(true);
+  await ringUp(till);
+  await till.locator('#posTender').fill('1770');
+  await till.locator('#posComplete').click();
+  await till.getByText('Not now').click();
+  const done = till.locator('#posSaleDone');
+  await done.getByText('Keep this page open until the sale is uploaded').waitFor();
+
+  const [{ id }] = await shop.owner.get('/products');
+  const items = [{ product_id: id, qty_delta: '-40' }];
+  await shop.owner.post('/stock-adjustments', { reason: 'Sold at the other till', items });
+  await till.context().setOffline(false);
+  await done.getByText('INV-1043 was refused by the server').waitFor();
+  await expect.poll(() => till.evaluate(() => globalThis.D?.items[0]?.s), UPLOAD).toBe('-1');
+});
+
 test('the till sells without a connection, and sends the sales when it is back', async ({ shop }) => {
   shop.expectError(/An unknown error occurred when fetching the script/);
   await stockShop(shop);

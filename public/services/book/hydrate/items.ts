@@ -1,4 +1,5 @@
 import { offlineSalesKeys } from '../../../../packages/accounting-core/offline-sales-context.ts';
+import { IS_HELD } from '../../../../packages/database/held-operations.ts';
 import { quantityText } from '../../../../packages/database/offline/exact-amounts.ts';
 import type { SqlRow } from '../../../../packages/database/sqlite-like.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
@@ -112,6 +113,27 @@ export function moveGoodsOf(db: Book, D: ShellBook, { id, sync_state }: SqlRow, 
     item.s = quantityText(onHand(item.s) + BigInt(String(quantity)));
     touched?.add(item);
   }
+}
+
+const REFUSED_GOODS = `
+  SELECT product_id, warehouse_id, CAST(SUM(qty_delta_scaled) AS TEXT) AS quantity FROM stock_movements
+  WHERE source_type IN ('sale', 'purchase') AND source_id IN (SELECT entity_id FROM sync_outbox) AND NOT ${GONE}
+  GROUP BY product_id, warehouse_id`;
+
+/**
+ * What left this till, or came, with documents that the server refused: it doesn't count them. By product, in ten-thousandths.
+ * None where something else waits, too: the server may be taking that just now.
+ */
+export function refusedGoods(db: Book, D: ShellBook, pending: number | null): ReadonlyMap<string, bigint> | undefined {
+  const [queue] = read(db, `SELECT COUNT(*) AS all_rows, SUM(${IS_HELD}) AS held FROM sync_outbox`);
+  if (!pending || Number(queue?.all_rows) !== pending || Number(queue?.held) !== pending) return undefined;
+  const goods = new Map<string, bigint>();
+  for (const { product_id, warehouse_id, quantity } of read(db, REFUSED_GOODS)) {
+    if (!atTill(D, textOf(warehouse_id))) continue;
+    const id = String(product_id);
+    goods.set(id, (goods.get(id) ?? 0n) + BigInt(String(quantity)));
+  }
+  return goods;
 }
 
 /** What the server's changes alone make of the item isn't what is there, or nobody knows it. */
