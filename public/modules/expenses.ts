@@ -167,6 +167,11 @@ function pageMarkup(): string {
     <div class="kpis" data-figures></div>
     <div class="money-panels">
       <section class="card"><h2>${inMarkup('By Category')}</h2><div data-chart></div></section>
-      <section class="card"><h2>${inMarkup('Transactions')}</h2><div data-list></div></section>
+      <section class="card"><h2>${inMarkup('Transactions')}</h2><div data-list></div>
+        <p class="note">${inMarkup(ELSEWHERE)} <a href="#/journal">${inMarkup('Journal Entries')}</a></p></section>
     </div>`;
 }
+
+/** Without a connection the shell's own form takes an expense. Who looks for it here must not enter it twice. */
+const ELSEWHERE =
+  'What was entered as “Paid money” is not on this list. It counts all the same, so don’t enter it again: it stands in the journal.';
