@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { failNextSave, toast } from './device-posting.ts';
-import { type Shop, test } from './harness.ts';
+import { openByMenu, type Shop, test } from './harness.ts';
 
 const UPLOAD = { timeout: 20_000 };
 
@@ -151,6 +151,9 @@ test('a supplier is paid, and a payment whose storing failed stands in the way u
 }) => {
   const { supplier_id } = await openKhata(shop);
   const page = await openDevice(shop, { width: 1280 });
+  // What the server says is owed there must not be told again once the payment is saved.
+  await openByMenu(page, 'payables');
+  await page.getByText('As of ').waitFor();
   await openForm(page, 'pay', 'Ravi Mills');
   await page.fill('#form-amount', '500');
   // The account follows the mode, and the other way round.

@@ -85,8 +85,9 @@ export function partyPaymentPosting(shell: Shell): PartyPaymentPosting {
     const figures = { number: keptApart(payment.no), amount: documentMoney.amount(amount.major), party: party.n };
     const said = [POSTED[kind].saved, figures] as const;
     const isSupplier = kind === 'pay';
-    const owed = shell.dailyBalance({ key: '', isSupplier, party });
     finishSave(shell, { page: isSupplier ? undefined : 'payments' });
+    // Only now is what the server told before this payment known to be old.
+    const owed = shell.dailyBalance({ key: '', isSupplier, party });
     if (isSupplier) shell.showPaymentDone({ id, minor: amount.minor, day: date, said, owed });
     else shell.toast(`${say(said)} · ${[say(owed.word), owed.amount].filter(Boolean).join(' ')}${shell.savedHere()}`);
     return true;
