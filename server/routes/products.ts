@@ -23,6 +23,7 @@ import { needOpeningRight, postOpeningStock } from '../ledger/accounts/openings.
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, priceOf } from '../ledger/amounts.ts';
 import { liveCategory } from '../ledger/categories.ts';
+import { keepDetails, readDetails } from '../ledger/document-details.ts';
 import { openUncounted } from '../ledger/imports/items.ts';
 import { editMaster, type Fields, stated } from '../ledger/masters.ts';
 import {
@@ -41,7 +42,7 @@ import {
 import { quantity } from '../ledger/read-amounts.ts';
 import { isUncounted, keepFirstCount, soldByName } from '../ledger/stock/first-counts.ts';
 import { postStockAdjustment, readStockAdjustment } from '../ledger/stock/stock-adjustments.ts';
-import { needLatest } from '../ledger/versions.ts';
+import { askedBefore, needLatest } from '../ledger/versions.ts';
 
 /** The goods that a business buys and sells. */
 
@@ -77,6 +78,7 @@ const terms = {
 };
 
 const product = record({
+  id: optional(id),
   ...terms,
   sku: emptyOr(text(100)),
   opening_qty: emptyOr(quantity),
@@ -107,7 +109,10 @@ export default defineRoutes(
   }),
 
   post('/products', { body: product }, (call) => {
-    const { sku, opening_qty, opening_date = call.today, purchase_price = '0', negative_stock } = call.body;
+    const { id: asked, sku, opening_qty, opening_date = call.today, purchase_price = '0', negative_stock } = call.body;
+    if (asked && askedBefore(call, asked, call.body)) {
+      return readProduct(call, readDetails<{ product: string }>(call, asked).product ?? asked);
+    }
     confirmDate(call, opening_date);
     // A till that sells by a name alone looks for it itself.
     const named = negative_stock ? undefined : soldByName(call)(call.body);
@@ -116,7 +121,8 @@ export default defineRoutes(
     const taken = sku && productBySku(call, sku.trim()) ? sku.trim() : code;
     if (taken) refuse(409, 'SKU_TAKEN', ['There is an item with the code {code} already.', { code: taken }]);
     const fields = { ...stated({ negative_stock }), ...fieldsOf(call, call.body) };
-    const productId = sold?.id ?? uuidv7();
+    const productId = sold?.id ?? asked ?? uuidv7();
+    if (asked && sold) keepDetails(call, asked, { product: sold.id });
     if (sold) editProduct(call, productId, { ...fields, ...stated({ barcode: sold.barcode }) });
     else createProduct(call, productId, { ...fields, sku: sku?.trim() ?? null });
     const qty = opening_qty ?? '0';

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { type Answer, test } from './harness.ts';
+import { balances } from './proved.ts';
 
 test('work that comes again under the id from its form is one record, whoever sends it', async ({ server }) => {
   const owner = await server.signUp({ currency: 'PKR' });
@@ -26,4 +27,12 @@ test('work that comes again under the id from its form is one record, whoever se
   const labour = [{ service_id, quantity: '1', unit_price: '10' }];
   await add('/job-cards', { asset_id, title: 'Brakes', parts: [], labour }, title);
   await add('/projects', { ...customer, service_id, title: 'Shop', billing_mode: 'fixed', rate: '10' }, title);
+  await add('/products', { name: 'Rice', purchase_price: '10', opening_qty: '5' }, { opening_qty: '6' });
+  expect(await balances(owner, '1200')).toEqual(['150.00']);
+
+  // The till has sold it by its name: it is that item, however often it comes.
+  const sold = await owner.post('/products', { name: 'Tea', selling_price: '20', negative_stock: 'allow' });
+  const counted = { id: randomUUID(), name: 'Tea', purchase_price: '10', opening_qty: '5' };
+  for (const person of [owner, manager]) expect((await person.post('/products', counted)).id).toBe(sold.id);
+  expect(await balances(owner, '1200')).toEqual(['200.00']);
 });

@@ -3,7 +3,7 @@ import { inMarkup } from '../../core/phrases.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
 import { html } from '../../core.ts';
 import { type Fields, fieldsOf } from '../../services/answers/answer-reading.ts';
-import { isDocumentId } from '../../services/document-identity.ts';
+import { isDocumentId, newDocumentId } from '../../services/document-identity.ts';
 import { financialDate, summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { quantityTotal } from '../../services/pos-cart-values.ts';
@@ -57,7 +57,7 @@ function bodyOf(typed: (name: string) => string, currency: string): Fields {
   }
   const opening_date = checked('opening_date', () => financialDate(typed('opening_date') || undefined));
   if (!opening_date) throw new WrongField('opening_date', 'Choose an opening stock date');
-  return { ...terms, sku: typed('sku'), opening_qty, opening_date };
+  return { id: newDocumentId(), ...terms, sku: typed('sku'), opening_qty, opening_date };
 }
 
 const openingFields = () => html`

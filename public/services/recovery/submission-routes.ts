@@ -143,7 +143,8 @@ export const SUBMISSION_ROUTES = [
   ...rows({ ...ONCE, keyed: true }, '/fiscal-periods/{id}/close', '/fiscal-periods/{id}/lock'),
   // Whatever else happens here is kept once the screen gives it a key.
   ...rows({ ...ONCE, keyed: true }, '/production-orders/**', '/payroll/**', '/budgets', '/fiscal-periods/**'),
-  ...rows({ keyed: true }, '/budgets/**'),
+  // The till enters what it sells without one: the next new item must not wait for the last.
+  ...rows({ keyed: true }, '/budgets/**', '/products'),
 ] as const;
 
 /** The row of a path. With a method, the row that keeps such a write. */

@@ -171,6 +171,8 @@ export const LEDGER_RESULTS = {
   '/cashbook/{id}/reverse': shows({ id: sentId(), original_id: pathId(), replayed: flag }),
 
   '/stock-adjustments': shows({ id: sentId(), replayed: flag, line_count: countsItems }),
+  // What the till has sold by its name keeps the id that it has.
+  '/products': shows({ id: uuid }),
   '/products/{id}/adjust': shows({ id: sentId(), adjustmentNo: isIdentityText }),
   '/purchase-orders/{id}/receive': all(
     shows({
