@@ -29,15 +29,18 @@ export function createDocumentsBehind({ D, platform }: Shell): DocumentsBehind {
   const { clock, timers } = platform;
   let reading: Promise<void> | undefined;
 
-  /** Nobody can sell before the device book is there: it comes first. */
-  async function letBookOpen(): Promise<void> {
+  /** Nobody can sell before the device book is there: it comes first. One that takes longer holds up the whole reading only once. */
+  function behindBook(isWanted: () => boolean): () => Promise<void> {
     const end = clock.elapsed() + BOOK_OPENS_MS;
-    while (isBookOpening() && clock.elapsed() < end) await timers.wait(LOOK_EVERY_MS);
+    return async () => {
+      while (isBookOpening() && isWanted() && clock.elapsed() < end) await timers.wait(LOOK_EVERY_MS);
+    };
   }
 
   return {
     follow(copy, isWanted) {
       let began = Number.NEGATIVE_INFINITY;
+      const letBookOpen = behindBook(isWanted);
       const behindKeys = useOf(platform).behindKeys();
       const own = readPutOff(D, copy, async () => {
         if (clock.elapsed() - began < READ_ON_MS) return true;

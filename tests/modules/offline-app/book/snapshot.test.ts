@@ -52,3 +52,21 @@ test('the device book, without which nobody can sell, opens before the sales of 
   expect([documents.areComing(), book.invoices.length]).toEqual([false, 9_000]);
   vi.unstubAllGlobals();
 });
+
+test('a device book that takes very long to open holds up the sales of a large shop only once', async () => {
+  const { book, copy } = putOffBook();
+  const platform = fakePlatform();
+  let steps = 0;
+  // Each takes a slow phone some time.
+  const clock = { ...platform.clock, elapsed: () => platform.clock.elapsed() + 10 * steps };
+  const readOn = () => {
+    steps += 1;
+    return steps < 20;
+  };
+  const documents = createDocumentsBehind({ D: book, platform: { ...platform, clock } } as never);
+  vi.stubGlobal('__ZARLEN_CANONICAL_BOOT__', { state: 'initializing' });
+  documents.follow({ ...copy, readOn } as never, () => true);
+  await platform.advance(15_000);
+  expect([steps, documents.areComing()]).toEqual([20, false]);
+  vi.unstubAllGlobals();
+});
