@@ -89,9 +89,12 @@ export const isBookOpening = (): boolean =>
 export const isLargeBook = (book: Pick<ShellBook, 'items' | 'invoices'>): boolean =>
   makerOf(book, 'invoices') !== undefined || book.items.length + book.invoices.length >= 10_000;
 
+/** The device book is on its way, or the documents of a large shop are, which follow behind it: nobody knows yet what waits. */
+export const areBooksComing = (): boolean =>
+  isBookOpening() || (globalThis.D !== undefined && makerOf(globalThis.D, 'invoices') !== undefined);
+
 /** What people read in place of something that only the books know: that they are on their way, or `otherwise`. */
-export const openingOr = (otherwise: string): string =>
-  isBookOpening() || (globalThis.D && makerOf(globalThis.D, 'invoices')) ? 'Opening your books…' : otherwise;
+export const openingOr = (otherwise: string): string => (areBooksComing() ? 'Opening your books…' : otherwise);
 
 /** Ends when it is there, or doesn't open. Whoever posts waits for it. */
 export const deviceBookOpened = async (): Promise<unknown> =>

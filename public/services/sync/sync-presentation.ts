@@ -1,6 +1,6 @@
 import type { LocalBook } from '../../../packages/database/open-book.ts';
 import type { Platform } from '../../platform/platform.ts';
-import { isBookOpening } from '../../shared/device-book.ts';
+import { areBooksComing } from '../../shared/device-book.ts';
 import { listen } from '../../shared/events.ts';
 import { fullBookAllowed } from '../../shared/offline-access.ts';
 import { publish } from '../../shared/publish.ts';
@@ -16,7 +16,7 @@ const STATES: readonly (readonly [state: string, label: string, isTrue: (facts: 
   [
     ['rebuilding', 'Rebuilding device book', ({ rebuilding }) => rebuilding],
     ['recovery', 'Recovery needed', ({ epochBlocked }) => epochBlocked],
-    ['opening', 'Opening your books…', ({ pending }) => pending === null && isBookOpening()],
+    ['opening', 'Opening your books…', ({ pending }) => pending === null && areBooksComing()],
     ['unavailable', 'Queue unavailable', ({ pending, held }) => !isCount(pending) || !isCount(held)],
     ['offline', 'Working offline', ({ online }) => !online],
     ['signed-out', 'Sign in to sync', ({ authenticated }) => !authenticated],

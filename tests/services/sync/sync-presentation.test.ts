@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { LocalBook, QueueSummary } from '../../../packages/database/open-book.ts';
 import { createSyncPresentation } from '../../../public/services/sync/sync-presentation.ts';
+import { putOff } from '../../../public/shared/put-off.ts';
 import type { SyncBuckets } from '../../../public/shared/shell-queue.ts';
 import type { SyncFacts } from '../../../public/shared/sync-presentation.ts';
 import type { TenantIdentity } from '../../../public/shared/tenant-identity.ts';
@@ -36,6 +37,15 @@ test.each<[Partial<SyncFacts>, string, string]>([
   [{ rebuilding: true, epochBlocked: true }, 'rebuilding', 'Rebuilding device book'],
 ])('%j is told as "%s"', (facts, state, label) => {
   expect(createSyncPresentation(fakePlatform()).describe({ ...CALM, ...facts })).toEqual({ state, label });
+});
+
+test('while the sales of a large shop are being read, nobody is told that the queue is out of order', () => {
+  const book = { invoices: [] };
+  vi.stubGlobal('D', book);
+  const label = () => createSyncPresentation(fakePlatform()).describe({ ...CALM, pending: null, online: false }).label;
+  expect(label()).toBe('Queue unavailable');
+  putOff(book, 'invoices', () => []);
+  expect(label()).toBe('Opening your books…');
 });
 
 const owner = { tenantId: 'shop', userId: 'karim', role: 'owner' } as TenantIdentity;

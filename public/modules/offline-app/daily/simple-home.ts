@@ -6,7 +6,7 @@ import { moneyIcons } from '../../../services/frame/shell-build-actions.ts';
 import { hasReturns } from '../../../services/reports/report.ts';
 import { icons } from '../../../services/shell-assets/icons.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
-import { isBookOpening, isKeptByPageOnly, openingOr } from '../../../shared/device-book.ts';
+import { areBooksComing, isKeptByPageOnly, openingOr } from '../../../shared/device-book.ts';
 import { listen, type SyncPresentation } from '../../../shared/events.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { keepsBooks } from '../../../shared/roles.ts';
@@ -145,7 +145,7 @@ export function simpleHome(shell: Shell): SimpleHome {
     const waiting = pending === null || held === null ? null : pending + held;
     const word = standingOf(waiting, online);
     // What is just being sent is no reason to worry.
-    const isQuiet = online && (isBookOpening() || (waiting !== null && held === 0));
+    const isQuiet = online && (areBooksComing() || (waiting !== null && held === 0));
     writeList(head, [
       html`<span class="daily-grow"><b>${ownText(S.tenant)}</b><small>${shell.spokenToday()}</small></span>`,
       html`<button type="button" class="home-status" id="simpleStatus" data-warns="${!isQuiet}" data-daily="go" data-value="sync">
