@@ -96,6 +96,6 @@ export const areBooksComing = (): boolean =>
 /** What people read in place of something that only the books know: that they are on their way, or `otherwise`. */
 export const openingOr = (otherwise: string): string => (areBooksComing() ? 'Opening your books…' : otherwise);
 
-/** Ends when it is there, or doesn't open. Whoever posts waits for it. */
+/** Ends when it is there, or doesn't open. Whoever posts waits for it, and not for the audit that follows. */
 export const deviceBookOpened = async (): Promise<unknown> =>
-  isBookOpening() && globalThis.__zarlenBootCanonicalDatabase?.();
+  isBookOpening() && globalThis.ZarlenDB?.boot().catch(() => {});

@@ -49,10 +49,14 @@ export function createBookOpening(platform: Platform): () => Promise<boolean> {
     const hasAuthority = await ensureV6OfflineAuthorityAsync();
     stillFor(owner);
     if (!hasAuthority) throw new Error('Canonical accounting authority did not initialize');
+  }
+
+  /** Work goes on in the open book meanwhile, and holds up what it doesn't wait for. */
+  async function completeBook(owner: OwnerSnapshot): Promise<void> {
     // The sync audits the book as well, and has the answer as long as nothing is written in between.
     await audit(use);
     stillFor(owner);
-    if (!device.sync) await startSync(platform);
+    if (!globalThis.ZarlenDB?.sync) await startSync(platform);
     stillFor(owner);
     complete = globalThis.__ZARLEN_V6_LOCAL__;
   }
@@ -61,17 +65,19 @@ export function createBookOpening(platform: Platform): () => Promise<boolean> {
     try {
       const generation = globalThis.ZarlenTenantSession?.generation() ?? 0;
       record('initializing');
-      if (!globalThis.__ZARLEN_V6_LOCAL__ || globalThis.__ZARLEN_V6_LOCAL__ !== complete) await openBook(owner);
+      const isComplete = globalThis.__ZARLEN_V6_LOCAL__ && globalThis.__ZARLEN_V6_LOCAL__ === complete;
+      if (!isComplete) await openBook(owner);
       const book = globalThis.__ZARLEN_V6_LOCAL__;
       if (!book) throw new Error('Your books can’t be opened');
       const isRegistered = await globalThis.zarlenRegisterV6Offline?.(book);
       await nextStep(owner);
       if (!isRegistered) throw new Error('Canonical readers did not initialize');
+      record('booted');
+      send(page, 'zarlen:book-ready');
+      if (!isComplete) await completeBook(owner);
       const sync = globalThis.ZarlenDB?.sync;
       const canSync = network.online() && globalThis.ZarlenUploader?.isAuthenticated();
       if (sync && canSync) startBookRefresh(platform, sync, book, generation);
-      record('booted');
-      send(page, 'zarlen:book-ready');
       return true;
     } catch (error) {
       console.error('[canonical bootstrap]', error);

@@ -97,3 +97,19 @@ test('a book that is not sound is not taken for open at the next call', async ()
   ailing.mockRestore();
   expect(await page.open()).toBe(true);
 });
+
+test('work begins in the open book, and doesn’t wait for its audit, which stands back behind whoever types', async () => {
+  const page = openPage();
+  await page.signIn(SHOP);
+  let endAudit = () => {};
+  const audited = new Promise<void>((resolve) => {
+    endAudit = resolve;
+  });
+  vi.stubGlobal('ZarlenDatabaseIntegrity', { runBeside: () => audited });
+  const isOpen = page.open();
+  await vi.waitFor(() => expect(page.events).toEqual(['zarlen:book-ready']));
+  expect(globalThis.ZarlenDB?.sync).toBeNull();
+  endAudit();
+  expect(await isOpen).toBe(true);
+  expect(page.events).toEqual(['zarlen:book-ready']);
+});

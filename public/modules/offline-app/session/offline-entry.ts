@@ -1,6 +1,8 @@
 import { say } from '../../../core/phrases.ts';
+import type { Platform } from '../../../platform/platform.ts';
 import { reachesServer } from '../../../services/api/network-manager.ts';
 import { keptIdentity, offlineIdentity, workAs } from '../../../services/session/offline-identity.ts';
+import { listen } from '../../../shared/events.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { sessionKeys } from '../../../shared/storage-keys.ts';
 import type { Shell } from '../context.ts';
@@ -31,7 +33,7 @@ export function installOfflineEntry(shell: Shell): OfflineEntryFunctions {
     shell.err('inErr', '');
     if (!activeBusiness()) await restoreOfflineIdentity();
     // The book may have been held by another tab a moment ago.
-    else if (!shell.canonicalFiguresReady()) await openBook();
+    else if (!shell.canonicalFiguresReady()) await openBook(platform);
     if (!activeBusiness() || !shell.canonicalFiguresReady() || !(await isOnDevice())) {
       const isNotKept = (await keptIdentity()) && !(await offlineIdentity());
       const why = isNotKept ? [SIGN_IN_FIRST, NOT_KEPT] : [SIGN_IN_FIRST];
@@ -55,7 +57,7 @@ export function installOfflineEntry(shell: Shell): OfflineEntryFunctions {
       const identity = await offlineIdentity();
       if (!identity) return false;
       await workAs(identity, platform);
-      return await openBook();
+      return await openBook(platform);
     } catch (error) {
       console.warn('[offline] could not reopen the book:', reasonOf(error, String(error)));
       return false;
@@ -97,5 +99,17 @@ export function installOfflineEntry(shell: Shell): OfflineEntryFunctions {
   return { restoreOfflineIdentity, resumeOffline };
 }
 
-/** The page's last script, which brings the way to open books, has run before the shell was built. */
-const openBook = async () => (await globalThis.__zarlenBootCanonicalDatabase?.()) ?? false;
+/**
+ * Ends as soon as the book can be worked in; its audit follows. The page's last script, which brings the way to open books, has
+ * run before the shell was built.
+ */
+function openBook({ page }: Pick<Platform, 'page'>): Promise<boolean> {
+  return new Promise((resolve) => {
+    const stop = listen(page, 'zarlen:book-ready', () => end(true));
+    function end(isOpen: boolean): void {
+      stop();
+      resolve(isOpen);
+    }
+    void Promise.resolve(globalThis.__zarlenBootCanonicalDatabase?.()).then((isOpen) => end(isOpen === true));
+  });
+}

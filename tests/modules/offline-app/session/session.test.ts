@@ -8,6 +8,7 @@ import { installSignIn } from '../../../../public/modules/offline-app/session/si
 import { installSignUp } from '../../../../public/modules/offline-app/session/sign-up.ts';
 import { createSignUpForm } from '../../../../public/services/session/shell-signup.ts';
 import { shellMarkup } from '../../../../public/services/shell-assets/markup.ts';
+import { send } from '../../../../public/shared/events.ts';
 import type { TenantIdentity } from '../../../../public/shared/tenant-identity.ts';
 import { fakePlatform } from '../../../fakes/platform.ts';
 import { openShell } from '../shell.ts';
@@ -188,6 +189,20 @@ test.each([
       cur: 'PKR',
     });
   }
+});
+
+test('without the server, nobody waits for the audit of the book: it stands back behind their taps', async () => {
+  const { shell, platform, isOpen } = openDoor(remembered);
+  const open = globalThis.__zarlenBootCanonicalDatabase;
+  vi.stubGlobal('__zarlenBootCanonicalDatabase', async () => {
+    await open?.();
+    send(platform.page, 'zarlen:book-ready');
+    return new Promise(() => {});
+  });
+  platform.network.cut();
+  shell.$('#goOffline')?.click();
+  await platform.settle();
+  expect(isOpen()).toBe(true);
 });
 
 test('the sign-in card offers no work offline to whoever has just signed out', async () => {
