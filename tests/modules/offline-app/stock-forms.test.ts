@@ -316,7 +316,13 @@ test('who adds the first supplier while receiving goods goes on there, with supp
     const control = shell.$(selector);
     if (control) shell.openFormFrom(control, kind);
   };
+  // Right after the PIN a form waits for the device book.
+  vi.stubGlobal('__ZARLEN_CANONICAL_BOOT__', { state: 'initializing' });
+  vi.stubGlobal('ZarlenDB', { boot: async () => vi.stubGlobal('__ZARLEN_CANONICAL_BOOT__', { state: 'booted' }) });
   press('#p-pos button', 'grn');
+  const isAsked = () => shell.$('#formBody [data-sheet]') !== null;
+  expect(isAsked()).toBe(false);
+  await vi.waitUntil(isAsked);
   press('#formBody [data-sheet]', 'supplier');
   write({ name: 'Ravi' });
   await save();

@@ -15,8 +15,11 @@ import { serverItemEditor } from './server-item-editor.ts';
 
 /** Opens and saves the entry forms. How one is written stands at the top of `shell-form-runtime.ts`. */
 export interface EntryFormFunctions {
-  /** Opens a form; `record` is what it edits. Forms that edit nothing ignore it. */
-  openForm(kind: string, record?: object): void;
+  /**
+   * Opens a form, once the books are open; `record` is what it edits. Forms that edit nothing ignore it. What is to stand in the
+   * form, `fill` enters.
+   */
+  openForm(kind: string, record?: object, fill?: () => void): void;
   /** Opens the form of the customer, supplier or item with that code. */
   openEditor(kind: string, code: string): void;
   /** Belongs where the sheet shows something else than fields: what was entered is settled, and nothing is left to save. */
@@ -51,18 +54,21 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
   let asked = 0;
 
   /** Opens a form once the device book is there: forms say what is owed, taxed and withheld. */
-  function openForm(kind: string, record?: object): void {
+  function openForm(kind: string, record?: object, fill = () => {}): void {
     asked += 1;
-    if (isBookOpening()) void openLater(kind, record);
-    else showForm(kind, record);
+    if (isBookOpening()) return void openLater(kind, record, fill);
+    showForm(kind, record);
+    fill();
   }
 
-  async function openLater(kind: string, record?: object): Promise<void> {
+  async function openLater(kind: string, record: object | undefined, fill: () => void): Promise<void> {
     const owner = businessOwner();
     const own = asked;
     shell.toast('Opening your books…');
     await deviceBookOpened();
-    if (owner.holds() && own === asked) showForm(kind, record);
+    if (!owner.holds() || own !== asked) return;
+    showForm(kind, record);
+    fill();
   }
 
   function showForm(kind: string, record?: object): void {

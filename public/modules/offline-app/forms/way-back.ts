@@ -49,9 +49,10 @@ export function installWayBack(shell: Shell): WayBackFunctions {
       const { record } = control.dataset;
       if (!from || !last()) ways = [];
       shell.closeSheets();
-      callIfThere('openForm', kind);
-      choose(record);
-      if (isWanted) ways.push({ kind, record, from, mark: mark() });
+      callIfThere('openForm', kind, undefined, () => {
+        choose(record);
+        if (isWanted) ways.push({ kind, record, from, mark: mark() });
+      });
     },
 
     goBackWith(kind, code) {

@@ -128,10 +128,12 @@ export function installMoneyJournal(shell: Shell): MoneyJournalFunctions {
         { ac: credit, dr: '', cr: typed, pt: '' },
       ];
       shell.closeSheets();
-      shell.openForm('jv');
       // The books are kept in English, whatever the screen speaks.
-      shell.fillJournalVoucher(lines, note?.value.trim() || title);
-      if (shell.callIfThere('phoneSimple')) $('#formSave')?.click();
+      const words = note?.value.trim() || title;
+      shell.openForm('jv', undefined, () => {
+        shell.fillJournalVoucher(lines, words);
+        if (shell.callIfThere('phoneSimple')) $('#formSave')?.click();
+      });
     }
   }
 

@@ -50,9 +50,10 @@ export function installPartyPayments(shell: Shell): PartyPaymentFunctions {
   return {
     openEntryPartyPayment(form, party, amount) {
       shell.closeSheets();
-      shell.openForm(form);
-      write('party', party, 'change');
-      if (amount) write('amount', amount, 'input');
+      shell.openForm(form, undefined, () => {
+        write('party', party, 'change');
+        if (amount) write('amount', amount, 'input');
+      });
     },
   };
 }

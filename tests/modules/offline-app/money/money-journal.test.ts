@@ -12,7 +12,8 @@ const jvMinor = (text: string) => (/^\d+$/.test(text) ? BigInt(text) : null);
 function openJournal(role = 'owner') {
   Reflect.deleteProperty(globalThis, 'DodevaVhellDismissal');
   vi.stubGlobal('ZarlenTenantSession', { context: () => ({ role }) });
-  const [openForm, fillJournalVoucher] = [vi.fn(), vi.fn()];
+  const openForm = vi.fn((_kind: string, _record?: object, fill?: () => void) => fill?.());
+  const fillJournalVoucher = vi.fn();
   const shell = openShell('', [
     installCreateRights,
     installSheets,
@@ -48,7 +49,7 @@ test.each([
   const capital = shell.D.accounts.find(({ s }) => s === 'Capital')?.c;
   review('5000', { cash: '1000', ...(capital && { other: capital }) });
   const [debit, credit] = isMoneyIn ? ['1000', capital] : [capital, '1000'];
-  expect(openForm).toHaveBeenCalledWith('jv');
+  expect(openForm.mock.calls.map(([form]) => form)).toEqual(['jv']);
   expect(fillJournalVoucher).toHaveBeenCalledWith(
     [
       { ac: debit, dr: '5000', cr: '', pt: '' },
