@@ -167,7 +167,11 @@ export function installUpload(shell: Shell): UploadFunctions {
       if (!records.some(isOnItsWay)) return;
       async function send(): Promise<void> {
         await sendUntil(() => records.every(isOnServer));
-        for (let run = 0; run < 2 && !records.every(isInBooks); run += 1) await globalThis.ZarlenDB?.pull?.startPull();
+        for (let run = 0; run < 2 && !records.every(isInBooks); run += 1) {
+          // Right after the PIN the book is open, and its download follows the audit.
+          if (!globalThis.ZarlenDB?.pull) await globalThis.__zarlenBootCanonicalDatabase?.();
+          await globalThis.ZarlenDB?.pull?.startPull();
+        }
       }
       await patiently(send(), PATIENCE_MS);
     },

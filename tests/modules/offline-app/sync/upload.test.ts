@@ -332,6 +332,21 @@ describe('by itself,', () => {
     expect(pushes(sender)).toHaveLength(1);
   });
 
+  test('who is added right after the PIN comes into the device book, though its download has yet to begin', async () => {
+    const { network, shell } = sender;
+    network.answer('POST /api/sync/push', answerAll('applied'));
+    let isThere = false;
+    const startPull = async () => {
+      isThere = true;
+    };
+    const device = { db: { get: () => (isThere ? {} : undefined) }, pull: null as object | null };
+    vi.stubGlobal('ZarlenDB', device);
+    vi.stubGlobal('__zarlenBootCanonicalDatabase', async () => Object.assign(device, { pull: { startPull } }));
+    change();
+    await shell.sendFirst(shell.D.customers.at(-1) ?? {});
+    expect(isThere).toBe(true);
+  });
+
   test('a form that opens right after a customer was entered finds them on the server', async () => {
     const { network, shell } = sender;
     network.answer('POST /api/sync/push', answerAll('applied'));
