@@ -146,6 +146,25 @@ test('a form that is open while another device is paid says where the customer s
   await expect.poll(() => paymentsOnServer(shop), UPLOAD).toHaveLength(2);
 });
 
+test('who taps Save twice on a phone reaches nothing behind the form', async ({ shop }) => {
+  await openKhata(shop);
+  const page = await openDevice(shop, { width: 360 });
+  await openForm(page, 'rcpt', 'Bilal Traders');
+  await page.fill('#form-amount', '600');
+  const save = await page.locator('#formSave').boundingBox();
+  if (!save) throw new Error('The form cannot be saved');
+  await page.mouse.click(save.x + save.width / 2, save.y + save.height / 2);
+  await toast(page, '600.00 received from Bilal Traders');
+  // The second click of a double click.
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+  await page.waitForTimeout(300);
+  const khata = page.locator('#p-parties.on');
+  expect(await khata.count()).toBe(0);
+  await page.mouse.click(save.x + save.width / 2, save.y + save.height / 2);
+  await khata.waitFor();
+});
+
 test('a supplier is paid, and a payment whose storing failed stands in the way until it is settled', async ({
   shop,
 }) => {

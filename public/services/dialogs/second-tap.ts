@@ -3,6 +3,7 @@ interface Tap {
   readonly x: number;
   readonly y: number;
   readonly control: Element;
+  readonly isInDialog: boolean;
   /** What tells a control that was drawn anew. */
   readonly marks: string;
 }
@@ -12,10 +13,12 @@ const QUICK_MS = { from: 20, to: 500 };
 const FINGER_PX = 24;
 const TILL = '#p-pos.on, .till';
 const CONTROLS = 'button, a, input, select, textarea, [tabindex]';
+const DIALOG = 'dialog, [role="dialog"], [role="alertdialog"]';
 
 /**
  * At a till the things under the finger change: a sale ends, a line goes, a receipt closes. Who taps twice must not reach
- * what has come to stand there meanwhile, such as an item for the next customer's bill.
+ * what has come to stand there meanwhile, such as an item for the next customer's bill. Nor what lies behind a dialog that the
+ * first tap saved and closed: on a phone that is the way to enter the same once more.
  */
 export function installSecondTap(): void {
   let last: Tap | undefined;
@@ -27,8 +30,11 @@ export function installSecondTap(): void {
       // Keys and scripts press without a place.
       if (!event.isTrusted || event.detail === 0 || !(target instanceof Element)) return;
       const control = target.closest(CONTROLS) ?? target;
-      const tap: Tap = { at, x, y, control, marks: marksOf(control) };
-      if (last && isSecondOf(last, tap) && !isSame(last, tap) && isAtTill()) {
+      const isInDialog = control.closest(DIALOG) !== null;
+      const tap: Tap = { at, x, y, control, isInDialog, marks: marksOf(control) };
+      const isStray = (first: Tap) =>
+        (event.detail > 1 && isBehind(first, tap)) || (isSecondOf(first, tap) && isAtTill());
+      if (last && isStray(last) && !isSame(last, tap)) {
         event.preventDefault();
         event.stopImmediatePropagation();
         return;
@@ -52,10 +58,15 @@ export function installSecondTap(): void {
 /** A till that was left stays in the document, out of sight. */
 const isAtTill = () => [...document.querySelectorAll(TILL)].some((till) => till.checkVisibility());
 
-function isSecondOf(first: Tap, { at, x, y }: Tap): boolean {
-  const gap = at - first.at;
-  return gap > QUICK_MS.from && gap < QUICK_MS.to && Math.hypot(x - first.x, y - first.y) < FINGER_PX;
+const isNear = (first: Tap, { x, y }: Tap) => Math.hypot(x - first.x, y - first.y) < FINGER_PX;
+
+function isSecondOf(first: Tap, tap: Tap): boolean {
+  const gap = tap.at - first.at;
+  return gap > QUICK_MS.from && gap < QUICK_MS.to && isNear(first, tap);
 }
+
+/** The first was in a dialog, which has closed since: while one is open, nothing behind it is reached. */
+const isBehind = (first: Tap, tap: Tap) => first.isInDialog && !tap.control.closest(DIALOG) && isNear(first, tap);
 
 const isSame = (first: Tap, { control, marks }: Tap) =>
   first.control === control || (!first.control.isConnected && first.marks === marks);
