@@ -2,6 +2,7 @@ import { say } from '../../../core/phrases.ts';
 import { confirm } from '../../../core/questions.ts';
 import { holdsDraft } from '../../../services/live-sale-review.ts';
 import { keptByPage } from '../../../services/offline/kept-by-page.ts';
+import { areBooksComing, deviceBookOpened } from '../../../shared/device-book.ts';
 import { listen } from '../../../shared/events.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
@@ -52,6 +53,13 @@ export function installBusinessSwitch(shell: Shell): BusinessSwitchFunctions {
     const owner = businessOwner();
     if (shell.bookLocked() || !S.online || !uploader) {
       throw new Error('Unlock this book and reconnect before switching.');
+    }
+    // Right after the PIN nobody knows yet what waits.
+    if (areBooksComing()) {
+      shell.toast('Opening your books…');
+      await deviceBookOpened();
+      await callIfThere('documentsRead');
+      owner.verify();
     }
     if (!isEverythingSent()) {
       throw new Error(

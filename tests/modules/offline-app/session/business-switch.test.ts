@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
 import { installBusinessSwitch } from '../../../../public/modules/offline-app/session/business-switch.ts';
+import { putOff } from '../../../../public/shared/put-off.ts';
 import { openShell } from '../shell.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
@@ -36,6 +37,21 @@ test.each([
   const { shell, switchShop } = openShop(state);
   await expect(shell.switchBusiness('t2')).rejects.toThrow(sentence);
   expect(switchShop).not.toHaveBeenCalled();
+});
+
+test('who is in the wrong business right after the PIN goes on once its queue is known', async () => {
+  const { shell, switchShop } = openShop({});
+  let isRead = false;
+  putOff(shell.D, 'invoices', () => []);
+  vi.stubGlobal('D', shell.D);
+  Object.assign(shell, {
+    documentsRead: async () => {
+      isRead = true;
+    },
+    pendingCount: () => (isRead ? 0 : null),
+  });
+  await shell.switchBusiness('t2');
+  expect(switchShop).toHaveBeenCalledOnce();
 });
 
 test('records that only this page holds are named before they are left behind', async () => {
