@@ -9,7 +9,10 @@ const headings = <Field extends string>(names: Readonly<Record<Field, string>>):
     Object.entries<string>(names).map(([field, list]) => [field, list.split(', ').map(folded)]),
   ) as unknown as Headings<Field>;
 
-/** The columns of a list of goods as forms and templates call them, as other programs do, and as shops write them themselves. */
+/**
+ * The columns of a list of goods as forms and templates call them, as other programs do, and as shops write them themselves.
+ * Of a list of a month, what is there at its end counts, not at its beginning.
+ */
 export const GOODS = headings({
   name: 'name, item name, product name, product, item, products, items, narration, description, item description, particulars, article, نام, آئٹم کا نام, چیز کا نام, آئٹم, چیز, پروڈکٹ, اشیاء, سامان, تفصیل',
   sku: 'sku, code, item code, product code, item no, کوڈ',
@@ -17,14 +20,14 @@ export const GOODS = headings({
   category_name: 'category, category name, item category, group, item group, کیٹیگری, قسم, زمرہ',
   brand: 'brand, manufacturer, company, company name, برانڈ, کمپنی',
   purchase_price:
-    'purchase price, cost, buy price, unit cost, cost price, purchase rate, purchase, cost rate, buying price, buying rate, trade price, tp, قیمت خرید, خرید قیمت, خرید ریٹ, خریداری ریٹ, خرید, لاگت, rate, ریٹ, نرخ',
+    'purchase price, cost, buy price, unit cost, cost price, purchase cost, purchase rate, purchase, cost rate, buying price, buying rate, trade price, tp, قیمت خرید, خرید قیمت, خرید ریٹ, خریداری ریٹ, خرید, لاگت, rate, ریٹ, نرخ',
   selling_price:
     'selling price, price, sell price, sale price, sale rate, sales price, sales rate, selling rate, retail price, retail rate, retail, mrp, rp, rate, unit price, قیمت فروخت, فروخت قیمت, فروخت ریٹ, سیل ریٹ, فروخت, قیمت, ریٹ, نرخ',
   total_value: 'total value, stock value, total cost',
   opening_qty:
-    'opening qty, opening stock, opening quantity, stock qty, stock, quantity, qty, stock in hand, current stock, closing stock, in stock, on hand, available, تعداد, مقدار, اسٹاک, سٹاک',
+    'closing qty, closing quantity, closing stock, opening qty, opening stock, opening quantity, stock qty, stock, quantity, qty, stock in hand, current stock, stock on hand, qty on hand, quantity on hand, qty in hand, quantity in hand, available qty, available quantity, balance qty, in stock, on hand, available, تعداد, مقدار, اسٹاک, سٹاک',
   opening_date: 'opening date, opening stock date',
-  min_stock: 'min stock, min, minimum stock, minimum qty, reorder level, کم از کم اسٹاک',
+  min_stock: 'min stock, min, minimum stock, minimum qty, reorder level, reorder point, کم از کم اسٹاک',
   unit: 'unit, uom, units, یونٹ, اکائی',
   tax_rate: 'tax rate, gst, gst rate, sales tax, tax, vat, vat rate',
 });
@@ -34,7 +37,7 @@ const PARTY = {
   phone:
     'phone, phone no, phone number, mobile, mobile no, mobile number, cell, cell no, contact, contact no, contact number, telephone, whatsapp, فون, فون نمبر, موبائل, موبائل نمبر, رابطہ',
   opening_balance:
-    'opening balance, balance, old balance, previous balance, outstanding, due, dues, amount due, balance due, old debt, closing balance, current balance, net balance, remaining balance, remaining, total due, udhar, baqaya, baqi, baki, بقایا, بقایا رقم, پرانا بقایا, باقی, باقی رقم, ادھار, بیلنس',
+    'closing balance, opening balance, balance, old balance, previous balance, outstanding, due, dues, amount due, balance due, open balance, outstanding balance, outstanding amount, total balance, balance total, old debt, current balance, net balance, remaining balance, remaining, total due, udhar, baqaya, baqi, baki, بقایا, بقایا رقم, پرانا بقایا, باقی, باقی رقم, ادھار, بیلنس',
 };
 
 const ANY_PARTY =

@@ -168,6 +168,8 @@ test('a shop’s own list of customers with their old debts comes in by its own 
   await shell.importCSV('customers', file);
   expect(people).toMatchObject([{ name: 'Ali', phone: '0300-1', opening_balance_minor: 125_000 }]);
   expect(people).toHaveLength(1);
+  await shell.importCSV('customers', 'Party,Opening Balance,Debit,Credit,Closing Balance\nNoor,500,300,700,100');
+  expect(people[1], 'owes what is left at the end').toMatchObject({ name: 'Noor', opening_balance_minor: 10_000 });
   const goods = answerImports('/products/bulk-import');
   expect(await shell.importCSV('items', 'Item,Wholesale\nTea,50\nSalt,20')).toMatchObject({ ok: false });
   await shell.importCSV('items', 'Item Name,Purchase Rate,Sale Rate,Stock\nTea,40,50,3');

@@ -46,6 +46,16 @@ test.each<[list: string, file: string | Uint8Array, goods: string[]]>([
     STOCKED,
   ],
   [
+    'of an accounting program',
+    'Item,Purchase Cost,Sales Price,Quantity on Hand\nTea 950g,1100,1250,4\nCafé ½ kg,90,100,12',
+    STOCKED,
+  ],
+  [
+    'of a month, with what was there at its beginning and at its end',
+    'Item,Cost,Price,Opening Stock,In,Out,Closing Stock\nTea 950g,1100,1250,9,5,10,4\nCafé ½ kg,90,100,0,12,0,12',
+    STOCKED,
+  ],
+  [
     '"Unicode text" of a spreadsheet',
     Buffer.from(
       '\uFEFFParticulars\tTP\tMRP\tQuantity\r\nTea 950g\t"PKR 1,100.00"\t"PKR 1,250.00"\t4\r\nCafé ½ kg\t90\t100\t12\r\n',
