@@ -110,7 +110,8 @@ test('a hire with a deposit, a late return and damage ends in the ledger as it s
     service_items: [{ service_id, qty: '2', unit_price: '1000', description: 'Late days' }],
   });
   expect(await balances(owner, '1100', '2300', '4000')).toEqual(['9500.50', '-5000.00', '-9500.50']);
-  await expect(step('closed')).rejects.toMatchObject({ code: 'CHARGES_UNPAID' });
+  const unpaid = { code: 'CHARGES_UNPAID', message: expect.stringMatching(/^INV-.+ take that sale back first/) };
+  await expect(step('closed'), 'an invoice outlives its agreement').rejects.toMatchObject(unpaid);
   await owner.post('/payments', { party_id: customer_id, amount: '9500.50' });
   await expect(step('closed')).rejects.toMatchObject({ code: 'DEPOSIT_HELD' });
   await move('refund', '5000', '2026-03-10');

@@ -131,6 +131,13 @@ function needSettled(call: LedgerCall, { id, customer_id, return_date }: SqlRow)
     if (sale && (owesNothing || Number(sale.paid_minor) >= Number(sale.total_minor))) continue;
     // Nothing was earned after the return.
     if (!sale && String(charge.from_date) > String(return_date)) continue;
+    // To cancel the agreement alone would leave the invoice with the customer.
+    if (sale) {
+      refuse(409, 'CHARGES_UNPAID', [
+        '{invoice} is not paid yet. If it isn’t owed, take that sale back first, then cancel the agreement.',
+        { invoice: String(sale.invoice_no) },
+      ]);
+    }
     refuse(409, 'CHARGES_UNPAID', [
       'The charge from {from} to {to} is not paid yet. If it isn’t owed, cancel the agreement instead.',
       { from: String(charge.from_date), to: String(charge.to_date) },
