@@ -139,7 +139,7 @@ test('after a lost answer and a reload, the till sells again once the sale is cl
 
   await till.getByRole('button', { name: 'Pending (1)' }).click();
   await till.getByRole('button', { name: 'Ask the server' }).click();
-  await till.getByRole('button', { name: 'Save it now', exact: true }).click();
+  await till.getByRole('button', { name: 'See the outcome' }).click();
   await till.getByRole('button', { name: 'Pending (1)' }).waitFor({ state: 'hidden' });
   await till.keyboard.press('Escape');
   // It was the customer's only sale, rung up twice: the second one can be given up.
@@ -297,7 +297,7 @@ test('a till that ends while it completes a sale has sold it once, or has the bi
   await expect.poll(kept).toBeUndefined();
   await till.getByRole('button', { name: 'Pending (1)' }).click();
   await till.getByRole('button', { name: 'Ask the server' }).click();
-  await till.getByRole('button', { name: 'Save it now', exact: true }).click();
+  await till.getByRole('button', { name: 'See the outcome' }).click();
   await till.getByRole('button', { name: 'Pending (1)' }).waitFor({ state: 'hidden' });
   await till.keyboard.press('Escape');
 

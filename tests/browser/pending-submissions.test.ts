@@ -149,7 +149,7 @@ test('on a phone an owner whose answer was lost clears it up after a reload, and
   await pay('900');
   await page.getByRole('button', { name: 'Check the earlier entry' }).click();
   await page.getByRole('button', { name: 'Ask the server' }).click();
-  await page.getByRole('button', { name: 'Save it now', exact: true }).click();
+  await page.getByRole('button', { name: 'See the outcome' }).click();
   await page.getByText('Confirmed existing result; no new posting.').waitFor();
   await page.keyboard.press('Escape');
   // What was typed meanwhile waits there.

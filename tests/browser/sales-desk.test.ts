@@ -81,7 +81,7 @@ test('what is recovered under Pending submissions shows on the page behind', asy
   expect(await row.getByText('Partially Delivered').count()).toBe(0);
   await page.getByText('Pending (1)').click();
   await page.getByRole('button', { name: 'Ask the server' }).click();
-  await page.getByRole('button', { name: 'Save it now', exact: true }).click();
+  await page.getByRole('button', { name: 'See the outcome' }).click();
   await page.getByText('Confirmed existing result; no new posting.').waitFor();
   await page.getByRole('button', { name: 'Close' }).click();
   await row.getByText('Partially Delivered').waitFor({ timeout: 8000 });
@@ -118,7 +118,7 @@ test('an order is delivered and invoiced in parts, once each, however often the 
   await delivery.getByRole('button', { name: 'Cancel' }).click();
   await page.getByText('Pending (1)').click();
   await page.getByRole('button', { name: 'Ask the server' }).click();
-  await page.getByRole('button', { name: 'Save it now', exact: true }).click();
+  await page.getByRole('button', { name: 'See the outcome' }).click();
   await page.getByText('Confirmed existing result; no new posting.').waitFor();
   await page.getByRole('button', { name: 'Close' }).click();
   await row.getByRole('button', { name: 'Manage' }).click();

@@ -120,10 +120,16 @@ function intentCard(
         'Server outcome is unconfirmed. Keep this intent for authorized reconciliation; no new posting was sent.',
       );
     }
+    // What the server has saved or refused already isn't sent again: nobody should read that it is still to be saved.
+    const isAnswered = submission?.state === 'completed';
     const agreed = await agrees(dialog, {
       title: isMissing ? 'No saved result was found.' : 'The server record was found.',
-      question: 'Save it now, just as you entered it?',
-      yes: element('button', { class: 'btn btn--primary', value: 'yes' }, 'Save it now'),
+      question: isAnswered ? 'See what became of it? Nothing is saved again.' : 'Save it now, just as you entered it?',
+      yes: element(
+        'button',
+        { class: 'btn btn--primary', value: 'yes' },
+        isAnswered ? 'See the outcome' : 'Save it now',
+      ),
     });
     if (dialog.isCurrent()) status.textContent = '';
     if (!agreed || !dialog.isCurrent()) return undefined;
