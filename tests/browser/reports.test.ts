@@ -5,7 +5,9 @@ test('a report is made from the device, leads to the ledger behind each figure, 
   shop,
 }) => {
   const { owner } = shop;
-  await owner.put('/settings', { address: '12 Mall Road, Lahore' });
+  // A workshop: it keeps stock, and has the reports of it.
+  await owner.put('/settings', { address: '12 Mall Road, Lahore', business_type: 'service' });
+  await owner.post('/modules/enable', { modules: ['inventory'] });
   const { id: customer_id } = await owner.post('/customers', { name: 'Ayesha', opening_balance: '1250.55' });
   const { id: product_id } = await owner.post('/products', {
     name: 'Rice',

@@ -38,8 +38,11 @@ const ICONS: Readonly<Record<ReportCard['i'], string>> = {
 export function installReportHub(shell: Shell): ReportHubFunctions {
   const { $, S } = shell;
 
-  const cards = () =>
-    REPORT_CARDS.filter(({ inv, mfg }) => !(inv && S.biz === 'service') && !(mfg && S.biz !== 'manufacturing'));
+  /** A restaurant or a workshop is a service that keeps stock, too. */
+  const cards = () => {
+    const keepsStock = S.biz !== 'service' || shell.merchantHasModule('inventory');
+    return REPORT_CARDS.filter(({ inv, mfg }) => (!inv || keepsStock) && (!mfg || S.biz === 'manufacturing'));
+  };
 
   const cardMarkup = ({ k, n, d, i }: ReportCard) =>
     html`<button type="button" class="rcard" data-rep="${k satisfies ReportKey}">
