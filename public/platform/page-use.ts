@@ -8,7 +8,7 @@ export interface PageUse {
   untilPause(): Promise<void>;
   /**
    * For one long work. What it gives belongs between two steps: it ends once the last key or tap has had its answer. Who types
-   * without a break holds up the whole work for half a minute at most.
+   * without a break holds up the whole work for a quarter of a minute at most.
    */
   behindKeys(): () => Promise<void>;
 }
@@ -23,7 +23,7 @@ const LOOK_EVERY_MS = 250;
 
 /** In this time a slow phone has posted a sale. */
 const ANSWERED_MS = 400;
-const LONGEST_BEHIND_MS = 30_000;
+const LONGEST_BEHIND_MS = 15_000;
 
 const watched = new WeakMap<object, PageUse>();
 

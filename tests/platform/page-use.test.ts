@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { useOf } from '../../public/platform/page-use.ts';
 import { fakePlatform } from '../fakes/platform.ts';
 
-test('what nobody waits for stands back behind keys, for half a minute in all', async () => {
+test('what nobody waits for stands back behind keys, for a quarter of a minute in all', async () => {
   const platform = fakePlatform();
   const rest = useOf(platform).behindKeys();
   const press = () => platform.page.window.dispatchEvent(new Event('keydown'));
@@ -17,7 +17,7 @@ test('what nobody waits for stands back behind keys, for half a minute in all', 
   await platform.advance(1);
   expect(step).toHaveBeenCalledOnce();
 
-  for (let waited = 0; waited < 30_000; waited += 300) {
+  for (let waited = 0; waited < 15_000; waited += 300) {
     press();
     void rest().then(step);
     await platform.advance(300);
