@@ -26,6 +26,7 @@ import {
   taxLocationOn,
   taxReviewProblem,
 } from '../../services/tax-review-policy.ts';
+import { NO_ZERO_RATE } from '../../services/taxes/shell-tax-state.ts';
 
 /** What stands on a bill. Figures are texts, as the server has them and as they were typed. */
 interface BillLine {
@@ -153,6 +154,8 @@ export function posTax({ cart, date, discount, tax, treatment, percent: typed }:
   const percent = typed ?? (isStandard ? saleTaxPercent(rates, date) : '0');
   const terms = saleTaxTerms(selection, coded, locations, date, percentToPpm(percent));
   const codes = terms.mixed ? [...new Set(coded.map((line) => lineTaxCode(line)))] : [terms.tax_code];
+  const unrated = taxRulesOn(rates, 'ZERO', date).length === 0 && coded.find((line) => lineTaxCode(line) === 'ZERO');
+  if (unrated && codes.includes('ZERO')) throw new Error(say([NO_ZERO_RATE, { name: unrated.name }]));
   const expected = { ZERO: 0, EXEMPT: 0, OUTSIDE_SCOPE: 0, STD: terms.tax_rate_ppm };
   const problem = taxReviewProblem(locations, rates, date, codes, expected);
   if (problem) throw new CodedError(problem.code, say(problemPhrase(problem)));

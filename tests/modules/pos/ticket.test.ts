@@ -33,7 +33,7 @@ const tea = {
   zero_rated: false,
   qty: '1',
 };
-const bread = { ...tea, product_id: 'bread', zero_rated: true };
+const bread = { ...tea, product_id: 'bread', name: 'Bread', zero_rated: true };
 const ticket: OpenTicket = {
   cart: [tea],
   date: '2026-03-10',
@@ -59,8 +59,13 @@ test.each<[string, Partial<OpenTicket>, string]>([
   ],
   ['two rates for one day', { tax: rules([rate, rate]) }, 'The invoice date requires one applicable standard tax rate'],
   [
-    'an unreviewed zero rate',
+    'no zero rate',
     { cart: [tea, bread], tax: rules([rate]) },
+    '"Bread" is marked zero-rated, and this business has no zero rate yet.',
+  ],
+  [
+    'an unreviewed zero rate',
+    { cart: [tea, bread], tax: rules([rate, { ...zero, review_state: 'missing' }]) },
     'Record the ZERO tax rule review for 2026-03-10',
   ],
   ['a place nobody confirmed', { tax: rules([rate], 'unconfigured') }, 'Confirm tax registration'],

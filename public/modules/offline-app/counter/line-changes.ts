@@ -1,4 +1,5 @@
 import { say } from '../../../core/phrases.ts';
+import { NO_ZERO_RATE } from '../../../services/taxes/shell-tax-state.ts';
 import { hearLines } from '../../../services/till/heard-line.ts';
 import { attempt, NO_FIGURE } from '../../../services/till/shell-pos/values.ts';
 import { mostDiscount } from '../../../services/values/shell-calc.ts';
@@ -106,13 +107,11 @@ export function lineRefusal(shell: Shell, cart: readonly CounterLine[]): string 
   } catch (error) {
     // What can't be priced must still come off the bill.
     if (isSmaller(shell, cart)) return null;
+    const unrated = cart.flatMap(({ c }) => shell.item(c) ?? []).find((item) => shell.taxOf(item).ppm === null);
+    if (unrated?.t === 0) return say([NO_ZERO_RATE, { name: unrated.n }]);
     const reason = error instanceof Error && error.message;
     const refusal = `Bill was not changed: ${reason || 'The total can’t be worked out. Check the prices and the discount.'}`;
-    const lacksRate = cart.some(({ c }) => {
-      const item = shell.item(c);
-      return item !== undefined && shell.taxOf(item).ppm === null;
-    });
-    return lacksRate ? `${refusal}. ${say(SET_UP_TAX)}` : refusal;
+    return unrated ? `${refusal}. ${say(SET_UP_TAX)}` : refusal;
   }
 }
 
