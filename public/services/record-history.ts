@@ -149,7 +149,9 @@ export function changesMarkup({ action, before_state, after_state }: Fields): Tr
   const names = [...new Set([...Object.keys(before), ...Object.keys(after)])];
   const changes = names.flatMap((name) => {
     if (IDENTITIES.includes(name)) return [];
-    const old = safeHtml(action === 'create' ? '' : html`${written(name, before[name])}${ONWARD}`);
+    // Not everything keeps what stood there before.
+    const isNew = action === 'create' || !before_state;
+    const old = safeHtml(isNew ? '' : html`${written(name, before[name])}${ONWARD}`);
     return html`<li>${inMarkup(fieldLabel(name))}: ${old}<b>${written(name, after[name])}</b></li>`;
   });
   return safeHtml(changes.join(''));

@@ -43,6 +43,7 @@ const NAMES: Readonly<Record<string, string>> = {
   warehouse: 'name FROM warehouses',
   account: 'name FROM accounts',
   bank_account: 'name FROM server_bank_accounts',
+  fiscal_period: 'name FROM fiscal_periods',
   employee: 'name FROM employees',
   fixed_asset: 'name FROM fixed_assets',
   work_center: 'name FROM work_centers',
@@ -59,6 +60,7 @@ const NAMES: Readonly<Record<string, string>> = {
   work_order: 'title AS name FROM server_work_orders',
   project: 'title AS name FROM server_projects',
   expense_schedule: 'title AS name FROM server_expense_schedules',
+  recurring_entry: 'title AS name FROM server_recurring',
 };
 const NUMBER = 'number AS name FROM server_documents';
 

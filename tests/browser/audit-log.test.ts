@@ -11,6 +11,9 @@ test('who changed a price is found in the trail, page by page, and in its latest
   const rice = await owner.post('/products', { name: 'Rice 5 kg', selling_price: '1500' });
   await owner.put(`/products/${rice.id}`, { name: 'Rice 5 kg', selling_price: '1650' });
   await owner.put(`/products/${rice.id}`, { name: 'Rice 5 kg (new)', selling_price: '1650' });
+  const [year] = await owner.get('/fiscal-periods');
+  await owner.post(`/fiscal-periods/${year.id}/close`);
+  await owner.post(`/fiscal-periods/${year.id}/reopen`, { reason: 'A late bill' });
   for (let table = 1; table <= 52; table += 1) await owner.post('/categories', { name: `Shelf ${table}` });
 
   const page = await shop.open({ width: 360 });
@@ -35,6 +38,17 @@ test('who changed a price is found in the trail, page by page, and in its latest
   await screen.getByText('Showing 1 to 1 of 1').waitFor();
   expect(await entries.innerText()).toMatch(/1,500\.00.*1,650\.00/s);
   expect(await entries.innerText()).toContain(owner.email);
+
+  // Who opened signed books again, and why.
+  await screen.getByLabel('Reference contains').fill(year.name);
+  await screen.getByLabel('Action').selectOption({ label: 'All actions' });
+  await page.keyboard.press('Enter');
+  await screen.getByText('Showing 1 to 2 of 2').waitFor();
+  expect(await entries.first().innerText()).toMatch(/Closed.*Open.*A late bill/s);
+  await screen.getByLabel('Reference contains').fill('rice');
+  await screen.getByLabel('Action').selectOption({ label: 'Price change' });
+  await page.keyboard.press('Enter');
+  await screen.getByText('Showing 1 to 1 of 1').waitFor();
 
   // The choice comes back with the page; what was never asked is looked for among what was kept.
   await page.evaluate(() => ZarlenOpeningBooks?.go?.('sync'));

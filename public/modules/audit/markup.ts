@@ -57,9 +57,13 @@ export function pagesMarkup({ offset, limit, count }: Pick<TrailPage, 'offset' |
 
 const TONES: Readonly<Record<string, BadgeTone>> = { create: 'ok', post: 'info', reverse: 'danger', update: 'warn' };
 
-/** What a change was, where something else stood there before. */
+/** What a change was. Of what is new its name says enough. */
 const changesOf = (log: Fields) =>
-  safeHtml(log.before_state ? html`<ul class="cell-below">${changesMarkup(log)}</ul>` : '');
+  safeHtml(
+    log.action !== 'create' && (log.before_state || log.after_state)
+      ? html`<ul class="cell-below">${changesMarkup(log)}</ul>`
+      : '',
+  );
 
 /** The time may stand below the day: there are many columns. */
 const momentMarkup = (moment: unknown) =>
