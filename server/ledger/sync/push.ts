@@ -94,14 +94,18 @@ export function applyOperation(call: Call, operation: Operation): SyncResult {
   }
 }
 
+/** They stand in the trail as if they had been entered here. A till's sales are too many: the journal alone has their author. */
+const TRACED = ['payment', 'purchase', 'return', 'delivery_challan', 'expense', 'journal_entry'];
+
 /** Beside the name of the sender, which alone is proved, the trail bears that of the colleague who left it on the device. */
 function noteAuthor(call: Call, operation: Operation, { entityId }: Outcome): void {
   const { entered_by: author, entity_type: entity = '', entity_id = '' } = operation;
-  if (!author || author === call.session.personId) return;
-  const colleague = call.people.staff.list(call.tenant.id).find(({ personId }) => personId === author);
-  if (!colleague) return;
-  const after = { entered_by: colleague.email };
-  recordChange(call, { entity, id: entityId ?? entity_id, action: 'post', after });
+  const isOthers = author && author !== call.session.personId;
+  const staff = isOthers ? call.people.staff.list(call.tenant.id) : [];
+  const colleague = staff.find(({ personId }) => personId === author);
+  if (!colleague && !TRACED.includes(entity)) return;
+  const after = colleague && { entered_by: colleague.email };
+  recordChange(call, { entity, id: entityId ?? entity_id, action: 'post', ...(after && { after }) });
 }
 
 function apply(call: Call, operation: Operation): Outcome {

@@ -87,6 +87,8 @@ test('what a device sent first is known again when a screen sends it', async ({ 
   );
   const before = await owner.get('/ledger/trial-balance');
   const allocations = [{ kind: 'sale', document_id: sold.id, amount: '100' }];
+  const { logs } = await owner.get(`/audit-logs/payment/${payment}`);
+  expect(logs).toMatchObject([{ action: 'post', reference: 'RCP-000001', user_email: owner.email }]);
   const again = { ...paid, id: payment, amount: '100', payment_method: 'cash', allocations };
   expect(await owner.post('/payments', again)).toMatchObject({ id: payment, replayed: true });
   await expect(owner.post('/payments', { ...again, amount: '200' })).rejects.toMatchObject({
