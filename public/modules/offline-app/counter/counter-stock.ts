@@ -69,8 +69,13 @@ export function installCounterStock(shell: Shell): CounterStockFunctions {
   }
 
   // Others may have sold while this device couldn't send: its own sale, coming back, is no reason to read the stock again.
-  listen(platform.page, 'zarlen:sync-presented', ({ pending }) => {
-    if (pending === 0 && COUNTER_STOCK_STATE.counterStockOwed) shell.refreshStockAfterPull();
+  // What was refused may go on waiting: the stock is read once it alone is left.
+  let wasOnItsWay = true;
+  listen(platform.page, 'zarlen:sync-presented', ({ pending, held }) => {
+    const isOnItsWay = pending === null || pending !== held;
+    const isDue = pending === 0 || (wasOnItsWay && !isOnItsWay);
+    wasOnItsWay = isOnItsWay;
+    if (isDue && COUNTER_STOCK_STATE.counterStockOwed) shell.refreshStockAfterPull();
   });
 
   const stockOwner = () => businessOwner(() => [D, S.cur, S.online, globalThis.ZarlenUploader, revision]);

@@ -78,6 +78,27 @@ test('what others sold while something waited here is counted once that is sent'
   await vi.waitFor(() => expect(quantities()).toEqual(['7']));
 });
 
+test('what the server refused has left all the same, and may wait for days', async () => {
+  const rows = [{ id: 'tea', sellable_qty_exact: '7' }];
+  const { till, read, quantities } = openStock([{ uid: 'tea' }], () => rows, { waiting: 1 });
+  const queue = { all_rows: 1, held: 0 };
+  const sold = { product_id: 'tea', warehouse_id: null, quantity: '-30000' };
+  vi.stubGlobal('ZarlenDB', { db: { all: (sql: string) => [sql.includes('COUNT(*)') ? queue : sold] } });
+  async function present() {
+    const standing = { label: '', online: true, pending: 1, held: queue.held, active: false, stale: false };
+    send(till.platform.page, 'zarlen:sync-presented', standing);
+    await till.platform.advance(1_000);
+  }
+  await till.refreshCounterStock();
+  await present();
+  expect(read).not.toHaveBeenCalled();
+  queue.held = 1;
+  await present();
+  await vi.waitFor(() => expect(quantities()).toEqual(['4']));
+  await present();
+  expect(read).toHaveBeenCalledOnce();
+});
+
 test('who asks while the stock is being read is answered with what holds afterwards', async () => {
   const { till, read, quantities } = openStock([{ uid: 'tea' }], () => {
     if (read.mock.calls.length === 1) {
