@@ -1,4 +1,5 @@
 import { CONTACT_FIELDS, ofContacts } from '../../packages/shared/contact-fields.ts';
+import { writeShortDecimal } from '../../packages/shared/decimal.ts';
 import { isRecord } from '../../packages/shared/record.ts';
 import { badge } from '../core/badge.ts';
 import { dateMarkup } from '../core/date-markup.ts';
@@ -44,6 +45,7 @@ const LABELS: Readonly<Record<string, string>> = {
   selling_price_minor: 'Selling price',
   price_minor: 'Price',
   hourly_rate_minor: 'Hourly rate',
+  rate_ppm: 'Tax rate',
   unit_minor: 'Price',
   cost_price_minor: 'Cost price',
   tax_class: 'Tax class',
@@ -164,6 +166,7 @@ function written(name: string, value: unknown): TrustedMarkup {
   if (value === 'hidden') return safeHtml(html`<i>${inMarkup('hidden')}</i>`);
   if (typeof value === 'boolean' || SWITCHES.includes(name)) return inMarkup(value ? 'Yes' : 'No');
   if (name.endsWith('_minor')) return ownText(moneyOf(value));
+  if (name.endsWith('_ppm')) return ownText(`${writeShortDecimal(BigInt(String(value)), 4)}%`);
   if (name.endsWith('_at')) return dateMarkup(value);
   if (WORDED.includes(name)) return inMarkup(inWords(String(value)));
   return ownText(String(value).replace(DAYS, (day) => fmt.date(day)));
