@@ -178,6 +178,23 @@ test('a lot is written off at its cost in the books, and its receipt goes back w
   expect(history.map(({ change }) => change).join(' ')).toBe('10 -2.5 -3 3 -7.5 7.5 2.5 -1 -9');
 });
 
+test('what a customer brought back goes to the supplier before anything that can still be sold', async ({ server }) => {
+  const { owner, owner_id, product_id, attest, review, receive, sell } = await openPharmacy(server);
+  await review();
+  await attest(owner_id);
+  const { id: purchase_id } = await receive('A', '2027-01-01', '10', '2');
+  const { id: sale_id } = await sell('4');
+  await owner.post('/returns', { sale_id, items: [{ product_id, qty: '2' }] });
+  expect(await lotsOf(owner)).toEqual(['A 6 available', 'A 2 quarantined']);
+  const sendBack = (qty: string) => owner.post('/purchase-returns', { purchase_id, items: [{ product_id, qty }] });
+  const { id } = await sendBack('2');
+  expect(await lotsOf(owner)).toEqual(['A 6 available', 'A 0 quarantined']);
+  await owner.post(`/returns/${id}/reverse`, { reason });
+  expect(await lotsOf(owner)).toEqual(['A 6 available', 'A 2 quarantined']);
+  await sendBack('3');
+  expect(await lotsOf(owner)).toEqual(['A 5 available', 'A 0 quarantined']);
+});
+
 test('bonus units are a lot of their own that costs nothing, and can be taken back', async ({ server }) => {
   const { owner, owner_id, attest, review, receive, sell } = await openPharmacy(server);
   await review();

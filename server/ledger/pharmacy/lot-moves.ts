@@ -96,11 +96,15 @@ function arriving(call: LedgerCall, move: Move, wanted: bigint): LotPart[] {
 }
 
 function leaving(call: LedgerCall, move: Move): LotPart[] {
-  const { medicine, placeId, sourceType, sourceId, undone } = move;
+  const { medicine, placeId, type, sourceType, sourceId, undone } = move;
   if (undone) {
     const held = new Map(lotsAt(call, move, 'true').map(({ lotId, qty }) => [lotId, qty]));
+    // The supplier gets first what may not be sold: what customers brought back would lie here for good.
+    const setAside = type === 'purchase_return' ? lotsAt(call, move, "status <> 'available'") : [];
+    const isKept = (lotId: string) => Number(!setAside.some((lot) => lot.lotId === lotId));
     return openMoves(call, move, undone, 'qty_scaled > 0', 'ASC').flatMap((part) => {
-      const there = sameBatch(call, part.lotId).map((lotId) => ({ lotId, qty: held.get(lotId) ?? 0n }));
+      const lots = sameBatch(call, part.lotId).sort((one, other) => isKept(one) - isKept(other));
+      const there = lots.map((lotId) => ({ lotId, qty: held.get(lotId) ?? 0n }));
       return take(there, part.qty).map(({ lotId, qty }) => {
         held.set(lotId, (held.get(lotId) ?? 0n) - qty);
         return { ...part, lotId, qty };
