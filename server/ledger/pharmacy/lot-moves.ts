@@ -89,7 +89,7 @@ function arriving(call: LedgerCall, move: Move, wanted: bigint): LotPart[] {
   }
   // What a customer had at home is sold again only once somebody has looked at it.
   const isReturned = !isTransfer && type !== 'reversal';
-  return openMoves(call, move, before, 'qty_scaled < 0', 'DESC').map((part) => ({
+  return take(openMoves(call, move, before, 'qty_scaled < 0', 'DESC'), wanted).map((part) => ({
     ...part,
     lotId: lotLike(call, part.lotId, { placeId, isReturned }),
   }));
