@@ -202,7 +202,7 @@ export async function returnToSupplier(
 }
 
 const TAKEN_BACK = '{number} was saved before, and has been reversed since. Nothing was saved now.';
-const VALUE = 'The money back is worked out from the sale, with its discounts and tax.';
+const VALUE = 'The money back is worked out from the original bill, with its discounts and tax.';
 
 const reviewedCalls = ({ command_review_id: review, type }: ReturnDraft): Transport =>
   commandReviewTransport(review, { operation: type === 'supplier' ? 'purchase.return' : 'sale.return' });
