@@ -105,3 +105,33 @@ test('who has a second bank says which one pays an expense', async ({ shop }) =>
   await page.locator('[data-record]').filter({ hasText: 'Cheque books' }).waitFor();
   expect(await balances(owner, '1010', '1015')).toEqual(['0', '-20.00']);
 });
+
+test('while an expense has no answer, an owner enters the next one without a connection', async ({ shop }) => {
+  shop.expectError(/ERR_FAILED/);
+  const page = await shop.open({ path: '/app.html#/expenses' });
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await cutFirstAnswer(page, '**/api/expenses');
+  const form = page.getByRole('dialog', { name: 'Add Expense' });
+  const enter = async (description: string, amount: string) => {
+    await page.getByRole('button', { name: 'Add Expense' }).first().click();
+    await form.locator('[name="description"]').fill(description);
+    await form.locator('[name="amount"]').fill(amount);
+    await form.getByRole('button', { name: 'Add Expense' }).click();
+  };
+  await enter('Tea', '50');
+  await form.getByRole('button', { name: 'Retry same expense' }).waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: 'Leave and keep recovery' }).click();
+  await page.context().setOffline(true);
+  await expect.poll(() => page.evaluate(() => globalThis.networkManager?.isOnline)).toBe(false);
+  await enter('Milk', '70');
+  await page.getByRole('button', { name: 'It’s another one, save it' }).click();
+  await form.waitFor({ state: 'detached' });
+  await page.context().setOffline(false);
+  await expect.poll(() => balances(shop.owner, '1000')).toEqual(['-120.00']);
+  await page.getByRole('button', { name: 'Pending (1)' }).click();
+  await page.getByRole('button', { name: 'Ask the server' }).click();
+  await page.getByRole('button', { name: 'Save it now', exact: true }).click();
+  await page.getByText('Confirmed existing result; no new posting.').waitFor();
+  expect(await balances(shop.owner, '1000')).toEqual(['-120.00']);
+});

@@ -16,8 +16,9 @@ import { decimalString, typedNumber } from '../../services/exact-input.ts';
 import { amountMinor, sumAmounts, summaryCurrency, writtenDay } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { accountChoice } from '../../services/ledger/account-name.ts';
+import { pendingTwin } from '../../services/recovery/forget-submission.ts';
 import { validators } from '../../services/response-validators.ts';
-import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
+import { type HeldRecord, heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { keepForm } from '../../services/reviews/kept-form.ts';
 import { taxFields } from '../../services/taxes/asks-for-tax.ts';
@@ -45,6 +46,7 @@ const MOST_MINOR = 2n ** 63n - 1n;
 export async function expModal(place: Place, saved: () => unknown, instruction?: CommandDraft): Promise<void> {
   const review = instruction?.command_review_id;
   const held = heldRecord<Expense>(['expense', review].filter(Boolean).join(':'));
+  if (!instruction && isOffline() && getV6OfflineCreate()) await leaveToPending(held);
   const calls = held.intent?.calls ?? (instruction && commandReviewTransport(review, { operation: 'expense.create' }));
   const dialog = place.dialog(calls);
   const currency = summaryCurrency() ?? '';
@@ -166,6 +168,16 @@ export async function expModal(place: Place, saved: () => unknown, instruction?:
       after: saved,
     }),
   });
+}
+
+/**
+ * The book on this device takes the next expense, and asks whether it is another one. The one without an answer stands under Pending
+ * submissions, as after a reload.
+ */
+async function leaveToPending(held: HeldRecord<Expense>): Promise<void> {
+  const { intent } = held;
+  const isListed = intent && (await pendingTwin(intent)) !== undefined;
+  if (isListed && !held.busy && held.intent === intent) held.intent = null;
 }
 
 const REOPEN = 'Sync first, then open this form again. What you entered is kept.';

@@ -1,6 +1,6 @@
 import { type PageTargets, send } from '../../shared/events.ts';
 import { sameJson } from '../answers/answer-reading.ts';
-import type { SubmissionRequest } from './submission-intents.ts';
+import type { SubmissionIntent, SubmissionRequest } from './submission-intents.ts';
 
 type Sent = Pick<SubmissionRequest, 'path' | 'body'>;
 
@@ -8,12 +8,16 @@ type Sent = Pick<SubmissionRequest, 'path' | 'body'>;
 export const isSameRequest = (one: Sent, other: Sent): boolean =>
   one.path === other.path && sameJson(one.body, other.body);
 
+/** The request as it stands under Pending submissions. */
+export async function pendingTwin(request: Sent): Promise<SubmissionIntent | undefined> {
+  const pending = await globalThis.ZarlenSubmissionRecovery?.pendingSubmissions().catch(() => []);
+  return pending?.find((one) => isSameRequest(one, request));
+}
+
 /** Belongs after the outcome of a request became known elsewhere: it no longer stands under Pending submissions. */
 export async function forgetSubmission(page: PageTargets, request: Sent): Promise<void> {
-  const recovery = globalThis.ZarlenSubmissionRecovery;
-  const pending = (await recovery?.pendingSubmissions().catch(() => [])) ?? [];
-  const kept = pending.find((one) => isSameRequest(one, request));
+  const kept = await pendingTwin(request);
   if (!kept) return;
-  await recovery?.clearSubmission(kept.key, kept.digest).catch(() => {});
+  await globalThis.ZarlenSubmissionRecovery?.clearSubmission(kept.key, kept.digest).catch(() => {});
   send(page, 'zarlen:recovery-changed');
 }
