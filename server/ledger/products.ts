@@ -16,7 +16,7 @@ import { createMaster, editMaster, type FieldStamps, type Fields, findMaster } f
 import { nextNumber } from './posting.ts';
 import { tell } from './record.ts';
 import { costingMethod } from './stock/costing-method.ts';
-import { deliveredGoods, hasMoved, mainPlace, type OnHand, stockOnHand } from './stock/stock.ts';
+import { deliveredGoods, goodsSetAside, hasMoved, mainPlace, type OnHand, stockOnHand } from './stock/stock.ts';
 
 /** The products that run low. Without a minimum, only what ran out does: goods that were never here would bury it. */
 const LOW = `SELECT p.id FROM products p LEFT JOIN (
@@ -67,8 +67,11 @@ export const PRODUCTS = listOf(
     const { pageSize = Number.POSITIVE_INFINITY } = asked;
     // The stock of everything takes longer than that of a few.
     const stock = pageSize > FEW ? stockOnHand(call, place) : undefined;
-    return (row) =>
-      toldTo(call.role, tellProduct(row, stock ? stock.get(row.id) : onHandOf(call, row.id, place), money));
+    const setAside = goodsSetAside(call, place);
+    return (row) => {
+      const onHand = stock ? stock.get(row.id) : onHandOf(call, row.id, place);
+      return toldTo(call.role, tellProduct(row, onHand, money, setAside.get(row.id)));
+    };
   },
 );
 
@@ -108,7 +111,9 @@ export function sellableStock(call: LedgerCall, placeId = mainPlace(call)) {
 
 /** One product with its stock. */
 export function readProduct(call: LedgerCall, id: string) {
-  return tellProduct(liveProduct(call, id), onHandOf(call, id, mainPlace(call)), moneyWriter(call));
+  const place = mainPlace(call);
+  const setAside = goodsSetAside(call, place).get(id);
+  return tellProduct(liveProduct(call, id), onHandOf(call, id, place), moneyWriter(call), setAside);
 }
 
 export function liveProduct(call: LedgerCall, id: string): SqlRow {
@@ -237,7 +242,7 @@ export function productHistory({ book, tenant }: LedgerCall, id: string) {
 }
 
 /** The screens read some of it under two names, the exact one first. */
-function tellProduct(row: SqlRow, stock: OnHand | undefined, money: (minor: unknown) => string) {
+function tellProduct(row: SqlRow, stock: OnHand | undefined, money: (minor: unknown) => string, setAside = 0n) {
   const purchase_price = money(row.cost_price_minor);
   const selling_price = money(row.selling_price_minor);
   const min_stock = quantityText(BigInt(Number(row.reorder_level_scaled ?? 0)));
@@ -268,6 +273,8 @@ function tellProduct(row: SqlRow, stock: OnHand | undefined, money: (minor: unkn
     stock_qty_exact: stock_qty,
     sellable_qty,
     sellable_qty_exact: sellable_qty,
+    // Lists and counts of the stock go by what lies there, a till by what may be sold of it.
+    ...(setAside > 0n && { counter_qty_exact: quantityText((stock?.here ?? 0n) - setAside) }),
     active: row.active === 1,
     status: row.active === 1 ? 'active' : 'archived',
     created_at: row.created_at,

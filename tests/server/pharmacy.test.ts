@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { readHistory, readLots, readPharmacy } from '../../public/modules/pharmacy/lot-rows.ts';
+import { readProducts } from '../../public/modules/pos/products.ts';
 import { type Answer, type Client, type TestServer, test } from './harness.ts';
 import { balances, expectAgreement, proved } from './proved.ts';
 
@@ -131,6 +132,42 @@ test('what expires first is sold first, and a recalled batch never again', async
   server.pass({ days: 2 });
   await expect(sell('1'), 'on the day of expiry').rejects.toMatchObject({ code: 'MEDICINE_LOT_UNAVAILABLE' });
   expect(await lotsOf(owner)).toHaveLength(5);
+});
+
+test('the till offers only the lots of a medicine that may be sold; lists go on with all that lies there', async ({
+  server,
+}) => {
+  const { owner, owner_id, product_id, warehouse_id, attest, review, receive, judge, sell } =
+    await openPharmacy(server);
+  await review();
+  await attest(owner_id);
+  await owner.post('/products', { name: 'Soap', selling_price: '5' });
+  await receive('GOOD', '2027-01-01', '28', '2');
+  await receive('HELD', '2027-01-01', '4', '2');
+  await receive('SOON', '2026-03-11', '3', '2');
+  const offered = async () => {
+    const answers = [
+      await owner.get('/products?q=&sort=sold&pageSize=60'),
+      await owner.get(`/products?location=${warehouse_id}`),
+      [await owner.get(`/products/${product_id}`)],
+    ];
+    const [few, ...others] = answers.map((answer) => {
+      const [medicine] = answer.filter(({ id }: { id: string }) => id === product_id);
+      expect(medicine).toMatchObject({ stock_qty: '35', sellable_qty: '35' });
+      return readProducts([medicine])[0]?.stock;
+    });
+    expect(others).toEqual([few, few]);
+    return few;
+  };
+  expect(await offered()).toBe('35');
+  await judge('HELD', 'quarantined');
+  expect(await offered()).toBe('31');
+  server.pass({ days: 1 });
+  expect(await offered(), 'on the day of expiry').toBe('28');
+  await expect(sell('29')).rejects.toMatchObject({ code: 'MEDICINE_LOT_UNAVAILABLE' });
+  await sell('28');
+  const [left] = readProducts([await owner.get(`/products/${product_id}`)]);
+  expect(left).toMatchObject({ stock: '0', isInStock: false });
 });
 
 test('a lot is written off at its cost in the books, and its receipt goes back whole', async ({ server }) => {

@@ -26,8 +26,9 @@ export function readProducts(answer: unknown): TillProduct[] {
     .filter(({ active }) => active !== 0 && active !== false)
     .map((row) => {
       const text = (...names: string[]) => String(names.map((name) => row[name]).find((value) => value != null) ?? '');
-      // What lies in the godown can't be sold at the counter; a server without places only knows the whole stock.
-      const stock = text('sellable_qty_exact', 'sellable_qty', 'stock_qty_exact', 'stock_qty');
+      // What lies in the godown can't be sold at the counter, nor can expired medicines; a server without places only knows the
+      // whole stock.
+      const stock = text('counter_qty_exact', 'sellable_qty_exact', 'sellable_qty', 'stock_qty_exact', 'stock_qty');
       const isThere = Number(stock) > 0;
       // Some goods are sold before anybody has entered what there is of them.
       const isCounted =

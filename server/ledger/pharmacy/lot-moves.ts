@@ -5,6 +5,7 @@ import { magnitude, sum } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { LedgerCall } from '../feed.ts';
+import { MAY_BE_SOLD } from '../stock/stock.ts';
 import { undoingOf } from '../stock/stock-layers.ts';
 import { type Medicine, medicineOfProduct } from './medicines.ts';
 import { needDispenser } from './reviews.ts';
@@ -133,7 +134,7 @@ function leaving(call: LedgerCall, move: Move): LotPart[] {
       ]);
     }
   }
-  return lotsAt(call, move, "status = 'available' AND expires_on > ?", day);
+  return lotsAt(call, move, MAY_BE_SOLD, day);
 }
 
 /**

@@ -19,6 +19,20 @@ export const deliveredGoods = ({ book }: Pick<LedgerCall, 'book'>, productId: st
     ),
   );
 
+/** Which lots of a medicine may be sold on the day that is bound to it. */
+export const MAY_BE_SOLD = "status = 'available' AND expires_on > ?";
+
+/** What lies in a place and nobody may sell: medicines that are expired, quarantined or recalled. */
+export function goodsSetAside({ book, today }: LedgerCall, placeId: string): ReadonlyMap<unknown, bigint> {
+  // Years of lots that are gone stand beside what is there: only the index by expiry leaves them out.
+  const rows = book.all(
+    `SELECT product_id, SUM(qty_scaled) AS qty FROM server_medicine_lots
+     WHERE qty_scaled > 0 AND place_id = ? AND NOT (${MAY_BE_SOLD}) GROUP BY +product_id`,
+    [placeId, today],
+  );
+  return new Map(rows.map(({ product_id, qty }) => [product_id, BigInt(Number(qty))]));
+}
+
 /** The stock of every product that ever moved. */
 export function stockOnHand({ book }: LedgerCall, placeId: string): ReadonlyMap<unknown, OnHand> {
   // An index holds all that this asks for.
