@@ -131,7 +131,7 @@ test('while an expense has no answer, an owner enters the next one without a con
   await expect.poll(() => balances(shop.owner, '1000')).toEqual(['-120.00']);
   await page.getByRole('button', { name: 'Pending (1)' }).click();
   await page.getByRole('button', { name: 'Ask the server' }).click();
-  await page.getByRole('button', { name: 'Save it now', exact: true }).click();
+  await page.getByRole('button', { name: 'See the outcome' }).click();
   await page.getByText('Confirmed existing result; no new posting.').waitFor();
   expect(await balances(shop.owner, '1000')).toEqual(['-120.00']);
 });

@@ -225,7 +225,7 @@ test('an order whose answer was lost is cleared up after a reload, and another i
 
   await pending.click();
   await page.getByRole('button', { name: 'Ask the server' }).click();
-  await page.getByRole('button', { name: 'Save it now', exact: true }).click();
+  await page.getByRole('button', { name: 'See the outcome' }).click();
   await page.getByText('Confirmed existing result; no new posting.').waitFor();
   expect(await ordered()).toEqual(['3', '4']);
 });
