@@ -230,6 +230,48 @@ test('an order whose answer was lost is cleared up after a reload, and another i
   expect(await ordered()).toEqual(['3', '4']);
 });
 
+test('a purchase without an answer is not bought a second time in the form that works without a connection', async ({
+  shop,
+}) => {
+  shop.expectError(/./);
+  const { page, rice } = await openPurchases(shop, 'owner');
+  const form = page.getByRole('dialog', { name: 'New Purchase' });
+  await cutFirstAnswer(page, '**/api/purchases');
+  await page.getByRole('button', { name: 'New Purchase', exact: true }).click();
+  await form.getByLabel('Supplier', { exact: true }).selectOption({ label: 'Ravi Mills' });
+  await form.getByLabel('Tax code').selectOption('STD');
+  await form.getByLabel('Add product').selectOption(rice);
+  await form.getByRole('button', { name: 'Save Purchase' }).click();
+  await form.getByRole('button', { name: /^Retry/ }).waitFor();
+  await page.reload();
+  await page.getByRole('button', { name: 'Pending (1)' }).waitFor();
+  const item = () =>
+    page.evaluate(() => globalThis.__ZARLEN_V6_LOCAL__?.raw().get('SELECT 1 FROM products') !== undefined);
+  await expect.poll(item).toBe(true);
+  await page.context().setOffline(true);
+  await expect.poll(() => page.evaluate(() => globalThis.networkManager?.isOnline)).toBe(false);
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('parties'));
+  await page.locator('[data-daily="kind"][data-value="suppliers"]').click();
+  await page.getByRole('button', { name: 'Purchase', exact: true }).click();
+  await form.getByLabel('Product', { exact: true }).selectOption({ index: 1 });
+  await form.getByLabel('Qty').fill('1');
+  await form.getByLabel('Unit Cost').fill('60');
+  await form.getByLabel('Tax rate (%)').fill('18');
+  const another = page.getByRole('button', { name: 'It’s another one, save it' });
+  await form.getByRole('button', { name: 'Save' }).click();
+  await another.waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByText('An earlier entry like this may be saved on the server.').first().waitFor();
+  // What was entered stays, for whoever has bought the same twice.
+  expect(await form.getByLabel('Qty').inputValue()).toBe('1');
+  await form.getByRole('button', { name: 'Save' }).click();
+  await another.click();
+  await form.waitFor({ state: 'hidden' });
+  await page.context().setOffline(false);
+  const bought = async () => (await shop.owner.get('/purchases')).map(({ total }: Answer) => total);
+  await expect.poll(bought, { timeout: 20_000 }).toEqual(['70.80', '70.80']);
+});
+
 test('what the server refuses of a purchase that was written down offline is corrected in its form', async ({
   shop,
 }) => {
