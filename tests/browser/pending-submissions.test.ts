@@ -4,6 +4,7 @@ import { expect } from 'vitest';
 import type { RecoveryTransport } from '../../public/services/reviews/pending-submissions-dialog.ts';
 import { toast } from './device-posting.ts';
 import { type Shop, test } from './harness.ts';
+import { cutFirstAnswer } from './lost-answers.ts';
 
 declare global {
   /** What the page sent, and what the server will answer to it. */
@@ -157,4 +158,41 @@ test('on a phone an owner whose answer was lost clears it up after a reload, and
   await toast(page, 'Entry saved.');
   const entries: { total: string }[] = await shop.owner.get('/journal');
   expect(entries.map(({ total }) => total).sort()).toEqual(['1500.00', '900.00']);
+});
+
+test('an owner who missed the answer and pays again without a connection is asked whether it is another payment', async ({
+  shop,
+}) => {
+  shop.expectError(/device is offline|net::ERR_FAILED/);
+  const page = await shop.open({ width: 360 });
+  const pay = async () => {
+    await page.waitForFunction(() => globalThis.D?.accounts.some(({ c }) => c === '6000'));
+    await page.click('#zarlenFab');
+    await page.click('#createSheet [data-sheet="payout"]');
+    await page.fill('#form-amount', '1500');
+    await page.selectOption('#form-first', '1000');
+    await page.selectOption('#form-second', '6000');
+    await page.click('#formSave');
+  };
+  await cutFirstAnswer(page, '**/api/journal');
+  await pay();
+  await page.getByText('It isn’t known whether this was saved:').waitFor();
+  await page.reload();
+  const accounts = () =>
+    page.evaluate(() => globalThis.__ZARLEN_V6_LOCAL__?.raw().get('SELECT 1 FROM accounts') !== undefined);
+  await expect.poll(accounts).toBe(true);
+  await page.context().setOffline(true);
+  await expect.poll(() => page.evaluate(() => globalThis.networkManager?.isOnline)).toBe(false);
+  await pay();
+  const another = page.getByRole('button', { name: 'It’s another one, save it' });
+  await another.waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByText('An earlier entry like this may be saved on the server.').first().waitFor();
+  // Whoever did pay twice goes on with what was typed.
+  await page.click('#formSave');
+  await another.click();
+  await page.locator('#formSheet.on').waitFor({ state: 'detached' });
+  await page.context().setOffline(false);
+  const paid = async () => (await shop.owner.get('/journal')).map(({ total }: { total: string }) => total);
+  await expect.poll(paid).toEqual(['1500.00', '1500.00']);
 });

@@ -1,6 +1,8 @@
 import { element } from '../../../core/element.ts';
 import { html } from '../../../core/markup.ts';
 import { inMarkup } from '../../../core/phrases.ts';
+import { askWhilePending } from '../../../services/api/pending-first.ts';
+import { wasNotSent } from '../../../shared/api-error.ts';
 import { listen } from '../../../shared/events.ts';
 import type { Shell } from '../context.ts';
 
@@ -18,4 +20,14 @@ export function tellEarlierEntry({ $, platform }: Shell): void {
   body?.append(note);
   note.scrollIntoView({ block: 'nearest' });
   listen(platform.page, 'zarlen:recovery-changed', () => note.remove(), { once: true });
+}
+
+/**
+ * Belongs before the device's book takes a document that is otherwise sent to the server: whoever missed the answer there enters it
+ * again here. Nothing else that fails stops the entry.
+ */
+export async function askForEarlier({ platform }: Shell, path: string): Promise<void> {
+  await askWhilePending(platform.page, { path, body: {} }).catch((error) => {
+    if (wasNotSent(error)) throw error;
+  });
 }

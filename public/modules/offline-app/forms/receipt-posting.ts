@@ -1,16 +1,15 @@
 import type { PriceMode } from '../../../../packages/accounting-core/calculators/purchase-line.ts';
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { type Phrase, say } from '../../../core/phrases.ts';
-import { askWhilePending } from '../../../services/api/pending-first.ts';
 import type { ExactAmount } from '../../../services/forms/shell-form-runtime.ts';
 import { afterReceipt } from '../../../services/stock/stock-receipt.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
-import { wasNotSent } from '../../../shared/api-error.ts';
 import type { PurchaseDraft } from '../../../shared/document-posting.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { onRelease } from '../../../shared/release-events.ts';
 import type { Party, StockItem } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
+import { askForEarlier } from './earlier-entry.ts';
 import { finishSave } from './finish-save.ts';
 import type { PurchaseTaxes } from './purchase-taxes.ts';
 
@@ -61,7 +60,7 @@ export function receiptPosting(shell: Shell, taxes: PurchaseTaxes): ReceiptPosti
       shell.toast([BY_LOT, { name: receipt.item.n }]);
       return false;
     }
-    await askForEarlier(shell);
+    await askForEarlier(shell, '/purchases');
     if (!owner.holds()) return false;
     const terms = termsOf(receipt, shell.isoToday());
     ticket ??= unconfirmed?.terms === terms ? unconfirmed.id : shell.newUid();
@@ -123,12 +122,6 @@ export function receiptPosting(shell: Shell, taxes: PurchaseTaxes): ReceiptPosti
     post,
   };
 }
-
-/** Whoever missed the answer to a purchase on the server's page enters it again here. Nothing else that fails stops the goods. */
-const askForEarlier = ({ platform }: Shell) =>
-  askWhilePending(platform.page, { path: '/purchases', body: {} }).catch((error) => {
-    if (wasNotSent(error)) throw error;
-  });
 
 /** Two receipts with the same terms are the same goods, entered twice. */
 function termsOf({ supplier, item, quantity, price, priceMode, ratePpm, claimedTax }: Receipt, day: string): string {

@@ -3,6 +3,7 @@ import { type Phrase, say, tell } from '../../../core/phrases.ts';
 import { commandReviewTransport } from '../../../services/api.ts';
 import type { JournalPacket, JournalPoster, PostingState } from '../../../services/ledger/shell-reviewed-journal.ts';
 import type { Shell } from '../context.ts';
+import { askForEarlier } from '../forms/earlier-entry.ts';
 import { PERIOD_IS_CLOSED } from '../forms/local-documents.ts';
 import { checkCurrencyOn, exactMoney, inDeviceBook, type OpenForm, postHere } from './local-journal.ts';
 import { offerUnfinishedEntry } from './unfinished-journal.ts';
@@ -57,7 +58,10 @@ export function installJournalContext(shell: Shell): JournalContextFunctions {
       beforeSending: () => shell.callIfThere('dropEntryDraft'),
       refresh: () => shell.pullNow(),
       notify: (message) => shell.toast(message),
-      postLocal: (spec) => postHere(shell, form, spec),
+      async postLocal(spec) {
+        await askForEarlier(shell, '/journal');
+        return postHere(shell, form, spec);
+      },
       mayBeHere: async () => (await globalThis.ZarlenLocalJournalRecovery?.pendingLocalJournal()) !== undefined,
       onState(state, packet) {
         if (!status.isConnected) return;
