@@ -31,6 +31,7 @@ import { installSaleReview } from './offline-app/counter/counter-sale-review.ts'
 import { installScanner } from './offline-app/counter/counter-scanner.ts';
 import { installCounterScreen } from './offline-app/counter/counter-screen.ts';
 import { installCounterStock } from './offline-app/counter/counter-stock.ts';
+import { installGoodsSetAside } from './offline-app/counter/goods-set-aside.ts';
 import { installNewItem } from './offline-app/counter/new-item.ts';
 import { installServerSale } from './offline-app/counter/server-sale.ts';
 import { installStockValuation } from './offline-app/counter/stock-valuation.ts';
@@ -295,6 +296,7 @@ const SECTIONS: readonly Section[] = [
   installNewItem,
   installScanner,
   installCounterStock,
+  installGoodsSetAside,
   installStockValuation,
   installLocalDocuments,
   installCounterPolicy,

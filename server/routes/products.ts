@@ -1,4 +1,4 @@
-import { qtyToScaled } from '../../packages/database/offline/exact-amounts.ts';
+import { qtyToScaled, quantityText } from '../../packages/database/offline/exact-amounts.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { writeSellableItem } from '../../public/shared/stock-lines.ts';
 import { checkAccess } from '../business/access.ts';
@@ -41,6 +41,7 @@ import {
 } from '../ledger/products.ts';
 import { quantity } from '../ledger/read-amounts.ts';
 import { isUncounted, keepFirstCount, soldByName } from '../ledger/stock/first-counts.ts';
+import { goodsSetAside, mainPlace } from '../ledger/stock/stock.ts';
 import { postStockAdjustment, readStockAdjustment } from '../ledger/stock/stock-adjustments.ts';
 import { askedBefore, needLatest } from '../ledger/versions.ts';
 
@@ -51,7 +52,7 @@ const more = record({
   search: optional(text(200)),
   all: optional(oneOf('0', '1')),
   warehouse_id: optional(id),
-  fields: optional(oneOf('stock', 'stock-lines')),
+  fields: optional(oneOf('stock', 'stock-lines', 'set-aside')),
 });
 
 const asked: Reader<ReturnType<typeof more> & ReturnType<typeof PRODUCTS.query>> = (given) => ({
@@ -64,6 +65,10 @@ function listed(call: ReadCall & { readonly query: ReturnType<typeof asked> }) {
   const { q = search, status = all === '1' ? 'all' : 'active', location = warehouse_id } = rest;
   if (fields === 'stock') return sellableStock(call, location);
   if (fields === 'stock-lines') return inLines(sellableStock(call, location).map(writeSellableItem));
+  if (fields === 'set-aside') {
+    const goods = [...goodsSetAside(call, location ?? mainPlace(call))];
+    return goods.map(([id, quantity]) => ({ id, quantity: quantityText(quantity) }));
+  }
   return PRODUCTS.list(call, { ...rest, q, status, location });
 }
 

@@ -88,6 +88,15 @@ test('a pharmacist registers a medicine, takes lots in, has a batch recalled and
   await page.locator('.page.on').getByText('Recalled', { exact: true }).waitFor();
   const sale = { payment_method: 'cash', items: [{ product_id, qty: '11', unit_price: '5' }] };
   await expect(owner.post('/sales', sale)).rejects.toMatchObject({ code: 'MEDICINE_LOT_UNAVAILABLE' });
+  // What was recalled lies there until it is written off, and the till doesn't offer it.
+  const openTill = () =>
+    page.evaluate(() => {
+      location.hash = '#/pos';
+    });
+  await openTill();
+  const tile = page.locator('#posGrid [data-add]', { hasText: 'Paracetamol' });
+  await tile.locator('.bdg', { hasText: /^10$/ }).waitFor();
+  await page.locator('[data-go="pharmacylots"]').first().click();
 
   await page.getByRole('button', { name: /Open lot trace.*A-1/ }).click();
   await dialogOf(page).getByRole('button', { name: 'Quote writeoff' }).click();
@@ -101,10 +110,8 @@ test('a pharmacist registers a medicine, takes lots in, has a batch recalled and
   expect(new Set(sent).size).toBe(1);
 
   // The owner's till sells without the server, which alone knows the lots. So it leads to the form of a sale, with its bill.
-  await page.evaluate(() => {
-    location.hash = '#/pos';
-  });
-  await page.locator('#posGrid [data-add]', { hasText: 'Paracetamol' }).click();
+  await openTill();
+  await tile.click();
   await page.fill('#posTender', '10');
   await page.locator('#posComplete').click();
   await page.locator('.new-sale').getByText('Change').first().waitFor();

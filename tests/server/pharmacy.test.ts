@@ -164,6 +164,7 @@ test('the till offers only the lots of a medicine that may be sold; lists go on 
   expect(await offered()).toBe('31');
   server.pass({ days: 1 });
   expect(await offered(), 'on the day of expiry').toBe('28');
+  expect(await owner.get('/products?fields=set-aside')).toEqual([{ id: product_id, quantity: '7' }]);
   await expect(sell('29')).rejects.toMatchObject({ code: 'MEDICINE_LOT_UNAVAILABLE' });
   await sell('28');
   const [left] = readProducts([await owner.get(`/products/${product_id}`)]);

@@ -56,7 +56,7 @@ export const SHELL_PAGES: Readonly<Record<string, ShellPage>> = {
     asks: [['askForDashboard']],
   },
   // The bill on it is no part of the book.
-  pos: { draws: [['posAll']], redraw: 'always', isHeavy: true },
+  pos: { draws: [['posAll']], redraw: 'always', isHeavy: true, asks: [['askForGoodsSetAside']] },
   stock: { draws: [['renderStock']], asks: [['refreshCounterStock'], ['refreshServerStockValuation']] },
   grn: { draws: [['renderGRN']] },
   gdn: { draws: [['renderGDN']] },

@@ -5,6 +5,7 @@ import { installCounterBill } from '../../../public/modules/offline-app/counter/
 import { installHeldBills } from '../../../public/modules/offline-app/counter/counter-held-bills.ts';
 import { installCounterScreen } from '../../../public/modules/offline-app/counter/counter-screen.ts';
 import { installCounterStock } from '../../../public/modules/offline-app/counter/counter-stock.ts';
+import { installGoodsSetAside } from '../../../public/modules/offline-app/counter/goods-set-aside.ts';
 import { installUnpostedUndo } from '../../../public/modules/offline-app/counter/unposted-undo.ts';
 import { installRedraw } from '../../../public/modules/offline-app/redraw.ts';
 import { installTaxState } from '../../../public/modules/offline-app/settings/tax-state.ts';
@@ -46,6 +47,7 @@ export function openCounter(
     installCounterScreen,
     installHeldBills,
     installCounterStock,
+    installGoodsSetAside,
     installTaxState,
     installRedraw,
     ({ $ }: Shell) => ({

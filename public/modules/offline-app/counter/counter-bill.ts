@@ -47,11 +47,11 @@ const ENOUGH = BigInt(Number.MAX_SAFE_INTEGER);
 
 export function installCounterBill(shell: Shell): CounterBillFunctions {
   const { D, S, COUNTER_STATE: bill } = shell;
-  const { quantity, signedQuantity, quantityText } = documentMoney;
+  const { quantity, quantityText } = documentMoney;
   const lines = createLineChanges(shell);
   const cust = (code: string | null) => (code ? D.customers.find(({ c }) => c === code) : undefined);
   const inCart = (code: string) => bill.cart.find(({ c }) => c === code);
-  const inStock = ({ neg, s }: StockItem) => (neg ? ENOUGH : signedQuantity(s));
+  const inStock = (item: StockItem) => (item.neg ? ENOUGH : shell.stockForSale(item));
   const onlyInStock = (stock: bigint) => shell.toast(['Only {quantity} in stock', { quantity: quantityText(stock) }]);
 
   return {

@@ -3,7 +3,6 @@ import { fieldId } from '../../../services/forms/shell-form-runtime.ts';
 import { topLayer } from '../../../services/shell-accessibility/layers.ts';
 import { attempt } from '../../../services/till/shell-pos/values.ts';
 import { barcodesAtEnd, bindTillKeys } from '../../../services/till/till-keys.ts';
-import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 import { enter } from '../forms/typed-fields.ts';
@@ -99,6 +98,8 @@ export function installCounterKeys(shell: Shell): CounterKeyFunctions {
     return another ? undefined : item;
   }
 
+  const isInStock = (item: StockItem) => item.neg || (attempt(() => shell.stockForSale(item)) ?? 0n) > 0n;
+
   function goOn(): void {
     const handed = shell.posTenderMinor();
     const total = attempt(() => shell.calc().totalMinor) ?? 0n;
@@ -116,5 +117,3 @@ export function installCounterKeys(shell: Shell): CounterKeyFunctions {
 
   return { addTyped };
 }
-
-const isInStock = ({ neg, s }: StockItem) => neg || (attempt(() => documentMoney.signedQuantity(s)) ?? 0n) > 0n;

@@ -17,6 +17,7 @@ export function counterValues(shell: Shell): CounterValues {
     item: shell.item,
     cust: shell.cust,
     inCart: shell.inCart,
+    stockForSale: shell.stockForSale,
     partyLabel: shell.partyLabel,
     customerChoices() {
       const archived = shell.cust(bill.cust)?.arch ? bill.cust : null;

@@ -21,8 +21,9 @@ export function installServerSale(shell: Shell): ServerSaleFunctions {
   const { $, S, COUNTER_STATE: bill } = shell;
 
   function lineOf(code: string, qty: string): PosCartLine {
-    const { uid = '', n: name = code, p, s, t } = shell.item(code) ?? {};
-    const stock = documentMoney.quantityText(documentMoney.signedQuantity(s));
+    const item = shell.item(code);
+    const { uid = '', n: name = code, p, t } = item ?? {};
+    const stock = documentMoney.quantityText(shell.stockForSale(item));
     const unit_price = shell.majorOf(shell.toMinor(p) ?? 0);
     return { product_id: uid, name, unit: '', stock, unit_price, zero_rated: t === 0, qty };
   }

@@ -5,7 +5,6 @@ import { isNarrow } from '../../../core/widths.ts';
 import { writeList } from '../../../core/write-list.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import { categoryMarkup } from '../../stock/category-name.ts';
-import { documentMoney } from '../../values/shell-document-money.ts';
 import { goodsTile, isSoldOut } from '../goods-tile.ts';
 import { attempt, type CounterValues } from './values.ts';
 
@@ -88,9 +87,13 @@ function isTwice(name: string, names: NamesByLength): boolean {
 
 export const posTile = ({ $, item }: CounterValues, code: string): boolean => redrawRow($('#posGrid'), item(code));
 
-function tile({ inCart, posPrice, mayReceive }: CounterValues, item: StockItem, notes: readonly string[]): string {
+function tile(
+  { inCart, posPrice, mayReceive, stockForSale }: CounterValues,
+  item: StockItem,
+  notes: readonly string[],
+): string {
   const { c: code, n: name, neg } = item;
-  const stock = attempt(() => documentMoney.signedQuantity(item.s));
+  const stock = attempt(() => stockForSale(item));
   const isFree = Boolean(neg);
   const price = attempt(() => posPrice(item.p));
   const mark = safeHtml(html`data-add="${code}"`);

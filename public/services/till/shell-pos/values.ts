@@ -16,6 +16,7 @@ export interface CounterValues {
   item(code: string): StockItem | undefined;
   cust(code: string | null): Party | undefined;
   inCart(code: string): CounterLine | undefined;
+  stockForSale(item: StockItem): bigint;
   customerChoices(): readonly SearchedChoice[];
   partyLabel(list: readonly Party[], party: Party): string;
   rateFor(item: Pick<StockItem, 't'>): number;

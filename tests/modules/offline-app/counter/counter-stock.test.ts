@@ -166,3 +166,27 @@ test('the stock page says what its figures rest on', () => {
     '2 items · 10.0001 units, as last known · Value unavailable for some items · The server is busy.',
   );
 });
+
+test('of a medicine the till sells only what is neither expired nor held back', async () => {
+  vi.stubGlobal('__ZARLEN_MODULES__', ['pharmacy']);
+  const { till, quantities } = openStock([{ uid: 'pcm', s: '3' }, { uid: 'tea' }], () => []);
+  const read = vi.fn(async () => [{ id: 'pcm', quantity: '2' }]);
+  vi.stubGlobal('ZarlenUploader', { isAuthenticated: () => true, get: read });
+  till.S.online = true;
+  till.askForGoodsSetAside();
+  await vi.waitFor(() => expect(till.$('[data-add="I0"] .bdg')?.textContent).toBe('1'));
+  for (const _tap of [1, 2]) till.addLine('I0');
+  expect(till.bill()).toEqual(['I0 1']);
+  expect(till.said()).toBe('Only 1 in stock');
+  expect(quantities(), 'the stock and its value').toEqual(['3', '100']);
+
+  // Better a sale that the server refuses than one that nobody can make.
+  read.mockRejectedValue(new Error('No connection'));
+  till.askForGoodsSetAside();
+  await vi.waitFor(() => expect(till.$('[data-add="I0"] .bdg')?.textContent).toBe('3'));
+
+  vi.stubGlobal('__ZARLEN_MODULES__', ['inventory']);
+  read.mockClear();
+  till.askForGoodsSetAside();
+  expect(read, 'in a shop without medicines').not.toHaveBeenCalled();
+});
