@@ -19,7 +19,6 @@ import { keepDetails } from './document-details.ts';
 import { type LedgerCall, publishChange } from './feed.ts';
 import { postingOf } from './posting.ts';
 import { checkCounterCredit, checkCounterLimits } from './sales/counter-limits.ts';
-import { dueByTerms } from './sales/due-by-terms.ts';
 import { keepLineNets, keepLineTaxes } from './sales/returnable.ts';
 import { pushedSaleReferences, saleReferences } from './sales/sale-references.ts';
 import { keepTaxSnapshot } from './tax/tax-snapshot.ts';
@@ -59,21 +58,12 @@ export function postSale(call: LedgerCall, sale: OfflineSale, source: SaleSource
   }
   const receipts = sale.receipt?.splits ?? [];
   const references = source.references ?? (hlc === undefined ? saleReferences(call) : pushedSaleReferences(call, sale));
-  const dated = { ...sale, dueDate: sale.dueDate || dueDateOf(call, sale) };
-  const posted = postDocument(call, 'sale', sale.saleDate, (book) => writeOfflineSale(book, dated, references), hlc);
+  const posted = postDocument(call, 'sale', sale.saleDate, (book) => writeOfflineSale(book, sale, references), hlc);
   keepTaxSnapshot(call, posted.id, sale, references.taxContext()?.location?.history);
   keepLineNets(call, posted.id, priceSale(sale));
   keepDetails(call, posted.id, { payment_method: tenderOf(sale) });
   for (const { id } of receipts) publishDocument(call, 'payment', id);
   return posted;
-}
-
-/** When the rest of a sale is due that wasn't paid whole, at whichever till it was made. */
-function dueDateOf({ book, today }: LedgerCall, sale: OfflineSale): string | null {
-  const { customerId, saleDate, receipt } = sale;
-  if (!customerId || (receipt && receipt.amountMinor >= priceSale(sale).totalMinor)) return null;
-  const party = book.get('SELECT payment_terms_days FROM server_parties WHERE id = ?', [customerId]);
-  return dueByTerms(saleDate || today, party?.payment_terms_days);
 }
 
 /** How a sale was settled at once, as lists say it. Who is named and paid nothing owes it. */

@@ -15,7 +15,6 @@ test('a past day is aged by what was known then, not by what was settled later',
     owner.post('/sales', {
       customer_id,
       sale_date,
-      due_date: sale_date,
       payment_method: 'credit',
       items: [{ product_id, qty: '1', unit_price: '100' }],
     });

@@ -5,7 +5,6 @@ import { readCollectionReport } from '../../public/services/parties/collection-r
 import { readDueSums } from '../../public/services/parties/due-sums.ts';
 import { partyContext } from '../../public/services/parties/party-context.ts';
 import { type Answer, test } from './harness.ts';
-import { openShop } from './ledger/device.ts';
 import { balances } from './proved.ts';
 
 const day = '2026-03-10';
@@ -44,7 +43,7 @@ test('who owes what agrees with the books, by the day on which it is due', async
   const sums = {
     overdue: { parties: 2, amount: '50.00' },
     due_today: { parties: 1, amount: '20.25' },
-    undated: { parties: 2, amount: '19.50' },
+    undated: { parties: 2, amount: '59.50' },
   };
   expect(await readDueSums(own, 'PKR', false)).toEqual(sums);
   expect(await readDueSums(async () => report, 'PKR', false)).toEqual(sums);
@@ -53,8 +52,8 @@ test('who owes what agrees with the books, by the day on which it is due', async
     total_receivable: '156.75',
     overdue: '50.00',
     due_today: '20.25',
-    upcoming: '70.00',
-    no_due_date: '0.00',
+    upcoming: '30.00',
+    no_due_date: '40.00',
     unclassified: '16.50',
     party_balances: [
       { id: ayesha, balance: '142.75' },
@@ -68,7 +67,7 @@ test('who owes what agrees with the books, by the day on which it is due', async
         total: '130.25',
         overdue: '40.00',
         oldest_due_date: '2026-03-09',
-        newest_due_date: '2026-04-09',
+        newest_due_date: '2026-03-11',
       },
       { customer_id: bilal, total: '10.00', overdue: '10.00', oldest_due_date: '2026-03-02' },
     ],
@@ -81,37 +80,6 @@ test('who owes what agrees with the books, by the day on which it is due', async
   await owner.post('/payments', cheque);
   const ahead = { total_receivable: '56.75', dated_ahead: '-100.00' };
   expect(await owner.get('/reports/collections')).toMatchObject(ahead);
-});
-
-test('what is left of a sale is late by the terms of its customer, at whichever till it was made', async ({
-  server,
-}) => {
-  const owner = await server.signUp({ country_code: 'PK', registration_status: 'not_registered' });
-  const { till, rice, buyer, sale } = await openShop(owner);
-  const sale_date = '2026-03-02';
-  const dues = async () => {
-    const { rows } = await owner.get('/reports/collections');
-    return rows.map((row: Answer) => [row.overdue, row.upcoming, row.no_due_date, row.oldest_due_date]);
-  };
-  const pay = (amount_received: string) => {
-    const items = [{ product_id: rice, qty: '1', unit_price: '150' }];
-    const terms = { customer_id: buyer, sale_date, due_date: null, payment_method: 'cash', tax_rate_ppm: 0 };
-    return owner.post('/sales', { ...terms, items, amount_received });
-  };
-  await pay('50');
-  expect(await dues()).toEqual([['0.00', '100.00', '0.00', '2026-04-01']]);
-
-  await owner.put(`/customers/${buyer}`, { name: 'Ayesha Traders', payment_terms_days: '7' });
-  await till.do(['sale', sale('1', { sale_date })]);
-  expect(await dues()).toEqual([['150.00', '100.00', '0.00', '2026-03-09']]);
-
-  // Nothing was due on it until its payment was taken back.
-  const { id } = await pay('150');
-  expect(await owner.get(`/sales/${id}`)).toMatchObject({ balance_due: '0.00', due_date: null });
-  const { rows } = await owner.get(`/customers/${buyer}/payments`);
-  const payment = rows.find(({ amount }: Answer) => amount === '150.00');
-  await owner.post(`/payments/${payment.id}/reverse`, {});
-  expect(await dues()).toEqual([['300.00', '100.00', '0.00', '2026-03-09']]);
 });
 
 test('what was paid ahead settles the oldest debt first, as the ageing has it, wherever the opening balance stands', async ({

@@ -187,8 +187,7 @@ test('a credit settles the sale on which it is used', async () => {
   const { owner, read } = await openBusiness();
   const { rice, buyer } = await openShop(owner);
   const items = [{ product_id: rice, qty: '1', unit_price: '118' }];
-  const sell = (sale_date: string) =>
-    owner.post('/sales', { customer_id: buyer, sale_date, due_date: sale_date, items });
+  const sell = (sale_date: string) => owner.post('/sales', { customer_id: buyer, sale_date, items });
   await sell('2026-01-05');
   const second = await sell('2026-03-02');
   const owed = () => read((book) => localPartyAging(book, buyer, true, day, 'PKR'));

@@ -92,11 +92,7 @@ test('the server posts what the till shows, however the goods are taxed and paid
   const owed = { paid_exact: '0.00', balance_due: '303.73', due_date: '2026-04-09', customer_id: customer.id };
   expect(await sell(cashier, onCredit)).toMatchObject(owed);
   const part = { ...ticket, method: 'Bank', tender: '100.5', customerId: customer.id } as const;
-  expect(await sell(cashier, part)).toMatchObject({
-    paid_exact: '100.50',
-    balance_due: '203.23',
-    due_date: '2026-04-09',
-  });
+  expect(await sell(cashier, part)).toMatchObject({ paid_exact: '100.50', balance_due: '203.23' });
 });
 
 test('work and two receipts of one customer are posted as the invoice form shows them', async ({ server }) => {

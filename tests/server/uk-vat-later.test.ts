@@ -133,8 +133,7 @@ test('relief for goods that were never paid goes back with the goods that come b
   const { owner, review, working, wait, adjust, goods, customer } = await openReviewed(server);
   // 10 lamps at 20, with VAT of 40, sold on 20 March.
   const items = [{ product_id: goods, qty: '10', unit_price: '20', tax_percent: '20', tax_code: 'STD' }];
-  const dates = { sale_date: '2026-03-20', due_date: '2026-03-20' };
-  const terms = { customer_id: customer, ...dates, items, tax_rate_percent: '20' };
+  const terms = { customer_id: customer, sale_date: '2026-03-20', items, tax_rate_percent: '20' };
   const { id: sale_id } = await owner.post('/sales', terms);
   const [{ id: entry }] = await owner.get('/journal?source_type=sale&limit=1');
   const { id } = await review(entry, ['standard_20'], { supply_nature: 'goods' });

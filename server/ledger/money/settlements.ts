@@ -10,7 +10,6 @@ import { findDocument, type Posted, repeated } from '../documents.ts';
 import { type LedgerCall, publishChange, stamp } from '../feed.ts';
 import { readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
-import { dueByTerms } from '../sales/due-by-terms.ts';
 import { askedBefore } from '../versions.ts';
 
 /** What can be owed, and so be paid. An expense that is owed to a supplier counts as a bill of theirs. */
@@ -118,16 +117,14 @@ export function openOfAll({ book }: LedgerCall, isCustomer: boolean): OpenDocume
   );
   return book
     .all(
-      `SELECT kind, reference, notes, party_id, date, due_date, CAST(open AS TEXT) AS open,
-         (SELECT payment_terms_days FROM server_parties WHERE id = party_id) AS terms FROM (${kinds.join(' UNION ALL ')}) ORDER BY date, created_at, id`,
+      `SELECT kind, reference, notes, party_id, date, due_date, CAST(open AS TEXT) AS open FROM (${kinds.join(' UNION ALL ')}) ORDER BY date, created_at, id`,
     )
-    .map(({ kind, reference, notes, party_id, date, due_date, open, terms }) => ({
+    .map(({ kind, reference, notes, party_id, date, due_date, open }) => ({
       kind: kind as PayableKind,
       number: receiptNumberIn(notes) ?? String(reference),
       partyId: String(party_id),
       date: String(date),
-      // A sale of an earlier release may name no day, nor does one that was paid until its payment was taken back.
-      dueDate: due_date ? String(due_date) : kind === 'sale' ? dueByTerms(String(date), terms) : null,
+      dueDate: due_date ? String(due_date) : null,
       openMinor: BigInt(String(open)),
     }));
 }

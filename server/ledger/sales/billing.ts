@@ -2,6 +2,7 @@ import { insert } from '../../../packages/database/insert.ts';
 import { priceSale } from '../../../packages/database/offline/sale-pricing.ts';
 import { linesOf, type OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { calendarShift } from '../../../packages/shared/calendar-day.ts';
 import { divRound } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { recordChange } from '../../business/audit.ts';
@@ -13,6 +14,7 @@ import { confirmDate } from '../accounts/periods.ts';
 import { amount, majorText, priceOf } from '../amounts.ts';
 import { postSale } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
+import { readParty } from '../parties.ts';
 import { taxRuleOn } from '../tax/tax-rates.ts';
 import { needSame } from '../versions.ts';
 import { billReferences, UNTAXED } from './sale-references.ts';
@@ -63,7 +65,9 @@ export function billSource(
   expectedNetMinor?: number,
 ) {
   const hasLineDiscounts = linesOf(terms).some(({ discountMinor }) => discountMinor);
-  const sale = { ...terms, hasLineDiscounts, currency: call.tenant.currency };
+  // Without such a day nobody would be reminded to pay.
+  const dueDate = terms.customerId ? dueDateOf(call, terms.customerId, terms.saleDate) : null;
+  const sale = { ...terms, dueDate, hasLineDiscounts, currency: call.tenant.currency };
   const { totalMinor, taxMinor } = priceSale(sale);
   // What people review is the sum of the prices, and the tax on top of them.
   const netMinor = sale.priceMode === 'inclusive' ? totalMinor : totalMinor - taxMinor;
@@ -146,6 +150,12 @@ export function billTerms(
     lineTax: (isTaxable: boolean) => (isTaxable ? { taxRatePpm: ppm, priceMode } : UNTAXED),
   };
 }
+
+/** How long customers have who agreed on nothing else. */
+const DAYS_TO_PAY = 30;
+
+const dueDateOf = (call: LedgerCall, customerId: string, date: string): string =>
+  calendarShift(date, Number(readParty(call, customerId, 'customer').payment_terms_days ?? DAYS_TO_PAY));
 
 /** The sales that a source was billed as, the first one first, with those that were taken back. */
 export const billingsOf = (call: LedgerCall, { kind, id }: Omit<BillingSource, 'name'>): SqlRow[] =>

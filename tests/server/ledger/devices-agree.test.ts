@@ -169,9 +169,8 @@ test('goods come back to the shop that sold them, and go back from where they li
 test('a past day is aged alike here and on devices once a payment, and then its sale, were taken back', async () => {
   const { owner, device, read } = await openBusiness();
   const { rice, buyer } = await openShop(owner);
-  const items = [{ product_id: rice, qty: '1', unit_price: '150' }];
   const sell = (sale_date: string) =>
-    owner.post('/sales', { customer_id: buyer, sale_date, due_date: sale_date, items });
+    owner.post('/sales', { customer_id: buyer, sale_date, items: [{ product_id: rice, qty: '1', unit_price: '150' }] });
   await sell('2026-01-10');
   const sale = await sell('2026-03-05');
   const payment = await owner.post(`/sales/${sale.id}/pay`, { amount: '150', payment_date: '2026-03-05' });
