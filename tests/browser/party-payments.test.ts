@@ -3,6 +3,7 @@ import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { failNextSave, toast } from './device-posting.ts';
 import { openByMenu, type Shop, test } from './harness.ts';
+import { cutFirstAnswer } from './lost-answers.ts';
 
 const UPLOAD = { timeout: 20_000 };
 
@@ -225,4 +226,33 @@ test('an expense that is owed to a supplier is offered where they are paid', asy
   await expect.poll(() => paymentsOnServer(shop), UPLOAD).toEqual(['Ravi Mills: 250.00']);
   const { documents } = await owner.get(`/parties/${party_id}/open-documents`);
   expect(documents).toMatchObject([{ kind: 'purchase', outstanding: '3000.00' }]);
+});
+
+test('an owner who missed the answer to a payment and enters it again without a connection is asked whether it is another', async ({
+  shop,
+}) => {
+  const { supplier_id } = await openKhata(shop);
+  const page = await openDevice(shop);
+  await page.evaluate((id) => location.assign(`#/suppliers?id=${id}`), supplier_id);
+  await page.getByRole('button', { name: 'Pay supplier', exact: true }).click();
+  const review = page.getByRole('dialog', { name: 'Record supplier payment' });
+  await review.getByLabel('Treatment').selectOption('party_control');
+  await review.getByLabel('Amount · PKR', { exact: true }).fill('500');
+  await review.getByLabel('Named cash / bank account').selectOption({ index: 1 });
+  await cutFirstAnswer(page, '**/api/payments');
+  await review.getByRole('button', { name: 'Review payment' }).click();
+  await page.getByRole('button', { name: 'Record payment', exact: true }).last().click();
+  await review.getByRole('button', { name: 'Retry same payment' }).waitFor();
+
+  await page.reload();
+  await expect.poll(() => balance(page, supplier_id).catch(() => undefined)).toBe(-250_000);
+  await page.context().setOffline(true);
+  await page.waitForFunction(() => globalThis.networkManager?.isOnline === false);
+  await openForm(page, 'pay', 'Ravi Mills');
+  await page.fill('#form-amount', '500');
+  await saveAnyway(page);
+  await page.getByRole('button', { name: 'It’s another one, save it' }).waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByText('An earlier entry like this may be saved on the server.').first().waitFor();
+  expect(await balance(page, supplier_id)).toBe(-250_000);
 });

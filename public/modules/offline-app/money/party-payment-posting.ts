@@ -9,6 +9,7 @@ import type { PaymentDraft } from '../../../shared/document-posting.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import type { Party } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
+import { askForEarlier } from '../forms/earlier-entry.ts';
 import { finishSave } from '../forms/finish-save.ts';
 import { MODES, NO_SOURCE, type PartyPaymentForm } from './party-payment-fields.ts';
 import { keptApart } from './payment-done.ts';
@@ -76,6 +77,8 @@ export function partyPaymentPosting(shell: Shell): PartyPaymentPosting {
       shell.toast(['Payment was not posted: {reason}', { reason: shell.refusalText('MISSING_PARTY') }]);
       return false;
     }
+    await askForEarlier(shell, '/payments');
+    if (!isOwned()) return false;
     const payment = draftOf(kind, entered);
     const id = await post(payment, party);
     if (!id) return false;
