@@ -118,7 +118,8 @@ async function refresh(needs: CounterStockNeeds): Promise<number> {
     await idleTurn(timers);
   }
   const isCurrent = () => needs.stockReadIsCurrent(read) && tillLocation() === location;
-  const isSame = String([...(goodsUnsent(needs) ?? [undefined])]) === String([...unsent]);
+  const unsentNow = goodsUnsent(needs);
+  const isSame = unsentNow !== undefined && String([...unsentNow]) === String([...unsent]);
   state.counterStockOwed = pendingCount() !== 0 || !isCurrent();
   if (!isSame || !isCurrent()) return 0;
   state.counterStockPlace = location;

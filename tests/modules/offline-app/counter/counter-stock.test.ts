@@ -60,6 +60,12 @@ test('stock from the server gives way to what happens here', async () => {
   });
   expect([await sold.till.refreshCounterStock(), sold.quantities()]).toEqual([0, ['98']]);
 
+  const selling = openStock(goods, () => {
+    selling.queue.waiting = 1;
+    return rows;
+  });
+  expect([await selling.till.refreshCounterStock(), selling.quantities()]).toEqual([0, ['100']]);
+
   const changed = openStock(goods, () => {
     send(changed.till.platform.page, 'zarlen:remote-change');
     return rows;
