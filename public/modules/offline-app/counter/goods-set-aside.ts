@@ -54,7 +54,8 @@ export function installGoodsSetAside(shell: Shell): GoodsSetAsideFunctions {
       if (String([...before]) !== String([...setAside])) shell.redrawPage('pos');
     },
   });
-  for (const event of ['zarlen:server-write', 'zarlen:remote-change'] as const)
+  // Whoever came in without a connection has the till open already when the server can be asked.
+  for (const event of ['zarlen:server-write', 'zarlen:remote-change', 'zarlen:online-session-ready'] as const)
     listen(platform.page, event, panel.soon);
 
   return {

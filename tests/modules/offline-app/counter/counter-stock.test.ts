@@ -178,8 +178,12 @@ test('of a medicine the till sells only what is neither expired nor held back', 
   const { till, quantities } = openStock([{ uid: 'pcm', s: '3' }, { uid: 'tea' }], () => []);
   const read = vi.fn(async () => [{ id: 'pcm', quantity: '2' }]);
   vi.stubGlobal('ZarlenUploader', { isAuthenticated: () => true, get: read });
-  till.S.online = true;
+  till.S.online = false;
   till.askForGoodsSetAside();
+  expect(read).not.toHaveBeenCalled();
+  till.S.online = true;
+  send(till.platform.page, 'zarlen:online-session-ready');
+  await till.platform.advance(0);
   await vi.waitFor(() => expect(till.$('[data-add="I0"] .bdg')?.textContent).toBe('1'));
   for (const _tap of [1, 2]) till.addLine('I0');
   expect(till.bill()).toEqual(['I0 1']);
