@@ -1,9 +1,11 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { REFUSED } from '../../../packages/database/held-operations.ts';
 import { offlinePayment } from '../../../packages/database/offline/payment.ts';
 import { offlinePurchase } from '../../../packages/database/offline/purchase.ts';
 import { offlineSale } from '../../../packages/database/offline/sale.ts';
 import type { BookRows } from '../../../packages/database/open-book.ts';
 import { uploadBatch } from '../../../public/local/outbox-upload.ts';
+import { refusedGoods } from '../../../public/services/book/hydrate/items.ts';
 import { hydration } from '../../../public/services/book/hydrate.ts';
 import type { ShellBook } from '../../../public/shared/shell-records.ts';
 import { idOf } from '../../database/book.ts';
@@ -100,6 +102,20 @@ test('a sale waits under its own number until the device book has heard of it fr
   device.receive(change('sale:CREATE', sale()));
   expect(hydrate(device.db, book).changed).toBe(0);
   expect(invoices).toMatchObject([{ no: 'INV-000001', cust: 'CUST-1', amt: 30, ln: [{ c: 'RICE-5' }] }]);
+});
+
+test('a refused sale that somebody has settled on the server is counted there alone, also before the next upload', () => {
+  const device = openDevice();
+  const D = openShellBook();
+  device.db.run("UPDATE products SET negative_stock = 'allow'");
+  const items = [{ productId: idOf('rice'), qty: '2', unitPriceMinor: 1500 }];
+  offlineSale(device, { saleDate: '2026-03-09', items });
+  const [{ op_id, entity_id: id } = {}] = device.pending();
+  device.recordFailure(String(op_id), `${REFUSED}Too little in stock`);
+  const refused = () => [...(refusedGoods(device.db, D, device.pendingCount()) ?? ['unknown'])];
+  expect(refused()).toEqual([[idOf('rice'), -20_000n]]);
+  device.receive(change('sale:CREATE', sale({ id })));
+  expect([device.pendingCount(), refused()]).toEqual([1, []]);
 });
 
 test('a document that was taken back before the list heard of its upload leaves it', () => {

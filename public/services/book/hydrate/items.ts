@@ -115,10 +115,14 @@ export function moveGoodsOf(db: Book, D: ShellBook, { id, sync_state }: SqlRow, 
   }
 }
 
+/** What somebody has settled on the server has come back with its number, and may stand in the queue until the next upload. */
 const REFUSED_GOODS = `
+  WITH waiting AS (SELECT entity_id FROM sync_outbox)
   SELECT product_id, warehouse_id, CAST(SUM(qty_delta_scaled) AS TEXT) AS quantity FROM stock_movements
-  WHERE source_type IN ('sale', 'purchase') AND source_id IN (SELECT entity_id FROM sync_outbox) AND NOT ${GONE}
-  GROUP BY product_id, warehouse_id`;
+  WHERE source_type IN ('sale', 'purchase') AND NOT ${GONE} AND source_id IN (
+    SELECT id FROM sales WHERE id IN waiting AND invoice_no_provisional = 1
+    UNION ALL SELECT id FROM purchases WHERE id IN waiting AND bill_no_provisional = 1
+  ) GROUP BY product_id, warehouse_id`;
 
 /**
  * What left this till, or came, with documents that the server refused: it doesn't count them. By product, in ten-thousandths.
