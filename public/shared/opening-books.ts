@@ -10,6 +10,8 @@ export interface OpeningBooks {
   bookRead?(): Promise<unknown>;
   /** Ends once a book with goods or people in it is open. */
   bookListed?(): Promise<void>;
+  /** Keeps what waits for the server as it is now, where the browser keeps no book. */
+  keepUnsent?(): Promise<void>;
   /** What was entered since the last save that landed lies in this page alone. */
   saveFailed?(): boolean;
   /** The shell was opened without the server. */

@@ -92,7 +92,7 @@ test('goods and services, a discount and a part payment become one invoice, as i
 
   // The next one is nobody's yet.
   await done.getByRole('button', { name: 'New Invoice' }).click();
-  await page.getByText('No items yet.').waitFor();
+  await page.locator('#cartRows').getByText('No items yet.').waitFor();
   expect(await page.locator('#saleCustomer').inputValue()).toBe('');
   expect(await page.locator('#saleNotes').inputValue()).toBe('');
 });
@@ -180,7 +180,7 @@ test('an invoice that was saved, given up and changed is not sold a second time,
     await told.getByText(`The first try was saved as ${number}, for PKR 118.00.`).waitFor();
     await told.getByRole('button', { name: answer }).click();
   }
-  await page.getByText('No items yet.').waitFor();
+  await page.locator('#cartRows').getByText('No items yet.').waitFor();
   expect(await shop.owner.get('/sales')).toMatchObject([{ id, total: '118.00' }]);
 
   await tap(page, 'Bread');

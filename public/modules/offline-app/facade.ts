@@ -31,6 +31,7 @@ const PASSED_ON = [
   'bookIsEmpty',
   'bookRead',
   'bookListed',
+  'keepUnsent',
   'saveFailed',
   'pendingCount',
   'autoUpload',

@@ -179,6 +179,8 @@ export function createDeviceRebuild(platform: Platform): DeviceRebuild {
     await openIfClosed();
     verify();
     await discardDeviceBook(verify);
+    // What waited in it has been set aside: the next book must not find it, and send it to the new ones.
+    await attempt.shell.keepUnsent?.();
     verify();
     uploader.beginRebuild(epoch);
     await openDeviceBook();

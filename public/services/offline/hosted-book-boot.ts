@@ -1,3 +1,4 @@
+import type { LocalBook } from '../../../packages/database/open-book.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { IntegrityReport } from '../../local/database-integrity.ts';
 import { BOOK_DAMAGED } from '../../local/image-store.ts';
@@ -24,7 +25,10 @@ export function createBookOpening(platform: Platform): () => Promise<boolean> {
   const { clock, network, page, storage } = platform;
   const use = useOf(platform);
   /** The book on which every step of the opening succeeded. */
-  let complete: unknown;
+  let complete: LocalBook | undefined;
+  let completing:
+    | { readonly owner: OwnerSnapshot; readonly book: LocalBook; readonly done: Promise<boolean> }
+    | undefined;
 
   const mayKeepBook = () => {
     const identity = storage.session.readJson(sessionKeys.identity);
@@ -51,19 +55,31 @@ export function createBookOpening(platform: Platform): () => Promise<boolean> {
     if (!hasAuthority) throw new Error('Canonical accounting authority did not initialize');
   }
 
-  /** Work goes on in the open book meanwhile, and holds up what it doesn't wait for. */
-  async function completeBook(owner: OwnerSnapshot): Promise<void> {
+  /**
+   * Work goes on in the open book meanwhile, and holds up what it doesn't wait for. A book that is taken away by then, to be built
+   * anew, is left alone. False when the business has gone.
+   */
+  async function completeBook(owner: OwnerSnapshot, book: LocalBook): Promise<boolean> {
+    const isOpen = () => owner.holds() && globalThis.__ZARLEN_V6_LOCAL__ === book;
     // The sync audits the book as well, and has the answer as long as nothing is written in between.
     await audit(use);
-    stillFor(owner);
-    if (!globalThis.ZarlenDB?.sync) await startSync(platform);
-    stillFor(owner);
-    complete = globalThis.__ZARLEN_V6_LOCAL__;
+    if (isOpen() && !globalThis.ZarlenDB?.sync) await startSync(platform);
+    if (isOpen()) {
+      complete = book;
+      refresh(book);
+    }
+    return owner.holds();
+  }
+
+  function refresh(book: LocalBook): void {
+    const sync = globalThis.ZarlenDB?.sync;
+    const canSync = network.online() && globalThis.ZarlenUploader?.isAuthenticated();
+    const generation = globalThis.ZarlenTenantSession?.generation() ?? 0;
+    if (sync && canSync) startBookRefresh(platform, sync, book, generation);
   }
 
   const open = oncePerOwner(async (owner) => {
     try {
-      const generation = globalThis.ZarlenTenantSession?.generation() ?? 0;
       record('initializing');
       const isComplete = globalThis.__ZARLEN_V6_LOCAL__ && globalThis.__ZARLEN_V6_LOCAL__ === complete;
       if (!isComplete) await openBook(owner);
@@ -74,10 +90,10 @@ export function createBookOpening(platform: Platform): () => Promise<boolean> {
       if (!isRegistered) throw new Error('Canonical readers did not initialize');
       record('booted');
       send(page, 'zarlen:book-ready');
-      if (!isComplete) await completeBook(owner);
-      const sync = globalThis.ZarlenDB?.sync;
-      const canSync = network.online() && globalThis.ZarlenUploader?.isAuthenticated();
-      if (sync && canSync) startBookRefresh(platform, sync, book, generation);
+      if (isComplete) refresh(book);
+      else if (completing?.book !== book || !completing.owner.holds()) {
+        completing = { owner, book, done: completeBook(owner, book) };
+      }
       return true;
     } catch (error) {
       console.error('[canonical bootstrap]', error);
@@ -87,7 +103,11 @@ export function createBookOpening(platform: Platform): () => Promise<boolean> {
     }
   });
 
-  return async () => mayKeepBook() && open();
+  return async () => {
+    if (!mayKeepBook() || !(await open())) return false;
+    // Not a part of the opening: whoever opens the next book meanwhile must not join that of the last.
+    return completing?.done ?? true;
+  };
 }
 
 export const installBookOpening = (platform: Platform) =>
