@@ -8,9 +8,9 @@ export interface PageUse {
   untilPause(): Promise<void>;
   /**
    * For one long work. What it gives belongs between two steps: it ends once the last key or tap has had its answer. Who types
-   * without a break holds up the whole work for a quarter of a minute at most.
+   * without a break holds up the whole work for `most` milliseconds, a quarter of a minute unless something waits for it.
    */
-  behindKeys(): () => Promise<void>;
+  behindKeys(most?: number): () => Promise<void>;
 }
 
 type Parts = Pick<Platform, 'clock' | 'page' | 'timers'>;
@@ -49,8 +49,8 @@ function watchUse({ clock, page, timers }: Parts): PageUse {
     while (isAtWork() && clock.elapsed() < end) await timers.wait(LOOK_EVERY_MS);
   }
 
-  function behindKeys(): () => Promise<void> {
-    let left = LONGEST_BEHIND_MS;
+  function behindKeys(most = LONGEST_BEHIND_MS): () => Promise<void> {
+    let left = most;
     return async () => {
       for (;;) {
         const wait = Math.min(left, usedAt + ANSWERED_MS - clock.elapsed());

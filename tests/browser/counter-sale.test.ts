@@ -435,6 +435,7 @@ test('what was sold without a connection comes back as soon as there is one, als
   await complete.click();
   await till.getByText('Connect to the internet to post a return').waitFor();
 
+  expect(await till.evaluate(() => ZarlenOpeningBooks?.persistNow())).toBe(true);
   await till.route('**/api/sync/push', (route) => route.abort());
   await till.context().setOffline(false);
   await till.reload();

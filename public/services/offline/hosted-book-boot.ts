@@ -1,4 +1,3 @@
-import type { LocalBook } from '../../../packages/database/open-book.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { IntegrityReport } from '../../local/database-integrity.ts';
 import { BOOK_DAMAGED } from '../../local/image-store.ts';
@@ -25,10 +24,7 @@ export function createBookOpening(platform: Platform): () => Promise<boolean> {
   const { clock, network, page, storage } = platform;
   const use = useOf(platform);
   /** The book on which every step of the opening succeeded. */
-  let complete: LocalBook | undefined;
-  let completing:
-    | { readonly owner: OwnerSnapshot; readonly book: LocalBook; readonly done: Promise<boolean> }
-    | undefined;
+  let complete: unknown;
 
   const mayKeepBook = () => {
     const identity = storage.session.readJson(sessionKeys.identity);
@@ -53,47 +49,29 @@ export function createBookOpening(platform: Platform): () => Promise<boolean> {
     const hasAuthority = await ensureV6OfflineAuthorityAsync();
     stillFor(owner);
     if (!hasAuthority) throw new Error('Canonical accounting authority did not initialize');
-  }
-
-  /**
-   * Work goes on in the open book meanwhile, and holds up what it doesn't wait for. A book that is taken away by then, to be built
-   * anew, is left alone. False when the business has gone.
-   */
-  async function completeBook(owner: OwnerSnapshot, book: LocalBook): Promise<boolean> {
-    const isOpen = () => owner.holds() && globalThis.__ZARLEN_V6_LOCAL__ === book;
     // The sync audits the book as well, and has the answer as long as nothing is written in between.
     await audit(use);
-    if (isOpen() && !globalThis.ZarlenDB?.sync) await startSync(platform);
-    if (isOpen()) {
-      complete = book;
-      refresh(book);
-    }
-    return owner.holds();
-  }
-
-  function refresh(book: LocalBook): void {
-    const sync = globalThis.ZarlenDB?.sync;
-    const canSync = network.online() && globalThis.ZarlenUploader?.isAuthenticated();
-    const generation = globalThis.ZarlenTenantSession?.generation() ?? 0;
-    if (sync && canSync) startBookRefresh(platform, sync, book, generation);
+    stillFor(owner);
+    if (!device.sync) await startSync(platform);
+    stillFor(owner);
+    complete = globalThis.__ZARLEN_V6_LOCAL__;
   }
 
   const open = oncePerOwner(async (owner) => {
     try {
+      const generation = globalThis.ZarlenTenantSession?.generation() ?? 0;
       record('initializing');
-      const isComplete = globalThis.__ZARLEN_V6_LOCAL__ && globalThis.__ZARLEN_V6_LOCAL__ === complete;
-      if (!isComplete) await openBook(owner);
+      if (!globalThis.__ZARLEN_V6_LOCAL__ || globalThis.__ZARLEN_V6_LOCAL__ !== complete) await openBook(owner);
       const book = globalThis.__ZARLEN_V6_LOCAL__;
       if (!book) throw new Error('Your books can’t be opened');
       const isRegistered = await globalThis.zarlenRegisterV6Offline?.(book);
       await nextStep(owner);
       if (!isRegistered) throw new Error('Canonical readers did not initialize');
+      const sync = globalThis.ZarlenDB?.sync;
+      const canSync = network.online() && globalThis.ZarlenUploader?.isAuthenticated();
+      if (sync && canSync) startBookRefresh(platform, sync, book, generation);
       record('booted');
       send(page, 'zarlen:book-ready');
-      if (isComplete) refresh(book);
-      else if (completing?.book !== book || !completing.owner.holds()) {
-        completing = { owner, book, done: completeBook(owner, book) };
-      }
       return true;
     } catch (error) {
       console.error('[canonical bootstrap]', error);
@@ -103,20 +81,22 @@ export function createBookOpening(platform: Platform): () => Promise<boolean> {
     }
   });
 
-  return async () => {
-    if (!mayKeepBook() || !(await open())) return false;
-    // Not a part of the opening: whoever opens the next book meanwhile must not join that of the last.
-    return completing?.done ?? true;
-  };
+  return async () => mayKeepBook() && open();
 }
 
 export const installBookOpening = (platform: Platform) =>
   publish('__zarlenBootCanonicalDatabase', createBookOpening(platform));
 
+/** The first sale goes before it. The sync waits for it, and an entry that was left unfinished. */
+const LONGEST_AUDIT_REST_MS = 3_000;
+
 /** Looks for faults and leaves the book as it is: what is wrong with it is for a person to judge. */
 async function audit(use: PageUse): Promise<void> {
   try {
-    const report = await globalThis.ZarlenDatabaseIntegrity?.runBeside(globalThis.ZarlenDB?.db, use.behindKeys());
+    const report = await globalThis.ZarlenDatabaseIntegrity?.runBeside(
+      globalThis.ZarlenDB?.db,
+      use.behindKeys(LONGEST_AUDIT_REST_MS),
+    );
     if (!report) return;
     globalThis.__ZARLEN_DB_INTEGRITY__ = report;
     if (!report.ok) console.error('[boot] The book has faults:', report.issues);

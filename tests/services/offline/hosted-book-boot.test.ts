@@ -8,7 +8,7 @@ import { installOfflineEngine } from '../../../public/local/offline-engine.ts';
 import { createBookLock } from '../../../public/services/book/book-lock.ts';
 import { createBookOpening } from '../../../public/services/offline/hosted-book-boot.ts';
 import { installOfflineSales } from '../../../public/services/offline/offline-sales-registration.ts';
-import { createTenantSession, detachBook } from '../../../public/services/tenant-session.ts';
+import { createTenantSession } from '../../../public/services/tenant-session.ts';
 import { listen } from '../../../public/shared/events.ts';
 import { sessionKeys } from '../../../public/shared/storage-keys.ts';
 import type { TenantIdentity } from '../../../public/shared/tenant-identity.ts';
@@ -96,38 +96,4 @@ test('a book that is not sound is not taken for open at the next call', async ()
   expect(globalThis.__ZARLEN_CANONICAL_BOOT__?.reason).toBe('Database health check failed: query failed');
   ailing.mockRestore();
   expect(await page.open()).toBe(true);
-});
-
-test('work begins in the open book, and doesn’t wait for its audit, which stands back behind whoever types', async () => {
-  const page = openPage();
-  await page.signIn(SHOP);
-  let endAudit = () => {};
-  const audited = new Promise<void>((resolve) => {
-    endAudit = resolve;
-  });
-  vi.stubGlobal('ZarlenDatabaseIntegrity', { runBeside: () => audited });
-  const isOpen = page.open();
-  await vi.waitFor(() => expect(page.events).toEqual(['zarlen:book-ready']));
-  expect(globalThis.ZarlenDB?.sync).toBeNull();
-  endAudit();
-  expect(await isOpen).toBe(true);
-  expect(page.events).toEqual(['zarlen:book-ready']);
-});
-
-test('a book that is taken away while it is audited leaves the way to the next one', async () => {
-  const page = openPage();
-  await page.signIn(SHOP);
-  let endAudit = () => {};
-  const audited = new Promise<void>((resolve) => {
-    endAudit = resolve;
-  });
-  vi.stubGlobal('ZarlenDatabaseIntegrity', { runBeside: () => audited });
-  const first = page.open();
-  await vi.waitFor(() => expect(page.events).toHaveLength(1));
-  detachBook()?.close();
-  const next = page.open();
-  await vi.waitFor(() => expect(page.events).toEqual(['zarlen:book-ready', 'zarlen:book-ready']));
-  expect(page.tenant()).toBe(SHOP);
-  endAudit();
-  expect(await Promise.all([first, next])).toEqual([true, true]);
 });
