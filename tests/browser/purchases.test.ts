@@ -1,3 +1,4 @@
+import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { Answer } from '../server/harness.ts';
 import { businessDay, type Shop, test } from './harness.ts';
@@ -230,6 +231,18 @@ test('an order whose answer was lost is cleared up after a reload, and another i
   expect(await ordered()).toEqual(['3', '4']);
 });
 
+/** Opens the form of the device's own book, once the line is cut. */
+async function buyOffline(page: Page): Promise<void> {
+  const item = () =>
+    page.evaluate(() => globalThis.__ZARLEN_V6_LOCAL__?.raw().get('SELECT 1 FROM products') !== undefined);
+  await expect.poll(item).toBe(true);
+  await page.context().setOffline(true);
+  await expect.poll(() => page.evaluate(() => globalThis.networkManager?.isOnline)).toBe(false);
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('parties'));
+  await page.locator('[data-daily="kind"][data-value="suppliers"]').click();
+  await page.getByRole('button', { name: 'Purchase', exact: true }).click();
+}
+
 test('a purchase without an answer is not bought a second time in the form that works without a connection', async ({
   shop,
 }) => {
@@ -245,14 +258,7 @@ test('a purchase without an answer is not bought a second time in the form that 
   await form.getByRole('button', { name: /^Retry/ }).waitFor();
   await page.reload();
   await page.getByRole('button', { name: 'Pending (1)' }).waitFor();
-  const item = () =>
-    page.evaluate(() => globalThis.__ZARLEN_V6_LOCAL__?.raw().get('SELECT 1 FROM products') !== undefined);
-  await expect.poll(item).toBe(true);
-  await page.context().setOffline(true);
-  await expect.poll(() => page.evaluate(() => globalThis.networkManager?.isOnline)).toBe(false);
-  await page.evaluate(() => ZarlenOpeningBooks?.go?.('parties'));
-  await page.locator('[data-daily="kind"][data-value="suppliers"]').click();
-  await page.getByRole('button', { name: 'Purchase', exact: true }).click();
+  await buyOffline(page);
   await form.getByLabel('Product', { exact: true }).selectOption({ index: 1 });
   await form.getByLabel('Qty').fill('1');
   await form.getByLabel('Unit Cost').fill('60');
@@ -312,14 +318,7 @@ test('goods that an owner buys without a connection are in stock at once, and re
   // The shop's own prices hold their tax, and those of its suppliers don't.
   await shop.owner.post('/tax/rates', { tax_code: 'STDP', rate_percent: '18', valid_from: '2026-01-01' });
   const { page, rice } = await openPurchases(shop, 'owner', 'inclusive');
-  const item = () =>
-    page.evaluate(() => globalThis.__ZARLEN_V6_LOCAL__?.raw().get('SELECT 1 FROM products') !== undefined);
-  await expect.poll(item).toBe(true);
-  await page.context().setOffline(true);
-  await expect.poll(() => page.evaluate(() => globalThis.networkManager?.isOnline)).toBe(false);
-  await page.evaluate(() => ZarlenOpeningBooks?.go?.('parties'));
-  await page.locator('[data-daily="kind"][data-value="suppliers"]').click();
-  await page.getByRole('button', { name: 'Purchase', exact: true }).click();
+  await buyOffline(page);
   const form = page.getByRole('dialog', { name: 'New Purchase' });
   const supplier = form.getByLabel('Supplier', { exact: true });
   await expect.poll(() => supplier.locator('option:checked').textContent()).toBe('Ravi Mills');
