@@ -224,6 +224,16 @@ test('a return tells zero-rated, exempt and other untaxed sales apart, and nothi
   ]);
   await owner.post('/returns', { sale_id: apart.id, items: [{ product_id, qty: '1' }] });
   expect((await owner.get('/reports/tax?month=2026-03')).output.rates[2]).toMatchObject({ taxable: '0.00' });
+
+  // What comes back of a mixed bill is untaxed for its own reason, not for that of the other goods.
+  const { id: milk } = await owner.post('/products', { name: 'Milk', opening_qty: '9', purchase_price: '10' });
+  const mixed = [line('30', 'ZERO'), { ...line('70', 'EXEMPT'), product_id: milk }];
+  const { id: sale_id } = await owner.post('/sales', { items: mixed });
+  await owner.post('/returns', { sale_id, items: [{ product_id: milk, qty: '1' }] });
+  expect((await owner.get('/reports/tax?month=2026-03')).output).toMatchObject({
+    rates: [{}, { taxable: '250.00' }, {}, { taxable: '130.00' }],
+    taxable: '140.00',
+  });
 });
 
 test('a bill whose tax is shared among its lines stands under the rate that was charged', async ({ server }) => {

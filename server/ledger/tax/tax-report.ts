@@ -46,6 +46,14 @@ const TAXED = `
 const OF_SOURCE = (figure: string, table: string) =>
   `(SELECT ${figure} FROM server_documents r JOIN ${table} o ON o.id = r.source_id WHERE r.id = t.document)`;
 
+/** The products that came back, and those of each line of their sale. */
+const RETURNED = `
+  SELECT json_array((SELECT json_group_array(value -> 'product_id') FROM json_each(r.content, '$.items')),
+    (SELECT json_group_array(product ORDER BY line) FROM (
+      SELECT line_no AS line, product_id AS product FROM sale_items WHERE tenant_id = ?1 AND sale_id = r.source_id
+      UNION ALL SELECT line_no, NULL FROM sale_service_items WHERE tenant_id = ?1 AND sale_id = r.source_id)))
+  FROM server_documents r WHERE r.id = t.document AND t.kind = 'return'`;
+
 /** What a line's tax was worked out on, which is its price but for discounts on a whole order, and its tax, as [net, tax]. */
 const LINES = `
   SELECT t.kind, t.sign, t.claimed,
@@ -56,6 +64,7 @@ const LINES = `
       WHEN 'invoice' THEN (SELECT json_group_array(json_object('code', value ->> 'tax_code'))
         FROM server_documents r, json_each(r.content, '$.lines') WHERE r.id = t.document)
     END AS codes,
+    (${RETURNED}) AS returned,
     CASE t.kind
     WHEN 'sale' THEN (SELECT json_array(total_minor - tax_minor, tax_minor, json(COALESCE(d.details -> 'line_taxed', d.details -> 'line_nets', '[]')),
       json(COALESCE(d.details -> 'line_taxes', (SELECT json_group_array(tax ORDER BY line) FROM (
@@ -168,10 +177,13 @@ function readDocument(row: SqlRow): TaxedDocument {
   const areWhole = lines.length > 0 && sum(lines.map((line) => line.tax)) === whole.tax;
   const parts = areWhole ? lines : [whole];
   const codes: readonly TaxedLine[] = JSON.parse(String(row.codes ?? '[]'));
-  const classes = codes.map(({ code, classification }) => classification ?? classOf(code));
-  const untaxed = classes.find((one) => one !== 'taxable');
+  const named = codes.map(({ code, classification }) => classification ?? classOf(code));
+  const [returned = [], sold = []] = JSON.parse(String(row.returned ?? '[]')) as (string | null)[][];
   // Earlier sales name each of their codes once.
-  const isByLine = areWhole && !isReturn && classes.length === parts.length;
+  const isNamed = !isReturn || sold.length === named.length;
+  const classes = isReturn && isNamed ? returned.map((id) => named[sold.indexOf(id)]) : named;
+  const untaxed = classes.find((one) => one !== 'taxable');
+  const isByLine = areWhole && isNamed && classes.length === parts.length;
   return {
     isOutput,
     parts: parts.map((part, at) => {
