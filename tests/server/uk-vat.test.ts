@@ -1163,3 +1163,21 @@ test('a receipt with goods of several rates counts with the VAT that is on it; a
     [[], 0, 0],
   ]);
 });
+
+test('what comes back of a sale in parts can be reviewed, though each part has its own rounding', async ({
+  server,
+}) => {
+  const { owner, review, working, goods, customer } = await openBusiness(server);
+  const items = [{ product_id: goods, qty: '10', unit_price: '7.07' }];
+  const sold = { sale_date: '2026-05-02', customer_id: customer, items, discount: '33.23' };
+  const { id: sale_id } = await owner.post('/sales', sold);
+  for (const qty of ['5', '1']) {
+    await owner.post('/returns', { sale_id, return_date: '2026-05-03', items: [{ product_id: goods, qty }] });
+  }
+  for (const { entry_id } of (await working()).exceptions) {
+    await review(entry_id, ['standard_20'], { supply_nature: 'goods' });
+  }
+  // 37.47 were sold with 7.49 of VAT; 18.73 and 3.76 came back, the latter with 0.74.
+  const whole = await working();
+  expect([boxesOf(whole).slice(0, 6), whole.exceptions]).toEqual([[3, 0, 3, 0, 3, 14.98], []]);
+});

@@ -111,7 +111,7 @@ export function supplyEvidence(
     const kept = before.find(({ line_key }) => line_key === posted.line_key)?.rate_review_id;
     const rule = rate_review_id ? ruleOfReview(call, rate_review_id, said.tax_point, kept) : undefined;
     const side = posted.row.side ?? source.side;
-    settle(() => needFittingLine(side, posted, line, rule));
+    settle(() => needFittingLine(source, posted, line, rule));
     settle(() => needKnownPlace(said, side, treatment));
     return {
       line_key: posted.line_key,
@@ -170,13 +170,17 @@ function needKnownPlace({ territory, supply_nature }: SaidSupply, side: Side, tr
 
 /** Pence by which a tax may differ from its rate: suppliers round in their own ways. */
 const ROUNDING: Readonly<Record<Side, bigint>> = { output: 1n, input: 5n };
+
+/** Where goods come back in parts, price and tax of each part are what the rounded ones before it have left. */
+const ROUNDING_OF_PARTS = 2n;
 const MILLION = 1_000_000n;
 
 /** The treatments that put the VAT into the hands of the buyer. */
 export const SELF_CHARGED: readonly string[] = ['reverse_charge', 'domestic_reverse_charge', 'import_postponed'];
 
-function needFittingLine(side: Side, { index, row }: PostedLine, said: SaidLine, rule: KeptRule | undefined): void {
+function needFittingLine(source: VatSource, { index, row }: PostedLine, said: SaidLine, rule: KeptRule | undefined) {
   const { treatment, base_policy } = said;
+  const side = row.side ?? source.side;
   const line = index + 1;
   if (treatment === 'unknown') refuse(422, 'UK_VAT_TREATMENT_UNRESOLVED', `Line ${line}: choose its VAT treatment.`);
   const isForeign = treatment === 'reverse_charge' || treatment === 'import_postponed';
@@ -196,7 +200,9 @@ function needFittingLine(side: Side, { index, row }: PostedLine, said: SaidLine,
   const offBy = magnitude(BigInt(row.charged_tax) * MILLION - BigInt(row.line_net) * charged);
   // A receipt may hold goods of several rates, or VAT of which only a part can be claimed back.
   if (side === 'input' && treatment === 'standard_20' && isWithin(row)) return;
-  if (charged === 0n ? BigInt(row.charged_tax) !== 0n : offBy > ROUNDING[side] * MILLION) {
+  const isPart = side === 'output' && (source.family === 'return' || source.reversalOf !== null);
+  const rounding = isPart ? ROUNDING_OF_PARTS : ROUNDING[side];
+  if (charged === 0n ? BigInt(row.charged_tax) !== 0n : offBy > rounding * MILLION) {
     refuse(422, 'UK_VAT_TAX_DIFFERS', `Line ${line}: the posted VAT is not that of its treatment.`);
   }
 }
