@@ -458,6 +458,55 @@ test('what no statement will ever show has cleared by itself', async ({ server }
   expect(outstanding).toEqual([['30.00', null]]);
 });
 
+test('card payments clear once the fee that the bank kept back is in the books', async ({ server }) => {
+  const owner = await server.signUp();
+  const bank = await openBank(owner);
+  const move = (type: string, amount: string, date: string) =>
+    owner.post('/cashbook/transaction', { type, amount, date, bank_account_id: bank.id });
+  const sales = [await move('deposit', '1000', '2026-01-05'), await move('deposit', '500', '2026-01-08')];
+  sales.push(await move('deposit', '400', '2026-01-09'));
+  await move('withdrawal', '50', '2026-01-20');
+  const content = 'Date,Amount\n2026-01-06,970\n2026-01-09,485\n2026-01-10,388\n2026-02-02,12';
+  const { statement_id } = await bringIn(owner, terms(bank, { content, closing_balance_minor: '285500' }));
+  const lines = await owner.get(`/bank/statements/${statement_id}/lines`);
+  const match = (line: Answer, entry: Answer) =>
+    owner.post('/bank/match-allocations', {
+      reason: 'Card payments of the day',
+      allocations: [
+        {
+          id: uuid(),
+          bank_account_id: bank.id,
+          statement_line_id: line.id,
+          journal_entry_id: entry.id,
+          amount_minor: line.amount_minor,
+        },
+      ],
+    });
+  const cleared = async () => {
+    const { rows } = await owner.get(`/bank-accounts/${bank.id}/register`);
+    return rows
+      .slice(1)
+      .filter((row: Answer) => row.cleared)
+      .map((row: Answer) => [row.in === '0.00' ? `-${row.out}` : row.in, row.cleared_on]);
+  };
+  for (const at of [0, 1, 2]) await match(lines[at], sales[at]);
+  expect(await cleared()).toEqual([]);
+
+  await move('charge', '30', '2026-01-05');
+  const first = [
+    ['1000.00', '2026-01-06'],
+    ['-30.00', '2026-01-06'],
+  ];
+  expect(await cleared()).toEqual(first);
+  // The fees of the others come on one bill.
+  await move('charge', '27', '2026-01-31');
+  const rest = ['500.00', '400.00', '-27.00'].map((amount) => [amount, '2026-01-31']);
+  expect(await cleared()).toEqual([...first, ...rest]);
+  // It was no fee: the bank paid the rest of the last one later.
+  await match(lines[3], sales[2]);
+  expect(await cleared()).toEqual([...first, ['400.00', '2026-02-02']]);
+});
+
 test('what was left open when an account was locked is matched later', async ({ server }) => {
   const owner = await server.signUp();
   const bank = await openBank(owner);

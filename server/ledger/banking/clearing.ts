@@ -22,7 +22,8 @@ export interface Clearing {
  * The entries of an account with what became of them at the bank, by their ids. An entry has cleared once its matches come to all
  * of it. Some never stand on a statement as a line, and clear by themselves: the balance with which the account came into the
  * books, an entry that was taken back before the bank saw it, a reversal with the entry that was posted in place of one that the bank had
- * seen, and what lies before the first statement, if that begins with the balance of the books, less what was on its way.
+ * seen, a fee that the bank kept back from what it paid out, as it does with cards, together with what is missing there, and what
+ * lies before the first statement, if that begins with the balance of the books, less what was on its way.
  */
 export function clearings(
   call: Pick<ReadCall, 'book'>,
@@ -103,6 +104,7 @@ export function clearings(
   const first = locked ? undefined : firstStatement(call, bankId);
   const isEarly = ({ date }: { date: string }) => first !== undefined && date < first.day;
   if (entryId && entries.some(isEarly)) return clearings(call, account);
+
   // What a statement has shown since, the bank didn't have yet; nor, mostly, what was taken back.
   const early = first ? entries.filter((entry) => entry.matched === 0n && (entry.isOpening || isEarly(entry))) : [];
   const lasting = early.filter((entry) => !settled.has(entry.id));
@@ -114,6 +116,19 @@ export function clearings(
   const brought = new Set(
     beyond(early) === 0n ? early : fitting ? lasting.filter((entry) => !onTheirWay.has(entry)) : [],
   );
+
+  const keptBack = new Set<string>();
+  const open = entries.filter(
+    (entry) => !entry.lockedOn && !entry.isOpening && !settled.has(entry.id) && !brought.has(entry),
+  );
+  for (const together of feesKeptBack(open)) {
+    // They clear on one day: a part of them alone makes up a balance that the bank never had.
+    const date = together.map((entry) => entry.day ?? entry.date).reduce(laterOf);
+    for (const { id } of together) {
+      settled.set(id, date);
+      keptBack.add(id);
+    }
+  }
 
   return new Map(
     entries.map((entry): [string, Clearing] => {
@@ -131,7 +146,7 @@ export function clearings(
         }
       }
       const clearedOn = left === 0n ? (day ?? date) : settled.get(entry.id);
-      return [entry.id, { ...about, left, clearedOn, isPresumed: onTheirWay.has(entry) }];
+      return [entry.id, { ...about, left, clearedOn, isPresumed: onTheirWay.has(entry) || keptBack.has(entry.id) }];
     }),
   );
 }
@@ -141,6 +156,34 @@ const CORRECTED = ['manual', 'expense', 'payroll_payment'];
 const SOON_MS = 3 * 86_400_000;
 
 const OPENING_EQUITY = '3900';
+
+interface Shown {
+  readonly date: string;
+  readonly day: string | undefined;
+  readonly net: bigint;
+  readonly matched: bigint;
+}
+
+/**
+ * Fees that stand on no statement, as the bank kept them back from what it paid out, each with the payments that came short by
+ * it: one, or all that are open, as a bank may bill its fees by the month.
+ */
+function feesKeptBack<Entry extends Shown>(entries: readonly Entry[]): Entry[][] {
+  const missing = (list: readonly Entry[]) => sum(list.map(({ net, matched }) => net - matched));
+  let short = entries.filter((entry) => entry.matched !== 0n && missing([entry]) !== 0n);
+  if (short.length === 0) return [];
+  return entries.flatMap((fee) => {
+    if (fee.matched !== 0n) return [];
+    const near = short.filter(({ day = '' }) => Math.abs(Date.parse(day) - Date.parse(fee.date)) <= MONTH_MS);
+    const one = near.find((entry) => missing([entry]) === -fee.net);
+    const paid = one ? [one] : near;
+    if (paid.length === 0 || missing(paid) !== -fee.net) return [];
+    short = short.filter((entry) => !paid.includes(entry));
+    return [[fee, ...paid]];
+  });
+}
+
+const MONTH_MS = 31 * 86_400_000;
 
 /** The first statement of an account: the day and the balance with which it begins. */
 function firstStatement({ book }: Pick<ReadCall, 'book'>, bankId: string | null) {
