@@ -73,11 +73,7 @@ export default defineRoutes(
       accountId = opened.id;
       const opening = priceOf(call, opening_balance);
       if (opening !== 0 && liveAccount(call, accountId).currency !== call.tenant.currency) {
-        refuse(
-          422,
-          'FX_JOURNAL_REQUIRED',
-          'Write 0 here. What is in an account in another currency is entered by your accountant, under Journal.',
-        );
+        refuse(422, 'FX_JOURNAL_REQUIRED', 'Write 0 here. Nothing can be posted to an account in another currency.');
       }
       postAccountOpening(call, { id: accountId, code, type: 'Asset', name }, opening, opening_balance_date);
     }

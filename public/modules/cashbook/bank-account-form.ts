@@ -48,7 +48,7 @@ function openNew(place: Place, changed: () => unknown): void {
       if (currency !== summaryCurrency() && /[1-9]/.test(opening_balance)) {
         throw new WrongField(
           'opening_balance',
-          'Write 0 here. What is in an account in another currency is entered by your accountant, under Journal.',
+          'Write 0 here. Nothing can be posted to an account in another currency.',
         );
       }
       const opening = { code: text('code'), currency, opening_balance_date, opening_balance };

@@ -70,11 +70,7 @@ export function stateMoneyOpenings(call: LedgerCall, stated: readonly MoneyOpeni
 
 function needPostable(call: LedgerCall, { name, currency, method }: MoneyAccount, wanted: number): void {
   if (wanted !== 0 && currency !== call.tenant.currency) {
-    refuse(
-      422,
-      'FX_JOURNAL_REQUIRED',
-      'Write 0 here. What is in an account in another currency is entered by your accountant, under Journal.',
-    );
+    refuse(422, 'FX_JOURNAL_REQUIRED', 'Write 0 here. Nothing can be posted to an account in another currency.');
   }
   // A bank lends; a drawer can't hold less than nothing.
   if (wanted < 0 && method === 'cash') {
