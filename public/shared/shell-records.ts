@@ -142,7 +142,7 @@ export interface DocumentLine {
   rate?: StoredDecimal;
 }
 
-/** A line as the server posted it. */
+/** A line as it was posted. One from the device book has no amounts: the server tells them. */
 export interface PostedLine {
   c: string;
   n: string;

@@ -104,6 +104,24 @@ test('a sale waits under its own number until the device book has heard of it fr
   expect(invoices).toMatchObject([{ no: 'INV-000001', cust: 'CUST-1', amt: 30, ln: [{ c: 'RICE-5' }] }]);
 });
 
+test('a sale that the lists lack has its receipt’s number and its goods, which may come back, before the server has it', () => {
+  const device = openDevice();
+  device.db.run("UPDATE products SET negative_stock = 'allow'");
+  const items = ['0.5', '2'].map((qty) => ({ productId: idOf('rice'), qty, unitPriceMinor: 1500 }));
+  offlineSale(device, { id: idOf('sale'), saleDate: '2026-03-09', notes: 'Receipt INV-1043', items });
+  const book = openShellBook();
+  hydrate(device.db, book);
+  const goods = ['0.5', '2'].map((qText) => ({ c: 'RICE-5', n: 'Rice 5 kg', q: Number(qText), qText }));
+  expect(book.invoices).toMatchObject([{ no: 'INV-1043', ref: 'INV-1043', sln: goods }]);
+
+  // The shell may hear of its upload first, and then knows what the goods have cost.
+  const told = { no: 'INV-000001', sln: goods.map((line) => ({ ...line, cogsm: '1000' })) };
+  Object.assign(book.invoices[0] ?? {}, told);
+  for (const { op_id } of device.pending()) device.acknowledge(String(op_id));
+  expect(hydrate(device.db, book).changed).toBe(0);
+  expect(book.invoices).toMatchObject([told]);
+});
+
 test('a refused sale that somebody has settled on the server is counted there alone, also before the next upload', () => {
   const device = openDevice();
   const D = openShellBook();

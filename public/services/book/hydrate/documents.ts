@@ -1,3 +1,4 @@
+import { quantityText } from '../../../../packages/database/offline/exact-amounts.ts';
 import type { SqlRow } from '../../../../packages/database/sqlite-like.ts';
 import { directionOf, NOBODY } from '../../../shared/pull-book/documents.ts';
 import type { HeldRows } from '../../../shared/pull-book/held-rows.ts';
@@ -7,6 +8,7 @@ import type {
   BookDocument,
   BookPayment,
   JournalRow,
+  PostedLine,
   PurchaseBill,
   SalesInvoice,
 } from '../../../shared/shell-records.ts';
@@ -24,10 +26,17 @@ const documents =
   FROM ${table} d LEFT JOIN parties p ON p.id = d.${columns.party}
   ${isPart ? `WHERE ${among('d.rowid')}` : ''}`;
 
+/** What was sold. The server tells it of all the sales that it has, so only those are read that it doesn't know yet. */
+const SOLD = `
+  CASE WHEN d.invoice_no_provisional = 1 THEN (
+    SELECT json_group_array(json_object('c', i.sku, 'n', i.name, 'scaled', CAST(l.qty_scaled AS TEXT)))
+    FROM sale_items l CROSS JOIN products i ON i.id = l.product_id WHERE l.sale_id = d.id
+  ) END AS sold`;
+
 export const SALES = documents(
   'sales',
   { number: 'invoice_no', day: 'sale_date', amount: 'total_minor', party: 'customer_id' },
-  'd.status, d.notes, d.due_date, CAST(d.tax_minor AS TEXT) AS tax',
+  `d.status, d.notes, d.due_date, CAST(d.tax_minor AS TEXT) AS tax, ${SOLD}`,
 );
 export const PURCHASES = documents(
   'purchases',
@@ -47,17 +56,32 @@ export const ENTRIES: Reading = (isPart) => `
   FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id
   ${isPart ? `WHERE ${among('e.rowid')}` : ''} GROUP BY e.id`;
 
-export const mergeSale = (invoices: HeldRows<SalesInvoice>, sale: SqlRow, at: string) =>
-  mergeDocument(invoices, sale, {
+export function mergeSale(invoices: HeldRows<SalesInvoice>, sale: SqlRow, at: string): number {
+  const ref = receiptNumberIn(sale.notes);
+  const row = {
+    // As the till lists it: until the server has numbered the sale, the customer's paper has its only number.
+    ...(sale.provisional && ref && { no: ref }),
     res: 'sale',
-    ref: receiptNumberIn(sale.notes),
+    ref,
+    sln: soldLines(sale.sold),
     cust: textOf(sale.party_id),
     due: textOf(sale.due_date),
     tax: fromMinor(sale.tax, String(sale.day), sale.currency),
     taxm: exactText(sale.tax),
     st: textOf(sale.status) || 'Open',
     ...sentByEngine(sale, at),
+  } as const;
+  return mergeDocument(invoices, sale, row, ['no', 'sln']);
+}
+
+function soldLines(sold: unknown): PostedLine[] | undefined {
+  if (typeof sold !== 'string') return undefined;
+  const lines: { c: string; n: string; scaled: string }[] = JSON.parse(sold);
+  return lines.map(({ c, n, scaled }) => {
+    const qText = quantityText(BigInt(scaled));
+    return { c, n, q: Number(qText), qText };
   });
+}
 
 export const mergePurchase = (bills: HeldRows<PurchaseBill>, purchase: SqlRow, sy: string) =>
   mergeDocument(bills, purchase, {
@@ -98,10 +122,12 @@ const sentByEngine = ({ sync_state }: SqlRow, at: string) => ({
   sy: sync_state === 'synced' ? at : undefined,
 });
 
+/** Until the device book has the server's number, what the list has in the fields `asGood` is as good or better. */
 function mergeDocument<Row extends BookDocument & { res?: string }>(
   rows: HeldRows<Row>,
   document: SqlRow,
   more: Incoming<Row>,
+  asGood: readonly (keyof Row)[] = ['no'],
 ): number {
   const uid = String(document.id);
   const day = String(document.day);
@@ -117,6 +143,5 @@ function mergeDocument<Row extends BookDocument & { res?: string }>(
     amtm: exactText(document.amount),
     ...more,
   };
-  // Until the device book has the server's number, that of the list is as good or better.
-  return putDoc(rows, row as Incoming<Row>, 'no', document.provisional ? ['no'] : []);
+  return putDoc(rows, row as Incoming<Row>, 'no', document.provisional ? asGood : []);
 }
