@@ -57,8 +57,8 @@ test('what was posted without the server shows at once, and only what the server
   expect(book.items).toMatchObject([{ uid: idOf('rice'), c: 'RICE-5', p: 1500, s: '0.2', so: 'server' }]);
   expect(book.invoices).toMatchObject([{ party: 'Ayesha Traders', amt: 15.01, amtm: '1501', res: 'sale', v6: true }]);
   expect(book.payments).toMatchObject([{ dir: 1, amtm: '500', sourceId: idOf('1000'), v6: true }]);
-  for (const document of [...book.invoices, ...book.payments]) expect(document).not.toHaveProperty('sy');
-  expect(book.bills).toMatchObject([{ party: 'Ravi Mills', res: 'purchase', sy: expect.any(String) }]);
+  expect(book.bills).toMatchObject([{ party: 'Ravi Mills', res: 'purchase', v6: true }]);
+  for (const document of [book.invoices, book.bills, book.payments].flat()) expect(document).not.toHaveProperty('sy');
 
   const again = hydrate(device.db, book);
   expect(again).toEqual(counts);

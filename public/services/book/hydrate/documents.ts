@@ -88,7 +88,7 @@ export const mergePurchase = (bills: HeldRows<PurchaseBill>, purchase: SqlRow, s
     res: 'purchase',
     sup: textOf(purchase.party_id),
     st: textOf(purchase.status) || 'Open',
-    sy,
+    ...(purchase.sync_state === 'synced' ? { sy } : { v6: true }),
   });
 
 export const mergePayment = (payments: HeldRows<BookPayment>, payment: SqlRow, at: string) =>
