@@ -47,6 +47,8 @@ export function installRedraw(shell: Shell): RedrawFunctions {
     // Another tax rate may hold from today.
     void shell.callIfThere('learnServerTaxRate');
     bookChanged();
+    // What the server told of the page was of yesterday, such as which medicines may be sold.
+    visits.drawAfterPaint(shell.callIfThere('shownPage') ?? '');
   });
   const inTurn = drawingInTurn(shell);
   const pages = createDrawnPages(shell, version, inTurn, (id) => visits.end(id));

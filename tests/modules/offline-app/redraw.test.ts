@@ -135,6 +135,16 @@ test('who stays on a page past midnight sees the new day', async () => {
   expect([(drawn()[0] ?? 0) - before, shell.bookVersion() > version]).toEqual([1, true]);
 });
 
+test('a till that stays open past midnight asks the server again which medicines may be sold', async () => {
+  const [posAll, askForGoodsSetAside] = [vi.fn(), vi.fn()];
+  const { shell, platform } = openPages({ more: [() => ({ posAll, askForGoodsSetAside })] });
+  shell.go('pos');
+  await platform.advance(2_000);
+  const [drawn, asked] = [posAll.mock.calls.length, askForGoodsSetAside.mock.calls.length];
+  await platform.advance(24 * 3_600_000);
+  expect([posAll.mock.calls.length - drawn, askForGoodsSetAside.mock.calls.length - asked]).toEqual([1, 1]);
+});
+
 test('what a page asks for at a visit is shown, however soon it comes', async () => {
   const { shell, platform } = openPages({
     more: [() => ({ renderPayroll, checkPayrollGate: () => shell.bookChanged() })],
