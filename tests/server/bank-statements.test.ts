@@ -500,7 +500,7 @@ test('card payments clear once the fee that the bank kept back is in the books',
   expect(await cleared()).toEqual(first);
   // The fees of the others come on one bill.
   await move('charge', '27', '2026-01-31');
-  const rest = ['500.00', '400.00', '-27.00'].map((amount) => [amount, '2026-01-31']);
+  const rest = ['500.00', '400.00', '-27.00'].map((amount) => [amount, '2026-01-10']);
   expect(await cleared()).toEqual([...first, ...rest]);
   // It was no fee: the bank paid the rest of the last one later.
   await match(lines[3], sales[2]);

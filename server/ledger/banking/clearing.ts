@@ -122,8 +122,8 @@ export function clearings(
     (entry) => !entry.lockedOn && !entry.isOpening && !settled.has(entry.id) && !brought.has(entry),
   );
   for (const together of feesKeptBack(open)) {
-    // They clear on one day: a part of them alone makes up a balance that the bank never had.
-    const date = together.map((entry) => entry.day ?? entry.date).reduce(laterOf);
+    // They clear on one day, the last on which the bank paid: a part of them alone makes up a balance that it never had.
+    const date = together.map(({ day = '' }) => day).reduce(laterOf);
     for (const { id } of together) {
       settled.set(id, date);
       keptBack.add(id);
