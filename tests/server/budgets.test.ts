@@ -198,6 +198,16 @@ test('what was entered wrongly can be corrected to less in a month that is over 
   expect((await owner.get('/budgets?period=2026-03')).budgets).toMatchObject([{ actual_spent: '109.00' }]);
 });
 
+test('what the bank has charged is entered also where the budget is spent, with a warning', async ({ server }) => {
+  const { owner, limitRent, approve, account } = await openShop(server);
+  const { id: bank_account_id } = await owner.post('/bank-accounts', { account_id: account('1010'), name: 'Meezan' });
+  await approve((await limitRent('20', { account_id: account('6350') })).plan_id, 'block');
+  const charge = { type: 'charge', amount: '25', date: '2026-03-05', bank_account_id };
+  expect(await owner.post('/cashbook/transaction', charge)).toMatchObject({ warnings: [{ code: 'BUDGET_USED' }] });
+  const expense = { amount: '1', date: '2026-03-05', account_code: '6350', payment_method: 'cash' };
+  await expect(owner.post('/expenses', expense)).rejects.toMatchObject({ code: 'BUDGET_EXCEEDED' });
+});
+
 test.for(['track', 'warn', 'block'])('an approved budget holds what people spend: %s', async (mode, { server }) => {
   const { owner, limitRent, pay, approve, account } = await openShop(server);
   const { plan_id } = await limitRent('100');

@@ -17,7 +17,7 @@ export function checkBudgets(call: LedgerCall, entryId: string, corrects: string
   const { book, isPushed, warnings } = call;
   if (isPushed) return;
   const caps = book.all(
-    `SELECT c.account_id, c.month, c.limit_minor, p.control_mode, p.warn_percent, a.name
+    `SELECT c.account_id, c.month, c.limit_minor, p.control_mode, p.warn_percent, a.name, e.source_type
      FROM journal_entries e
      JOIN journal_lines l ON l.journal_entry_id = e.id
      JOIN server_budget_caps c ON c.account_id = l.account_id AND c.month = substr(e.entry_date, 1, 7)
@@ -34,11 +34,12 @@ export function checkBudgets(call: LedgerCall, entryId: string, corrects: string
        WHERE o.id = ? AND b.account_id = c.account_id AND substr(o.entry_date, 1, 7) = c.month), 0)`,
     [entryId, JSON.stringify(SPENDING), corrects],
   );
-  for (const { account_id, month, limit_minor, control_mode, warn_percent, name } of caps) {
+  for (const { account_id, month, limit_minor, control_mode, warn_percent, name, source_type } of caps) {
     const limit = BigInt(Number(limit_minor));
     const spent = spentOn(call, String(account_id), String(month));
     const figures = { amount: majorText(call, spent), limit: majorText(call, limit), month: String(month) };
-    if (spent > limit && control_mode === 'block') {
+    // What a bank charges is gone already, and without it the account could never be reconciled.
+    if (spent > limit && control_mode === 'block' && source_type !== 'cashbook') {
       refuse(409, 'BUDGET_EXCEEDED', [
         'With this, {name} would come to {amount} of the {limit} budgeted for {month}.',
         { name: String(name), ...figures },
