@@ -69,13 +69,18 @@ const MOST_AT_ONCE = 500;
 export function postDueEntries(call: LedgerCall): { executed: Posted[]; refused: Map<string, string> } {
   const executed: Posted[] = [];
   const refused = new Map<string, string>();
-  // Who has switched them off could not see nor stop them.
-  if (!enabledModules(call.book).includes('advanced-accounting')) return { executed, refused };
-  const due = call.book.all(
-    "SELECT id FROM server_recurring WHERE status = 'active' AND next_run_date <= ? ORDER BY next_run_date, rowid",
-    [call.today],
-  );
-  for (const id of due.map((row) => String(row.id))) {
+  const due = call.book
+    .all(
+      "SELECT id FROM server_recurring WHERE status = 'active' AND next_run_date <= ? ORDER BY next_run_date, rowid",
+      [call.today],
+    )
+    .map((row) => String(row.id));
+  // Who has switched them off could not see nor stop them, and enters by hand what goes on meanwhile.
+  if (!enabledModules(call.book).includes('advanced-accounting')) {
+    for (const id of due) leaveOutPast(call, find(call, id));
+    return { executed, refused };
+  }
+  for (const id of due) {
     try {
       for (let row = find(call, id); isDue(row, call.today) && executed.length < MOST_AT_ONCE; row = find(call, id)) {
         executed.push(postRun(call, row));
@@ -87,6 +92,11 @@ export function postDueEntries(call: LedgerCall): { executed: Posted[]; refused:
     }
   }
   return { executed, refused };
+}
+
+function leaveOutPast(call: LedgerCall, row: SqlRow): void {
+  const next = recurrenceOf(call, row).from(String(row.next_run_date), (day) => day < call.today);
+  call.book.run('UPDATE server_recurring SET next_run_date = ? WHERE id = ?', [next, String(row.id)]);
 }
 
 const isDue = (row: SqlRow, today: string) => row.status === 'active' && String(row.next_run_date) <= today;

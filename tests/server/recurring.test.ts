@@ -99,6 +99,21 @@ test('a closed month stays as it is, and a run is posted once however often some
   expect(await listed()).toMatchObject({ run_count: 1, problem: null, next_run_date: '2027-04-30' });
 });
 
+test('what came due while recurring entries were switched off was entered by hand, and is not posted later', async ({
+  server,
+}) => {
+  const { owner, plan } = await openOffice(server);
+  await plan('Rent', 'Monthly', '2026-03-10');
+  await owner.get('/recurring');
+  await owner.post('/modules/advanced-accounting/disable');
+  server.pass({ days: 70 });
+  const later = await server.signIn(owner);
+  await later.post('/modules/enable', { modules: ['advanced-accounting'] });
+  server.pass({ days: 22 });
+  await later.get('/accounts');
+  expect(await daysOf(later, 'Rent')).toEqual(['2026-03-10', '2026-06-10']);
+});
+
 test('each draft of a subscription is made once, with its own number, and only while it is due', async ({ server }) => {
   const { owner, account } = await openOffice(server);
   const { id: party_id } = await owner.post('/customers', { name: 'Ayesha' });
