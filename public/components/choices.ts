@@ -146,7 +146,7 @@ export function recordChoice(
   const required = safeHtml(isRequired ? 'required' : '');
   return html`<div class="f"><label for="${id}">${inMarkup(label)}</label>
     ${safeHtml(search)}
-    <select id="${id}" name="${name}" ${required}>
+    <select id="${id}" name="${name}" data-records ${required}>
       <option value="" data-i18n="${none}">${say(none)}</option>${safeHtml(list.join(''))}
     </select>
   </div>`;

@@ -1,3 +1,8 @@
+import { element } from '../../core/element.ts';
+import { say } from '../../core/phrases.ts';
+import { isOffline } from '../../core/state.ts';
+import { isOffered } from '../dialogs/narrow-choices.ts';
+
 /** What stood in a field with a name. */
 export interface EnteredField {
   name: string;
@@ -42,8 +47,15 @@ export function enterAgain(form: HTMLFormElement, entered: readonly EnteredField
     if (box) box.checked = before !== undefined;
     if (!before || box || (typedOnly && before.isGiven)) continue;
     const { value, label = value } = before;
-    // What was chosen may have gone from the list.
-    if (list && ![...list.options].some((option) => option.value === value)) list.add(new Option(label, value));
+    if (list && !isOffered(list, value)) list.add(goneChoice(list, value, label));
     control.value = value;
   }
+}
+
+/** What was chosen has gone from the list, such as a supplier who was archived meanwhile: whoever sends the form has to see it. */
+function goneChoice(list: HTMLSelectElement, value: string, name: string): HTMLOptionElement {
+  // A list that was kept for use offline lacks who is new.
+  const isGone = list.matches('[data-records]') && !isOffline();
+  // Only shown: the field goes on holding the name as it was.
+  return element('option', { value, ...(isGone && { label: say(['{name} (no longer offered)', { name }]) }) }, name);
 }
