@@ -242,6 +242,10 @@ test.for(['track', 'warn', 'block'])('an approved budget holds what people spend
     },
   ]);
   await pay('500', '2026-02-05');
+  // Nobody could change a budget that is switched off.
+  await owner.post('/modules/advanced-accounting/disable');
+  expect((await pay('1')).warnings).toBeUndefined();
+  await owner.post('/modules/enable', { modules: ['advanced-accounting'] });
   const [{ actual_spent, alert }] = (await owner.get('/budgets?period=2026-03')).budgets;
-  expect([actual_spent, alert]).toEqual([mode === 'block' ? '150.00' : '150.01', 'over']);
+  expect([actual_spent, alert]).toEqual([mode === 'block' ? '151.00' : '151.01', 'over']);
 });

@@ -1,4 +1,5 @@
 import { inEnglish, type Reason } from '../../../public/shared/fill-message.ts';
+import { enabledModules } from '../../business/modules.ts';
 import { refuse } from '../../http/refusal.ts';
 import { majorText } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
@@ -34,6 +35,8 @@ export function checkBudgets(call: LedgerCall, entryId: string, corrects: string
        WHERE o.id = ? AND b.account_id = c.account_id AND substr(o.entry_date, 1, 7) = c.month), 0)`,
     [entryId, JSON.stringify(SPENDING), corrects],
   );
+  // Who has switched budgets off can neither see nor change them.
+  if (caps.length > 0 && !enabledModules(book).includes('advanced-accounting')) return;
   for (const { account_id, month, limit_minor, control_mode, warn_percent, name, source_type } of caps) {
     const limit = BigInt(Number(limit_minor));
     const spent = spentOn(call, String(account_id), String(month));
