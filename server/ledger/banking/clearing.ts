@@ -169,17 +169,19 @@ interface Shown {
  * it: one, or all that are open, as a bank may bill its fees by the month.
  */
 function feesKeptBack<Entry extends Shown>(entries: readonly Entry[]): Entry[][] {
-  const missing = (list: readonly Entry[]) => sum(list.map(({ net, matched }) => net - matched));
-  let short = entries.filter((entry) => entry.matched !== 0n && missing([entry]) !== 0n);
+  let short = entries
+    .filter(({ net, matched }) => matched !== 0n && matched !== net)
+    .map((entry) => ({ entry, missing: entry.net - entry.matched, at: Date.parse(entry.day ?? entry.date) }));
   if (short.length === 0) return [];
   return entries.flatMap((fee) => {
     if (fee.matched !== 0n) return [];
-    const near = short.filter(({ day = '' }) => Math.abs(Date.parse(day) - Date.parse(fee.date)) <= MONTH_MS);
-    const one = near.find((entry) => missing([entry]) === -fee.net);
+    const at = Date.parse(fee.date);
+    const near = short.filter((payment) => Math.abs(payment.at - at) <= MONTH_MS);
+    const one = near.find(({ missing }) => missing === -fee.net);
     const paid = one ? [one] : near;
-    if (paid.length === 0 || missing(paid) !== -fee.net) return [];
-    short = short.filter((entry) => !paid.includes(entry));
-    return [[fee, ...paid]];
+    if (paid.length === 0 || sum(paid.map(({ missing }) => missing)) !== -fee.net) return [];
+    short = short.filter((payment) => !paid.includes(payment));
+    return [[fee, ...paid.map(({ entry }) => entry)]];
   });
 }
 
