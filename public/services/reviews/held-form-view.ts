@@ -38,6 +38,8 @@ export interface HeldFormView {
 const PARTS = ':scope > :not(.dialog__head, .dialog__actions)';
 /** Said of a request that never arrived, when sending it again would end in the same way. */
 const DISCARD_FIRST = 'The server doesn’t have this entry. Drop it under Pending submissions, then enter it again.';
+/** How every sentence calls the list of requests without an answer. */
+const PENDING = 'Pending submissions';
 
 export function heldFormView<Request extends ReviewedRequest>(
   modal: Modal,
@@ -51,6 +53,10 @@ export function heldFormView<Request extends ReviewedRequest>(
   const status = part(sheet, '[data-review-status]');
   const button = part<HTMLButtonElement>(sheet, '[data-review-submit]');
   const leave = part<HTMLButtonElement>(sheet, '[data-close]');
+  // The button of that list lies behind this dialog. The list itself opens above it.
+  const pending = element('button', { type: 'button', class: 'btn', hidden: '' }, PENDING);
+  pending.addEventListener('click', () => document.getElementById('pendingSubmissions')?.click());
+  button.before(pending);
   const atFirst: Moment = { sentences: [texts.idle] };
   let moment = atFirst;
 
@@ -79,6 +85,7 @@ export function heldFormView<Request extends ReviewedRequest>(
     status.dataset.said = JSON.stringify(said);
     status.setAttribute('role', isFailure ? 'alert' : 'status');
     tell(status, ...said);
+    pending.hidden = !said.flat().some((text) => String(text).includes(PENDING));
   }
 
   function finish(sentences: readonly Phrase[], isFailure = false): void {

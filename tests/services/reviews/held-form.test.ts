@@ -95,3 +95,21 @@ test.each([
   expect(forget).toHaveBeenCalledTimes(dropped);
   if (status) expect(correct).toHaveBeenLastCalledWith('c1', expect.anything(), 'No');
 });
+
+test('who has to look under Pending submissions first gets there from the form', async () => {
+  vi.stubGlobal('ZarlenOfflineCommands', { list: async () => [REFUSED], forget: vi.fn(), correct: vi.fn() });
+  const message = 'It isn’t known whether an earlier entry was saved. Look under Pending submissions first.';
+  const post = async () => Promise.reject(new ApiError(message, { code: 'SUBMISSION_PENDING' }));
+  const form = openCorrection('pending', post);
+  const open = vi.fn();
+  const topBar = document.createElement('button');
+  topBar.id = 'pendingSubmissions';
+  topBar.addEventListener('click', open);
+  document.body.append(topBar);
+  const [button] = [...document.querySelectorAll<HTMLElement>('form .dialog__actions button')];
+  expect(button?.hidden).toBe(true);
+  await form.press();
+  expect([form.status(), button?.hidden]).toEqual([message, false]);
+  button?.click();
+  expect(open).toHaveBeenCalledOnce();
+});
