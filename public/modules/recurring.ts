@@ -29,6 +29,8 @@ import { newSchedule } from './recurring/schedule-form.ts';
 export const recurringPage = definePage(async (page) => {
   const { root } = page;
   root.innerHTML = pageMarkup();
+  /** The runs that may be posted, by their schedules. Whoever tries again means the same one, and not the next month's. */
+  const unanswered = new Map<string, string>();
   const schedules: Register = openRegister<Listed<Schedule>>(page, part(root, '[data-list]'), {
     read: () => readList(page),
     draw: table.draw,
@@ -47,13 +49,21 @@ export const recurringPage = definePage(async (page) => {
       tell(part(root, '[data-commitment]'), list ? commitmentOf(list.rows) : '—');
     },
     actions: {
-      async run({ id, next_run_date: run_date }) {
+      async run({ id, next_run_date: next }) {
+        const run_date = unanswered.get(id) ?? next;
         const message: Phrase = [RUN_NOW, { date: fmt.date(run_date) }];
         const question = { title: 'Post this entry today?', message, confirmText: 'Run Now' };
         if (!(await confirmReviewedAction(page.active, question))) return;
-        await change('Recurring journal entry posted', async () =>
-          recurringPostingResult(await page.post(`/recurring/run-now/${encodeURIComponent(id)}`, { run_date })),
-        );
+        await change('Recurring journal entry posted', async () => {
+          unanswered.set(id, run_date);
+          try {
+            recurringPostingResult(await page.post(`/recurring/run-now/${encodeURIComponent(id)}`, { run_date }));
+            unanswered.delete(id);
+          } catch (error) {
+            if (definiteRefusal(error)) unanswered.delete(id);
+            throw error;
+          }
+        });
       },
       toggle: ({ id, status: before }) =>
         change('Schedule status updated', () => {

@@ -36,7 +36,13 @@ test('rent is entered once, posted on its day, paused and stopped', async ({ sho
   await press('Run Now');
   // A second press by mistake would post the next month's rent.
   expect((await listed())[0].run_count).toBe(1);
-  await page.getByRole('dialog').getByRole('button', { name: 'Run Now' }).click();
+  const confirm = () => page.getByRole('dialog').getByRole('button', { name: 'Run Now' }).click();
+  // It is posted, and the list shows the next one. Who tries again as they are told still means the first.
+  await cutFirstAnswer(page, '**/api/recurring/run-now/*');
+  await confirm();
+  await page.getByText('Try again in a moment').waitFor();
+  await press('Run Now');
+  await confirm();
   await page.getByText('Recurring journal entry posted').waitFor();
   expect((await listed())[0].run_count).toBe(2);
   await press('Pause');
