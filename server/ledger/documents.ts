@@ -19,7 +19,7 @@ import { keepDetails } from './document-details.ts';
 import { type LedgerCall, publishChange } from './feed.ts';
 import { postingOf } from './posting.ts';
 import { checkCounterCredit, checkCounterLimits } from './sales/counter-limits.ts';
-import { keepLineNets, keepLineTaxes } from './sales/returnable.ts';
+import { keepLineNets, keepPurchaseTaxes } from './sales/returnable.ts';
 import { pushedSaleReferences, saleReferences } from './sales/sale-references.ts';
 import { keepTaxSnapshot } from './tax/tax-snapshot.ts';
 import { needSame } from './versions.ts';
@@ -88,7 +88,7 @@ export function postPurchase(call: LedgerCall, purchase: OfflinePurchase, taxRul
     (book) => writeOfflinePurchase(book, purchase, taxRule),
     hlc,
   );
-  keepLineTaxes(call, posted.id, pricePurchase(purchase, taxRule));
+  keepPurchaseTaxes(call, posted.id, pricePurchase(purchase, taxRule));
   return posted;
 }
 

@@ -140,16 +140,27 @@ test('the tax on services stands apart from that on goods, which another authori
 test('a bill with tax of both kinds tells only what can be claimed back, under its own rate', async ({ server }) => {
   const owner = await server.signUp();
   await owner.post('/tax/codes', { code: 'OWN', tax_type: 'purchase', recoverable: false });
-  await owner.post('/tax/rates', { tax_code: 'OWN', rate_percent: '17', valid_from: '2026-01-01' });
+  for (const tax_code of ['OWN', 'STDP'])
+    await owner.post('/tax/rates', { tax_code, rate_percent: '17', valid_from: '2026-01-01' });
   const { id: party_id } = await owner.post('/suppliers', { name: 'Landlord' });
   const { id: account_id } = (await owner.get('/accounts')).find(({ code }: Answer) => code === '6000');
   const line = { description: 'Rent', quantity: '1', unit_price: '100', tax_percent: '17', account_id };
   const items = [line, { ...line, tax_code: 'OWN' }];
   const bill = await owner.post('/bills', { party_id, issue_date: '2026-03-10', due_date: '2026-03-10', items });
   await owner.post(`/bills/${bill.id}/post`, {});
+  // So does a purchase, with or without a discount.
+  const { id: rice } = await owner.post('/products', { name: 'Rice' });
+  const { id: soap } = await owner.post('/products', { name: 'Soap' });
+  const goods = { qty: '1', unit_cost: '100', tax_rate_ppm: 170_000 };
+  const bought = [
+    { ...goods, product_id: rice, tax_code: 'STDP' },
+    { ...goods, product_id: soap, tax_code: 'OWN' },
+  ];
+  for (const discount of ['0', '20'])
+    await owner.post('/purchases', { supplier_id: party_id, items: bought, discount });
   expect(await owner.get('/reports/tax?month=2026-03')).toMatchObject({
-    input: { rates: [{ rate: '17%', taxable: '100.00', tax: '17.00' }], taxable: '100.00' },
-    ledger: { input_tax: '17.00' },
+    input: { rates: [{ rate: '17%', taxable: '290.00', tax: '49.30', documents: 3 }], taxable: '290.00' },
+    ledger: { input_tax: '49.30' },
     reconciled: true,
   });
 });

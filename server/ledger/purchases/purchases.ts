@@ -23,7 +23,7 @@ import { findDocument, type Posted, postPurchase, repeated } from '../documents.
 import { type LedgerCall, publishChange } from '../feed.ts';
 import { paidOf } from '../money/settlements.ts';
 import { postingOf, purchaseRuleOn } from '../posting.ts';
-import { keepLineTaxes, leftToReturn, withGoods } from '../sales/returnable.ts';
+import { keepPurchaseTaxes, leftToReturn, withGoods } from '../sales/returnable.ts';
 import { findService } from '../services.ts';
 import { mainPlace } from '../stock/stock.ts';
 import { isUnregistered } from '../tax/tax-locations.ts';
@@ -140,7 +140,7 @@ function postMixedPurchase(call: LedgerCall, purchase: Purchase, taxRule: TaxRul
       expense_account_id,
     })),
   } satisfies Details);
-  keepLineTaxes(call, id, priced);
+  keepPurchaseTaxes(call, id, priced);
   publishChange(call, 'purchase', 'CREATE', id);
   postJournalEntry(call, {
     date,

@@ -1,6 +1,7 @@
 import { allocateProportionalMinor } from '../../../packages/accounting-core/calculators/allocation.ts';
 import { divRoundHalfAwayFromZero } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import { qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import type { PricedPurchase } from '../../../packages/database/offline/purchase-pricing.ts';
 import type { PricedSale } from '../../../packages/database/offline/sale-pricing.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
@@ -30,6 +31,8 @@ interface LineFigures {
   readonly line_taxes: readonly number[];
   /** What `line_taxes` were worked out on, where that isn't the price: orders tax lines before a discount on the whole. */
   readonly line_taxed?: readonly number[];
+  /** What of the taxes of a purchase is claimed back, where some of them are: null for a line whose tax is part of its cost. */
+  readonly line_claimed?: readonly (number | null)[];
 }
 
 export const keepLineNets = (call: LedgerCall, saleId: string, { lines }: PricedSale): void =>
@@ -55,6 +58,21 @@ interface TaxedLines {
 
 export const keepLineTaxes = (call: LedgerCall, documentId: string, { lines }: TaxedLines): void =>
   keepDetails(call, documentId, { line_taxes: lines.map(({ taxMinor }) => taxMinor) } satisfies Partial<LineFigures>);
+
+/** Keeps what a supplier charged on each line, and what of that is claimed back. */
+export function keepPurchaseTaxes(
+  call: LedgerCall,
+  purchaseId: string,
+  { lines }: Pick<PricedPurchase, 'lines'>,
+): void {
+  keepLineTaxes(call, purchaseId, { lines });
+  const claimed = lines.map(({ netMinor, taxMinor, acquisitionMinor }) => {
+    const part = netMinor + taxMinor - acquisitionMinor;
+    return part === 0 && taxMinor !== 0 ? null : part;
+  });
+  if (!claimed.includes(null) || !claimed.some(Boolean)) return;
+  keepDetails(call, purchaseId, { line_claimed: claimed } satisfies Partial<LineFigures>);
+}
 
 /**
  * Who brings something back gets the tax that was on it: what was charged on the whole bill lies on the `taxable` part of each

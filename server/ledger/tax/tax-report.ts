@@ -75,7 +75,7 @@ const LINES = `
       (SELECT json_group_array(net ORDER BY line) FROM (
         SELECT line_no AS line, line_total_minor AS net FROM purchase_items WHERE tenant_id = ?1 AND purchase_id = p.id
         UNION ALL SELECT 1000000 + key, value ->> 'net_minor' FROM json_each(d.details, '$.services'))),
-      json(COALESCE(d.details -> 'line_taxes', '[]'))) FROM purchases p WHERE id = t.document)
+      json(COALESCE(d.details -> 'line_claimed', d.details -> 'line_taxes', '[]'))) FROM purchases p WHERE id = t.document)
     WHEN 'expense' THEN json_array(d.details -> 'net_minor', d.details -> 'tax_minor')
     WHEN 'return' THEN (SELECT json_array(net, total_minor - net,
       (SELECT json_group_array(COALESCE(value -> 'taxed_minor', value -> 'line_total_minor')) FROM json_each(content, '$.items')),
