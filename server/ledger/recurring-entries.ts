@@ -95,6 +95,8 @@ export function postDueEntries(call: LedgerCall): { executed: Posted[]; refused:
 }
 
 function leaveOutPast(call: LedgerCall, row: SqlRow): void {
+  // What was paid ahead is used up all the same.
+  if (row.recognition === 1) return;
   const next = recurrenceOf(call, row).from(String(row.next_run_date), (day) => day < call.today);
   call.book.run('UPDATE server_recurring SET next_run_date = ? WHERE id = ?', [next, String(row.id)]);
 }
