@@ -48,7 +48,8 @@ export function installRedraw(shell: Shell): RedrawFunctions {
     void shell.callIfThere('learnServerTaxRate');
     bookChanged();
     // What the server told of the page was of yesterday, such as which medicines may be sold.
-    visits.drawAfterPaint(shell.callIfThere('shownPage') ?? '');
+    const id = shell.callIfThere('shownPage') ?? '';
+    if (pages.isOnScreen(id)) visits.drawAfterPaint(id);
   });
   const inTurn = drawingInTurn(shell);
   const pages = createDrawnPages(shell, version, inTurn, (id) => visits.end(id));

@@ -141,8 +141,12 @@ test('a till that stays open past midnight asks the server again which medicines
   shell.go('pos');
   await platform.advance(2_000);
   const [drawn, asked] = [posAll.mock.calls.length, askForGoodsSetAside.mock.calls.length];
+  const since = () => [posAll.mock.calls.length - drawn, askForGoodsSetAside.mock.calls.length - asked];
   await platform.advance(24 * 3_600_000);
-  expect([posAll.mock.calls.length - drawn, askForGoodsSetAside.mock.calls.length - asked]).toEqual([1, 1]);
+  expect(since()).toEqual([1, 1]);
+  shell.$('#dodevaVhell')?.classList.add('locked');
+  await platform.advance(24 * 3_600_000);
+  expect(since(), 'behind the PIN').toEqual([1, 1]);
 });
 
 test('what a page asks for at a visit is shown, however soon it comes', async () => {
