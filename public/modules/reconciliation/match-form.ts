@@ -40,11 +40,16 @@ export function matchForm(page: Place, form: HTMLElement, bank: BankAccount, mat
     part<Control>(form, `[name="${name}"]`);
   const amountField = () => field<HTMLInputElement>('amount');
   const chosenLine = () => matchable.lines.find(({ id }) => id === field('line').value);
+  const chosenPosting = () => matchable.postings.find(({ id }) => id === field('entry').value);
 
+  /** What is left of the line, or of the entry where that is less: a line may stand for the card payments of a day. */
   function fillAmount(): void {
     const { remaining } = chosenLine() ?? {};
     if (remaining === undefined) return;
-    amountField().value = pageMoney().format(remaining < 0n ? -remaining : remaining, bank.currency);
+    const line = sizeOf(remaining);
+    const entry = sizeOf(chosenPosting()?.remaining ?? remaining);
+    const isPart = entry < line;
+    amountField().value = pageMoney().format(isPart ? entry : line, bank.currency);
   }
 
   function readReason(): string {
@@ -54,7 +59,7 @@ export function matchForm(page: Place, form: HTMLElement, bank: BankAccount, mat
   }
 
   form.addEventListener('change', ({ target }) => {
-    if (target === field('line')) fillAmount();
+    if (target === field('line') || target === field('entry')) fillAmount();
   });
 
   return {
@@ -77,13 +82,13 @@ export function matchForm(page: Place, form: HTMLElement, bank: BankAccount, mat
     },
     fill({ lineId, journalId }) {
       field('line').value = lineId;
-      fillAmount();
       field('entry').value = journalId;
+      fillAmount();
       field('reason').focus();
     },
     async match() {
       const line = chosenLine();
-      const posting = matchable.postings.find(({ id }) => id === field('entry').value);
+      const posting = chosenPosting();
       if (!line || !posting) throw new Error('Choose a line of the statement and an entry of your books');
       const size = typedMinor(amountField().value, bank.currency);
       const allocation = {
@@ -108,6 +113,8 @@ export function matchForm(page: Place, form: HTMLElement, bank: BankAccount, mat
     },
   };
 }
+
+const sizeOf = (minor: bigint) => (minor < 0n ? -minor : minor);
 
 export const moneyText = (minor: bigint, currency: string): string =>
   fmt.money(pageMoney().format(minor, currency), currency);
