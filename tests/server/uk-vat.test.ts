@@ -1181,3 +1181,23 @@ test('what comes back of a sale in parts can be reviewed, though each part has i
   const whole = await working();
   expect([boxesOf(whole).slice(0, 6), whole.exceptions]).toEqual([[3, 0, 3, 0, 3, 14.98], []]);
 });
+
+test('an order whose tax was worked out before its discount counts with the VAT and the price on its invoice', async ({
+  server,
+}) => {
+  const { owner, review, working, goods, customer } = await openBusiness(server);
+  const line = { product_id: goods, ordered_qty: '10', unit_price: '20', tax_percent: '20' };
+  const order = await owner.post('/customer-pos', { customer_id: customer, discount: '20', items: [line] });
+  const path = `/customer-pos/${order.id}`;
+  await owner.post(`${path}/deliver`, { items: [{ product_id: goods, qty: '10' }] });
+  const items = [{ line_id: order.items[0].id, qty: '10' }];
+  const { id: sale_id } = await owner.post(`${path}/invoice`, { payment_method: 'Credit', items });
+  await owner.post('/returns', { sale_id, items: [{ product_id: goods, qty: '1' }] });
+  const summer = { from: '2026-07-01', to: '2026-09-30' };
+  for (const { entry_id } of (await working(summer)).exceptions) {
+    await review(entry_id, ['standard_20'], { supply_nature: 'goods' });
+  }
+  // 200 less 20, with the VAT on 200; one lamp of ten came back.
+  const whole = await working(summer);
+  expect([boxesOf(whole).slice(0, 6), whole.exceptions]).toEqual([[36, 0, 36, 0, 36, 162], []]);
+});

@@ -60,6 +60,8 @@ export interface PostedRow {
   readonly line_tax: string;
   /** What a supplier charged, whether or not it can be claimed back. */
   readonly charged_tax: string;
+  /** What the tax was worked out on, where that isn't the price: orders tax their lines before a discount on the whole. */
+  readonly original_net_minor?: string;
   /** What was bought was to be kept, or what was sold had been. */
   readonly is_capital: boolean;
   /** The side of VAT, where it isn't that of the whole source: a journal can hold both. */
@@ -136,6 +138,7 @@ function takenBack(call: Reading, entry: SqlRow): Rows {
       line_net: opposite(row.line_net),
       line_tax: opposite(row.line_tax),
       charged_tax: opposite(row.charged_tax),
+      ...(row.original_net_minor && { original_net_minor: opposite(row.original_net_minor) }),
     })),
   };
 }
@@ -147,7 +150,9 @@ const READERS: Readonly<Record<string, (call: Reading, entry: SqlRow) => Rows | 
   sale(call, { source_id }) {
     const sale = call.book.get('SELECT * FROM sales WHERE id = ?', [source_id ?? null]);
     if (!sale) return undefined;
-    const rows = soldLines(call, sale).map((line) => rowOf(line.id, line.lineNo, line.netMinor, line.taxMinor));
+    const rows = soldLines(call, sale).map((line) =>
+      taxedOn(rowOf(line.id, line.lineNo, line.netMinor, line.taxMinor), line.taxedMinor),
+    );
     return { family: 'sale', side: 'output', documentDate: String(sale.sale_date), rows };
   },
   invoice: (call, entry) => tradeRows(call, entry, 'invoice'),
@@ -179,8 +184,8 @@ const READERS: Readonly<Record<string, (call: Reading, entry: SqlRow) => Rows | 
     if (!document) return undefined;
     const { direction, items } = document.content;
     const side = direction === 'sales_return' ? 'output' : 'input';
-    const rows = items.map(({ line_total_minor: net, tax_minor: tax = 0 }, at) =>
-      rowOf(null, at + 1, -BigInt(net), -BigInt(tax)),
+    const rows = items.map(({ line_total_minor: net, tax_minor: tax = 0, taxed_minor: taxed = net }, at) =>
+      taxedOn(rowOf(null, at + 1, -BigInt(net), -BigInt(tax)), -BigInt(taxed)),
     );
     return {
       family: 'return',
@@ -221,6 +226,7 @@ const READERS: Readonly<Record<string, (call: Reading, entry: SqlRow) => Rows | 
 interface ReturnedItem {
   readonly line_total_minor: number;
   readonly tax_minor?: number;
+  readonly taxed_minor?: number;
 }
 
 /** Whether an entry belongs to a document that says what was supplied. */
@@ -291,6 +297,11 @@ const rowOf = (id: string | null, lineNo: number, net: bigint, tax: bigint): Pos
   charged_tax: String(tax),
   is_capital: false,
 });
+
+const taxedOn = (row: PostedRow, taxed?: bigint): PostedRow =>
+  taxed === undefined || row.line_tax === '0' || String(taxed) === row.line_net
+    ? row
+    : { ...row, original_net_minor: String(taxed) };
 
 /** What the entry put on the account of VAT to claim back. */
 const claimedOn = (call: Reading, { id }: SqlRow): bigint => debitedOn(call, String(id), 'input');

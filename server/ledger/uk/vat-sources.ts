@@ -197,7 +197,7 @@ function needFittingLine(source: VatSource, { index, row }: PostedLine, said: Sa
   }
   if (VAT_TREATMENTS[treatment] > 0 || rule) needFittingRule(treatment, rule, line);
   const charged = SELF_CHARGED.includes(treatment) ? 0n : BigInt(VAT_TREATMENTS[treatment]);
-  const offBy = magnitude(BigInt(row.charged_tax) * MILLION - BigInt(row.line_net) * charged);
+  const offBy = magnitude(BigInt(row.charged_tax) * MILLION - BigInt(row.original_net_minor ?? row.line_net) * charged);
   // A receipt may hold goods of several rates, or VAT of which only a part can be claimed back.
   if (side === 'input' && treatment === 'standard_20' && isWithin(row)) return;
   const isPart = side === 'output' && (source.family === 'return' || source.reversalOf !== null);
