@@ -22,6 +22,7 @@ import {
   validateBankPreview,
 } from '../services/imports/bank-import-contract.ts';
 import { definiteRefusal } from '../shared/api-error.ts';
+import { toBase64 } from '../shared/base64.ts';
 import { markSaved } from '../shared/dismissal.ts';
 import { pageMoney } from '../shared/money.ts';
 import { codeOf, reasonOf } from '../shared/reason-of.ts';
@@ -92,7 +93,7 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
     reading = picked;
     if (!picked) return;
     try {
-      const content = base64(new Uint8Array(await picked.arrayBuffer()));
+      const content = toBase64(new Uint8Array(await picked.arrayBuffer()));
       if (reading === picked) file = { picked, content };
     } catch (error) {
       if (reading === picked) page.toast(reasonOf(error), 'error');
@@ -254,17 +255,6 @@ const isUnchanged = (picked: File) =>
       () => true,
       () => false,
     );
-
-const SLICE = 32_768;
-
-/** In slices: a whole file is too long for one call. */
-function base64(bytes: Uint8Array): string {
-  let binary = '';
-  for (let at = 0; at < bytes.length; at += SLICE) {
-    binary += String.fromCharCode(...bytes.subarray(at, at + SLICE));
-  }
-  return btoa(binary);
-}
 
 const totalsOf = (read: BankPreview) =>
   Object.fromEntries(PREVIEW_TOTALS.map((name) => [name, read[name]])) as unknown as PreviewTotals;

@@ -1,3 +1,5 @@
+import { asciiText } from '../byte-text.ts';
+
 /** How much is read at once: to take over four megabytes holds up a phone for a quarter of a second. */
 const READ_AT_ONCE = 2 ** 19;
 const DECODED_AT_ONCE = 128 * 1024;
@@ -11,7 +13,9 @@ export async function* linesOf(file: Blob): AsyncGenerator<string, undefined> {
   let rest = '';
   for await (const bytes of piecesOf(file)) {
     for (let from = 0; from < bytes.length; from += DECODED_AT_ONCE) {
-      const text = decoder.decode(bytes.subarray(from, from + DECODED_AT_ONCE), { stream: true });
+      const part = bytes.subarray(from, from + DECODED_AT_ONCE);
+      // A letter that the last part has cut through goes on with bytes that aren't ASCII.
+      const text = asciiText(part) ?? decoder.decode(part, { stream: true });
       const lines = (rest + text).split('\n');
       rest = lines.pop() ?? '';
       for (const line of lines) {
