@@ -156,13 +156,19 @@ test('a bill with tax of both kinds tells only what can be claimed back, under i
     { ...goods, product_id: rice, tax_code: 'STDP' },
     { ...goods, product_id: soap, tax_code: 'OWN' },
   ];
+  let purchase_id: string | undefined;
   for (const discount of ['0', '20'])
-    await owner.post('/purchases', { supplier_id: party_id, items: bought, discount });
-  expect(await owner.get('/reports/tax?month=2026-03')).toMatchObject({
+    purchase_id = (await owner.post('/purchases', { supplier_id: party_id, items: bought, discount })).id;
+  const report = () => owner.get('/reports/tax?month=2026-03');
+  expect(await report()).toMatchObject({
     input: { rates: [{ rate: '17%', taxable: '290.00', tax: '49.30', documents: 3 }], taxable: '290.00' },
     ledger: { input_tax: '49.30' },
     reconciled: true,
   });
+  // Both go back to the supplier together.
+  const back = [rice, soap].map((product_id) => ({ product_id, qty: '1' }));
+  await owner.post('/purchase-returns', { purchase_id, items: back });
+  expect((await report()).input).toMatchObject({ rates: [{ rate: '17%', taxable: '200.00', tax: '34.00' }] });
 });
 
 test('lines under different rates stay under their own, also when they go back', async ({ server }) => {

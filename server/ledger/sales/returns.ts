@@ -54,6 +54,8 @@ interface Content {
     readonly tax_minor?: number;
     /** What that was worked out on, where it isn't the price. */
     readonly taxed_minor?: number;
+    /** What of the tax had been claimed back, where that isn't all of it. */
+    readonly claimed_minor?: number;
   }[];
 }
 
@@ -129,6 +131,7 @@ export function postReturn(call: LedgerCall, goods: GoodsReturn): Posted {
         line_total_minor: Number(line.netMinor),
         tax_minor: Number(line.taxMinor),
         ...(line.taxedMinor !== undefined && { taxed_minor: Number(line.taxedMinor) }),
+        ...(!isSale && claimedOf(line) !== line.taxMinor && { claimed_minor: Number(claimedOf(line)) }),
       })),
     },
   });
@@ -251,6 +254,9 @@ function returnedLines(
     };
   });
 }
+
+/** Tax that can't be claimed back stands in the cost of what was bought. */
+const claimedOf = ({ netMinor, taxMinor, costMinor }: ReturnedLine): bigint => netMinor + taxMinor - costMinor;
 
 interface Figures {
   readonly net: bigint;

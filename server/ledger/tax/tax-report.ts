@@ -54,6 +54,10 @@ const RETURNED = `
       UNION ALL SELECT line_no, NULL FROM sale_service_items WHERE tenant_id = ?1 AND sale_id = r.source_id)))
   FROM server_documents r WHERE r.id = t.document AND t.kind = 'return'`;
 
+/** The tax of a line, as far as it is claimed back; nothing where all of it is part of the cost. */
+const CLAIMED = `iif(value ->> 'tax_minor' <> 0 AND value ->> 'claimed_minor' = 0, NULL,
+  COALESCE(value ->> 'claimed_minor', value ->> 'tax_minor'))`;
+
 /** What a line's tax was worked out on, which is its price but for discounts on a whole order, and its tax, as [net, tax]. */
 const LINES = `
   SELECT t.kind, t.sign, t.claimed,
@@ -79,13 +83,12 @@ const LINES = `
     WHEN 'expense' THEN json_array(d.details -> 'net_minor', d.details -> 'tax_minor')
     WHEN 'return' THEN (SELECT json_array(net, total_minor - net,
       (SELECT json_group_array(COALESCE(value -> 'taxed_minor', value -> 'line_total_minor')) FROM json_each(content, '$.items')),
-      (SELECT json_group_array(value -> 'tax_minor') FROM json_each(content, '$.items')), content ->> 'direction') FROM (
+      (SELECT json_group_array(${CLAIMED}) FROM json_each(content, '$.items')), content ->> 'direction') FROM (
       SELECT *, (SELECT SUM(value ->> 'line_total_minor') FROM json_each(content, '$.items')) AS net
       FROM server_documents WHERE id = t.document))
     ELSE (SELECT json_array(total_minor - (content ->> 'tax_minor'), content -> 'tax_minor',
       (SELECT json_group_array(value -> 'net_minor') FROM json_each(content, '$.lines')),
-      (SELECT json_group_array(iif(value ->> 'tax_minor' <> 0 AND value ->> 'claimed_minor' = 0, NULL,
-        COALESCE(value ->> 'claimed_minor', value ->> 'tax_minor'))) FROM json_each(content, '$.lines')))
+      (SELECT json_group_array(${CLAIMED}) FROM json_each(content, '$.lines')))
       FROM server_documents WHERE id = t.document) END AS figures
   FROM (${TAXED}) t LEFT JOIN server_document_details d ON d.id = t.document`;
 
