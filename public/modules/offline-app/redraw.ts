@@ -49,7 +49,8 @@ export function installRedraw(shell: Shell): RedrawFunctions {
     bookChanged();
     // What the server told of the page was of yesterday, such as which medicines may be sold.
     const id = shell.callIfThere('shownPage') ?? '';
-    if (pages.isOnScreen(id)) visits.drawAfterPaint(id);
+    // What shows nothing of the book may hold a choice that somebody is making.
+    if (pages.isOnScreen(id) && SHELL_PAGES[id]?.draws.length) visits.drawAfterPaint(id);
   });
   const inTurn = drawingInTurn(shell);
   const pages = createDrawnPages(shell, version, inTurn, (id) => visits.end(id));

@@ -149,6 +149,14 @@ test('a till that stays open past midnight asks the server again which medicines
   expect(since(), 'behind the PIN').toEqual([1, 1]);
 });
 
+test('what somebody is choosing at midnight stays', async () => {
+  const renderMerchantCapabilities = vi.fn();
+  const { shell, platform } = openPages({ more: [() => ({ renderMerchantCapabilities })] });
+  shell.go('capabilities');
+  await platform.advance(24 * 3_600_000);
+  expect(renderMerchantCapabilities).toHaveBeenCalledOnce();
+});
+
 test('what a page asks for at a visit is shown, however soon it comes', async () => {
   const { shell, platform } = openPages({
     more: [() => ({ renderPayroll, checkPayrollGate: () => shell.bookChanged() })],
