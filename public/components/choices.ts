@@ -126,6 +126,8 @@ export interface RecordChoiceOptions extends OfferOptions {
   /** What stands there as long as nothing is chosen. */
   readonly none: string;
   readonly isRequired?: boolean;
+  /** There may be others, which only a search finds: of one that isn't among these nobody knows whether it has gone. */
+  readonly isPart?: boolean;
 }
 
 /** Markup of a field, with its label, that chooses one of the records. A long list is searched by name or code. */
@@ -133,7 +135,7 @@ export function recordChoice(
   name: string,
   label: Phrase,
   choices: readonly Choice[],
-  { none, isRequired = false, ...options }: RecordChoiceOptions,
+  { none, isRequired = false, isPart = false, ...options }: RecordChoiceOptions,
 ): string {
   const all = offered(choices, options);
   const list = firstChoices(all, options.saved?.id ?? '').map(([id, text, code]) => {
@@ -146,7 +148,7 @@ export function recordChoice(
   const required = safeHtml(isRequired ? 'required' : '');
   return html`<div class="f"><label for="${id}">${inMarkup(label)}</label>
     ${safeHtml(search)}
-    <select id="${id}" name="${name}" data-records ${required}>
+    <select id="${id}" name="${name}" ${safeHtml(isPart ? '' : 'data-records')} ${required}>
       <option value="" data-i18n="${none}">${say(none)}</option>${safeHtml(list.join(''))}
     </select>
   </div>`;

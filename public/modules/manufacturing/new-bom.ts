@@ -38,7 +38,7 @@ export async function newBom(page: Page, changed: () => unknown): Promise<void> 
 
   openHeldForm<BomRequest>(dialog, held, {
     title: 'New bill of materials',
-    fields: html`${safeHtml(recordChoice('product_id', 'Finished product', products, { none, isRequired: true, textOf }))}
+    fields: html`${safeHtml(recordChoice('product_id', 'Finished product', products, { none, isRequired: true, isPart: true, textOf }))}
       <div class="grid2">
         <label class="f">${inMarkup('Code')}<input name="code" required maxlength="40" autocomplete="off" dir="ltr" placeholder="BOM-001"></label>
         <label class="f">${inMarkup('Batch makes (units)')}<input name="batch_size" required inputmode="decimal" autocomplete="off" dir="ltr" value="1"></label>

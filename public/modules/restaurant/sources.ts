@@ -48,7 +48,7 @@ export async function openNewMenuItem(page: Page, saved: () => unknown): Promise
     title: 'Add restaurant menu item',
     key: 'restaurant-menu',
     path: '/menu',
-    fields: html`${safeHtml(recordChoice('product_id', 'Stocked product', products, { none: 'Choose stocked product', isRequired: true }))}
+    fields: html`${safeHtml(recordChoice('product_id', 'Stocked product', products, { none: 'Choose stocked product', isRequired: true, isPart: true }))}
       ${safeHtml(operationField('Menu name', '<input name="name" required maxlength="200" autocomplete="off">'))}
       ${safeHtml(operationField('Menu unit price', '<input name="unit_price" required inputmode="decimal" autocomplete="off">'))}`,
     note: html`<p class="note">${inMarkup('The product must represent actual stock. Ingredient recipes, priced modifiers, tips and service charges are not calculated.')}</p>`,
