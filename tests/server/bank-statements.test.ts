@@ -465,7 +465,8 @@ test('card payments clear once the fee that the bank kept back is in the books',
     owner.post('/cashbook/transaction', { type, amount, date, bank_account_id: bank.id });
   const sales = [await move('deposit', '1000', '2026-01-05'), await move('deposit', '500', '2026-01-08')];
   sales.push(await move('deposit', '400', '2026-01-09'));
-  await move('withdrawal', '50', '2026-01-20');
+  // Money drawn is never kept back, though it is as much as a fee.
+  await move('withdrawal', '30', '2026-01-20');
   const content = 'Date,Amount\n2026-01-06,970\n2026-01-09,485\n2026-01-10,388\n2026-02-02,12';
   const { statement_id } = await bringIn(owner, terms(bank, { content, closing_balance_minor: '285500' }));
   const lines = await owner.get(`/bank/statements/${statement_id}/lines`);
@@ -492,14 +493,14 @@ test('card payments clear once the fee that the bank kept back is in the books',
   for (const at of [0, 1, 2]) await match(lines[at], sales[at]);
   expect(await cleared()).toEqual([]);
 
+  // The fees of two come on one bill, whichever is entered first.
+  await move('charge', '27', '2026-01-31');
+  expect(await cleared()).toEqual([]);
   await move('charge', '30', '2026-01-05');
   const first = [
     ['1000.00', '2026-01-06'],
     ['-30.00', '2026-01-06'],
   ];
-  expect(await cleared()).toEqual(first);
-  // The fees of the others come on one bill.
-  await move('charge', '27', '2026-01-31');
   const rest = ['500.00', '400.00', '-27.00'].map((amount) => [amount, '2026-01-10']);
   expect(await cleared()).toEqual([...first, ...rest]);
   // It was no fee: the bank paid the rest of the last one later.
