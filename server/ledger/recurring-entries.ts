@@ -94,11 +94,21 @@ export function postDueEntries(call: LedgerCall): { executed: Posted[]; refused:
   return { executed, refused };
 }
 
+/** What is left out counts: a lease ends when it should. */
 function leaveOutPast(call: LedgerCall, row: SqlRow): void {
   // What was paid ahead is used up all the same.
   if (row.recognition === 1) return;
-  const next = recurrenceOf(call, row).from(String(row.next_run_date), (day) => day < call.today);
-  call.book.run('UPDATE server_recurring SET next_run_date = ? WHERE id = ?', [next, String(row.id)]);
+  let [next, run_count] = [String(row.next_run_date), Number(row.run_count)];
+  for (; next < call.today && !isComplete({ ...row, run_count }); run_count += 1) {
+    next = recurrenceOf(call, row).after(next);
+  }
+  const status = isComplete({ ...row, run_count }) ? 'paused' : 'active';
+  call.book.run('UPDATE server_recurring SET next_run_date = ?, run_count = ?, status = ? WHERE id = ?', [
+    next,
+    run_count,
+    status,
+    String(row.id),
+  ]);
 }
 
 const isDue = (row: SqlRow, today: string) => row.status === 'active' && String(row.next_run_date) <= today;

@@ -104,6 +104,7 @@ test('what came due while recurring entries were switched off was entered by han
 }) => {
   const { owner, plan } = await openOffice(server);
   await plan('Rent', 'Monthly', '2026-03-10');
+  await plan('Lease', 'Monthly', '2026-03-10', { max_runs: 3 });
   await plan('Insurance', 'Monthly', '2026-03-10', { max_runs: 3, recognition: true });
   await owner.get('/recurring');
   await owner.post('/modules/advanced-accounting/disable');
@@ -113,6 +114,8 @@ test('what came due while recurring entries were switched off was entered by han
   server.pass({ days: 22 });
   await later.get('/accounts');
   expect(await daysOf(later, 'Rent')).toEqual(['2026-03-10', '2026-06-10']);
+  // Its last months were entered by hand.
+  expect(await daysOf(later, 'Lease')).toEqual(['2026-03-10']);
   // What was paid ahead is used up all the same.
   expect(await daysOf(later, 'Insurance')).toEqual(['2026-03-10', '2026-04-10', '2026-05-10']);
 });
