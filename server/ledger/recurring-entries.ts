@@ -11,6 +11,7 @@ import { dayText } from './day-text.ts';
 import type { LedgerCall } from './feed.ts';
 import { type FrequencyWord, type Recurrence, recurrence } from './recurrence.ts';
 import { changePause, pausesOf } from './schedule-pauses.ts';
+import { needLatest } from './versions.ts';
 
 /** Entries that come again: rent, interest, the share of something paid ahead. */
 
@@ -98,10 +99,9 @@ export function postDueEntries(call: LedgerCall): { executed: Posted[]; refused:
 function leaveOutPast(call: LedgerCall, row: SqlRow): void {
   // What was paid ahead is used up all the same.
   if (row.recognition === 1) return;
+  const { after } = recurrenceOf(call, row);
   let [next, run_count] = [String(row.next_run_date), Number(row.run_count)];
-  for (; next < call.today && !isComplete({ ...row, run_count }); run_count += 1) {
-    next = recurrenceOf(call, row).after(next);
-  }
+  for (; next < call.today && !isComplete({ ...row, run_count }); run_count += 1) next = after(next);
   const status = isComplete({ ...row, run_count }) ? 'paused' : 'active';
   call.book.run('UPDATE server_recurring SET next_run_date = ?, run_count = ?, status = ? WHERE id = ?', [
     next,
@@ -123,6 +123,8 @@ export function runNow(call: LedgerCall, id: string, seen: string | undefined): 
   if (before) return { schedule_id: id, run_date: String(seen), entry_id: String(before.entry_id), replayed: true };
   if (row.status !== 'active')
     refuse(409, 'SCHEDULE_PAUSED', ['{name} is paused. Activate it first.', { name: String(row.title) }]);
+  // What was left out since is not posted as the month after it.
+  needLatest(row.title, String(row.next_run_date), seen);
   return { ...postRun(call, row, call.today), replayed: false };
 }
 

@@ -82,6 +82,9 @@ test('a closed month stays as it is, and a run is posted once however often some
   const seen = { run_date: '2026-04-30' };
   const first = await owner.post(`/recurring/run-now/${id}`, seen);
   expect(await owner.post(`/recurring/run-now/${id}`, seen)).toMatchObject({ entry_id: first.entry_id });
+  // Left out since the list was shown: what comes after it isn't meant.
+  const skipped = owner.post(`/recurring/run-now/${id}`, { run_date: '2026-04-29' });
+  await expect(skipped).rejects.toMatchObject({ code: 'RECORD_CHANGED' });
   expect(await daysOf(owner, 'Rent')).toEqual(['2026-04-03', '2026-04-03']);
 
   await owner.delete(`/recurring/${stays.id}`);
