@@ -508,6 +508,34 @@ test('card payments clear once the fee that the bank kept back is in the books',
   expect(await cleared()).toEqual([...first, ['400.00', '2026-02-02']]);
 });
 
+test('a refund and the fee that a bank kept back together clear with the card payment', async ({ server }) => {
+  const owner = await server.signUp();
+  const bank = await openBank(owner);
+  const { id: customer } = await owner.post('/customers', { name: 'Ayesha' });
+  const paid = { party_id: customer, payment_method: 'card', cash_account_id: bank.account_id };
+  await owner.post('/payments', { ...paid, amount: '500', accounting_treatment: 'advance' });
+  const refund = { amount: '200', reason: 'Ordered too much', method: 'card', cash_account_id: bank.account_id };
+  await owner.post(`/customers/${customer}/refund`, refund);
+  const content = 'Date,Amount\n2026-03-10,285';
+  const { statement_id } = await bringIn(owner, terms(bank, { content, closing_balance_minor: '128500' }));
+  const [line] = await owner.get(`/bank/statements/${statement_id}/lines`);
+  const register = async () => (await owner.get(`/bank-accounts/${bank.id}/register`)).rows;
+  const ids = {
+    bank_account_id: bank.id,
+    statement_line_id: line.id,
+    journal_entry_id: (await register())[1].entry_id,
+  };
+  const allocations = [{ id: uuid(), ...ids, amount_minor: line.amount_minor }];
+  await owner.post('/bank/match-allocations', { reason: 'Paid by card', allocations });
+  await owner.post('/cashbook/transaction', { type: 'charge', amount: '15', bank_account_id: bank.id });
+  expect((await register()).map((row: Answer) => [row.in, row.out, row.cleared])).toEqual([
+    ['1000.00', '0.00', 1],
+    ['500.00', '0.00', 1],
+    ['0.00', '200.00', 1],
+    ['0.00', '15.00', 1],
+  ]);
+});
+
 test('what was left open when an account was locked is matched later', async ({ server }) => {
   const owner = await server.signUp();
   const bank = await openBank(owner);

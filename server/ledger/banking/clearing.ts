@@ -1,7 +1,8 @@
-import { calendarShift, laterOf } from '../../../packages/shared/calendar-day.ts';
+import { laterOf } from '../../../packages/shared/calendar-day.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import type { ReadCall } from '../../http/route.ts';
 import type { MoneyAccount } from '../money/bank-accounts.ts';
+import { keptBackFrom } from './kept-back.ts';
 import { lockedThrough, wentBack } from './locks.ts';
 
 /** How far the bank's statements have shown a journal entry. Amounts are its whole effect on the account, in minor units. */
@@ -121,7 +122,7 @@ export function clearings(
   const open = entries.filter(
     (entry) => !entry.lockedOn && !entry.isOpening && !settled.has(entry.id) && !brought.has(entry),
   );
-  for (const together of keptBackFrom(open, (fee) => REFUNDS.includes(fee.source) || isCost(call, fee.id))) {
+  for (const together of keptBackFrom(call, open)) {
     // They clear on one day, the last on which the bank paid: a part of them alone makes up a balance that it never had.
     const date = together.map(({ day = '' }) => day).reduce(laterOf);
     for (const { id } of together) {
@@ -156,69 +157,6 @@ const CORRECTED = ['manual', 'expense', 'payroll_payment'];
 const SOON_MS = 3 * 86_400_000;
 
 const OPENING_EQUITY = '3900';
-
-interface Shown {
-  readonly date: string;
-  readonly day: string | undefined;
-  readonly net: bigint;
-  readonly matched: bigint;
-}
-
-/**
- * What the bank kept back from what it paid out, and so stands on no statement: each fee or refund with the payments that came
- * short by it. That is one, or all of some weeks or of a month, as a bank may bill its fees together.
- */
-function keptBackFrom<Entry extends Shown>(entries: readonly Entry[], isKept: (fee: Entry) => boolean): Entry[][] {
-  let short = entries
-    .filter(({ net, matched }) => matched > 0n && matched < net)
-    .map((entry) => {
-      const day = entry.day ?? entry.date;
-      return { entry, missing: entry.net - entry.matched, month: monthOf(day), at: Date.parse(day) };
-    })
-    .sort((one, other) => one.at - other.at);
-  if (short.length === 0) return [];
-  const most = sum(short.map(({ missing }) => missing));
-  let fees = entries
-    .filter(({ net, matched }) => matched === 0n && net < 0n && -net <= most)
-    .sort((one, other) => one.date.localeCompare(other.date));
-  const found: Entry[][] = [];
-  const give = (billed: (fee: Entry, at: number) => (typeof short)[]) => {
-    fees = fees.filter((fee) => {
-      const paid = billed(fee, Date.parse(fee.date)).find(
-        (list) => list.length > 0 && sum(list.map(({ missing }) => missing)) === -fee.net,
-      );
-      if (!paid || !isKept(fee)) return true;
-      short = short.filter((payment) => !paid.includes(payment));
-      found.push([fee, ...paid.map(({ entry }) => entry)]);
-      return false;
-    });
-  };
-  // What has a fee of its own is no part of a bill.
-  give((fee, at) => {
-    const one = short.find((payment) => Math.abs(payment.at - at) <= MONTH_MS && payment.missing === -fee.net);
-    return one ? [[one]] : [];
-  });
-  give((fee, at) => [
-    short.filter((payment) => payment.at <= at && at - payment.at <= MONTH_MS),
-    ...[monthOf(fee.date), monthOf(calendarShift(`${monthOf(fee.date)}-01`, -1))].map((month) =>
-      short.filter((payment) => payment.month === month),
-    ),
-  ]);
-  return found;
-}
-
-const monthOf = (day: string) => day.slice(0, 7);
-const MONTH_MS = 31 * 86_400_000;
-
-/** What of card payments goes back to customers. Cheques to suppliers and money drawn are never kept back. */
-const REFUNDS = ['return', 'refund'];
-
-const isCost = ({ book }: Pick<ReadCall, 'book'>, entryId: string): boolean =>
-  book.get(
-    `SELECT 1 FROM journal_lines l JOIN accounts a ON a.id = l.account_id
-     WHERE l.journal_entry_id = ? AND a.type = 'Expense' LIMIT 1`,
-    [entryId],
-  ) !== undefined;
 
 /** The first statement of an account: the day and the balance with which it begins. */
 function firstStatement({ book }: Pick<ReadCall, 'book'>, bankId: string | null) {
