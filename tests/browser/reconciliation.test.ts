@@ -76,6 +76,13 @@ test('a bank statement comes in, is matched, and locks the account once though a
   await press('fetch');
   await page.locator('[data-statement]').selectOption({ index: 1 });
   await page.locator('[data-lines] tbody tr').nth(1).waitFor();
+  // Whoever matches only a part may type it before they choose the entry.
+  const amount = page.locator('[data-match] [name="amount"]');
+  await page.locator('[name="line"]').selectOption({ index: 1 });
+  expect(await amount.inputValue()).not.toBe('');
+  await amount.fill('5');
+  await page.locator('[name="entry"]').selectOption({ index: 1 });
+  expect(await amount.inputValue()).toBe('5');
   await press('suggest');
   await press('use');
   await page.locator('[name="reason"]').fill('Cheque seen on the statement');

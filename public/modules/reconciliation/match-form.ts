@@ -36,6 +36,7 @@ interface PendingMatch {
 
 export function matchForm(page: Place, form: HTMLElement, bank: BankAccount, matchable: Matchable): MatchForm {
   let pending: PendingMatch | undefined;
+  let filled = '';
   const field = <Control extends HTMLElement = HTMLSelectElement>(name: string) =>
     part<Control>(form, `[name="${name}"]`);
   const amountField = () => field<HTMLInputElement>('amount');
@@ -49,7 +50,8 @@ export function matchForm(page: Place, form: HTMLElement, bank: BankAccount, mat
     const line = sizeOf(remaining);
     const entry = sizeOf(chosenPosting()?.remaining ?? remaining);
     const isPart = entry < line;
-    amountField().value = pageMoney().format(isPart ? entry : line, bank.currency);
+    filled = pageMoney().format(isPart ? entry : line, bank.currency);
+    amountField().value = filled;
   }
 
   function readReason(): string {
@@ -59,7 +61,9 @@ export function matchForm(page: Place, form: HTMLElement, bank: BankAccount, mat
   }
 
   form.addEventListener('change', ({ target }) => {
-    if (target === field('line') || target === field('entry')) fillAmount();
+    // What somebody has typed stays when they choose the entry after it.
+    const isTyped = !['', filled].includes(amountField().value);
+    if (target === field('line') || (target === field('entry') && !isTyped)) fillAmount();
   });
 
   return {
