@@ -1,4 +1,4 @@
-import { accountDays, countAccountDays } from './migrations/account-days.ts';
+import { accountDays, countAccountDays, openingsTakenBack } from './migrations/account-days.ts';
 import { sumsByAccount } from './migrations/account-sums.ts';
 import { controlTables } from './migrations/controls.ts';
 import { coreTables, TABLES_WITHOUT_TENANT, tenantColumns } from './migrations/core.ts';
@@ -49,7 +49,7 @@ export interface Migration {
 }
 
 /** The schema version that this release reads and writes. */
-export const LOCAL_SCHEMA_VERSION = 37;
+export const LOCAL_SCHEMA_VERSION = 38;
 
 /** Each step of the schema, for good: books in the field stand at every one of them, so a change is a new step. */
 export const LOCAL_MIGRATIONS: readonly Migration[] = [
@@ -95,6 +95,7 @@ export const LOCAL_MIGRATIONS: readonly Migration[] = [
   { version: 35, name: 'indexes_without_tenant', sql: indexesWithoutTenant },
   { version: 36, name: 'superseded_entries_from_their_index', sql: supersededEntries },
   { version: 37, name: 'sums_of_what_was_sold', sql: sold, fill: countSold },
+  { version: 38, name: 'opening_balances_taken_back', sql: openingsTakenBack },
 ];
 
 const VERSION_TABLE = `

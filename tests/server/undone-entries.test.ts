@@ -47,6 +47,30 @@ test('a wrong opening balance is taken back from the journal, and its customer o
   await expect(owner.post(`/journal/${stock.id}/reverse`, {})).rejects.toMatchObject({ code: 'OPENING_STOCK' });
 });
 
+test('figures of the year so far that were brought in wrongly and taken back were never earned nor spent', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const lines = [
+    { account_code: '1010', debit: '700' },
+    { account_code: '6100', debit: '300' },
+    { account_code: '4000', credit: '900' },
+    { account_code: '3900', credit: '100' },
+  ];
+  const bringIn = () => owner.post('/opening-balances', { entry_date: '2026-02-15', lines });
+  await owner.post(`/journal/${(await bringIn()).id}/reverse`, {});
+  const { id } = await bringIn();
+  const [year] = await owner.get('/fiscal-periods');
+  await owner.post(`/fiscal-periods/${year.id}/months`, {});
+  const february = (await owner.get('/fiscal-periods')).find((one: Answer) => one.startDate === '2026-02-01');
+  await owner.post(`/fiscal-periods/${february.id}/close`, {});
+  await owner.post(`/journal/${id}/reverse`, {});
+  for (const days of ['', '?from=2026-02-01&to=2026-02-28', '?from=2026-03-01&to=2026-03-31']) {
+    expect(await owner.get(`/ledger/pl${days}`), days).toMatchObject({ income_total: '0.00', expense: '0.00' });
+  }
+  expect(await owner.get('/ledger/balance-sheet')).toMatchObject({ totals: { A: '0.00', LE: '0.00', net: '0.00' } });
+});
+
 test('a wrong cost is taken off its production order, which can be closed short or cancelled', async ({ server }) => {
   const owner = await server.signUp({ currency: 'PKR' });
   const shop = await openWorkshop(owner);

@@ -1,10 +1,11 @@
+import { isBroughtIn } from '../brought-in.ts';
 import type { SqlStatements } from '../sqlite-like.ts';
 
 const KEY = 'account_id, entry_date, currency, is_opening';
 const SUMS = ['lines', 'debit_lines', 'credit_lines', 'debit_minor', 'credit_minor'];
 
 const keyOf = (line: string, entry: string) =>
-  `${line}.account_id, ${entry}.entry_date, ${entry}.currency, ${entry}.source_type IS 'opening_balance'`;
+  `${line}.account_id, ${entry}.entry_date, ${entry}.currency, ${isBroughtIn(entry)}`;
 const sumsOf = (line: string) => [
   '1',
   `${line}.debit_minor <> 0`,
@@ -33,14 +34,16 @@ const ENTRIES_AT_ONCE = 1_000;
 const NEXT_ENTRIES = `
   SELECT MAX(id) AS last FROM (SELECT rowid AS id FROM journal_entries WHERE rowid > ? ORDER BY rowid LIMIT ${ENTRIES_AT_ONCE})`;
 
-const COUNT_ENTRIES = `
+const countWhere = (condition: string) => `
   INSERT INTO account_days (${KEY}, ${SUMS.join(', ')})
   SELECT ${keyOf('l', 'e')}, ${sumsOf('l')
     .map((sum) => `SUM(${sum})`)
     .join(', ')}
   FROM journal_entries e CROSS JOIN journal_lines l ON l.journal_entry_id = e.id
-  WHERE e.state <> 'superseded' AND e.rowid > ? AND e.rowid <= ? GROUP BY 1, 2, 3, 4
-  ${ADD}`;
+  WHERE e.state <> 'superseded' AND ${condition} GROUP BY 1, 2, 3, 4
+  ${ADD};`;
+
+const COUNT_ENTRIES = countWhere('e.rowid > ? AND e.rowid <= ?');
 
 /** Adds up the whole book anew, where it was written without the triggers. Stops between its steps, and tells how far it is, up to 1. */
 export function* countAccountDays(db: SqlStatements): Generator<number> {
@@ -81,9 +84,21 @@ END;
 CREATE TRIGGER IF NOT EXISTS account_days_lose_entry BEFORE DELETE ON journal_entries
 BEGIN${count('-', 'l', 'OLD', linesOf('OLD'))}
 END;
-CREATE TRIGGER IF NOT EXISTS account_days_change_entry AFTER UPDATE OF id, entry_date, currency, source_type, state ON journal_entries
-WHEN (OLD.id, OLD.entry_date, OLD.currency, OLD.source_type, OLD.state = 'superseded')
-  IS NOT (NEW.id, NEW.entry_date, NEW.currency, NEW.source_type, NEW.state = 'superseded')
+CREATE TRIGGER IF NOT EXISTS account_days_change_entry AFTER UPDATE OF id, entry_date, currency, source_type, source_id, state ON journal_entries
+WHEN (OLD.id, OLD.entry_date, OLD.currency, OLD.source_type, OLD.source_id, OLD.state = 'superseded')
+  IS NOT (NEW.id, NEW.entry_date, NEW.currency, NEW.source_type, NEW.source_id, NEW.state = 'superseded')
 BEGIN${count('-', 'l', 'OLD', linesOf('OLD'))}${count('+', 'l', 'NEW', linesOf('NEW'))}
 END;
+`;
+
+const TAKEN_BACK = `entry_date IN (SELECT r.entry_date FROM journal_entries o JOIN journal_entries r
+    ON r.source_type = 'reversal' AND r.source_id = o.id WHERE o.source_type = 'opening_balance')`;
+
+/** Counts the days anew on which an opening balance was taken back: that had stood there as if the day had earned or spent it. */
+export const openingsTakenBack = `${['gain_line', 'lose_line', 'gain_entry', 'lose_entry', 'change_entry']
+  .map((name) => `DROP TRIGGER IF EXISTS account_days_${name};`)
+  .join('\n')}
+${accountDays}
+DELETE FROM account_days WHERE ${TAKEN_BACK};
+${countWhere(`e.${TAKEN_BACK}`)}
 `;

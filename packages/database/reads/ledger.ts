@@ -1,4 +1,5 @@
 import { sum } from '../../shared/decimal.ts';
+import { isBroughtIn } from '../brought-in.ts';
 import { exactToNumber } from '../offline/exact-amounts.ts';
 import type { SqliteLike } from '../sqlite-like.ts';
 import { accountIdOf, LINES, OWED } from './balances.ts';
@@ -50,8 +51,9 @@ export function localPartyStatement(db: SqliteLike, partyId: string): StatementR
   });
 }
 
-/** The columns of a line, in the order of `LedgerLine`. */
-export const LEDGER_LINE = `e.id, e.entry_date, e.reference, COALESCE(l.memo, e.memo), e.source_type, l.party_id,
+/** The columns of a line, in the order of `LedgerLine`. What takes an opening balance back is part of it. */
+export const LEDGER_LINE = `e.id, e.entry_date, e.reference, COALESCE(l.memo, e.memo),
+  iif(${isBroughtIn('e')}, 'opening_balance', e.source_type), l.party_id,
   l.debit_minor, l.credit_minor`;
 
 /**

@@ -1,3 +1,4 @@
+import { isBroughtIn } from '../../../packages/database/brought-in.ts';
 import { accountTotals } from '../../../packages/database/reads/ledger-totals.ts';
 import { type ExpenseBreakdown, expensesOf } from '../../../public/shared/expense-breakdown.ts';
 import type { LedgerCall } from '../feed.ts';
@@ -33,7 +34,7 @@ export function readExpensePostings({ book }: LedgerCall, accountId: string, asO
     `SELECT e.entry_date AS date, e.reference, COALESCE(l.memo, e.memo) AS memo, e.source_type,
        CAST(l.debit_minor AS TEXT) AS debit_minor, CAST(l.credit_minor AS TEXT) AS credit_minor
      FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id
-     WHERE l.account_id = ? AND e.entry_date <= ? AND e.state <> 'superseded' AND e.source_type IS NOT 'opening_balance'
+     WHERE l.account_id = ? AND e.entry_date <= ? AND e.state <> 'superseded' AND NOT ${isBroughtIn('e')}
      ORDER BY e.entry_date DESC, e.rowid DESC, l.line_no LIMIT ? OFFSET ?`,
     [accountId, asOf, limit + 1, after],
   );

@@ -1,4 +1,5 @@
 import { isOtherIncome } from '../../../packages/accounting-core/chart.ts';
+import { isBroughtIn } from '../../../packages/database/brought-in.ts';
 import { isCostOfSales } from '../../../public/shared/expense-breakdown.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { moneyWriter } from '../amounts.ts';
@@ -117,8 +118,8 @@ export function readDashboard(call: ReadCall, { from = call.today, to = call.tod
 
 function countEntries({ book, tenant }: LedgerCall, from: string, to: string): number {
   const row = book.get(
-    `SELECT COUNT(*) AS entries FROM journal_entries
-     WHERE tenant_id = ? AND entry_date BETWEEN ? AND ? AND state <> 'superseded' AND source_type IS NOT 'opening_balance'`,
+    `SELECT COUNT(*) AS entries FROM journal_entries e
+     WHERE tenant_id = ? AND entry_date BETWEEN ? AND ? AND state <> 'superseded' AND NOT ${isBroughtIn('e')}`,
     [tenant.id, from, to],
   );
   return Number(row?.entries);

@@ -1,3 +1,4 @@
+import { isBroughtIn } from '../../../packages/database/brought-in.ts';
 import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { minorColumn } from '../../../packages/database/reads/ledger-columns.ts';
 import { ENTRIES_WITH_LINES } from '../../../packages/database/reads/ledger-totals.ts';
@@ -28,7 +29,7 @@ const revenueAccounts = (call: ReadCall, { from, to }: Period): string =>
 const EARNED = `
   SELECT e.id, e.entry_date AS day, SUM(l.credit_minor - l.debit_minor) AS revenue
   FROM ${ENTRIES_WITH_LINES}
-  WHERE +e.tenant_id = ?1 AND e.entry_date BETWEEN ?2 AND ?3 AND e.source_type IS NOT 'opening_balance'
+  WHERE +e.tenant_id = ?1 AND e.entry_date BETWEEN ?2 AND ?3 AND NOT ${isBroughtIn('e')}
     AND +l.account_id IN (SELECT value FROM json_each(?4))
   GROUP BY e.id`;
 
@@ -131,7 +132,7 @@ export function readCustomerSales(call: ReadCall, { from, to }: Period) {
     `SELECT party, COUNT(*) AS sales, CAST(SUM(revenue) AS TEXT) AS revenue FROM (
        SELECT MIN(l.party_id) AS party, SUM(iif(l.account_id IN (SELECT value FROM json_each(?4)), l.credit_minor - l.debit_minor, 0)) AS revenue
        FROM ${ENTRIES_WITH_LINES}
-       WHERE +e.tenant_id = ?1 AND e.entry_date BETWEEN ?2 AND ?3 AND e.source_type IS NOT 'opening_balance'
+       WHERE +e.tenant_id = ?1 AND e.entry_date BETWEEN ?2 AND ?3 AND NOT ${isBroughtIn('e')}
        GROUP BY e.id HAVING MIN(l.party_id) = MAX(l.party_id) AND MAX(l.account_id IN (SELECT value FROM json_each(?4)))
      ) GROUP BY party`,
     [tenant.id, from, to, revenueAccounts(call, { from, to })],
@@ -165,7 +166,7 @@ export function readExpenseTotals(call: ReadCall, { from, to }: Period) {
   const money = moneyWriter(call);
   const entries = call.book.all(
     `SELECT l.account_id, COUNT(DISTINCT e.id) AS count FROM ${ENTRIES_WITH_LINES}
-     WHERE e.entry_date BETWEEN ? AND ? AND e.source_type IS NOT 'opening_balance' GROUP BY l.account_id`,
+     WHERE e.entry_date BETWEEN ? AND ? AND NOT ${isBroughtIn('e')} GROUP BY l.account_id`,
     [from, to],
   );
   const counts = new Map(entries.map(({ account_id, count }) => [account_id, minorColumn(count)]));

@@ -39,10 +39,11 @@ function expectKept(db: SqliteLike, after: string): void {
   }
   const kept = db.all('SELECT * FROM account_days WHERE lines <> 0');
   const sums = db.all(
-    `SELECT l.account_id, e.entry_date, e.currency, e.source_type IS 'opening_balance' AS is_opening, COUNT(*) AS lines,
+    `SELECT l.account_id, e.entry_date, e.currency, COALESCE(o.source_type, e.source_type) IS 'opening_balance' AS is_opening, COUNT(*) AS lines,
        SUM(l.debit_minor <> 0) AS debit_lines, SUM(l.credit_minor <> 0) AS credit_lines,
        SUM(l.debit_minor) AS debit_minor, SUM(l.credit_minor) AS credit_minor
-     FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id WHERE e.state <> 'superseded'
+     FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id
+     LEFT JOIN journal_entries o ON e.source_type = 'reversal' AND o.id = e.source_id WHERE e.state <> 'superseded'
      GROUP BY 1, 2, 3, 4 ORDER BY 1, 2, 3, 4`,
   );
   expect([after, kept]).toEqual([after, sums]);
@@ -68,7 +69,13 @@ test('what a book keeps of each account, day and product is the sum of its lines
   await owner.post(`/sales/${sold}/reverse`, { reason: 'Wrong price' });
   const rent = { date: DAY, debit_account: '6000', credit_account: '1000', amount: '70', description: 'Rent' };
   await owner.post('/import/journal', { rows: [{ ...rent, id: randomUUID() }] });
-  expectKept(record, 'a void and an import');
+  const lines = [
+    { account_code: '1010', debit: '20' },
+    { account_code: '4000', credit: '20' },
+  ];
+  const { id: broughtIn } = await owner.post('/opening-balances', { lines });
+  await owner.post(`/journal/${broughtIn}/reverse`, {});
+  expectKept(record, 'a void, an import and an opening balance that was wrong');
 
   const identity = { tenantId, userId: 'owner', deviceId: 'till', functionalCurrency: 'PKR' };
   const openDevice = async (epoch = 0) => {
