@@ -366,6 +366,52 @@ test('first accounts miss no profit from before the business opened its book her
   await server.close();
 });
 
+test('a year begins as the one before ended, also where it takes back what was brought in wrongly then', async () => {
+  const server = await startTestServer();
+  const year = ['2026-04-01', '2027-03-31'] as const;
+  const { owner } = await startCompany(server, [YEAR, year]);
+  const accounts = await owner.get('/accounts');
+  const idOf = (wanted: string) => accounts.find(({ code }: Answer) => code === wanted).id;
+  const lines = [
+    { account_id: idOf('1500'), debit: '60' },
+    { account_id: idOf('3900'), credit: '60' },
+  ];
+  const { id: oven } = await owner.post('/opening-balances', { entry_date: '2025-06-01', lines });
+  const closed = (await owner.get('/fiscal-periods')).find((one: Answer) => one.startDate === '2025-01-01');
+  await owner.post(`/fiscal-periods/${closed.id}/close`, {});
+  await owner.post(`/journal/${oven}/reverse`, {});
+
+  const { foundation_revision, reporting } = await owner.get('/compliance/uk-accounts/context');
+  const periodOf = ([start]: readonly string[]) => reporting.periods.find((one: Answer) => one.start === start).id;
+  const path = `/compliance/uk-accounts/packages/${periodOf(year)}`;
+  const { revision: expected_revision } = await owner.get(path);
+  const roll = { account_ids: [idOf('3900')], opening_minor: '6000', movement_minor: '-6000', closing_minor: '0' };
+  const data = {
+    period_id: periodOf(year),
+    comparative_period_id: periodOf(YEAR),
+    foundation_revision,
+    framework: 'FRS_105',
+    early_adoption: false,
+    facts: {},
+    disclosures: [],
+    recognition_reviews: [],
+    foreign_currency_reviews: [],
+    ...proof,
+    mappings: [],
+    schedules: {
+      fixed_assets: [],
+      reserves: [{ name: 'Capital', ...roll, source_lines: [], ...proof }],
+      dividends: [],
+      balances: [],
+    },
+  };
+  const { payload } = await owner.post(path, { id: randomUUID(), expected_revision, data });
+  expect(payload.figures.comparative.equity_changes.closing_minor).toBe('6000');
+  expect(payload.figures.current.equity_changes).toMatchObject({ opening_minor: '6000', closing_minor: '0' });
+  expect(payload.blockers.filter((code: string) => code.startsWith('opening'))).toEqual([]);
+  await server.close();
+});
+
 test('who moves here at the turn of a year finishes the accounts with the figures of the year before', async () => {
   const server = await startTestServer();
   const { owner, post } = await startCompany(server, [YEAR_BEFORE, YEAR]);

@@ -76,9 +76,12 @@ export function sourceLines<Movement extends SourceLine['component']>(
   function addAll(): string {
     const accounts = accountIds();
     const shown = new Set([...lists].filter(({ isConnected }) => isConnected).map(({ value }) => value));
-    // What the business brought into its book is part of the opening balance.
-    const missing = linesWithin(editor)
-      .filter(({ journal }) => journal.source_type !== 'opening_balance')
+    const offered = linesWithin(editor);
+    const isBroughtIn = ({ source_type }: PostedJournal) => source_type === 'opening_balance';
+    const broughtIn = new Set(offered.flatMap(({ journal }) => (isBroughtIn(journal) ? journal.id : [])));
+    // What the business brought into its book is part of the opening balance, and what took it back in the same year is, too.
+    const missing = offered
+      .filter(({ journal }) => !broughtIn.has(journal.id) && !broughtIn.has(journal.reversal_of ?? ''))
       .filter(({ journal, line }) => accounts.includes(line.account_id) && !shown.has(keyOf(journal.id, line.id)));
     const before = rows.count;
     // The rows come to the page together: whatever watches it looks once, not at each of thousands.

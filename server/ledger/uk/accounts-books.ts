@@ -169,6 +169,27 @@ export interface Account {
   readonly type: string;
 }
 
+/**
+ * What was brought in before a period stood in the balances with which it began, so the period moved them where it took that back.
+ * It earned or spent nothing by it.
+ */
+export function withBalancesTakenBack({ book, tenant }: ReadCall, books: BooksOfPeriod): BooksOfPeriod {
+  const rows = book.all(
+    `SELECT l.account_id, CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS net
+     FROM journal_entries r JOIN journal_entries o ON o.id = r.source_id AND o.source_type = 'opening_balance'
+     JOIN journal_lines l ON l.journal_entry_id = r.id
+     WHERE r.tenant_id = ?1 AND r.source_type = 'reversal' AND r.entry_date BETWEEN ?2 AND ?3 AND o.entry_date < ?2
+     GROUP BY l.account_id`,
+    [tenant.id, books.from, books.to],
+  );
+  const moved = new Map(rows.map(({ account_id, net }) => [account_id, BigInt(String(net))]));
+  const accounts = books.accounts.map((one) => {
+    const isBalance = one.type !== 'Income' && one.type !== 'Expense';
+    return isBalance ? { ...one, period: one.period + (moved.get(one.account.id) ?? 0n) } : one;
+  });
+  return { ...books, accounts };
+}
+
 /** What evidence is held against: the accounts of a period, and single lines of its journals. Debits are above zero. */
 export interface PeriodLedger {
   account(id: string): Account | undefined;

@@ -2,7 +2,14 @@ import type { AccountsDraft } from '../../../public/shared/uk/accounts-data.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { type BooksOfPeriod, readStatements } from '../statements/financial-statements.ts';
 import { amountsOf } from './accounts-amounts.ts';
-import { type Account, openedBetween, type PeriodLedger, periodLedger, tellChart } from './accounts-books.ts';
+import {
+  type Account,
+  openedBetween,
+  type PeriodLedger,
+  periodLedger,
+  tellChart,
+  withBalancesTakenBack,
+} from './accounts-books.ts';
 import { CAPTIONS, type Caption, isCaption } from './accounts-captions.ts';
 import type { DeclaredPeriod } from './preparation-kind.ts';
 
@@ -24,12 +31,14 @@ export function sortBooks(
   period: DeclaredPeriod,
   earlier: DeclaredPeriod | undefined,
 ): SortedBooks {
-  const { current, comparative } = readStatements(call, {
+  const statements = readStatements(call, {
     from: period.start,
     to: period.end,
     ...(earlier && { compare_from: earlier.start, compare_to: earlier.end }),
     ...(earlier && { openedOn: openedBetween(call, earlier, period) }),
   });
+  const current = withBalancesTakenBack(call, statements.current);
+  const comparative = statements.comparative && withBalancesTakenBack(call, statements.comparative);
   const ledger = periodLedger(call, current);
   const captions = new Map<string, Caption>();
   for (const { account_id, caption } of mappings) {

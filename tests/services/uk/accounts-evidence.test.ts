@@ -398,6 +398,7 @@ test('all lines of the selected accounts come at once, each once, with what it m
     journal('sold', '2025-06-01', ['oven', '0', '600'], ['worn', '400', '0'], ['bank', '200', '0']),
     journal('month', '2025-06-30', ['worn', '0', '15']),
     { ...journal('brought in', '2025-04-10', ['oven', '70', '0']), source_type: 'opening_balance' },
+    { ...journal('taken back', '2025-04-10', ['oven', '0', '70']), reversal_of: 'brought in' },
     journal('next year', '2026-04-30', ['worn', '0', '15']),
   ];
   const kept = { journal_id: 'bought', line_id: 'bought-1', component: 'other_cost_movements' };
