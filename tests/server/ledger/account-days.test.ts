@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { LocalDatabase } from '../../../packages/database/local-database.ts';
+import { openingsTakenBack } from '../../../packages/database/migrations/account-days.ts';
 import { offlineSale } from '../../../packages/database/offline/sale.ts';
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 import { takeBack } from '../../../packages/database/take-back.ts';
@@ -67,8 +68,8 @@ test('what a book keeps of each account, day and product is the sum of its lines
     items: [{ product_id: shop['/products'], qty: '1', unit_price: '9' }],
   });
   await owner.post(`/sales/${sold}/reverse`, { reason: 'Wrong price' });
-  const rent = { date: DAY, debit_account: '6000', credit_account: '1000', amount: '70', description: 'Rent' };
-  await owner.post('/import/journal', { rows: [{ ...rent, id: randomUUID() }] });
+  const rent = { date: DAY, debit_account: '6000', credit_account: '1000', amount_minor: 7000, narration: 'Rent' };
+  expect(await owner.post('/import/journal', { rows: [{ ...rent, id: randomUUID() }] })).toMatchObject({ created: 1 });
   const lines = [
     { account_code: '1010', debit: '20' },
     { account_code: '4000', credit: '20' },
@@ -93,6 +94,15 @@ test('what a book keeps of each account, day and product is the sum of its lines
   }
   const till = await openDevice();
   expectKept(till.db, 'a first download');
+  const older = (await openDevice()).db;
+  older.exec(`DELETE FROM account_days;
+    INSERT INTO account_days
+    SELECT l.account_id, e.entry_date, e.currency, e.source_type IS 'opening_balance', COUNT(*), SUM(l.debit_minor <> 0),
+      SUM(l.credit_minor <> 0), SUM(l.debit_minor), SUM(l.credit_minor)
+    FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id GROUP BY 1, 2, 3, 4`);
+  expect(() => expectKept(older, 'as it was')).toThrow();
+  older.exec(openingsTakenBack);
+  expectKept(older, 'a release that counts what was taken back with its opening balance');
   const sell = () =>
     offlineSale(till, {
       id: randomUUID(),
