@@ -320,6 +320,9 @@ async function merge(
   const { clock, known } = merging;
   let changed = 0;
   for (let rest = book.categoriesFirst(changes); rest.length > 0; ) {
+    // To read the page has taken long enough, too.
+    await nextTurn();
+    if (!isCurrent()) throw new Error('Session changed during pull');
     const began = clock.elapsed();
     const portion = rest.slice(0, countWithin(rest, merging.portion));
     const options = { accountInUse, known, touched: unsavedRows() };
@@ -327,9 +330,6 @@ async function merge(
     merging.portion = portionAfter(merging.portion, clock.elapsed() - began, LEAST_PORTION);
     changed += Object.values(counts).reduce((sum, count) => sum + count, 0);
     rest = rest.slice(portion.length);
-    if (rest.length === 0) break;
-    await nextTurn();
-    if (!isCurrent()) throw new Error('Session changed during pull');
   }
   return changed;
 }

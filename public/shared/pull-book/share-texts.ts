@@ -22,6 +22,8 @@ export function textSharing(): (rows: readonly object[]) => void {
   return (rows) => {
     for (const row of rows as readonly Row[]) {
       share(row, OF_ROWS);
+      // Where a text is looked for the first time, a browser takes five times as long. Later, one tap would wait for the ids of all years.
+      if (row.uid) row.uid = texts.get(String(row.uid)) ?? row.uid;
       for (const line of row.sln ?? []) share(line, OF_LINES);
     }
   };
