@@ -5,7 +5,7 @@ import { isFinal } from '../../local/sync/transfer.ts';
 import { nextTurn } from '../../platform/next-turn.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { ApiError } from '../../shared/api-error.ts';
-import { isBookOpening } from '../../shared/device-book.ts';
+import { isBookOpening, isLargeBook } from '../../shared/device-book.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { publish } from '../../shared/publish.ts';
 import type { PullOptions } from '../../shared/pull-book/apply.ts';
@@ -319,9 +319,9 @@ async function merge(
   if (!book) throw new Error('The sync module did not load.');
   const { clock, known } = merging;
   let changed = 0;
+  // To read the page has taken long enough already.
+  if (isLargeBook(D)) await nextTurn();
   for (let rest = book.categoriesFirst(changes); rest.length > 0; ) {
-    // To read the page has taken long enough, too.
-    await nextTurn();
     if (!isCurrent()) throw new Error('Session changed during pull');
     const began = clock.elapsed();
     const portion = rest.slice(0, countWithin(rest, merging.portion));
@@ -330,6 +330,7 @@ async function merge(
     merging.portion = portionAfter(merging.portion, clock.elapsed() - began, LEAST_PORTION);
     changed += Object.values(counts).reduce((sum, count) => sum + count, 0);
     rest = rest.slice(portion.length);
+    if (rest.length > 0) await nextTurn();
   }
   return changed;
 }
