@@ -273,9 +273,13 @@ function prepare(owner: OwnerSnapshot, say: Attempt['say'], enter: Attempt['ente
   return { tenantId, currency, uploader, shell, vault, book, verify, enter, say };
 }
 
-/** A book that doesn't open is judged where its copy is needed. */
+/**
+ * A book that doesn't open is judged where its copy is needed. One that is still being opened, or looked through at the end of that,
+ * is waited for: taken away under it, the opening fails, and the next book with it.
+ */
 async function openIfClosed(): Promise<void> {
-  if (!globalThis.ZarlenDB?.db) await openDeviceBook().catch(() => {});
+  const isOpening = globalThis.__ZARLEN_CANONICAL_BOOT__?.state === 'initializing';
+  if (isOpening || !globalThis.ZarlenDB?.db) await openDeviceBook().catch(() => {});
 }
 
 /** Proves the device book against a manifest of exactly the changes that it was made of. */
