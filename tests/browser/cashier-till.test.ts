@@ -448,8 +448,9 @@ test('when the tax rules are changed elsewhere, the open till shows the new tota
   await pressed.catch(() => undefined);
   await problem.getByText('Record the STD tax rule review').waitFor();
   await reviewAll(shop.owner);
-  await lookAgain();
-  await expect.poll(total).toBe('141.60');
+  // A look may join one that began before the review.
+  const totalNow = () => lookAgain().then(total);
+  await expect.poll(totalNow, { interval: 1_000 }).toBe('141.60');
 
   const today = businessDay();
   await shop.owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '20', valid_from: today });
