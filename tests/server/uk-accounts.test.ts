@@ -5,6 +5,17 @@ import { type Bakery, openBakery, proof } from './bakery.ts';
 import { type Answer, startTestServer } from './harness.ts';
 import { startCompany, YEAR, YEAR_BEFORE } from './taxed-company.ts';
 
+/** The accounts of a small company that has answered no question yet. */
+const NOTHING_SAID = {
+  framework: 'FRS_105',
+  early_adoption: false,
+  facts: {},
+  disclosures: [],
+  recognition_reviews: [],
+  foreign_currency_reviews: [],
+  ...proof,
+};
+
 let bakery: Bakery;
 beforeAll(async () => {
   bakery = await openBakery(await startTestServer());
@@ -343,13 +354,7 @@ test('first accounts miss no profit from before the business opened its book her
       period_id,
       comparative_period_id: null,
       foundation_revision,
-      framework: 'FRS_105',
-      early_adoption: false,
-      facts: {},
-      disclosures: [],
-      recognition_reviews: [],
-      foreign_currency_reviews: [],
-      ...proof,
+      ...NOTHING_SAID,
       mappings: [{ account_id: idOf('3900'), caption, ...proof }],
       schedules: { fixed_assets: [], reserves: [], dividends: [], balances: [] },
     };
@@ -390,13 +395,7 @@ test('a year begins as the one before ended, also where it takes back what was b
     period_id: periodOf(year),
     comparative_period_id: periodOf(YEAR),
     foundation_revision,
-    framework: 'FRS_105',
-    early_adoption: false,
-    facts: {},
-    disclosures: [],
-    recognition_reviews: [],
-    foreign_currency_reviews: [],
-    ...proof,
+    ...NOTHING_SAID,
     mappings: [],
     schedules: {
       fixed_assets: [],
@@ -442,13 +441,7 @@ test('who moves here at the turn of a year finishes the accounts with the figure
       period_id: year,
       comparative_period_id: before,
       foundation_revision,
-      framework: 'FRS_105',
-      early_adoption: false,
-      facts: {},
-      disclosures: [],
-      recognition_reviews: [],
-      foreign_currency_reviews: [],
-      ...proof,
+      ...NOTHING_SAID,
       mappings: [
         caption('3900', 'called_up_share_capital'),
         caption('1010', 'cash_at_bank_and_in_hand'),
