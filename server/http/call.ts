@@ -9,6 +9,7 @@ import type { Copies } from '../ledger/sync/keep-copies.ts';
 import type { Businesses } from '../store/businesses.ts';
 import type { People } from '../store/people.ts';
 import type { Session } from '../store/sessions.ts';
+import { addressOf } from './address.ts';
 import type { AskedApart, ReadsApart } from './apart.ts';
 import { commit, replyOf } from './commit.ts';
 import { takesGzip } from './compression.ts';
@@ -192,7 +193,7 @@ function submissionOf(route: Route, request: FastifyRequest, session: Session, k
   return { personId: session.personId, key, method: route.method, path, body } satisfies Submission;
 }
 
-function headersOf({ headers, ip }: FastifyRequest): CallHeaders {
+function headersOf({ headers, raw }: FastifyRequest): CallHeaders {
   const text = (name: string) => {
     const value = headers[name];
     if (typeof value !== 'string' || value === '') return undefined;
@@ -208,6 +209,6 @@ function headersOf({ headers, ip }: FastifyRequest): CallHeaders {
     // A proxy may stand between, so the page's own address tells.
     isEncrypted: headers.origin?.startsWith('https:') ?? false,
     takesBrotli: /\bbr\b/.test(String(headers['accept-encoding'])),
-    address: ip,
+    address: addressOf(raw),
   };
 }

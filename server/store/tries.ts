@@ -1,5 +1,6 @@
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
 import type { Phrase } from '../../public/shared/fill-message.ts';
+import { networkOf } from '../http/address.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Migration } from './migrations.ts';
 
@@ -61,7 +62,8 @@ export function createTries(file: SqliteLike): Tries {
     ) !== undefined;
 
   return {
-    begin(guess, account, address, now) {
+    begin(guess, account, from, now) {
+      const address = networkOf(from);
       const limit: Limit = LIMITS[guess];
       const mine = `${guess} account ${account}${limit.open ? ` from ${address}` : ''}`;
       const place = `${guess} address ${address}`;
@@ -91,7 +93,8 @@ export function createTries(file: SqliteLike): Tries {
           file.run('UPDATE tries SET count = count - 1 WHERE subject = ? AND count > 0', [place]);
         });
     },
-    locked(guess, account, address, now) {
+    locked(guess, account, from, now) {
+      const address = networkOf(from);
       const limit = LIMITS[guess];
       const place = isApart(guess, account, address, now) ? '' : `${guess} address ${address}`;
       const row = file.get(

@@ -115,6 +115,22 @@ test('guessing ends after a few tries, also over a restart, and nobody learns wh
   expect(await signIn()).toHaveProperty('user');
 });
 
+test('behind a proxy a stranger who guesses shuts out nobody else, whatever address they claim', async ({ server }) => {
+  const { email, password } = await server.signUp();
+  const from = (address: string, body: object) =>
+    server.visitor().send('POST', '/auth/login', body, { 'x-forwarded-for': address });
+  const guess = (address: string) => from(address, { email, password: 'wrong' }).then(({ status }) => status);
+  for (let guesses = 0; guesses < 10; guesses += 1) {
+    expect(await guess(`198.51.100.${guesses}, 203.0.113.9`)).toBe(401);
+    // Whoever has one of the new addresses has as many more as they like.
+    expect(await guess(`2001:db8:0:7::${guesses}`)).toBe(401);
+  }
+  expect([await guess('198.51.100.77, 203.0.113.9'), await guess('2001:0db8::7:1:2:3:4')]).toEqual([429, 429]);
+  for (const address of ['203.0.113.10', '2001:db8:0:8::1']) {
+    expect((await from(address, { email, password })).status, address).toBe(200);
+  }
+});
+
 test('two-step sign-in asks for a code, takes each once, and a recovery code in its place', async ({ server }) => {
   const owner = await server.signUp();
   const { codes, code } = await turnOnTwoSteps(server, owner);

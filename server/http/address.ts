@@ -1,0 +1,29 @@
+import type { IncomingMessage } from 'node:http';
+import { isIP } from 'node:net';
+
+/**
+ * Where a request comes from. A proxy on this machine says for whom it asks, last of all that it names; whatever stands before
+ * that, or comes from another machine, anybody may have written.
+ */
+export function addressOf({ headers, socket }: Pick<IncomingMessage, 'headers' | 'socket'>): string {
+  const caller = plainOf(socket.remoteAddress ?? '');
+  if (!/^(?:127\.|::1$)/.test(caller)) return caller;
+  const told = plainOf(
+    String(headers['x-forwarded-for'] ?? '')
+      .split(',')
+      .at(-1) ?? '',
+  );
+  return isIP(told) ? told : caller;
+}
+
+/** An address of the old kind may come in the dress of the new one. */
+const plainOf = (address: string) => address.trim().replace(/^::ffff:(?=\d+\.)/i, '');
+
+/** What one household or shop has of the new addresses: each of its devices takes as many of them as it likes. */
+export function networkOf(address: string): string {
+  if (isIP(address) !== 6) return address;
+  const [before = [], after] = address.split('::').map((part) => part.split(':').filter(Boolean));
+  const left = after ? Array(8 - before.length - after.length).fill('0') : [];
+  const network = [...before, ...left, ...(after ?? [])].slice(0, 4);
+  return network.map((group) => Number.parseInt(group, 16).toString(16)).join(':');
+}
