@@ -1,4 +1,5 @@
 import { rm } from 'node:fs/promises';
+import { Readable } from 'node:stream';
 import type { FastifyInstance, FastifyRequest } from 'fastify';
 import type { Session } from '../store/sessions.ts';
 import { readBodies, withBody } from './bodies.ts';
@@ -69,6 +70,8 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
             const { status, headers, body } = await (route.isUpload
               ? work().finally(() => rm((request.body as Upload).path, { force: true }))
               : withBody(request, bodyLimit, work));
+            // Nobody reads it, and a stream of events has no end.
+            if (request.method === 'HEAD' && body instanceof Readable) body.destroy();
             return answer
               .code(status)
               .headers({ 'content-type': 'application/json; charset=utf-8', ...headers })

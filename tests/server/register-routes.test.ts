@@ -1,14 +1,16 @@
+import { PassThrough } from 'node:stream';
 import { gzipSync } from 'node:zlib';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import type { ReadAs } from '../../public/services/answers/answer-reading.ts';
 import { digits, optional, record, text } from '../../server/http/read.ts';
 import { refuse } from '../../server/http/refusal.ts';
-import { defineRoutes, get, post, type Route } from '../../server/http/route.ts';
+import { defineRoutes, get, post, Reply, type Route } from '../../server/http/route.ts';
 import { readFamilies } from '../../server/start.ts';
 import { type Client, startTestServer, type TestServer } from './harness.ts';
 
 const body = record({ text: text(20) });
 let letGo = () => {};
+const endless = new PassThrough();
 
 /** A small family of routes that shows what `registerRoutes` does for all of them. */
 const notes = {
@@ -35,6 +37,7 @@ const notes = {
         return { written: body.text };
       });
     }),
+    get('/tools/endless', { who: 'session' }, () => new Reply(endless, { headers: { 'content-type': 'text/plain' } })),
     post('/tools/long', { who: 'session' }, () => ({ written: 'x'.repeat(2000) })),
     post('/tools/dangerous', { who: 'session', stepUp: true }, () => ({ done: true })),
   ),
@@ -51,6 +54,11 @@ beforeAll(async () => {
   routes = [...(await readFamilies()), notes].flatMap((family) => family.default);
 });
 afterAll(() => server.close());
+
+test('whoever asks for the head of an endless answer leaves nothing behind', async () => {
+  expect((await owner.send('HEAD', '/tools/endless')).status).toBe(200);
+  expect(endless.destroyed).toBe(true);
+});
 
 test('the compiler finds a name that pages ask for and an answer lacks', () => {
   const archived = { id: '', version: 2, active: false, archive_reason: '' };

@@ -12,10 +12,23 @@ const SIGN_OF_LIFE_MS = 25_000;
 
 /** Opens one stream, once: an address with a ticket gives nothing away when it is seen later. */
 export function issueTicket(session: Session, now: Date): string {
-  for (const [ticket, { ends }] of tickets) if (ends <= now.getTime()) tickets.delete(ticket);
+  for (const [ticket, { ends }] of tickets) {
+    if (ends > now.getTime()) break;
+    tickets.delete(ticket);
+  }
   const ticket = newToken();
   tickets.set(ticket, { session, ends: now.getTime() + TICKET_HOLDS_MS });
   return ticket;
+}
+
+/** More than somebody has tabs. The oldest makes room: its end may have gone unheard on a line that broke. */
+const MOST_OF_SESSION = 50;
+
+/** The open streams of one session in one business: a change asks once for all of them whether it still holds. */
+const lines = new Map<string, Line>();
+
+interface Line {
+  add(stream: PassThrough): void;
 }
 
 /**
@@ -29,12 +42,40 @@ export function openEvents(ticket: string, now: Date, { holds }: Sessions): Read
   const stream = new PassThrough();
   stream.write(': open\n\n');
   const { session } = known;
-  const say = (words: string) => (holds(session) ? stream.write(words) : stream.end());
-  const stop = listen(session.tenantId, (news) => say(`event: ${news}\ndata: {}\n\n`));
+  const name = `${session.id} ${session.tenantId}`;
+  const line =
+    lines.get(name) ??
+    openLine(
+      session,
+      () => holds(session),
+      () => lines.delete(name),
+    );
+  lines.set(name, line);
+  line.add(stream);
+  return stream;
+}
+
+function openLine({ tenantId }: Session, holds: () => boolean, close: () => void): Line {
+  const streams = new Set<PassThrough>();
+  const say = (words: string) => {
+    const isHeld = holds();
+    for (const stream of streams) isHeld ? stream.write(words) : end(stream);
+  };
+  const stop = listen(tenantId, (news) => say(`event: ${news}\ndata: {}\n\n`));
   const pulse = setInterval(() => say(': still here\n\n'), SIGN_OF_LIFE_MS).unref();
-  stream.once('close', () => {
+  const end = (stream: PassThrough) => {
+    stream.end();
+    if (!streams.delete(stream) || streams.size > 0) return;
     stop();
     clearInterval(pulse);
-  });
-  return stream;
+    close();
+  };
+  return {
+    add(stream) {
+      streams.add(stream);
+      stream.once('close', () => end(stream));
+      const [oldest] = streams;
+      if (oldest && streams.size > MOST_OF_SESSION) end(oldest);
+    },
+  };
 }
