@@ -24,6 +24,9 @@ const addCustomer = (owner: Client, name: string, address: string | null = 'Mall
 test('contact details are erased for the person of the request alone, and once nothing is owed', async ({ server }) => {
   const owner = await server.signUp();
   const [ayesha, bilal] = [await addCustomer(owner, 'Ayesha', null), await addCustomer(owner, 'Bilal')];
+  const keyed = { 'idempotency-key': 'notes of Ayesha' };
+  const note = () => owner.put(`/parties/${ayesha.id}`, { notes: 'Comes on Fridays' }, keyed);
+  expect(await note()).toMatchObject({ email: 'Ayesha@example.com' });
   const till = device(owner);
   const edited = encodeHlc(new Hlc(till.id).now(server.now().getTime() + 60_000));
   const edit = { id: ayesha.id, address: 'Canal Road', field_hlc: { address: edited } };
@@ -64,6 +67,8 @@ test('contact details are erased for the person of the request alone, and once n
   const backup = await owner.get('/backup');
   const erased = await shown(owner, path, last);
   expect(await owner.post(path, last)).toEqual(erased);
+  // Nor are they told to a repeat of what was sent before.
+  expect(await note()).toMatchObject({ notes: 'Comes on Fridays', email: null });
   // A till was without connection since before.
   await till.push([late]);
 

@@ -1,5 +1,6 @@
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { CONTACTS, ofContacts } from '../../../packages/shared/contact-fields.ts';
+import { isRecord } from '../../../packages/shared/record.ts';
 import { recordChange } from '../../business/audit.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
@@ -52,12 +53,24 @@ function forgetCopies({ book }: LedgerCall, id: string): void {
     [id],
   );
   book.run('UPDATE server_ledger SET erased_seq = (SELECT MAX(seq) FROM server_feed)');
-  book.run(
-    `UPDATE server_submissions SET ${without('answer')}
-     WHERE (path LIKE '/api/customers%' OR path LIKE '/api/suppliers%') AND json_valid(answer) AND answer ->> '$.id' = ?`,
+  const answers = book.all(
+    'SELECT person_id, key, method, path, answer FROM server_submissions WHERE instr(answer, ?)',
     [id],
   );
+  for (const { answer, ...key } of answers) {
+    book.run('UPDATE server_submissions SET answer = ? WHERE person_id = ? AND key = ? AND method = ? AND path = ?', [
+      JSON.stringify(JSON.parse(String(answer), (_, value) => (names(value, id) ? withoutContacts(value) : value))),
+      ...Object.values(key),
+    ]);
+  }
 }
+
+const names = (value: unknown, id: string): value is object => isRecord(value) && Object.values(value).includes(id);
+
+/** Documents tell them too, such as the `customer_phone` of an order. */
+const CONTACT = new RegExp(`(?:^|_)(?:${CONTACTS.join('|')})$`);
+const withoutContacts = (told: object) =>
+  Object.fromEntries(Object.entries(told).map(([field, value]) => [field, CONTACT.test(field) ? null : value]));
 
 /** A hold that any open request records protects the details of that person. */
 export function needNoHold({ book }: LedgerCall, { id, display_name }: SqlRow, exceptCase: string): void {
