@@ -14,15 +14,20 @@ export function answerError(error: unknown, request: FastifyRequest, answer: Fas
   answer.code(refusal.status).send({ ...refusal.details, error: refusal.message, code: refusal.code });
 }
 
-/** What the web framework and SQLite say by code, in our words. */
+const FULL = new Refusal(
+  503,
+  'STORAGE_FULL',
+  "The server's disk is full. Nothing was saved. Free some space there, then try again.",
+);
+
+/** What the web framework, SQLite and the system say by code, in our words. */
 const KNOWN: Readonly<Record<string, Refusal>> = {
   FST_ERR_CTP_BODY_TOO_LARGE: new Refusal(413, 'BODY_TOO_LARGE', 'This is too much for one request.'),
   FST_ERR_CTP_INVALID_MEDIA_TYPE: new Refusal(415, 'UNSUPPORTED_CONTENT', 'This server reads JSON only.'),
-  SQLITE_FULL: new Refusal(
-    503,
-    'STORAGE_FULL',
-    "The server's disk is full. Nothing was saved. Free some space there, then try again.",
-  ),
+  SQLITE_FULL: FULL,
+  // Said of files that are no book.
+  ENOSPC: FULL,
+  EDQUOT: FULL,
   SQLITE_CONSTRAINT_PRIMARYKEY: new Refusal(409, 'RECORD_EXISTS', 'This record is there already.'),
   SQLITE_CONSTRAINT_UNIQUE: new Refusal(409, 'RECORD_EXISTS', 'Another record has this code or number already.'),
 };
