@@ -91,6 +91,8 @@ interface RowResult {
   /** The message with its values apart, for its translation. */
   phrase?: unknown;
   code?: string;
+  /** Left out until the person has said whether it is a further one. */
+  alike?: true;
 }
 
 /** Takes the rows one by one: one that is refused leaves nothing behind and stops no other. */
@@ -105,9 +107,9 @@ function takeRows(call: Call, kind: RowImport, rows: readonly unknown[]) {
         settleMoves(call);
         return done;
       });
-      counts[taken] += 1;
-      if (taken !== 'skipped') counts.imported += 1;
-      return { row: number, ok: true };
+      counts[taken === 'alike' ? 'skipped' : taken] += 1;
+      if (taken === 'created' || taken === 'updated') counts.imported += 1;
+      return { row: number, ok: true, ...(taken === 'alike' && { alike: true }) };
     } catch (error) {
       const { status, code, message, details } = refusalOf(error);
       // Without its disk the server can't answer for any of them.

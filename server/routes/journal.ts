@@ -9,6 +9,7 @@ import { confirmDate } from '../ledger/accounts/periods.ts';
 import { reversalDay } from '../ledger/accounts/reversal-day.ts';
 import { amount, minorOf } from '../ledger/amounts.ts';
 import { needSameMoney } from '../ledger/banking/locks.ts';
+import { keepDetails } from '../ledger/document-details.ts';
 import { postJournal } from '../ledger/documents.ts';
 import { reverseEntry } from '../ledger/entry-reversals.ts';
 import { needCurrency } from '../ledger/money/money-source.ts';
@@ -81,7 +82,10 @@ export default defineRoutes(
     // Both are found by the number of the original.
     const number = reference?.trim() || (original.reference ? `${original.reference}-C` : undefined);
     const { id, replayed } = postByHand(call, { ...call.body, id: replacement, reference: number }, call.params.id);
-    if (!replayed) needSameMoney(call, call.params.id, id);
+    if (!replayed) {
+      needSameMoney(call, call.params.id, id);
+      keepDetails(call, call.params.id, { corrected_by: id });
+    }
     return { id, original_id: call.params.id, replacement_id: id, reversal_id: reversal.id, replayed };
   }),
 );

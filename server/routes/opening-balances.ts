@@ -6,7 +6,7 @@ import { day, id, list, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, LISTS, post, type Reader } from '../http/route.ts';
 import { needParty } from '../ledger/accounts/control-parties.ts';
-import { accountByCode, accountNamed, postJournalEntry } from '../ledger/accounts/journal.ts';
+import { accountByCode, accountNamed, postJournalEntry, reversalOf } from '../ledger/accounts/journal.ts';
 import { needOpeningRight, needUnopened } from '../ledger/accounts/openings.ts';
 import { checkPeriod, confirmDate } from '../ledger/accounts/periods.ts';
 import { postedOpenings } from '../ledger/accounts/posted-openings.ts';
@@ -53,7 +53,11 @@ const moneyStated = record({
 export default defineRoutes(
   post('/opening-balances', { bodyLimit: LISTS, body: opening }, (call) => {
     const { id: entryId = uuidv7(), entry_date: date = call.today, reference, memo, lines } = call.body;
-    if (askedBefore(call, entryId, { ...call.body, id: entryId })) return { id: entryId, replayed: true };
+    if (askedBefore(call, entryId, { ...call.body, id: entryId })) {
+      // What the import doesn't find in the books any more, it posts anew under another id.
+      const taken_back_by = reversalOf(call, entryId);
+      return { id: entryId, replayed: true, ...(taken_back_by && { taken_back_by }) };
+    }
     confirmDate(call, date);
     checkPeriod(call, date);
     const posted = lines.map((terms) => {

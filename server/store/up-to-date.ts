@@ -12,6 +12,7 @@ import { moneyUnderParents } from '../ledger/accounts/cash-and-bank.ts';
 import { entryAuthors } from '../ledger/accounts/entry-authors.ts';
 import { accountMonthsMigration, budgetsMigration } from '../ledger/budgets/budgets-migration.ts';
 import { documentsMigration, wholeSigns } from '../ledger/documents-migration.ts';
+import { importedEntriesMigration } from '../ledger/imports/journal.ts';
 import { accountGroups, mastersMigration } from '../ledger/masters-migration.ts';
 import { ledgerMigration, refusalCodes } from '../ledger/migration.ts';
 import { firstCountsMigration } from '../ledger/stock/first-counts.ts';
@@ -133,6 +134,7 @@ export const OWN_MIGRATIONS: readonly Migration[] = [
   movedCostsMigration,
   lateCostsMigration,
   firstCountsMigration,
+  importedEntriesMigration,
   entryAuthors,
   leanBooks,
   refusalCodes,

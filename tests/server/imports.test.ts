@@ -266,6 +266,43 @@ test('a row that can’t be posted is named, and the others are', async ({ serve
   expect(await balances(owner)).toMatchObject({ 6000: 45 });
 });
 
+test('entries that were taken back come in again, and those that another file brought are named first', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const [january, february] = [randomUUID(), randomUUID()];
+  const bring = async (file: string, places: readonly number[], more = {}) => {
+    const rows = places.map((place) => ({ ...rent, id: uuidOf(place), file, place, ...more }));
+    const answer = await owner.post('/import/journal', { rows });
+    return [answer.created, answer.results.filter(({ alike }: Answer) => alike).length];
+  };
+  expect(await bring(january, [0, 1])).toEqual([2, 0]);
+  expect(await bring(january, [0, 1]), 'the same file again').toEqual([0, 0]);
+  expect(await bring(february, [0, 1, 2]), 'a mended list').toEqual([1, 2]);
+  expect(await bring(february, [0, 1], { is_further: true }), 'the next part of a list').toEqual([2, 0]);
+  expect(await bring(february, [0, 1, 2])).toEqual([0, 0]);
+  expect(await balances(owner)).toMatchObject({ 6000: 5 * 45 });
+
+  const [wrong] = await owner.get('/journal?source_type=manual');
+  await owner.post(`/journal/${wrong.id}/reverse`, {});
+  expect(await bring(february, [0, 1, 2])).toEqual([1, 0]);
+  expect(await bring(february, [0, 1, 2])).toEqual([0, 0]);
+
+  // Who corrected an entry has it in the books.
+  const [other] = await owner.get('/journal?source_type=manual');
+  const accounts = await owner.get('/accounts');
+  const lineOn = (wanted: string, side: object) => ({
+    account_id: accounts.find(({ code }: Answer) => code === wanted).id,
+    ...side,
+  });
+  const lines = [lineOn('6000', { debit: '54' }), lineOn('1000', { credit: '54' })];
+  await owner.post(`/journal/${other.id}/correct`, { reason: 'Typed wrongly', date: rent.date, lines });
+  expect(await bring(february, [0, 1, 2])).toEqual([0, 0]);
+  expect(await balances(owner)).toMatchObject({ 6000: 4 * 45 + 54 });
+});
+
+const uuidOf = (place: number) => `00000000-0000-8000-a000-00000000000${place}`;
+
 test('the rates of a tax come in whichever way they are sorted', async ({ server }) => {
   const owner = await server.signUp();
   await owner.post('/import/tax-codes', { rows: [{ code: 'GST' }] });
@@ -299,6 +336,11 @@ test('opening balances that are posted already are named, for the rest to be pos
   const rest = { ...entry, lines: [lines[1], { account_code: '3900', credit: '50' }] };
   expect(await owner.post('/opening-balances', rest)).toEqual({ id: entry.id, replayed: false });
   expect(await owner.post('/opening-balances', rest)).toEqual({ id: entry.id, replayed: true });
+  expect(await balances(owner)).toMatchObject({ 1000: 50, 1100: 250 });
+
+  const { id: taken_back_by } = await owner.post(`/journal/${entry.id}/reverse`, {});
+  expect(await owner.post('/opening-balances', rest)).toEqual({ id: entry.id, replayed: true, taken_back_by });
+  await owner.post('/opening-balances', { ...rest, id: randomUUID() });
   expect(await balances(owner)).toMatchObject({ 1000: 50, 1100: 250 });
 });
 

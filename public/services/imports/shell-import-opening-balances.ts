@@ -94,6 +94,8 @@ const openingModule = (platform: Platform) =>
           }
         });
 
+        /** The entry that took back an earlier import of the same lines. */
+        let takenBackBy: unknown;
         for (;;) {
           if (rows.length === 0) {
             showRefusals(needs.root, refusals);
@@ -106,8 +108,9 @@ const openingModule = (platform: Platform) =>
           );
           const entry_date = needs.isoToday();
           const business = globalThis.ZarlenTenantSession?.context()?.tenantId;
-          // The very same lines are the very same entry, whenever they come again.
-          const id = await stableId(business, 'opening', entry_date, lines);
+          // The very same lines are the very same entry, whenever they come again, until it is taken back.
+          const terms = [business, 'opening', entry_date, lines];
+          const id = await stableId(...terms, ...(takenBackBy ? [takenBackBy] : []));
           const wasOnline = platform.network.online();
           try {
             const body = { id, entry_date, memo: 'Opening balances import', lines };
@@ -116,6 +119,8 @@ const openingModule = (platform: Platform) =>
               () => needs.postCanonical('/opening-balances', body),
               isCurrent,
             );
+            takenBackBy = isRecord(answer) && answer.taken_back_by;
+            if (takenBackBy && isCurrent()) continue;
             return posted(answer, rows.length);
           } catch (error) {
             const there = postedBefore(error);

@@ -5,11 +5,12 @@ import { publish } from '../../shared/publish.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
 import { documentLease } from '../document-delivery.ts';
 import { type CsvRow, type CsvTable, csvTable } from '../files/shell-csv.ts';
+import { askWhichAreNew } from './shell-import/ask-alike.ts';
 import type { DayOrder } from './shell-import/days.ts';
-import type { ImportFile, ImportGround, ImportRow, Kept, Rename } from './shell-import/kind.ts';
+import type { ImportFile, ImportGround, ImportKind, ImportRow, Kept, Rename } from './shell-import/kind.ts';
 import { importKind, rowsOfKind } from './shell-import/kinds.ts';
 import { type ImportOutcome, noteOf, unreached, whyStopped } from './shell-import/outcome.ts';
-import { postInParts, type RefusedRow } from './shell-import/parts.ts';
+import { addReply, type ImportReply, postInParts, type RefusedRow } from './shell-import/parts.ts';
 import { readFile } from './shell-import/read-file.ts';
 import { importProgress, showFileProblems, showImportRefusals } from './shell-import/refusals.ts';
 import { type ImportReview, ROW_LIMIT, reviewImport } from './shell-import/review.ts';
@@ -131,15 +132,22 @@ const importModule = (platform: Platform) =>
         const requests = rows.map((row) => row.toRequest());
         // It may have given ids to records of this device, and they must outlive a lost answer.
         needs.persist();
-        const reply = await postInParts(
-          platform,
-          {
-            isCurrent,
-            post: (part, importId) => needs.postImportBatch(importer.path, part, importer.bodyKey, importId),
-            progress: (total) => importProgress(needs.root, total),
-          },
-          requests,
-        );
+        const post = (parts: readonly object[]) =>
+          postInParts(
+            platform,
+            {
+              isCurrent,
+              post: (part, importId) => needs.postImportBatch(importer.path, part, importer.bodyKey, importId),
+              progress: (total) => importProgress(needs.root, total),
+            },
+            parts,
+          );
+        const reply = await post(requests);
+        const further = isCurrent() ? await furtherRows(importer, reply, table.head, typed) : [];
+        if (further.length > 0 && isCurrent()) {
+          const more = await post(further.map((at) => ({ ...requests[at], is_further: true })));
+          addReply(reply, more, further);
+        }
         const { imported: n, created, updated, skipped, rejected, refused, stopped } = reply;
         const counts = { n, created, updated, skipped, rejected, errors: refused.map(({ error }) => error) };
         if (isCurrent() && stopped?.answered === 0) return refuse(unreached(stopped));
@@ -182,6 +190,22 @@ function misplacedFile({ chartShapedFile, partyShapedFile }: ImportNeeds, kind: 
     : 'Not imported as {kind}: {reason}. Choose the file again with the button for customers or suppliers.';
   const problem: Phrase = [advice, { kind, reason: say(reason) }];
   return { problem, refused: chart ? ('chart-shaped' as const) : ('party-shaped' as const) };
+}
+
+/** The places of the rows that happened once more, by what the person says. */
+async function furtherRows(
+  { further }: ImportKind,
+  { alike, stopped }: ImportReply,
+  head: readonly string[],
+  typed: readonly CsvRow[],
+): Promise<readonly number[]> {
+  if (!further || stopped || alike.length === 0) return [];
+  const about = (row: CsvRow | undefined) => head.flatMap((column) => row?.cell(column) || []).join(' · ');
+  const chosen = await askWhichAreNew(
+    further,
+    alike.map((number) => ({ about: about(typed[number - 1]) })),
+  );
+  return alike.flatMap((number, at) => (chosen?.has(at) ? [number - 1] : []));
 }
 
 /** A code of somebody else's list may belong to another person here, whose account would then bear the wrong name. */

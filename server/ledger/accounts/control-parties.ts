@@ -9,6 +9,10 @@ const PARTY_OF: ReadonlyMap<unknown, string> = new Map([
   ...PAYABLES.map((code) => [code, 'supplier'] as const),
 ]);
 
+/** Whether the account says what customers or suppliers owe, so that each amount on it names one of them. */
+export const isOnControl = (call: LedgerCall, accountId: string): boolean =>
+  PARTY_OF.has(liveAccount(call, accountId).code);
+
 /**
  * Refuses a line that people may not write by hand: on an account out of use or kept in another currency, or on a control
  * account without the customer or supplier whom it concerns.

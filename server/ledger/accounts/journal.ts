@@ -5,6 +5,7 @@ import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { refuse } from '../../http/refusal.ts';
 import { type Despite, needUnseen } from '../banking/locks.ts';
 import { checkBudgets } from '../budgets/budget-control.ts';
+import { readDetails } from '../document-details.ts';
 import { type LedgerCall, publishChange } from '../feed.ts';
 import { listWhoOwes } from '../parties.ts';
 import { nextNumber, postingOf } from '../posting.ts';
@@ -134,6 +135,13 @@ export function reversalOf({ book, tenant }: LedgerCall, entryId: string): strin
     [tenant.id, entryId],
   );
   return row && String(row.id);
+}
+
+/** Whether an entry is in the books, if only by the one that a correction put in its place. */
+export function isStanding(call: LedgerCall, entryId: string): boolean {
+  if (!reversalOf(call, entryId)) return true;
+  const { corrected_by: next } = readDetails<{ corrected_by: string }>(call, entryId);
+  return next !== undefined && isStanding(call, next);
 }
 
 /** The account that a device or a list names: by its id where the book knows it, as codes may go from one to another. */

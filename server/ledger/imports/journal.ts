@@ -1,17 +1,40 @@
 import { checkManualAccounts } from '../../../packages/database/offline/journal.ts';
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { recordChange } from '../../business/audit.ts';
-import { day, id, optional, record, text, whole } from '../../http/read.ts';
-import { needParty } from '../accounts/control-parties.ts';
-import { accountByCode } from '../accounts/journal.ts';
+import { day, flag, id, optional, record, text, whole } from '../../http/read.ts';
+import { refuse } from '../../http/refusal.ts';
+import type { Call } from '../../http/route.ts';
+import { bodyDigest } from '../../http/submissions.ts';
+import type { Migration } from '../../store/migrations.ts';
+import { isOnControl, needParty } from '../accounts/control-parties.ts';
+import { accountByCode, isStanding } from '../accounts/journal.ts';
 import { confirmDate } from '../accounts/periods.ts';
 import { findDocument, postJournal } from '../documents.ts';
 import { rowImport } from './row-import.ts';
 
+/** Which file has brought an entry, by what its row says. `place` counts the rows of a file that say the same. */
+export const importedEntriesMigration: Migration = {
+  id: '2026-12-31 imported entries',
+  sql: `
+    CREATE TABLE server_imported_entries (
+      content TEXT NOT NULL,
+      file TEXT NOT NULL,
+      place INTEGER NOT NULL,
+      entry_id TEXT NOT NULL,
+      PRIMARY KEY (content, file, place)
+    ) WITHOUT ROWID;`,
+};
+
 /** An entry of two lines. */
 const entry = record({
-  /** Made of what the row says, so that it is posted once however often its file comes. */
+  /** Made of what the row says. */
   id: optional(id),
+  /** Made of all that the file says. */
+  file: optional(id),
+  place: optional(whole()),
+  /** The person said that it happened once more, though another file has brought an entry that says the same. */
+  is_further: optional(flag),
   date: day,
   reference: optional(text(200)),
   narration: optional(text(2000)),
@@ -20,17 +43,22 @@ const entry = record({
   amount_minor: whole({ min: 1 }),
 });
 
+type EntryRow = ReturnType<typeof entry>;
+
 export const importJournal = rowImport(entry, (call) => (row) => {
-  const { id: entryId = uuidv7(), date, reference, narration: memo, amount_minor: amount } = row;
-  if (findDocument(call, 'journal_entry', entryId)) return 'skipped';
+  const { date, reference, narration: memo, amount_minor: amount } = row;
+  const known = broughtBefore(call, row);
+  if (known) return known;
   confirmDate(call, date);
   const lineOn = (code: string) => {
     const account = accountByCode(call, code.trim());
+    if (isOnControl(call, account)) refuse(422, 'PARTY_REQUIRED', [NO_PARTIES, { code: code.trim() }]);
     needParty(call, account, undefined);
     return { account, memo };
   };
   const [debited, credited] = [lineOn(row.debit_account), lineOn(row.credit_account)];
   checkManualAccounts([debited.account, credited.account]);
+  const entryId = row.id && !findDocument(call, 'journal_entry', row.id) ? row.id : uuidv7();
   postJournal(call, {
     id: entryId,
     date,
@@ -41,6 +69,54 @@ export const importJournal = rowImport(entry, (call) => (row) => {
       { ...credited, credit: amount },
     ],
   });
+  const { content, file, place } = originOf(row);
+  if (file) {
+    call.book.run('INSERT OR REPLACE INTO server_imported_entries VALUES (?, ?, ?, ?)', [
+      ...[content, file, place, entryId],
+    ]);
+  }
   recordChange(call, { entity: 'journal_entry', id: entryId, action: 'post' });
   return 'created';
 });
+
+const NO_PARTIES =
+  'This list can’t say which customer or supplier an amount on {code} concerns. Write that entry by hand in the journal; what was owed at the start comes with the list of customers or suppliers.';
+
+/** Requests that name no file know an entry by the id of its row alone. */
+const originOf = ({ id, file = id, place = 0, ...row }: EntryRow) => ({
+  content: bodyDigest([
+    row.date,
+    row.reference?.trim() ?? '',
+    row.narration?.trim() ?? '',
+    row.debit_account.trim(),
+    row.credit_account.trim(),
+    row.amount_minor,
+  ]),
+  file,
+  place,
+});
+
+/**
+ * `skipped` where this very row has brought its entry before, `alike` where another file has brought one that says the same: part
+ * of a list that was split, or of one that was mended? Only the person knows. What was taken back isn't there.
+ */
+function broughtBefore(call: Call, row: EntryRow): 'skipped' | 'alike' | undefined {
+  const { content, file, place } = originOf(row);
+  const brought = call.book.all('SELECT file, place, entry_id FROM server_imported_entries WHERE content = ?', [
+    content,
+  ]);
+  const isThere = ({ entry_id }: SqlRow) => isStanding(call, String(entry_id));
+  const mine = brought.find((each) => each.file === file && each.place === place);
+  if (mine) return isThere(mine) ? 'skipped' : undefined;
+  // Earlier releases kept no more of it than the entry.
+  const isOld =
+    row.id !== undefined &&
+    findDocument(call, 'journal_entry', row.id) !== undefined &&
+    !brought.some(({ entry_id }) => entry_id === row.id) &&
+    isStanding(call, row.id);
+  if (!row.file) return isOld ? 'skipped' : undefined;
+  if (row.is_further) return undefined;
+  const before = brought.filter((each) => each.file === file && Number(each.place) < place).length;
+  const others = brought.filter((each) => each.file !== file && isThere(each)).length;
+  return isOld || place - before < others ? 'alike' : undefined;
+}

@@ -4,8 +4,8 @@ import type { Call, Reader } from '../../http/route.ts';
 /** Starts an import of one kind. The function that it gives takes over a row, or refuses it. */
 export type RowImport = (call: Call) => (row: unknown) => Taken;
 
-/** `skipped`: the book said all that already. */
-export type Taken = 'created' | 'updated' | 'skipped';
+/** `skipped`: the book said all that already. `alike`: it may have, and the person is asked. */
+export type Taken = 'created' | 'updated' | 'skipped' | 'alike';
 
 export const rowImport =
   <Row>(reader: Reader<Row>, open: (call: Call) => (row: Row) => Taken): RowImport =>

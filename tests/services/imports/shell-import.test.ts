@@ -363,6 +363,34 @@ describe('a long import', () => {
   });
 });
 
+test('rows that say the same as those of another file are shown, and added only where they happened once more', async () => {
+  const sent: object[][] = [];
+  const answer = (results: object[], created: number) => (request: FakeRequest) => {
+    sent.push((request.body as { rows: object[] }).rows);
+    return { body: { imported: created, created, skipped: results.length - created, results } };
+  };
+  const alike = (row: number) => ({ row, ok: true, alike: true });
+  shell.platform.network.answer(
+    'POST /api/import/journal',
+    answer([alike(1), { row: 2, ok: true }, alike(3)], 1),
+    answer([{ row: 1, ok: true }], 1),
+  );
+  const rows = ['2026-08-01,Rent,6000,1000,5', '2026-08-01,Tea,6000,1000,6', '2026-08-01,Rent,6000,1000,5'];
+  const importing = shell.importCSV(
+    'journal',
+    `date,narration,debit_account,credit_account,amount\n${rows.join('\n')}`,
+  );
+  await vi.waitFor(() => expect(shell.$('#overlay-root')?.textContent).toContain('Did these happen once more?'));
+  const ticks = shell.$$<HTMLInputElement>('#overlay-root [name="new"]');
+  expect(ticks.map((tick) => tick.closest('label')?.textContent)).toEqual(
+    Array.from({ length: 2 }, () => '2026-08-01 · Rent · 6000 · 1000 · 5'),
+  );
+  ticks[1]?.click();
+  shell.$('#overlay-root [type="submit"]')?.click();
+  expect(await importing).toMatchObject({ ok: true, created: 2, skipped: 1 });
+  expect(sent[1]).toEqual([{ ...sent[0]?.[2], is_further: true }]);
+});
+
 test('a refused row goes out as it was typed: corrected, it comes in with its amounts', async () => {
   const { network } = shell.platform;
   const refusal = { row: 2, ok: false, error: 'name must have at most 200 characters' };
@@ -438,5 +466,14 @@ describe('opening balances', () => {
     await shell.importCSV('opening', file('customer,,Noor,7'));
     expect(bodies[2]?.id).toBe(bodies[1]?.id);
     expect(toast()).toBe('Opening balances posted: 1 line (already posted)');
+    const takenBack = { id: 'entry', replayed: true, taken_back_by: id(9) };
+    shell.platform.network.answer(
+      'POST /api/opening-balances',
+      keep({ body: takenBack }),
+      keep({ body: { id: 'new' } }),
+    );
+    await shell.importCSV('opening', file('customer,,Noor,7'));
+    expect(bodies[4]?.id).not.toBe(bodies[3]?.id);
+    expect(toast()).toBe('Opening balances posted: 1 line');
   });
 });

@@ -14,11 +14,19 @@ export const journal: ImportKind = {
   bodyKey: 'rows',
   dates: 'date',
   isNameless: true,
+  further: {
+    title: 'Did these happen once more?',
+    message:
+      'These rows say the same as entries from a file that you imported before, so they were left out. Tick those that happened once more: they are added, too.',
+    all: 'All of them',
+  },
   open: journalFile,
 };
 
 function journalFile(ground: ImportGround): ImportFile {
-  const entries: { id: string; terms: Readonly<Record<string, string | number>> }[] = [];
+  const entries: { id: string; place: number; terms: Readonly<Record<string, string | number>> }[] = [];
+  /** By all that it says, the file is known when it comes again. */
+  let file = '';
 
   return {
     read(row) {
@@ -36,17 +44,19 @@ function journalFile(ground: ImportGround): ImportFile {
         credit_account: credit,
         amount_minor: amount,
       };
-      const entry = { id: '', terms };
+      const entry = { id: '', place: 0, terms };
       entries.push(entry);
-      return { needsServer: true, toRequest: () => ({ ...terms, id: entry.id }) };
+      return { needsServer: true, toRequest: () => ({ ...terms, id: entry.id, place: entry.place, file }) };
     },
 
     async match() {
       const repeats = countRepeats();
+      file = await stableId(entries.map(({ terms }) => Object.values(terms)));
       await Promise.all(
         entries.map(async (entry) => {
           const terms = [ground.business, 'journal', ...Object.values(entry.terms)];
-          entry.id = await stableId(...terms, repeats(...terms));
+          entry.place = repeats(...terms);
+          entry.id = await stableId(...terms, entry.place);
         }),
       );
       return [];

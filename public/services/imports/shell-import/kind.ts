@@ -5,6 +5,7 @@ import type { CsvRow } from '../../files/shell-csv.ts';
 import { knownExponent } from '../../values/shell-to-minor.ts';
 import type { Headings } from '../list-headings.ts';
 import { writtenAmount } from '../written-amount.ts';
+import type { AlikeQuestion } from './ask-alike.ts';
 import type { DayReader } from './days.ts';
 
 /** One kind of list that can be imported: its template, how its rows are read, and where they go. */
@@ -26,6 +27,8 @@ export interface ImportKind {
   readonly dates?: string;
   /** Said offline when the file holds opening balances that this device can't keep until it is online. */
   readonly offlineOpenings?: string;
+  /** Asked where rows say the same as what another file has brought. Such rows go out again as `is_further`. */
+  readonly further?: AlikeQuestion;
   /** Rows without a name are read too. */
   readonly isNameless?: true;
   /** Begins to read a file of this kind. */

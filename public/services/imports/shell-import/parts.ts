@@ -11,6 +11,8 @@ export interface ImportReply {
   skipped: number;
   rejected: number;
   readonly refused: RefusedRow[];
+  /** The numbers of the rows that say the same as something that another file has brought: they were left out. */
+  readonly alike: number[];
   /** Why the import ended before its last row, if it did. */
   stopped?: ImportStop;
 }
@@ -62,7 +64,7 @@ export async function postInParts(
   { post, isCurrent, progress }: PartNeeds,
   rows: readonly object[],
 ): Promise<ImportReply> {
-  const reply: ImportReply = { imported: 0, created: 0, updated: 0, skipped: 0, rejected: 0, refused: [] };
+  const reply: ImportReply = { imported: 0, created: 0, updated: 0, skipped: 0, rejected: 0, refused: [], alike: [] };
   const line = rows.length > PART ? progress(rows.length) : null;
   const isCancelled = () => line?.isCancelled() ?? false;
 
@@ -126,11 +128,20 @@ function inTime({ after }: Platform['timers'], answer: Promise<object>): Promise
   });
 }
 
+/** Adds what became of rows that were left out at first. `places` are theirs among all rows. */
+export function addReply(reply: ImportReply, more: ImportReply, places: readonly number[]): void {
+  for (const count of ['imported', 'created', 'updated', 'rejected'] as const) reply[count] += more[count];
+  reply.skipped -= more.created + more.rejected;
+  reply.refused.push(...more.refused.map((each) => ({ ...each, row: (places[(each.row ?? 0) - 1] ?? 0) + 1 })));
+  if (more.stopped) reply.stopped = more.stopped;
+}
+
 /** Adds the answer of a part that began after so many rows. */
 function take(reply: ImportReply, answer: object, before: number): void {
   const { errors, results, ...counts } = answer as Readonly<Record<string, unknown>>;
   // Items answer with the refused rows, the other lists with one result for each row.
   const failed = listOf(results).filter(({ ok }) => ok === false);
+  for (const { row, alike } of listOf(results)) if (alike === true) reply.alike.push(Number(row) + before);
   const refused = [...listOf(errors), ...failed].map(
     ({ row, error, message, phrase }): RefusedRow => ({
       row: typeof row === 'number' ? row + before : null,

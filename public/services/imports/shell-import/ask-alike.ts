@@ -1,0 +1,61 @@
+import { html, safeHtml } from '../../../core/markup.ts';
+import { createModal } from '../../../core/modal.ts';
+import { inMarkup, type Phrase } from '../../../core/phrases.ts';
+
+/** A row that may stand for something that is there already. */
+export interface Alike {
+  /** What the row says, and what is there. */
+  readonly about: string;
+  /** It is more likely something new. */
+  readonly isNew?: boolean;
+}
+
+export interface AlikeQuestion {
+  readonly title: string;
+  readonly message: Phrase;
+  /** Beside the tick for all of them. */
+  readonly all: string;
+}
+
+/** Above this, nobody ticks them one by one. */
+const MOST_TICKS = 200;
+const PREVIEW = 5;
+
+/** Asks which of these are new, and gives their places. Null when the person doesn't go on. */
+export function askWhichAreNew(
+  { title, message, all }: AlikeQuestion,
+  found: readonly Alike[],
+): Promise<ReadonlySet<number> | null> {
+  const isTicked = found.length <= MOST_TICKS;
+  const rows = isTicked
+    ? found.map(
+        ({ about, isNew }, at) =>
+          html`<label class="check"><input type="checkbox" name="new" value="${at}" ${safeHtml(isNew ? 'checked' : '')}><bdi data-no-i18n>${about}</bdi></label>`,
+      )
+    : found.slice(0, PREVIEW).map(({ about }) => html`<p><bdi data-no-i18n>${about}</bdi></p>`);
+  const markup = html`<form class="dialog">
+    <h3>${inMarkup(title)}</h3>
+    <p>${inMarkup(message)}</p>
+    ${safeHtml(found.length > 1 ? html`<label class="check"><input type="checkbox" name="all"><b>${inMarkup(all)}</b></label>` : '')}
+    ${safeHtml(rows.join(''))}
+    <div class="dialog__actions">
+      <button type="button" class="btn btn--ghost" data-close>${inMarkup('Cancel')}</button>
+      <button class="btn btn--primary" type="submit">${inMarkup('Continue')}</button>
+    </div>
+  </form>`;
+  return new Promise((resolve) => {
+    const { el, close } = createModal(markup, { onClose: () => resolve(null) });
+    const ticks = [...el.querySelectorAll<HTMLInputElement>('[name="new"]')];
+    const master = el.querySelector<HTMLInputElement>('[name="all"]');
+    master?.addEventListener('change', () => {
+      for (const tick of ticks) tick.checked = master.checked;
+    });
+    el.querySelector('form')?.addEventListener('submit', (event) => {
+      event.preventDefault();
+      const isNew = (at: number) => (isTicked ? ticks[at]?.checked : master?.checked);
+      resolve(new Set(found.flatMap((_, at) => (isNew(at) ? [at] : []))));
+      close();
+    });
+    el.querySelector<HTMLElement>('[type="submit"]')?.focus();
+  });
+}
