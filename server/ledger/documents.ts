@@ -1,3 +1,4 @@
+import { codeOfCategory } from '../../packages/database/offline/accounts.ts';
 import { type OfflineExpense, writeOfflineExpense } from '../../packages/database/offline/expense.ts';
 import { refuseStock } from '../../packages/database/offline/journal.ts';
 import { isReplay, type Posting } from '../../packages/database/offline/posting.ts';
@@ -11,7 +12,7 @@ import type { OfflineSale } from '../../packages/database/offline/sale-terms.ts'
 import type { OutboxOperation } from '../../packages/database/open-book.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { isUuid } from '../../packages/shared/uuid.ts';
-import { liveAccount } from './accounts/accounts.ts';
+import { liveAccount, needExpenseAccount } from './accounts/accounts.ts';
 import { needParty } from './accounts/control-parties.ts';
 import { accountByCode, accountNamed, type NewEntry, postJournalEntry, publishEntry } from './accounts/journal.ts';
 import { checkPeriod } from './accounts/periods.ts';
@@ -21,6 +22,7 @@ import { postingOf } from './posting.ts';
 import { checkCounterCredit, checkCounterLimits } from './sales/counter-limits.ts';
 import { keepLineNets, keepPurchaseTaxes } from './sales/returnable.ts';
 import { pushedSaleReferences, saleReferences } from './sales/sale-references.ts';
+import { needUndelivered } from './stock/stock-moves.ts';
 import { keepTaxSnapshot } from './tax/tax-snapshot.ts';
 import { needSame } from './versions.ts';
 
@@ -34,10 +36,8 @@ export interface Posted {
 interface SaleSource {
   /** The stamp of the device that sold. */
   readonly hlc?: string | undefined;
-  /** The prices are the business's own: nobody at the counter could choose them. */
-  readonly isPricedByBusiness?: boolean | undefined;
-  /** Whoever sells chooses them now: they weren't agreed on before, and nobody has paid them yet. */
-  readonly hasNewPrices?: boolean | undefined;
+  /** It bills what was agreed on before, and what may have left by then: an order, a job, a table. */
+  readonly isBill?: boolean | undefined;
   /** What it is checked against, where that isn't what every sale is. */
   readonly references?: SaleReferences | undefined;
 }
@@ -48,16 +48,18 @@ interface SaleSource {
  * which a device takes from the last purchase until it has the server's.
  */
 export function postSale(call: LedgerCall, sale: OfflineSale, source: SaleSource = {}): Posted {
-  const { hlc, isPricedByBusiness, hasNewPrices } = source;
+  const { hlc, isBill } = source;
   const known = findDocument(call, 'sale', sale.id);
   if (known) return repeated(known, { customer_id: sale.customerId ?? null, total_minor: priceSale(sale).totalMinor });
-  if (!isPricedByBusiness) checkCounterLimits(call, sale, hasNewPrices);
-  // What a device pushes was sold already, perhaps before it could know what else the customer owes.
-  if (hlc === undefined) {
+  // What a device pushes was sold already, perhaps before it could know of other prices, orders and debts.
+  const isNew = hlc === undefined;
+  if (!isBill) checkCounterLimits(call, sale, isNew);
+  if (isNew && !isBill) needUndelivered(call, sale);
+  if (isNew) {
     checkCounterCredit(call, sale.customerId, priceSale(sale).totalMinor - (sale.receipt?.amountMinor ?? 0));
   }
   const receipts = sale.receipt?.splits ?? [];
-  const references = source.references ?? (hlc === undefined ? saleReferences(call) : pushedSaleReferences(call, sale));
+  const references = source.references ?? (isNew ? saleReferences(call) : pushedSaleReferences(call, sale));
   const posted = postDocument(call, 'sale', sale.saleDate, (book) => writeOfflineSale(book, sale, references), hlc);
   keepTaxSnapshot(call, posted.id, sale, references.taxContext()?.location?.history);
   keepLineNets(call, posted.id, priceSale(sale));
@@ -97,8 +99,11 @@ export function postExpense(call: LedgerCall, expense: OfflineExpense, hlc?: str
   const known = findDocument(call, 'expense', expense.id);
   if (known) return repeated(known, { amount_minor: expense.amountMinor });
   const { expenseAccountId: id, expenseAccountCode: code } = expense;
-  // A device may not have heard yet that the account was deleted.
-  if (code) liveAccount(call, accountNamed(call, { id, code }));
+  // A device may not have heard yet that the account was deleted. One that is out of use by now still takes it.
+  if (id || code) {
+    const account = accountNamed(call, { id, code: code || codeOfCategory(call.book, call.tenant.id, null) });
+    if (liveAccount(call, account).is_control === 1) needExpenseAccount(call, account);
+  }
   return postDocument(call, 'expense', expense.expenseDate, (book) => writeOfflineExpense(book, expense), hlc);
 }
 

@@ -189,6 +189,8 @@ const NAMING_GOODS = [
   'server_work_order_lines WHERE product_id = ?',
   'boms WHERE product_id = ?',
   'bom_lines WHERE component_product_id = ?',
+  // Its lots would still come in.
+  'server_regulated_products WHERE product_id = ?',
   // What is on order would come in for goods that nobody finds.
   'server_documents WHERE instr(content, ?)',
 ];
@@ -199,7 +201,10 @@ export function removeProduct(call: LedgerCall, id: string): void {
   const { name } = liveProduct(call, id);
   const isNamed = NAMING_GOODS.some((where) => book.get(`SELECT 1 FROM ${where} LIMIT 1`, [id]));
   if (isNamed || hasMoved(call, id))
-    refuse(409, 'PRODUCT_IN_USE', ['{name} has been in stock or on a document.', { name: String(name) }]);
+    refuse(409, 'PRODUCT_IN_USE', [
+      '{name} has been in stock, on a document or in a register.',
+      { name: String(name) },
+    ]);
   // Another product may take its code.
   book.run("UPDATE products SET sku = sku || '~' || id WHERE id = ?", [id]);
   publishChange(call, 'product', 'DELETE', id);

@@ -1,5 +1,5 @@
 import { calculatePurchaseLine, type PriceMode } from '../../packages/accounting-core/calculators/purchase-line.ts';
-import { exactToNumber } from '../../packages/database/offline/exact-amounts.ts';
+import { exactToNumber, qtyToScaled } from '../../packages/database/offline/exact-amounts.ts';
 import { sum, writeShortDecimal } from '../../packages/shared/decimal.ts';
 import { percentUnits } from '../../packages/shared/exact-text.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
@@ -14,6 +14,8 @@ import { accountByCode, type NewLine, postJournalEntry } from './accounts/journa
 import { moneyWriter } from './amounts.ts';
 import { entriesOf } from './documents.ts';
 import type { LedgerCall } from './feed.ts';
+import { warnOfDouble } from './money/double-recordings.ts';
+import { needBookCurrency } from './money/money-source.ts';
 import { findPayable } from './money/settlements.ts';
 import {
   keepDocument,
@@ -27,7 +29,8 @@ import {
 import { readParty } from './parties.ts';
 import { nextNumber } from './posting.ts';
 import type { Reversal } from './reversals.ts';
-import { checkCounterCredit } from './sales/counter-limits.ts';
+import { checkCounterCredit, checkCounterDiscount } from './sales/counter-limits.ts';
+import { worthOf } from './stock/stock-moves.ts';
 import { claimedTax, needTaxed } from './tax/claimed-tax.ts';
 import { checkRegistration, newRateOn } from './tax/tax-rates.ts';
 import { needLatest } from './versions.ts';
@@ -146,16 +149,18 @@ export function changeDraft(
   updateDocument(call, document, { content, totalMinor, date: draft.date, partyId: draft.partyId });
 }
 
-/** What the lines come to. */
-export function priceDraft(call: LedgerCall, kind: TradeKind, draft: TradeDraft) {
+/** What the lines come to. With `isAgreed` their prices were written down before, and only their tax is new. */
+export function priceDraft(call: LedgerCall, kind: TradeKind, draft: TradeDraft, { isAgreed = false } = {}) {
   readParty(call, draft.partyId, SIDES[kind].party);
+  if (kind === 'invoice' && !isAgreed) checkDiscounts(call, draft);
   if (draft.dueDate && draft.dueDate < draft.date) refuse(422, 'DUE_DATE', "The due date can't be before the date.");
   const lines = draft.lines.map((line): StoredLine => {
-    const { type, active, name, is_control } = liveAccount(call, line.accountId);
+    const { type, active, name, is_control, currency } = liveAccount(call, line.accountId);
     // What customers owe and what the stock is worth move only together with their own records.
     const fits = type === SIDES[kind].account || (kind === 'bill' && type === 'Asset' && is_control !== 1);
     if (!fits || active !== 1)
       refuse(422, 'BAD_LINE_ACCOUNT', ["{name} can't be used on this {kind}.", { name: String(name), kind: [kind] }]);
+    needBookCurrency(call, { name, currency });
     if (line.taxPpm > 0n) needTaxed(call, line.taxCode, draft.date);
     if (line.taxPpm > 0n && kind === 'invoice') checkRegistration(call, draft.date);
     const { taxableMinor, taxMinor, grossAfterDiscountMinor } = calculatePurchaseLine({
@@ -187,6 +192,14 @@ export function priceDraft(call: LedgerCall, kind: TradeKind, draft: TradeDraft)
     totalMinor: total('net_minor') + total('tax_minor'),
     content: { due_date, notes, po_reference, tax_minor: total('tax_minor'), lines } satisfies TradeContent,
   };
+}
+
+function checkDiscounts(call: LedgerCall, { lines }: TradeDraft): void {
+  const quoted = lines.map(({ unitPriceMinor, quantity }) => BigInt(worthOf(unitPriceMinor, qtyToScaled(quantity))));
+  checkCounterDiscount(call, {
+    discount: sum(lines.map(({ discountBps }, at) => (quoted[at] ?? 0n) * discountBps)),
+    atPrices: sum(quoted) * 10_000n,
+  });
 }
 
 /** Posts a draft, as long as it is still the one that was reviewed: from now on it is owed. */
@@ -228,6 +241,7 @@ export function postDraft(call: LedgerCall, kind: TradeKind, id: string, reviewe
           ]
         : [...lines.flatMap(costOf), { ...owed, credit: totalMinor }],
   });
+  warnOfDouble(call, kind, id);
   return { replayed: false };
 }
 

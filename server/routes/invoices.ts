@@ -6,7 +6,6 @@ import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post, put } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, minorOf } from '../ledger/amounts.ts';
-import { warnOfDouble } from '../ledger/money/double-recordings.ts';
 import { moneySource, needCurrency } from '../ledger/money/money-source.ts';
 import { readPayment } from '../ledger/money/payments.ts';
 import { type AllocatedPayment, postAllocatedPayment } from '../ledger/money/settlements.ts';
@@ -65,10 +64,7 @@ const familyOf = (path: 'invoices' | 'bills', kind: TradeKind) => [
   post(`/${path}/:id/post`, { body: optional(record({ expected_revision: optional(revision) })) }, (call) => {
     const { id: documentId } = call.params;
     const { replayed } = postDraft(call, kind, documentId, call.body?.expected_revision);
-    if (!replayed) {
-      recordChange(call, { entity: kind, id: documentId, action: 'post' });
-      warnOfDouble(call, kind, documentId);
-    }
+    if (!replayed) recordChange(call, { entity: kind, id: documentId, action: 'post' });
     const document = readTradeDocument(call, kind, documentId);
     return { ...document, transactionId: document.posted_entry_id, replayed };
   }),

@@ -5,7 +5,6 @@ import { defineRoutes, get, post, type Reader } from '../http/route.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, minorOf, priceOf } from '../ledger/amounts.ts';
 import { entriesOf } from '../ledger/documents.ts';
-import { warnOfDouble } from '../ledger/money/double-recordings.ts';
 import { needCurrency } from '../ledger/money/money-source.ts';
 import {
   addOrder,
@@ -111,10 +110,7 @@ export default defineRoutes(
       notes: body.notes,
       items: body.items.map((item) => ({ lineId: item.order_line_id, qty: item.qty_receiving })),
     });
-    if (!replayed) {
-      recordChange(call, { entity: 'purchase', id: purchaseId, action: 'post' });
-      warnOfDouble(call, 'purchase', purchaseId);
-    }
+    if (!replayed) recordChange(call, { entity: 'purchase', id: purchaseId, action: 'post' });
     const purchase = readPurchase(call, purchaseId);
     return {
       ...purchase,

@@ -10,7 +10,7 @@ import { needReversalDay, reversalDay } from '../ledger/accounts/reversal-day.ts
 import { minorOf } from '../ledger/amounts.ts';
 import { keepDetails } from '../ledger/document-details.ts';
 import { entriesOf, findDocument } from '../ledger/documents.ts';
-import { warnOfDouble, warnOfSameBill } from '../ledger/money/double-recordings.ts';
+import { warnOfSameBill } from '../ledger/money/double-recordings.ts';
 import { documentPayment, partId, payDocument } from '../ledger/money/split-payments.ts';
 import { type PurchaseBody, purchaseBody, purchaseFromBody } from '../ledger/purchases/purchase-body.ts';
 import { PURCHASES, postPurchaseBill, readPurchase } from '../ledger/purchases/purchases.ts';
@@ -108,11 +108,7 @@ function postNew(call: Call & { readonly body: PurchaseBody }, purchaseId: strin
   const purchase = purchaseFromBody(call, { ...call.body, id: purchaseId });
   confirmDate(call, purchase.purchaseDate);
   const { replayed } = postPurchaseBill(call, purchase);
-  if (!replayed) {
-    recordChange(call, { entity: 'purchase', id: purchaseId, action: 'post' });
-    warnOfDouble(call, 'purchase', purchaseId);
-    warnOfSameBill(call, purchaseId);
-  }
+  if (!replayed) recordChange(call, { entity: 'purchase', id: purchaseId, action: 'post' });
   return replayed;
 }
 

@@ -1,5 +1,3 @@
-import { qtyToScaled } from '../../packages/database/offline/exact-amounts.ts';
-import type { OfflineSale } from '../../packages/database/offline/sale-terms.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { mayRead } from '../business/access.ts';
 import { correction } from '../business/approvals.ts';
@@ -10,15 +8,12 @@ import { confirmDate } from '../ledger/accounts/periods.ts';
 import { needReversalDay, reversalDay } from '../ledger/accounts/reversal-day.ts';
 import { majorText } from '../ledger/amounts.ts';
 import { findDocument, postSale } from '../ledger/documents.ts';
-import type { LedgerCall } from '../ledger/feed.ts';
 import { documentPayment, payDocument } from '../ledger/money/split-payments.ts';
 import { partyBalances } from '../ledger/parties.ts';
 import { reverseTrade, tellReversal } from '../ledger/reversals.ts';
 import { billingsMigration } from '../ledger/sales/billing.ts';
 import { needFullPayment, saleBody, saleFromBody } from '../ledger/sales/sale-body.ts';
 import { readSale, SALES } from '../ledger/sales/sales.ts';
-import { deliveredGoods, mainPlace } from '../ledger/stock/stock.ts';
-import { needStock } from '../ledger/stock/stock-moves.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
 /** What was sold: at the till, by the sale form and on devices. */
@@ -38,19 +33,6 @@ function one(call: Call & { readonly params: { readonly id: string } }) {
   return { ...sale, customer_balance_exact: majorText(call, partyBalances(call, 'customer', id).get(id) ?? 0n) };
 }
 
-/**
- * What was delivered to one customer isn't promised to another. What is sold already, on a device, at a table or with a job, is
- * taken all the same. Whatever else is missing, the engine says.
- */
-function needUndelivered(call: LedgerCall, { items, warehouseId }: OfflineSale): void {
-  const wanted = new Map<string, bigint>();
-  for (const { productId, qty } of items ?? []) wanted.set(productId, (wanted.get(productId) ?? 0n) + qtyToScaled(qty));
-  for (const [productId, qty] of wanted) {
-    const placeId = warehouseId || mainPlace(call);
-    if (deliveredGoods(call, productId, placeId) > 0n) needStock(call, productId, placeId, qty);
-  }
-}
-
 export const migrations = [billingsMigration];
 
 export default defineRoutes(
@@ -67,8 +49,7 @@ export default defineRoutes(
     confirmDate(call, body.sale_date ?? today);
     const sale = { ...saleFromBody(call, body), id: asked };
     if (!body.customer_id && body.amount_received !== undefined) needFullPayment(call, sale, body.amount_received);
-    needUndelivered(call, sale);
-    const { id: saleId, replayed } = postSale(call, sale, { hasNewPrices: true });
+    const { id: saleId, replayed } = postSale(call, sale);
     if (!replayed) recordChange(call, { entity: 'sale', id: saleId, action: 'post' });
     return { ...readSale(call, saleId), replayed };
   }),

@@ -324,7 +324,7 @@ test('a cashier sends no goods out without a manager, and a wrong order is cance
   const cashier = await server.hire(owner, 'cashier');
   const order = await cashier.post('/customer-pos', {
     customer_id,
-    items: [{ product_id: rice, ordered_qty: '5', unit_price: '1' }],
+    items: [{ product_id: rice, ordered_qty: '5', unit_price: '150' }],
   });
   const path = `/customer-pos/${order.id}`;
   const delivery = { id: randomUUID(), items: [{ product_id: rice, qty: '5' }] };

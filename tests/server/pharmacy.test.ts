@@ -92,7 +92,8 @@ async function lotsOf(owner: Client): Promise<string[]> {
 }
 
 test('what expires first is sold first, and a recalled batch never again', async ({ server }) => {
-  const { owner, owner_id, attest, review, receive, judge, sell } = await openPharmacy(server);
+  const { owner, owner_id, product_id: medicine, attest, review, receive, judge, sell } = await openPharmacy(server);
+  await expect(owner.delete(`/products/${medicine}`)).rejects.toMatchObject({ code: 'PRODUCT_IN_USE' });
   await expect(receive('A', '2027-01-01', '10', '2')).rejects.toMatchObject({ code: 'PHARMACY_REVIEW_REQUIRED' });
   await review();
   await receive('LATE', '2027-01-01', '10', '2');

@@ -118,13 +118,20 @@ test('whoever enters a bill of a supplier twice is told', async ({ server }) => 
   expect(await buy({ supplier_bill_no: ' rm-7' })).toEqual(['BILL-000001']);
   const { id: account_id } = (await owner.get('/accounts')).find((one: Answer) => one.code === '6000');
   const terms = { party_id: mill, issue_date: '2026-03-09', due_date: '2026-03-20', currency: 'PKR' };
-  const bill = await owner.post('/bills', {
-    ...terms,
-    items: [{ description: 'Rice', quantity: '1', unit_price: '500', account_id }],
-  });
-  await owner.post(`/bills/${bill.id}/post`, {});
+  const enter = async (unit_price: string, more: object = {}) => {
+    const line = { description: 'Rice', quantity: '1', unit_price, account_id };
+    const bill = await owner.post('/bills', { ...terms, items: [line], ...more });
+    return numbersOf(await owner.post(`/bills/${bill.id}/post`, {}));
+  };
+  expect(await enter('500')).toEqual([]);
   const items = [{ product_id: rice, qty: '1', unit_cost: '500' }];
   expect(await buy({ items, tax_rate_ppm: 0 })).toEqual(['SBILL-000001']);
+  // Nor may the number come in by the other list.
+  expect(await enter('30', { po_reference: 'RM-8' })).toEqual(['BILL-000002']);
+  expect(await buy({ supplier_bill_no: 'rm-8' })).toEqual(['BILL-000002', 'SBILL-000002']);
+  const ordered = { supplier_id: mill, items: [{ product_id: rice, qty: '2', unit_cost: '5' }] };
+  const { order_no: po_reference } = await owner.post('/purchase-orders', ordered);
+  for (const _ of [1, 2]) expect(await enter('40', { po_reference }), 'two bills for one order').toEqual([]);
 });
 
 test('goods go back at what they had cost, and no more than came', async ({ server }) => {

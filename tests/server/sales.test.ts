@@ -147,6 +147,56 @@ test('a price counts as a discount only where a cashier types it lower than it w
   expect(invoice).toMatchObject({ total_exact: '120.00' });
 });
 
+test('a cashier gives no more off by another door', async ({ server }) => {
+  const owner = await server.signUp();
+  const { buyer: customer_id, rice: product_id } = await openShop(owner);
+  await owner.post('/modules/enable', { modules: ['services'] });
+  const { id: service_id } = await owner.post('/services', { name: 'Repair', price: '150' });
+  const { id: account_id } = (await owner.get('/accounts')).find((one: Answer) => one.code === '4000');
+  const cashier = await server.hire(owner, 'cashier');
+  const work = { description: 'Repair', quantity: '1', unit_price: '150' };
+  const dates = { issue_date: '2026-03-10', due_date: '2026-03-31' };
+  const doors: Record<string, (price: string, discount_percent: string) => Promise<Answer>> = {
+    service: (unit_price) =>
+      cashier.post('/sales', { service_items: [{ service_id, qty: '1', unit_price }], payment_method: 'Cash' }),
+    'order of a customer': (unit_price) =>
+      cashier.post('/customer-pos', { customer_id, items: [{ product_id, ordered_qty: '1', unit_price }] }),
+    'sales order': (unit_price) =>
+      cashier.post('/sales-orders', { customer_id, items: [{ product_id, qty: '1', unit_price }] }),
+    invoice: (_, discount_percent) =>
+      cashier.post('/invoices', {
+        id: randomUUID(),
+        party_id: customer_id,
+        ...dates,
+        items: [{ ...work, account_id, discount_percent }],
+      }),
+    offer: (_, discount_percent) =>
+      cashier.post('/quotations', {
+        id: randomUUID(),
+        party_id: customer_id,
+        lines: [{ ...work, discount_percent }],
+      }),
+  };
+  for (const [door, enter] of Object.entries(doors)) {
+    await expect(enter('134.99', '10.01'), door).rejects.toMatchObject({ code: 'DISCOUNT_LIMIT' });
+    await enter('135', '10');
+  }
+  // What a manager agreed on, a cashier bills as it stands, and takes no more off.
+  const agreed = { customer_id, discount: '30', items: [{ product_id, ordered_qty: '1', unit_price: '130' }] };
+  const order = await owner.post('/customer-pos', agreed);
+  await owner.post(`/customer-pos/${order.id}/deliver`, { items: [{ product_id, qty: '1' }] });
+  const bill = (discount: string) =>
+    cashier.post(`/customer-pos/${order.id}/invoice`, {
+      items: [{ line_id: order.items[0].id, qty: '1' }],
+      payment_method: 'Cash',
+      discount,
+      amount_received: String(100 - Number(discount)),
+    });
+  await expect(bill('10.01')).rejects.toMatchObject({ code: 'DISCOUNT_LIMIT' });
+  await expect(bill('10')).rejects.toMatchObject({ code: 'BELOW_COST' });
+  expect(await bill('0')).toMatchObject({ total_exact: '100.00' });
+});
+
 test('at the counter the limits of the business hold', async ({ server }) => {
   const owner = await server.signUp();
   const { rice, till } = await openShop(owner);

@@ -120,11 +120,16 @@ test('a sale, its VAT evidence and its receipt are posted at once, and goods com
   expect((await owner.get(context)).lines[0]).toMatchObject({ already_returned_quantity: '1.5' });
   await expectAgreement(owner);
 
+  // Of 8.5 there are 6 with another customer.
+  const again = { ...body, id: randomUUID(), document: { ...document, id: randomUUID(), payment_id: randomUUID() } };
+  const order = await owner.post('/customer-pos', { items: [{ product_id: tea, ordered_qty: '6', unit_price: '10' }] });
+  await owner.post(`/customer-pos/${order.id}/deliver`, { items: [{ product_id: tea, qty: '6' }] });
+  await expect(owner.post('/compliance/uk-vat/sales', again)).rejects.toMatchObject({ code: 'INSUFFICIENT_STOCK' });
+
   // What the business keeps from a role, or has switched off, can't be posted from here either.
   const admin = await server.hire(owner, 'admin');
   const role_denied = { admin: ['sales.discounts.create'] };
   await owner.put('/capabilities', { version: 1, revision: 0, disabled: ['sales.returns'], role_denied });
-  const again = { ...body, id: randomUUID(), document: { ...document, id: randomUUID(), payment_id: randomUUID() } };
   await expect(admin.post('/compliance/uk-vat/sales', again)).rejects.toMatchObject({ status: 403 });
   await expect(owner.post('/compliance/uk-vat/returns', back('1'))).rejects.toMatchObject({
     code: 'MODULE_NOT_ENABLED',

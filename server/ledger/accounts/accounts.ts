@@ -8,7 +8,7 @@ import { type LedgerCall, publishChange } from '../feed.ts';
 import { createMaster, editMaster, type FieldStamps, findMaster } from '../masters.ts';
 import { minor } from '../read-amounts.ts';
 import { keepAlias } from '../sync/aliases.ts';
-import { hasUseForType, renameInSchedules, useOfAccount } from './account-uses.ts';
+import { hasUseForType, needNoUse, renameInSchedules } from './account-uses.ts';
 import { accountsAbove } from './accounts-above.ts';
 
 export interface NewAccount {
@@ -132,13 +132,7 @@ export function removeAccount(call: LedgerCall, id: string): void {
       '{name} has postings or accounts under it. Make it inactive instead.',
       { name: String(account.name) },
     ]);
-  const use = useOfAccount(call, account);
-  if (use) {
-    refuse(409, 'ACCOUNT_IN_USE', [
-      '{use} posts to {name}. Choose another account there, then delete this one.',
-      { use, name: String(account.name) },
-    ]);
-  }
+  needNoUse(call, account);
   publishChange(call, 'account', 'DELETE', id);
 }
 
@@ -152,18 +146,23 @@ export function needOwnGroup(type: AccountType, sub: string | null | undefined):
 /** Refuses to put an account out of use to which something will post: a service that names it could not be sold any more. */
 export function needUnused(call: LedgerCall, account: SqlRow): void {
   needOwnAccount(account);
-  const use = useOfAccount(call, account);
-  if (!use) return;
-  refuse(409, 'ACCOUNT_IN_USE', [
-    '{use} posts to {name}. Choose another account there first.',
-    { use, name: String(account.name) },
-  ]);
+  needNoUse(call, account);
 }
 
 export function liveAccount(call: LedgerCall, id: string): SqlRow {
   const account = findMaster(call, 'account', id);
   if (!account || account.sync_state === 'deleted') refuse(404, 'ACCOUNT_NOT_FOUND', 'There is no such account.');
   return account;
+}
+
+/** What was spent goes to an expense account that is in use. */
+export function needExpenseAccount(call: LedgerCall, id: string): SqlRow {
+  const account = liveAccount(call, id);
+  if (account.type === 'Expense' && account.active === 1) return account;
+  return refuse(422, 'EXPENSE_ACCOUNT_REQUIRED', [
+    '{name} is no expense account that is in use.',
+    { name: String(account.name) },
+  ]);
 }
 
 /** Sales tax, and what an expense costs of which nobody says more: a business may rename them, but each posting looks them up. */

@@ -1,4 +1,3 @@
-import type { Call } from '../../http/route.ts';
 import { moneyWriter } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
 import { paidOf } from './settlements.ts';
@@ -26,11 +25,9 @@ export function readDoubleRecordings(call: LedgerCall) {
 }
 
 /** Warns whoever has just posted a document that may stand in the books already, as the other kind. */
-export function warnOfDouble(
-  call: Pick<Call, 'book' | 'tenant' | 'warnings'>,
-  kind: 'invoice' | 'bill' | 'purchase',
-  id: string,
-): void {
+export function warnOfDouble(call: LedgerCall, kind: 'invoice' | 'bill' | 'purchase', id: string): void {
+  // Nobody is there to be warned of what a schedule posts.
+  if (!call.warnings) return;
   const side = kind === 'invoice' ? 'receivables' : 'payables';
   const { formal, operational } = SIDES[side];
   const [other, found] = kind === formal ? ([operational, 'operational'] as const) : ([formal, 'formal'] as const);
@@ -41,26 +38,39 @@ export function warnOfDouble(
       matches: [{ kind: other, ...pair[found] }],
     });
   }
+  if (kind !== 'invoice') warnOfSameBill(call, id);
 }
 
 /** What somebody should know who has just entered a supplier's bill that is in the books already, by its number. */
-export function warnOfSameBill({ book, warnings }: Pick<Call, 'book' | 'warnings'>, purchaseId: string): void {
+export function warnOfSameBill({ book, warnings }: LedgerCall, id: string): void {
   const found = book.all(
-    `SELECT g.bill_no AS number, g.purchase_date AS date
-     FROM purchases p JOIN server_document_details own ON own.id = p.id
-     JOIN purchases g ON g.tenant_id = p.tenant_id AND g.supplier_id = p.supplier_id AND g.id <> p.id
-     JOIN server_document_details d ON d.id = g.id
-     WHERE p.id = ? AND g.status <> 'void' AND g.sync_state <> 'deleted'
-       AND trim(own.details ->> 'supplier_bill_no') <> ''
-       AND trim(d.details ->> 'supplier_bill_no') = trim(own.details ->> 'supplier_bill_no') COLLATE NOCASE
-     ORDER BY g.purchase_date DESC LIMIT 5`,
-    [purchaseId],
+    `WITH own AS (
+       SELECT p.id, p.supplier_id AS supplier, trim(d.details ->> 'supplier_bill_no') AS theirs
+       FROM purchases p JOIN server_document_details d ON d.id = p.id WHERE p.id = ?1
+       UNION ALL SELECT id, party_id, trim(content ->> 'po_reference') FROM server_documents WHERE id = ?1)
+     SELECT 'purchase' AS kind, g.bill_no AS number, g.purchase_date AS date
+     FROM own JOIN purchases g ON g.supplier_id = own.supplier JOIN server_document_details d ON d.id = g.id
+     WHERE g.id <> own.id AND g.status <> 'void' AND g.sync_state <> 'deleted' AND own.theirs <> ''
+       AND trim(d.details ->> 'supplier_bill_no') = own.theirs COLLATE NOCASE
+     UNION ALL
+     SELECT b.kind, b.number, b.document_date FROM own JOIN server_documents b ON b.party_id = own.supplier
+     WHERE b.id <> own.id AND b.kind = 'bill' AND b.status NOT IN ('void', 'draft') AND own.theirs <> ''
+       AND trim(b.content ->> 'po_reference') = own.theirs COLLATE NOCASE
+       -- Several bills may answer one order, and name it in place of their own numbers.
+       AND NOT EXISTS (SELECT 1 FROM server_documents o
+         WHERE o.party_id = own.supplier AND o.kind = 'purchase_order' AND o.number = own.theirs COLLATE NOCASE)
+     ORDER BY date DESC LIMIT 5`,
+    [id],
   );
   if (found.length === 0) return;
-  const matches = found.map(({ number, date }) => ({ kind: 'purchase', number: String(number), date: String(date) }));
+  const matches = found.map(({ kind, number, date }) => ({
+    kind: String(kind),
+    number: String(number),
+    date: String(date),
+  }));
   const message =
-    'A purchase with this invoice number of the supplier is there already. If it is the same bill, reverse one of them.';
-  warnings.push({ code: 'POSSIBLE_DOUBLE_RECORDING', message, matches });
+    'A bill with this number of the supplier is in the books already. If it is the same one, reverse one of them.';
+  warnings?.push({ code: 'POSSIBLE_DOUBLE_RECORDING', message, matches });
 }
 
 /** The pairs that may be one document recorded twice: of all, or of one. */

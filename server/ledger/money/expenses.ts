@@ -6,7 +6,7 @@ import { listOf } from '../../http/list.ts';
 import { text } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { ReadCall } from '../../http/route.ts';
-import { liveAccount } from '../accounts/accounts.ts';
+import { needExpenseAccount } from '../accounts/accounts.ts';
 import { accountByCode, postJournalEntry } from '../accounts/journal.ts';
 import { moneyWriter } from '../amounts.ts';
 import { keepDetails, readDetails } from '../document-details.ts';
@@ -90,13 +90,7 @@ export function checkExpense(
   }: Pick<Expense, 'accountCode' | 'netMinor' | 'taxMinor' | 'paidFrom' | 'partyId'>,
 ): SqlRow {
   if (netMinor <= 0 || taxMinor < 0) refuse(422, 'INVALID_AMOUNT', 'Enter an amount greater than zero.');
-  const spentOn = liveAccount(call, accountByCode(call, accountCode));
-  if (spentOn.type !== 'Expense' || spentOn.active !== 1) {
-    refuse(422, 'EXPENSE_ACCOUNT_REQUIRED', [
-      '{name} is no expense account that is in use.',
-      { name: String(spentOn.name) },
-    ]);
-  }
+  const spentOn = needExpenseAccount(call, accountByCode(call, accountCode));
   if (partyId) readParty(call, partyId, 'supplier');
   if (!paidFrom && !partyId) refuse(422, 'SUPPLIER_REQUIRED', 'Choose the supplier to whom this is owed.');
   return spentOn;

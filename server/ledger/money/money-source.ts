@@ -19,12 +19,7 @@ export function moneySource(call: LedgerCall, choice: SourceChoice): MoneyAccoun
   const usual = isCash(method) ? '1000' : '1010';
   const account = accounts.find(({ id, bank, code }) => (named ? id === named || bank?.id === named : code === usual));
   if (!account) refuse(422, 'BAD_PAYMENT_SOURCE', 'This cash or bank account is not in use.');
-  if (account.currency !== call.tenant.currency) {
-    refuse(422, 'CURRENCY_MISMATCH', [
-      '{name} is kept in {currency}.',
-      { name: account.name, currency: account.currency },
-    ]);
-  }
+  needBookCurrency(call, account);
   if (cash_account_id && method && isCash(method) !== (account.method === 'cash')) {
     refuse(422, 'BAD_PAYMENT_SOURCE', [
       '{name} is no {kind} account.',
@@ -32,6 +27,18 @@ export function moneySource(call: LedgerCall, choice: SourceChoice): MoneyAccoun
     ]);
   }
   return account;
+}
+
+/** Refuses an account at a bank that is kept in another currency: an amount of the books would stand there as one of its own. */
+export function needBookCurrency(
+  { tenant }: Pick<LedgerCall, 'tenant'>,
+  { name, currency }: { readonly name?: unknown; readonly currency?: unknown },
+): void {
+  if (!currency || currency === tenant.currency) return;
+  refuse(422, 'CURRENCY_MISMATCH', [
+    '{name} is kept in {currency}.',
+    { name: String(name), currency: String(currency) },
+  ]);
 }
 
 /** What isn't handed over in cash goes through the bank. */

@@ -1,6 +1,8 @@
 import { type OfflinePayment, writeOfflinePayment } from '../../../packages/database/offline/payment.ts';
 import { findDocument, type Posted, postDocument, repeated } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
+import { findMaster } from '../masters.ts';
+import { needBookCurrency } from './money-source.ts';
 import { partsOf } from './payments.ts';
 import { allocateTo, openDocuments } from './settlements.ts';
 
@@ -8,6 +10,7 @@ import { allocateTo, openDocuments } from './settlements.ts';
 export function postPayment(call: LedgerCall, payment: OfflinePayment, hlc?: string, tender?: string): Posted {
   const known = findDocument(call, 'payment', payment.id);
   if (known) return repeated(known, { amount_minor: payment.amountMinor, direction: payment.direction ?? 'receipt' });
+  if (payment.cashAccountId) needBookCurrency(call, findMaster(call, 'account', payment.cashAccountId) ?? {});
   return postDocument(
     call,
     'payment',

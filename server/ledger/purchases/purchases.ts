@@ -14,13 +14,14 @@ import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { listOf } from '../../http/list.ts';
 import { id, oneOf } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
-import { liveAccount } from '../accounts/accounts.ts';
+import { needExpenseAccount } from '../accounts/accounts.ts';
 import { postJournalEntry } from '../accounts/journal.ts';
 import { checkPeriod } from '../accounts/periods.ts';
 import { moneyWriter } from '../amounts.ts';
 import { keepDetails, readDetails } from '../document-details.ts';
 import { findDocument, type Posted, postPurchase, repeated } from '../documents.ts';
 import { type LedgerCall, publishChange } from '../feed.ts';
+import { warnOfDouble } from '../money/double-recordings.ts';
 import { paidOf } from '../money/settlements.ts';
 import { postingOf, purchaseRuleOn } from '../posting.ts';
 import { keepPurchaseTaxes, leftToReturn, withGoods } from '../sales/returnable.ts';
@@ -71,6 +72,12 @@ interface Details extends PurchasePapers {
  * its own.
  */
 export function postPurchaseBill(call: LedgerCall, purchase: Purchase): Posted {
+  const posted = postBill(call, purchase);
+  if (!posted.replayed) warnOfDouble(call, 'purchase', posted.id);
+  return posted;
+}
+
+function postBill(call: LedgerCall, purchase: Purchase): Posted {
   const { services, discountMinor, papers, ...plain } = purchase;
   // Who isn't registered has no tax of its own, and still pays that of its suppliers.
   const isAsStated = isUnregistered(call, purchase.purchaseDate);
@@ -108,9 +115,9 @@ function postMixedPurchase(call: LedgerCall, purchase: Purchase, taxRule: TaxRul
     const service = terms && findService(call, terms.serviceId);
     if (!service) refuse(422, 'SERVICE_NOT_FOUND', 'One of the services is not in the list of this business.');
     const expense_account_id = terms.expenseAccountId ?? String(service.expense_account_id ?? '');
-    if (!expense_account_id || liveAccount(call, expense_account_id).type !== 'Expense') {
+    if (!expense_account_id)
       refuse(422, 'EXPENSE_ACCOUNT_REQUIRED', ['Choose the expense account of {name}.', { name: service.name }]);
-    }
+    needExpenseAccount(call, expense_account_id);
     return { ...line, terms, service, expense_account_id };
   });
   insertPurchase(posting, book, {

@@ -99,7 +99,6 @@ const sourceOf = (order: SqlRow) => ({
   kind: ORDER,
   id: String(order.id),
   name: String(order.title),
-  isPricedByBusiness: true,
 });
 /** The sale as which an order was billed, if it was. */
 export const saleOf = (call: LedgerCall, order: SqlRow) => billingsOf(call, sourceOf(order)).at(-1);

@@ -26,8 +26,6 @@ interface BillingSource {
   readonly id: string;
   /** What people know it by. */
   readonly name: string;
-  /** The prices are the business's own, and the work is done: a cashier may take them, whatever the goods cost by now. */
-  readonly isPricedByBusiness?: boolean;
 }
 
 /**
@@ -80,7 +78,7 @@ export function billSource(
   confirmDate(call, terms.saleDate);
   const id = terms.id ?? String(present?.id ?? uuidv7());
   const references = billReferences(call, terms.saleDate);
-  const { replayed } = postSale(call, { ...sale, id }, { isPricedByBusiness: source.isPricedByBusiness, references });
+  const { replayed } = postSale(call, { ...sale, id }, { isBill: true, references });
   if (replayed) needSame(present !== undefined);
   else {
     insert(call.book, 'server_billings', { sale_id: id, kind: source.kind, source_id: source.id });

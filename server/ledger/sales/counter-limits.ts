@@ -1,7 +1,12 @@
 import { priceWithoutTax } from '../../../packages/accounting-core/calculators/purchase-line.ts';
 import { exactMoneyTimesQty, qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
 import { priceSale } from '../../../packages/database/offline/sale-pricing.ts';
-import type { OfflineSale, ProductLine } from '../../../packages/database/offline/sale-terms.ts';
+import {
+  linesOf,
+  type OfflineSale,
+  type ProductLine,
+  type ServiceLine,
+} from '../../../packages/database/offline/sale-terms.ts';
 import { calendarShift } from '../../../packages/shared/calendar-day.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import type { Phrase } from '../../../public/shared/fill-message.ts';
@@ -16,24 +21,48 @@ import { readTold } from '../sync/told.ts';
 
 const DEFAULT_DISCOUNT_BPS = 1000;
 
-/** Holds whoever sells at the counter to the business's limits, from wherever the sale comes. A new lower price is a discount, too. */
-export function checkCounterLimits(call: LedgerCall, sale: OfflineSale, hasNewPrices = false): void {
+/**
+ * Holds whoever sells at the counter to the business's limits, where they name the prices: in a sale or a customer's order. Bills
+ * for what was agreed on before aren't asked again. A new lower price is a discount, too.
+ */
+export function checkCounterLimits(call: LedgerCall, sale: OfflineSale, hasNewPrices: boolean): void {
   if (!worksAtCounter(call.session?.role)) return;
-  const { subtotalMinor, discountMinor, lines } = priceSale(sale);
-  const typed = hasNewPrices ? (sale.items ?? []) : [];
+  const { discountMinor, lines } = priceSale(sale);
+  const typed = hasNewPrices ? linesOf(sale) : [];
   const lowered = sum(typed.map((line) => BigInt(belowPrice(call, line, sale.saleDate ?? call.today))));
   // A discount is given on the prices that people read, also where these hold their tax.
   const atPrices = sum(lines.map((line) => BigInt(line.subtotalMinor))) + lowered;
+  checkCounterDiscount(call, { discount: BigInt(discountMinor) + lowered, atPrices, isLowered: lowered > 0n });
+  checkCosts(call, sale);
+}
+
+/** The same for a bill whose prices were agreed on before, where somebody takes something more off. */
+export function checkFurtherDiscount(call: LedgerCall, sale: OfflineSale, further: bigint): void {
+  if (!worksAtCounter(call.session?.role) || further === 0n) return;
+  const { subtotalMinor, discountMinor } = priceSale(sale);
+  checkCounterDiscount(call, { discount: further, atPrices: BigInt(subtotalMinor - discountMinor) + further });
+  checkCosts(call, sale);
+}
+
+/** Both amounts may be parts of a minor unit, as long as they are the same ones. */
+export function checkCounterDiscount(
+  call: LedgerCall,
+  { discount, atPrices, isLowered }: { discount: bigint; atPrices: bigint; isLowered?: boolean },
+): void {
+  if (!worksAtCounter(call.session?.role)) return;
   const maxBps = Number(storedSetting(call.book, 'counter_max_discount_bps') ?? DEFAULT_DISCOUNT_BPS);
-  if ((BigInt(discountMinor) + lowered) * 10_000n > atPrices * BigInt(maxBps)) {
-    refuse(409, 'DISCOUNT_LIMIT', [
-      lowered > 0n
-        ? 'A lower price counts as a discount, and you may give up to {percent} per cent. Ask a manager for more.'
-        : 'You may give a discount of up to {percent} per cent. Ask a manager for more.',
-      { percent: String(maxBps / 100) },
-    ]);
-  }
+  if (discount * 10_000n <= atPrices * BigInt(maxBps)) return;
+  refuse(409, 'DISCOUNT_LIMIT', [
+    isLowered
+      ? 'A lower price counts as a discount, and you may give up to {percent} per cent. Ask a manager for more.'
+      : 'You may give a discount of up to {percent} per cent. Ask a manager for more.',
+    { percent: String(maxBps / 100) },
+  ]);
+}
+
+function checkCosts(call: LedgerCall, sale: OfflineSale): void {
   if (storedSetting(call.book, 'counter_allow_below_cost') === 'true') return;
+  const { subtotalMinor, discountMinor } = priceSale(sale);
   let costMinor = 0;
   for (const { productId, qty, unitPriceMinor, ...line } of sale.items ?? []) {
     const { name, unitCostMinor } = readGoods(call, productId);
@@ -48,10 +77,13 @@ export function checkCounterLimits(call: LedgerCall, sale: OfflineSale, hasNewPr
     belowCost('This bill would be sold below its cost. Ask a manager to sell it.');
 }
 
-/** What the goods of a line would come to more at their own price. */
-function belowPrice(call: LedgerCall, { productId, qty, unitPriceMinor }: ProductLine, date: string): number {
-  const less = lowestPrice(call, productId, calendarShift(date, -1)) - unitPriceMinor;
-  return less > 0 ? exactMoneyTimesQty(less, qtyToScaled(qty)) : 0;
+/** What a line would come to more at the usual price of its goods or its service. */
+function belowPrice(call: LedgerCall, line: ProductLine | ServiceLine, date: string): number {
+  const since = calendarShift(date, -1);
+  const usual =
+    'productId' in line ? lowestPrice(call, line.productId, since) : lowestRate(call, line.serviceId, since);
+  const less = usual - line.unitPriceMinor;
+  return less > 0 ? exactMoneyTimesQty(less, qtyToScaled(line.qty)) : 0;
 }
 
 /**
@@ -68,6 +100,19 @@ function lowestPrice(call: LedgerCall, productId: string, since: string): number
   );
   const prices = told.map((row) => Number(readTold(call, row).selling_price_minor ?? Infinity));
   return Math.min(Number(findMaster(call, 'product', productId)?.selling_price_minor ?? 0), ...prices);
+}
+
+/** The same of a service. Devices get the list of services as a whole, so only the trail knows what one cost before. */
+function lowestRate({ book }: LedgerCall, serviceId: string, since: string): number {
+  const service = book.get('SELECT * FROM server_services WHERE id = ?', [serviceId]);
+  if (!service || service.pricing_model === 'quote') return 0;
+  const price = service.pricing_model === 'hourly' ? 'hourly_rate_minor' : 'price_minor';
+  const before = book.all(
+    `SELECT before_state ->> ?1 AS price FROM server_audit
+     WHERE entity_type = 'service' AND entity_id = ?2 AND created_at >= ?3 AND before_state ->> ?1 IS NOT NULL`,
+    [price, serviceId, since],
+  );
+  return Math.min(Number(service[price]), ...before.map((row) => Number(row.price)));
 }
 
 /** A customer gets no more credit at the counter than the owner's own till gives. */

@@ -1,5 +1,6 @@
 import { orderCommitmentLine, orderLineHoldingTax } from '../../../packages/accounting-core/calculators/order-line.ts';
 import { exactToNumber, qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import type { OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import type { OrderLine as ReadLine } from '../../../public/modules/sales/order-record.ts';
@@ -22,6 +23,7 @@ import { readGoods } from '../stock/stock-moves.ts';
 import { agreedRules, checkRegistration } from '../tax/tax-rates.ts';
 import { needLatest } from '../versions.ts';
 import { billedApart, salesApart } from './billed-apart.ts';
+import { checkCounterLimits } from './counter-limits.ts';
 import { freeDelivered } from './delivered-goods.ts';
 import { invoicedOf, invoicesOf, netOf } from './order-invoices.ts';
 
@@ -102,6 +104,8 @@ export function addCustomerOrder(call: LedgerCall, kind: CustomerOrderKind, orde
     refuse(422, 'AMBIGUOUS_TAX', 'Use either line tax rates or a header tax amount');
   }
   if (tax > 0 || lines.some((line) => line.tax_minor > 0)) checkRegistration(call, date);
+  // Its invoice takes these prices as they are. There is none in another currency.
+  if (currency === call.tenant.currency) checkCounterLimits(call, saleOf(place, order, discount), true);
   keepDocument<OrderContent>(call, {
     id,
     kind,
@@ -116,6 +120,25 @@ export function addCustomerOrder(call: LedgerCall, kind: CustomerOrderKind, orde
   });
   return true;
 }
+
+/** What an order comes to if it is sold as it stands. */
+const saleOf = (
+  place: Parameters<typeof priceOf>[0],
+  { date, items }: NewCustomerOrder,
+  discountMinor: number,
+): OfflineSale => ({
+  hasLineDiscounts: true,
+  saleDate: date,
+  discountMinor,
+  items: items.map(({ productId, qty, unitPrice, discount, taxBps, holdsTax }) => ({
+    productId,
+    qty,
+    unitPriceMinor: priceOf(place, unitPrice),
+    discountMinor: priceOf(place, discount),
+    taxRatePpm: Number(taxBps) * 100,
+    priceMode: holdsTax ? 'inclusive' : 'exclusive',
+  })),
+});
 
 /** A customer's own number may look like one of the series. */
 function freeNumber(call: LedgerCall, kind: CustomerOrderKind): string {

@@ -169,7 +169,7 @@ function taxedToday(
   );
   const { partyId } = written;
   if (!partyId || rates.every((rate) => rate === undefined)) return offered;
-  return priceDraft(call, 'invoice', {
+  const draft = {
     partyId,
     date: call.today,
     dueDate: due_date,
@@ -186,7 +186,8 @@ function taxedToday(
       priceMode: (line.tax_minor === 0 && taxRuleOn(call, line.tax_code, call.today)?.mode) || line.price_mode,
       accountId: line.account_id,
     })),
-  });
+  };
+  return priceDraft(call, 'invoice', draft, { isAgreed: true });
 }
 
 function changeStatus(call: Call, document: Quotation, status: string): void {

@@ -28,7 +28,7 @@ import { isUsualSource } from '../money/bank-accounts.ts';
 import { isCash, moneySource, needCurrency, type SourceChoice } from '../money/money-source.ts';
 import { quantity } from '../read-amounts.ts';
 import { taxLocations } from '../tax/tax-locations.ts';
-import { taxRates } from '../tax/tax-rates.ts';
+import { needTaxCode, taxRates } from '../tax/tax-rates.ts';
 
 const line = {
   id: optional(id),
@@ -167,6 +167,7 @@ function checkRates(call: LedgerCall, sale: OfflineSale, date: string): void {
   const rates = taxLocationOn(locations, date) ? all : all.filter((rate) => coversDay(rate, date));
   for (const terms of linesOf(sale)) {
     const code = taxCodeOf(sale, terms);
+    if (code !== 'STD' && Number(terms.taxRatePpm) > 0) needTaxCode(call, code);
     if (!rates.some(({ tax_code }) => tax_code === code)) continue;
     const stated = { [code]: terms.taxRatePpm ?? sale.taxRatePpm ?? 0 };
     const problem = taxReviewProblem(locations, rates, date, [code], stated)?.code;

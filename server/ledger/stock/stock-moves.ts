@@ -1,9 +1,15 @@
 import { insert } from '../../../packages/database/insert.ts';
-import { exactMoneyTimesQty, exactToNumber, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import {
+  exactMoneyTimesQty,
+  exactToNumber,
+  qtyToScaled,
+  quantityText,
+} from '../../../packages/database/offline/exact-amounts.ts';
+import type { OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
 import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
 import { refuse } from '../../http/refusal.ts';
 import { type LedgerCall, publishChange, stamp } from '../feed.ts';
-import { deliveredGoods } from './stock.ts';
+import { deliveredGoods, mainPlace } from './stock.ts';
 
 /** What one line of a document moves, in ten-thousandths: in when above zero, out when below. */
 export interface StockMove {
@@ -108,6 +114,16 @@ export function needStock(
     ]);
   }
   refuse(409, 'INSUFFICIENT_STOCK', ['There is not enough of {name} in {place}.', goods]);
+}
+
+/** What was delivered to one customer isn't sold to another. Whatever else is missing, the engine says. */
+export function needUndelivered(call: LedgerCall, { items, warehouseId }: OfflineSale): void {
+  const wanted = new Map<string, bigint>();
+  for (const { productId, qty } of items ?? []) wanted.set(productId, (wanted.get(productId) ?? 0n) + qtyToScaled(qty));
+  for (const [productId, qty] of wanted) {
+    const placeId = warehouseId || mainPlace(call);
+    if (deliveredGoods(call, productId, placeId) > 0n) needStock(call, productId, placeId, qty);
+  }
 }
 
 /** The place that a document names, which must be one of the business's. */

@@ -3,7 +3,6 @@ import { recordChange } from '../../business/audit.ts';
 import { id, Misfit, record } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call, ReadCall, Reader } from '../../http/route.ts';
-import { warnOfDouble } from '../money/double-recordings.ts';
 import { needCurrency } from '../money/money-source.ts';
 import { readOwn } from '../own-documents.ts';
 import { postDraft, type TradeContent, type TradeKind } from '../trade-documents.ts';
@@ -71,7 +70,6 @@ export function postVatDraft(call: Call, kind: TradeKind, documentId: string, bo
 
     postDraft(call, kind, documentId, revision);
     recordChange(call, { entity: kind, id: documentId, action: 'post' });
-    warnOfDouble(call, kind, documentId);
     return {
       family: kind,
       documentId,

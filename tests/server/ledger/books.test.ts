@@ -104,6 +104,15 @@ test('an account stays while something is about to be posted to it', async ({ se
   await expect(moved).rejects.toMatchObject({ code: 'ACCOUNT_IN_USE' });
   await owner.put(`/accounts/${tax.id}`, { code: '2100', name: 'Sales tax', type: 'Liability' });
   await owner.put(`/services/${id}`, { ...service, expense_account_id: chart.get('6900').id });
+  const { id: supplier_id } = await owner.post('/suppliers', { name: 'Carrier' });
+  const order = await owner.post('/purchase-orders', {
+    supplier_id,
+    items: [{ service_id: id, qty: '1', unit_cost: '50', expense_account_id }],
+  });
+  await expect(remove(expense_account_id)).rejects.toThrow(
+    'PO-000001 still posts to Transport. Finish or cancel it first.',
+  );
+  await owner.post(`/purchase-orders/${order.id}/cancel`, { reason: 'Not needed any more' });
   await remove(expense_account_id);
 });
 
