@@ -183,6 +183,17 @@ test('a list of what lay on the shelves brings new goods and first stock, and ch
     { error: 'The barcode 8901111111111 belongs to Lux. Write that name in the file, or leave the barcode out.' },
   ]);
 
+  // The same by the other list, where the row says no day.
+  const listed = { sku: 'SKU-1002', name: 'Lux rose', barcode: '8901111111111', opening_qty: '2', purchase_price: '5' };
+  expect((await owner.post('/products/bulk-import', { products: [listed] })).errors).toMatchObject([
+    { code: 'BARCODE_TAKEN' },
+  ]);
+  const coded = { ...listed, name: 'Lux', sku: 'LUX', opening_qty: '0' };
+  expect(counted(await owner.post('/products/bulk-import', { products: [coded] }))).toEqual([0, 1, 0, 0]);
+  expect(
+    (await owner.post('/products/bulk-import', { products: [{ ...coded, sku: 'SOAP', name: 'Soap' }] })).errors,
+  ).toMatchObject([{ code: 'BARCODE_TAKEN' }]);
+
   // Also without a code, and whatever became of the first answer.
   const [ghee] = await owner.get('/products?q=Ghee');
   await owner.put(`/products/${ghee.id}`, { name: 'Desi ghee' });

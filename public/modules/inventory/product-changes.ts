@@ -1,9 +1,11 @@
 import type { Actions } from '../../components/actions.ts';
 import type { Page } from '../../components/page.ts';
+import { fieldsOf } from '../../services/answers/answer-reading.ts';
 import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
 import { ApiError, definiteRefusal } from '../../shared/api-error.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { barcodeQuestion } from './product-form.ts';
 
 /** What the buttons of an item change at once. `changed` draws the list again. */
 export function productChanges(page: Page, changed: () => unknown): Actions<{ readonly id: string }> {
@@ -19,7 +21,11 @@ export function productChanges(page: Page, changed: () => unknown): Actions<{ re
 
   return {
     archive: ({ id }) => setActive(id, false),
-    restore: ({ id }) => setActive(id, true),
+    async restore({ id }) {
+      // Another item may have got its barcode meanwhile.
+      const question = await barcodeQuestion(page, fieldsOf(await page.get(pathOf(id))), { id });
+      if (!question || (await confirmReviewedAction(page.active, question))) await setActive(id, true);
+    },
 
     async duplicate({ id }) {
       const isWanted = await confirmReviewedAction(page.active, {

@@ -11,6 +11,7 @@ import { findMaster, stated } from '../masters.ts';
 import { createProduct, editProduct, liveProduct, meantByList } from '../products.ts';
 import { quantity } from '../read-amounts.ts';
 import { isCountedAs, keepFirstCount, needFirst, soldByName } from '../stock/first-counts.ts';
+import { barcodeOwners } from './barcodes.ts';
 import { rowImport } from './row-import.ts';
 
 /** Reads a quantity that comes as text: a number may have lost its last decimal on the way. */
@@ -34,12 +35,14 @@ const item = record({
 
 export const importItems = rowImport(item, (call) => {
   const soldAs = soldByName(call);
+  const barcodes = barcodeOwners(call);
   return (row) => {
     const { selling_price, purchase_price, opening_qty = '0', category_name, tax_class } = row;
     const price = (given: string | undefined) => (given === undefined ? undefined : priceOf(call, given));
+    const barcode = row.barcode?.trim() || undefined;
     const fields = stated({
       name: row.name.trim(),
-      barcode: row.barcode?.trim() || undefined,
+      barcode,
       tax_class,
       selling_price_minor: price(selling_price),
       cost_price_minor: price(purchase_price),
@@ -49,13 +52,16 @@ export const importItems = rowImport(item, (call) => {
     const isThere = byId !== undefined && byId.sync_state !== 'deleted';
     const meant = isThere ? { known: byId, sku: '' } : meantByList(call, row.sku.trim(), row.name);
     const sold = meant.known ? undefined : soldAs(row);
-    const { known = sold, sku } = meant;
-    const productId = known ? String(known.id) : (!byId && row.id) || uuidv7();
+    const coded = meant.known ?? sold;
+    const known = coded ? String(coded.id) : barcodes.meantBy({ name: row.name, sku: meant.sku, barcode });
+    if (known) barcodes.needOwn(known, barcode);
+    const productId = known ?? ((!byId && row.id) || uuidv7());
     if (known) needUnarchived(call, productId);
     const isChanged =
       known !== undefined && editProduct(call, productId, { ...fields, ...stated({ barcode: sold?.barcode }) });
-    if (!known) createProduct(call, productId, { ...fields, sku });
+    if (!known) createProduct(call, productId, { ...fields, sku: meant.sku });
     const isOpened = openStock(call, productId, { name: row.name, qty: opening_qty, cost: price(purchase_price) ?? 0 });
+    barcodes.add(productId, row.name, barcode);
     if (!known) return 'created';
     return isChanged || isOpened ? 'updated' : 'skipped';
   };

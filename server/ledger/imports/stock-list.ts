@@ -10,6 +10,7 @@ import { findMaster, stated } from '../masters.ts';
 import { createProduct, editProduct, levelOf, productBySku, productWithZeros } from '../products.ts';
 import { soldByName } from '../stock/first-counts.ts';
 import { keepAlias } from '../sync/aliases.ts';
+import { barcodeOwners } from './barcodes.ts';
 import { exactQuantity, openStock } from './items.ts';
 import { rowImport } from './row-import.ts';
 
@@ -31,33 +32,27 @@ const stocked = record({
 /** Goods as they lay on the shelves when the book began. An item that is known gets its first stock and the prices that it lacks, and keeps its terms. */
 export const importStockList = rowImport(stocked, (call) => {
   let uncoded: ReturnType<typeof productsByName> | undefined;
-  let scanned: ReturnType<typeof namesByCode> | undefined;
   const soldAs = soldByName(call);
+  const barcodes = barcodeOwners(call);
   return (item) => {
     const name = item.name.trim();
     const [sku, barcode, category] = [item.sku, item.barcode, item.category_name].map((given) => given?.trim() || null);
     uncoded ??= sku ? undefined : productsByName(call);
     const coded = sku ? (productBySku(call, sku) ?? productWithZeros(call, sku, name)) : undefined;
     const sold = sku && !coded ? soldAs({ name, sku, barcode }) : undefined;
-    const known = sku
+    const named = sku
       ? (coded ?? (sold && findMaster(call, 'product', sold.id)))
       : (uncoded?.get(nameKey(name)) ?? broughtAs(call, name));
     // Two lists that were numbered alike: the stock of one thing would count as the other's.
-    if (sku && known && nameKey(known.name) !== nameKey(name)) {
+    if (sku && named && nameKey(named.name) !== nameKey(name)) {
       refuse(409, 'SKU_TAKEN', [
         'The code {code} belongs to {name}. Write that name in the file, or give this item another code.',
-        { code: sku, name: String(known.name) },
+        { code: sku, name: String(named.name) },
       ]);
     }
-    // Its name was corrected, or two things bear one code: the till would sell neither.
-    scanned ??= namesByCode(call);
-    const bearer = barcode && !known ? scanned.get(barcode) : undefined;
-    if (barcode && bearer) {
-      refuse(409, 'BARCODE_TAKEN', [
-        'The barcode {code} belongs to {name}. Write that name in the file, or leave the barcode out.',
-        { code: barcode, name: bearer },
-      ]);
-    }
+    // An item that is known keeps its barcode.
+    const scanned = named ? undefined : barcodes.meantBy({ name, sku, barcode });
+    const known = named ?? (scanned ? findMaster(call, 'product', scanned) : undefined);
     const cost = priceOf(call, item.purchase_price);
     const price = priceOf(call, item.selling_price);
     const productId = known ? String(known.id) : uuidv7();
@@ -76,7 +71,6 @@ export const importStockList = rowImport(stocked, (call) => {
         category_id: category ? categoryNamed(call, category) : null,
       });
       if (!sku) keepAlias(call, broughtName(name), productId);
-      for (const code of [sku, barcode]) if (code) scanned.set(code, name);
     }
     const { opening_qty: qty, opening_date: date } = item;
     const isOpened = openStock(call, productId, {
@@ -85,7 +79,10 @@ export const importStockList = rowImport(stocked, (call) => {
       date,
       cost: cost || Number(known?.cost_price_minor ?? 0),
     });
-    if (!known) return 'created';
+    if (!known) {
+      barcodes.add(productId, name, sku, barcode);
+      return 'created';
+    }
     const isPriced = addPrices(call, productId, { cost_price_minor: cost, selling_price_minor: price });
     return isOpened || isPriced ? 'updated' : 'skipped';
   };
@@ -107,16 +104,6 @@ const productsByName = ({ book, tenant }: LedgerCall) =>
         [tenant.id],
       )
       .map((row) => [nameKey(row.name), row]),
-  );
-
-/** What a till finds by a printed code. */
-const namesByCode = ({ book, tenant }: LedgerCall) =>
-  new Map(
-    book
-      .all(`SELECT sku, barcode, name FROM products WHERE tenant_id = ? AND active = 1 AND sync_state <> 'deleted'`, [
-        tenant.id,
-      ])
-      .flatMap(({ sku, barcode, name }) => [sku, barcode].map((code) => [String(code ?? ''), String(name)])),
   );
 
 const broughtName = (name: string) => `goods:${nameKey(name)}`;

@@ -280,6 +280,21 @@ describe('records that are there already', () => {
     expect(sent.slice(2)).toMatchObject([{ id: uid, name: 'Tea 950g', sku: 'SKU-1001' }, { name: 'Salt' }]);
   });
 
+  test('are known by their barcodes after their names were corrected in the file', async () => {
+    const tea = { c: 'SKU-1001', n: 'Tee', bc: '8961', p: '50', s: '10', uid: 'tea', sy: 'now' };
+    shell.D.items.push({ ...tea }, { c: 'SALT', n: 'Salt', bc: '8962', p: '5', s: '1' });
+    const sent = answerImports('/products/bulk-import');
+    const importing = shell.importCSV('items', 'name,barcode,opening_qty,unit_cost\nTea,8961,10,5');
+    await vi.waitFor(() => expect(shell.$('#overlay-root')?.textContent).toContain('Tee becomes Tea'));
+    shell.$('[data-c="1"]')?.click();
+    expect(await importing).toMatchObject({ ok: true });
+    expect(sent).toMatchObject([{ id: 'tea', name: 'Tea', sku: 'SKU-1001' }]);
+    for (const rows of ['TEA,Tea,8961', 'SALT,Salt,8961', 'A,Rice,1\nB,Oil,1']) {
+      const { error } = await shell.importCSV('items', `sku,name,barcode\n${rows}`);
+      expect(error).toMatch(/^The barcode \d+ belongs to (Tee|Rice)/);
+    }
+  });
+
   test('leave their former name to a new item', async () => {
     const sent = answerImports('/products/bulk-import');
     await shell.importCSV('items', 'name,opening_qty,unit_cost\nTea,10,5');

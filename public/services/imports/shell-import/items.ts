@@ -258,15 +258,42 @@ async function matchItems(rows: readonly ItemRow[], { D, business, normName }: I
   settle((row) => named(row).find(({ arch }) => !arch));
   settle(({ id }) => byId.get(id));
   settle((row) => named(row)[0]);
+  const renamed = new Set<ItemRow>();
+  const scan = scanner(live, normName);
+  for (const row of rows) {
+    const item = scan(row, found);
+    if (item) renamed.add(row);
+    find(row, item);
+  }
   for (const row of codeless) {
     if (!row.item) row.sku = nextFree(row.sku, taken);
-    else if (normName(row.item.n) !== normName(row.name)) row.name = row.item.n;
+    else if (!renamed.has(row) && normName(row.item.n) !== normName(row.name)) row.name = row.item.n;
     // The item that had this name stands for another row, and mustn't be overwritten.
     if (!row.item && byId.has(row.id)) row.id = '';
   }
   return rows.flatMap(({ item, name }) =>
     item && !item.arch && normName(item.n) !== normName(name) ? [{ from: item.n, to: name }] : [],
   );
+}
+
+const BARCODE_TAKEN = 'The barcode {code} belongs to {name}. Write that name in the file, or leave the barcode out.';
+
+/** Finds items by what is printed on them, whatever they are called. Refuses a row that would give one barcode to two things. */
+function scanner(live: readonly StockItem[], normName: ImportGround['normName']) {
+  const owners = new Map(live.flatMap((item) => [item.c, item.bc].map((code) => [code, item] as const)));
+  const brought = new Map<string, string>();
+  return ({ item, isCodeless, sku, barcode, name }: ItemRow, found: ReadonlySet<StockItem>): StockItem | undefined => {
+    const code = barcode || (isCodeless ? '' : sku);
+    if (!code || item?.bc === code || item?.c === code) return undefined;
+    const owner = owners.get(code);
+    const isFree = owner && !item && !found.has(owner);
+    // A list that has codes of its own may have one barcode for two things.
+    if (isFree && (isCodeless || normName(owner.n) === normName(name))) return owner;
+    const other = owner?.n ?? brought.get(code);
+    if (other !== undefined) refuseRow([BARCODE_TAKEN, { code, name: other }]);
+    brought.set(code, name);
+    return undefined;
+  };
 }
 
 /** A new opening quantity moves what is on hand by as much: some may have been sold since. */
