@@ -2,13 +2,13 @@ import { recordChange } from '../business/audit.ts';
 import { day, digits, emptyOr, flag, id, Misfit, oneOf, optional, record, text, whole } from '../http/read.ts';
 import { country, listCountries } from '../http/read-place.ts';
 import { refuse } from '../http/refusal.ts';
-import { type Call, defineRoutes, get, post, type Reader } from '../http/route.ts';
+import { type Call, defineRoutes, del, get, post, type Reader } from '../http/route.ts';
 import { replacedTaxesMigration, replacedWhenMigration } from '../ledger/tax/held-taxes.ts';
 import { MAX_PPM, percent, taxCodeName } from '../ledger/tax/read-tax.ts';
-import { addTaxRate, sameTaxRate, saveTaxCode, TAX_TYPES } from '../ledger/tax/set-tax-rates.ts';
-import { REGISTRATIONS, taxLocations } from '../ledger/tax/tax-locations.ts';
+import { addTaxRate, sameTaxRate, saveTaxCode, TAX_TYPES, withdrawTaxRate } from '../ledger/tax/set-tax-rates.ts';
+import { isUnregistered, REGISTRATIONS, taxLocations } from '../ledger/tax/tax-locations.ts';
 import { moveTaxLocation, untaxedMigration } from '../ledger/tax/tax-moves.ts';
-import { listTaxCodes, taxRates } from '../ledger/tax/tax-rates.ts';
+import { listTaxCodes, taxRates, taxRuleOn } from '../ledger/tax/tax-rates.ts';
 import { listReviews, rateRules, recordReview } from '../ledger/tax/tax-reviews.ts';
 import {
   addWithholdingRule,
@@ -18,6 +18,7 @@ import {
   withholdingRules,
   withholdingRulesMigration,
 } from '../ledger/tax/withholding-rules.ts';
+import { namedEndsMigration } from '../ledger/withdrawn-terms.ts';
 
 /** Where the business is taxed, under which codes, at which rates, and what it checked them against. */
 
@@ -48,7 +49,13 @@ const taxRate = record({
   valid_to: emptyOr(day),
 });
 
-export const migrations = [withholdingRulesMigration, replacedTaxesMigration, replacedWhenMigration, untaxedMigration];
+export const migrations = [
+  withholdingRulesMigration,
+  replacedTaxesMigration,
+  replacedWhenMigration,
+  untaxedMigration,
+  namedEndsMigration,
+];
 
 const isTrue: Reader<true> = (value) => {
   if (value !== true) throw new Misfit('must be confirmed');
@@ -117,6 +124,20 @@ export default defineRoutes(
       after: { tax_code, rate_ppm: ppm, mode, valid_from, valid_to: valid_to ?? null },
     });
     return taxRates(call).find((rate) => rate.id === rateId);
+  }),
+
+  del('/tax/rates/:id', (call) => {
+    const rate = taxRates(call).find(({ id }) => id === call.params.id);
+    // It went before, and the answer got lost.
+    if (!rate) return {};
+    const { id, tax_code, valid_from, rate_ppm, mode, valid_to } = rate;
+    withdrawTaxRate(call, rate);
+    if (isUnregistered(call, valid_from) && !taxRuleOn(call, tax_code, valid_from)) {
+      refuse(409, 'TAX_RATE_NEEDED', 'As long as the business isn’t registered, it sells by this rate of 0%.');
+    }
+    const before = { tax_code, rate_ppm, mode, valid_from, valid_to };
+    recordChange(call, { entity: 'tax_rate', id, action: 'erase', reference: tax_code, before });
+    return {};
   }),
 
   get('/tax/rate-reviews', { query: reviewsOf }, (call) => listReviews(call, rateRules(call), call.query)),

@@ -44,6 +44,11 @@ test('an owner adds a tax code and its rate, and the page knows what holds today
   await page.keyboard.press('Enter');
   await page.getByText('Record rule review').waitFor();
   await page.getByRole('heading', { name: 'Tax location' }).waitFor();
+
+  await rule.getByRole('button', { name: 'Withdraw' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Withdraw' }).click();
+  await page.getByText('0 of 2 tax codes enforced').waitFor();
+  expect(await shop.owner.get('/tax/rates')).toEqual([]);
 });
 
 test('who registers next week sets the taxes up today, and a rate that is set ahead leads to its review', async ({

@@ -190,7 +190,7 @@ test('rates of one code never overlap, and none outlives its location', async ({
   await owner.post('/tax/rates', rate);
   await reviewAll(owner, '2026-04-01');
   const cases: [status: number, code: string, change: object][] = [
-    [422, 'TAX_RATE_OVERLAP', { valid_from: '2026-04-15' }],
+    [422, 'TAX_RATE_OVERLAP', { valid_from: '2026-04-15', rate_percent: '16' }],
     [422, 'TAX_LOCATION_RATE_PERIOD', { valid_from: '2026-02-01', valid_to: null }],
     [422, 'TAX_RATE_PERIOD', { valid_from: '2026-06-01', valid_to: '2026-05-01' }],
     [422, 'TAX_CODE_UNKNOWN', { tax_code: 'GST' }],
@@ -308,9 +308,11 @@ test('a wrong rate, a planned one and a wrong registration can be put right unti
     reconciled: true,
   });
 
+  const present = sold(180_000, 'inclusive');
+  await till.do(['sale', present]);
   await expect(setRate('15')).rejects.toMatchObject({ status: 409, code: 'TAX_RATE_EXISTS' });
   await expect(move('not_registered')).rejects.toMatchObject({ code: 'TAX_LOCATION_PERIOD' });
-  await owner.post(`/sales/${late.id}/reverse`, { reason: 'Wrong tax' });
+  await owner.post(`/sales/${present.id}/reverse`, { reason: 'Wrong tax' });
   await setRate('15');
   await move('not_registered');
   expect(await ratesOf(owner)).toMatchObject([{}, ['0', today, null, 'unreviewed']]);
@@ -322,6 +324,48 @@ test('a wrong rate, a planned one and a wrong registration can be put right unti
     untaxed_sales: 1,
     history: [{ effective_from: '2026-03-05' }, { effective_from: '2025-01-01' }],
   });
+});
+
+test('a wrong tap on a tax rate leaves no trace, whatever was sold that day, nor does one that is withdrawn', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ country_code: 'PK', registration_status: 'registered', sales_tax_percent: '18' });
+  const { till, sale } = await openShop(owner);
+  const before = await ratesOf(owner);
+  const sellAt = (percent: number) => {
+    const terms = { tax_code: 'STD', price_mode: 'exclusive', tax_rate_ppm: percent * 10_000 };
+    return till.operation('sale', sale('1', { calculation_version: 2, tax_minor: undefined, ...terms }));
+  };
+  const push = async (operation: object) => (await till.push([operation])).results[0].status;
+  const setRate = (rate_percent: string, more = {}) =>
+    owner.post('/tax/rates', { tax_code: 'STD', rate_percent, valid_from: '2026-03-10', ...more });
+  expect(await push(sellAt(18))).toBe('applied');
+  await setRate('16');
+  expect(await setRate('18')).toMatchObject({ review_state: 'recorded' });
+  expect(await setRate('18'), 'its answer got lost').toMatchObject({ replayed: true });
+  expect(await ratesOf(owner)).toEqual(before);
+  expect(await push(sellAt(18))).toBe('applied');
+
+  // It was reviewed, too, and a till without a connection has sold by it.
+  const { id } = await setRate('16');
+  await reviewAll(owner);
+  const late = sellAt(16);
+  for (const _ of ['first', 'its answer got lost']) await owner.delete(`/tax/rates/${id}`);
+  expect(await ratesOf(owner)).toEqual(before);
+  expect([await push(late), await push(sellAt(18)), await push(sellAt(15))]).toEqual([
+    'applied',
+    'applied',
+    'rejected',
+  ]);
+
+  // An end that somebody named holds again.
+  await setRate('17', { valid_to: '2026-03-31' });
+  const next = await setRate('19', { valid_from: '2026-03-20' }).catch(({ code }) => code);
+  expect(next).toBe('TAX_RATE_OVERLAP');
+  const april = await setRate('19', { valid_from: '2026-04-01' });
+  await reviewAll(owner, '2026-04-01');
+  await owner.delete(`/tax/rates/${april.id}`);
+  expect((await ratesOf(owner)).slice(1)).toEqual([['170000', '2026-03-10', '2026-03-31', 'unreviewed']]);
 });
 
 test('a review holds for the terms that were checked', async ({ server }) => {

@@ -1,7 +1,8 @@
 import { coversDay, type TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
-import { actionButton, serveActions } from '../../components/actions.ts';
+import { actionButton, rowAction, rowActions, serveActions } from '../../components/actions.ts';
 import type { Page } from '../../components/page.ts';
-import { recordTable } from '../../components/record-table.ts';
+import { type Column, recordTable } from '../../components/record-table.ts';
+import { withdraw } from '../../components/withdraw.ts';
 import { badge } from '../../core/badge.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
 import { element } from '../../core/element.ts';
@@ -11,6 +12,7 @@ import { part } from '../../core/part.ts';
 import { inMarkup, ownText, tell } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
+import { fieldsOf } from '../../services/answers/answer-reading.ts';
 import { readTaxCodes, readTaxRates, type TaxCodeRecord } from '../../services/answers/tax-settings-contract.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { loadSettingsCard } from '../../services/taxes/settings-cards.ts';
@@ -40,7 +42,7 @@ export const taxCard: SettingsCard = {
     serve(card) {
       const rules = part(card, '[data-rules]');
       keepCards(page, card);
-      const load = rulesLoader(page, rules);
+      const load = rulesLoader(page, rules, mayChange);
       for (const event of ['zarlen:tax-location-changed', 'zarlen:tax-rule-reviewed'] as const) {
         listen(window, event, load, { signal: page.signal });
       }
@@ -52,6 +54,8 @@ export const taxCard: SettingsCard = {
             send(window, 'zarlen:tax-rule-reviewed');
             if (rate?.waits) await askForReview(page, part(card, '[data-mount="ruleReviews"]'), rate);
           }),
+        withdraw: (id) =>
+          withdraw(page, `/tax/rates/${encodeURIComponent(id)}`, () => send(window, 'zarlen:tax-rule-reviewed')),
       });
       void load();
     },
@@ -99,14 +103,14 @@ async function mountCard(host: HTMLElement): Promise<void> {
 }
 
 /** Gives what reads the rules and shows them. It never fails, and the newest reading wins. */
-function rulesLoader(page: Page, host: HTMLElement): () => Promise<void> {
+function rulesLoader(page: Page, host: HTMLElement, mayChange: boolean): () => Promise<void> {
   let last = 0;
   return async function loadTaxRules() {
     last += 1;
     const own = last;
     try {
       const [codes, rates] = await Promise.all([page.get('/tax/codes'), page.get('/tax/rates')]);
-      if (own === last) drawRules(host, readTaxCodes(codes), readTaxRates(rates));
+      if (own === last) drawRules(host, readTaxCodes(codes), readTaxRates(rates), mayChange);
     } catch (error) {
       if (own !== last || !page.active()) return;
       const problem = element('p', { class: 'report-error', role: 'alert' });
@@ -125,12 +129,17 @@ interface Rule {
   readonly isCurrent: boolean;
 }
 
-const rulesTable = recordTable<Rule>('Tax rules', [
+const COLUMNS: readonly Column<Rule>[] = [
   { title: 'Code', cell: ({ code }) => safeHtml(html`<b>${ownText(code.code)}</b>`), isCode: true },
   { title: 'Name', cell: ({ code, isFirst }) => (isFirst ? code.name : '') },
   { title: 'Type', cell: ({ code, isFirst }) => (isFirst ? inMarkup(TYPES[code.tax_type] ?? code.tax_type) : '') },
   { title: 'Tax rate', cell: ({ rate }) => (rate ? `${percentOf(rate.rate_ppm)}%` : '—'), isFigure: true },
   { title: 'In force', cell: periodOf },
+];
+const rulesTable = recordTable('Tax rules', COLUMNS);
+const changeableTable = recordTable('Tax rules', [
+  ...COLUMNS,
+  { title: 'Actions', cell: ({ rate }) => rowActions(rate ? rowAction('withdraw', 'Withdraw') : '') },
 ]);
 
 const TYPES: Readonly<Record<string, string>> = {
@@ -146,7 +155,12 @@ function periodOf({ rate, isCurrent }: Rule): TrustedMarkup {
   return safeHtml(html`${dateMarkup(rate.valid_from)}${ONWARD}${end} ${isCurrent ? badge('current', 'ok') : ''}`);
 }
 
-function drawRules(host: HTMLElement, codes: readonly TaxCodeRecord[], rates: readonly TaxRateRow[]): void {
+function drawRules(
+  host: HTMLElement,
+  codes: readonly TaxCodeRecord[],
+  rates: readonly TaxRateRow[],
+  mayChange: boolean,
+): void {
   if (codes.length === 0) {
     host.innerHTML = html`<p>${inMarkup('No taxes yet. Add the tax that you charge, then its rate.')}</p>
       <p class="muted">${inMarkup('Add a tax and its rate, and no invoice goes out with a wrong one.')}</p>`;
@@ -159,7 +173,7 @@ function drawRules(host: HTMLElement, codes: readonly TaxCodeRecord[], rates: re
       .sort((one, other) => other.valid_from.localeCompare(one.valid_from));
     if (dated.length === 0) return [{ id: code.code, code, isFirst: true, isCurrent: false }];
     return dated.map((rate, at) => ({
-      id: `${code.code} ${rate.valid_from}`,
+      id: String(fieldsOf(rate).id),
       code,
       rate,
       isFirst: at === 0,
@@ -172,7 +186,7 @@ function drawRules(host: HTMLElement, codes: readonly TaxCodeRecord[], rates: re
       ${inMarkup([codes.length === 1 ? '{enforced} of {count} tax code enforced' : '{enforced} of {count} tax codes enforced', count])}
       <b>${inMarkup(enforced ? 'invoices are checked against these rates' : 'no rates yet — invoices are not checked')}</b>
     </p>`;
-  rulesTable.draw(host, { rows });
+  (mayChange ? changeableTable : rulesTable).draw(host, { rows });
   host.insertAdjacentHTML(
     'beforeend',
     html`<p class="muted">${inMarkup('To change a rate, add the new one with its first day. The old one ends the day before.')}</p>`,

@@ -1,15 +1,21 @@
+import { coversDay } from '../../../packages/accounting-core/tax-review.ts';
 import { insert } from '../../../packages/database/insert.ts';
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { magnitude } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { refuse } from '../../http/refusal.ts';
 import { liveAccount } from '../accounts/accounts.ts';
 import { shift } from '../accounts/periods.ts';
 import type { LedgerCall } from '../feed.ts';
+import { soldLines } from '../sales/returnable.ts';
 import { wake } from '../sync/listeners.ts';
+import { heldAgain, nameEnd } from '../withdrawn-terms.ts';
 import { keepReplacedTaxes } from './held-taxes.ts';
 import { taxLocations } from './tax-locations.ts';
 import {
   checkLocation,
   checkRegistration,
+  everyTaxRate,
   FOREVER,
   findTaxCode,
   isUntried,
@@ -82,36 +88,37 @@ export interface NewTaxRate {
   readonly to?: string | null | undefined;
 }
 
-/** The rate that holds on these very terms already. One that was asked for without an end may have got that of what is planned. */
+/**
+ * The rate that says so already, for this day and until the same one. One that was asked for without an end may have got that of
+ * what is planned.
+ */
 export function sameTaxRate(call: LedgerCall, { code, ppm, mode, from, to = null }: NewTaxRate): TaxRate | undefined {
-  const ofCode = taxRates(call).filter(({ tax_code }) => tax_code === code);
+  const ofCode = ratesOf(call, code);
   const until = to ?? untilPlanned(call, ofCode, from);
-  return ofCode.find(
-    (rate) =>
-      Number(rate.rate_ppm) === ppm && rate.mode === mode && rate.valid_from === from && rate.valid_to === until,
-  );
+  return ofCode.find((rate) => coversDay(rate, from) && saysSame(rate, { ppm, mode }) && rate.valid_to === until);
 }
 
-/** Sets what a code comes to from a day on. The rate that held until now ends the day before; what is planned stays. */
+const ratesOf = (call: LedgerCall, code: string) => taxRates(call).filter(({ tax_code }) => tax_code === code);
+
+const saysSame = (rate: TaxRate, { ppm, mode }: Pick<NewTaxRate, 'ppm' | 'mode'>): boolean =>
+  Number(rate.rate_ppm) === ppm && rate.mode === mode;
+
+/**
+ * Sets what a code comes to from a day on. The rate that held until now ends the day before; what is planned stays. One that
+ * begins on the same day was a mistake. Where the rate before says what is asked for, that one goes on, with its review.
+ */
 export function addTaxRate(call: LedgerCall, { code, ppm, mode, from, to: asked = null }: NewTaxRate): string {
   const { book, tenant } = call;
   const standard = STANDARD_CODES[code];
   if (standard && !findTaxCode(call, code)) saveTaxCode(call, { code, name: 'Standard rate', tax_type: standard });
   const taxCode = needTaxCode(call, code);
   if (asked !== null && asked < from) refuse(422, 'TAX_RATE_PERIOD', "A rate can't end before it starts.");
-  const ofCode = taxRates(call).filter(({ tax_code }) => tax_code === code);
   checkLocation(call, from, asked ?? untilPlanned(call, [], from));
   if (ppm > 0 && taxCode.tax_type === 'sales') checkRegistration(call, from);
 
-  const sameDay = ofCode.find(({ valid_from }) => valid_from === from);
-  const taxed = sameDay && taxedBy(call, sameDay);
-  if (taxed) {
-    refuse(409, 'TAX_RATE_EXISTS', [
-      '{number} was taxed by the {code} rate that starts on {date}. Take it back first, or choose another day.',
-      { number: taxed, code, date: from },
-    ]);
-  }
-  const others = ofCode.filter((other) => other !== sameDay);
+  const sameDay = ratesOf(call, code).find(({ valid_from }) => valid_from === from);
+  if (sameDay) withdrawTaxRate(call, sameDay);
+  const others = ratesOf(call, code);
   const planned = untilPlanned(call, others, from);
   const to = asked ?? planned;
   const open = others.find(
@@ -122,28 +129,57 @@ export function addTaxRate(call: LedgerCall, { code, ppm, mode, from, to: asked 
   );
   if (overlapping) {
     refuse(422, 'TAX_RATE_OVERLAP', [
-      'This would overlap the {code} rate that starts on {date}.',
+      'This would overlap the {code} rate that starts on {date}. Choose other days, or withdraw that rate first.',
       { code, date: overlapping.valid_from },
     ]);
   }
-  if (sameDay && !isUntried(sameDay)) keepReplacedTaxes(call);
-  if (sameDay) dropTaxRate(call, sameDay);
-  if (open) book.run('UPDATE tax_rates SET valid_to = ? WHERE id = ?', [shift(from, { days: -1 }), open.id]);
-  const id = uuidv7();
-  insert(book, 'tax_rates', {
-    id,
-    tenant_id: tenant.id,
-    tax_code_id: taxCode.id ?? null,
-    // The column of older releases, which counted in basis points.
-    rate_bps: 0,
-    rate_ppm: ppm,
-    mode,
-    valid_from: from,
-    valid_to: to,
-  });
+  const goesOn = open && saysSame(open, { ppm, mode }) ? open : undefined;
+  if (open) endRate(call, open.id, goesOn ? to : shift(from, { days: -1 }));
+  const id = goesOn?.id ?? uuidv7();
+  if (!goesOn) {
+    insert(book, 'tax_rates', {
+      id,
+      tenant_id: tenant.id,
+      tax_code_id: taxCode.id ?? null,
+      // The column of older releases, which counted in basis points.
+      rate_bps: 0,
+      rate_ppm: ppm,
+      mode,
+      valid_from: from,
+      valid_to: to,
+    });
+  }
+  nameEnd(call, id, asked);
   wake(tenant.id, 'tax');
   return id;
 }
+
+/** Takes back a rate by which nothing was taxed. The one before it holds again, unless the business has moved since. */
+export function withdrawTaxRate(call: LedgerCall, rate: TaxRate): void {
+  const { tax_code: code, valid_from: from } = rate;
+  const number = taxedBy(call, rate);
+  if (number) {
+    refuse(409, 'TAX_RATE_EXISTS', [
+      '{number} was taxed by the {code} rate that starts on {date}. Take it back first, or choose another day.',
+      { number, code, date: from },
+    ]);
+  }
+  if (!isUntried(rate)) keepReplacedTaxes(call);
+  const moves = taxLocations(call)
+    .map(({ effective_from }) => effective_from)
+    .sort();
+  const [here, next] = [moves.findLast((day) => day <= from) ?? '', moves.find((day) => day > from)];
+  const ofPlace = ratesOf(call, code).filter(({ valid_from }) => valid_from >= here);
+  const again = heldAgain(call, ofPlace.map(termsOf), termsOf(rate), next);
+  dropTaxRate(call, rate);
+  if (again) endRate(call, again.id, again.to);
+  wake(call.tenant.id, 'tax');
+}
+
+const termsOf = ({ id, valid_from, valid_to }: TaxRate) => ({ id, from: valid_from, to: valid_to });
+
+const endRate = ({ book }: LedgerCall, id: string, lastDay: string | null) =>
+  book.run('UPDATE tax_rates SET valid_to = ? WHERE id = ?', [lastDay, id]);
 
 /** The last day before the next of these rates, or before the business moves; null where neither is planned. */
 function untilPlanned(call: LedgerCall, rates: readonly TaxRate[], from: string): string | null {
@@ -164,29 +200,54 @@ export function endTaxRates({ book, tenant }: LedgerCall, lastDay: string): void
 export const dropTaxRate = ({ book }: LedgerCall, { id }: TaxRate): void =>
   void book.run('DELETE FROM tax_rates WHERE id = ?', [id]);
 
-/** The number of a sale or an invoice in the books that bears tax by this rate. */
-export function taxedBy({ book, tenant }: LedgerCall, rate: TaxRate): string | undefined {
-  if (Number(rate.rate_ppm) === 0) return undefined;
-  const row = book.get(
-    `SELECT invoice_no AS number FROM sales s LEFT JOIN server_document_details d ON d.id = s.id
-     WHERE tenant_id = ?1 AND sale_date BETWEEN ?2 AND ?3 AND status <> 'void' AND sync_state <> 'deleted' AND tax_minor > 0
-       AND (d.details -> 'tax_snapshot' IS NULL
-         OR ?4 IN (SELECT value ->> 'code' FROM json_each(d.details, '$.tax_snapshot.lines')))
-     UNION ALL
-     SELECT number FROM server_documents
-     WHERE tenant_id = ?1 AND kind = 'invoice' AND document_date BETWEEN ?2 AND ?3 AND status NOT IN ('draft', 'void')
-       AND ?4 IN (SELECT value ->> 'tax_code' FROM json_each(content, '$.lines') WHERE value ->> 'tax_minor' > 0)
-     LIMIT 1`,
-    [tenant.id, rate.valid_from, rate.valid_to ?? FOREVER, rate.tax_code],
-  );
-  return row && String(row.number);
+/**
+ * The number of a sale or an invoice in the books that was taxed by this very rate. A till that hadn't heard of it went on with
+ * another one.
+ */
+export function taxedBy(call: LedgerCall, rate: TaxRate): string | undefined {
+  const others = everyTaxRate(call).filter(({ tax_code }) => tax_code === rate.tax_code);
+  const offBy = ({ rate_ppm }: TaxRate, { net, tax }: Taxed) => magnitude(net * BigInt(rate_ppm) - tax * 1_000_000n);
+  const isByRate = (line: Taxed) => line.tax > 0n && others.every((one) => offBy(rate, line) <= offBy(one, line));
+  return taxedUnder(call, rate).find((document) => taxedLines(call, document).some(isByRate))?.number as string;
 }
+
+interface Taxed {
+  readonly net: bigint;
+  readonly tax: bigint;
+}
+
+const taxedLines = (call: LedgerCall, document: SqlRow): Taxed[] =>
+  document.lines === null
+    ? soldLines(call, document).map((line) => ({ net: line.taxedMinor ?? line.netMinor, tax: line.taxMinor }))
+    : JSON.parse(String(document.lines)).map(([net, tax]: [number, number]) => ({
+        net: BigInt(net),
+        tax: BigInt(tax),
+      }));
+
+/** The sales and invoices of the rate's days that bear tax under its code. */
+const taxedUnder = ({ book, tenant }: LedgerCall, rate: TaxRate): SqlRow[] =>
+  Number(rate.rate_ppm) === 0
+    ? []
+    : book.all(
+        `SELECT invoice_no AS number, s.id, discount_minor, tax_minor, total_minor, NULL AS lines
+         FROM sales s LEFT JOIN server_document_details d ON d.id = s.id
+         WHERE tenant_id = ?1 AND sale_date BETWEEN ?2 AND ?3 AND status <> 'void' AND sync_state <> 'deleted' AND tax_minor > 0
+           AND (d.details -> 'tax_snapshot' IS NULL
+             OR ?4 IN (SELECT value ->> 'code' FROM json_each(d.details, '$.tax_snapshot.lines')))
+         UNION ALL
+         SELECT number, id, 0, 0, 0, (SELECT json_group_array(json_array(value -> 'net_minor', value -> 'tax_minor'))
+           FROM json_each(content, '$.lines') WHERE value ->> 'tax_code' = ?4)
+         FROM server_documents
+         WHERE tenant_id = ?1 AND kind = 'invoice' AND document_date BETWEEN ?2 AND ?3 AND status NOT IN ('draft', 'void')
+           AND ?4 IN (SELECT value ->> 'tax_code' FROM json_each(content, '$.lines') WHERE value ->> 'tax_minor' > 0)`,
+        [tenant.id, rate.valid_from, rate.valid_to ?? FOREVER, rate.tax_code],
+      );
 
 /** What was sold under a code stays on the accounts of its type. */
 function checkType(call: LedgerCall, code: string, known: string, type: NewTaxCode['tax_type']): void {
   const rates = taxRates(call).filter(({ tax_code }) => tax_code === code);
   const isStandard = STANDARD_CODES[code] === known && rates.length > 0;
-  if (isStandard || rates.some((rate) => taxedBy(call, rate))) {
+  if (isStandard || rates.some((rate) => taxedUnder(call, rate).length > 0)) {
     refuse(409, 'TAX_CODE_IN_USE', ['{code} has rates for {type} tax. Choose another code.', { code, type: [known] }]);
   }
   if (type !== 'sales') return;
