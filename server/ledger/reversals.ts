@@ -4,8 +4,9 @@ import { type ReversalTerms, reverseJournalEntry } from './accounts/journal.ts';
 import { reversalDay, reversalDayOf } from './accounts/reversal-day.ts';
 import { entriesOf, findDocument } from './documents.ts';
 import type { LedgerCall } from './feed.ts';
-import { refundedOf } from './money/payments.ts';
+import { ownPayments, refundedOf } from './money/payments.ts';
 import { isAdvance, reopenPaid, SETTLEMENT } from './money/settlements.ts';
+import { writeOffsOf } from './money/write-offs.ts';
 import { reopenOrder } from './purchases/purchase-orders.ts';
 import { deliverAgain } from './sales/delivered-goods.ts';
 import { takeBackWithheld } from './tax/withholding.ts';
@@ -30,10 +31,11 @@ export function reverseTrade(
   id: string,
   { withPayments = false, ...reversal }: Reversal & { withPayments?: boolean | undefined } = {},
 ): Voided {
-  const follower = call.book.get(
-    "SELECT number, kind FROM server_documents WHERE source_id = ? AND kind IN ('return', 'write_off') AND status <> 'void'",
-    [id],
-  );
+  const follower =
+    call.book.get(
+      "SELECT number FROM server_documents WHERE source_id = ? AND kind IN ('return', 'write_off') AND status <> 'void'",
+      [id],
+    ) ?? (kind === 'sale' ? writeOffsOf(call, id)[0] : undefined);
   if (follower) {
     refuse(409, 'DOCUMENT_IN_USE', [
       '{number} belongs to this {kind}. Take it back first.',
@@ -47,7 +49,7 @@ export function reverseTrade(
   }
   const document = findDocument(call, kind, id);
   const day = reversalDay(call, String(document?.sale_date ?? document?.purchase_date));
-  for (const payment of withPayments ? payments : []) {
+  for (const payment of withPayments ? payments.map((one) => String(one.id)) : []) {
     // Until the document is gone, it stays paid.
     const [entry = ''] = entriesOf(call, 'payment', payment);
     const own = reversalDayOf(call, entry, String(findDocument(call, 'payment', payment)?.payment_date));
@@ -89,17 +91,6 @@ export function reversePayment(
   takeBackWithheld(call, id, reversal);
   return voided;
 }
-
-/** The money that was for this document alone. What was paid ahead of it stays with the party. */
-const ownPayments = (call: LedgerCall, kind: 'sale' | 'purchase', id: string): string[] =>
-  call.book
-    .all(
-      `SELECT p.id FROM payments p JOIN payment_allocations a ON a.payment_id = p.id AND a.${kind}_id = ?
-       WHERE p.sync_state <> 'deleted' AND p.method <> '${SETTLEMENT}' AND a.amount_minor = p.amount_minor`,
-      [id],
-    )
-    .map((payment) => String(payment.id))
-    .filter((payment) => !isAdvance(call, payment));
 
 /** What the screens read of a document that was taken back. */
 export function tellReversal({ id, reversalIds, replayed }: Voided, askedId?: string) {

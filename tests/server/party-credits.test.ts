@@ -212,3 +212,59 @@ test('an advance can be used whatever else the customer owes, also after a part 
   const part = { id: randomUUID(), kind: 'sale', document_id: sold.id, amount: '150' };
   expect(await owner.post(`/payments/${advance.id}/apply-advance`, part)).toMatchObject({ applied_minor: '15000' });
 });
+
+test('a sale that is taken back takes only the money along that was for it by name', async ({ server }) => {
+  const owner = await server.signUp();
+  const { sale, rice, buyer, till } = await openShop(owner);
+  const wrong = sale('6');
+  await till.do(['sale', wrong]);
+  const cash = { party_id: buyer, payment_method: 'cash' };
+  await owner.post('/payments', { ...cash, amount: '489' });
+  // Without a policy of its own, money settles the oldest; this is what was applied later.
+  const later = await owner.post('/payments', { ...cash, amount: '11', allocation_policy: 'on_account' });
+  const part = { id: randomUUID(), kind: 'sale', document_id: wrong.id, amount: '11' };
+  await owner.post(`/payments/${later.id}/apply-advance`, part);
+  expect((await owner.get(`/sales/${wrong.id}`)).own_payments).toEqual([]);
+  await owner.post(`/sales/${wrong.id}/reverse`, { reason: 'Too many' });
+  expect(await balances(owner, '1000', '1100')).toEqual(['500.00', '-500.00']);
+
+  const items = [{ product_id: rice, qty: '2', unit_price: '150' }];
+  const first = await owner.post('/sales', { customer_id: buyer, items, amount_received: '100' });
+  await owner.post(`/sales/${first.id}/pay`, { amount: '50' });
+  const named = { allocation_policy: 'selected', allocations: [{ kind: 'sale', document_id: first.id, amount: '25' }] };
+  await owner.post('/payments', { ...cash, amount: '25', ...named });
+  const { own_payments } = await owner.get(`/sales/${first.id}`);
+  expect(own_payments.map(({ amount }: Answer) => amount)).toEqual(['100.00', '50.00', '25.00']);
+  const path = `/sales/${first.id}/reverse`;
+  await expect(owner.post(path, { reason: 'Wrong' })).rejects.toMatchObject({ code: 'HAS_PAYMENTS' });
+  await owner.post(path, { reason: 'Wrong', with_payments: true });
+  expect(await balances(owner, '1000', '1100')).toEqual(['500.00', '-500.00']);
+  await expectAgreement(owner);
+});
+
+test('goods of a sale that was given up lower the loss, and give no money that was never paid', async ({ server }) => {
+  const owner = await server.signUp();
+  const { sale, buyer, rice, till } = await openShop(owner);
+  const [first, second] = [sale('4'), sale('1')];
+  await till.do(['sale', first], ['sale', second]);
+  await owner.post(`/sales/${first.id}/pay`, { amount: '200' });
+  const path = `/customers/${buyer}/write-off`;
+  // The oldest debts, without a name.
+  const given = await owner.post(path, { amount: '400', reason: 'Moved away' });
+  await expect(owner.post(`/sales/${first.id}/reverse`, { with_payments: true })).rejects.toMatchObject({
+    code: 'DOCUMENT_IN_USE',
+    message: expect.stringContaining('WO-000001'),
+  });
+  const takeBack = (qty: string) => owner.post('/returns', { sale_id: first.id, items: [{ product_id: rice, qty }] });
+  expect(await takeBack('2')).toMatchObject({ total: '300.00', given_back: 'write_off' });
+  expect(await balances(owner, '1100', '6500')).toEqual(['150.00', '100.00']);
+  const last = await takeBack('2');
+  // She had paid 200 of it.
+  expect(await balances(owner, '1100', '6500')).toEqual(['-50.00', '0']);
+  const undo = () => owner.post(`/write-offs/${given.id}/reverse`, {});
+  await expect(undo()).rejects.toMatchObject({ code: 'DOCUMENT_IN_USE' });
+  for (const { id } of (await owner.get('/returns')).rows ?? [last]) await owner.post(`/returns/${id}/reverse`, {});
+  await undo();
+  expect(await balances(owner, '1100', '6500')).toEqual(['550.00', '0']);
+  await expectAgreement(owner);
+});

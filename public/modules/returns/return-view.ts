@@ -69,6 +69,11 @@ const sum = (label: string, amount: string) =>
   html`<p class="totals__row"><b>${inMarkup(label)}</b> <span class="num">${amount}</span></p>`;
 
 /** Where the money goes. Older returns don't say it. */
-const REFUNDS: Readonly<Record<string, string>> = { cash: 'Cash', bank: 'Bank', account: 'On account' };
+const REFUNDS: Readonly<Record<string, string>> = {
+  cash: 'Cash',
+  bank: 'Bank',
+  account: 'On account',
+  write_off: 'Against what was written off',
+};
 
 const NO_PAYOUT = 'This is a goods return record. It does not confirm a cash payout or credit-note redemption.';

@@ -1,4 +1,7 @@
+import { fmt } from '../../core/fmt.ts';
 import type { Modal } from '../../core/modal.ts';
+import type { Phrase } from '../../core/phrases.ts';
+import { fieldsOf, isList } from '../answers/answer-reading.ts';
 import { fiscalToday } from '../fiscal-date.ts';
 import {
   isVoided,
@@ -30,30 +33,34 @@ export const openSaleReversalReview = (given: ReversalDraft, ends?: ReversalEnds
         /^(cash)?$/i.test(String(sale.payment_method ?? '')) &&
         paid === minor(sale.total_exact ?? sale.total) &&
         day === fiscalToday();
+      const own = isList(sale.own_payments) ? sale.own_payments.map(fieldsOf) : [];
+      const takesMoney = sale.customer_id ? own.length > 0 : isPaid && !isOwnCash;
+      const isPaidOtherwise =
+        Boolean(sale.customer_id) && own.reduce((rest, one) => rest - minor(one.amount), paid) > 0n;
       return {
         figures: [date, total],
         effect: [
           'The goods go back into stock, and the sale no longer counts. It stays in the list, marked as reversed.',
           ...(isOwnCash ? [['{total} goes back in cash.', { total }] as const] : []),
+          ...own.map(
+            ({ payment_no: number, amount }): Phrase => [
+              'Payment {number} of {amount} was for this sale alone.',
+              { number: String(number), amount: fmt.money(String(amount), String(sale.currency)) },
+            ],
+          ),
+          ...(isPaidOtherwise ? ['What was paid on account stays with the customer, as credit.'] : []),
         ],
         reason: reversalReason(day),
-        ...(isPaid &&
-          !isOwnCash && {
-            consents: [
-              {
-                name: 'with_payments',
-                label: 'Also take back the money that was received for this sale alone',
-                refusal: 'This sale was paid. Tick the box to take that money back with it.',
-              },
-            ],
-          }),
-        note: isOwnCash
-          ? []
-          : [
-              ...(isPaid ? ['This sale was paid. Tick the box to take that money back with it.'] : []),
-              'Money that paid other sales too can’t be taken back here. Take back that payment first.',
-              ...(isPaid ? moneyNow(day) : []),
-            ],
+        ...(takesMoney && {
+          consents: [
+            {
+              name: 'with_payments',
+              label: 'Also take back the money that was received for this sale alone',
+              refusal: 'This sale was paid. Tick the box to take that money back with it.',
+            },
+          ],
+        }),
+        note: takesMoney ? ['This sale was paid. Tick the box to take that money back with it.', ...moneyNow(day)] : [],
         request: (fields, reason) => ({
           path: `/sales/${id}/reverse`,
           body: { reason, with_payments: isOwnCash || fields.has('with_payments'), expected_reversal_date: day },

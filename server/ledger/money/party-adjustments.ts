@@ -10,6 +10,7 @@ import { nextNumber } from '../posting.ts';
 import type { Reversal } from '../reversals.ts';
 import { type RefundedPart, refundAdvances } from './payments.ts';
 import { CONTROLS, findPayable, type Payable, reopenPaid, settle, settleOldest } from './settlements.ts';
+import { needNoReturn } from './write-offs.ts';
 
 interface Adjustment {
   readonly id: string;
@@ -143,6 +144,7 @@ export function reverseAdjustment(
 ) {
   const document = readOwn<Content>(call, kind, id);
   const { settlement_id: settlementId } = document.content;
+  if (document.status !== 'void') needNoReturn(call, document);
   const voided = voidOwn(call, document, { reversalId, memo, settlementId });
   if (settlementId) reopenPaid(call, settlementId);
   return voided;

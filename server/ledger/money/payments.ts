@@ -99,6 +99,24 @@ export function partsOf({ book }: LedgerCall, paymentId: string): PaymentPart[] 
     }));
 }
 
+/**
+ * The money that came with a sale or a purchase, or was paid for it by name, and for nothing else. What was paid on account, or
+ * ahead of it, stays with the party, whatever it has settled since.
+ */
+export const ownPayments = (call: LedgerCall, kind: 'sale' | 'purchase', id: string): SqlRow[] =>
+  call.book
+    .all(
+      `SELECT p.id, p.payment_no, p.amount_minor FROM payments p
+       JOIN payment_allocations a ON a.payment_id = p.id AND a.${kind}_id = ?1 AND a.amount_minor = p.amount_minor
+       WHERE p.sync_state <> 'deleted' AND p.method <> '${SETTLEMENT}'
+         AND CASE WHEN p.request_intent IS NULL
+           -- Whoever applied it later has asked for that by the id of the part.
+           THEN NOT EXISTS (SELECT 1 FROM server_document_details WHERE id = a.id)
+           ELSE p.request_intent ->> '${kind}Id' = ?1 END`,
+      [id],
+    )
+    .filter((payment) => !isAdvance(call, String(payment.id)));
+
 const tellParts = (call: LedgerCall, parts: readonly PaymentPart[]) =>
   parts.map(({ id, kind, documentId, amountMinor }) => ({
     id,

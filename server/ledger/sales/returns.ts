@@ -14,7 +14,8 @@ import { moneyWriter } from '../amounts.ts';
 import { keepDetails, readDetails } from '../document-details.ts';
 import { findDocument, type Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
-import { settle } from '../money/settlements.ts';
+import { findPayable, settle } from '../money/settlements.ts';
+import { againstWriteOffs, type WrittenOffPart } from '../money/write-offs.ts';
 import { keepDocument, type OwnDocument, ownList, readOwn, repeatedOwn, voidOwn } from '../own-documents.ts';
 import { nextNumber } from '../posting.ts';
 import type { Reversal } from '../reversals.ts';
@@ -44,6 +45,8 @@ interface Content {
   readonly settlement_id: string | null;
   /** Where the money goes: back over the counter, through the bank, or off the party's account. */
   readonly given_back?: 'cash' | 'bank' | 'account';
+  /** What of it was never paid, and had been given up. */
+  readonly written_off?: readonly WrittenOffPart[];
   readonly items: readonly {
     readonly product_id: string;
     readonly product_name: string;
@@ -93,6 +96,8 @@ export function postReturn(call: LedgerCall, goods: GoodsReturn): Posted {
   const number = nextNumber(call, isSale ? 'SRN' : 'PRN');
   const paid = paidLine(call, source);
   const sign = isSale ? 1n : -1n;
+  const { totalMinor, paidMinor } = findPayable(call, source.kind, source.id);
+  const writtenOff = isSale ? againstWriteOffs(call, source.id, total - Math.min(total, totalMinor - paidMinor)) : [];
   moveStock(
     call,
     { type: 'return', id, date, movementType: isSale ? 'sales_return' : 'purchase_return' },
@@ -123,6 +128,7 @@ export function postReturn(call: LedgerCall, goods: GoodsReturn): Posted {
       settlement_id: settle(call, source, { amountMinor: total, date, number }),
       // Nothing goes back for what was free.
       ...(paid && total !== 0 && { given_back: paid.party_id ? 'account' : paid.code === '1000' ? 'cash' : 'bank' }),
+      ...(writtenOff.length > 0 && { written_off: writtenOff }),
       items: lines.map((line) => ({
         product_id: line.productId,
         product_name: line.name,
@@ -150,7 +156,7 @@ export function postReturn(call: LedgerCall, goods: GoodsReturn): Posted {
       memo: reason,
       source: { type: 'return', id },
       settles: source,
-      lines: isSale ? saleLines(call, source.id, paid, figures) : purchaseLines(paid, figures),
+      lines: isSale ? saleLines(call, source.id, { paid, writtenOff }, figures) : purchaseLines(paid, figures),
     });
   }
   sendHome(call, home, { date, placeId, reason: number });
@@ -274,7 +280,7 @@ const paidLine = (call: LedgerCall, { kind, id }: GoodsReturn['source']): SqlRow
 function saleLines(
   call: LedgerCall,
   saleId: string,
-  paid: SqlRow | undefined,
+  { paid, writtenOff }: { readonly paid: SqlRow | undefined; readonly writtenOff: readonly WrittenOffPart[] },
   { net, tax, moved, taxOfAll }: Figures,
 ): NewLine[] {
   const taxes = entryLines(call, 'sale', saleId).filter(
@@ -292,7 +298,12 @@ function saleLines(
   return [
     { account: '4100', debit: net },
     ...shares.map((part, at) => ({ account: String(taxes[at]?.account_id), debit: part })),
-    { account: String(paid?.account_id), party: textOf(paid?.party_id), credit: net + tax },
+    ...writtenOff.map(({ account_id, amount_minor }) => ({ account: account_id, credit: amount_minor })),
+    {
+      account: String(paid?.account_id),
+      party: textOf(paid?.party_id),
+      credit: net + tax - sum(writtenOff.map((part) => BigInt(part.amount_minor))),
+    },
     { account: '1200', debit: moved },
     { account: '5000', credit: moved },
   ];
@@ -363,7 +374,7 @@ function tellReturn(call: LedgerCall, document: OwnDocument<Content>) {
     purchase_id: content.purchase_id,
     reason: content.reason,
     credit_note_no: null,
-    given_back: content.given_back ?? null,
+    given_back: content.written_off ? 'write_off' : (content.given_back ?? null),
     tax: money(totalMinor - content.items.reduce((sum, item) => sum + item.line_total_minor, 0)),
     total: money(totalMinor),
     items: content.items.map((item) => ({

@@ -8,6 +8,7 @@ import { refuse } from '../../http/refusal.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { moneyWriter } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
+import { ownPayments } from '../money/payments.ts';
 import { paidOf, SETTLEMENT } from '../money/settlements.ts';
 import { settledOf } from '../stock/challans.ts';
 import { taxSnapshotOf } from '../tax/tax-snapshot.ts';
@@ -106,6 +107,11 @@ export function readSale(call: LedgerCall, saleId: string) {
     ...tellSale(row, money),
     /** The part of what is paid that returns, credit notes and write-offs took off. */
     credited_exact: money(credited?.minor),
+    /** What is taken back together with the sale. */
+    own_payments: ownPayments(call, 'sale', saleId).map(({ payment_no, amount_minor }) => ({
+      payment_no,
+      amount: money(amount_minor),
+    })),
     customer_name: row.customer_name ?? guestsOf(call, saleId),
     customer_phone: row.customer_phone,
     tax_snapshot: taxSnapshotOf(call, saleId),

@@ -79,7 +79,8 @@ const EVENTS = `
     WHERE e.tenant_id = ?1 AND e.source_type = 'refund' GROUP BY e.id
   )
   SELECT 1 AS step, 'return' AS event, id, party_id, document_date AS day, total_minor AS amount,
-    COALESCE((SELECT amount_minor FROM payments WHERE id = content ->> 'settlement_id'), 0) AS unpaid FROM returns
+    COALESCE((SELECT amount_minor FROM payments WHERE id = content ->> 'settlement_id'), 0)
+      + COALESCE((SELECT SUM(value ->> 'amount_minor') FROM json_each(content, '$.written_off')), 0) AS unpaid FROM returns
   UNION ALL SELECT 2, 'refund', id, party_id, entry_date, amount, 0 FROM refunds
   UNION ALL SELECT 3, 'refund_undone', id, party_id, undone_on, amount, 0 FROM refunds WHERE undone_on IS NOT NULL
   UNION ALL SELECT 4, 'kept', id, party_id, kept_on, 0, 0 FROM returns WHERE kept_on IS NOT NULL

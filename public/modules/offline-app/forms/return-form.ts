@@ -49,6 +49,7 @@ const GIVEN_BACK: Readonly<Record<string, string>> = {
   cash: '{number} · Returned against {sale} · Give back {amount} in cash',
   bank: '{number} · Returned against {sale} · Give back {amount} through the bank',
   account: "{number} · Returned against {sale} · {amount} comes off the customer's account",
+  write_off: '{number} · Returned {amount} against {sale} · That lowers what was written off',
 };
 
 const TITLES = {
