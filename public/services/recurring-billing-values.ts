@@ -1,3 +1,4 @@
+import type { PriceMode } from '../../packages/accounting-core/calculators/purchase-line.ts';
 import { decimalUnits, isDigits } from '../../packages/shared/exact-text.ts';
 import { pageMoney } from '../shared/money.ts';
 import {
@@ -45,6 +46,7 @@ export interface RecurringLine {
   account_id: string;
   tax_percent: string;
   discount_percent: string;
+  price_mode: PriceMode;
 }
 
 /** The terms of a new schedule as they are sent, with the number template of its kind. */
@@ -95,6 +97,8 @@ const LINE = {
   unit_price_minor: valid(isDigits),
   tax_percent: decimal(TAX_DECIMALS),
   discount_percent: decimal(DISCOUNT_DECIMALS),
+  // Older schedules don't say it.
+  price_mode: (mode: unknown): PriceMode => (mode === 'inclusive' ? 'inclusive' : 'exclusive'),
 };
 
 const TERMS = {
@@ -135,6 +139,7 @@ export function recurringLine(typed: Fields, currency: string): RecurringLine {
     account_id,
     tax_percent,
     discount_percent,
+    price_mode: typed.price_mode === 'inclusive' ? 'inclusive' : 'exclusive',
   };
 }
 
@@ -186,8 +191,9 @@ function typedPercent(value: unknown, decimals: number): string {
 /** What a line is compared by. Its decimals count by their value: "5.00" is "5". */
 function termsOf(line: Omit<RecurringLine, 'unit_price'>, priceMinor: string): string {
   const value = (decimal: string) => String(decimalUnits(decimal, TAX_DECIMALS));
-  const { description, quantity, account_id, tax_percent: tax, discount_percent: discount } = line;
-  return JSON.stringify([description, value(quantity), priceMinor, account_id, value(tax), value(discount)]);
+  const { description, quantity, account_id, tax_percent: tax, discount_percent: discount, price_mode: mode } = line;
+  const holdsTax = mode === 'inclusive';
+  return JSON.stringify([description, value(quantity), priceMinor, account_id, value(tax), value(discount), holdsTax]);
 }
 
 function sameLines(saved: readonly string[], sent: readonly string[]): boolean {

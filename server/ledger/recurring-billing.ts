@@ -65,10 +65,12 @@ export interface BillingLine {
   readonly unit_price_minor: string;
   readonly tax_percent: string;
   readonly discount_percent: string;
+  /** Whether the price holds the tax; older lines, whose prices are without it, don't say so. */
+  readonly price_mode?: PriceMode | undefined;
 }
 
 /** A line with the code by whose rule it is taxed. */
-export type CodedLine = Omit<BillingLine, 'id'> & { readonly tax_code: string; readonly price_mode?: PriceMode };
+export type CodedLine = Omit<BillingLine, 'id'> & { readonly tax_code: string };
 
 /** The rate that was entered tells the code: by a later one it might look like that of another tax. */
 export const withTaxCode =
@@ -161,7 +163,12 @@ export function readBilling(call: LedgerCall, kind: TradeKind, id: string) {
     notes: row.notes,
     items: linesOf(row).map((line) => {
       const account = call.book.get('SELECT code, name FROM accounts WHERE id = ?', [line.account_id]);
-      return { ...line, account_code: account?.code, account_name: account?.name };
+      return {
+        ...line,
+        price_mode: line.price_mode ?? 'exclusive',
+        account_code: account?.code,
+        account_name: account?.name,
+      };
     }),
   }) satisfies ReadAs<Omit<RecurringDetail, NumberTemplate>>;
 }
@@ -243,7 +250,7 @@ function taxedOn(call: LedgerCall, row: SqlRow, date: string): CodedLine[] {
     const rate = rateSince(call, { code: tax_code, ppm }, { written, date });
     if (rate === undefined) return line;
     // Who charged none before asks the same price now, if prices hold the tax.
-    const price_mode = (ppm === 0n && taxRuleOn(call, tax_code, date)?.mode) || 'exclusive';
+    const price_mode = ppm === 0n ? taxRuleOn(call, tax_code, date)?.mode : line.price_mode;
     return { ...line, tax_code, price_mode, tax_percent: writeShortDecimal(rate, TAX_DECIMALS) };
   });
 }

@@ -42,6 +42,7 @@ const line = record({
   account_id: id,
   tax_percent: written(percent(4)),
   discount_percent: written(percent(2)),
+  price_mode: optional(oneOf('exclusive', 'inclusive')),
 });
 
 const terms = {

@@ -60,7 +60,7 @@ test('a subscription is written down, and its draft made once though the answer 
   const { owner } = shop;
   shop.expectError(/ERR_FAILED/);
   await owner.post('/customers', { name: 'Ayesha' });
-  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '20', mode: 'exclusive', valid_from: '2020-01-01' });
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '20', mode: 'inclusive', valid_from: '2020-01-01' });
   const page = await shop.open({ path: '/app.html#/recurring-billing', width: 360 });
   const picture = (name: string) => pictures && page.screenshot({ path: `${pictures}/${name}.png` });
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
@@ -75,6 +75,7 @@ test('a subscription is written down, and its draft made once though the answer 
   await line.getByLabel('Account').selectOption({ index: 1 });
   await line.getByLabel('Unit price').fill('1500');
   expect(await line.getByLabel('Tax %').inputValue()).toBe('20');
+  await page.getByText('Each comes to PKR 1,500.00, with PKR 250.00 tax in it').waitFor();
   await picture('billing-form');
   await cutFirstAnswer(page, '**/api/recurring-invoices');
   await press('Review schedule');

@@ -136,7 +136,7 @@ test('each draft of a subscription is made once, with its own number, and only w
     invoice_number_template: 'CARE-{date}-{count}',
     due_days_offset: 10,
     notes: '',
-    items: [{ ...line, tax_percent: '17.5', discount_percent: '10' }],
+    items: [{ ...line, tax_percent: '17.5', discount_percent: '10', price_mode: 'exclusive' as const }],
   };
   const { id } = await owner.post('/recurring-invoices', body);
   await expect(owner.post('/recurring-invoices', body)).rejects.toMatchObject({ code: 'SCHEDULE_EXISTS' });
@@ -171,6 +171,28 @@ test('each draft of a subscription is made once, with its own number, and only w
   await owner.post(`${path}/cancel-reviewed`, { expected_revision: (await read()).revision });
   expect(recurringList(await owner.get('/recurring-invoices/reviews?status=cancelled'), 'invoices')).toHaveLength(1);
   expect(await owner.get('/journal?source_type=invoice')).toEqual([]);
+});
+
+test('a price that holds its tax is charged as it was agreed, on invoices and on bills', async ({ server }) => {
+  const { owner, account } = await openOffice(server);
+  for (const [kind, party, code] of [
+    ['invoice', 'customers', '4000'],
+    ['bill', 'suppliers', '6000'],
+  ] as const) {
+    const { id: party_id } = await owner.post(`/${party}`, { name: 'Ayesha' });
+    const line = { description: 'Care', quantity: '1', unit_price: '11800', account_id: account(code) };
+    const { id } = await owner.post(`/recurring-${kind}s`, {
+      party_id,
+      recurrence_type: 'monthly',
+      start_date: '2026-03-10',
+      due_days_offset: 10,
+      [`${kind}_number_template`]: 'CARE-{count}',
+      items: [{ ...line, tax_percent: '18', discount_percent: '0', price_mode: 'inclusive' }],
+    });
+    const { revision: expected_revision } = await owner.get(`/recurring-${kind}s/${id}/review`);
+    const made = await owner.post(`/recurring-${kind}s/${id}/generate`, { expected_revision });
+    expect(await owner.get(`/${kind}s/${made[`${kind}_id`]}`)).toMatchObject({ total: '11800.00' });
+  }
 });
 
 test('rent is posted once for each month, on its day, through a pause and a closed period', async ({ server }) => {

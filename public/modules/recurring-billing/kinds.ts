@@ -1,7 +1,17 @@
 import type { Rows, TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
 import type { ScheduleState } from '../../components/schedule-state.ts';
-import { isOver, type RecurringKind, type RecurringSchedule } from '../../services/recurring-billing-values.ts';
-import { taxPercentOn } from '../trade/trade-line.ts';
+import { fmt } from '../../core/fmt.ts';
+import type { Phrase } from '../../core/phrases.ts';
+import { moneyString } from '../../services/exact-input.ts';
+import { taxRatePercent } from '../../services/pos-cart-values.ts';
+import {
+  isOver,
+  type RecurringKind,
+  type RecurringLine,
+  type RecurringSchedule,
+} from '../../services/recurring-billing-values.ts';
+import { pageMoney } from '../../shared/money.ts';
+import { priceLines, taxRateOn } from '../trade/trade-line.ts';
 
 /** What follows from the kind of document that a schedule makes. */
 export interface KindNames {
@@ -56,9 +66,23 @@ export const KINDS: readonly KindNames[] = [
   },
 ];
 
-/** The tax that a new line begins with. */
-export const usualTax = ({ taxCodes }: KindNames, rates: Rows<TaxRateRow>, day: string): string =>
-  taxCodes.map((code) => taxPercentOn(rates, code, day)).find((percent) => percent !== undefined) ?? '0';
+/** The tax that a new line begins with, and whether prices hold it. */
+export function usualTax({ taxCodes }: KindNames, rates: Rows<TaxRateRow>, day: string) {
+  const rule = taxCodes.map((code) => taxRateOn(rates, code, day)).find((one) => one !== undefined);
+  return { tax_percent: rule ? taxRatePercent(rule.rate_ppm) : '0', price_mode: rule?.mode ?? 'exclusive' } as const;
+}
+
+/** What each document of a schedule comes to. */
+export function comesTo(lines: readonly RecurringLine[], currency: string, day: string): Phrase {
+  const money = (text: string) => moneyString(text, { currency });
+  const { taxMinor, totalMinor } = priceLines(lines, { currency, day, money });
+  const [total, tax] = [totalMinor, taxMinor].map((minor) =>
+    fmt.money(pageMoney().format(minor, currency, day), currency, day),
+  );
+  return taxMinor === 0n
+    ? ['Each comes to {total}', { total: String(total) }]
+    : ['Each comes to {total}, with {tax} tax in it', { total: String(total), tax: String(tax) }];
+}
 
 /** How often a schedule makes a document, and how each is called. */
 export const RECURRENCES = [

@@ -5,7 +5,7 @@ import { type LineEditor, lineEditor } from '../../components/line-editor.ts';
 import type { Place } from '../../components/page.ts';
 import { element } from '../../core/element.ts';
 import { part } from '../../core/part.ts';
-import { inMarkup, say } from '../../core/phrases.ts';
+import { inMarkup, type Phrase, say, tell } from '../../core/phrases.ts';
 import { WrongField } from '../../core/wrong-field.ts';
 import { fmt, html, isOffline, safeHtml } from '../../core.ts';
 import { fieldsOf, isList } from '../../services/answers/answer-reading.ts';
@@ -25,7 +25,8 @@ import {
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
 import { keepForm } from '../../services/reviews/kept-form.ts';
-import { type KindNames, RECURRENCES, recurrenceWord, usualTax } from './kinds.ts';
+import { PRICE_MODES } from '../trade/trade-line.ts';
+import { comesTo, type KindNames, RECURRENCES, recurrenceWord, usualTax } from './kinds.ts';
 
 interface ScheduleRequest extends ReviewedRequest {
   readonly terms: RecurringBody;
@@ -33,12 +34,12 @@ interface ScheduleRequest extends ReviewedRequest {
   readonly party: string;
 }
 
-const blankLine = (tax_percent: string): RecurringLine => ({
+const blankLine = (tax: ReturnType<typeof usualTax>): RecurringLine => ({
   description: '',
   account_id: '',
   quantity: '1',
   unit_price: '',
-  tax_percent,
+  ...tax,
   discount_percent: '0',
 });
 
@@ -84,6 +85,7 @@ export async function openScheduleForm(place: Place, names: KindNames, saved: ()
       <label class="f">${inMarkup('Notes')}<textarea name="notes" rows="2" maxlength="1000" dir="auto"></textarea></label>
       <p class="muted">${inMarkup(['{currency} · Include {count} in document numbers to avoid duplicates.', { currency, count: '{count}' }])}</p>
       <div data-lines></div>
+      <p data-total></p>
       <button type="button" class="btn" data-add>${inMarkup('Add line')}</button>`,
     texts: {
       send: 'Review schedule',
@@ -103,7 +105,7 @@ export async function openScheduleForm(place: Place, names: KindNames, saved: ()
         remove: 'Remove line',
         least: 1,
         entered(line, field) {
-          if (field === 'tax_percent') typedTaxes.add(line);
+          if (field === 'tax_percent' || field === 'price_mode') typedTaxes.add(line);
         },
       });
       part(form, '[data-add]').addEventListener('click', () => lines.add(newLine()));
@@ -111,11 +113,16 @@ export async function openScheduleForm(place: Place, names: KindNames, saved: ()
       first.addEventListener('change', () => {
         const next = taxOn(first.value);
         for (const line of lines.all()) {
-          if (line.tax_percent === tax && !typedTaxes.has(line)) line.tax_percent = next;
+          if (line.tax_percent === tax.tax_percent && !typedTaxes.has(line)) Object.assign(line, next);
         }
         tax = next;
         lines.refresh();
       });
+    },
+    preview(form) {
+      const day = part<HTMLInputElement>(form, '[name="start_date"]').value;
+      tell(part(form, '[data-total]'), totalOf(lines.all(), currency, day));
+      return true;
     },
     request(fields) {
       const text = (name: string) => String(fields.get(name) ?? '').trim();
@@ -177,8 +184,24 @@ const columnsFor = (heads: ReturnType<typeof offered>, currency: string) =>
       check: ({ unit_price }: RecurringLine) => moneyString(unit_price, { currency }),
     },
     { label: 'Tax %', field: 'tax_percent', isTax: true },
+    {
+      label: 'Price includes tax',
+      field: 'price_mode',
+      choices: () => PRICE_MODES.map(([mode, text]) => [mode, say(text)] as const),
+      isBrief: true,
+      isTax: true,
+    },
     { label: 'Discount %', field: 'discount_percent' },
   ] as const;
+
+/** Nothing while the lines are unfinished. */
+function totalOf(lines: readonly RecurringLine[], currency: string, day: string): Phrase {
+  try {
+    return comesTo(lines, currency, day);
+  } catch {
+    return '';
+  }
+}
 
 /** What is about to be saved, line by line. */
 function summaryOf(terms: RecurringBody, party: string, names: KindNames, accountOf: (id: string) => string): string {
@@ -198,5 +221,6 @@ function summaryOf(terms: RecurringBody, party: string, names: KindNames, accoun
     say(recurrenceWord(terms.recurrence_type)),
     fmt.date(terms.start_date),
   ];
-  return [...head, terms.end_date ? fmt.date(terms.end_date) : say('No end date'), ...items].join('\n');
+  const total = say(comesTo(terms.items, terms.currency, terms.start_date));
+  return [...head, terms.end_date ? fmt.date(terms.end_date) : say('No end date'), ...items, total].join('\n');
 }

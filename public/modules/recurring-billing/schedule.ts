@@ -20,7 +20,7 @@ import {
 } from '../../services/recurring-billing-values.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import { pageMoney } from '../../shared/money.ts';
-import { type KindNames, recurrenceWord, stateOf } from './kinds.ts';
+import { comesTo, type KindNames, recurrenceWord, stateOf } from './kinds.ts';
 
 const ACTIONS = ['pause', 'resume', 'cancel', 'generate'] as const;
 type Action = (typeof ACTIONS)[number];
@@ -73,6 +73,9 @@ export async function openSchedule(
       ]);
       body.innerHTML = html`${safeHtml(facts)}`;
       linesIn(schedule.currency).draw(body, { rows: schedule.items });
+      const lines = schedule.items.map((line) => ({ ...line, unit_price: priceOf(line, schedule.currency) }));
+      const total = comesTo(lines, schedule.currency, recurringDay(schedule.start_date) ?? '');
+      body.insertAdjacentHTML('beforeend', html`<p><b>${inMarkup(total)}</b></p>`);
     },
     buttons: mayWrite ? buttons.join('') : '',
     actions: Object.fromEntries(
@@ -157,11 +160,14 @@ function act(place: Place, names: KindNames, begun: Begun, changed: () => unknow
   });
 }
 
+const priceOf = ({ unit_price_minor }: SavedRecurringLine, currency: string) =>
+  pageMoney().format(BigInt(unit_price_minor), currency);
+
 const linesIn = (currency: string) =>
   recordCards<SavedRecurringLine>((line) => ({
     title: line.description,
     lines: [
-      [`${line.quantity} × ${fmt.money(pageMoney().format(BigInt(line.unit_price_minor), currency), currency)}`],
+      [`${line.quantity} × ${fmt.money(priceOf(line, currency), currency)}`],
       [
         inMarkup(['Tax %: {percent}', { percent: line.tax_percent }]),
         inMarkup(['Discount %: {percent}', { percent: line.discount_percent }]),

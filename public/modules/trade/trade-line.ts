@@ -23,6 +23,9 @@ export interface TradeLine {
   account_id: string;
 }
 
+/** What of a line makes its price. */
+type PricedLine = Omit<TradeLine, 'description' | 'tax_code' | 'account_id'>;
+
 /** By what the lines are priced while somebody types. */
 export interface Pricing {
   readonly currency: string;
@@ -35,7 +38,7 @@ export interface Pricing {
 export const MOST_LINES = 100;
 
 /** What the line comes to, by the same calculator as on the server. */
-export const priceLine = (line: TradeLine, { currency, day, money }: Pricing): PurchaseLineTotals =>
+export const priceLine = (line: PricedLine, { currency, day, money }: Pricing): PurchaseLineTotals =>
   calculatePurchaseLine({
     quantity: saleQuantity(line.quantity),
     unitPriceMinor: amountMinor(money(line.unit_price, currency, day), currency, day),
@@ -45,7 +48,7 @@ export const priceLine = (line: TradeLine, { currency, day, money }: Pricing): P
   });
 
 /** What the lines come to together, each rounded by itself. */
-export function priceLines(lines: readonly TradeLine[], pricing: Pricing) {
+export function priceLines(lines: readonly PricedLine[], pricing: Pricing) {
   const priced = lines.map((line) => priceLine(line, pricing));
   const total = (figure: 'taxableMinor' | 'discountMinor' | 'taxMinor' | 'totalMinor') =>
     priced.reduce((sum, line) => sum + line[figure], 0n);
@@ -69,7 +72,7 @@ function typedPercent(text: string, decimals: number): bigint {
   throw new Error(say(['Enter a percentage with up to {count} decimal places', { count: decimals }]));
 }
 
-const PRICE_MODES = [
+export const PRICE_MODES = [
   ['exclusive', 'No · add tax'],
   ['inclusive', 'Yes · tax included'],
 ] as const;
