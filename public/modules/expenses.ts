@@ -18,6 +18,7 @@ import { averageAmount, summaryCurrency } from '../services/financial-summary.ts
 import { keepForForm } from '../services/offline/offline-download-reads.ts';
 import { renderReportFailure } from '../services/report-state.ts';
 import { heldRecord, openHeldForm } from '../services/reviews/held-form.ts';
+import { reversalDay } from '../services/reviews/reversal-day.ts';
 import { listen, type SyncPresentation } from '../shared/events.ts';
 import { codeOf } from '../shared/reason-of.ts';
 import look from '../styles/money-pages.css';
@@ -67,7 +68,7 @@ export async function openExpenseCommandDraft(instruction: CommandDraft): Promis
   if (currency !== summaryCurrency() || !isDocumentId(account_id)) {
     throw new Error('Look at this expense again.');
   }
-  await expModal(anyPlace(fromServer()), () => location.assign('#/expenses'), instruction);
+  await expModal(anyPlace(fromServer()), () => location.assign('#/expenses'), { instruction });
 }
 
 /** What was spent without a connection is on the list as soon as the server has it. */
@@ -114,7 +115,8 @@ function reverse(place: Place, { id, date, text, amount }: Expense, changed: () 
         : 'Expense reversed. Enter the replacement.',
       async after() {
         await changed();
-        await expModal(place, changed);
+        // Its own month may be closed or reported: then both count today.
+        await expModal(place, changed, { day: await reversalDay(place, { day: date, id }) });
       },
     }),
   });

@@ -1,4 +1,6 @@
 import { expect } from 'vitest';
+import { calendarShift } from '../../packages/shared/calendar-day.ts';
+import type { Answer } from '../server/harness.ts';
 import { balances } from '../server/proved.ts';
 import { businessDay, test } from './harness.ts';
 import { cutFirstAnswer } from './lost-answers.ts';
@@ -134,4 +136,28 @@ test('while an expense has no answer, an owner enters the next one without a con
   await page.getByRole('button', { name: 'See the outcome' }).click();
   await page.getByText('Confirmed existing result; no new posting.').waitFor();
   expect(await balances(shop.owner, '1000')).toEqual(['-120.00']);
+});
+
+test('what takes the place of an expense of a finished month counts in the month in which that is taken back', async ({
+  shop,
+}) => {
+  const { owner } = shop;
+  const [today, day] = [businessDay(), calendarShift(businessDay(), -40)];
+  const rent = { amount: '100', category: 'rent', account_code: '6000', payment_method: 'cash', expense_date: day };
+  await owner.post('/expenses', rent);
+  const periods = () => owner.get('/fiscal-periods') as Promise<Answer[]>;
+  const covers = ({ start_date, end_date }: Answer) => start_date <= day && day <= end_date;
+  const year = (await periods()).find((one) => one.kind === 'year' && covers(one));
+  await owner.post(`/fiscal-periods/${year.id}/months`, {});
+  const finished = (await periods()).filter(({ kind, start_date }) => kind === 'month' && start_date <= day);
+  for (const { id } of finished.sort((one, other) => (one.start_date < other.start_date ? -1 : 1)))
+    await owner.post(`/fiscal-periods/${id}/close`, {});
+
+  const page = await shop.open({ path: '/app.html#/expenses' });
+  await page.locator('[data-record]').getByRole('button', { name: 'Take back' }).click();
+  const correction = page.getByRole('dialog', { name: 'Take back' });
+  await correction.getByText('Date what you enter in its place the same day').waitFor();
+  await correction.getByRole('button', { name: 'Reverse', exact: true }).click();
+  const next = page.getByRole('dialog', { name: 'Add Expense' }).locator('[name="expense_date"]');
+  expect(await next.inputValue()).toBe(today);
 });

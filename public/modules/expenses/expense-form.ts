@@ -43,7 +43,11 @@ const MOST_MINOR = 2n ** 63n - 1n;
  * Writes an expense and posts it. What an instruction came to is settled through a named account, and the person confirms the
  * journal first. A posted expense is never edited: it is taken back and written anew.
  */
-export async function expModal(place: Place, saved: () => unknown, instruction?: CommandDraft): Promise<void> {
+export async function expModal(
+  place: Place,
+  saved: () => unknown,
+  { instruction, day = fiscalToday() }: { readonly instruction?: CommandDraft; readonly day?: string } = {},
+): Promise<void> {
   const review = instruction?.command_review_id;
   const held = heldRecord<Expense>(['expense', review].filter(Boolean).join(':'));
   if (!instruction && isOffline() && getV6OfflineCreate()) await leaveToPending(held);
@@ -66,7 +70,7 @@ export async function expModal(place: Place, saved: () => unknown, instruction?:
 
   openHeldForm<Expense>(dialog, held, {
     title: 'Add Expense',
-    fields: fieldsFor(lists, instruction),
+    fields: fieldsFor(lists, day, instruction),
     draft,
     texts: {
       send: 'Add Expense',
@@ -238,9 +242,9 @@ async function readSources({ get }: Pick<Place, 'get'>): Promise<readonly Choice
 
 type Lists = Awaited<ReturnType<typeof readLists>>;
 
-function fieldsFor({ heads, suppliers, sources, rates }: Lists, instruction?: CommandDraft): string {
+function fieldsFor({ heads, suppliers, sources, rates }: Lists, first: string, instruction?: CommandDraft): string {
   const given = (name: string, usual = '') => String(instruction?.[name] ?? usual);
-  const day = given('date', fiscalToday());
+  const day = given('date', first);
   const category = instruction ? categoryAt(heads.find(({ id }) => id === given('account_id'))) : 'rent';
   const account = recordChoice('account_id', 'Expense account', heads, {
     none: 'Choose what it was for…',

@@ -90,12 +90,12 @@ export function entryKind(path: unknown = NEW.path): EntryKind {
 /** What the shell does with the device's own book, for whom has one and no connection. */
 export const deviceBook = () => (isOffline() && !isHostedAccess() ? globalThis.ZarlenOpeningBooks : undefined);
 
-/** Opens a blank entry. Without a connection that of the shell, which posts into the device's own book. */
-export async function jeModal(place: Place, changed?: () => unknown): Promise<void> {
+/** Opens a blank entry, of today or the given day. Without a connection that of the shell, which posts into the device's own book. */
+export async function jeModal(place: Place, changed?: () => unknown, date?: string): Promise<void> {
   const device = deviceBook();
   // One whose outcome is open is only sent again.
   if (device?.openForm && !heldEntry(NEW).intent) device.openForm('jv');
-  else await jeFormModal(place, NEW, changed ? { changed } : {});
+  else await jeFormModal(place, NEW, { ...(changed && { changed }), ...(date && { draft: { date } }) });
 }
 
 /** Opens a posted entry to be put right: it is taken back, and what is written now takes its place, both or neither. */

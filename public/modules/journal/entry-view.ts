@@ -14,6 +14,7 @@ import { summaryCurrency } from '../../services/financial-summary.ts';
 import { type JournalEntry, readJournalDetail } from '../../services/journal-values.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { reversalDay } from '../../services/reviews/reversal-day.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { isReversibleEntry } from '../../shared/reversible-entries.ts';
 import { headName } from '../accounts/account-row.ts';
@@ -160,7 +161,7 @@ export function reverseEntry(place: Place, entry: Posted, { changed, instruction
             : 'Reversal posted',
       async after() {
         await changed?.();
-        if (isReplaced) await jeModal(place, changed);
+        if (isReplaced) await jeModal(place, changed, await reversalDay(place, { day: entry.date, id }));
       },
     }),
   });

@@ -1,6 +1,4 @@
 import { isRecord } from '../../../packages/shared/record.ts';
-import { dateMarkup } from '../../core/date-markup.ts';
-import { html } from '../../core/markup.ts';
 import type { Modal, ModalOptions } from '../../core/modal.ts';
 import { part } from '../../core/part.ts';
 import { type Phrase, say } from '../../core/phrases.ts';
@@ -22,7 +20,7 @@ import { heldFormMarkup } from './held-form-markup.ts';
 import { heldFormView } from './held-form-view.ts';
 import type { HeldSubmission, ReviewedRequest, ReviewIntent, SubmissionResult } from './held-submission.ts';
 import { beginAgain, type KeptForm, takeRefused, tellUnfinished } from './kept-form.ts';
-import { reversalDay, type TakenBack } from './reversal-day.ts';
+import { reversalDay, reversalDayMarkup, type TakenBack } from './reversal-day.ts';
 import { type Press, sendEntered } from './send-entered.ts';
 
 /**
@@ -307,8 +305,7 @@ function savedBy<Request extends ReviewedRequest>(form: HeldForm<Request>, answe
 }
 
 async function tellDay(place: FormPlace, line: HTMLElement, takenBack: TakenBack): Promise<void> {
-  const day = await reversalDay(place, takenBack);
-  line.innerHTML = html`<span>Reversal date:</span> ${dateMarkup(day)}`;
+  line.innerHTML = reversalDayMarkup(await reversalDay(place, takenBack), takenBack.day);
 }
 
 /** Whether the books, a manager or Pending submissions have the entry by now. Elsewhere it would only be offered again. */

@@ -1,4 +1,7 @@
 import { isCalendarDay } from '../../../packages/shared/calendar-day.ts';
+import { dateMarkup } from '../../core/date-markup.ts';
+import { html, safeHtml } from '../../core/markup.ts';
+import { inMarkup } from '../../core/phrases.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { fieldsOf } from '../answers/answer-reading.ts';
 
@@ -18,3 +21,9 @@ export async function reversalDay({ get }: Pick<Transport, 'get'>, { day, id }: 
   const { reversal_day: found } = fieldsOf(answer);
   return isCalendarDay(found) ? found : day;
 }
+
+/** Says on which day something is taken back. Where that isn't its own, what takes its place belongs there, too. */
+export const reversalDayMarkup = (day: string, own: string): string =>
+  html`${inMarkup('Reversal date:')} ${dateMarkup(day)}${safeHtml(day === own ? '' : html`. ${inMarkup(SAME_DAY)}`)}`;
+
+const SAME_DAY = 'Date what you enter in its place the same day, or two months are wrong.';
