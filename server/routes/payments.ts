@@ -22,6 +22,7 @@ import {
 import { postPayment } from '../ledger/money/post-payment.ts';
 import { type AllocatedPayment, openDocuments, postAllocatedPayment } from '../ledger/money/settlements.ts';
 import { unpaidExpenses } from '../ledger/money/unpaid-expenses.ts';
+import { payForAnother } from '../ledger/money/wrong-party.ts';
 import { readParty } from '../ledger/parties.ts';
 import { reversePayment, tellReversal } from '../ledger/reversals.ts';
 import { deduction, deductionOf, withheld } from '../ledger/tax/read-withholding.ts';
@@ -58,7 +59,13 @@ const payment = record({
 const correctedCertificate = record({ ...deduction, corrects: id, reason: text(1000, { min: 1 }) });
 
 const advance = record({ id, kind, document_id: id, amount });
-const reversal = record({ id: optional(id), reason: optional(text(1000)), expected_reversal_date: optional(day) });
+const reversal = record({
+  id: optional(id),
+  reason: optional(text(1000)),
+  expected_reversal_date: optional(day),
+  /** The customer or supplier for whom it was: it is entered for them at once. */
+  for_party_id: optional(id),
+});
 
 /** How many payments stand on the page of a customer or supplier. */
 const LATEST = 200;
@@ -142,11 +149,13 @@ export default defineRoutes(
     '/payments/:id/reverse',
     { body: reversal },
     correction('/payments/:id/reverse', (call) => {
-      const { id: reversalId, reason: memo, expected_reversal_date: expected } = call.body;
+      const { id: reversalId, reason: memo, expected_reversal_date: expected, for_party_id: partyId } = call.body;
       const { payment_date } = readOpenPayment(call, call.params.id);
       const [entry = ''] = entriesOf(call, 'payment', call.params.id);
       needReversalDay(reversalDayOf(call, entry, String(payment_date)), expected);
-      const voided = reversePayment(call, call.params.id, { reversalId, memo });
+      const voided = partyId
+        ? payForAnother(call, call.params.id, partyId, { reversalId, memo })
+        : reversePayment(call, call.params.id, { reversalId, memo });
       if (!voided.replayed) recordChange(call, { entity: 'payment', id: voided.id, action: 'reverse' });
       return tellReversal(voided, reversalId);
     }),

@@ -303,6 +303,63 @@ test('money that the bank has shown is taken back once it went back, and a corre
   expect(await open()).toBe(0);
 });
 
+test('behind the lock of its account a payment goes to the right supplier, and money for a wrong sale stays as credit', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const bank = await openBank(owner);
+  const [wrong, right] = [
+    await owner.post('/suppliers', { name: 'Ravi Mills' }),
+    await owner.post('/suppliers', { name: 'Ravi Textiles' }),
+  ];
+  const { id: buyer } = await owner.post('/customers', { name: 'Ayesha' });
+  const { id: product_id } = await owner.post('/products', { name: 'Rice', purchase_price: '5', opening_qty: '9' });
+  const sale = await owner.post('/sales', {
+    customer_id: buyer,
+    sale_date: '2026-01-11',
+    items: [{ product_id, qty: '1', unit_price: '70' }],
+  });
+  const through = { payment_method: 'bank', bank_account_id: bank.id, payment_date: '2026-01-12' };
+  await owner.post(`/sales/${sale.id}/pay`, { amount: '70', ...through });
+  const paid = await owner.post('/payments', {
+    party_id: wrong.id,
+    direction: 'disbursement',
+    amount: '300',
+    ...through,
+  });
+  const register = async () => (await owner.get(`/bank-accounts/${bank.id}/register`)).rows;
+  const content = 'Date,Description,Amount\n2026-01-13,A,70\n2026-01-13,B,-300';
+  const { statement_id } = await bringIn(owner, terms(bank, { content, closing_balance_minor: '77000' }));
+  const { suggestions } = await owner.get(`/bank/statements/${statement_id}/suggestions?date_window_days=9`);
+  const lines: Answer[] = await owner.get(`/bank/statements/${statement_id}/lines`);
+  const allocations = suggestions.map(({ lineId, journalId }: Answer) => ({
+    id: uuid(),
+    bank_account_id: bank.id,
+    statement_line_id: lineId,
+    journal_entry_id: journalId,
+    amount_minor: lines.find(({ id }) => id === lineId).amount_minor,
+  }));
+  await owner.post('/bank/match-allocations', { reason: 'Seen on the statement', allocations });
+  await owner.post('/reconciliation', {
+    id: uuid(),
+    bank_account_id: bank.id,
+    statement_date: '2026-01-31',
+    statement_balance: '770',
+    notes: '',
+    cleared_line_ids: (await register()).map((row: Answer) => row.line_id),
+  });
+  const path = `/payments/${paid.id}/reverse`;
+  await expect(owner.post(path, {})).rejects.toMatchObject({ code: 'MOVEMENT_RECONCILED' });
+  const request = { id: uuid(), for_party_id: right.id };
+  await owner.post(path, request);
+  await owner.post(path, request);
+  await owner.post(`/sales/${sale.id}/reverse`, { reason: 'Wrong goods' });
+  const owed = async (path: string) => (await owner.get(path)).map(({ balance }: Answer) => balance);
+  expect([await owed('/suppliers'), await owed('/customers')]).toEqual([['0.00', '-300.00'], ['-70.00']]);
+  expect((await register()).filter((row: Answer) => !row.cleared)).toEqual([]);
+  expect(await owner.get(`/bank-accounts/${bank.id}/register`)).toMatchObject({ closing_balance: '770.00' });
+});
+
 test('rent that the bank sent back and that was paid again the same day is matched as what it was', async ({
   server,
 }) => {

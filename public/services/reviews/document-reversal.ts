@@ -9,7 +9,7 @@ import type { Fields } from '../answers/answer-reading.ts';
 import { isDocumentId } from '../document-identity.ts';
 import { amountMinor, financialDate, summaryCurrency } from '../financial-summary.ts';
 import { fiscalToday } from '../fiscal-date.ts';
-import { reversalDay } from './reversal-day.ts';
+import { reversalDay, reversalDayMarkup } from './reversal-day.ts';
 import { openReviewedSubmission, REVERSAL_TEXTS, type ReviewDraft, type ReviewForm } from './reviewed-submission.ts';
 
 /** What an instruction to take a document back came to. */
@@ -44,7 +44,7 @@ export interface DocumentReversal<Draft extends ReversalDraft> extends ReversalE
   form(document: Fields, draft: Draft): ReversalForm;
 }
 
-export interface ReversalForm extends Pick<ReviewForm, 'reason' | 'consents' | 'request' | 'accepts'> {
+export interface ReversalForm extends Pick<ReviewForm, 'reason' | 'consents' | 'fields' | 'request' | 'accepts'> {
   /** The figures that tell the document from others: its day, its amount. */
   figures: readonly string[];
   /** What the reversal does, sentence by sentence. */
@@ -117,7 +117,7 @@ export async function openReversalReview<Draft extends ReversalDraft>(
         title,
         terms: html`<p data-no-i18n><bdi class="nowrap">${number}</bdi> · <span class="num">${figures.join(' · ')}</span></p>
           ${safeHtml(effect.map((one) => html`<p>${inMarkup(one)}</p>`).join(''))}
-          <p>${inMarkup('Reversal date:')} <time data-no-i18n>${fmt.date(date)}</time></p>`,
+          <p>${safeHtml(reversalDayMarkup(date, own ?? draft.date))}</p>`,
         note: note.length > 0 ? html`<p>${safeHtml(spans(note))}</p>` : '',
         danger: true,
         texts: {

@@ -1,4 +1,10 @@
+import { html, safeHtml } from '../../core/markup.ts';
 import type { Modal } from '../../core/modal.ts';
+import { inMarkup, say } from '../../core/phrases.ts';
+import type { Transport } from '../../shared/http-client.ts';
+import { asSent, type Fields, fieldsOf, isIdentityText, must, recordOf } from '../answers/answer-reading.ts';
+import { firstChoices, LONG_LIST, narrowingField, type SearchedChoice } from '../dialogs/narrow-choices.ts';
+import { pagedList } from '../response-validators.ts';
 import {
   isVoided,
   moneyNow,
@@ -11,12 +17,17 @@ import {
 import { newRequestId } from './held-form.ts';
 
 /** Takes money back out of the books that came in or went out. What it had paid is due again. */
-export const openPaymentReversalReview = (given: ReversalDraft, ends?: ReversalEnds): Promise<Modal> =>
-  openReversalReview(given, {
+export function openPaymentReversalReview(given: ReversalDraft, ends?: ReversalEnds): Promise<Modal> {
+  let others: readonly SearchedChoice[] | undefined;
+  return openReversalReview(given, {
     ...ends,
     noun: 'payment',
     operation: 'payment.reverse',
-    read: ({ source_id: id }, get) => get(`/payments/${id}`),
+    async read({ source_id: id }, get) {
+      const payment = await get(`/payments/${id}`);
+      others ??= await othersLike(fieldsOf(payment), get);
+      return payment;
+    },
     isMeant: (payment, { source_reference, currency }) =>
       payment.payment_no === source_reference && payment.currency === currency,
     form(payment, { source_id: id, date: day }) {
@@ -32,12 +43,46 @@ export const openPaymentReversalReview = (given: ReversalDraft, ends?: ReversalE
             : 'The money comes out of cash or the bank again, and what it had paid is owed by the customer again.',
         ],
         reason: reversalReason(day),
+        fields: others?.length ? forWhom(others) : '',
         note: ['The journal keeps the original and its reversal.', ...moneyNow(day)],
-        request: (_, reason) => ({
+        request: (fields, reason) => ({
           path: `/payments/${id}/reverse`,
-          body: { id: newRequestId(), reason, expected_reversal_date: day },
+          body: {
+            id: newRequestId(),
+            reason,
+            expected_reversal_date: day,
+            ...(fields.get(FOR) && { for_party_id: String(fields.get(FOR)) }),
+          },
         }),
         accepts: (answer) => isVoided(answer, id),
       };
     },
   });
+}
+
+const FOR = 'for_party_id';
+const identity = must(isIdentityText, 'A record to choose from lacks its name');
+const readParty = recordOf(
+  { id: identity, name: identity, ...asSent('phone') },
+  'A record to choose from lacks its name',
+);
+
+/** Those for whom the payment may have been. Who may not see them takes it back all the same. */
+async function othersLike({ direction, party_id, is_withheld }: Fields, get: Transport['get']) {
+  if (is_withheld) return [];
+  const path = direction === 'disbursement' ? '/suppliers' : '/customers';
+  const answer = await get(path).catch(() => []);
+  return pagedList(answer, `GET ${path}`, readParty)
+    .rows.filter(({ id }) => id !== party_id)
+    .map(({ id, name, phone }): SearchedChoice => [id, phone ? `${name} · ${phone}` : name]);
+}
+
+function forWhom(others: readonly SearchedChoice[]): string {
+  const options = firstChoices(others).map(
+    ([id, name]) => html`<option value="${id}" dir="auto" data-no-i18n>${name}</option>`,
+  );
+  const search = others.length > LONG_LIST ? narrowingField(FOR, say('Search…'), others) : '';
+  return html`<div class="f"><label for="${FOR}">${inMarkup('Was it for somebody else?')}</label>${safeHtml(search)}
+    <select id="${FOR}" name="${FOR}" data-records><option value="">${inMarkup('No, only take it back')}</option>${safeHtml(options.join(''))}</select>
+    <p class="hint">${inMarkup('The payment is then entered for them at once, in the same cash or bank account.')}</p></div>`;
+}

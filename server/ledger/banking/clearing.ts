@@ -153,7 +153,7 @@ export function clearings(
 }
 
 /** What is put right by its opposite and a new one, which follows soon. */
-const CORRECTED = ['manual', 'expense', 'payroll_payment'];
+const CORRECTED = ['manual', 'expense', 'payment', 'payroll_payment'];
 const SOON_MS = 3 * 86_400_000;
 
 const OPENING_EQUITY = '3900';

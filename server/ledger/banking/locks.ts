@@ -34,15 +34,25 @@ export function needUnlocked({ book }: Pick<ReadCall, 'book'>, lineId: string): 
 export type Despite = 'statement' | 'lock';
 
 /**
+ * How a bank has confirmed a movement: by a statement, or also by a reconciliation that has locked its account since. What went
+ * back, such as a cheque that the bank returned, is confirmed no more.
+ */
+export function confirmedBy(call: Pick<ReadCall, 'book'>, entryId: string): Despite | undefined {
+  const seen = call.book
+    .all(SEEN, [entryId])
+    .filter(({ bank_id, date, net }) => !wentBack(call, String(bank_id), { date: String(date), net: Number(net) }));
+  if (seen.length === 0) return undefined;
+  return seen.some(({ locked }) => locked) ? 'lock' : 'statement';
+}
+
+/**
  * Refuses to take back a movement that a statement has shown: the money did move. Unless it went back, such as a cheque that the
  * bank returned, and a statement shows that, too.
  */
 export function needUnseen(call: Pick<ReadCall, 'book'>, entryId: string, despite?: Despite): void {
   if (despite === 'statement') return;
-  const seen = call.book
-    .all(SEEN, [entryId])
-    .filter(({ bank_id, date, net }) => !wentBack(call, String(bank_id), { date: String(date), net: Number(net) }));
-  if (seen.some(({ locked }) => locked)) {
+  const confirmed = confirmedBy(call, entryId);
+  if (confirmed === 'lock') {
     if (despite === 'lock') return;
     refuse(
       409,
@@ -50,7 +60,7 @@ export function needUnseen(call: Pick<ReadCall, 'book'>, entryId: string, despit
       'The bank has confirmed this movement, and the account is locked. Record a new movement to correct it. If the bank has undone it, such as a returned cheque, import the statement that shows that first.',
     );
   }
-  if (seen.length > 0) {
+  if (confirmed) {
     refuse(
       409,
       'MOVEMENT_MATCHED',

@@ -8,6 +8,7 @@ import { refuse } from '../../http/refusal.ts';
 import { postJournalEntry, reverseJournalEntry } from '../accounts/journal.ts';
 import { postedOpenings } from '../accounts/posted-openings.ts';
 import { majorText, moneyWriter } from '../amounts.ts';
+import { confirmedBy } from '../banking/locks.ts';
 import { readDetails } from '../document-details.ts';
 import { entriesOf, findDocument } from '../documents.ts';
 import { type LedgerCall, publishChange } from '../feed.ts';
@@ -101,7 +102,7 @@ export function partsOf({ book }: LedgerCall, paymentId: string): PaymentPart[] 
 
 /**
  * The money that came with a sale or a purchase, or was paid for it by name, and for nothing else. What was paid on account, or
- * ahead of it, stays with the party, whatever it has settled since.
+ * ahead of it, stays with the party, whatever it has settled since; so does what the bank has confirmed.
  */
 export const ownPayments = (call: LedgerCall, kind: 'sale' | 'purchase', id: string): SqlRow[] =>
   call.book
@@ -115,7 +116,10 @@ export const ownPayments = (call: LedgerCall, kind: 'sale' | 'purchase', id: str
            ELSE p.request_intent ->> '${kind}Id' = ?1 END`,
       [id],
     )
-    .filter((payment) => !isAdvance(call, String(payment.id)));
+    .filter(({ id: payment }) => {
+      const [entry = ''] = entriesOf(call, 'payment', String(payment));
+      return !isAdvance(call, String(payment)) && !confirmedBy(call, entry);
+    });
 
 const tellParts = (call: LedgerCall, parts: readonly PaymentPart[]) =>
   parts.map(({ id, kind, documentId, amountMinor }) => ({
