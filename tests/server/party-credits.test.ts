@@ -213,6 +213,35 @@ test('an advance can be used whatever else the customer owes, also after a part 
   expect(await owner.post(`/payments/${advance.id}/apply-advance`, part)).toMatchObject({ applied_minor: '15000' });
 });
 
+test('a refund or a write-off of an earlier day is judged by what was owed then, and is made once', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { sale, buyer, till } = await openShop(owner);
+  await owner.post('/payments', { party_id: buyer, amount: '200', payment_date: '2026-03-04' });
+  const refund = (amount: string, date = '2026-03-05') =>
+    owner.post(`/customers/${buyer}/refund`, { amount, date, reason: 'Paid twice' });
+  const wrong = await refund('150');
+  await till.do(['sale', sale('2')]);
+  await owner.post(`/refunds/${wrong.id}/reverse`, {});
+  await expect(refund('50', '2026-03-10')).rejects.toMatchObject({ code: 'REFUND_EXCEEDS_CREDIT' });
+  await refund('120');
+  await expect(refund('81', '2026-03-04')).rejects.toMatchObject({ code: 'REFUND_EXCEEDS_CREDIT' });
+  expect(await balances(owner, '1100')).toEqual(['220.00']);
+
+  server.pass({ days: 5 });
+  const given = (amount: string, date?: string) =>
+    owner.post(`/customers/${buyer}/write-off`, { amount, date, reason: 'Gone away' });
+  const early = await given('220');
+  await owner.post('/payments', { party_id: buyer, amount: '500', accounting_treatment: 'advance' });
+  await owner.post(`/write-offs/${early.id}/reverse`, {});
+  await expect(given('200')).rejects.toMatchObject({ code: 'WRITE_OFF_EXCEEDS_DEBT' });
+  await given('200', '2026-03-12');
+  await expect(given('21', '2026-03-11')).rejects.toMatchObject({ code: 'WRITE_OFF_EXCEEDS_DEBT' });
+  expect(await balances(owner, '1100', '2170', '6500')).toEqual(['20.00', '-500.00', '200.00']);
+  await expectAgreement(owner);
+});
+
 test('a sale that is taken back takes only the money along that was for it by name', async ({ server }) => {
   const owner = await server.signUp();
   const { sale, rice, buyer, till } = await openShop(owner);

@@ -60,7 +60,7 @@ export async function moneyActionModal(
     terms: html`<p class="muted">${inMarkup(isRefund ? ONLY_CREDIT : CHARGED)}</p>`,
     fields: isRefund
       ? refundFields(currency, fieldsOf(instruction))
-      : documentField(owed) + commonFields(currency) + ALLOWANCE,
+      : documentField(owed) + commonFields(currency) + dateField('Date', fiscalToday()) + ALLOWANCE,
     texts: {
       send: isRefund ? 'Record refund' : 'Write off',
       retry: 'Try again',
@@ -71,9 +71,7 @@ export async function moneyActionModal(
     },
     request(fields) {
       const typed = (name: string) => String(fields.get(name) ?? '').trim();
-      const date = isRefund
-        ? checked('date', () => financialDate(typed('date')) ?? refuse('Choose the refund date.'))
-        : fiscalToday();
+      const date = checked('date', () => financialDate(typed('date')) ?? refuse('Choose the date'));
       const amount = typed('amount');
       if (checked('amount', () => amountMinor(amount, currency, date)) <= 0n) {
         throw new WrongField('amount', 'Enter a positive amount');
@@ -81,7 +79,7 @@ export async function moneyActionModal(
       const reason = typed('reason');
       if (reason.length < SHORTEST_REASON) throw new WrongField('reason', NO_REASON);
       const terms = isRefund
-        ? { method: typed('method'), date, reference: typed('reference') || null }
+        ? { method: typed('method'), reference: typed('reference') || null }
         : {
             ...documentOf(typed('document')),
             ...(fields.has('against_allowance') && { against_allowance: true }),
@@ -89,7 +87,7 @@ export async function moneyActionModal(
       return {
         path: partyPath(kind, party.id, isRefund ? '/refund' : '/write-off'),
         calls,
-        body: { id: newRequestId(), amount, reason, ...terms },
+        body: { id: newRequestId(), amount, reason, date, ...terms },
       };
     },
     ...(instruction && {
@@ -192,6 +190,9 @@ const commonFields = (currency: string, amount = ''): string =>
     <label class="f">${inMarkup('Reason')}
       <input name="reason" required minlength="${SHORTEST_REASON}" maxlength="1000" autocomplete="off" dir="auto" placeholder="Why, in a few words"></label>`;
 
+const dateField = (label: string, day: string) =>
+  html`<label class="f">${inMarkup(label)}<input type="date" name="date" required value="${day}"></label>`;
+
 const ALLOWANCE = html`<label class="check"><input type="checkbox" name="against_allowance">${inMarkup('Take it from the allowance for doubtful debts')}</label>`;
 
 function refundFields(currency: string, { amount, payment_method: method, date, reference }: Fields): string {
@@ -201,7 +202,7 @@ function refundFields(currency: string, { amount, payment_method: method, date, 
   ] as const;
   return html`<label class="f">${inMarkup('Paid by')}<select name="method">${wordOptions(methods, String(method ?? 'cash'))}</select></label>
     ${safeHtml(commonFields(currency, String(amount ?? '')))}
-    <label class="f">${inMarkup('Refund date')}<input type="date" name="date" required value="${date ?? fiscalToday()}"></label>
+    ${safeHtml(dateField('Refund date', String(date ?? fiscalToday())))}
     <label class="f">${inMarkup('Reference')}<input name="reference" maxlength="100" dir="auto" value="${reference ?? ''}"></label>`;
 }
 

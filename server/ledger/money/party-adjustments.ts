@@ -46,17 +46,17 @@ export function postRefund(call: LedgerCall, type: PartyType, refund: Refund) {
   const { id, partyId, date, amountMinor, reason, cashAccountId, method, reference } = refund;
   const replayed = repeatedOwn(call, 'refund', id, refund) !== undefined;
   if (!replayed) {
-    const credit = -balanceOf(call, type, partyId);
+    const credit = lowestSince(call, type, { partyId, date, later: 'refund' });
     if (amountMinor <= 0 || amountMinor > credit) {
       const left = majorText(call, Math.max(credit, 0));
       refuse(422, 'REFUND_EXCEEDS_CREDIT', [
-        'Only money in credit can be refunded; here that is {amount}.',
-        { amount: left },
+        'Only money in credit can be refunded; on {date} that is {amount}.',
+        { date, amount: left },
       ]);
     }
     const number = nextNumber(call, 'REF');
     const direction = type === 'customer' ? 'receipt' : 'disbursement';
-    const refunded = refundAdvances(call, partyId, direction, amountMinor);
+    const refunded = refundAdvances(call, partyId, direction, { date, amountMinor });
     const content: Content = { method, reason, settlement_id: null, refunded };
     keepDocument(call, { id, kind: 'refund', number, date, partyId, totalMinor: amountMinor, asked: refund, content });
     const ahead = refunded.reduce((sum, part) => sum + part.amount_minor, 0);
@@ -86,9 +86,12 @@ export function postWriteOff(call: LedgerCall, writeOff: WriteOff) {
   const { id, partyId, date, amountMinor, reason, againstAllowance } = writeOff;
   const replayed = repeatedOwn(call, 'write_off', id, writeOff) !== undefined;
   if (!replayed) {
-    const owedMinor = balanceOf(call, 'customer', partyId);
+    const owedMinor = lowestSince(call, 'customer', { partyId, date, later: 'write_off' });
     if (amountMinor <= 0 || amountMinor > owedMinor) {
-      refuse(422, 'WRITE_OFF_EXCEEDS_DEBT', 'This is more than the customer owes.');
+      refuse(422, 'WRITE_OFF_EXCEEDS_DEBT', [
+        'On {date} the customer owes {amount}. Write off no more than that.',
+        { date, amount: majorText(call, Math.max(owedMinor, 0)) },
+      ]);
     }
     const number = nextNumber(call, 'WO');
     const document = givenUp(writeOff);
@@ -150,9 +153,27 @@ export function reverseAdjustment(
   return voided;
 }
 
-/** What a customer owes, or a supplier is owed; below zero where it is the other way round. */
-const balanceOf = (call: LedgerCall, type: PartyType, partyId: string): number =>
-  minorOf(call, partyHistory(call, readParty(call, partyId, type)).closing_balance);
+/**
+ * What a customer owed on a day or has in credit, or a supplier, as far as it wasn't given up or paid out later: whoever enters a
+ * refund or a write-off for an earlier day may do what could be done then, once.
+ */
+function lowestSince(
+  call: LedgerCall,
+  type: PartyType,
+  { partyId, date, later }: { partyId: string; date: string; later: 'refund' | 'write_off' },
+): number {
+  const { rows, closing_balance } = partyHistory(call, readParty(call, partyId, type));
+  const days = call.book
+    .all(
+      "SELECT document_date FROM server_documents WHERE party_id = ? AND +kind = ? AND status <> 'void' AND document_date > ?",
+      [partyId, later, date],
+    )
+    .map(({ document_date }) => String(document_date));
+  const balances = [date, ...days].map((day) => rows.findLast((row) => String(row.date) <= day)?.balance ?? '0');
+  // Cheques for later days count already.
+  const all = date < call.today ? balances : [...balances, closing_balance];
+  return Math.min(...all.map((balance) => (later === 'refund' ? -1 : 1) * minorOf(call, balance)));
+}
 
 function tellAdjustment(call: LedgerCall, kind: 'refund' | 'write_off', id: string) {
   const { number, date, partyId, totalMinor, status, content } = readOwn<Content>(call, kind, id);

@@ -194,14 +194,15 @@ export function refundAdvances(
   call: LedgerCall,
   partyId: string,
   direction: 'receipt' | 'disbursement',
-  amountMinor: number,
+  { date, amountMinor }: { readonly date: string; readonly amountMinor: number },
 ): RefundedPart[] {
   let rest = amountMinor;
   return call.book
     .all(
-      `SELECT id FROM payments WHERE party_id = ? AND direction = ? AND sync_state <> 'deleted' AND method <> ?
+      `SELECT id FROM payments
+       WHERE party_id = ? AND direction = ? AND sync_state <> 'deleted' AND method <> ? AND payment_date <= ?
        ORDER BY payment_date, hlc`,
-      [partyId, direction, SETTLEMENT],
+      [partyId, direction, SETTLEMENT, date],
     )
     .map(({ id }) => String(id))
     .filter((id) => isAdvance(call, id))

@@ -240,7 +240,9 @@ export function settleOldest(
   partyId: string,
   { amountMinor, owedMinor, ...terms }: Pick<Settlement, 'amountMinor' | 'date' | 'number'> & { owedMinor: number },
 ): string | null {
-  const open = openDocuments(call, partyId, true).map((one) => ({ ...one, due: one.totalMinor - one.paidMinor }));
+  const open = openDocuments(call, partyId, true)
+    .filter((one) => one.date <= terms.date)
+    .map((one) => ({ ...one, due: one.totalMinor - one.paidMinor }));
   const unexplained = Math.max(0, owedMinor - open.reduce((total, { due }) => total + due, 0));
   let left = Math.max(0, amountMinor - unexplained);
   const parts = open.flatMap(({ kind, id, due }) => {
