@@ -63,6 +63,14 @@ export function choicesOf(page: Reads, kind: keyof typeof PATHS, location?: stri
   return list;
 }
 
+/** The account that "Cash" or "Bank" means in a form that names no other. */
+export function usualSource(accounts: readonly Choice[], method: 'cash' | 'bank'): Choice | undefined {
+  const code = method === 'cash' ? '1000' : '1010';
+  const isKept = ({ is_usual, code: own }: Choice) => is_usual === true && (own === '1000') === (method === 'cash');
+  // A list that was kept by an earlier release doesn't tell.
+  return accounts.find(isKept) ?? accounts.find((account) => account.code === code);
+}
+
 /** Goods are offered with what lies in one place. */
 const at = (location?: string) => (location ? `&location=${encodeURIComponent(location)}` : '');
 

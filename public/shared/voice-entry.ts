@@ -13,6 +13,8 @@ export interface SpokenAccount {
   s: string;
   /** "unverified" is never taken for the cash or bank that somebody named. */
   m?: 'cash' | 'bank' | 'unverified';
+  /** Whether "cash" or "bank" alone means it. */
+  u?: boolean;
 }
 
 export interface SpokenSide {

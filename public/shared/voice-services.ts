@@ -161,6 +161,8 @@ export interface ProposedAccount {
   /** The account holds cash or stands for a bank. */
   money: boolean;
   moneyKind: 'cash' | 'bank';
+  /** "Cash" or "bank" alone means it. */
+  isUsual?: boolean;
 }
 
 export interface NamedParty {

@@ -16,7 +16,7 @@ export type Settings = Readonly<Record<string, string>>;
 const SETTLED = ['currency', 'functional_currency', 'base_currency', 'timezone'];
 
 /** Worth nothing when they are sent: what a person may do comes from the membership, the country and whether forms ask for tax from where tax is due. */
-const IGNORED = ['role', 'country_code', 'asks_for_tax'];
+const IGNORED = ['role', 'country_code', 'asks_for_tax', 'main_bank_account_id'];
 
 /** What the trail only says of these is that they changed: personal details, and a picture. */
 const UNTOLD = ['owner_name', 'phone', 'address', 'business_email', 'logo'];
@@ -33,6 +33,7 @@ export function readSettings(tenant: Tenant): Settings {
   const stored = Object.fromEntries(
     book.all('SELECT name, value FROM server_settings').map((row) => [String(row.name), String(row.value)]),
   );
+  const banks = bankAccounts({ book, tenant });
   const settings: Record<string, string> = {
     currency_symbol: symbolOf(currency),
     // Nobody has chosen yet: the screens place the symbol as fits it.
@@ -47,7 +48,9 @@ export function readSettings(tenant: Tenant): Settings {
     functional_currency: currency,
     timezone,
     ...(countryCode && { country_code: countryCode }),
-    main_bank_id: bankAccounts({ book, tenant }).find(({ bank }) => bank.is_main)?.bank.id ?? '',
+    main_bank_id: banks.find(({ bank }) => bank.is_main)?.bank.id ?? '',
+    // A till without a connection puts there what is paid by bank.
+    main_bank_account_id: banks.find(({ method, is_usual }) => method === 'bank' && is_usual)?.id ?? '',
   };
   for (const [other, main] of Object.entries(SAME_SETTING)) {
     if (settings[main] !== undefined) settings[other] = settings[main];

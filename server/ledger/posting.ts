@@ -6,6 +6,7 @@ import {
 } from '../../packages/database/offline/purchase-tax-rules.ts';
 import { storedSetting } from '../business/settings.ts';
 import { type LedgerCall, stamp } from './feed.ts';
+import { moneyAccounts } from './money/bank-accounts.ts';
 import { costOfNext } from './stock/stock-cost.ts';
 import { isUnregistered } from './tax/tax-locations.ts';
 
@@ -18,6 +19,7 @@ export const postingOf = (call: LedgerCall, hlc: string = stamp(call)): Posting 
     hlc,
     numberFor: (prefix) => nextNumber(call, prefix === 'INV' ? salesPrefix(call) : prefix),
     costOfNext: (productId, placeId, qty) => costOfNext(call, { productId, placeId }, qty),
+    mainBank: () => moneyAccounts(call).find(({ method, is_usual }) => method === 'bank' && is_usual)?.id,
   });
 
 /** The book as the engine's readers need it. */

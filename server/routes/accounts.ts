@@ -23,6 +23,7 @@ import { postAccountOpening } from '../ledger/accounts/openings.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, minorOf } from '../ledger/amounts.ts';
 import { editMaster } from '../ledger/masters.ts';
+import { moneyAccounts } from '../ledger/money/bank-accounts.ts';
 import { taxAccounts } from '../ledger/tax/tax-accounts.ts';
 
 /** The chart of accounts. */
@@ -38,9 +39,14 @@ const head = {
 export default defineRoutes(
   get('/accounts', (call) => {
     const taxes = taxAccounts(call);
+    const usual = new Set(moneyAccounts(call).flatMap(({ id, is_usual }) => (is_usual ? [id] : [])));
     return call.book
       .all("SELECT * FROM accounts WHERE tenant_id = ? AND sync_state <> 'deleted' ORDER BY code", [call.tenant.id])
-      .map((account) => ({ ...tellAccount(account), is_tax: taxes.has(account.id) }));
+      .map((account) => ({
+        ...tellAccount(account),
+        is_tax: taxes.has(account.id),
+        is_usual: usual.has(String(account.id)),
+      }));
   }),
 
   get('/accounts/:id', (call) => {

@@ -6,6 +6,7 @@ import { currency } from '../http/read-place.ts';
 import { refuse } from '../http/refusal.ts';
 import { defineRoutes, get, post, put } from '../http/route.ts';
 import { liveAccount, openAccount } from '../ledger/accounts/accounts.ts';
+import { MONEY_GROUP } from '../ledger/accounts/cash-and-bank.ts';
 import { postAccountOpening } from '../ledger/accounts/openings.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, priceOf } from '../ledger/amounts.ts';
@@ -65,6 +66,7 @@ export default defineRoutes(
         code,
         name,
         type: 'Asset',
+        sub: MONEY_GROUP,
         parentId: bankParent(call),
         currency: call.body.currency,
       });

@@ -134,17 +134,20 @@ test('what somebody unknown pays goes where the review says', async ({ server })
   await owner.post('/bank-accounts', { name: 'Meezan', code: '1015', currency: 'PKR', is_main: 1, ...opening });
   const sold = (terms: object) => prepare(owner, said('sale.create', { lines: rice('2'), ...terms }));
   const byBank = await sold({ payment_method: 'bank' });
-  expect(entryOf(byBank)[0]).toBe('1010 200.00 0');
+  expect(entryOf(byBank)[0]).toBe('1015 200.00 0');
   expect(byBank.draft).toMatchObject({ party_id: null, payment_method: 'bank', paid: '200.00' });
-  // Only a receipt of a customer's can stand on an account of its own.
-  const payments = [{ amount: '200', source_name: 'Meezan', method: 'bank' }];
-  const named = await sold({ payment_method: 'bank', payments });
-  expect(named).toMatchObject({
+  const payments = [{ amount: '200', source_name: '1010', method: 'bank' }];
+  expect(entryOf(await sold({ payment_method: 'bank', payments }))[0]).toBe('1010 200.00 0');
+  const inParts = [
+    { amount: '150', source_name: 'Meezan', method: 'bank' },
+    { amount: '50', source_name: 'cash', method: 'cash' },
+  ];
+  expect(await sold({ payment_method: 'split', payments: inParts })).toMatchObject({
     status: 'needs_clarification',
     requirements: [expect.stringMatching(/Choose the customer\.$/)],
   });
-  const known = await sold({ payment_method: 'bank', payments, party_name: 'Bilal' });
-  expect(entryOf(known)).toContain('1015 200.00 0');
+  const known = await sold({ payment_method: 'split', payments: inParts, party_name: 'Bilal' });
+  expect(entryOf(known)).toContain('1015 150.00 0');
 });
 
 test('a total that the price list does not come to is asked about', async ({ server }) => {

@@ -11,6 +11,7 @@ export function expenseFromPayload(payload: unknown): OfflineExpense {
     paymentMethod: expense.text('payment_method'),
     expenseAccountCode: expense.text('expense_account_code'),
     expenseAccountId: expense.text('expense_account_id'),
+    cashAccountId: expense.text('cash_account_id'),
     category: expense.text('category'),
     notes: expense.text('notes'),
     currency: expense.text('currency'),

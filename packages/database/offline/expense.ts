@@ -5,6 +5,7 @@ import { OutboxError } from '../outbox-error.ts';
 import { idOfNamed } from './accounts.ts';
 import { postEntry } from './post-entry.ts';
 import { accountByCode, beginDocument, devicePosting, ifStated, type Posting, repeatOf } from './posting.ts';
+import { MONEY_HEADS, toldAccount, usualAccount } from './usual-account.ts';
 
 export interface OfflineExpense {
   /** Minted and written back when absent. */
@@ -17,6 +18,8 @@ export interface OfflineExpense {
   expenseAccountCode?: string | null | undefined;
   /** Counts before the code, in a book that knows it. */
   expenseAccountId?: string | null | undefined;
+  /** The account that paid; the usual one of the method when absent, or when it can't any more. */
+  cashAccountId?: string | null | undefined;
   category?: string | null | undefined;
   notes?: string | null | undefined;
   currency?: string | null | undefined;
@@ -49,13 +52,21 @@ export function writeOfflineExpense(book: Posting, expense: OfflineExpense): Out
   const { tenantId } = book.identity;
   const code = terms.expense_account_code ?? OTHER_EXPENSES;
   const accountId = idOfNamed(book.raw(), tenantId, { id: expense.expenseAccountId, code });
+  const method = terms.payment_method === 'bank' ? 'bank' : 'cash';
+  const paidFrom = usualAccount(book, method, expense.cashAccountId);
   return book.write({
     entityType: 'expense',
     entityId: id,
     operationType: 'CREATE',
-    payload: { id, expense_date: date, ...terms, expense_account_id: accountId },
+    payload: {
+      id,
+      expense_date: date,
+      ...terms,
+      expense_account_id: accountId,
+      cash_account_id: toldAccount(paidFrom, method),
+    },
     apply(db) {
-      const paidFrom = accountByCode(db, tenantId, terms.payment_method === 'bank' ? '1010' : '1000');
+      const paidFromId = paidFrom?.id ?? accountByCode(db, tenantId, MONEY_HEADS[method]);
       const spentOn = accountId ?? accountByCode(db, tenantId, code);
       insert(db, 'expenses', {
         id,
@@ -63,7 +74,7 @@ export function writeOfflineExpense(book: Posting, expense: OfflineExpense): Out
         expense_no: number,
         expense_date: date,
         expense_account_id: spentOn,
-        paid_from_account_id: paidFrom,
+        paid_from_account_id: paidFromId,
         amount_minor: amountMinor,
         currency,
         category: terms.category,
@@ -80,7 +91,7 @@ export function writeOfflineExpense(book: Posting, expense: OfflineExpense): Out
         currency,
         lines: [
           { accountId: spentOn, debitMinor: amountMinor },
-          { accountId: paidFrom, creditMinor: amountMinor },
+          { accountId: paidFromId, creditMinor: amountMinor },
         ],
       });
     },

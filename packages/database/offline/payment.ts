@@ -14,6 +14,7 @@ import {
   type Posting,
   refuseIdentityCollision,
 } from './posting.ts';
+import { accountOfPayment, usualAccountId } from './usual-account.ts';
 
 export interface OfflinePayment {
   /** Minted and written back when absent. */
@@ -78,7 +79,7 @@ export function writeOfflinePayment<Written>(
   const side = DIRECTIONS[direction];
   const { tenantId, userId } = book.identity;
   const { amountMinor } = input;
-  const cashAccountId = input.cashAccountId || accountByCode(book.raw(), tenantId, method === 'bank' ? '1010' : '1000');
+  const cashAccountId = input.cashAccountId || (existing && accountOfPayment(book, id)) || usualAccountId(book, method);
   if (!holdsMoney(book, cashAccountId)) {
     throw badSource('This cash or bank account can’t be used here. Sync and try again');
   }

@@ -48,6 +48,8 @@ export interface Posting extends Book {
   write(document: MutationSpec): OutboxOperation;
   /** What the next goods to leave a warehouse had cost. Where nobody knows, it is taken from the last purchase. */
   costOfNext?(productId: string, warehouseId: string, qtyScaled: bigint): bigint;
+  /** The account of the bank that the business made its main one, where it has one. */
+  mainBank?(): string | undefined;
 }
 
 /** What a document's number begins with. */
@@ -70,6 +72,7 @@ export function devicePosting(local: LocalBook): Posting {
     numberFor: provisionalNo,
     sign: () => ({ tenant_id: identity.tenantId, hlc: encodeHlc(local.hlc.now()), sync_state: 'local' }),
     write: (document) => local.mutate(document),
+    mainBank: () => toldMainBank(local),
   };
 }
 
@@ -83,10 +86,11 @@ export interface FinalTerms {
   hlc: string;
   numberFor(prefix: NumberPrefix, documentId: string): string;
   costOfNext?: Posting['costOfNext'];
+  mainBank?: Posting['mainBank'];
 }
 
 /** Posts in the book of record. Nothing is queued: the server tells of the change itself, in the same transaction. */
-export function finalPosting({ db, identity, today, hlc, numberFor, costOfNext }: FinalTerms): Posting {
+export function finalPosting({ db, identity, today, hlc, numberFor, costOfNext, mainBank }: FinalTerms): Posting {
   return {
     identity,
     provisional: 0,
@@ -94,6 +98,7 @@ export function finalPosting({ db, identity, today, hlc, numberFor, costOfNext }
     today: () => today,
     numberFor,
     ...(costOfNext && { costOfNext }),
+    ...(mainBank && { mainBank }),
     sign: () => ({ tenant_id: identity.tenantId, hlc, sync_state: 'synced' }),
     write(document) {
       db.transaction(() => document.apply(db));
@@ -131,22 +136,30 @@ export function refuseOtherThanDay(date: string): void {
 }
 
 /** The day on which the business writes its documents now: in its own time zone, as far as the book knows it. */
-export function businessToday(
-  book: Pick<Book, 'raw'> & { identity: Pick<DeviceIdentity, 'tenantId'> },
-  now = new Date(),
-): string {
-  const row = book
-    .raw()
-    .get("SELECT json_extract(value, '$.settings.timezone') AS timezone FROM settings WHERE key = ?", [
-      offlineSalesKeys.context(book.identity.tenantId),
-    ]);
+export function businessToday(book: SettingsBook, now = new Date()): string {
+  const zone = toldSetting(book, 'timezone') ?? 'UTC';
   try {
-    return businessDay(now, String(row?.timezone ?? 'UTC'));
+    return businessDay(now, zone);
   } catch {
     // This device doesn't know the zone.
     return businessDay(now, 'UTC');
   }
 }
+
+type SettingsBook = Pick<Book, 'raw'> & { identity: Pick<DeviceIdentity, 'tenantId'> };
+
+/** A setting of the business as the server last told it to this device. */
+function toldSetting(book: SettingsBook, name: 'timezone' | 'main_bank_account_id'): string | undefined {
+  const row = book
+    .raw()
+    .get(`SELECT json_extract(value, '$.settings.${name}') AS told FROM settings WHERE key = ?`, [
+      offlineSalesKeys.context(book.identity.tenantId),
+    ]);
+  return row?.told ? String(row.told) : undefined;
+}
+
+/** The bank account that is the main one, as far as this device was told. */
+export const toldMainBank = (book: SettingsBook): string | undefined => toldSetting(book, 'main_bank_account_id');
 
 /** The id of the caller's document. A new one is written back, so that a repeat is known by it. */
 export function adoptDocumentId(input: { id?: string | null | undefined }): string {

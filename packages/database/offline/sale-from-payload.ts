@@ -37,6 +37,7 @@ export function saleFromPayload(
     saleDate: date,
     customerId: sale.text('customer_id'),
     paymentMethod: sale.oneOf('payment_method', 'cash', 'bank'),
+    cashAccountId: sale.text('cash_account_id'),
     warehouseId: sale.text('warehouse_id'),
     notes: sale.text('notes'),
     dueDate: sale.day('due_date'),

@@ -10,6 +10,7 @@ import {
   type SaleReceipt,
   type ServiceLine,
 } from './sale-terms.ts';
+import { toldAccount } from './usual-account.ts';
 
 /**
  * What the server is sent: the sale as it was stated, from which the server calculates again, and the device's figures
@@ -18,11 +19,13 @@ import {
  */
 export function salePayload(sale: OfflineSale, plan?: SalePlan): Record<string, unknown> {
   const isDocument = sale.calculationVersion === 2;
+  const paidInto = plan ? toldAccount(plan.paidInto, sale.paymentMethod ?? 'cash') : sale.cashAccountId;
   return {
     ...(plan && { id: plan.id, pharmacy_policy: sale.pharmacyPolicy ?? undefined }),
     customer_id: sale.customerId || null,
     ...settlement(sale.receipt),
     payment_method: sale.paymentMethod === 'bank' ? 'bank' : undefined,
+    ...(paidInto && { cash_account_id: paidInto }),
     ...(plan
       ? { warehouse_id: plan.warehouseId, sale_date: plan.date }
       : ifStated({ warehouse_id: sale.warehouseId, sale_date: sale.saleDate })),

@@ -2,12 +2,14 @@ import { allocateProportionalMinor } from '../../accounting-core/calculators/all
 import { uuidv7 } from '../../shared/uuid.ts';
 import { insert } from '../insert.ts';
 import type { SqliteLike } from '../sqlite-like.ts';
+import type { Account } from './accounts.ts';
 import { exactToNumber, negated } from './exact-amounts.ts';
 import { type EntryLine, postEntry } from './post-entry.ts';
 import { accountByCode, type Posting, type RowSignature } from './posting.ts';
 import type { PlannedProduct, PlannedService } from './sale-lines.ts';
 import type { PricedSale } from './sale-pricing.ts';
 import { type OfflineSale, taxCodeOf } from './sale-terms.ts';
+import { MONEY_HEADS } from './usual-account.ts';
 
 /** A sale that is ready to be written. */
 export interface SalePlan extends PricedSale {
@@ -21,6 +23,8 @@ export interface SalePlan extends PricedSale {
   products: readonly PlannedProduct[];
   services: readonly PlannedService[];
   costMinor: number;
+  /** The account that takes a walk-in's money. */
+  paidInto: Account | undefined;
 }
 
 /** Writes the sale, its lines and its stock movements. */
@@ -95,7 +99,6 @@ export function postSaleEntries(book: Posting, db: SqliteLike, plan: SalePlan): 
   const account = (code: string) => accountByCode(db, book.identity.tenantId, code);
   const common = { entryDate: plan.date, sourceId: id, currency: plan.currency };
 
-  const tender = terms.paymentMethod === 'bank' ? '1010' : '1000';
   postEntry(book, db, {
     ...common,
     id: uuidv7(),
@@ -103,7 +106,9 @@ export function postSaleEntries(book: Posting, db: SqliteLike, plan: SalePlan): 
     sourceType: 'sale',
     lines: [
       {
-        accountId: account(terms.customerId ? '1100' : tender),
+        accountId: terms.customerId
+          ? account('1100')
+          : (plan.paidInto?.id ?? account(MONEY_HEADS[terms.paymentMethod ?? 'cash'])),
         partyId: terms.customerId || null,
         debitMinor: plan.totalMinor,
       },

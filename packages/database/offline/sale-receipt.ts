@@ -1,30 +1,33 @@
 import { isUuid } from '../../shared/uuid.ts';
 import { OutboxError } from '../outbox-error.ts';
-import { isUnder, readAccount } from './accounts.ts';
-import type { Book } from './posting.ts';
+import { type Account, isUnder, readAccount } from './accounts.ts';
+import type { Book, Posting } from './posting.ts';
 import type { OfflineSale, ReceiptSource } from './sale-terms.ts';
+import { MONEY_HEADS, usualAccount } from './usual-account.ts';
 
 const MAX_SOURCES = 20;
-const ACCOUNTS = { cash: '1000', bank: '1010' } as const;
 
-/** Refuses a tender that the sale can't be paid with here. */
-export function checkTender(book: Book, { paymentMethod }: OfflineSale, currency: string): void {
-  const method = paymentMethod ?? 'cash';
-  if (method === 'cash') return;
-  if (method !== 'bank') throw new OutboxError('BAD_PAYMENT_SOURCE', 'Unsupported offline sale tender');
-  const bank = readAccount(book.raw(), book.identity.tenantId, { code: ACCOUNTS.bank });
-  if (!bank?.isActive || bank.isControl || bank.type !== 'asset' || !bank.currency) {
+/** The account for the money of who isn't named. Refuses a tender that the sale can't be paid with here. */
+export function tenderAccount(book: Posting, sale: OfflineSale, currency: string): Account | undefined {
+  const method = sale.paymentMethod ?? 'cash';
+  if (!Object.hasOwn(MONEY_HEADS, method)) {
+    throw new OutboxError('BAD_PAYMENT_SOURCE', 'Unsupported offline sale tender');
+  }
+  const account = usualAccount(book, method, sale.cashAccountId);
+  if (method === 'cash') return account;
+  if (!account?.isActive || account.isControl || account.type !== 'asset' || !account.currency) {
     throw new OutboxError(
       'OFFLINE_BANK_UNAVAILABLE',
       'Synchronize the active bank account and its currency before selling offline. Your draft is kept.',
     );
   }
-  if (bank.currency !== currency) {
+  if (account.currency !== currency) {
     throw new OutboxError(
       'CURRENCY_MISMATCH',
       'The bank currency differs from this sale. Reconnect for a reviewed foreign-currency settlement.',
     );
   }
+  return account;
 }
 
 /** Gives the sources of the money that came with a sale, once they are sure to add up. */
@@ -46,7 +49,7 @@ export function readReceipt(
     }
     taken.add(source.id);
     const account = readAccount(book.raw(), book.identity.tenantId, { id: source.cashAccountId });
-    if (account?.currency !== sale.currency || !isUnder(account, ACCOUNTS[source.method])) {
+    if (account?.currency !== sale.currency || !isUnder(account, MONEY_HEADS[source.method])) {
       throw new OutboxError(
         'BAD_PAYMENT_SOURCE',
         'Synchronize the selected receipt source, method and currency before selling offline',
@@ -61,6 +64,6 @@ export function readReceipt(
 }
 
 const isSource = ({ id, method, amountMinor }: ReceiptSource) =>
-  isUuid(id) && Object.hasOwn(ACCOUNTS, method) && Number.isSafeInteger(amountMinor) && amountMinor > 0;
+  isUuid(id) && Object.hasOwn(MONEY_HEADS, method) && Number.isSafeInteger(amountMinor) && amountMinor > 0;
 
 const badSplits = (message: string) => new OutboxError('BAD_SPLITS', message);

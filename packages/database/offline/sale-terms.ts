@@ -14,6 +14,8 @@ export interface OfflineSale {
   customerId?: string | null | undefined;
   /** "cash" when absent. */
   paymentMethod?: 'cash' | 'bank' | null | undefined;
+  /** Where a walk-in's money goes; to the usual account of the method when absent, or when it can't take it any more. */
+  cashAccountId?: string | null | undefined;
   /** The default warehouse when absent. */
   warehouseId?: string | null | undefined;
   notes?: string | null | undefined;

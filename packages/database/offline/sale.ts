@@ -16,7 +16,7 @@ import { planProducts, planServices } from './sale-lines.ts';
 import { salePayload } from './sale-payload.ts';
 import { insertSale, postSaleEntries, type SalePlan } from './sale-posting.ts';
 import { checkClaimedTax, priceSale } from './sale-pricing.ts';
-import { checkTender, readReceipt } from './sale-receipt.ts';
+import { readReceipt, tenderAccount } from './sale-receipt.ts';
 import { cachedReferences, type SaleReferences } from './sale-references.ts';
 import { checkReviewedTax } from './sale-tax-rules.ts';
 import { isStated, linesOf, type OfflineSale } from './sale-terms.ts';
@@ -41,7 +41,7 @@ export function writeOfflineSale(
   if (existing) return repeatOf(existing, salePayload(sale));
 
   if (sale.dueDate) refuseOtherThanDay(sale.dueDate);
-  checkTender(book, sale, currency);
+  const paidInto = tenderAccount(book, sale, currency);
   if (linesOf(sale).length === 0) throw new OutboxError('NO_ITEMS', 'A sale needs at least one line');
   const warehouseId = warehouseOf(book, sale);
   if (sale.calculationVersion === 2) checkReviewedTax(sale, date, book.identity.tenantId, references);
@@ -75,6 +75,7 @@ export function writeOfflineSale(
     products,
     services,
     costMinor: exactToNumber(cost, 'A cost of goods sold'),
+    paidInto: sale.customerId ? undefined : paidInto,
   };
 
   return book.write({

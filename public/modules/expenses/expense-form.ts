@@ -1,5 +1,5 @@
 import type { Rows, TaxRateRow } from '../../../packages/accounting-core/tax-review.ts';
-import { type Choice, choicesOf, recordChoice } from '../../components/choices.ts';
+import { type Choice, choicesOf, recordChoice, usualSource } from '../../components/choices.ts';
 import { wordOptions } from '../../components/filters.ts';
 import type { Dialog, Place } from '../../components/page.ts';
 import { part } from '../../core/part.ts';
@@ -62,8 +62,9 @@ export async function expModal(
     : await keepForm('expense-form', { isSent: held.intent !== null, lines: () => [] });
   dialog.assertActive();
   const { accounts, sources, rates } = lists;
+  const open = accounts.filter(isOpen);
   const settled = (method: string) =>
-    accounts.find((one) => isOpen(one) && String(one.code) === SETTLEMENTS.find(([key]) => key === method)?.[2]);
+    method === 'cash' || method === 'bank' ? usualSource(open, method) : open.find(({ code }) => code === '2000');
   /** The account that somebody has chosen beside "Cash" or "Bank". */
   const chosenSource = (method: string, id: string) =>
     sources.find((source) => source.id === id && (instruction || source.method === method));
@@ -260,7 +261,6 @@ function fieldsFor({ heads, suppliers, sources, rates }: Lists, first: string, i
     none: 'Choose the account…',
     saved: { id: given('cash_account_id') },
   });
-  const methods = SETTLEMENTS.map(([key, label]) => [key, label] as const);
   const amount = (name: string, label: string, typed: string) =>
     safeHtml(html`<label class="f">${inMarkup(label)}
       <input name="${name}" required inputmode="decimal" autocomplete="off" dir="ltr" data-no-voice value="${typed}"></label>`);
@@ -274,7 +274,7 @@ function fieldsFor({ heads, suppliers, sources, rates }: Lists, first: string, i
       <input name="description" required maxlength="500" autocomplete="off" dir="auto" value="${instruction ? given('memo') || say('Reviewed expense') : ''}"></label>
     <div class="grid2">${safeHtml(supplier)}<div>${amount('amount', 'Amount *', given('amount'))}<p class="hint" role="status" data-total></p></div>
       ${safeHtml(taxFields((instruction ? '' : taxRate) + amount('tax_amount', 'Tax amount', '0').markup))}
-      <label class="f">${inMarkup('Settlement')}<select name="payment_method">${wordOptions(methods, given('payment_method', 'cash'))}</select></label>
+      <label class="f">${inMarkup('Settlement')}<select name="payment_method">${wordOptions(SETTLEMENTS, given('payment_method', 'cash'))}</select></label>
     </div>
     <div data-source>${safeHtml(source)}</div>
     ${safeHtml(instruction ? html`<p class="hint">${inMarkup(NET_NOTE)}</p>` : html`<p class="hint" role="status" data-settlement></p>`)}
@@ -343,6 +343,5 @@ function offerSources(form: HTMLFormElement, sources: readonly Choice[]): void {
     option.disabled = option.hidden;
   }
   if (fitting.some(({ id }) => id === field.value)) return;
-  const usual = SETTLEMENTS.find(([key]) => key === method)?.[2];
-  field.value = fitting.find(({ code }) => code === usual)?.id ?? '';
+  field.value = (method !== 'ap' && usualSource(fitting, method === 'cash' ? 'cash' : 'bank')?.id) || '';
 }

@@ -43,11 +43,11 @@ export const categoryAt = (head: Head | undefined): string =>
   Object.keys(OWN_ACCOUNTS).find((category) => OWN_ACCOUNTS[category] === head?.code) ??
   'other';
 
-/** How an expense is settled, and the account of the chart that is credited unless another is named. */
+/** How an expense is settled. */
 export const SETTLEMENTS = [
-  ['cash', 'Cash', '1000'],
-  ['bank', 'Bank', '1010'],
-  ['ap', 'Accounts Payable', '2000'],
+  ['cash', 'Cash'],
+  ['bank', 'Bank'],
+  ['ap', 'Accounts Payable'],
 ] as const;
 
 export const settlementOf = (method: string): string => SETTLEMENTS.find(([key]) => key === method)?.[1] ?? method;

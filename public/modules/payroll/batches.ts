@@ -1,5 +1,5 @@
 import { actionButton, rowAction, rowActions } from '../../components/actions.ts';
-import { choicesOf, recordChoice } from '../../components/choices.ts';
+import { choicesOf, recordChoice, usualSource } from '../../components/choices.ts';
 import type { Dialog, Page } from '../../components/page.ts';
 import { recordTable } from '../../components/record-table.ts';
 import { openRegister, type Register, unavailable } from '../../components/register.ts';
@@ -85,8 +85,9 @@ export async function prepareBatch(
   dialog: Dialog = page.dialog(),
 ): Promise<void> {
   const [accounts, summary] = await Promise.all([choicesOf(page, 'accounts'), page.get('/payroll/summary')]);
-  const bank = accounts.find(({ code }) => code === '1010');
-  const banks = accounts.filter((one) => one.active !== false && (one === bank || (bank && one.parent_id === bank.id)));
+  const head = accounts.find(({ code }) => code === '1010');
+  const bank = usualSource(accounts, 'bank');
+  const banks = accounts.filter((one) => one.active !== false && (one === head || (head && one.parent_id === head.id)));
   const runs = readRuns(summary).filter((run) => remaining(run) > 0n);
   if (draft.run_id && !runs.some(({ id }) => id === draft.run_id)) {
     throw new Error('Reviewed payroll run is no longer unpaid.');

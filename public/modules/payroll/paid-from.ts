@@ -1,4 +1,4 @@
-import { choicesOf } from '../../components/choices.ts';
+import { choicesOf, usualSource } from '../../components/choices.ts';
 import type { Place } from '../../components/page.ts';
 import { element } from '../../core/element.ts';
 import { unlessWithheld } from '../../services/api/unless-off.ts';
@@ -10,11 +10,14 @@ const HEADS = { cash: '1000', bank: '1010' } as const;
 /** Adds to a choice of "Cash" and "Bank" what further tills and bank accounts the business has. */
 export async function offerFurther(place: Place, field: HTMLSelectElement): Promise<void> {
   const accounts = await unlessWithheld('/accounts', () => choicesOf(place, 'accounts')).catch(() => []);
-  for (const [method, code] of Object.entries(HEADS)) {
-    const head = accounts?.find((account) => account.code === code);
-    for (const account of accounts ?? []) {
+  if (!accounts) return;
+  for (const method of ['cash', 'bank'] as const) {
+    const head = accounts.find(({ code }) => code === HEADS[method]);
+    const usual = usualSource(accounts, method);
+    for (const account of accounts) {
       const { id, active, parent_id, currency } = account;
-      if (!head || parent_id !== head.id || active === false || currency !== summaryCurrency()) continue;
+      const isFurther = account !== usual && (account === head || (head && parent_id === head.id));
+      if (!isFurther || active === false || currency !== summaryCurrency()) continue;
       const option = { value: `${method} ${id}`, dir: 'auto', 'data-no-i18n': '' };
       field.append(element('option', option, accountChoice(account, accounts)));
     }

@@ -128,7 +128,7 @@ function fieldsFor(
 ): string {
   const methods = SETTLEMENTS.filter(([key]) =>
     key === 'ap' ? suppliers : sources.some(({ method }) => method === key),
-  ).map(([key, label]) => [key, label] as const);
+  );
   const fields = [
     operationField('Title', html`<input name="title" required maxlength="200" dir="auto" autocomplete="off">`),
     operationField('Frequency', html`<select name="frequency">${wordOptions(FREQUENCIES, 'Monthly')}</select>`),

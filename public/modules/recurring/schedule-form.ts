@@ -1,5 +1,5 @@
 import { SystemAccount } from '../../../packages/accounting-core/chart.ts';
-import { choicesOf, recordChoice } from '../../components/choices.ts';
+import { type Choice, choicesOf, recordChoice, usualSource } from '../../components/choices.ts';
 import { wordOptions } from '../../components/filters.ts';
 import type { Place } from '../../components/page.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
@@ -16,9 +16,6 @@ import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import { keepForm } from '../../services/reviews/kept-form.ts';
 import { partyKindOf } from '../journal/entry-lines.ts';
 
-/** From where most people pay what comes again. */
-const BANK = '1010';
-
 /** Writes down an entry that comes again. It is posted when its day comes; one that is due already, with the next reading. */
 export async function newSchedule(place: Place, saved: () => unknown): Promise<void> {
   const dialog = place.dialog();
@@ -29,12 +26,12 @@ export async function newSchedule(place: Place, saved: () => unknown): Promise<v
   const currency = summaryCurrency() ?? '';
   const textOf = ({ code, name, type }: (typeof accounts)[number]) =>
     `${code} - ${accountName({ c: String(code), n: String(name) })} (${say(String(type))})`;
-  const account = (name: string, label: string, preset?: string) =>
+  const account = (name: string, label: string, saved?: Choice) =>
     recordChoice(name, label, accounts, {
       none: 'Choose an account',
       isRequired: true,
       textOf,
-      saved: { id: accounts.find(({ code }) => code === preset)?.id },
+      saved: { id: saved?.id },
     });
   const held = heldRecord('recurring-entry');
   const draft = await keepForm('trade:recurring', { isSent: held.intent !== null, lines: () => [] });
@@ -49,7 +46,7 @@ export async function newSchedule(place: Place, saved: () => unknown): Promise<v
         <label class="f">${inMarkup(['Amount ({currency}) *', { currency }])}<input name="amount" required inputmode="decimal"
           autocomplete="off" placeholder="0.00"></label>
         ${safeHtml(account('debit_account_id', 'Debit Account (Expense / Asset) *'))}
-        ${safeHtml(account('credit_account_id', 'Credit Account (Payment / Liability) *', BANK))}
+        ${safeHtml(account('credit_account_id', 'Credit Account (Payment / Liability) *', usualSource(accounts, 'bank')))}
         <label class="f">${inMarkup('First / Next Run Date *')}<input type="date" name="next_run_date" required value="${fiscalToday()}"></label>
         <label class="f">${inMarkup('Notes / Memo')}<input name="memo" maxlength="2000" dir="auto" autocomplete="off"
           placeholder="${say('Optional reference notes...')}"></label>

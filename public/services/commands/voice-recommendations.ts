@@ -1,3 +1,4 @@
+import { usualHere } from '../../../packages/database/offline/usual-account.ts';
 import type { LocalBook } from '../../../packages/database/open-book.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { html, safeHtml } from '../../core/markup.ts';
@@ -47,6 +48,7 @@ function accountsOf(book: LocalBook): ProposedAccount[] {
   const sql = `SELECT id, code, name, type, parent_id, active, is_control FROM accounts
     WHERE tenant_id = ? AND active = 1 ORDER BY code LIMIT ?`;
   const rows = bounded(book, sql, [], 'There are too many accounts to suggest one. Search for it in the form.');
+  const usual = [usualHere(book, 'cash')?.id, usualHere(book, 'bank')?.id];
   const codes = new Map(rows.map(({ id, code }) => [id, String(code)]));
   return rows.map(({ id, code, name, type, parent_id, is_control }) => {
     const kind = MONEY[String(code)] ?? MONEY[codes.get(parent_id ?? null) ?? ''];
@@ -59,6 +61,7 @@ function accountsOf(book: LocalBook): ProposedAccount[] {
       isControl: Number(is_control) === 1,
       money: kind !== undefined,
       moneyKind: kind ?? 'bank',
+      isUsual: usual.includes(String(id)),
     };
   });
 }

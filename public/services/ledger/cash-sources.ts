@@ -1,3 +1,4 @@
+import { usualHere } from '../../../packages/database/offline/usual-account.ts';
 import { offlineSalesBook } from '../offline/offline-sales-book.ts';
 
 /** An account that holds money: cash in hand, the bank, or one under them. */
@@ -6,6 +7,8 @@ export interface CashSource {
   code: string;
   name: string;
   moneyKind: 'cash' | 'bank';
+  /** It is meant where somebody says only "cash" or "bank". */
+  isUsual: boolean;
 }
 
 /** Those of the device book that may be paid from and into. Fails when the book isn't open to whoever is signed in. */
@@ -24,10 +27,12 @@ function moneyAccounts(which: 'a.active = 1' | 'a.active = 0'): CashSource[] {
      ORDER BY a.code`,
     [book.identity.tenantId],
   );
+  const usual = [usualHere(book, 'cash')?.id, usualHere(book, 'bank')?.id];
   return rows.map(({ id, code, name, kind }) => ({
     id: String(id),
     code: String(code),
     name: String(name),
     moneyKind: kind === 'bank' ? 'bank' : 'cash',
+    isUsual: usual.includes(String(id)),
   }));
 }

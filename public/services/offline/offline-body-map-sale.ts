@@ -1,5 +1,4 @@
 import { ratePpm, taxRulesOn } from '../../../packages/accounting-core/tax-review.ts';
-import { readAccount } from '../../../packages/database/offline/accounts.ts';
 import { cachedReferences } from '../../../packages/database/offline/sale-references.ts';
 import {
   hasLineRates,
@@ -11,6 +10,7 @@ import {
   type ServiceLine,
   taxCodeOf,
 } from '../../../packages/database/offline/sale-terms.ts';
+import { accountOfPayment, usualHere } from '../../../packages/database/offline/usual-account.ts';
 import { CodedError } from '../../../packages/shared/coded-error.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import {
@@ -25,8 +25,6 @@ import {
   pickWord,
   says,
 } from './offline-body-map-values.ts';
-
-const BANK = '1010';
 
 /** The sale that a request body asks for. It declares its tax as a rule, from which the writer computes the amount. */
 export function saleInput(body: Body, context: MapContext): OfflineSale {
@@ -161,7 +159,7 @@ function readReceipt(body: Body, paymentMethod: string, context: MapContext): Sa
   }
   if (paymentMethod !== 'bank' || amountMinor <= 0 || !says(body, 'customer_id', 'customerId')) return undefined;
   const { book } = context;
-  const bank = readAccount(book.raw(), book.identity.tenantId, { code: BANK });
+  const bank = usualHere(book, 'bank', accountOfPayment(book, id));
   if (!bank) {
     throw new CodedError(
       'OFFLINE_BANK_UNAVAILABLE',

@@ -16,15 +16,16 @@ export function accountMatch(): AccountMatch {
     const wanted = significant(phrase);
     if (wanted.length === 0) return null;
     const [only] = wanted.length === 1 ? wanted : [];
-    const candidates = (only === 'cash' || only === 'bank' ? pool.filter(({ m }) => !m || m === only) : pool).flatMap(
-      (account) => {
-        const own = significant(account.n);
-        const found = wanted.filter((word) => own.includes(word)).length;
-        const fits = found === wanted.length || (!strict && own.every((word) => wanted.includes(word)));
-        if (own.length === 0 || !fits) return [];
-        return { account, own, score: 10 * found - Math.abs(own.length - wanted.length) };
-      },
-    );
+    const isKind = only === 'cash' || only === 'bank';
+    const usual = isKind && pool.find(({ m, u }) => u && m === only);
+    if (usual) return usual;
+    const candidates = (isKind ? pool.filter(({ m }) => !m || m === only) : pool).flatMap((account) => {
+      const own = significant(account.n);
+      const found = wanted.filter((word) => own.includes(word)).length;
+      const fits = found === wanted.length || (!strict && own.every((word) => wanted.includes(word)));
+      if (own.length === 0 || !fits) return [];
+      return { account, own, score: 10 * found - Math.abs(own.length - wanted.length) };
+    });
     const highest = Math.max(...candidates.map(({ score }) => score));
     const best = candidates.filter(({ score }) => score === highest);
     if (best.length > 1) {

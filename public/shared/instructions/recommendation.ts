@@ -105,8 +105,8 @@ function spokenAccount(account: ProposedAccount): SpokenAccount {
   const type = account.type.toLowerCase();
   const k = (type === 'income' ? 'revenue' : type) as SpokenAccount['k'];
   const isSource = isMoney(account);
-  const { code: c, name: n, moneyKind } = account;
-  return { c, n, k, s: isSource ? 'Bank & Cash' : '', m: isSource ? moneyKind : 'unverified' };
+  const { code: c, name: n, moneyKind, isUsual: u = false } = account;
+  return { c, n, k, s: isSource ? 'Bank & Cash' : '', m: isSource ? moneyKind : 'unverified', u };
 }
 
 const accountOf = (chart: readonly ProposedAccount[], side: { code: string } | null | undefined): Account =>

@@ -7,7 +7,7 @@ import { accountsAbove } from './accounts-above.ts';
 export const CASH = '1000';
 export const BANK = '1010';
 
-const GROUP = 'Bank & Cash';
+export const MONEY_GROUP = 'Bank & Cash';
 
 /**
  * Puts an account that the chart groups under "Bank & Cash" right below one of those two: by that every list, form and
@@ -22,9 +22,9 @@ export function standWithMoney(book: SqliteLike, id: string, groupBefore?: unkno
     [id],
   );
   if (account?.type !== 'Asset' || account.is_control === 1 || isParent(account.code)) return false;
-  const isMoney = account.sub === GROUP;
+  const isMoney = account.sub === MONEY_GROUP;
   if (isMoney === isParent(account.parent)) return false;
-  if (!isMoney && (groupBefore !== GROUP || account.bank_id !== null)) return false;
+  if (!isMoney && (groupBefore !== MONEY_GROUP || account.bank_id !== null)) return false;
   const parentId = isMoney ? parentFor(book, account) : undefined;
   if (isMoney && !parentId) return false;
   book.run('UPDATE accounts SET parent_id = ? WHERE id = ?', [parentId ?? null, id]);
@@ -52,7 +52,7 @@ const BANK_WORDS = /bank|jazz|بینک/i;
 export const moneyUnderParents: Migration = {
   id: '2026-12-29 money under its heads',
   run(book) {
-    for (const { id } of book.all('SELECT id FROM server_accounts WHERE sub_classification = ?', [GROUP])) {
+    for (const { id } of book.all('SELECT id FROM server_accounts WHERE sub_classification = ?', [MONEY_GROUP])) {
       if (!standWithMoney(book, String(id))) continue;
       const told = book.get(
         `INSERT INTO server_feed (kind, operation, entity_id, op_id, hlc, payload, received_at)

@@ -4,7 +4,6 @@ import type { Operation } from '../../../public/shared/instructions/workflows.ts
 import { checkAccess, mayRead } from '../../business/access.ts';
 import { Refusal } from '../../http/refusal.ts';
 import { majorText, minorOf } from '../amounts.ts';
-import { isUsualSource } from '../money/bank-accounts.ts';
 import { listAdvances } from '../money/employee-advances.ts';
 import { listRuns } from '../payroll/runs.ts';
 import { showPage } from './assets.ts';
@@ -237,7 +236,7 @@ function mainSource(preparation: Preparation): 'cash' | 'bank' | undefined {
   const said = settlement?.source_name;
   if (!said || isCash(said) || isBank(said)) return wayOf(preparation.command) ?? 'cash';
   const { meant } = findNamed(said, sourcesOf(preparation));
-  if (meant && isUsualSource(meant)) return meant.method;
+  if (meant?.is_usual) return meant.method;
   return preparation.need('Wages are paid from the main cash or bank account. Choose which of them it was.');
 }
 

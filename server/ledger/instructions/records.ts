@@ -2,10 +2,10 @@ import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import type { Command } from '../../../public/shared/instructions/command.ts';
 import type { KnownNames } from '../../../public/shared/instructions/known-names.ts';
 import { mayRead } from '../../business/access.ts';
-import { BANK, CASH } from '../accounts/cash-and-bank.ts';
+import { CASH } from '../accounts/cash-and-bank.ts';
 import { minorOf } from '../amounts.ts';
 import { listEmployees } from '../employees.ts';
-import { isUsualSource, type MoneyAccount, moneyAccounts } from '../money/bank-accounts.ts';
+import { type MoneyAccount, moneyAccounts } from '../money/bank-accounts.ts';
 import { liveParties, type PartyType } from '../parties.ts';
 import { SERVICES } from '../services.ts';
 import { type Found, findNamed, type Named } from './names.ts';
@@ -92,7 +92,7 @@ function assetsIn(call: Preparation['call'], said: string): string[] {
     });
 }
 
-export type Source = Named & Pick<MoneyAccount, 'method' | 'code' | 'bank'>;
+export type Source = Named & Pick<MoneyAccount, 'method' | 'code' | 'bank' | 'is_usual'>;
 
 /**
  * Where money comes from or goes to: cash, where nothing else was said. With `isPlain` the form names no more than cash or bank,
@@ -110,7 +110,7 @@ export function findSource(
   const isNamed = said && !isCash(said) && !isBank(said);
   const accounts = sourcesOf(preparation)
     .filter((one) => !way || one.method === way)
-    .filter((one) => isNamed || !isPlain || isUsualSource(one));
+    .filter((one) => isNamed || !isPlain || one.is_usual);
   const usual = usualSource(accounts, way ?? 'cash');
   const terms = { key, kind: 'Cash or bank account', said: isNamed ? said : null, words: said } as const;
   const source = preparation.find({ ...terms, rows: accounts, usual });
@@ -126,10 +126,11 @@ export const isBank = (said: string): boolean => /^(?:(?:my|the) )?(?:bank|bank 
 export const sourcesOf = ({ call }: Pick<Preparation, 'call'>): Source[] =>
   moneyAccounts(call)
     .filter(({ currency }) => currency === call.tenant.currency)
-    .map(({ id, code, name, method, bank }) => ({
+    .map(({ id, code, name, method, bank, is_usual }) => ({
       id,
       code,
       method,
+      is_usual,
       bank,
       name: bank?.name ?? name,
       secondary: code,
@@ -141,7 +142,7 @@ function usualSource(accounts: readonly Source[], method: 'cash' | 'bank'): Sour
   const own = accounts.filter((one) => one.method === method);
   const named = own.filter(({ bank }) => bank);
   if (named.length > 1) return method === 'cash' ? own.find(({ code }) => code === CASH) : undefined;
-  return named[0] ?? own.find(({ code }) => code === CASH || code === BANK) ?? own[0];
+  return named[0] ?? own.find(({ is_usual }) => is_usual) ?? own[0];
 }
 
 /** Accounts of the chart that are in use, by their types. */

@@ -11,7 +11,6 @@ import { readBody } from '../../http/read.ts';
 import type { Call } from '../../http/route.ts';
 import { majorText, minorOf } from '../amounts.ts';
 import { findMaster } from '../masters.ts';
-import { isUsualSource } from '../money/bank-accounts.ts';
 import { NEEDS_CUSTOMER, saleBody, saleFromBody } from '../sales/sale-body.ts';
 import { usualPurchaseCode } from '../tax/claimed-tax.ts';
 import { isUnregistered } from '../tax/tax-locations.ts';
@@ -48,8 +47,8 @@ function sale(preparation: Preparation): Proposal | undefined {
   if (!customer || !lines || !parts || !preparation.isComplete) return undefined;
 
   const [first] = parts;
-  const isPlain = !first || (parts.length === 1 && isUsualSource(first.source));
-  if (isUnknown && !isPlain) return preparation.need(NEEDS_CUSTOMER);
+  const isPlain = !first || (parts.length === 1 && first.source.is_usual);
+  if (isUnknown && parts.length > 1) return preparation.need(NEEDS_CUSTOMER);
   const party_id = isUnknown ? null : customer.id;
   const codeOf = terms.tax_percent === null ? usualCodes(preparation, lines) : () => ({});
   const body = {

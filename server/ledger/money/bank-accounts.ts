@@ -1,3 +1,4 @@
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { exponentOf } from '../../../packages/shared/currency.ts';
 import { writeDecimal } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
@@ -23,10 +24,6 @@ export const MOVEMENTS = {
   interest: ['4270', true],
 } as const;
 
-/** The account to which a form posts that names only cash or bank. */
-export const isUsualSource = ({ code, method }: Pick<MoneyAccount, 'code' | 'method'>): boolean =>
-  code === (method === 'cash' ? CASH : BANK);
-
 type BookRead = Pick<ReadCall, 'book' | 'tenant'>;
 
 /** An account of the chart that holds money. */
@@ -37,6 +34,8 @@ export interface MoneyAccount {
   readonly name: string;
   readonly currency: string;
   readonly method: 'cash' | 'bank';
+  /** Whether a form means it that names only cash or bank: of the banks it is the one that the business made its main one. */
+  readonly is_usual: boolean;
   /** What people know it by, where they gave it a name. */
   readonly bank: {
     readonly id: string;
@@ -60,7 +59,7 @@ export const moneyAccountsEver = (call: BookRead): MoneyAccount[] => [
 
 function findMoneyAccounts({ book, tenant }: BookRead, which: 'a.active = 1' | 'a.active = 0'): MoneyAccount[] {
   const rows = book.all(
-    `SELECT a.id, a.code, a.name, a.currency, CASE WHEN ?2 IN (a.code, h.code) THEN 'cash' ELSE 'bank' END AS method,
+    `SELECT a.id, a.code, a.name, a.currency, a.active, CASE WHEN ?2 IN (a.code, h.code) THEN 'cash' ELSE 'bank' END AS method,
        b.id AS bank_id, b.name AS bank_name, b.institution, b.is_main
      FROM accounts a
      LEFT JOIN accounts h ON h.id = a.parent_id
@@ -70,12 +69,16 @@ function findMoneyAccounts({ book, tenant }: BookRead, which: 'a.active = 1' | '
      ORDER BY a.code`,
     [tenant.id, CASH, BANK],
   );
+  const isBank = ({ method, currency, active }: SqlRow) =>
+    method === 'bank' && active === 1 && (currency ?? tenant.currency) === tenant.currency;
+  const main = rows.find((row) => row.is_main === 1 && isBank(row))?.code ?? BANK;
   return rows.map((row) => ({
     id: String(row.id),
     code: String(row.code),
     name: String(row.name),
     currency: String(row.currency ?? tenant.currency),
     method: row.method === 'cash' ? 'cash' : 'bank',
+    is_usual: row.code === CASH || row.code === main,
     bank:
       row.bank_id === null
         ? null

@@ -7,6 +7,7 @@ import { text } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { needExpenseAccount } from '../accounts/accounts.ts';
+import { CASH } from '../accounts/cash-and-bank.ts';
 import { accountByCode, postJournalEntry } from '../accounts/journal.ts';
 import { moneyWriter } from '../amounts.ts';
 import { keepDetails, readDetails } from '../document-details.ts';
@@ -17,6 +18,7 @@ import { nextNumber } from '../posting.ts';
 import { claimedTax, needTaxed } from '../tax/claimed-tax.ts';
 import { needTaxCode } from '../tax/tax-rates.ts';
 import { askedBefore } from '../versions.ts';
+import type { MoneyAccount } from './bank-accounts.ts';
 
 /** Money spent, or owed to a supplier, for what is no stock. */
 export interface Expense {
@@ -27,7 +29,7 @@ export interface Expense {
   readonly taxMinor: number;
   readonly taxCode: string;
   /** The account that paid; none when it is owed to the supplier. */
-  readonly paidFrom: { readonly id: string; readonly code: string; readonly method: 'cash' | 'bank' } | null;
+  readonly paidFrom: Pick<MoneyAccount, 'id' | 'method' | 'is_usual'> | null;
   readonly partyId?: string | undefined;
   readonly category?: string | undefined;
   readonly description?: string | undefined;
@@ -44,7 +46,6 @@ interface Details {
   readonly payment_method: string;
 }
 
-const USUAL_ACCOUNTS = ['1000', '1010'];
 const NO_CATEGORY = 'other';
 const CATEGORY = `COALESCE(NULLIF(TRIM(r.category), ''), '${NO_CATEGORY}')`;
 
@@ -54,7 +55,7 @@ export function recordExpense(call: LedgerCall, expense: Expense): Posted {
   const spentOn = checkExpense(call, expense);
   if (taxMinor > 0) checkTaxCode(call, expense.taxCode, date);
 
-  const isPlain = paidFrom && taxMinor === 0 && !partyId && USUAL_ACCOUNTS.includes(paidFrom.code);
+  const isPlain = paidFrom && taxMinor === 0 && !partyId && paidFrom.is_usual;
   const posted = isPlain
     ? postExpense(call, {
         id,
@@ -149,9 +150,10 @@ function postFullExpense(call: LedgerCall, expense: Expense, spentOn: string): P
 export const EXPENSES = listOf(
   'expenses',
   {
-    columns: `r.*, ${CATEGORY} AS category, a.code AS account_code, a.name AS account_name, f.code AS paid_from_code`,
+    columns: `r.*, ${CATEGORY} AS category, a.code AS account_code, a.name AS account_name,
+      '${CASH}' IN (f.code, h.code) AS is_cash`,
     join: `LEFT JOIN accounts a ON a.id = r.expense_account_id
-    LEFT JOIN accounts f ON f.id = r.paid_from_account_id
+    LEFT JOIN accounts f ON f.id = r.paid_from_account_id LEFT JOIN accounts h ON h.id = f.parent_id
     LEFT JOIN server_document_details d ON d.id = r.id
     LEFT JOIN parties p ON p.id = d.details ->> 'party_id'`,
     search: ['r.expense_no', 'r.notes', "d.details ->> 'description'", 'p.display_name', 'a.name'],
@@ -207,7 +209,7 @@ function tellExpense(call: LedgerCall, row: SqlRow, money: (minor: unknown) => s
     notes: row.notes,
     party_id: details.party_id ?? null,
     vendor: party,
-    payment_method: details.payment_method ?? (row.paid_from_code === '1010' ? 'bank' : 'cash'),
+    payment_method: details.payment_method ?? (row.is_cash === 1 ? 'cash' : 'bank'),
     cash_account_id: row.paid_from_account_id,
     currency: row.currency,
     amount: money(details.net_minor ?? row.amount_minor),

@@ -16,8 +16,10 @@ export function moneySource(call: LedgerCall, choice: SourceChoice): MoneyAccoun
   const { payment_method: method, cash_account_id, bank_account_id } = choice;
   const accounts = moneyAccounts(call);
   const named = bank_account_id ?? cash_account_id;
-  const usual = isCash(method) ? '1000' : '1010';
-  const account = accounts.find(({ id, bank, code }) => (named ? id === named || bank?.id === named : code === usual));
+  const way = isCash(method) ? 'cash' : 'bank';
+  const account = accounts.find((one) =>
+    named ? one.id === named || one.bank?.id === named : one.method === way && one.is_usual,
+  );
   if (!account) refuse(422, 'BAD_PAYMENT_SOURCE', 'This cash or bank account is not in use.');
   needBookCurrency(call, account);
   if (cash_account_id && method && isCash(method) !== (account.method === 'cash')) {

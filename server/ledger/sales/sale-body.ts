@@ -24,8 +24,8 @@ import { refuse } from '../../http/refusal.ts';
 import type { Reader } from '../../http/route.ts';
 import { amount, minorOf, priceOf } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
-import { isUsualSource } from '../money/bank-accounts.ts';
-import { isCash, moneySource, needCurrency, type SourceChoice } from '../money/money-source.ts';
+import type { MoneyAccount } from '../money/bank-accounts.ts';
+import { isCash, moneySource, needCurrency } from '../money/money-source.ts';
 import { quantity } from '../read-amounts.ts';
 import { taxLocations } from '../tax/tax-locations.ts';
 import { needTaxCode, taxRates } from '../tax/tax-rates.ts';
@@ -118,10 +118,12 @@ export function saleFromBody(call: LedgerCall, body: SaleBody): OfflineSale {
     refuse(422, 'CONFLICTING_TAX_RATES', 'Tax either the whole sale or its lines, not both.');
   }
   const standard = ruleOf(taxCode);
+  const paidInto = body.customer_id ? undefined : walkInSource(call, body);
   const sale: OfflineSale = {
     id: body.id,
     customerId: body.customer_id,
-    paymentMethod: isCash(body.payment_method) || isOnCredit(body) ? 'cash' : 'bank',
+    paymentMethod: paidInto?.method ?? (isCash(body.payment_method) || isOnCredit(body) ? 'cash' : 'bank'),
+    cashAccountId: paidInto?.id,
     warehouseId: body.warehouse_id,
     saleDate: date,
     dueDate: body.due_date,
@@ -190,7 +192,6 @@ const furtherReceiptId = (paymentId: string, at: number) =>
 /** What a customer paid with the sale. Who isn't named pays all of it at once. */
 export function receiptOf(call: LedgerCall, body: Partial<SaleBody>): SaleReceipt | undefined {
   const { customer_id, payment_id: id = uuidv7(), payment_splits, payment_method } = body;
-  if (!customer_id && payment_splits) needUsualSource(call, payment_splits);
   const amountMinor = priceOf(call, body.amount_received ?? '0');
   if (!customer_id || amountMinor === 0) return undefined;
   const parts = payment_splits ?? [{ payment_method, amount: body.amount_received ?? '0' }];
@@ -209,17 +210,13 @@ export function receiptOf(call: LedgerCall, body: Partial<SaleBody>): SaleReceip
   };
 }
 
-/**
- * Refuses several sources of money, or an unusual one, without a customer: the sale itself goes to the account of its method
- * then.
- */
-function needUsualSource(call: LedgerCall, parts: readonly SourceChoice[]): void {
-  const isUsual = parts.length === 1 && parts.every((part) => isUsualSource(moneySource(call, part)));
-  if (!isUsual) refuse(422, 'CUSTOMER_REQUIRED', NEEDS_CUSTOMER);
+/** Who isn't named pays all of it into one account. */
+function walkInSource(call: LedgerCall, { payment_splits: parts = [] }: SaleBody): MoneyAccount | undefined {
+  if (parts.length > 1) refuse(422, 'CUSTOMER_REQUIRED', NEEDS_CUSTOMER);
+  return parts[0] && moneySource(call, parts[0]);
 }
 
-export const NEEDS_CUSTOMER =
-  'Only a known customer can pay in parts or into an account of its own. Choose the customer.';
+export const NEEDS_CUSTOMER = 'Only a known customer can pay in parts. Choose the customer.';
 
 /** Refuses a sale to a walk-in customer who doesn't pay all: nobody would owe the rest. */
 export function needFullPayment(call: LedgerCall, sale: OfflineSale, received: string): void {

@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest';
 import { offlineSalesKeys } from '../../../packages/accounting-core/offline-sales-context.ts';
+import { insert } from '../../../packages/database/insert.ts';
+import { offlineExpense } from '../../../packages/database/offline/expense.ts';
+import { offlinePayment } from '../../../packages/database/offline/payment.ts';
 import { offlineSale } from '../../../packages/database/offline/sale.ts';
 import { saleFromPayload } from '../../../packages/database/offline/sale-from-payload.ts';
 import { priceSale } from '../../../packages/database/offline/sale-pricing.ts';
@@ -266,4 +269,31 @@ test('a bank tender needs a bank head in the currency of the sale', () => {
   expect(codeOf({ ...sold, paymentMethod: 'bank' }, book)).toBe('CURRENCY_MISMATCH');
   book.db.run("UPDATE accounts SET active = 0 WHERE code = '1010'");
   expect(codeOf({ ...toBuyer, paymentMethod: 'bank' }, book)).toBe('OFFLINE_BANK_UNAVAILABLE');
+});
+
+test('what is paid by bank goes to the main one, which the server is told, and a repeat stays there', () => {
+  const book = openTill();
+  const { tenantId } = book.identity;
+  const meezan = idOf('meezan');
+  const bank = { code: '1011', name: 'Meezan', type: 'Asset', currency: 'PKR', parent_id: idOf('1010'), active: 1 };
+  insert(book.db, 'accounts', { id: meezan, tenant_id: tenantId, ...bank });
+  remember(book, offlineSalesKeys.context(tenantId), { settings: { main_bank_account_id: meezan } });
+  const sale = { ...sold, id, saleDate: DAY, paymentMethod: 'bank' } as const;
+  const payload = payloadOf(offlineSale(book, sale));
+  expect(payload).toMatchObject({ payment_method: 'bank', cash_account_id: meezan });
+  expect(saleFromPayload(payload, () => 0)).toMatchObject({ cashAccountId: meezan });
+  expect(entriesOf(book, id)[0]?.[0]).toBe('1011: 500');
+
+  const spent = { id: idOf('spent'), expenseDate: DAY, amountMinor: 70, paymentMethod: 'bank' };
+  offlineExpense(book, spent);
+  expect(entriesOf(book, spent.id)[0]).toContain('1011: -70');
+  const paid = { id: first, partyId: idOf('buyer'), amountMinor: 90, method: 'bank' as const, paymentDate: DAY };
+  const payment = offlinePayment(book, paid);
+  expect(payloadOf(payment)).toMatchObject({ cash_account_id: meezan });
+
+  remember(book, offlineSalesKeys.context(tenantId), { settings: { main_bank_account_id: '' } });
+  expect(offlinePayment(book, paid).op_id).toBe(payment.op_id);
+  expect(offlineSale(book, sale).op_id).toBeTruthy();
+  offlineExpense(book, { ...spent, id: idOf('spent-2') });
+  expect(entriesOf(book, idOf('spent-2'))[0]).toContain('1010: -70');
 });

@@ -3,8 +3,9 @@ import { join } from 'node:path';
 import { expect } from 'vitest';
 import { databaseDetails } from '../../../public/modules/settings/database.ts';
 import { openSqlite } from '../../../server/sqlite.ts';
-import { test } from '../harness.ts';
+import { type Answer, test } from '../harness.ts';
 import { openShop } from '../ledger/device.ts';
+import { balances } from '../proved.ts';
 import { actAs } from './act-as.ts';
 
 const PROFILE = {
@@ -149,6 +150,24 @@ test('what the owner settles takes effect: the numbers of sales, and the account
   expect(await owner.put('/settings', chosen)).toMatchObject(chosen);
   expect((await owner.get('/bank-accounts'))[0]).toMatchObject({ id: bank.id, is_main: true });
   expect((await owner.get('/payment-sources'))[0].id).toBe(bank.account_id);
+
+  // Another bank becomes the main one: whatever is only said to be paid by bank goes there, from whichever form.
+  const account = { code: '1011', name: 'Meezan', is_main: true, opening_balance: '0' };
+  const { account_id: meezan } = await owner.post('/bank-accounts', account);
+  expect(await owner.get('/settings')).toMatchObject({ main_bank_account_id: meezan });
+  const accounts = await owner.get('/accounts');
+  expect(accounts.filter(({ is_usual }: Answer) => is_usual).map(({ code }: Answer) => code)).toEqual(['1000', '1011']);
+  const items = [{ product_id: rice, qty: '1', unit_price: '150' }];
+  const paid = { payment_method: 'bank', amount_received: '150', tax_rate_ppm: 0 };
+  const { id: customer_id } = await owner.post('/customers', { name: 'Bilal' });
+  await owner.post('/sales', { items, ...paid });
+  await owner.post('/sales', { items, ...paid, customer_id });
+  // Who isn't known may pay into another one, too.
+  const named = [{ payment_method: 'bank', cash_account_id: bank.account_id, amount: '150' }];
+  await owner.post('/sales', { items, ...paid, payment_splits: named });
+  await owner.post('/expenses', { category: 'rent', amount: '70', payment_method: 'bank' });
+  expect(await balances(owner, '1010', '1011')).toEqual(['150.00', '230.00']);
+  expect(await owner.get('/expenses')).toMatchObject([{ payment_method: 'bank', cash_account_id: meezan }]);
   await expect(owner.put('/settings', { pay_bank: 'none' })).rejects.toMatchObject({ status: 404 });
 });
 

@@ -25,8 +25,8 @@ const ADVANCES = codesOf((role) => role === SystemAccount.EmployeeAdvances);
 /** The cash and bank accounts. None where the device book isn't open to the person: then nothing can be posted either. */
 export function moneyAccounts(): (SpokenAccount & Account)[] {
   try {
-    return cashSources().map(({ id, code, name, moneyKind }) => {
-      return { uid: id, c: code, n: name, k: 'asset', s: 'Bank & Cash', m: moneyKind };
+    return cashSources().map(({ id, code, name, moneyKind, isUsual }) => {
+      return { uid: id, c: code, n: name, k: 'asset', s: 'Bank & Cash', m: moneyKind, u: isUsual };
     });
   } catch {
     return [];

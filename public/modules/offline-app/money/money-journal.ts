@@ -4,8 +4,9 @@ import { accountName } from '../../../services/ledger/account-name.ts';
 import { jvControlKind } from '../../../services/ledger/shell-journal-voucher.ts';
 import { answers, button, choice, field, mainButton, sheet, sub } from '../../../services/shell-assets/parts.ts';
 import { leads } from '../../../shared/roles.ts';
-import type { AccountClass, AccountHead } from '../../../shared/shell-records.ts';
+import type { AccountClass } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
+import { type Account, moneyAccounts } from './money-accounts.ts';
 
 /**
  * The short way to five everyday movements of money. The journal voucher opens with the entry; in the simple layout it is saved at
@@ -40,8 +41,6 @@ const MOVEMENTS: ReadonlyMap<string, Movement> = new Map<string, Movement>([
   ['other-payment', { title: 'Other payment', class: 'expense', usual: '6900' }],
 ]);
 
-const MONEY = 'Bank & Cash';
-
 const SHEET = sheet(
   'moneyJournalSheet',
   {
@@ -75,15 +74,16 @@ export function installMoneyJournal(shell: Shell): MoneyJournalFunctions {
       toast(refusal);
       return;
     }
-    const heads = shell.uniqueAccounts();
-    const sources = heads.filter(({ s }) => s === MONEY);
-    const others = heads.filter(
-      (head) =>
-        head.k === wanted.class &&
-        head.s !== MONEY &&
-        !jvControlKind(head) &&
-        (wanted.subs?.includes(head.s ?? '') ?? true),
-    );
+    const sources = moneyAccounts();
+    const others = shell
+      .uniqueAccounts()
+      .filter(
+        (head) =>
+          head.k === wanted.class &&
+          !sources.some(({ c }) => c === head.c) &&
+          !jvControlKind(head) &&
+          (wanted.subs?.includes(head.s ?? '') ?? true),
+      );
     shell.closeSheets();
     if (sources.length === 0 || others.length === 0) {
       toast(`Add the required cash and ${wanted.class} accounts to your chart first`);
@@ -145,5 +145,5 @@ export function installMoneyJournal(shell: Shell): MoneyJournalFunctions {
   return { openMoneyJournal };
 }
 
-const options = (heads: readonly AccountHead[]) =>
+const options = (heads: readonly Account[]) =>
   heads.map((head) => html`<option value="${head.c}" data-no-i18n>${head.c} — ${accountName(head)}</option>`).join('');

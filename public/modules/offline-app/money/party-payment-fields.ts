@@ -33,10 +33,10 @@ const LABELS = {
   pay: { list: 'suppliers', party: 'Pay', amount: 'Amount', source: 'From account' },
 } as const;
 
-/** How money moves, each way with the account that it goes with. */
+/** How money moves. */
 export const MODES = {
-  cash: { name: 'Cash', account: '1000' },
-  bank: { name: 'Bank transfer', account: '1010' },
+  cash: { name: 'Cash' },
+  bank: { name: 'Bank transfer' },
 } as const;
 
 export const NO_SOURCE = 'Choose the cash or bank account.';
@@ -126,7 +126,7 @@ function linkAccountToMode({ $ }: Shell): void {
   const mode = $<HTMLSelectElement>(`#${fieldId('mode')}`);
   if (!source || !mode) return;
   const followMode = () => {
-    source.value = MODES[mode.value as keyof typeof MODES].account;
+    source.value = readSources().find(({ moneyKind, isUsual }) => isUsual && moneyKind === mode.value)?.code ?? '';
   };
   mode.addEventListener('change', followMode);
   source.addEventListener('change', () => {

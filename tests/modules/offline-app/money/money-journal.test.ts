@@ -5,6 +5,12 @@ import { installMoneyJournal } from '../../../../public/modules/offline-app/mone
 import { installCreateRights } from '../../../../public/modules/offline-app/session/create-rights.ts';
 import { openShell } from '../shell.ts';
 
+const money = vi.hoisted(() => [
+  { id: 'a1', code: '1000', name: 'Cash in Hand', moneyKind: 'cash', isUsual: true },
+  { id: 'a3', code: '1011', name: 'Meezan', moneyKind: 'bank', isUsual: true },
+]);
+vi.mock('../../../../public/services/ledger/cash-sources.ts', () => ({ cashSources: () => money }));
+
 afterEach(() => void vi.unstubAllGlobals());
 
 const jvMinor = (text: string) => (/^\d+$/.test(text) ? BigInt(text) : null);
@@ -61,7 +67,11 @@ test.each([
 
 test('the sheet offers only accounts that fit, to those who may use it', () => {
   const { shell } = openJournal();
+  // The server gives a new bank account no group of the chart.
+  shell.D.accounts.push({ c: '1011', n: 'Meezan', k: 'asset', s: '', b: 0 });
   shell.openMoneyJournal('asset');
+  const sources = [...shell.$$<HTMLOptionElement>('#moneyJournalCash option')].map(({ value }) => value);
+  expect(sources).toEqual(['1000', '1011']);
   const offered = [...shell.$$<HTMLOptionElement>('#moneyJournalOther option')].map(
     ({ value }) => shell.acctOf(value)?.s,
   );
