@@ -58,6 +58,9 @@ export interface Client {
   send(method: string, path: string, body?: unknown, headers?: Headers): Promise<Response>;
 }
 
+/** Whoever only reads and writes. */
+export type Caller = Pick<Client, 'get' | 'post' | 'put' | 'patch' | 'delete'>;
+
 // biome-ignore lint/suspicious/noExplicitAny: a test looks into answers of every shape
 export type Answer = any;
 type Headers = Record<string, string>;

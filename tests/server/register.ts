@@ -1,9 +1,9 @@
-import type { Client } from './harness.ts';
+import type { Caller } from './harness.ts';
 
 export const inPunjab = { country_code: 'PK', subdivision: 'Lahore, Punjab', reason: 'Registered with the FBR' };
 
 /** Registers the business from a day on, with one reviewed rule of each code. */
-export async function register(owner: Client, rates: Readonly<Record<string, string>>, from = '2026-03-10') {
+export async function register(owner: Caller, rates: Readonly<Record<string, string>>, from = '2026-03-10') {
   const { history } = await owner.get('/tax/location');
   await owner.post('/tax/location', {
     ...inPunjab,
@@ -18,7 +18,7 @@ export async function register(owner: Client, rates: Readonly<Record<string, str
   await reviewAll(owner, from);
 }
 
-export async function reviewAll(owner: Client, date = '2026-03-10') {
+export async function reviewAll(owner: Caller, date = '2026-03-10') {
   const { rows } = await owner.get(`/tax/rate-reviews?date=${date}&limit=100`);
   for (const row of rows) {
     await owner.post('/tax/rate-reviews', {

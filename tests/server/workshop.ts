@@ -1,9 +1,9 @@
-import type { Answer, Client } from './harness.ts';
+import type { Answer, Caller } from './harness.ts';
 
 export const WIP = '1250';
 
-/** A workshop that makes chairs of four legs and two boards each. */
-export async function openWorkshop(owner: Client, line: object = {}) {
+/** Begins to make goods, with accounts of its own for what they cost until they are finished. */
+export async function openManufacturing(owner: Caller) {
   await owner.post('/manufacturing/enable', {});
   const heads = [
     { code: WIP, name: 'Work in Progress', type: 'Asset' },
@@ -21,6 +21,11 @@ export async function openWorkshop(owner: Client, line: object = {}) {
     default_labor_payable_account_id: account('2210'),
     default_overhead_applied_account_id: account('5900'),
   });
+}
+
+/** A workshop that makes chairs of four legs and two boards each. */
+export async function openWorkshop(owner: Caller, line: object = {}) {
+  await openManufacturing(owner);
   const product = async (name: string, opening_qty: string, purchase_price: string) =>
     (await owner.post('/products', { name, opening_qty, purchase_price, selling_price: '900' })).id as string;
   const [chair, leg, board] = [

@@ -1,0 +1,47 @@
+import type { Answer } from '../harness.ts';
+import { register, reviewAll } from '../register.ts';
+import { openRewoundShop, type RewoundShop } from '../rewound.ts';
+import { openManufacturing } from '../workshop.ts';
+
+/** What one of them always costs, so that each other figure in the stock is one that nobody paid. */
+export const COST: Readonly<Record<string, number>> = { Flour: 10, Cake: 20 };
+
+export interface Shop extends RewoundShop {
+  /** The id of a product, a place or a person by its name. */
+  readonly ids: Readonly<Record<string, string>>;
+}
+
+/** A registered bakery with an empty shelf: two bags of flour make a cake. */
+export async function openShop(): Promise<Shop> {
+  const shop = await openRewoundShop({ shop_name: 'Bakery', country_code: 'PK', currency: 'PKR' });
+  const { owner } = shop;
+  const ids: Record<string, string> = {};
+  const add = async (path: string, name: string, body: object = {}) => {
+    ids[name] = (await owner.post(path, { name, ...body })).id;
+  };
+  await register(owner, { STD: '10', STDP: '10' }, '2026-01-01');
+  await reviewAll(owner, '2026-01-01');
+  await owner.post('/modules/enable', { modules: ['payroll', 'inventory'] });
+  await openManufacturing(owner);
+  await owner.post('/payroll/enable', {});
+  const { revision: expected_revision } = await owner.get('/payroll/tax-rules/review');
+  const untaxed = [{ threshold_minor: '0', rate_bps: 0, fixed_minor: '0' }];
+  const schedule = { jurisdiction: 'default', expected_revision, effective_to: null, tax_year: 2026 };
+  await owner.put('/payroll/tax-rules', { ...schedule, effective_from: '2026-01-01', brackets: untaxed });
+  for (const [name, cost] of Object.entries(COST)) {
+    await add('/products', name, { sku: name, purchase_price: String(cost), selling_price: String(2 * cost) });
+  }
+  const lines = [{ component_product_id: ids.Flour, quantity: '2' }];
+  const cake = { product_id: ids.Cake, code: 'CAKE', batch_size: '1', status: 'active', lines, operations: [] };
+  ids.recipe = (await owner.post('/boms', cake)).id;
+  for (const name of ['Ayesha', 'Bilal']) await add('/customers', name);
+  for (const name of ['Mills', 'Karim']) await add('/suppliers', name);
+  await add('/locations', 'Godown', { code: 'GD' });
+  ids.Shop = (await owner.get('/locations')).find((place: Answer) => place.id !== ids.Godown).id;
+  await add('/employees', 'Imran', { employee_no: 'E1', hire_date: '2026-01-01' });
+  const pay = { effective_from: '2026-01-01', currency: 'PKR', base_salary_minor: '100000' };
+  await owner.post(`/employees/${ids.Imran}/compensation`, pay);
+  const [year] = await owner.get('/fiscal-periods');
+  await owner.post(`/fiscal-periods/${year.id}/months`, {});
+  return { ...shop, ids };
+}

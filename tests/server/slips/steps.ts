@@ -1,0 +1,248 @@
+import { randomUUID } from 'node:crypto';
+import type { Dice } from '../../fakes/dice.ts';
+import type { Answer } from '../harness.ts';
+import { COST, type Shop } from './shop.ts';
+
+/** One thing that somebody enters, by the words of the tables below. */
+export interface Step {
+  readonly no: number;
+  readonly kind: string;
+  readonly day: string;
+  readonly terms: Terms;
+}
+
+export type Terms = Readonly<Record<string, string>>;
+
+interface Field {
+  /** Nothing where the history has none to choose from. */
+  draw(dice: Dice, terms: Terms, before: readonly Step[]): string | undefined;
+  /** What is typed in its place. */
+  wrong?(right: string): string;
+}
+
+const oneOf = (...choices: string[]): Field => ({
+  draw: ({ pick }) => pick(choices),
+  wrong: (right) => choices.find((choice) => choice !== right) ?? right,
+});
+const tenfold = (right: string) => String(10 * Number(right));
+const amount = (draw: Field['draw']): Field => ({ draw, wrong: tenfold });
+const earlier = (kind: string): Field => ({
+  draw: ({ pick }, _, before) => {
+    const found = before.filter((step) => step.kind === kind);
+    return found.length > 0 ? String(pick(found).no) : undefined;
+  },
+});
+
+export const FIELDS: Readonly<Record<string, Field>> = {
+  goods: { ...oneOf('Flour', 'Cake'), draw: ({ pick }) => pick(['Flour', 'Flour', 'Cake']) },
+  qty: amount(({ pick }) => pick(['4', '10', '20'])),
+  few: amount(({ pick }) => pick(['1', '2', '3'])),
+  cost: amount((_, { goods = '' }) => String(COST[goods])),
+  price: amount((_, { goods = '' }) => String(2 * Number(COST[goods]))),
+  money: amount(({ pick }) => pick(['11', '22', '44'])),
+  customer: oneOf('Ayesha', 'Bilal'),
+  supplier: oneOf('Mills', 'Karim'),
+  place: { ...oneOf('Shop', 'Godown'), draw: ({ pick }) => pick(['Shop', 'Shop', 'Godown']) },
+  paid: oneOf('later', 'cash', 'bank'),
+  by: oneOf('cash', 'bank'),
+  account: oneOf('6200', '6900'),
+  sale: earlier('sale'),
+  purchase: earlier('purchase'),
+};
+
+/** An entry that posts with the shop's clock on its day, and the way back that its page offers. */
+interface Kind {
+  readonly fields: string;
+  post(shop: Shop, terms: Terms, day: string, idOf: (no: string | undefined) => string): Promise<Answer>;
+  /** Its path as far as the id. Without it, that of the document below. */
+  readonly back: string;
+  /** Where it isn't the usual reversal. */
+  takeBack?(shop: Shop, id: string): Promise<Answer>;
+}
+
+const itemOf = ({ ids }: Shop, { goods = '' }: Terms) => ({ product_id: ids[goods] });
+
+export const CLOSED = 'last month closed';
+export const PAID = 'payment of a sale';
+
+export const KINDS: Readonly<Record<string, Kind>> = {
+  [CLOSED]: {
+    fields: '',
+    back: '',
+    post: async ({ owner }, _, day) => {
+      const periods: Answer[] = await owner.get('/fiscal-periods');
+      const ended = periods.filter(
+        ({ kind, status, end_date }) => kind === 'month' && status === 'open' && end_date < day,
+      );
+      for (const { id } of ended.sort((one, other) => one.end_date.localeCompare(other.end_date))) {
+        await owner.post(`/fiscal-periods/${id}/close`);
+      }
+      return { id: day };
+    },
+  },
+  purchase: {
+    fields: 'goods qty cost supplier place paid',
+    back: '/purchases',
+    post: (shop, terms, purchase_date) => {
+      const { qty, cost: unit_cost, supplier = '', place = '', paid } = terms;
+      const total = String(1.1 * Number(qty) * Number(unit_cost));
+      return shop.owner.post('/purchases', {
+        ...{ purchase_date, supplier_id: shop.ids[supplier], warehouse_id: shop.ids[place] },
+        items: [{ ...itemOf(shop, terms), qty, unit_cost }],
+        ...(paid !== 'later' && { initial_payment: { amount: total, payment_method: paid } }),
+      });
+    },
+    takeBack: ({ owner }, id) => owner.post(`/purchases/${id}/reverse`, { with_payments: true }),
+  },
+  sale: {
+    fields: 'goods few price customer place paid',
+    back: '/sales',
+    post: (shop, terms, sale_date) => {
+      const { few: qty, price: unit_price, customer = '', place = '', paid } = terms;
+      const total = String(1.1 * Number(qty) * Number(unit_price));
+      return shop.owner.post('/sales', {
+        ...{ sale_date, customer_id: shop.ids[customer], warehouse_id: shop.ids[place] },
+        items: [{ ...itemOf(shop, terms), qty, unit_price }],
+        ...(paid !== 'later' && { amount_received: total, payment_method: paid }),
+      });
+    },
+    takeBack: ({ owner }, id) => owner.post(`/sales/${id}/reverse`, { with_payments: true }),
+  },
+  'customer return': {
+    fields: 'sale',
+    back: '/returns',
+    post: async ({ owner }, { sale }, return_date, idOf) => {
+      const { items } = await owner.get(`/sales/${idOf(sale)}`);
+      const goods = items.map(({ product_id }: Answer) => ({ product_id, qty: '1' }));
+      return owner.post('/returns', { sale_id: idOf(sale), return_date, items: goods });
+    },
+  },
+  'supplier return': {
+    fields: 'purchase few',
+    back: '/purchase-returns',
+    post: async ({ owner }, { purchase, few: qty }, return_date, idOf) => {
+      const { items } = await owner.get(`/purchases/${idOf(purchase)}`);
+      const goods = items.map(({ product_id }: Answer) => ({ product_id, qty }));
+      return owner.post('/purchase-returns', { purchase_id: idOf(purchase), return_date, items: goods });
+    },
+  },
+  transfer: {
+    fields: 'goods few place',
+    back: '/stock-transfers',
+    post: (shop, terms, transfer_date) => {
+      const [from, to] = terms.place === 'Shop' ? ['Godown', 'Shop'] : ['Shop', 'Godown'];
+      return shop.owner.post('/stock-transfers', {
+        ...{ transfer_date, from_warehouse_id: shop.ids[from], to_warehouse_id: shop.ids[to], reason: 'Full' },
+        items: [{ ...itemOf(shop, terms), qty: terms.few }],
+      });
+    },
+  },
+  broken: {
+    fields: 'goods few place',
+    back: '/stock-adjustments',
+    post: (shop, terms, day) => adjust(shop, terms, day, { qty_delta: `-${terms.few}` }),
+  },
+  found: {
+    fields: 'goods few place',
+    back: '/stock-adjustments',
+    post: (shop, terms, day) => adjust(shop, terms, day, { qty_delta: terms.few }),
+  },
+  made: {
+    fields: 'few place',
+    back: '/production-completions',
+    post: async ({ owner, ids }, { few: quantity, place = '' }, day) => {
+      const order = await owner.post('/production-orders', {
+        ...{ order_no: `MO-${randomUUID()}`, product_id: ids.Cake, bom_id: ids.recipe, warehouse_id: ids[place] },
+        ...{ planned_qty: quantity, planned_start: day, planned_end: day },
+      });
+      const path = `/production-orders/${order.id}`;
+      await owner.post(`${path}/release`);
+      const flour = { product_id: ids.Flour, quantity: String(2 * Number(quantity)), issue_date: day };
+      const { journal_entry_id } = await owner.post(`${path}/material-issue`, flour);
+      const { id } = await owner.post(`${path}/complete`, { quantity, completed_date: day });
+      return { id: `${id} ${journal_entry_id}` };
+    },
+    takeBack: async ({ owner }, ids) => {
+      const [completion, issue] = ids.split(' ');
+      await owner.post(`/production-completions/${completion}/reverse`, { reason: 'Typed wrongly' });
+      return owner.post(`/journal/${issue}/reverse`, {});
+    },
+  },
+  expense: {
+    fields: 'account money by',
+    back: '/expenses',
+    post: ({ owner }, { account: account_code, money, by: payment_method }, expense_date) =>
+      owner.post('/expenses', { expense_date, amount: money, account_code, payment_method }),
+  },
+  receipt: {
+    fields: 'customer money by',
+    back: '/payments',
+    post: (shop, { customer, ...terms }, day) => pay(shop, customer, terms, day, { direction: 'receipt' }),
+  },
+  payment: {
+    fields: 'supplier money by',
+    back: '/payments',
+    post: (shop, { supplier, ...terms }, day) => pay(shop, supplier, terms, day, { direction: 'disbursement' }),
+  },
+  'customer advance': {
+    fields: 'customer money by',
+    back: '/payments',
+    post: (shop, { customer, ...terms }, day) =>
+      pay(shop, customer, terms, day, { direction: 'receipt', accounting_treatment: 'advance' }),
+  },
+  [PAID]: {
+    fields: 'sale money by',
+    back: '/payments',
+    post: ({ owner }, { sale, money, by: payment_method }, payment_date, idOf) =>
+      owner.post(`/sales/${idOf(sale)}/pay`, { amount: money, payment_method, payment_date }),
+  },
+  refund: {
+    fields: 'customer money',
+    back: '/refunds',
+    post: ({ owner, ids }, { customer = '', money }, date) =>
+      owner.post(`/customers/${ids[customer]}/refund`, { amount: money, date, reason: 'Paid too much' }),
+  },
+  'write-off': {
+    fields: 'customer money',
+    back: '/write-offs',
+    post: ({ owner, ids }, { customer = '', money }, date) =>
+      owner.post(`/customers/${ids[customer]}/write-off`, { amount: money, date, reason: 'Gone away' }),
+  },
+  'credit note': {
+    fields: 'customer money',
+    back: '/credit-notes',
+    post: ({ owner, ids }, { customer = '', money }, issued_at) =>
+      owner.post('/credit-notes', { party_id: ids[customer], amount: money, issued_at }),
+    takeBack: ({ owner }, id) => owner.patch(`/credit-notes/${id}/void`, { reason: 'Typed wrongly' }),
+  },
+  'advance to Imran': {
+    fields: 'money by',
+    back: '/payroll/advances',
+    post: ({ owner, ids }, { money, by: from_account }, advance_date) => {
+      const amount_minor = `${money}00`;
+      const lent = { employee_id: ids.Imran, amount_minor, installment_minor: '1000', advance_date, from_account };
+      return owner.post('/payroll/advances', lent);
+    },
+  },
+  wages: {
+    fields: '',
+    back: '/payroll/runs',
+    post: async ({ owner }, _, day) => {
+      const month = day.slice(0, 7);
+      const period_window = { period_start: `${month}-01`, period_end: `${month}-28`, payment_date: `${month}-28` };
+      const { id } = await owner.post('/payroll/runs/calculate', { period_window });
+      await owner.post(`/payroll/runs/${id}/approve`);
+      return owner.post(`/payroll/runs/${id}/post`);
+    },
+  },
+};
+
+function adjust(shop: Shop, terms: Terms, adjustment_date: string, change: object): Promise<Answer> {
+  const items = [{ ...itemOf(shop, terms), ...change }];
+  const warehouse_id = shop.ids[terms.place ?? ''];
+  return shop.owner.post('/stock-adjustments', { adjustment_date, warehouse_id, reason: 'Looked', items });
+}
+
+function pay({ owner, ids }: Shop, party = '', { money, by }: Terms, payment_date: string, more: object) {
+  return owner.post('/payments', { party_id: ids[party], amount: money, payment_method: by, payment_date, ...more });
+}
