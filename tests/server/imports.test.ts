@@ -93,6 +93,19 @@ test('the repeat of a part whose answer was lost gets that answer; another body 
   await expect(owner.post('/import/customers', { ...part, rows: [] })).rejects.toMatchObject({ status: 409 });
 });
 
+test('a list brings nobody a second time whose name or number was corrected', async ({ server }) => {
+  const owner = await server.signUp();
+  await owner.post('/import/customers', { rows: [ali] });
+  const rows = [
+    { name: 'Ali Khan', phone: '+92 300 1234567' },
+    { name: 'Ali', phone: '0321-7654321', opening_balance_minor: 25_000 },
+    { name: 'Ali', phone: '0321-7654321' },
+    { name: 'Bilal', phone: '0300-1234567', is_other: true },
+  ];
+  const { results } = await owner.post('/import/customers', { rows });
+  expect(results.map(({ code }: Answer) => code)).toEqual(['PARTY_ALIKE', 'PARTY_ALIKE', undefined, undefined]);
+});
+
 test('a blank cell empties nothing, and a posted balance is never changed by a list', async ({ server }) => {
   const owner = await server.signUp();
   await owner.post('/import/customers', { rows: [{ ...ali, credit_limit_minor: 90_000 }] });

@@ -124,7 +124,7 @@ const importModule = (platform: Platform) =>
         const { file, rows, typed, renames } = read;
         const needsServer = rows.some((row) => row.needsServer);
         if (needsServer && !S.online && importer.offlineOpenings) return refuse(importer.offlineOpenings);
-        if (renames.length > 0 && !(await confirmRenames(renames))) return refuse(CANCELLED);
+        if (!renames || (renames.length > 0 && !(await confirmRenames(renames)))) return refuse(CANCELLED);
         if (!isCurrent()) return { ok: false, stale: true };
         if (!needsServer || (!S.online && rows.every(({ keep }) => keep))) return keepHere(needs, kind, rows, file);
         if (!S.online) return refuse('This list is kept on the server. Go online, then import the file again.');

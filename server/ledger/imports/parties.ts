@@ -1,8 +1,9 @@
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { firstLimit } from '../../../public/shared/old-debt.ts';
+import { personFinder } from '../../../public/shared/same-person.ts';
 import { normalizeSearch, phoneDigits } from '../../../public/shared/search-text.ts';
-import { emptyOr, id, optional, record, text } from '../../http/read.ts';
+import { emptyOr, flag, id, optional, record, text } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { postPartyOpening } from '../accounts/openings.ts';
@@ -21,6 +22,8 @@ const party = record({
   external_id: emptyOr(text(200)),
   /** The opening balance. Without one, a balance that is posted stays as it is. */
   opening_balance_minor: optional(minor),
+  /** The person was asked, or the same list has both. */
+  is_other: optional(flag),
   credit_limit_minor: optional(minor),
 });
 
@@ -33,6 +36,11 @@ function partyImport(type: PartyType): RowImport {
   return rowImport(party, (call) => {
     const find = partyFinder(call, type);
     const openings = postedOpenings(call);
+    const alike = personFinder(liveParties(call, type), (known) => ({
+      name: known.display_name,
+      phone: known.phone,
+      opening: Number(known.opening_balance_minor),
+    }));
 
     return (row) => {
       const { name, phone, credit_limit_minor, opening_balance_minor: opening = 0 } = row;
@@ -43,6 +51,8 @@ function partyImport(type: PartyType): RowImport {
         credit_limit_minor,
       });
       const known = find(row);
+      const same = known || row.is_other ? undefined : alike({ name, phone, opening });
+      if (same) refuse(409, 'PARTY_ALIKE', [ALIKE, { name: String(same.display_name) }]);
       if (!known) {
         const partyId = row.id ?? uuidv7();
         const { currency } = call.tenant;
@@ -69,6 +79,10 @@ function partyImport(type: PartyType): RowImport {
     };
   });
 }
+
+/** The device had not heard of them when it asked. */
+const ALIKE =
+  '{name} is in your list already, with the same telephone or name. Import the file again: you are asked whether it is the same person.';
 
 /** Adds a balance that was missing until now. One that is `posted` can't be changed by a list. */
 function addOpening(

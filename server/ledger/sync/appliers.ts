@@ -251,6 +251,7 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
       if (!party_type || !terms.display_name) {
         refuse(422, 'PARTY_INCOMPLETE', 'A new customer or supplier needs its kind and a name.');
       }
+      // Open on purpose: whether they are in the list already was asked on the device, and they may have bought there since.
       const { currency } = call.tenant;
       const limit = party_type === 'customer' && {
         credit_limit_minor: firstLimit(opening_balance_minor, terms.credit_limit_minor),

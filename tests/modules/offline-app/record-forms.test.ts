@@ -162,6 +162,26 @@ test('a customer is entered with what they owe, which is put right in the same p
   expect(field('opening')?.disabled).toBe(true);
 });
 
+test('nobody is entered twice without a question', async () => {
+  const { shell, write, save, said, field } = open();
+  shell.D.customers = [{ c: 'CUST-001', n: 'Bilal Khan', p: '0300-1234567', obm: '50000' }];
+  const enter = async (terms: Record<string, string>) => {
+    shell.openForm('customer');
+    write(terms);
+    await save();
+    return shell.D.customers.length;
+  };
+  const twins = [{ name: 'B. Khan', phone: '+92 300 1234567' }, { name: 'bilal khan' }];
+  for (const terms of [...twins, { name: 'Bilal Khan', phone: '0321-1', opening: '500' }]) {
+    expect(await enter(terms)).toBe(1);
+    expect(said()).toContain('Bilal Khan is in your list already.');
+  }
+  field('isOther')?.click();
+  await save();
+  expect(shell.D.customers).toHaveLength(2);
+  expect(await enter({ name: 'Bilal Khan', phone: '0333-1' })).toBe(3);
+});
+
 test('a new name follows into the own documents of a party, and into nobody else’s', async () => {
   const { shell, write, save, said } = open();
   const { D } = shell;

@@ -280,6 +280,34 @@ describe('records that are there already', () => {
     expect(sent.slice(2)).toMatchObject([{ id: uid, name: 'Tea 950g', sku: 'SKU-1001' }, { name: 'Salt' }]);
   });
 
+  test('are asked for where only a name or a number was corrected', async () => {
+    const person = (n: string, p: string, uid: string) => ({ c: uid, n, p, obm: '50000', uid, sy: 'now' });
+    shell.D.customers.push(person('Ali', '0300-1234567', 'ali'), person('Noor', '0321-1234567', 'noor'));
+    const sent = answerImports('/import/customers');
+    const rows = [
+      'Ali Khan,0300-1234567,500',
+      'Noor,0333-1,500',
+      'Sana,0300-1234567,70',
+      'Zain,0345-1,5',
+      'Zoya,0345-1,6',
+    ];
+    const importing = shell.importCSV('customers', `name,phone,opening_balance\n${rows.join('\n')}`);
+    await vi.waitFor(() => expect(shell.$('#overlay-root')?.textContent).toContain('in your list already?'));
+    const ticks = shell.$$<HTMLInputElement>('#overlay-root [name="new"]');
+    expect(ticks.map((tick) => [tick.closest('label')?.textContent, tick.checked])).toEqual([
+      ['Ali Khan, 0300-1234567, 500.00 = Ali, 0300-1234567, 500.00', false],
+      ['Noor, 0333-1, 500.00 = Noor, 0321-1234567, 500.00', false],
+      ['Sana, 0300-1234567, 70.00 = Ali, 0300-1234567, 500.00', true],
+    ]);
+    shell.$('#overlay-root [type="submit"]')?.click();
+    expect(await importing).toMatchObject({ ok: true });
+    expect(sent).toMatchObject([{ id: 'ali' }, { id: 'noor' }, { is_other: true }, {}, { is_other: true }]);
+    const cancelled = shell.importCSV('customers', 'name,phone\nA. Khan,0300-1234567');
+    await vi.waitFor(() => expect(shell.$('#overlay-root')?.textContent).toContain('A. Khan'));
+    shell.$('#overlay-root .overlay:not([data-dialog-closed]) [data-close]')?.click();
+    expect(await cancelled).toMatchObject({ ok: false, error: 'Import cancelled: nothing was saved' });
+  });
+
   test('are known by their barcodes after their names were corrected in the file', async () => {
     const tea = { c: 'SKU-1001', n: 'Tee', bc: '8961', p: '50', s: '10', uid: 'tea', sy: 'now' };
     shell.D.items.push({ ...tea }, { c: 'SALT', n: 'Salt', bc: '8962', p: '5', s: '1' });

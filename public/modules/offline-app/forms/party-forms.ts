@@ -1,16 +1,20 @@
+import { setHidden } from '../../../core/attributes.ts';
 import { html } from '../../../core/markup.ts';
 import { inMarkup } from '../../../core/phrases.ts';
 import {
   type ExactAmount,
+  type Field,
   fieldForm,
   markupField,
   moneyField,
   noteField,
+  refuseField,
   textField,
 } from '../../../services/forms/shell-form-runtime.ts';
 import { applyPartyEdit, openingField, type PartyEdit } from '../../../services/parties/shell-party-edit.ts';
 import { firstLimit } from '../../../shared/old-debt.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
+import { personFinder } from '../../../shared/same-person.ts';
 import type { Party } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 import { normName } from '../lookups.ts';
@@ -67,6 +71,7 @@ export function installPartyForms(shell: Shell): object {
         max: 40,
       }),
       opening: openingField(owes, party, opening ?? '', party && owed(party)),
+      isOther: somebodyElse,
     };
   };
 
@@ -76,7 +81,7 @@ export function installPartyForms(shell: Shell): object {
 
   function saveParty(
     list: PartyList,
-    { phone, ...edit }: PartyEdit & { phone: string },
+    { phone, isOther, ...edit }: PartyEdit & { phone: string; isOther: boolean },
     party: Party | undefined,
     more: Partial<Party> = {},
   ): boolean {
@@ -87,6 +92,15 @@ export function installPartyForms(shell: Shell): object {
     if (party) {
       if (!applyPartyEdit(ground, party, { ...edit, owed: owed(party) }, list, terms)) return false;
     } else {
+      const find = personFinder(
+        D[list].filter(({ arch }) => !arch),
+        ({ n, p, obm }) => ({ name: n, phone: p, opening: obm }),
+      );
+      const known = isOther ? undefined : find({ name, phone, opening: opening?.minor });
+      if (known) {
+        setHidden($('#form-isOther')?.closest('label') ?? null, false);
+        return refuseField(shell, 'isOther', [KNOWN, { name: shell.partyLabel(D[list], known) }]);
+      }
       D[list].push({
         c: code,
         n: name,
@@ -140,6 +154,15 @@ export function installPartyForms(shell: Shell): object {
 
   return {};
 }
+
+const KNOWN = '{name} is in your list already. Choose them there, or tick “This is somebody else”.';
+
+/** Shown once somebody like them is found: the same person twice would owe twice. */
+const somebodyElse: Field<boolean> = {
+  draw: (id) =>
+    html`<label class="check" hidden><input type="checkbox" id="${id}"><span>${inMarkup('This is somebody else')}</span></label>`,
+  read: (id, { $ }) => $<HTMLInputElement>(`#${id}`)?.checked ?? false,
+};
 
 /** The server takes out of use whom it knows. The way back is in the list of those who are archived. */
 const archiveField = (list: PartyList, party: Party | undefined) =>

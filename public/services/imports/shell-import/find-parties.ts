@@ -1,3 +1,4 @@
+import { personFinder } from '../../../shared/same-person.ts';
 import { phoneDigits } from '../../../shared/search-text.ts';
 import type { Party } from '../../../shared/shell-records.ts';
 
@@ -8,8 +9,12 @@ export interface Wanted {
   readonly phone: string;
   /** The id that the party gets when it is new. */
   id: string;
+  /** What they owed at the start, or were owed. */
+  readonly opening: number | undefined;
   /** The party that is there already. */
   party: Party | undefined;
+  /** Nobody who is there already, or in the same file, though they are much alike. */
+  isOther?: boolean;
 }
 
 /**
@@ -53,6 +58,25 @@ export function findParties(
   // An archived party keeps its id, also under another name.
   const ids = new Set(list.map(({ uid }) => uid));
   for (const row of rows) if (!row.party && ids.has(row.id)) row.id = newUid();
+}
+
+/**
+ * The rows that begin somebody new, each with the one who may be the same person: a corrected name or number would double the
+ * debt. People who stand in one file are two.
+ */
+export function findAlike(list: readonly Party[], rows: readonly Wanted[]): (readonly [Wanted, Party])[] {
+  const taken = new Set(rows.map(({ party }) => party));
+  const known = personFinder(
+    list.filter((party) => !party.arch && !taken.has(party)),
+    ({ n, p, obm }) => ({ name: n, phone: p, opening: obm }),
+  );
+  const inFile = personFinder(rows, (row) => row);
+  const added = rows.filter(({ party }) => !party);
+  for (const row of added) row.isOther = inFile(row) !== row;
+  return added.flatMap((row) => {
+    const party = known(row);
+    return party ? [[row, party] as const] : [];
+  });
 }
 
 export function partiesByName(

@@ -40,9 +40,9 @@ export interface ImportFile {
   read(row: CsvRow, at: number): ImportRow;
   /**
    * Finds the records for which the rows stand, once all have been read. Throws a `RowProblem` too. Gives those that will have
-   * another name afterwards.
+   * another name afterwards; null where the person was asked and doesn't go on.
    */
-  match?(): Promise<readonly Rename[]>;
+  match?(): Promise<readonly Rename[] | null>;
   /** What the person should know of the rows that came in. */
   remark?(): Phrase | undefined;
   /** Belongs after the pull that follows the server's answer: writes down what the server doesn't keep. */

@@ -3,7 +3,8 @@ import { searchDigits } from '../../../shared/search-text.ts';
 import type { Party } from '../../../shared/shell-records.ts';
 import type { CsvRow } from '../../files/shell-csv.ts';
 import { CUSTOMERS, SUPPLIERS } from '../list-headings.ts';
-import { findParties, type Wanted } from './find-parties.ts';
+import { type Alike, type AlikeQuestion, askWhichAreNew } from './ask-alike.ts';
+import { findAlike, findParties, type Wanted } from './find-parties.ts';
 import {
   archivedLeft,
   codeKeeper,
@@ -53,9 +54,15 @@ export const suppliers: ImportKind = {
 /** What a row says. A blank cell says nothing, and leaves a party that is there already as it is. */
 interface PartyRow extends Wanted {
   readonly reference: string;
-  readonly opening: number | undefined;
   readonly limit: number | undefined;
 }
+
+const SAME_PEOPLE: AlikeQuestion = {
+  title: 'Are these people in your list already?',
+  message:
+    'Each has the telephone, or the name, of somebody in your list, and is taken for the same person. Tick those who are somebody else: they are added.',
+  all: 'All of them',
+};
 
 function partyFile(ground: ImportGround, list: PartyList): ImportFile {
   const { D, business, normName } = ground;
@@ -67,6 +74,17 @@ function partyFile(ground: ImportGround, list: PartyList): ImportFile {
   let openingsLeft = 0;
   const archived: string[] = [];
 
+  /** What the row says, and who is there. */
+  function aboutPair([{ name, phone, opening }, party]: readonly [Wanted, Party]): Alike {
+    const text = (...terms: readonly unknown[]) => terms.filter((term) => term && term !== '—').join(', ');
+    const owed = (minor: number) => (minor ? ground.importMoneyText(minor) : '');
+    const before = Number(party.obm ?? 0);
+    return {
+      about: `${text(name, phone, owed(opening ?? 0))} = ${text(party.n, party.p, owed(before))}`,
+      isNew: Boolean(opening && before && opening !== before),
+    };
+  }
+
   /** One name may belong to two people, but not with one telephone: the row is there twice, and so would be the balance. */
   function refuseTwice(name: string, { number, cell }: CsvRow): void {
     const phone = searchDigits(cell('phone'));
@@ -77,8 +95,9 @@ function partyFile(ground: ImportGround, list: PartyList): ImportFile {
     people.add(person);
   }
 
-  function toRequest({ id, party, code, name, phone, reference, opening, limit }: PartyRow): object {
+  function toRequest({ id, party, isOther, code, name, phone, reference, opening, limit }: PartyRow): object {
     return {
+      ...(isOther && { is_other: true }),
       name,
       phone: phone || null,
       external_id: reference || null,
@@ -166,17 +185,29 @@ function partyFile(ground: ImportGround, list: PartyList): ImportFile {
         }),
       );
       findParties(D[list], rows, ground);
+      const alike = findAlike(D[list], rows);
+      const others = alike.length > 0 ? await askWhichAreNew(SAME_PEOPLE, alike.map(aboutPair)) : new Set();
+      if (!others) return null;
+      const meant = new Set<Party>();
+      for (const [at, [row, party]] of alike.entries()) {
+        row.isOther = others.has(at) || meant.has(party);
+        if (row.isOther) continue;
+        row.party = party;
+        meant.add(party);
+      }
+      const asked = new Set<Wanted>(alike.map(([row]) => row));
 
       const codesInUse = [...D[list], ...rows.map(({ code }) => ({ c: code }))];
       let next = Number(ground.nextCode(codesInUse, prefix).slice(prefix.length));
       freeCode = () => prefix + String(next++).padStart(3, '0');
 
       const names = new Set(D[list].filter(({ arch }) => !arch).map(({ n }) => normName(n)));
-      return rows.flatMap(({ party, name }) => {
+      return rows.flatMap((row) => {
+        const { party, name } = row;
         if (!party || normName(party.n) === normName(name)) return [];
         // Their documents could no longer be told apart.
         if (names.has(normName(name))) refuseRow([taken, { name }]);
-        return [{ from: party.n, to: name }];
+        return asked.has(row) ? [] : [{ from: party.n, to: name }];
       });
     },
 

@@ -29,7 +29,7 @@ export type ReadFile =
       readonly rows: readonly ImportRow[];
       /** The rows as the person typed them. */
       readonly typed: readonly CsvRow[];
-      readonly renames: readonly Rename[];
+      readonly renames: readonly Rename[] | null;
     };
 
 /** The longest name that the server takes. */
@@ -74,7 +74,7 @@ export async function readFile(
   });
   if (problems.length > 0) return { problems };
   try {
-    return { file, rows: read, typed, renames: (await file.match?.()) ?? [] };
+    return { file, rows: read, typed, renames: file.match ? await file.match() : [] };
   } catch (error) {
     return { problems: [{ row: null, error: problemOf(error) }] };
   }

@@ -1,0 +1,38 @@
+import { nameKey } from './own-codes.ts';
+import { phoneDigits } from './search-text.ts';
+
+/** What tells people apart who have no code. */
+export interface Person {
+  readonly name: unknown;
+  readonly phone: unknown;
+  /** What they owed, or were owed, at the start. */
+  readonly opening?: bigint | number | string | null | undefined;
+}
+
+/**
+ * Finds who may be meant by somebody that is entered anew: whoever has the same telephone, or the same name where the telephone
+ * doesn't say that these are two people. With one old debt they may be one person whose number was corrected. The person who
+ * enters them decides: two brothers may share a telephone.
+ */
+export function personFinder<Known>(people: Iterable<Known>, read: (known: Known) => Person) {
+  const byPhone = new Map<string, Known>();
+  const byName = new Map<string, (readonly [Known, Person])[]>();
+  for (const known of people) {
+    const person = read(known);
+    const phone = phoneDigits(person.phone);
+    if (phone && !byPhone.has(phone)) byPhone.set(phone, known);
+    const name = nameKey(person.name);
+    const named = byName.get(name);
+    if (named) named.push([known, person]);
+    else byName.set(name, [[known, person]]);
+  }
+
+  return ({ name, phone, opening }: Person): Known | undefined => {
+    const digits = phoneDigits(phone);
+    const named = byName.get(nameKey(name)) ?? [];
+    const owed = String(opening ?? 0);
+    const isMeant = ([, other]: readonly [Known, Person]) =>
+      !digits || !phoneDigits(other.phone) || (owed !== '0' && owed === String(other.opening ?? 0));
+    return byPhone.get(digits) ?? named.find(isMeant)?.[0];
+  };
+}
