@@ -9,6 +9,7 @@ export const ENTRY_NOTES = [
   'Provisional cost of goods sold — recomputed on sync',
   'Cost of goods that were sold before their document was taken back',
   'Cost of goods that were sold before they came',
+  'Cost of goods, put right later',
   'Reversal of {reference}',
   'Opening balance',
   'Opening balance of {name}',

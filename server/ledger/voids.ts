@@ -11,7 +11,9 @@ import { postJournalEntry, type ReversalTerms, reversalOf, reverseJournalEntry }
 import { reversalDay } from './accounts/reversal-day.ts';
 import { type DocumentKind, entriesOf, findDocument } from './documents.ts';
 import { type LedgerCall, publishChange, stamp } from './feed.ts';
-import { latestCost, valueOfReversal } from './stock/stock-cost.ts';
+import { postLateCosts } from './stock/late-costs.ts';
+import { replaceGone } from './stock/repricing.ts';
+import { keepLatestCost, latestCost, valueOfReversal } from './stock/stock-cost.ts';
 import { moveCost, usedByMonth } from './stock/stock-layers.ts';
 
 export type Voidable = Exclude<DocumentKind, 'journal_entry'>;
@@ -64,7 +66,7 @@ export function voidDocument(
 
 /**
  * Takes back the movements of a document, under the ids that devices give to the same movements. What it had brought may
- * be sold by now: then other goods go in their place, and the difference belongs to the cost of those that were sold.
+ * have left by now: then other goods went in its place, and whatever took them bears what these had cost.
  */
 export function returnStock(call: LedgerCall, kind: string, id: string): void {
   const { book, tenant } = call;
@@ -76,6 +78,15 @@ export function returnStock(call: LedgerCall, kind: string, id: string): void {
   );
   const date = reversalDay(call, movements.map(({ movement_date }) => String(movement_date)).reduce(laterOf, ''));
   const hlc = stamp(call);
+  const brought = movements.filter(({ qty_delta_scaled }) => kind !== 'return' && Number(qty_delta_scaled) > 0);
+  for (const [productId, placeId] of new Map(
+    brought.map(({ product_id, warehouse_id }) => [
+      `${product_id} ${warehouse_id}`,
+      [String(product_id), String(warehouse_id)] as const,
+    ]),
+  ).values()) {
+    replaceGone(book, { productId, placeId }, id);
+  }
   /** What the goods had cost that were sold meanwhile, by the day on which that is put right. */
   const differences = new Map<string, bigint>();
   for (const movement of movements) {
@@ -100,6 +111,7 @@ export function returnStock(call: LedgerCall, kind: string, id: string): void {
   for (const [day, difference] of differences) {
     if (difference !== 0n) postCostDifference(call, kind, id, { date: day, difference });
   }
+  postLateCosts(call);
 }
 
 /** Shares a difference in cost by month: each bears what its own sales were charged wrongly. */
@@ -152,23 +164,9 @@ function refuseMissingStock({ book, tenant }: LedgerCall, movement: SqlRow, qty:
   const onHand = localStockOnHandScaled(book, String(product_id), tenant.id, String(warehouse_id));
   if (onHand + BigInt(qty) >= 0n) return;
   refuse(409, 'INSUFFICIENT_STOCK', [
-    'Some of the {name} of this document is gone already. Return it first.',
+    'Some of the {name} of this document is gone already. Enter what really came first, then take this back.',
     { name: String(product.name) },
   ]);
-}
-
-/** What isn't in stock is sold at what the last goods had cost. */
-export function keepLatestCost(call: LedgerCall, productId: string): void {
-  const { book, tenant, now } = call;
-  book.run('DELETE FROM product_cost_cache WHERE product_id = ?', [productId]);
-  const cost = latestCost(call, productId);
-  if (cost === undefined) return;
-  insert(book, 'product_cost_cache', {
-    product_id: productId,
-    tenant_id: tenant.id,
-    cached_unit_cost: cost,
-    updated_at: now.toISOString(),
-  });
 }
 
 /**

@@ -16,7 +16,12 @@ import { importedEntriesMigration } from '../ledger/imports/journal.ts';
 import { accountGroups, mastersMigration } from '../ledger/masters-migration.ts';
 import { ledgerMigration, refusalCodes } from '../ledger/migration.ts';
 import { firstCountsMigration } from '../ledger/stock/first-counts.ts';
-import { lateCostsMigration, movedCostsMigration, stockLayersMigration } from '../ledger/stock/stock-layers.ts';
+import {
+  costsPutRightMigration,
+  lateCostsMigration,
+  movedCostsMigration,
+  stockLayersMigration,
+} from '../ledger/stock/stock-layers.ts';
 import { leanBooks } from '../ledger/sync/lean-feed.ts';
 import { openPassing, openSqlite } from '../sqlite.ts';
 import type { BookForm } from './businesses.ts';
@@ -133,6 +138,7 @@ export const OWN_MIGRATIONS: readonly Migration[] = [
   stockLayersMigration,
   movedCostsMigration,
   lateCostsMigration,
+  costsPutRightMigration,
   firstCountsMigration,
   importedEntriesMigration,
   entryAuthors,

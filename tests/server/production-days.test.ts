@@ -58,7 +58,7 @@ test.for([
       open: 0,
     });
     const orders = [await order('A'), await order('B')];
-    const completions: { id: string; qty: number; cost: number; order: (typeof orders)[number] }[] = [];
+    const completions: { id: string; qty: number; cost: number; order: (typeof orders)[number]; sold: number }[] = [];
     let sold = 0;
     let refused = 0;
 
@@ -89,7 +89,7 @@ test.for([
         const cost = order.open - waiting.reduce((sum, one) => sum + one, 0);
         order.open -= cost;
         stools.bring('', id, '', Array(qty).fill(cost / qty));
-        completions.push({ id, qty, cost, order });
+        completions.push({ id, qty, cost, order, sold });
       },
       async sell() {
         const qty = 1 + below(2);
@@ -100,7 +100,8 @@ test.for([
       async undo() {
         const at = below(completions.length || 1);
         const completion = completions[at];
-        if (!completion) return;
+        // Of averaged goods, what was sold since gets the cost that it has without them: the test of costs put right counts that.
+        if (!completion || (method === 'WAC' && completion.sold !== sold)) return;
         const { id, qty, cost, order } = completion;
         await undo(id);
         completions.splice(at, 1);

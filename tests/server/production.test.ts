@@ -251,3 +251,27 @@ test('a plan says what to make and what to buy for it, and orders nothing', asyn
   ]);
   expect(await owner.get('/purchase-orders')).toMatchObject({ total: 0 });
 });
+
+test('wrong labour is put right also once the goods were sold: they bear what is entered in its place', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const shop = await openWorkshop(owner);
+  const { id } = await owner.post('/production-orders', orderFor(shop, '4'));
+  const act = (action: string, body: object) => owner.post(`/production-orders/${id}/${action}`, body);
+  await act('release', {});
+  await act('material-issue', { product_id: shop.leg, quantity: '16' });
+  const wrong = await act('labor', { minutes: '60', rate_minor: '1500000' });
+  await act('complete', { quantity: '4' });
+  const items = [{ product_id: shop.chair, qty: '1', unit_price: '900' }];
+  await owner.post('/sales', { items, amount_received: '900' });
+  expect(await balances(owner, WIP, '5000')).toEqual(['0', '3790.00']);
+
+  await owner.post(`/journal/${wrong.journal_entry_id}/reverse`, {});
+  expect(await balances(owner, WIP, '5000', '2210')).toEqual(['0', '40.00', '0']);
+  await act('labor', { minutes: '60', rate_minor: '15000' });
+  expect(await balances(owner, WIP, '5000', '2210')).toEqual(['0', '77.50', '-150.00']);
+  expect((await owner.get(`/production-orders/${id}`)).production_order).toMatchObject({ status: 'completed' });
+  expect(await owner.get('/reports/products?from=2026-03-01&to=2026-03-31')).toMatchObject([{ profit: '822.50' }]);
+  await expectAgreement(owner);
+});

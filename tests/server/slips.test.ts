@@ -5,8 +5,6 @@ import { openShop } from './slips/shop.ts';
 
 /** What still leaves something in the books once it is put right: slips in a step of a kind, in a history that has another. */
 const STILL_WRONG: readonly { readonly slip: RegExp; readonly beside?: RegExp }[] = [
-  // A wrong cost stays with the goods, wherever they went.
-  { slip: /^purchase: (cost|goods)$/ },
   // Money that was paid on account goes along with the document that it had settled.
   { slip: /^(purchase|sale): /, beside: /^(receipt|payment)$/ },
 ];

@@ -1,71 +1,34 @@
 import { randomUUID } from 'node:crypto';
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
-import { settingsMigration } from '../../server/business/settings.ts';
 import { refusalOf } from '../../server/http/errors.ts';
-import { bankingMigration } from '../../server/ledger/banking/banking-migration.ts';
-import { complianceMigration } from '../../server/ledger/compliance/cases.ts';
 import { postPurchase, postSale } from '../../server/ledger/documents.ts';
-import { createMaster } from '../../server/ledger/masters.ts';
-import { createProduct } from '../../server/ledger/products.ts';
 import { reverseTrade } from '../../server/ledger/reversals.ts';
-import { billingsMigration } from '../../server/ledger/sales/billing.ts';
-import { deliveredGoodsMigration } from '../../server/ledger/sales/delivered-goods.ts';
 import { postReturn, reverseReturn } from '../../server/ledger/sales/returns.ts';
 import { postLateCosts } from '../../server/ledger/stock/late-costs.ts';
-import { mainPlace } from '../../server/ledger/stock/stock.ts';
 import { postStockAdjustment, reverseStockAdjustment } from '../../server/ledger/stock/stock-adjustments.ts';
 import { isStillThere, layStock } from '../../server/ledger/stock/stock-layers.ts';
 import { readGoods } from '../../server/ledger/stock/stock-moves.ts';
 import { postStockTransfer, reverseStockTransfer } from '../../server/ledger/stock/stock-transfers.ts';
-import { ukEvidenceMigration } from '../../server/ledger/uk/evidence.ts';
-import { createBusinesses } from '../../server/store/businesses.ts';
 import { dice } from '../fakes/dice.ts';
-import { type Method, type Piece, storekeeper, worth } from './storekeeper.ts';
+import { openStockroom, TODAY } from './stockroom.ts';
+import { type Piece, storekeeper, worth } from './storekeeper.ts';
 
-const TODAY = '2026-03-10';
 /** The shop has no tax codes. */
 const UNTAXED = () => undefined;
 const DAYS = ['2026-03-08', '2026-03-09', TODAY] as const;
 
-async function openShop(method: Method) {
-  const folder = await mkdtemp(join(tmpdir(), 'zarlen-'));
-  const businesses = createBusinesses(folder, [
-    settingsMigration,
-    bankingMigration,
-    ukEvidenceMigration,
-    complianceMigration,
-    billingsMigration,
-    deliveredGoodsMigration,
-  ]);
-  onTestFinished(async () => {
-    businesses.close();
-    await rm(folder, { recursive: true });
-  });
-  const profile = { name: 'Shop', currency: 'PKR', timezone: 'Asia/Karachi', countryCode: null };
-  const tenant = businesses.createBusiness(randomUUID(), { ...profile, subdivision: null, registrationStatus: null });
-  const { book } = tenant;
-  book.run('UPDATE server_ledger SET costing_method = ?', [method]);
-  const call = { book, tenant, now: new Date(`${TODAY}T07:00:00Z`), today: TODAY };
-  const [rice, branch] = [randomUUID(), randomUUID()];
-  createProduct(call, rice, { name: 'Rice', selling_price_minor: 2000 });
-  createMaster(call, 'warehouse', branch, { code: 'B', name: 'Branch' });
-  return { call, rice, main: mainPlace(call), branch };
-}
-
 test.for((['FIFO', 'LIFO', 'WAC'] as const).flatMap((method) => [11, 15, 17].map((seed) => [method, seed] as const)))(
   '%s: after any day the stock account is what the pieces on the shelves had cost (seed %i)',
   async ([method, seed]) => {
-    const { call, rice, main, branch } = await openShop(method);
+    const { call, rice, main, branch } = await openStockroom(method);
     const { book } = call;
     const { below, pick } = dice(seed);
     const keeper = storekeeper(method);
     /** Takes a document back. */
     const undoings: (() => void)[] = [];
     let refused = 0;
+    let done = 0;
 
     /** Posts, and lets the storekeeper do the same. What is refused changes nothing. */
     const act = (post: () => void, keep: () => void) => {
@@ -76,9 +39,17 @@ test.for((['FIFO', 'LIFO', 'WAC'] as const).flatMap((method) => [11, 15, 17].map
         refused += 1;
         return;
       }
+      done += 1;
       keep();
     };
     const mayUndo = (reverse: () => void, keep: () => void) => undoings.push(() => act(reverse, keep));
+    /** Once other goods have left, what came is put right in another way: see the test of costs that are put right. */
+    const mayUndoNow = (reverse: () => void, keep: () => void) => {
+      const now = done;
+      undoings.push(() => {
+        if (done === now) act(reverse, keep);
+      });
+    };
 
     const buy = () => {
       const [id, date, place, qty, cost] = [
@@ -93,7 +64,7 @@ test.for((['FIFO', 'LIFO', 'WAC'] as const).flatMap((method) => [11, 15, 17].map
         () => void postPurchase(call, { id, purchaseDate: date, warehouseId: place, taxRatePpm: 0, items }, UNTAXED),
         () => {
           keeper.bring(place, id, date, Array(qty).fill(cost));
-          mayUndo(
+          mayUndoNow(
             () => void reverseTrade(call, 'purchase', id),
             () => {
               const latest = book.get('SELECT cached_unit_cost AS cost FROM product_cost_cache');
@@ -160,7 +131,7 @@ test.for((['FIFO', 'LIFO', 'WAC'] as const).flatMap((method) => [11, 15, 17].map
         () => {
           const taken = isFound ? [] : keeper.take(placeId, qty, id);
           if (isFound) keeper.bring(placeId, id, TODAY, Array(qty).fill(cost));
-          mayUndo(
+          (isFound ? mayUndoNow : mayUndo)(
             () => void reverseStockAdjustment(call, id),
             () => {
               if (isFound) keeper.take(placeId, qty, id, { document: id, brought: qty * cost });
@@ -199,7 +170,7 @@ test.for((['FIFO', 'LIFO', 'WAC'] as const).flatMap((method) => [11, 15, 17].map
       );
     };
 
-    const undo = () => undoings.splice(below(undoings.length || 1), 1)[0]?.();
+    const undo = () => undoings.splice(pick([below(undoings.length || 1), -1]), 1)[0]?.();
 
     for (let step = 0; step < 150; step++) {
       pick([buy, buy, sell, sell, sell, adjust, transfer, undo, undo])();
@@ -233,7 +204,7 @@ test.for((['FIFO', 'LIFO', 'WAC'] as const).flatMap((method) => [11, 15, 17].map
 );
 
 test('goods that were sold before they came never cost less than nothing', async () => {
-  const { call, rice, main } = await openShop('FIFO');
+  const { call, rice, main } = await openStockroom('FIFO');
   call.book.run("UPDATE products SET negative_stock = 'allow', cost_price_minor = 500");
   const common = () => ({ id: randomUUID(), warehouseId: main, taxRatePpm: 0 });
   const sell = () =>
@@ -250,7 +221,7 @@ test('goods that were sold before they came never cost less than nothing', async
 test.for((['FIFO', 'LIFO', 'WAC'] as const).flatMap((method) => [2, 29].map((seed) => [method, seed] as const)))(
   '%s: whatever is sold before it comes, and taken back, costs what its goods came for (seed %i)',
   async ([method, seed]) => {
-    const { call, rice, main } = await openShop(method);
+    const { call, rice, main } = await openStockroom(method);
     const { book } = call;
     book.run("UPDATE products SET negative_stock = 'allow'");
     const { below, pick } = dice(seed * 7919);

@@ -2,22 +2,23 @@ import { insert } from '../../../packages/database/insert.ts';
 import { exactToNumber, negated, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
-import { divRound, sum } from '../../../packages/shared/decimal.ts';
+import { divRound } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { type EntryNote, entryNote } from '../../../public/shared/entry-notes.ts';
 import { recordChange } from '../../business/audit.ts';
 import { refuse } from '../../http/refusal.ts';
-import type { Call, ReadCall } from '../../http/route.ts';
+import type { Call } from '../../http/route.ts';
 import { postJournalEntry, reverseJournalEntry } from '../accounts/journal.ts';
 import { checkPeriod, confirmDate } from '../accounts/periods.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
-import { keepDetails, readDetails } from '../document-details.ts';
 import { entriesOf } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
-import { costedLines, unitCostOf, untouchedGoods } from '../stock/stock-cost.ts';
+import { costedLines, keepLatestCost, unitCostOf, untouchedGoods } from '../stock/stock-cost.ts';
 import { moveStock, publishMovements } from '../stock/stock-moves.ts';
-import { keepLatestCost, returnStock } from '../voids.ts';
+import { returnStock } from '../voids.ts';
 import { findBom, materialsFor } from './boms.ts';
+import { bearCost } from './made-goods.ts';
+import { accountOfWork, openCost, shortBy, waitingMaterial } from './order-costs.ts';
 import { type Component, componentsOf, FINER, findProductionOrder, readProductionOrder } from './production-orders.ts';
 import { productionAccount, STOCK } from './production-settings.ts';
 
@@ -127,15 +128,6 @@ export function applyOverhead(
   return charge(call, order, { id, type: 'production_overhead', part: 'overhead', cost, date, credit });
 }
 
-/** An order stays on the account on which it began, whatever is chosen for the next ones. */
-function accountOfWork(call: LedgerCall, orderId: string): string {
-  const { wip } = readDetails<{ wip: string }>(call, orderId);
-  if (wip) return wip;
-  const chosen = productionAccount(call, 'default_wip_account_id');
-  keepDetails(call, orderId, { wip: chosen });
-  return chosen;
-}
-
 interface Charge {
   readonly id: string;
   readonly type: string;
@@ -158,9 +150,31 @@ function charge(call: Call, order: SqlRow, { id, type, part, cost, date, credit,
     accountOfWork(call, orderId),
     credit,
   ]);
+  if (order.completed_qty_scaled === order.planned_qty_scaled) chargeMade(call, order, cost);
   const after = { [part]: cost, ...(reason && { reason }) };
   recordChange(call, { entity: 'production_order', id: orderId, action: 'post', after });
   return { id, production_order_id: orderId, total_cost_minor: String(cost), journal_entry_id };
+}
+
+/** All goods are made, and a cost of theirs was taken back: what is entered in its place is theirs, too. */
+function chargeMade(call: LedgerCall, order: SqlRow, cost: number): void {
+  const id = String(order.id);
+  bearCost(call, order, BigInt(cost));
+  const finished = call.book.get(
+    `SELECT MIN(completed_date) AS day FROM production_completions c WHERE production_order_id = ? AND NOT EXISTS (
+       SELECT 1 FROM server_completion_reversals WHERE completion_id = c.id)`,
+    [id],
+  );
+  if (shortBy(call, id) > 0n) {
+    refuse(409, 'COST_AFTER_COMPLETION', [
+      'The goods of {order} were finished on {date}. Choose that day, or an earlier one.',
+      { order: String(order.order_no), date: String(finished?.day) },
+    ]);
+  }
+  call.book.run("UPDATE production_orders SET status = 'completed', actual_end = ? WHERE id = ?", [
+    finished?.day ?? null,
+    id,
+  ]);
 }
 
 /** What the entries say of themselves, in the journal and when somebody searches for the order. */
@@ -271,68 +285,17 @@ function takeBackflushed(call: Call, order: SqlRow, made: bigint, date: string):
   }
 }
 
-/** What an order has cost day by day, less what finished goods took with them. */
-const COSTS = `(
-  SELECT issue_date AS day, total_cost_minor AS cost FROM production_material_issues WHERE production_order_id = ?1
-  UNION ALL SELECT entry_date, total_cost_minor FROM production_labor_entries WHERE production_order_id = ?1
-  UNION ALL SELECT entry_date, total_cost_minor FROM production_overhead_entries WHERE production_order_id = ?1
-  UNION ALL SELECT completed_date, -total_cost_minor FROM production_completions WHERE production_order_id = ?1
-  UNION ALL SELECT r.reversed_on, c.total_cost_minor FROM server_completion_reversals r
-    JOIN production_completions c ON c.id = r.completion_id WHERE c.production_order_id = ?1)`;
-
-const openCost = ({ book }: LedgerCall, orderId: string): bigint =>
-  BigInt(Number(book.get(`SELECT COALESCE(SUM(cost), 0) AS cost FROM ${COSTS}`, [orderId])?.cost));
-
-/** Whether its goods took more with them by the end of a day than it had cost by then. */
-const isShort = ({ book }: LedgerCall, orderId: string): boolean =>
-  book.get(
-    `SELECT 1 FROM (SELECT SUM(SUM(cost)) OVER (ORDER BY day) AS open FROM ${COSTS} GROUP BY day) WHERE open < 0`,
-    [orderId],
-  ) !== undefined;
-
 /** Goods can't be finished on a day before their cost: a month's end would show less than nothing in progress. */
 function needCostBefore(call: LedgerCall, order: SqlRow, date: string): void {
-  if (!isShort(call, String(order.id))) return;
+  if (shortBy(call, String(order.id)) === 0n) return;
   refuse(409, 'COMPLETED_BEFORE_COST', [
     'What these goods of {order} cost was booked for days after {date}. Choose a later date.',
     { order: String(order.order_no), date },
   ]);
 }
 
-/** What the materials had cost that were issued for goods that are still to be made. */
-function waitingMaterial(call: LedgerCall, order: SqlRow, made: bigint): bigint {
-  const orderId = String(order.id);
-  const used = materialsFor(call, findBom(call, String(order.bom_id)), made);
-  return sum(
-    componentsOf(call, orderId).map(({ productId, issued, required }) => {
-      // What went beyond the bill is spoilt: no goods wait for it.
-      const spoilt = issued > required ? issued - required : 0n;
-      return costOfLastIssued(call, orderId, productId, issued - spoilt - (used.get(productId) ?? 0n));
-    }),
-  );
-}
-
-/** What was issued first is used first. */
-function costOfLastIssued({ book }: LedgerCall, orderId: string, productId: string, qty: bigint): bigint {
-  const issues = book.all(
-    `SELECT quantity_scaled AS qty, total_cost_minor AS cost FROM production_material_issues
-     WHERE production_order_id = ? AND product_id = ? ORDER BY rowid DESC`,
-    [orderId, productId],
-  );
-  let cost = 0n;
-  let left = qty * BigInt(FINER);
-  for (const issue of issues) {
-    if (left <= 0n) break;
-    const issued = BigInt(Number(issue.qty));
-    const part = issued < left ? issued : left;
-    cost += divRound(BigInt(Number(issue.cost)) * part, issued);
-    left -= part;
-  }
-  return cost;
-}
-
 /** What a person reviews before finished goods are taken back, or why they can't be. */
-export function completionDraft(call: ReadCall, id: string): object | string {
+export function completionDraft(call: Call, id: string): object | string {
   const { production_order_id: orderId } = findCompletion(call, id);
   const { production_order, completions } = readProductionOrder(call, String(orderId));
   const completion = completions.find((one) => one.id === id);
@@ -357,7 +320,7 @@ export function reverseCompletion(call: Call, id: string, reversalId: string, re
   const completion = findCompletion(call, id);
   const reversedOn = reversalDay(call, String(completion.completed_date));
   const orderId = String(completion.production_order_id);
-  const [entry] = entriesOf(call, 'production_completion', id);
+  const [entry, ...later] = entriesOf(call, 'production_completion', id);
   const answer = { id, order_id: orderId, reversal_id: reversalId, reversal_entry_id: entry ? reversalId : null };
   const known = book.get('SELECT reversal_id FROM server_completion_reversals WHERE completion_id = ?', [id]);
   if (known) {
@@ -374,6 +337,7 @@ export function reverseCompletion(call: Call, id: string, reversalId: string, re
   publishMovements(call, 'production_completion', id);
   if (entry) reverseJournalEntry(call, entry, { id: reversalId, memo: reason });
   else checkPeriod(call, reversedOn);
+  for (const one of later) reverseJournalEntry(call, one, { memo: reason });
   insert(book, 'server_completion_reversals', { completion_id: id, reversal_id: reversalId, reversed_on: reversedOn });
   book.run(
     `UPDATE production_orders SET completed_qty_scaled = completed_qty_scaled - ?, status = 'in_progress',
@@ -398,15 +362,11 @@ export function undoProductionCost(call: Call, id: string): void {
   const amount = Number(cost.total_cost_minor);
   const order = findProductionOrder(call, String(cost.production_order_id));
   const [orderId, number] = [String(order.id), String(order.order_no)];
-  // What is below zero closed the order, and opens it again.
-  if (amount >= 0 && order.status !== 'released' && order.status !== 'in_progress') {
-    refuse(409, 'PRODUCTION_CLOSED', [
-      '{order} is closed. Take back its last finished goods first.',
-      { order: number },
-    ]);
-  }
   book.run(`DELETE FROM ${table} WHERE id = ?`, [id]);
-  if (isShort(call, orderId)) {
+  const short = shortBy(call, orderId);
+  // Goods that are still to be made wait for material that the others can't have taken.
+  const isAllMade = order.completed_qty_scaled === order.planned_qty_scaled;
+  if (short > 0n && ((part === 'material' && !isAllMade) || bearCost(call, order, -short) !== 0n)) {
     refuse(409, 'PRODUCTION_COST_RECEIVED', [
       'Finished goods of {order} took this cost with them. Take back their completion first.',
       { order: number },
@@ -415,6 +375,8 @@ export function undoProductionCost(call: Call, id: string): void {
   if (part === 'material') {
     returnStock(call, 'production_issue', id);
     publishMovements(call, 'production_issue', id);
+    // The entry itself is taken back by whoever asks for this; its cost may have been put right since.
+    for (const later of entriesOf(call, 'production_issue', id).slice(1)) reverseJournalEntry(call, later);
     book.run(
       `UPDATE production_material_reservations SET issued_qty_scaled = issued_qty_scaled - ?
        WHERE production_order_id = ? AND component_product_id = ?`,

@@ -1,9 +1,15 @@
+import { exactToNumber } from '../../../packages/database/offline/exact-amounts.ts';
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { magnitude } from '../../../packages/shared/decimal.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { postJournalEntry } from '../accounts/journal.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
 import { type LedgerCall, publishChange } from '../feed.ts';
+import { findOwn, type OwnKind, updateDocument } from '../own-documents.ts';
 import { assignLots } from '../pharmacy/lot-moves.ts';
+import { followMaterial, workAccountOf } from '../production/made-goods.ts';
+import { repriceReceipt } from './repricing.ts';
+import { unitCostOf } from './stock-cost.ts';
 import { countMovements, moveCost } from './stock-layers.ts';
 
 /** Belongs at the end of each transaction that may have moved goods: their lots, and what they cost, follow from it. */
@@ -13,39 +19,124 @@ export function settleMoves(call: LedgerCall): void {
 }
 
 /**
- * What was sold before it came gets its cost once that is known, on the day of its sale. Otherwise the goods that are left would
- * carry it, and the sale would seem to have earned more than it did.
+ * What goods had cost may be known only after they moved: they were sold before they came, or their purchase was typed wrongly.
+ * Each document that moved them gets its cost then, on its own day, and passes it on to where they went.
  */
 export function postLateCosts(call: LedgerCall): void {
   const { book } = call;
-  countMovements(book);
-  const late = book.all(
-    `SELECT sale_id, product_id, day, SUM(cost_minor) AS cost_minor FROM server_late_costs
-     GROUP BY sale_id, product_id HAVING SUM(cost_minor) <> 0 ORDER BY MIN(rowid)`,
-  );
-  book.run('DELETE FROM server_late_costs');
-  for (const { sale_id = null, product_id = null, day, cost_minor } of late) {
-    const [from, cost] = [String(day), BigInt(Number(cost_minor))];
-    const date = reversalDay(call, from);
-    const [debit, credit] = cost > 0n ? ['5000', '1200'] : ['1200', '5000'];
-    const sale = book.get('SELECT invoice_no FROM sales WHERE id = ?', [sale_id]);
-    postJournalEntry(call, {
-      date,
-      reference: String(sale?.invoice_no),
-      memo: entryNote('Cost of goods that were sold before they came'),
-      source: { type: 'sale_cogs', id: String(sale_id) },
-      lines: [
-        { account: debit, debit: magnitude(cost) },
-        { account: credit, credit: magnitude(cost) },
-      ],
-    });
-    moveCost(book, String(product_id), { from, to: date, costMinor: -cost });
-    book.run('UPDATE sales SET cogs_minor = COALESCE(cogs_minor, 0) + ? WHERE id = ?', [cost, sale_id]);
-    book.run(
-      `UPDATE sale_items SET cogs_minor = COALESCE(cogs_minor, 0) + ?1 WHERE sale_id = ?2 AND line_no =
-         (SELECT MIN(line_no) FROM sale_items WHERE sale_id = ?2 AND product_id = ?3)`,
-      [cost, sale_id, product_id],
+  for (;;) {
+    countMovements(book);
+    const late = book.all(
+      `SELECT m.*, l.more, l.is_followed FROM (
+         SELECT movement_id, SUM(cost_minor) AS more, is_followed, MIN(rowid) AS place FROM server_late_costs
+         GROUP BY movement_id, is_followed HAVING SUM(cost_minor) <> 0
+       ) l JOIN stock_movements m ON m.id = l.movement_id ORDER BY l.place`,
     );
-    publishChange(call, 'sale', 'UPDATE', String(sale_id));
+    book.run('DELETE FROM server_late_costs');
+    if (late.length === 0) return;
+    for (const movement of late) {
+      const more = BigInt(Number(movement.more));
+      FOLLOW[String(movement.source_type)]?.(call, movement, more);
+      postCost(call, movement, more);
+    }
   }
+}
+
+/** What else there is of a movement's cost, by the kind of its document. */
+const FOLLOW: Readonly<Record<string, (call: LedgerCall, movement: SqlRow, more: bigint) => void>> = {
+  sale: followSale,
+  stock_adjustment: followDocument,
+  delivery_challan: followDocument,
+  stock_transfer(call, movement, more) {
+    if (Number(movement.qty_delta_scaled) > 0) return;
+    followDocument(call, movement, more);
+    if (movement.is_followed === 1) return;
+    const { source_id = null, product_id = null, qty_delta_scaled } = movement;
+    const came = call.book.get(
+      `SELECT id FROM stock_movements WHERE source_type = 'stock_transfer' AND source_id = ? AND product_id = ?
+         AND qty_delta_scaled = ? LIMIT 1`,
+      [source_id, product_id, -Number(qty_delta_scaled)],
+    );
+    repriceReceipt(call.book, String(came?.id), -more);
+  },
+  production_issue: (call, movement, more) => followMaterial(call, String(movement.source_id), -more),
+};
+
+function followSale(call: LedgerCall, { source_id = null, product_id = null }: SqlRow, more: bigint): void {
+  const { book } = call;
+  book.run('UPDATE sales SET cogs_minor = COALESCE(cogs_minor, 0) - ? WHERE id = ?', [more, source_id]);
+  book.run(
+    `UPDATE sale_items SET cogs_minor = COALESCE(cogs_minor, 0) - ?1 WHERE sale_id = ?2 AND line_no =
+       (SELECT MIN(line_no) FROM sale_items WHERE sale_id = ?2 AND product_id = ?3)`,
+    [more, source_id, product_id],
+  );
+  publishChange(call, 'sale', 'UPDATE', String(source_id));
+}
+
+interface Costed {
+  readonly items: readonly { readonly unit_cost_minor?: number; readonly total_cost_minor?: string }[];
+}
+
+/** Papers say what their goods cost, line by line in the order of their movements. */
+function followDocument(call: LedgerCall, movement: SqlRow, more: bigint): void {
+  const { source_type, source_id, total_cost_minor, qty_delta_scaled } = movement;
+  const document = findOwn<Costed>(call, source_type as OwnKind, String(source_id));
+  if (!document) return;
+  const [cost, qty] = [magnitude(BigInt(Number(total_cost_minor))), magnitude(BigInt(Number(qty_delta_scaled)))];
+  const line = Number(String(movement.id).split(':').at(-1));
+  const items = document.content.items.map((item, at) => {
+    if (at !== line) return item;
+    if (item.total_cost_minor !== undefined) return { ...item, total_cost_minor: String(cost) };
+    return { ...item, unit_cost_minor: unitCostOf(cost, qty) };
+  });
+  const grows = source_type === 'stock_adjustment' ? more : -more;
+  updateDocument(call, document, {
+    totalMinor: document.totalMinor + exactToNumber(grows, 'A cost'),
+    content: { ...document.content, items },
+  });
+}
+
+function postCost(call: LedgerCall, movement: SqlRow, more: bigint): void {
+  const [type, id, from] = [movement.source_type, movement.source_id, movement.movement_date].map(String) as [
+    string,
+    string,
+    string,
+  ];
+  const other = accountOf(call, type, id, Number(movement.qty_delta_scaled) > 0);
+  if (!other) return;
+  const date = reversalDay(call, from);
+  const [debit, credit] = more > 0n ? ['1200', other] : [other, '1200'];
+  const named = call.book.get(
+    `SELECT COALESCE((SELECT invoice_no FROM sales WHERE id = ?2),
+       (SELECT reference FROM journal_entries WHERE source_type = ?1 AND source_id = ?2 LIMIT 1)) AS reference`,
+    [type, id],
+  );
+  postJournalEntry(call, {
+    date,
+    ...(named?.reference != null && { reference: String(named.reference) }),
+    memo: entryNote('Cost of goods, put right later'),
+    // It goes with its document when that is taken back.
+    source: { type: `${type}_cogs`, id },
+    lines: [
+      { account: debit, debit: magnitude(more) },
+      { account: credit, credit: magnitude(more) },
+    ],
+  });
+  moveCost(call.book, String(movement.product_id), { from, to: date, costMinor: more });
+}
+
+/** Where a document has the other side of its goods. A transfer has none. */
+function accountOf(call: LedgerCall, type: string, id: string, isIn: boolean): string | undefined {
+  if (type === 'stock_transfer') return undefined;
+  if (type === 'opening_balance') return '3900';
+  if (type === 'production_issue' || type === 'production_completion') return workAccountOf(call, type, id);
+  if (type !== 'stock_adjustment') return '5000';
+  // What was counted for the first time had been there when the book began.
+  const opened = call.book.get(
+    `SELECT 1 FROM journal_entries e JOIN journal_lines l ON l.journal_entry_id = e.id
+     JOIN accounts a ON a.id = l.account_id AND a.code = '3900'
+     WHERE e.source_type = 'stock_adjustment' AND e.source_id = ?`,
+    [id],
+  );
+  return isIn && opened ? '3900' : '5100';
 }

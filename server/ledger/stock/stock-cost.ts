@@ -1,4 +1,5 @@
 import { QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { insert } from '../../../packages/database/insert.ts';
 import { exactMoneyTimesQty, exactToNumber, negated } from '../../../packages/database/offline/exact-amounts.ts';
 import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
@@ -100,6 +101,20 @@ export function latestCost({ book, tenant }: LedgerCall, productId: string, exce
     [tenant.id, productId, except],
   );
   return latest && Number(latest.cost);
+}
+
+/** What isn't in stock is sold at what the last goods had cost. */
+export function keepLatestCost(call: LedgerCall, productId: string): void {
+  const { book, tenant, now } = call;
+  book.run('DELETE FROM product_cost_cache WHERE product_id = ?', [productId]);
+  const cost = latestCost(call, productId);
+  if (cost === undefined) return;
+  insert(book, 'product_cost_cache', {
+    product_id: productId,
+    tenant_id: tenant.id,
+    cached_unit_cost: cost,
+    updated_at: now.toISOString(),
+  });
 }
 
 /** What a movement is worth that takes another one back. */

@@ -63,6 +63,21 @@ export const lateCostsMigration: Migration = {
   run: (book) => countMovements(book, { isAnew: true }),
 };
 
+/** What turned out to have cost more or less than its movement says, until it is posted at the end of the same transaction. */
+export const costsPutRightMigration: Migration = {
+  id: '2026-12-31 costs put right',
+  sql: `
+    DROP TABLE server_late_costs;
+    CREATE TABLE server_late_costs (
+      movement_id TEXT NOT NULL,
+      -- As much as the movement's own cost has grown: of what leaves it is below zero.
+      cost_minor INTEGER NOT NULL,
+      -- Whether what came of the goods elsewhere has its cost already.
+      is_followed INTEGER NOT NULL
+    );
+    CREATE INDEX server_layers_of_document ON server_stock_layers (source_id);`,
+};
+
 export function moveCost(
   book: SqliteLike,
   productId: string,
@@ -288,7 +303,7 @@ function coverSoldAhead(book: SqliteLike, shelf: Shelf, isAnew: boolean): void {
     for (const part of take(openLayers(book, shelf), qty)) {
       const charged = divRound(costMinor * part.qty, qty);
       const worth = part.costMinor > 0n ? part.costMinor : 0n;
-      const cost = !isAnew && chargeLate(book, shelf, draw.id, worth - charged) ? worth : charged;
+      const cost = !isAnew && chargeDraw(book, shelf, draw.id, worth - charged) ? worth : charged;
       change(book, 'server_stock_layers', short.id, part.qty, charged);
       change(book, 'server_stock_layers', part.id, -part.qty, -cost);
       moveDraw(book, { ...draw, qty: part.qty, costMinor: charged }, part.id, cost);
@@ -299,23 +314,30 @@ function coverSoldAhead(book: SqliteLike, shelf: Shelf, isAnew: boolean): void {
   }
 }
 
-/** Whether it was a sale that took the goods, which costs so much more now. */
-function chargeLate(book: SqliteLike, { productId, placeId }: Shelf, drawId: number, more: bigint): boolean {
-  const sale = book.get(
-    `SELECT s.id, s.sale_date, m.id AS movement_id FROM server_stock_draws d JOIN sales s ON s.id = d.source_id
-     JOIN stock_movements m ON m.tenant_id = s.tenant_id AND m.source_type = 'sale' AND m.source_id = s.id
-     WHERE d.id = ? AND m.product_id = ? AND m.warehouse_id = ? AND m.movement_type = 'sale' LIMIT 1`,
+/** Brings the cost of a movement to what its goods had really cost. The ledger follows in `postLateCosts`. */
+export function changeCost(book: SqliteLike, movementId: string, more: bigint, { isFollowed = false } = {}): void {
+  if (more === 0n) return;
+  book.run('UPDATE stock_movements SET total_cost_minor = COALESCE(total_cost_minor, 0) + ? WHERE id = ?', [
+    more,
+    movementId,
+  ]);
+  insert(book, 'server_late_costs', { movement_id: movementId, cost_minor: more, is_followed: Number(isFollowed) });
+}
+
+/** Whether it is known what took the goods of a draw. That costs so much more now. */
+export function chargeDraw(book: SqliteLike, { productId, placeId }: Shelf, drawId: number, more: bigint): boolean {
+  const taken = book.get(
+    `SELECT m.id FROM server_stock_draws d JOIN stock_movements m ON m.source_type IN (${TAKES}) AND m.source_id = d.source_id
+     WHERE d.id = ? AND m.product_id = ? AND m.warehouse_id = ? AND m.qty_delta_scaled < 0 LIMIT 1`,
     [drawId, productId, placeId],
   );
-  if (!sale) return false;
-  const { id: sale_id = null, sale_date: day = null, movement_id = null } = sale;
-  book.run('UPDATE stock_movements SET total_cost_minor = COALESCE(total_cost_minor, 0) - ? WHERE id = ?', [
-    more,
-    movement_id,
-  ]);
-  insert(book, 'server_late_costs', { sale_id, product_id: productId, day, cost_minor: more });
-  return true;
+  if (taken) changeCost(book, String(taken.id), -more);
+  return taken !== undefined;
 }
+
+/** Documents by which goods leave, or go back, as SQL: their index begins with the kind. */
+export const TAKES = `'sale', 'return', 'delivery_challan', 'stock_adjustment', 'stock_transfer', 'production_issue', 'purchase',
+  'opening_balance', 'production_completion'`;
 
 /** Follows a receipt that is undone after its goods were sold: they count as sold before others come. */
 function uncover(book: SqliteLike, movement: Movement, undone: string): void {
@@ -337,14 +359,13 @@ function uncover(book: SqliteLike, movement: Movement, undone: string): void {
 const soldSince = (book: SqliteLike, { productId, placeId }: Shelf, broughtBy: string, qty: bigint): LayerPart[] => {
   const sold = book.all(
     `SELECT d.* FROM server_stock_layers l JOIN server_stock_draws d ON d.layer_id = l.id AND d.qty > 0
-     JOIN sales s ON s.id = d.source_id
      WHERE l.product_id = ? AND l.place_id = ? AND l.qty >= 0 AND (l.source_id = ? OR ?) ORDER BY d.id DESC`,
     [productId, placeId, broughtBy, Number(isAveraged(book))],
   );
   return take(sold.map(partOf), qty);
 };
 
-function moveDraw(book: SqliteLike, { id, qty, costMinor }: LayerPart, layerId: number, cost: bigint): void {
+export function moveDraw(book: SqliteLike, { id, qty, costMinor }: LayerPart, layerId: number, cost: bigint): void {
   change(book, 'server_stock_draws', id, -qty, -costMinor);
   book.run(
     `INSERT INTO server_stock_draws (source_id, layer_id, qty, cost_minor)
@@ -381,12 +402,12 @@ function layerFor(
   return Number(row?.id);
 }
 
-function change(book: SqliteLike, table: string, id: number, qty: bigint, cost: bigint): void {
+export function change(book: SqliteLike, table: string, id: number, qty: bigint, cost: bigint): void {
   book.run(`UPDATE ${table} SET qty = qty + ?, cost_minor = cost_minor + ? WHERE id = ?`, [qty, cost, id]);
 }
 
 /** The whole of a part takes all of its cost, so nothing is lost in rounding. */
-function take(from: Iterable<LayerPart>, wanted: bigint): LayerPart[] {
+export function take(from: Iterable<LayerPart>, wanted: bigint): LayerPart[] {
   const parts: LayerPart[] = [];
   for (const part of from) {
     const qty = part.qty < wanted ? part.qty : wanted;
@@ -398,7 +419,7 @@ function take(from: Iterable<LayerPart>, wanted: bigint): LayerPart[] {
 }
 
 /** Read one by one: mostly the first is enough. */
-function* openLayers(book: SqliteLike, shelf: Shelf, undoing?: Undoing): Generator<LayerPart> {
+export function* openLayers(book: SqliteLike, shelf: Shelf, undoing?: Undoing): Generator<LayerPart> {
   const { productId, placeId } = shelf;
   const back = undoing && !isAveraged(book) ? givenBack(book, shelf, undoing.undone) : [];
   yield* back;
@@ -448,7 +469,7 @@ const drawsOf = (book: SqliteLike, sourceId: string, productId: string): LayerPa
     )
     .map(partOf);
 
-const partOf = ({ id, layer_id, qty, cost_minor }: SqlRow): LayerPart => ({
+export const partOf = ({ id, layer_id, qty, cost_minor }: SqlRow): LayerPart => ({
   id: Number(id),
   layerId: Number(layer_id),
   qty: BigInt(Number(qty)),

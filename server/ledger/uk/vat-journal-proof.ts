@@ -90,7 +90,6 @@ const NON_SUPPLIES: Readonly<Record<string, string>> = {
   payroll_tax: 'wages',
   employee_advance: 'wages',
   employee_advance_write_off: 'wages',
-  sale_cogs: 'movement_of_stock',
   stock_cost: 'movement_of_stock',
   stock_adjustment: 'movement_of_stock',
   delivery_challan: 'movement_of_stock',
@@ -100,8 +99,12 @@ const NON_SUPPLIES: Readonly<Record<string, string>> = {
   production_completion: 'movement_of_stock',
 };
 
+/** Of any document, what its goods had cost stands in entries of their own. */
+const nonSupplyOf = (sourceType: string): string | undefined =>
+  sourceType.endsWith('_cogs') ? 'movement_of_stock' : NON_SUPPLIES[sourceType];
+
 /** Entries of these kinds need no evidence, unless they moved VAT. */
-export const isPlacedBySystem = (sourceType: string): boolean => Object.hasOwn(NON_SUPPLIES, sourceType);
+export const isPlacedBySystem = (sourceType: string): boolean => nonSupplyOf(sourceType) !== undefined;
 
 /** Written by hand it is the same, as long as it stands on no other accounts than these, and on those that hold money. */
 const BY_ACCOUNTS: Readonly<Record<string, readonly string[]>> = {
@@ -122,7 +125,7 @@ const OTHER_DEBTS: readonly string[] = ['2000', '2110', '2120', '2130', '2140', 
 /** Why a journal is proved to be no supply: by where it comes from and by the accounts on which it stands. */
 export function exclusionPolicies({ sourceType, lines, moved }: JournalFacts): string[] {
   const movesVat = lines.some(({ control }) => control !== null);
-  const known = NON_SUPPLIES[sourceType];
+  const known = nonSupplyOf(sourceType);
   if (known) return !movesVat || sourceType === 'opening_balance' ? [known] : [];
 
   const others = lines.filter(({ isMoney }) => !isMoney);

@@ -119,7 +119,7 @@ test('a device that pulls every kind of document has the same balances, stock an
   const onServer = read(stateOf);
   expect(stateOf(till.db)).toEqual(onServer);
   expect(
-    read((book) => book.get("SELECT COUNT(*) AS n FROM journal_entries WHERE source_type = 'stock_cost'")),
+    read((book) => book.get("SELECT COUNT(*) AS n FROM journal_entries WHERE memo = 'Cost of goods, put right later'")),
   ).toEqual({
     n: 1,
   });

@@ -1,0 +1,196 @@
+import { randomUUID } from 'node:crypto';
+import { expect, test } from 'vitest';
+import { refusalOf } from '../../server/http/errors.ts';
+import { postPurchase, postSale } from '../../server/ledger/documents.ts';
+import { reverseTrade } from '../../server/ledger/reversals.ts';
+import { postReturn } from '../../server/ledger/sales/returns.ts';
+import { postLateCosts } from '../../server/ledger/stock/late-costs.ts';
+import { postStockAdjustment, reverseStockAdjustment } from '../../server/ledger/stock/stock-adjustments.ts';
+import { postStockTransfer, reverseStockTransfer } from '../../server/ledger/stock/stock-transfers.ts';
+import { dice } from '../fakes/dice.ts';
+import { openStockroom, type Stockroom, TODAY } from './stockroom.ts';
+
+const METHODS = ['FIFO', 'LIFO', 'WAC'] as const;
+
+/** What can happen to goods, as somebody does it in a shop. */
+function hands({ call, rice, main, branch }: Stockroom) {
+  const places = { main, branch };
+  type Place = keyof typeof places;
+  const item = (qty: number, more: object = {}) => ({ items: [{ productId: rice, qty, ...more }] });
+  const act = (work: () => unknown) =>
+    call.book.transaction(() => {
+      work();
+      postLateCosts(call);
+    });
+  return {
+    buy(qty: number, unitCostMinor: number, { day = TODAY, at = 'main' as Place } = {}) {
+      const id = randomUUID();
+      const items = [{ productId: rice, qty, unitCostMinor }];
+      const terms = { id, purchaseDate: day, warehouseId: places[at], taxRatePpm: 0, items };
+      act(() => postPurchase(call, terms, () => undefined));
+      return () => act(() => reverseTrade(call, 'purchase', id));
+    },
+    sell(qty: number, at: Place = 'main') {
+      const id = randomUUID();
+      const items = [{ productId: rice, qty, unitPriceMinor: 2000 }];
+      act(() => postSale(call, { id, saleDate: TODAY, warehouseId: places[at], taxRatePpm: 0, items }));
+      return {
+        takeBack: () => act(() => reverseTrade(call, 'sale', id)),
+        giveBack: (back: number) =>
+          act(() => postReturn(call, { id: randomUUID(), source: { kind: 'sale', id }, date: TODAY, ...item(back) })),
+      };
+    },
+    move(qty: number, from: Place = 'main') {
+      const id = randomUUID();
+      const to = from === 'main' ? 'branch' : 'main';
+      act(() => postStockTransfer(call, { id, date: TODAY, fromId: places[from], toId: places[to], ...item(qty) }));
+      return () => act(() => reverseStockTransfer(call, id));
+    },
+    count(delta: number, at: Place = 'main') {
+      const id = randomUUID();
+      act(() =>
+        postStockAdjustment(call, { id, date: TODAY, placeId: places[at], ...item(0, { qty: undefined, delta }) }),
+      );
+      return () => act(() => reverseStockAdjustment(call, id));
+    },
+  };
+}
+
+/** What the books say in the end of costs. */
+const booksOf = ({ call: { book }, main }: Stockroom) => ({
+  accounts: Object.fromEntries(
+    book
+      .all(
+        `SELECT a.code, SUM(l.debit_minor - l.credit_minor) AS balance FROM journal_lines l
+         JOIN accounts a ON a.id = l.account_id AND a.code IN ('1200', '5000', '5100') GROUP BY a.code ORDER BY a.code`,
+      )
+      .map(({ code, balance }) => [String(code), Number(balance)]),
+  ),
+  shelves: book
+    .all(
+      `SELECT warehouse_id, SUM(qty_delta_scaled) AS qty, SUM(total_cost_minor) AS cost FROM stock_movements
+       GROUP BY warehouse_id ORDER BY warehouse_id = ? DESC`,
+      [main],
+    )
+    .map(({ qty, cost }) => [Number(qty), Number(cost)]),
+  sold: book
+    .all("SELECT cogs_minor FROM sales WHERE status <> 'void' ORDER BY rowid")
+    .map((row) => Number(row.cogs_minor)),
+  lines: book
+    .all(
+      `SELECT i.cogs_minor FROM sale_items i JOIN sales s ON s.id = i.sale_id WHERE s.status <> 'void' ORDER BY s.rowid`,
+    )
+    .map((row) => Number(row.cogs_minor)),
+});
+
+/** The layers must be worth what the movements come to, on every shelf. */
+function expectLayersAgree({ call: { book } }: Stockroom): void {
+  const sums = (sql: string) => book.all(sql).filter(({ qty, cost }) => qty !== 0 || cost !== 0);
+  expect(
+    sums(
+      'SELECT place_id AS place, SUM(qty) AS qty, SUM(cost_minor) AS cost FROM server_stock_layers GROUP BY 1 ORDER BY 1',
+    ),
+  ).toEqual(
+    sums(`SELECT warehouse_id AS place, SUM(qty_delta_scaled) AS qty, SUM(total_cost_minor) AS cost
+          FROM stock_movements GROUP BY 1 ORDER BY 1`),
+  );
+}
+
+type Hands = ReturnType<typeof hands>;
+
+test.for(
+  METHODS.flatMap((method) =>
+    (
+      [
+        ['moved to another place', ({ move }) => void move(10)],
+        ['moved on and sold there', ({ move, sell }) => [move(6), sell(4, 'branch')]],
+        ['moved there and back', ({ move }) => [move(6), move(3, 'branch')]],
+        ['counted, with three more', ({ count }) => void count(3)],
+        ['counted, with one broken', ({ count }) => void count(-1)],
+        ['sold', ({ sell }) => void sell(7)],
+        ['sold, and some returned', ({ sell }) => sell(7).giveBack(3)],
+        ['moved, and counted there', ({ move, count }) => [move(5), count(2, 'branch')]],
+      ] satisfies [string, (hands: Hands) => unknown][]
+    ).map(([name, use]) => [method, name, use] as const),
+  ),
+)(
+  '%s: goods of a purchase that is put right cost what they came for, wherever they went: %s',
+  async ([method, , use]) => {
+    const [put, never] = [await openStockroom(method), await openStockroom(method)];
+    const wrong = hands(put).buy(10, 50_000);
+    use(hands(put));
+    hands(put).buy(10, 5_000);
+    wrong();
+    hands(never).buy(10, 5_000);
+    use(hands(never));
+    expect(booksOf(put)).toEqual(booksOf(never));
+    expectLayersAgree(put);
+  },
+);
+
+const DAYS = Array.from({ length: 9 }, (_, at) => `2026-03-0${at + 1}`);
+
+test.for(
+  METHODS.flatMap((method) =>
+    Array.from({ length: Number(process.env.SEEDS ?? 12) }, (_, seed) => [method, seed] as const),
+  ),
+)('%s: a wrong purchase leaves no trace in the costs of any history (seed %i)', async ([method, seed]) => {
+  const { below, pick } = dice(seed * 7919 + 5);
+  const days = [...DAYS];
+  const steps: ((hands: Hands, kept: Map<number, () => void>) => void)[] = [];
+  const at = () => pick(['main', 'main', 'branch'] as const);
+  const buy = () => {
+    const [qty, cost, day, place] = [4 + below(9), 300 + below(900), days.shift() ?? TODAY, at()];
+    return { qty, cost, day, place };
+  };
+  const length = 12;
+  const right = buy();
+  right.place = 'main';
+  for (let step = 0; step < length; step++) {
+    const [qty, place, back, purchase] = [1 + below(5), at(), 1 + below(2), below(3) === 0 && buy()];
+    const kind = below(7);
+    steps.push((hand, kept) => {
+      if (purchase) hand.buy(purchase.qty, purchase.cost, { day: purchase.day, at: purchase.place });
+      else if (kind < 2) hand.sell(qty, place);
+      else if (kind === 2) hand.sell(qty + 1, place).giveBack(back);
+      else if (kind === 3) kept.set(step, hand.move(qty, place));
+      else if (kind === 4) hand.count(back, place);
+      else if (kind === 5) hand.count(-back, place);
+      else kept.get(step - back)?.();
+    });
+  }
+  const first = buy();
+  const isDear = below(2) === 0;
+  const results: (ReturnType<typeof booksOf> & { refused: string })[] = [];
+  for (const isWrong of [true, false]) {
+    const room = await openStockroom(method);
+    const hand = hands(room);
+    const [kept, refused] = [new Map<number, () => void>(), [] as number[]];
+    const attempt = (work: () => unknown, place: number) => {
+      try {
+        work();
+      } catch (error) {
+        if (refusalOf(error).status >= 500) throw error;
+        refused.push(place);
+      }
+    };
+    hand.buy(first.qty, first.cost, { day: '2026-02-01' });
+    const enter = (cost: number, qty = right.qty) => hand.buy(qty, cost, { day: right.day });
+    const undo = isWrong ? enter(isDear ? right.cost * 10 : Math.round(right.cost / 10)) : enter(right.cost);
+    for (const [place, step] of steps.entries()) attempt(() => step(hand, kept), place);
+    if (isWrong) {
+      enter(right.cost);
+      undo();
+    }
+    expectLayersAgree(room);
+    results.push({ ...booksOf(room), refused: refused.join() });
+  }
+  const [put, never] = results.map(({ refused, ...books }) => [
+    refused,
+    ...Object.values(books).flatMap((one) => Object.values(one).flat()),
+  ]);
+  const gap = (never ?? []).map((one, place) =>
+    typeof one === 'number' ? Math.abs(one - Number(put?.[place])) : one === put?.[place] ? 0 : 1e9,
+  );
+  expect(Math.max(...gap), JSON.stringify(results, null, 1)).toBeLessThan(method === 'WAC' ? 12 : 6);
+});

@@ -1,0 +1,46 @@
+import { randomUUID } from 'node:crypto';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { onTestFinished } from 'vitest';
+import { settingsMigration } from '../../server/business/settings.ts';
+import { bankingMigration } from '../../server/ledger/banking/banking-migration.ts';
+import { complianceMigration } from '../../server/ledger/compliance/cases.ts';
+import { createMaster } from '../../server/ledger/masters.ts';
+import { createProduct } from '../../server/ledger/products.ts';
+import { billingsMigration } from '../../server/ledger/sales/billing.ts';
+import { deliveredGoodsMigration } from '../../server/ledger/sales/delivered-goods.ts';
+import { mainPlace } from '../../server/ledger/stock/stock.ts';
+import { ukEvidenceMigration } from '../../server/ledger/uk/evidence.ts';
+import { createBusinesses } from '../../server/store/businesses.ts';
+import type { Method } from './storekeeper.ts';
+
+export const TODAY = '2026-03-10';
+
+export type Stockroom = Awaited<ReturnType<typeof openStockroom>>;
+
+/** A shop with one product and two places, without a server around it. */
+export async function openStockroom(method: Method) {
+  const folder = await mkdtemp(join(tmpdir(), 'zarlen-'));
+  const businesses = createBusinesses(folder, [
+    settingsMigration,
+    bankingMigration,
+    ukEvidenceMigration,
+    complianceMigration,
+    billingsMigration,
+    deliveredGoodsMigration,
+  ]);
+  onTestFinished(async () => {
+    businesses.close();
+    await rm(folder, { recursive: true });
+  });
+  const profile = { name: 'Shop', currency: 'PKR', timezone: 'Asia/Karachi', countryCode: null };
+  const tenant = businesses.createBusiness(randomUUID(), { ...profile, subdivision: null, registrationStatus: null });
+  const { book } = tenant;
+  book.run('UPDATE server_ledger SET costing_method = ?', [method]);
+  const call = { book, tenant, now: new Date(`${TODAY}T07:00:00Z`), today: TODAY };
+  const [rice, branch] = [randomUUID(), randomUUID()];
+  createProduct(call, rice, { name: 'Rice', selling_price_minor: 2000 });
+  createMaster(call, 'warehouse', branch, { code: 'B', name: 'Branch' });
+  return { call, rice, main: mainPlace(call), branch };
+}
