@@ -887,6 +887,69 @@ test('a capital item gives back or takes VAT by the change of its use', () => {
   expect(() => of({ ...computer, cost_minor: '4999999' }, 2, '500000')).toThrow('costs too little');
 });
 
+test('a scheme that was declared from a wrong day and put right leaves no trace, until a quarter was reviewed by it', async ({
+  server,
+}) => {
+  const { owner, post, review, working, report } = await openBusiness(server);
+  const { entry } = await post('invoices', '2026-04-10', [['1000', '20']]);
+  await review(entry, ['standard_20']);
+  const vatDue = async () => boxesOf(await working())[0];
+  const path = '/compliance/uk-vat/profile';
+  const declare = async (more: object) => {
+    const { revision, event } = await owner.get(path);
+    const { scheme, ...common } = event.payload;
+    return record(owner, path, { ...common, scheme, corrects_revision: null, ...more }, revision);
+  };
+  const flat = { scheme: 'flat_rate', flat_rate_ppm: '120000', flat_rate_category: 'Other', turnover_basis: 'invoice' };
+  await declare({ ...flat, ...TURNOVER, effective_from: '2026-01-01' });
+  expect(await vatDue()).toBe(144);
+  await declare({ effective_from: '2026-07-01', corrects_revision: 2 });
+  expect(await vatDue()).toBe(200);
+  // What is declared for an older time rules over no newer scheme.
+  await declare({ effective_from: '2025-06-01' });
+  await declare({ scheme: 'standard_accrual', effective_from: '2026-02-01' });
+  expect(await vatDue()).toBe(200);
+  await report();
+  await expect(declare({ corrects_revision: 5 })).rejects.toMatchObject({ code: 'UK_VAT_SCHEME_USED' });
+});
+
+test('a quarter is finished with import VAT, a fuel scale charge, and VAT that was paid together with PAYE', async ({
+  server,
+}) => {
+  const { journal, explain, working } = await openBusiness(server);
+  const entries = [
+    [
+      'adjustment',
+      'import_vat',
+      [
+        ['1300', '200', '0'],
+        ['6900', '30', '0'],
+        ['1010', '0', '230'],
+      ],
+    ],
+    [
+      'adjustment',
+      'fuel_scale_charge',
+      [
+        ['6300', '25', '0'],
+        ['2100', '0', '25'],
+      ],
+    ],
+    [
+      'exclusion',
+      'settlement_of_vat_return',
+      [
+        ['2100', '500', '0'],
+        ['2110', '300', '0'],
+        ['1010', '0', '800'],
+      ],
+    ],
+  ] as const;
+  for (const [kind, policy, lines] of entries) await explain(await journal('2026-05-07', lines), kind, policy);
+  const quarter = await working();
+  expect([boxesOf(quarter), quarter.exceptions]).toEqual([[25, 0, 25, 200, 175, 125, 0, 0, 0], []]);
+});
+
 test('a levy that is no VAT stays out of the VAT of the books', async ({ server }) => {
   const { owner, idOf, working } = await openBusiness(server);
   const { id: payable_account_id } = await owner.post('/accounts', { code: '2191', name: 'Levy', type: 'Liability' });

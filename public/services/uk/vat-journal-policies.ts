@@ -47,6 +47,14 @@ export const ADJUSTMENTS: ReadonlyMap<string, AdjustmentPolicy> = new Map(
       original: 'none',
       note: 'Moves the flat rate surplus of this period out of output VAT into income. The working requires the exact amount.',
     },
+    import_vat: {
+      original: 'none',
+      note: 'Import VAT paid at the border or to a freight agent: debit input VAT, credit the bank or what is owed. It goes into box 4; the goods go into box 7 with the supplier’s own bill. Keep the C79 certificate.',
+    },
+    fuel_scale_charge: {
+      original: 'none',
+      note: 'Road fuel scale charge: debit the motor expense, credit output VAT, by the VAT on the charge. The charge without VAT goes into box 6.',
+    },
     bad_debt_relief: {
       original: 'document',
       note: 'Bad debt relief: debit input VAT, credit the bad debt expense, by exactly the VAT share of what is unpaid. Choose the original sale or invoice. The working checks the six-month wait, the time limit and the amount.',

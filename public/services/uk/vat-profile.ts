@@ -49,6 +49,16 @@ export function profileForm(view: VatView): void {
   const exempt = view.check(form, 'Reviewed: partial exemption does not apply', kept.partial_exemption === false);
   exempt.required = true;
 
+  const wasCorrecting = fieldsOf(view.unsaved(PATH)?.data).corrects_revision != null;
+  const corrects =
+    revision === 0
+      ? undefined
+      : view.check(
+          form,
+          'The last declaration was a mistake, such as a wrong day: this one takes its place',
+          wasCorrecting,
+        );
+
   const terms = view.grid(form);
   const decimal = (label: string, value: string) => {
     const control = view.field(terms, label, 'text', value);
@@ -98,6 +108,8 @@ export function profileForm(view: VatView): void {
       frequency: frequency.value,
       tax_point_basis: 'reviewed_source',
       partial_exemption: !exempt.checked,
+      // The last one that was recorded may be newer than this form.
+      corrects_revision: corrects?.checked ? Number(form.dataset.revision) : null,
       ...(scheme.value !== 'standard_accrual' && { expected_taxable_turnover_minor: penceOf(turnover.value) }),
       ...(scheme.value === 'flat_rate' && {
         flat_rate_ppm: ppmOf(rate.value),

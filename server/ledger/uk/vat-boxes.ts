@@ -62,6 +62,7 @@ export function countLine(entryId: string, taxPoint: string, line: VatLine): Cou
 const MOVED_BOXES: Readonly<Record<string, Side>> = {
   partial_exemption: 'input',
   capital_goods_adjustment: 'input',
+  import_vat: 'input',
   bad_debt_relief: 'input',
   bad_debt_relief_repayment: 'output',
   unpaid_supplier_repayment: 'input',
@@ -78,6 +79,10 @@ export function adjusted(
   const line = { entryId, treatment: policy, taxPoint, net: 0n };
   if (policy === 'reverse_charge') {
     return [{ ...line, side: 'input', tax: moved.input, boxes: ['box1', 'box4'] }];
+  }
+  // Fuel for private use counts as sold at the standard rate.
+  if (policy === 'fuel_scale_charge') {
+    return [{ ...line, side: 'output', net: moved.output * 5n, tax: moved.output, boxes: ['box1', 'box6'] }];
   }
   const side = MOVED_BOXES[policy];
   return side ? [{ ...line, side, tax: moved[side], boxes: [side === 'output' ? 'box1' : 'box4'] }] : [];

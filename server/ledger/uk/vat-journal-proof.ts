@@ -132,7 +132,11 @@ export function exclusionPolicies({ sourceType, lines, moved }: JournalFacts): s
   const hasMoney = others.length < lines.length;
   const areAll = (fits: (line: JournalLine) => boolean) => others.length > 0 && others.every(fits);
   // Paying a return, or being paid for one, takes down what stood on both accounts. VAT that is paid to claim it back does not.
-  const settlesReturn = areAll(({ control }) => control !== null) && moved.output <= 0n && moved.input <= 0n;
+  const settlesReturn =
+    movesVat &&
+    areAll(({ code, control }) => control !== null || PAYE.includes(code)) &&
+    moved.output <= 0n &&
+    moved.input <= 0n;
   const isTiming = areAll(
     ({ type, code, control }) =>
       control === null &&
@@ -155,6 +159,9 @@ export function exclusionPolicies({ sourceType, lines, moved }: JournalFacts): s
   ];
 }
 
+/** What HMRC gets for employees: many pay it together with their VAT. */
+const PAYE: readonly string[] = ['2110', '2120'];
+
 const STOCK: readonly string[] = ['1200', '5000', '5100'];
 
 /** What was paid ahead, or accrued, waits for a supply. */
@@ -172,8 +179,9 @@ export interface Adjustment {
   /** The VAT that it moves, and whether it adds to it or takes off it; both ways without a sign. */
   readonly moves: Side;
   readonly sign?: 1n | -1n;
-  /** The kinds of accounts that take the other leg. */
+  /** The kinds of accounts that take the other leg. Money is none of them, unless it says so. */
   readonly against: readonly string[];
+  readonly isPaid?: true;
 }
 
 const COST = ['Expense', 'Asset'];
@@ -183,6 +191,9 @@ export const ADJUSTMENTS: Readonly<Record<string, Adjustment>> = {
   flat_rate: { moves: 'output', against: ['Income'] },
   flat_rate_input_cost: { moves: 'input', sign: -1n, against: COST },
   capital_goods_adjustment: { moves: 'input', against: COST },
+  // HMRC charges it at the border; whoever paid it for the business may have charged duty and a fee with it.
+  import_vat: { moves: 'input', sign: 1n, against: ['Expense', 'Asset', 'Liability'], isPaid: true },
+  fuel_scale_charge: { moves: 'output', sign: 1n, against: ['Expense'] },
   bad_debt_relief: { moves: 'input', sign: 1n, against: ['Expense'] },
   bad_debt_relief_repayment: { moves: 'output', sign: 1n, against: ['Expense'] },
   unpaid_supplier_repayment: { moves: 'input', sign: -1n, against: COST },
@@ -194,13 +205,18 @@ export function adjustmentPolicies({ lines, moved }: JournalFacts): string[] {
   const controls = lines.filter(({ control }) => control !== null);
   const others = lines.filter(({ control }) => control === null);
   const isOneSided = new Set(controls.map(({ control }) => control)).size === 1;
+  // VAT that a supplier charged is at most a fifth of what it was charged for.
+  const costs = sum(others.filter(({ type, isMoney }) => COST.includes(type) && !isMoney).map(debitOf));
+  const isPayment =
+    others.some(({ type, isMoney }) => isMoney || type === 'Liability') && moved.input * 5n > costs + 25n;
   const fitting = Object.entries(ADJUSTMENTS).filter(
-    ([, { moves, sign, against }]) =>
+    ([, { moves, sign, against, isPaid = false }]) =>
       isOneSided &&
       controls[0]?.control === moves &&
       moved[moves] !== 0n &&
       (!sign || moved[moves] > 0n === sign > 0n) &&
-      others.every(({ type, isMoney }) => against.includes(type) && !isMoney),
+      isPaid === isPayment &&
+      others.every(({ type, isMoney }) => against.includes(type) && (isPaid || !isMoney)),
   );
   const isAmongControls = others.length === 0;
   return [

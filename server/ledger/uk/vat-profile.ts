@@ -1,11 +1,12 @@
-import { day, flag, Misfit, oneOf, optional, readBody, record, text } from '../../http/read.ts';
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { day, flag, Misfit, oneOf, optional, readBody, record, text, whole } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call, ReadCall, Reader } from '../../http/route.ts';
 import { declaredCompany } from './company-profile.ts';
 import { type EvidenceRequest, latestEvidence, type Payload, readRow, recordEvidence, UNFILED } from './evidence.ts';
 import { VAT_TREATMENTS, vatProof } from './vat-facts.ts';
 
-/** How the business accounts for VAT, as it declares it. Every revision holds from its first day until the next one's. */
+/** How the business accounts for VAT, as it declares it. Each declaration holds from its first day until the next one's. */
 
 /** Whole pence, or parts per million, as text. */
 export const wholeText: Reader<string> = (value) => {
@@ -27,6 +28,8 @@ const common = {
   turnover_basis: optional(oneOf('invoice', 'cash')),
   annual_payment_frequency: optional(oneOf('quarterly', 'monthly')),
   annual_estimated_liability_minor: optional(wholeText),
+  /** The declaration that was a mistake, and gives way as if it had never been made. */
+  corrects_revision: optional(whole({ min: 1 })),
   ...vatProof,
 };
 const profileData = record(common);
@@ -52,9 +55,52 @@ export function recordProfile(call: Call, request: EvidenceRequest & { readonly 
     if (Number(profile.flat_rate_ppm ?? 0) >= 1_000_000) {
       refuse(422, 'INVALID_FIELD', 'A flat rate lies below 100%.', { field: 'flat_rate_ppm' });
     }
+    if (profile.corrects_revision !== undefined) needUnused(call, profile.corrects_revision);
     return { payload: request.data };
   });
 }
+
+function needUnused(call: Call, revision: number): void {
+  const reviews = call.book.all(
+    "SELECT payload ->> 'from' AS first, payload ->> 'to' AS last FROM server_uk_latest_evidence WHERE kind = 'review'",
+  );
+  const isBased = ({ first, last }: SqlRow) =>
+    [first, last].some((date) => declaredOn(call, String(date))?.revision === revision);
+  const [used] = reviews.filter(isBased);
+  if (!used) return;
+  const period = `The VAT from ${used.first} to ${used.last}`;
+  refuse(
+    409,
+    'UK_VAT_SCHEME_USED',
+    `${period} was reviewed by that scheme, so it stays. Declare the right one from the day after.`,
+  );
+}
+
+interface Declared {
+  readonly revision: number;
+  readonly profile: VatProfile;
+}
+
+/** All that was declared and holds, by its first day. */
+function declarations({ book }: Pick<ReadCall, 'book'>): Declared[] {
+  const all = book
+    .all('SELECT * FROM server_uk_evidence WHERE stream = ? ORDER BY revision', [PROFILE.stream])
+    .map(readRow)
+    .map(({ revision, payload }) => ({ revision, payload, profile: profileData(payload) }));
+  // Earlier releases could correct nothing: there, a declaration replaced all before it from its first day on.
+  const isReplaced = ({ revision, profile }: Declared) =>
+    all.some(({ revision: later, payload, profile: { effective_from: from, corrects_revision } }) => {
+      if (corrects_revision === revision) return true;
+      const isSameDay = from === profile.effective_from;
+      return later > revision && (isSameDay || (!('corrects_revision' in payload) && from < profile.effective_from));
+    });
+  return all
+    .filter((one) => !isReplaced(one))
+    .sort((one, other) => (one.profile.effective_from < other.profile.effective_from ? -1 : 1));
+}
+
+const declaredOn = (call: Pick<ReadCall, 'book'>, date: string): Declared | undefined =>
+  declarations(call).findLast(({ profile }) => profile.effective_from <= date);
 
 export function readVatProfile(call: Pick<ReadCall, 'book'>) {
   const event = latestEvidence(call, PROFILE.stream);
@@ -69,40 +115,26 @@ export function readVatProfile(call: Pick<ReadCall, 'book'>) {
   };
 }
 
-/** The declaration that holds on a day: the latest one that has begun by then. */
-export function profileOn({ book }: Pick<ReadCall, 'book'>, date: string): VatProfile | undefined {
-  const row = book.get(
-    `SELECT * FROM server_uk_evidence WHERE stream = ? AND payload ->> 'effective_from' <= ?
-     ORDER BY revision DESC LIMIT 1`,
-    [PROFILE.stream, date],
-  );
-  return row && profileData(readRow(row).payload);
-}
+/** The declaration that holds on a day. */
+export const profileOn = (call: Pick<ReadCall, 'book'>, date: string): VatProfile | undefined =>
+  declaredOn(call, date)?.profile;
 
-/** Whether the business ever declared a scheme with no more turnover than this. */
+/** Whether the business ever declared a scheme with no more turnover than this, but by mistake. */
 export const wasDeclared = ({ book }: Pick<ReadCall, 'book'>, scheme: string, turnover: bigint): boolean =>
   book.get(
-    `SELECT 1 FROM server_uk_evidence WHERE stream = ? AND payload ->> 'scheme' = ?
-       AND CAST(payload ->> 'expected_taxable_turnover_minor' AS INTEGER) <= ?`,
+    `SELECT 1 FROM server_uk_evidence e WHERE stream = ?1 AND payload ->> 'scheme' = ?2
+       AND CAST(payload ->> 'expected_taxable_turnover_minor' AS INTEGER) <= ?3
+       AND NOT EXISTS (SELECT 1 FROM server_uk_evidence WHERE stream = ?1 AND payload ->> 'corrects_revision' = e.revision)`,
     [PROFILE.stream, scheme, turnover],
   ) !== undefined;
 
 /** Since when the business has been in the scheme of a day without a break; empty where no other one was declared before. */
 export function schemeSince(call: Pick<ReadCall, 'book'>, day: string): string {
-  const { scheme } = profileOn(call, day) ?? {};
-  const starts = startsOf(call).filter((start) => start <= day);
-  const other = starts.findLastIndex((start) => profileOn(call, start)?.scheme !== scheme);
-  return other < 0 ? '' : (starts[other + 1] ?? '');
+  const begun = declarations(call).filter(({ profile }) => profile.effective_from <= day);
+  const scheme = begun.at(-1)?.profile.scheme;
+  const other = begun.findLastIndex(({ profile }) => profile.scheme !== scheme);
+  return other < 0 ? '' : (begun[other + 1]?.profile.effective_from ?? '');
 }
-
-/** The first days of all that was declared. */
-const startsOf = ({ book }: Pick<ReadCall, 'book'>): string[] =>
-  book
-    .all(
-      "SELECT DISTINCT payload ->> 'effective_from' AS first_day FROM server_uk_evidence WHERE stream = ? ORDER BY first_day",
-      [PROFILE.stream],
-    )
-    .map(({ first_day }) => String(first_day));
 
 /** What makes a supply count: its tax point, or its payment; that of everything, or only of what the business sold. */
 export type Basis = 'invoice' | 'paid' | 'paid_sales';
@@ -114,7 +146,4 @@ export const basisOf = ({ scheme, turnover_basis }: Pick<VatProfile, 'scheme' | 
 
 /** What made supplies count, and from which day on, the first one first. */
 export const basesOf = (call: Pick<ReadCall, 'book'>): readonly { readonly from: string; readonly basis: Basis }[] =>
-  startsOf(call).flatMap((from) => {
-    const profile = profileOn(call, from);
-    return profile ? { from, basis: basisOf(profile) } : [];
-  });
+  declarations(call).map(({ profile }) => ({ from: profile.effective_from, basis: basisOf(profile) }));
