@@ -7,7 +7,7 @@ import { part } from '../core/part.ts';
 import { inMarkup } from '../core/phrases.ts';
 import { html, safeHtml } from '../core.ts';
 import { takeCommandDraft } from '../services/command-draft-handoff.ts';
-import { drawLocations, readLocations } from './stock-transfers/location-table.ts';
+import { drawLocations, type Location, readLocations } from './stock-transfers/location-table.ts';
 import { openNewTransfer } from './stock-transfers/new-transfer.ts';
 import { stockByLocation } from './stock-transfers/stock-by-location.ts';
 import { transferList } from './stock-transfers/transfer-list.ts';
@@ -23,7 +23,12 @@ export const stockTransfersPage = definePage(async (page) => {
   const filters = watchFilters(part(root, 'form'), () => stock.load());
   const transfers = transferList(page, part(root, '[data-transfers]'), page.redraw);
   serveActions(page, root, {
-    add: () => addLocation(page),
+    add: () => nameLocation(page),
+    edit: (id) =>
+      nameLocation(
+        page,
+        locations.find((one) => one.id === id),
+      ),
     transfer: () => openNewTransfer(page, undefined, page.redraw),
   });
   await Promise.all([stock.load(), transfers.load()]);
@@ -34,18 +39,20 @@ export const stockTransfersPage = definePage(async (page) => {
   // The device book knows the places, and not what they hold.
 }, fromServer);
 
-function addLocation(page: Page): void {
+/** Adds a location, or puts the names of one right. */
+function nameLocation(page: Page, known?: Location): void {
   const dialog = page.dialog();
   const text = (typed: FormData, name: string) => String(typed.get(name) ?? '').trim();
   openRecordDialog(dialog, {
-    isNew: true,
-    title: 'Add location',
-    fields: html`<label class="f">${inMarkup('Name')}<input name="name" required maxlength="120" dir="auto" placeholder="Location name, e.g. Godown"></label>
-      <label class="f">${inMarkup('Code')}<input name="code" required maxlength="20" autocapitalize="characters" placeholder="Code, e.g. GDN"></label>`,
-    submit: 'Add location',
+    isNew: !known,
+    title: known ? 'Edit location' : 'Add location',
+    fields: html`<label class="f">${inMarkup('Name')}<input name="name" required maxlength="120" dir="auto" placeholder="Location name, e.g. Godown" value="${known?.name ?? ''}"></label>
+      <label class="f">${inMarkup('Code')}<input name="code" required maxlength="20" autocapitalize="characters" placeholder="Code, e.g. GDN" value="${known?.code ?? ''}"></label>`,
+    submit: known ? 'Save' : 'Add location',
     bodyOf: (typed) => ({ name: text(typed, 'name'), code: text(typed, 'code') }),
-    save: (body) => dialog.post('/locations', body),
-    saved: 'Location added',
+    save: (body) =>
+      known ? dialog.put(`/locations/${encodeURIComponent(known.id)}`, body) : dialog.post('/locations', body),
+    saved: known ? 'Saved' : 'Location added',
     changed: page.redraw,
   });
 }

@@ -3,8 +3,12 @@ import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import type { Employee } from '../../public/modules/payroll/people.ts';
 import type { ReadAs } from '../../public/services/answers/answer-reading.ts';
+import { refuse } from '../http/refusal.ts';
+import type { Call } from '../http/route.ts';
+import { shift } from './accounts/periods.ts';
 import type { LedgerCall } from './feed.ts';
-import { createMaster } from './masters.ts';
+import { createMaster, editMaster, findMaster } from './masters.ts';
+import { postedRun } from './payroll/compensation.ts';
 import { tell } from './record.ts';
 
 /** A person on the payroll. */
@@ -38,6 +42,46 @@ export function addEmployee(call: LedgerCall, id: string, { employeeNo, name, jo
     job_title: jobTitle?.trim() || null,
     hire_date: hireDate,
   });
+}
+
+/**
+ * Puts right what was typed wrongly. Pay that was agreed from the first day on begins with it; wages that are in the books went
+ * by the days of that person, and stay as they are.
+ */
+export function changeEmployee(
+  call: Call,
+  id: string,
+  { employeeNo, name, jobTitle, hireDate }: Omit<NewEmployee, 'pay'>,
+) {
+  const before = findMaster(call, 'employee', id) ?? refuse(404, 'EMPLOYEE_NOT_FOUND', 'There is no such employee.');
+  const hired = String(before.hire_date);
+  if (employeeNo !== before.employee_no) needFreeNumber(call, employeeNo);
+  const run = hireDate > hired && postedRun(call, id, { from: hired, to: shift(hireDate, { days: -1 }) });
+  if (run) {
+    refuse(409, 'WAGES_POSTED', [
+      'The wages of {run} hold days before {date}. Reverse that run first, or choose an earlier day.',
+      { run, date: hireDate },
+    ]);
+  }
+  const [first, next] = call.book.all(
+    'SELECT id, effective_from, effective_to FROM employee_compensation WHERE employee_id = ? ORDER BY effective_from LIMIT 2',
+    [id],
+  );
+  const ends = [first?.effective_to, next?.effective_from].filter((day) => typeof day === 'string');
+  if (first?.effective_from === hired && ends.every((day) => hireDate < day)) {
+    call.book.run('UPDATE employee_compensation SET effective_from = ? WHERE id = ?', [hireDate, String(first.id)]);
+  }
+  editMaster(call, 'employee', id, {
+    employee_no: employeeNo,
+    name: name.trim(),
+    job_title: jobTitle?.trim() || null,
+    hire_date: hireDate,
+  });
+}
+
+export function needFreeNumber(call: LedgerCall, number: string): void {
+  if (!employeeNumbers(call).includes(number)) return;
+  refuse(409, 'EMPLOYEE_NO_TAKEN', ['There is an employee with the number {number} already.', { number }]);
 }
 
 export const employeeNumbers = (call: LedgerCall): string[] =>

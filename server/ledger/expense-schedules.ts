@@ -9,8 +9,9 @@ import { listOf } from '../http/list.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Call } from '../http/route.ts';
 import type { Migration } from '../store/migrations.ts';
-import { isClosed } from './accounts/periods.ts';
+import { isClosed, openDayFrom } from './accounts/periods.ts';
 import { majorText, minorOf } from './amounts.ts';
+import { dayText } from './day-text.ts';
 import type { LedgerCall } from './feed.ts';
 import { checkExpense, checkTaxCode, type Expense, recordExpense } from './money/expenses.ts';
 import { moneySource } from './money/money-source.ts';
@@ -21,7 +22,10 @@ import { isUnregistered } from './tax/tax-locations.ts';
 import { newRateOn } from './tax/tax-rates.ts';
 import { needLatest, withRevision } from './versions.ts';
 
-/** Expenses that come again, such as rent. A person looks each one through before it is posted, on the day it was due. */
+/**
+ * Expenses that come again, such as rent. A person looks each one through before it is posted, on the day it was due; where its
+ * books are closed, on the first open day.
+ */
 
 export const expenseSchedules: Migration = {
   id: '2026-12-28 recurring expenses',
@@ -90,6 +94,7 @@ export function readSchedule(call: LedgerCall, id: string) {
     [id, LATEST_RUNS],
   );
   const schedule = tellSchedule(call, find(call, id));
+  const posting_date = openDayFrom(call, String(schedule.next_run_date));
   const { account_code, cash_account_id = null, party_id = null } = schedule.terms;
   // What it names may have gone meanwhile, and it can still be cancelled.
   const names = call.book.get(
@@ -98,7 +103,7 @@ export function readSchedule(call: LedgerCall, id: string) {
        (SELECT display_name FROM parties WHERE id = ?) AS party_name`,
     [call.tenant.id, account_code, cash_account_id, party_id],
   );
-  return { ...schedule, ...names, runs: runs.map((run) => ({ ...run })) };
+  return { ...schedule, ...names, posting_date, runs: runs.map((run) => ({ ...run })) };
 }
 
 const find = (call: LedgerCall, id: string): SqlRow =>
@@ -156,15 +161,12 @@ export function postOccurrence(call: Call, id: string, { day, seen }: { readonly
   if (row.status !== 'active' || row.next_run_date !== day || day > call.today) {
     refuse(409, 'NOTHING_DUE', ['Nothing of {name} is due on {date}.', { name: title, date: day }]);
   }
-  if (isClosed(call, day)) {
-    refuse(409, 'PERIOD_CLOSED', [
-      'The fiscal period of {date} is closed. Reopen it to post this expense, or pause and resume the schedule to leave out its dates in closed periods.',
-      { date: day },
-    ]);
-  }
   needPresentTax(call, row, day);
   const expenseId = uuidv7();
-  recordExpense(call, { ...expenseOf(call, termsOf(row)), id: expenseId, date: day, description: title });
+  const expense = expenseOf(call, termsOf(row));
+  const date = openDayFrom(call, day);
+  const notes = [expense.notes, date === day ? '' : `due ${dayText(day)}`].filter(Boolean).join(' · ');
+  recordExpense(call, { ...expense, notes, id: expenseId, date, description: title });
   recordChange(call, { entity: 'expense', id: expenseId, action: 'post', after: { schedule: title } });
   insert(call.book, 'server_expense_runs', { schedule_id: id, scheduled_for: day, expense_id: expenseId });
   const next = recurrenceOf(call, row).after(day);
@@ -221,7 +223,7 @@ export function setScheduleStatus(
   return readSchedule(call, id);
 }
 
-/** The first day on which something can fall due: nobody could ever post it in books that are closed. */
+/** What is due in books that are closed is left out after a pause: whoever entered it by hand gets rid of it in this way. */
 const openFrom = (call: Call, row: SqlRow, due: string): string =>
   recurrenceOf(call, row).from(due, (day) => day < call.today && isClosed(call, day));
 

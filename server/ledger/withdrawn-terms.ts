@@ -22,9 +22,10 @@ export const namedEndsMigration: Migration = {
     CREATE TABLE server_named_ends (id TEXT PRIMARY KEY, last_day TEXT NOT NULL) WITHOUT ROWID`,
 };
 
-/** To be called for new terms whose end isn't only that of the next ones. */
+/** To be called for all new terms, with the last day that somebody named for them, if any. */
 export function nameEnd({ book }: Reading, id: string, lastDay: string | null | undefined): void {
-  if (lastDay) book.run('INSERT OR REPLACE INTO server_named_ends VALUES (?, ?)', [id, lastDay]);
+  book.run('DELETE FROM server_named_ends WHERE id = ?', [id]);
+  if (lastDay) book.run('INSERT INTO server_named_ends VALUES (?, ?)', [id, lastDay]);
 }
 
 /**
@@ -36,7 +37,7 @@ export function heldAgain(call: Reading, all: readonly Terms[], gone: Terms, pas
   if (!before) return undefined;
   const later = [...all.map(({ from }) => from), ...(past ? [past] : [])].filter((day) => day > gone.from);
   const ends = [ownEnd(call, before, gone), ...later.map(dayBefore)].filter((day) => day !== null);
-  return { id: before.id, to: ends.sort()[0] ?? null };
+  return { ...before, to: ends.sort()[0] ?? null };
 }
 
 const latest = (all: readonly Terms[]) =>

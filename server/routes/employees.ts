@@ -1,14 +1,14 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { day, emptyOr, id, optional, record, text } from '../http/read.ts';
-import { refuse } from '../http/refusal.ts';
-import { defineRoutes, get, post } from '../http/route.ts';
-import { addEmployee, employeeNumbers, listEmployees, tellEmployee } from '../ledger/employees.ts';
+import { defineRoutes, del, get, post, put } from '../http/route.ts';
+import { addEmployee, changeEmployee, listEmployees, needFreeNumber, tellEmployee } from '../ledger/employees.ts';
 import { findMaster } from '../ledger/masters.ts';
 import {
   compensation,
   compensationMigration,
   listCompensation,
   saveCompensation,
+  withdrawCompensation,
 } from '../ledger/payroll/compensation.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
@@ -16,13 +16,12 @@ import { askedBefore } from '../ledger/versions.ts';
 
 export const migrations = [compensationMigration];
 
-const employee = record({
-  id: optional(id),
+const terms = {
   employee_no: text(40, { min: 1 }),
   name: text(200, { min: 1 }),
   job_title: emptyOr(text(120)),
-  hire_date: emptyOr(day),
-});
+};
+const employee = record({ id: optional(id), ...terms, hire_date: emptyOr(day) });
 
 export default defineRoutes(
   get('/employees', listEmployees),
@@ -31,12 +30,7 @@ export default defineRoutes(
     const { id: employeeId = uuidv7(), employee_no, name, job_title, hire_date } = call.body;
     if (!askedBefore(call, employeeId, call.body)) {
       const employeeNo = employee_no.trim();
-      if (employeeNumbers(call).includes(employeeNo)) {
-        refuse(409, 'EMPLOYEE_NO_TAKEN', [
-          'There is an employee with the number {number} already.',
-          { number: employeeNo },
-        ]);
-      }
+      needFreeNumber(call, employeeNo);
       addEmployee(call, employeeId, {
         employeeNo,
         name,
@@ -47,11 +41,26 @@ export default defineRoutes(
     return tellEmployee(findMaster(call, 'employee', employeeId) ?? {});
   }),
 
+  put('/employees/:id', { body: record({ ...terms, hire_date: day }) }, (call) => {
+    const { employee_no, name, job_title, hire_date: hireDate } = call.body;
+    changeEmployee(call, call.params.id, {
+      employeeNo: employee_no.trim(),
+      name,
+      jobTitle: job_title ?? undefined,
+      hireDate,
+    });
+    return tellEmployee(findMaster(call, 'employee', call.params.id) ?? {});
+  }),
+
   get('/employees/:id/compensation', (call) => listCompensation(call, call.params.id)),
   post('/employees/:id/compensation', { body: compensation }, (call) => {
     saveCompensation(call, call.params.id, call.body);
     return listCompensation(call, call.params.id).find(
       ({ effective_from }) => effective_from === call.body.effective_from,
     );
+  }),
+  del('/employees/:id/compensation/:agreed', (call) => {
+    withdrawCompensation(call, call.params.id, call.params.agreed);
+    return {};
   }),
 );

@@ -6,11 +6,19 @@ import { closePeriod, reopenPeriod } from '../ledger/accounts/close.ts';
 import { addMonths, findPeriod, hasYears, listPeriods, openYears, type Period } from '../ledger/accounts/periods.ts';
 import { reversalDayOf } from '../ledger/accounts/reversal-day.ts';
 import { entriesOf } from '../ledger/documents.ts';
+import { unpostedRuns } from '../ledger/payroll/runs.ts';
 
 /** The fiscal years of a business and their months. */
 export default defineRoutes(
   get('/fiscal-periods', (call) => {
-    const periods = () => listPeriods(call).map(tellPeriod);
+    const wages = unpostedRuns(call);
+    const tellOne = (period: Period) => ({
+      ...tellPeriod(period),
+      waiting: wages.flatMap(({ run_no, period_end: day }) =>
+        period.start <= day && day <= period.end ? [run_no] : [],
+      ),
+    });
+    const periods = () => listPeriods(call).map(tellOne);
     if (hasYears(call)) return periods();
     // Nobody sets up a year: it is there when its first day comes.
     return call.write(() => {

@@ -6,9 +6,9 @@ import { mayDo } from '../business/access.ts';
 import { toldTo } from '../business/roles.ts';
 import { digits, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
-import { defineRoutes, get, post, type ReadCall } from '../http/route.ts';
+import { defineRoutes, get, post, put, type ReadCall } from '../http/route.ts';
 import { majorText } from '../ledger/amounts.ts';
-import { createMaster } from '../ledger/masters.ts';
+import { createMaster, editMaster } from '../ledger/masters.ts';
 import { tell } from '../ledger/record.ts';
 import { type Holding, stockHoldings } from '../ledger/stock/stock.ts';
 
@@ -20,17 +20,22 @@ const paged = record({
   pageSize: optional(digits({ min: 1, max: 1000 })),
 });
 
+const named = record({ name: text(120, { min: 1 }), code: text(20, { min: 1 }) });
+
 export default defineRoutes(
   get('/locations', tellPlaces),
   get('/warehouses', tellPlaces),
 
-  post('/locations', { body: record({ name: text(120, { min: 1 }), code: text(20, { min: 1 }) }) }, (call) => {
+  post('/locations', { body: named }, (call) => {
     const id = uuidv7();
-    const [name, code] = [call.body.name.trim(), call.body.code.trim()];
-    const isSame = (one: unknown, other: string) => normalizeSearch(String(one)) === normalizeSearch(other);
-    const taken = placesOf(call).some((place) => isSame(place.code, code) || isSame(place.name, name));
-    if (taken) refuse(409, 'LOCATION_EXISTS', 'There is a location with this name or code already.');
-    createMaster(call, 'warehouse', id, { name, code });
+    createMaster(call, 'warehouse', id, freeNames(call, call.body));
+    return listPlaces(call).find((place) => place.id === id);
+  }),
+  put('/locations/:id', { body: named }, (call) => {
+    const { id } = call.params;
+    const isKnown = placesOf(call).some((place) => place.id === id);
+    if (!isKnown) refuse(404, 'LOCATION_NOT_FOUND', 'There is no such location.');
+    editMaster(call, 'warehouse', id, freeNames(call, call.body, id));
     return listPlaces(call).find((place) => place.id === id);
   }),
 
@@ -42,6 +47,15 @@ export default defineRoutes(
     return { rows: shown.map((held) => toldTo(call.role, held)), total: rows.length, page, pageSize };
   }),
 );
+
+/** The names of a place, which no other one has. */
+function freeNames(call: ReadCall, { name, code }: ReturnType<typeof named>, own?: string) {
+  const isSame = (one: unknown, other: string) => normalizeSearch(String(one)) === normalizeSearch(other);
+  const others = placesOf(call).filter(({ id }) => id !== own);
+  const taken = others.some((place) => isSame(place.code, code) || isSame(place.name, name));
+  if (taken) refuse(409, 'LOCATION_EXISTS', 'There is a location with this name or code already.');
+  return { name: name.trim(), code: code.trim() };
+}
 
 /** What lies where, by the names of the goods. */
 function listHoldings(call: ReadCall, wanted: string) {

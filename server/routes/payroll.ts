@@ -2,7 +2,7 @@ import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, digits, id, oneOf, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
-import { defineRoutes, get, post, put } from '../http/route.ts';
+import { defineRoutes, del, get, post, put } from '../http/route.ts';
 import { accountByCode } from '../ledger/accounts/journal.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import {
@@ -28,7 +28,13 @@ import {
   remitTax,
   reversePayment,
 } from '../ledger/payroll/salary-payments.ts';
-import { reviewSchedules, saveSchedule, schedule, withholdingMigration } from '../ledger/payroll/withholding.ts';
+import {
+  reviewSchedules,
+  saveSchedule,
+  schedule,
+  withdrawSchedule,
+  withholdingMigration,
+} from '../ledger/payroll/withholding.ts';
 import { askedBefore, needLatest } from '../ledger/versions.ts';
 
 /** Wages: worked out, approved, posted and paid. */
@@ -78,6 +84,11 @@ export default defineRoutes(
   put('/payroll/tax-rules', { body: schedule }, (call) => {
     saveSchedule(call, call.body);
     return reviewSchedules(call);
+  }),
+
+  del('/payroll/tax-rules/:from', { query: record({ revision: text(64) }) }, (call) => {
+    withdrawSchedule(call, call.params.from, call.query.revision);
+    return {};
   }),
 
   post('/payroll/periods', { body: period }, (call) => ({ id: periodOf(call, readPeriod(call.body)), ...call.body })),

@@ -161,6 +161,32 @@ test('wages are worked out, looked through, approved, posted and paid, each step
   expect(await balances(owner, '1000', '1010', '1015')).toEqual(['0', '0', '-38750.00']);
 });
 
+test('a name, a first day and a raise that were typed wrongly are put right where the employee stands', async ({
+  shop,
+}) => {
+  const { owner } = shop;
+  await owner.post('/modules/enable', { modules: ['payroll'] });
+  const { id } = await owner.post('/employees', { employee_no: 'E1', name: 'Aysha', hire_date: businessDay() });
+  const pay = `/employees/${id}/compensation`;
+  await owner.post(pay, { effective_from: businessDay(), base_salary_minor: '4000000' });
+  const page = await shop.open({ path: '/app.html#/payroll' });
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
+  await page.getByRole('tab', { name: 'Employees' }).click();
+  await press('Edit');
+  await page.getByLabel('Name', { exact: true }).fill('Ayesha');
+  await page.getByLabel('Hire date').fill('2025-01-01');
+  await press('Save');
+  await page.getByText('Ayesha').first().waitFor();
+  expect(await owner.get(pay)).toMatchObject([{ effective_from: '2025-01-01' }]);
+
+  await owner.post(pay, { effective_from: '2026-01-01', base_salary_minor: '5000000' });
+  await press('History / change');
+  await page.getByRole('button', { name: 'Withdraw', exact: true }).first().click();
+  await page.getByRole('dialog').last().getByRole('button', { name: 'Withdraw' }).click();
+  await page.getByText('onwards · PKR 40,000.00').waitFor();
+  expect(await owner.get(pay)).toMatchObject([{ effective_to: null }]);
+});
+
 test('whoever marks one employee after the other writes over no absence and no leave', async ({ shop }) => {
   const { owner } = shop;
   await owner.post('/modules/enable', { modules: ['payroll'] });

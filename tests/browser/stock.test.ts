@@ -164,9 +164,14 @@ test('goods go to the godown and back, and their value stays', async ({ shop }) 
   await page.getByText('Add a second location (a godown, a branch) to move stock between them.').waitFor();
   await page.getByRole('button', { name: 'Add location' }).click();
   const place = page.getByRole('dialog', { name: 'Add location' });
-  await place.getByLabel('Name').fill('Godown');
+  await place.getByLabel('Name').fill('Gowdon');
   await place.getByLabel('Code').fill('GDN');
   await place.getByRole('button', { name: 'Add location' }).click();
+  await page.getByRole('row', { name: 'Gowdon' }).getByRole('button', { name: 'Edit' }).click();
+  const known = page.getByRole('dialog', { name: 'Edit location' });
+  await known.getByLabel('Name').fill('Godown');
+  await known.getByRole('button', { name: 'Save' }).click();
+  await page.getByRole('row', { name: 'Godown' }).waitFor();
   await page.getByRole('button', { name: 'New transfer' }).click();
   const dialog = page.getByRole('dialog', { name: 'New transfer' });
   const [from, to] = [dialog.locator('[name=from]'), dialog.locator('[name=to]')];

@@ -400,6 +400,80 @@ test('nobody is paid by guesswork: pay and tax of the day must be known', async 
   expect(await calculate(owner, april)).toMatchObject({ tax_withheld_minor: '800000' });
 });
 
+test('a schedule, a raise and a first day that were typed wrongly leave no trace once they are put right', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  await openPayroll(owner);
+  const byDays = { pay_basis: 'calendar_period', base_salary_minor: '3100000' };
+  const imran = await employ(owner, 'Imran', '2026-01-01', byDays);
+  const hina = await employ(owner, 'Hina', '2026-03-10', byDays);
+  const wages = async () => {
+    const { payslips } = await calculate(owner);
+    return payslips.map((slip: Answer) => `${slip.name} ${slip.gross_minor} ${slip.tax_minor}`);
+  };
+  const rules = () => owner.get('/payroll/tax-rules/review');
+  const withdrawSchedule = async () =>
+    owner.delete(`/payroll/tax-rules/2026-03-01?revision=${(await rules()).revision}`);
+  const pay = `/employees/${imran}/compensation`;
+  const before = [await wages(), await owner.get(pay)];
+
+  await schedule(owner, { effective_from: '2026-03-01', brackets: [['0', 1000, '0']] });
+  await owner.post(pay, { ...byDays, effective_from: '2026-03-01', base_salary_minor: '6200000' });
+  const [raise] = await owner.get(pay);
+  const run = await calculate(owner);
+  for (const step of ['approve', 'post']) await owner.post(`/payroll/runs/${run.id}/${step}`, {});
+  const isPosted = { code: 'WAGES_POSTED', message: expect.stringContaining(run.run_no) };
+  await expect(withdrawSchedule()).rejects.toMatchObject(isPosted);
+  await expect(owner.delete(`${pay}/${raise.id}`)).rejects.toMatchObject(isPosted);
+  await owner.post(`/payroll/runs/${run.id}/reverse`, { reason: 'All of it was wrong' });
+  for (const _ of ['first', 'its answer got lost']) {
+    await withdrawSchedule();
+    await owner.delete(`${pay}/${raise.id}`);
+  }
+  expect([await wages(), await owner.get(pay)]).toEqual(before);
+  expect((await rules()).rules.filter(({ active }: Answer) => active)).toMatchObject([{ effective_to: null }]);
+
+  const [{ employee_no }] = (await owner.get('/employees')).filter(({ id }: Answer) => id === hina);
+  const right = { employee_no, name: 'Heena', job_title: '', hire_date: '2025-12-01' };
+  await owner.put(`/employees/${hina}`, right);
+  expect(await wages()).toEqual(['Imran 3100000 0', 'Heena 3100000 0']);
+  const { id } = await calculate(owner);
+  for (const step of ['approve', 'post']) await owner.post(`/payroll/runs/${id}/${step}`, {});
+  const later = owner.put(`/employees/${hina}`, { ...right, hire_date: '2026-03-20' });
+  await expect(later).rejects.toMatchObject({ code: 'WAGES_POSTED' });
+  const taken = owner.put(`/employees/${imran}`, { ...right, hire_date: '2026-01-01' });
+  await expect(taken).rejects.toMatchObject({ code: 'EMPLOYEE_NO_TAKEN' });
+});
+
+test('wages of a month that is locked for good stand in the next one, and are corrected there', async ({ server }) => {
+  const owner = await server.signUp();
+  await openPayroll(owner);
+  await employ(owner, 'Imran', '2026-01-01', { base_salary_minor: '3000000' });
+  const february = { period_start: '2026-02-01', period_end: '2026-02-28', payment_date: '2026-02-28' };
+  const post = async () => {
+    const { id } = await calculate(owner, february);
+    for (const step of ['approve', 'post']) await owner.post(`/payroll/runs/${id}/${step}`, {});
+    return id;
+  };
+  const { run_no } = await calculate(owner, february);
+  const [year] = await owner.get('/fiscal-periods');
+  await owner.post(`/fiscal-periods/${year.id}/months`, {});
+  const month = (await owner.get('/fiscal-periods')).find(({ start_date }: Answer) => start_date === '2026-02-01');
+  expect(month.waiting).toEqual([run_no]);
+  await owner.post(`/fiscal-periods/${month.id}/lock`, {});
+  const wagesOn = async (day: string) => {
+    const { rows } = await owner.get(`/ledger/trial-balance?as_of=${day}`);
+    return rows.find(({ code }: Answer) => code === '6100')?.net_debit ?? '0.00';
+  };
+  const id = await post();
+  expect([await wagesOn('2026-02-28'), await wagesOn('2026-03-01')]).toEqual(['0.00', '30000.00']);
+  await owner.post(`/payroll/runs/${id}/reverse`, { reason: 'Wrong overtime' });
+  expect(await wagesOn('2026-03-01')).toBe('0.00');
+  await post();
+  expect(await wagesOn('2026-03-01')).toBe('30000.00');
+});
+
 test('nobody is paid after they left, and a leave over a weekend holds up no wages for good', async ({ server }) => {
   const owner = await server.signUp();
   await openPayroll(owner);

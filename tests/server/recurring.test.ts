@@ -251,9 +251,9 @@ test('rent is posted once for each month, on its day, through a pause and a clos
   await owner.post(`/fiscal-periods/${year.id}/months`, {});
   const march = await periodOf(owner, '2028-03-01');
   await owner.post(`/fiscal-periods/${march.id}/close`, {});
-  await expect(post()).rejects.toMatchObject({ code: 'PERIOD_CLOSED' });
-  await owner.post(`/fiscal-periods/${march.id}/reopen`, { reason: 'The rent of March is missing' });
+  expect(await saved()).toMatchObject({ next_run_date: '2028-03-31', posting_date: '2028-04-01' });
   await post();
+  expect((await owner.get('/expenses'))[0]).toMatchObject({ notes: 'Shop 4 · due 31 Mar 2028' });
 
   await wait(28);
   await post();
@@ -267,7 +267,7 @@ test('rent is posted once for each month, on its day, through a pause and a clos
   expect(await saved()).toMatchObject({ status: 'completed', generation_count: 11 });
   const days = (await owner.get('/expenses')).map(({ expense_date }: Answer) => expense_date).reverse();
   expect(days).toEqual([
-    ...['2027-12-31', '2028-01-31', '2028-02-29', '2028-03-31', '2028-04-30', '2028-07-31', '2028-08-31'],
+    ...['2027-12-31', '2028-01-31', '2028-02-29', '2028-04-01', '2028-04-30', '2028-07-31', '2028-08-31'],
     ...['2028-09-30', '2028-10-31', '2028-11-30', '2028-12-31'],
   ]);
   expect(await balances(owner, '6000')).toEqual(['1100.00']);

@@ -4,7 +4,7 @@ import { badge } from '../../core/badge.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
 import type { Question } from '../../core/questions.ts';
 import { fmt, html, safeHtml, ui } from '../../core.ts';
-import { type Fields, fieldsOf, isIdentityText, must } from '../../services/answers/answer-reading.ts';
+import { type Fields, fieldsOf, isIdentityText, isList, must } from '../../services/answers/answer-reading.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
 import { validators } from '../../services/response-validators.ts';
@@ -19,12 +19,16 @@ interface FiscalPeriod {
   readonly startDate: string;
   readonly endDate: string;
   readonly status: string;
+  /** Wages of its days that aren't posted yet. */
+  readonly waiting: readonly unknown[];
 }
 
 const UPDATED = 'Periods updated';
 /** Nobody but the till itself knows what it has still to send. */
 const TILLS =
   'First connect every phone and till that sold offline: what they send afterwards for these days is refused.';
+
+const WAGES_WAIT = 'Wages that aren’t posted yet: {names}. Afterwards they are posted in the next open month.';
 
 /** The years of the books and their months, which are closed once they are done. */
 export async function openFiscalPeriods(page: Page, host: HTMLElement): Promise<void> {
@@ -39,7 +43,11 @@ export async function openFiscalPeriods(page: Page, host: HTMLElement): Promise<
   const askFirst = (action: string, question: Question) => async (id: string) => {
     const period = periods.find((one) => one.id === id);
     const isRunning = period !== undefined && period.endDate >= fiscalToday();
-    const message = [period?.name, isRunning && say(RUNNING_PERIOD), question.message].filter(Boolean).join('\n');
+    const names = period?.waiting.join(', ');
+    const wages = names && say([WAGES_WAIT, { names }]);
+    const message = [period?.name, isRunning && say(RUNNING_PERIOD), wages, question.message]
+      .filter(Boolean)
+      .join('\n');
     if (await confirmReviewedAction(page.active, { ...question, message })) await act(id, action);
   };
 
@@ -68,7 +76,7 @@ export async function openFiscalPeriods(page: Page, host: HTMLElement): Promise<
 const identity = must(isIdentityText, 'A period lacks its name.');
 
 function readPeriod(row: unknown): FiscalPeriod {
-  const { id, kind, parentId, name, startDate, endDate, status } = fieldsOf(row);
+  const { id, kind, parentId, name, startDate, endDate, status, waiting } = fieldsOf(row);
   return {
     id: identity(id),
     kind: String(kind ?? 'year'),
@@ -77,6 +85,7 @@ function readPeriod(row: unknown): FiscalPeriod {
     startDate: String(startDate),
     endDate: String(endDate),
     status: String(status),
+    waiting: isList(waiting) ? waiting : [],
   };
 }
 

@@ -4,6 +4,7 @@ import { openRecordDialog } from '../../components/record-dialog.ts';
 import { recordTable } from '../../components/record-table.ts';
 import { openRecordView } from '../../components/record-view.ts';
 import { openRegister, type Register, unavailable } from '../../components/register.ts';
+import { withdraw } from '../../components/withdraw.ts';
 import { badge } from '../../core/badge.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
 import { part } from '../../core/part.ts';
@@ -54,7 +55,10 @@ export function openEmployees(page: Page, host: HTMLElement): Register {
     draw: EMPLOYEES.draw,
     empty: () => ({ icon: 'users', title: 'No employees.' }),
     failure: unavailable('users', LACKING),
-    actions: { pay: (employee) => openCompensation(page, employee) },
+    actions: {
+      edit: (employee) => editEmployee(page, employee),
+      pay: (employee) => openCompensation(page, employee),
+    },
   });
 }
 
@@ -64,7 +68,10 @@ const EMPLOYEES = recordTable<Employee>('Employees', [
   { title: 'Job', cell: ({ job_title }) => String(job_title ?? '—') },
   { title: 'Status', cell: ({ status }) => badge(String(status)) },
   { title: 'Payment', cell: ({ payment_method }) => inMarkup(String(payment_method ?? '—')) },
-  { title: 'Compensation', cell: () => rowActions(rowAction('pay', 'History / change')) },
+  {
+    title: 'Compensation',
+    cell: () => rowActions(rowAction('pay', 'History / change'), rowAction('edit', 'Edit', { posts: '/employees' })),
+  },
 ]);
 
 /** Adds somebody with their pay. If only the pay was refused, the next press sends only the pay. */
@@ -103,6 +110,23 @@ export function addEmployee(page: Page, changed: () => unknown): void {
   });
 }
 
+/** Wages of months before the first day leave a person out, so a day that was typed wrongly is put right here. */
+function editEmployee(page: Page, { id, employee_no, name, job_title, hire_date }: Employee): void {
+  const dialog = page.dialog();
+  openRecordDialog(dialog, {
+    isNew: false,
+    title: 'Edit employee',
+    fields: html`<div class="grid2">${textField('employee_no', 'Employee no.', { required: true, value: employee_no })}
+      ${textField('name', 'Name', { required: true, value: name })}${textField('job_title', 'Job', { value: job_title })}
+      ${dayField('hire_date', 'Hire date', hire_date, true)}</div>`,
+    submit: 'Save',
+    bodyOf: (typed) => Object.fromEntries([...typed].map(([field, value]) => [field, String(value).trim()])),
+    save: (body) => dialog.put(`/employees/${encodeURIComponent(id)}`, body),
+    saved: 'Saved',
+    changed: page.redraw,
+  });
+}
+
 const compensationPath = (id: string) => `/employees/${encodeURIComponent(id)}/compensation`;
 const readHistory = (answer: unknown): Fields[] =>
   must(isList, 'Compensation unavailable')(answer).map((record) => fieldsOf(record));
@@ -122,12 +146,13 @@ export async function openCompensation(page: Page, employee: Employee, instructe
     title: ['Compensation of {name}', { name: employee.name }],
     draw(body) {
       const records = history.map(
-        (record) => html`<p><b>${dateMarkup(record.effective_from)}</b> ${
+        (record) => html`<p data-record="${record.id}"><b>${dateMarkup(record.effective_from)}</b> ${
           record.effective_to
             ? inMarkup(['through {date}', { date: fmt.date(record.effective_to) }])
             : inMarkup('onwards')
         } · ${ownText(amountOf(record, 'base_salary_minor') || money('0'))} · ${inMarkup(BASES[String(record.pay_basis ?? 'period')] ?? 'Basis unavailable')}
-          ${safeHtml(partsOf(record))}</p>`,
+          ${safeHtml(partsOf(record))}
+          ${safeHtml(rowAction('withdraw', 'Withdraw', { posts: '/employees/:id/compensation' }))}</p>`,
       );
       body.innerHTML = html`<p class="muted">${inMarkup('Configured pay by effective date. These settings do not record wages or cash payments.')}</p>
         ${safeHtml(records.join('') || html`<p>${inMarkup('No compensation configured.')}</p>`)}`;
@@ -138,6 +163,11 @@ export async function openCompensation(page: Page, employee: Employee, instructe
         close();
         setCompensation(page, employee, history, instructed);
       },
+      withdraw: (agreed) =>
+        withdraw(dialog, `${compensationPath(employee.id)}/${encodeURIComponent(agreed)}`, () => {
+          close();
+          return openCompensation(page, employee);
+        }),
     },
   });
 }
@@ -529,9 +559,9 @@ function readAmount(typed: FormData, name: string): string {
   });
 }
 
-const textField = (name: string, label: string, { required = false } = {}) =>
+const textField = (name: string, label: string, { required = false, value = '' as unknown } = {}) =>
   safeHtml(
-    html`<label class="f">${inMarkup(label)}<input name="${name}" maxlength="120" autocomplete="off" dir="auto" ${safeHtml(required ? 'required' : '')}></label>`,
+    html`<label class="f">${inMarkup(label)}<input name="${name}" value="${value ?? ''}" maxlength="120" autocomplete="off" dir="auto" ${safeHtml(required ? 'required' : '')}></label>`,
   );
 
 export const dayField = (name: string, label: string, value: unknown, required = false) =>

@@ -139,6 +139,7 @@ async function decide(page: Page, { id }: RunRow, step: keyof typeof STEPS, chan
   validatePayrollReview(run);
   const { title, send, meaning, notice, status } = STEPS[step];
   const unpaid = withoutPay(run);
+  const isLater = step === 'post' && run.posting_date !== run.period_end;
   const figures = {
     run: String(run.run_no),
     gross: money(run.gross_minor),
@@ -150,6 +151,7 @@ async function decide(page: Page, { id }: RunRow, step: keyof typeof STEPS, chan
     title,
     terms: html`<p>${inMarkup(['{run}: gross {gross}, deductions {deductions}, tax {tax}, net {net}.', figures])}</p>
       <p>${inMarkup(meaning)}</p>
+      ${safeHtml(isLater ? html`<p class="note">${inMarkup([POSTED_LATER, { date: fmt.date(run.posting_date) }])}</p>` : '')}
       ${safeHtml(unpaid.length > 0 ? html`<p class="note">${inMarkup([WITHOUT_PAY, { names: unpaid.join(', ') }])}</p>` : '')}`,
     texts: { send, retry: 'Retry same request', unconfirmed: 'Payroll action was not confirmed', offline: OFFLINE },
     endsWithRefusal: true,
@@ -159,13 +161,18 @@ async function decide(page: Page, { id }: RunRow, step: keyof typeof STEPS, chan
   });
 }
 
-function reverse(page: Page, run: RunRow, changed: () => unknown): void {
-  openHeldForm(page.dialog(), heldRecord(`payroll-reverse-${run.id}`), {
+const POSTED_LATER =
+  'The books of their month are closed, so these wages are posted on {date}. Their entry names the days they were earned.';
+
+async function reverse(page: Page, run: RunRow, changed: () => unknown): Promise<void> {
+  const dialog = page.dialog();
+  const { posting_date } = fieldsOf(await dialog.get(runPath(run.id)));
+  openHeldForm(dialog, heldRecord(`payroll-reverse-${run.id}`), {
     title: 'Reverse this run',
     danger: true,
     terms: html`<p>${inMarkup(['{run}: net {net}', { run: run.run_no, net: money(run.net_pay_minor) }])}</p>
       <p>${inMarkup('Salary payments recorded for it are taken back too, today or on the reversal date. Record what was really paid against the corrected run with that same date: cash and bank of earlier days then stay as they were.')}</p>
-      <p>${inMarkup(['Without a reversal date, the wages go back on {date}, the last day of their period.', { date: fmt.date(run.period_end) }])}</p>`,
+      <p>${inMarkup(['Without a reversal date, the wages go back on {date}, the day of their entry.', { date: fmt.date(posting_date) }])}</p>`,
     reason: { label: 'Reason', min: 8, max: 500, short: true, refusal: 'Give a reason of at least eight characters' },
     fields: html`<label class="f">${inMarkup('Reversal date (optional)')}<input type="date" name="reversal_date"></label>`,
     texts: {

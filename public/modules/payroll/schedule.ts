@@ -1,8 +1,9 @@
-import { actionButton } from '../../components/actions.ts';
+import { actionButton, rowAction, rowActions } from '../../components/actions.ts';
 import type { Page } from '../../components/page.ts';
 import { openRecordDialog } from '../../components/record-dialog.ts';
 import { recordTable } from '../../components/record-table.ts';
 import { openRegister, type Register, unavailable } from '../../components/register.ts';
+import { withdraw } from '../../components/withdraw.ts';
 import { badge } from '../../core/badge.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
 import { part } from '../../core/part.ts';
@@ -70,13 +71,22 @@ export function openSchedule(page: Page, host: HTMLElement, about: (list?: Sched
       ${inMarkup('They apply to the gross pay of each payroll period. Saving a schedule with a later effective date closes the previous brackets; a run already posted keeps the rate that computed it.')}</p>
     <div class="card__actions">${safeHtml(actionButton('schedule', 'Set schedule', { icon: 'plus', isMain: true, posts: '/payroll/tax-rules' }))}</div>
     <div data-list></div>`;
-  return openRegister<Schedules>(page, part(host, '[data-list]'), {
+  let revision = '';
+  const schedules: Register = openRegister<Schedules>(page, part(host, '[data-list]'), {
     read: async () => readSchedules(await page.get('/payroll/tax-rules/review')),
     draw: TABLE.draw,
     empty: () => ({ icon: 'file', title: 'No schedule set — payroll will refuse to run.' }),
     failure: unavailable('alert', 'Withholding schedule unavailable'),
-    about,
+    about(list) {
+      revision = list?.revision ?? revision;
+      about(list);
+    },
+    actions: {
+      withdraw: ({ effective_from }) =>
+        withdraw(page, `/payroll/tax-rules/${effective_from}?revision=${revision}`, () => schedules.reload()),
+    },
   });
+  return schedules;
 }
 
 const percent = (bps: unknown) => (Number(bps) / 100).toFixed(2);
@@ -88,6 +98,16 @@ const TABLE = recordTable<Rule>('Retained default withholding history', [
   { title: 'Effective', cell: ({ effective_from }) => dateMarkup(effective_from) },
   { title: 'Until', cell: ({ effective_to }) => (effective_to ? dateMarkup(effective_to) : inMarkup('open')) },
   { title: 'Status', cell: ({ active }) => (active ? badge('active', 'ok') : badge('replaced')) },
+  {
+    title: 'Actions',
+    // One button for all brackets of a schedule.
+    cell: ({ active, threshold_minor }) =>
+      rowActions(
+        active && BigInt(threshold_minor) === 0n
+          ? rowAction('withdraw', 'Withdraw', { posts: '/payroll/tax-rules' })
+          : '',
+      ),
+  },
 ]);
 
 /** Begins with the brackets that hold now. */

@@ -119,8 +119,8 @@ const aboutMarkup = (schedule: ExpenseSchedule, day = schedule.next_run_date): s
   html`<p><b>${ownText(schedule.title)}</b> · ${dateMarkup(day)}</p>
     <p>${inMarkup(termsPhrase(schedule))}</p>${safeHtml(html`<p>${ownText(schedule.terms.notes)}</p>`)}`;
 
-function postDue(page: Page, schedule: ExpenseSchedule, changed: () => unknown): Promise<void> {
-  const { id, title, revision, next_run_date: day } = schedule;
+function postDue(page: Page, schedule: ScheduleDetail, changed: () => unknown): Promise<void> {
+  const { id, title, revision, next_run_date: day, posting_date: date = day } = schedule;
   const key = `expense-schedule:${id}:run:`;
   return reviewedOperationForm(page.dialog(), {
     title: 'Save this expense',
@@ -132,6 +132,7 @@ function postDue(page: Page, schedule: ExpenseSchedule, changed: () => unknown):
     describe: ({ scheduled_for: due }) => [
       `${title} · ${fmt.date(due)}`,
       termsPhrase(schedule),
+      ...(due === day && date !== day ? [[SAVED_LATER, { date: fmt.date(date) }] as const] : []),
       'This saves the expense that is due now. Zarlen sends no money itself.',
     ],
     accepts(answer) {
@@ -146,6 +147,9 @@ function postDue(page: Page, schedule: ExpenseSchedule, changed: () => unknown):
     },
   });
 }
+
+const SAVED_LATER =
+  'The books of that day are closed, so it is saved on {date}. If it is entered already, pause and resume the schedule instead: that leaves it out.';
 
 function changeStatus(
   page: Page,

@@ -81,6 +81,7 @@ const details = recordOf(
     account_name: optional(text),
     source_name: optional(text),
     party_name: optional(text),
+    posting_date: optional(day),
     runs: (answer) => must(isList, NO_LIST)(answer).map(run),
   },
   UNAVAILABLE,

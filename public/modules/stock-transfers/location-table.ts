@@ -1,5 +1,6 @@
 import { sum } from '../../../packages/shared/decimal.ts';
 import { isSignedDigits } from '../../../packages/shared/exact-text.ts';
+import { rowAction, rowActions } from '../../components/actions.ts';
 import { recordTable } from '../../components/record-table.ts';
 import { badge } from '../../core/badge.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
@@ -40,6 +41,7 @@ const table = recordTable<Location>('Locations', [
   { title: 'Code', cell: ({ code }) => code, isCode: true },
   { title: 'Units', cell: ({ units }) => units, isFigure: true },
   { title: 'Value', cell: ({ value }) => (value === undefined ? '—' : fmt.money(value)), isFigure: true },
+  { title: 'Actions', cell: () => rowActions(rowAction('edit', 'Edit', { posts: '/locations' })) },
 ]);
 
 const text = must(isIdentityText, 'Stock location identity is unavailable');

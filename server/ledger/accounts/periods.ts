@@ -20,6 +20,23 @@ export const isClosed = ({ book, tenant }: Pick<LedgerCall, 'book' | 'tenant'>, 
     [tenant.id, date],
   ) !== undefined;
 
+/** The first day from this one on whose books are open: there goes what belongs to a closed month and isn't posted yet. */
+export function openDayFrom(call: Pick<LedgerCall, 'book' | 'tenant'>, date: string): string {
+  const closed = call.book.get(
+    `SELECT MAX(end_date) AS last_day FROM fiscal_periods
+     WHERE tenant_id = ? AND ? BETWEEN start_date AND end_date AND status <> 'open'`,
+    [call.tenant.id, date],
+  )?.last_day;
+  return closed ? openDayFrom(call, shift(String(closed), { days: 1 })) : date;
+}
+
+/** Whether nobody can ever reopen the books of a day. */
+export const isLocked = ({ book, tenant }: Pick<LedgerCall, 'book' | 'tenant'>, date: string): boolean =>
+  book.get(
+    "SELECT 1 FROM fiscal_periods WHERE tenant_id = ? AND ? BETWEEN start_date AND end_date AND status = 'locked'",
+    [tenant.id, date],
+  ) !== undefined;
+
 /** Asks the person to confirm a document date that is far ahead. */
 export function confirmDate({ today, headers }: Call, date: string): void {
   if (!isFarAhead(date, today) || headers.confirmedDate === date) return;

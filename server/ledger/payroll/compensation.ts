@@ -15,7 +15,9 @@ import { needCurrency } from '../money/money-source.ts';
 import { partId } from '../money/split-payments.ts';
 import { tell } from '../record.ts';
 import { withRevision } from '../versions.ts';
+import { heldAgain, nameEnd } from '../withdrawn-terms.ts';
 import { PAY_BASES, type PayBasis, type PayTerms } from './pay.ts';
+import { WAGES_POSTED } from './withholding.ts';
 
 /** What was agreed with each employee, from which day on. A change alters no wages that were worked out before. */
 
@@ -87,10 +89,7 @@ export function saveCompensation(call: Call, employeeId: string, terms: ReturnTy
   const current = history.find(({ effective_from }) => String(effective_from) <= from);
   const isLeaving = next && current?.effective_to === lastDay && until !== lastDay && !hasWages(call, employeeId, next);
   const planned = isLeaving ? history.filter(({ effective_from }) => String(effective_from) > from) : [];
-  for (const { id } of same ? [same, ...planned] : planned) {
-    book.run('DELETE FROM server_compensation WHERE id = ?', [id as string]);
-    book.run('DELETE FROM employee_compensation WHERE id = ?', [id as string]);
-  }
+  for (const { id } of same ? [same, ...planned] : planned) dropCompensation(call, String(id));
   book.run(
     `UPDATE employee_compensation SET effective_to = ?
      WHERE employee_id = ? AND effective_from < ? AND (effective_to IS NULL OR effective_to >= ?)`,
@@ -114,9 +113,53 @@ export function saveCompensation(call: Call, employeeId: string, terms: ReturnTy
     pay_basis: terms.pay_basis ?? 'period',
     employer_defaults: JSON.stringify(terms.employer_contribution_defaults ?? {}),
   });
+  nameEnd(call, id, to);
+  tellChange(call, employeeId);
+}
+
+function tellChange(call: Call, employeeId: string): void {
   publishChange(call, 'employee', 'UPDATE', employeeId);
   recordChange(call, { entity: 'employee', id: employeeId, action: 'update', after: { compensation: HIDDEN } });
 }
+
+/** Takes back what was agreed from a wrong day, as long as no wages in the books went by it. What held before holds again. */
+export function withdrawCompensation(call: Call, employeeId: string, id: string): void {
+  const { book } = call;
+  const agreed = rowsOf(call, employeeId).map((row) => ({
+    id: String(row.id),
+    from: String(row.effective_from),
+    to: row.effective_to === null ? null : String(row.effective_to),
+  }));
+  const gone = agreed.find((one) => one.id === id);
+  // It went before, and the answer got lost.
+  if (!gone) return;
+  const run = postedRun(call, employeeId, gone);
+  if (run) refuse(409, 'WAGES_POSTED', [WAGES_POSTED, { run }]);
+  const again = heldAgain(call, agreed, gone);
+  dropCompensation(call, id);
+  if (again) book.run('UPDATE employee_compensation SET effective_to = ? WHERE id = ?', [again.to, again.id]);
+  tellChange(call, employeeId);
+}
+
+function dropCompensation({ book }: Call, id: string): void {
+  book.run('DELETE FROM server_compensation WHERE id = ?', [id]);
+  book.run('DELETE FROM employee_compensation WHERE id = ?', [id]);
+}
+
+/** The latest run in the books with wages of somebody for any of these days. */
+export const postedRun = (
+  { book }: LedgerCall,
+  employeeId: string,
+  { from, to }: { readonly from: string; readonly to: string | null },
+): string | undefined => {
+  const row = book.get(
+    `SELECT r.run_no FROM server_payslips s JOIN server_payroll_runs r ON r.id = s.run_id
+     WHERE s.employee_id = ? AND r.status IN ('posted', 'paid') AND r.period_end >= ? AND r.period_start <= COALESCE(?, r.period_start)
+     ORDER BY r.period_end DESC`,
+    [employeeId, from, to],
+  );
+  return row && String(row.run_no);
+};
 
 /** Whether wages for this day or a later one are settled. */
 const hasWages = ({ book }: LedgerCall, employeeId: string, day: unknown): boolean =>

@@ -10,7 +10,7 @@ import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import type { Migration } from '../../store/migrations.ts';
 import { postJournalEntry, reverseJournalEntry } from '../accounts/journal.ts';
-import { isClosed } from '../accounts/periods.ts';
+import { isClosed, isLocked, openDayFrom } from '../accounts/periods.ts';
 import { dayText } from '../day-text.ts';
 import type { LedgerCall } from '../feed.ts';
 import { nextNumber } from '../posting.ts';
@@ -34,11 +34,21 @@ export interface Period extends PayPeriod {
 export const listRuns = ({ book }: LedgerCall) =>
   book.all(`${SELECT} ORDER BY r.status = 'cancelled', r.period_end DESC, r.run_no DESC LIMIT 100`).map(tellRun);
 
+/** Wages that were worked out and aren't in the books yet. */
+export const unpostedRuns = ({ book }: Pick<LedgerCall, 'book'>) =>
+  book
+    .all(
+      "SELECT run_no, period_end FROM server_payroll_runs WHERE status IN ('calculated', 'approved') ORDER BY run_no",
+    )
+    .map(({ run_no, period_end }) => ({ run_no: String(run_no), period_end: String(period_end) }));
+
 export function readRun(call: LedgerCall, id: string) {
   const { book } = call;
   const currency_id = currencyId(call.tenant.currency);
+  const run = findRun(call, id);
   return {
-    ...tellRun(findRun(call, id)),
+    ...tellRun(run),
+    posting_date: openDayFrom(call, dayOf(call, run)),
     payslips: book
       .all(
         `SELECT s.*, e.employee_no, e.name FROM server_payslips s JOIN employees e ON e.id = s.employee_id
@@ -267,13 +277,6 @@ export function postRun(call: Call, id: string): void {
       '{number} is {status}. Approve it before it is posted.',
       { number: String(run.run_no), status: [String(run.status)] },
     ]);
-  const date = String(run.period_end);
-  if (isClosed(call, date)) {
-    refuse(409, 'PERIOD_CLOSED', [
-      'These wages belong to {date}, whose fiscal period is closed. Reopen that period to post them.',
-      { date },
-    ]);
-  }
   // Leave may have been taken back since the approval. Advances are looked at below, one by one.
   needPresentWages(call, run, ['gross_minor']);
   for (const slip of book.all('SELECT * FROM server_payslips WHERE run_id = ?', [id])) {
@@ -295,7 +298,8 @@ export function postRun(call: Call, id: string): void {
   }
   const amount = (field: string) => Number(run[field]);
   const entry = postJournalEntry(call, {
-    date,
+    // Its note names the month, also where the books of that month are closed.
+    date: openDayFrom(call, String(run.period_end)),
     reference: String(run.run_no),
     memo: entryNote('Wages from {from} to {to}', {
       from: dayText(String(run.period_start)),
@@ -332,10 +336,10 @@ export function reverseRun(
         { number: String(run.run_no), status: [String(run.status)] },
       ]);
     }
-    const first = String(run.period_end);
-    // The corrected run belongs to the same month, which then shows these wages once.
-    const day = date ?? first;
-    if (!date && isClosed(call, first)) {
+    const first = dayOf(call, run);
+    // The corrected run belongs to the same month, which then shows these wages once. Nobody can post it in one that is locked.
+    const day = date ?? (isLocked(call, first) ? openDayFrom(call, first) : first);
+    if (!date && isClosed(call, day)) {
       refuse(409, 'PERIOD_CLOSED', [
         'These wages belong to {date}, whose fiscal period is closed. Reopen that period first, so that the corrected wages can take their place, or enter a reversal date.',
         { date: first },
@@ -359,6 +363,10 @@ export function reverseRun(
   }
   return reverseJournalEntry(call, entry).id;
 }
+
+/** The day on which wages stand in the books, or belong to them. */
+const dayOf = ({ book }: LedgerCall, { journal_entry_id: entry, period_end }: SqlRow): string =>
+  String((entry && book.get('SELECT entry_date FROM journal_entries WHERE id = ?', [entry])?.entry_date) ?? period_end);
 
 const recover = ({ book }: LedgerCall, advanceId: string, amount: number) =>
   book.run(

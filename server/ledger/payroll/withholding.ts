@@ -11,6 +11,7 @@ import type { Migration } from '../../store/migrations.ts';
 import type { LedgerCall } from '../feed.ts';
 import { tell } from '../record.ts';
 import { withRevision } from '../versions.ts';
+import { heldAgain, nameEnd } from '../withdrawn-terms.ts';
 import type { Bracket } from './pay.ts';
 
 /** The tax that is kept back from wages: brackets that hold between two days. What a posted run went by is never deleted. */
@@ -47,7 +48,7 @@ export function saveSchedule(call: Call, wanted: ReturnType<typeof schedule>): v
   const { book } = call;
   const { effective_from: from, effective_to: to = null, tax_year, brackets } = wanted;
   if (reviewSchedules(call).revision !== wanted.expected_revision) {
-    refuse(409, 'PAYROLL_TAX_STALE', 'Somebody else changed the withholding schedules meanwhile.');
+    refuse(409, 'PAYROLL_TAX_STALE', STALE);
   }
   const thresholds = new Set(brackets.map(({ threshold_minor }) => threshold_minor));
   if (!thresholds.has(0)) refuse(422, 'NO_FIRST_BRACKET', 'One bracket must start at zero.');
@@ -71,15 +72,47 @@ export function saveSchedule(call: Call, wanted: ReturnType<typeof schedule>): v
   for (const bracket of brackets) {
     insert(book, 'server_withholding', { effective_from: from, effective_to: to, tax_year, ...bracket, active: 1 });
   }
-  const reference = `${tax_year}`;
-  recordChange(call, {
-    entity: 'withholding',
-    id: uuidv7(),
-    action: 'update',
-    reference,
-    after: { effective_from: from },
-  });
+  nameEnd(call, endName(from), to);
+  recordChange(call, { ...TRAIL, id: uuidv7(), reference: String(tax_year), after: { effective_from: from } });
 }
+
+const TRAIL = { entity: 'withholding', action: 'update' } as const;
+const endName = (from: string) => `withholding ${from}`;
+
+/** Takes back the schedule that begins on a day, as long as no wages in the books went by it. The one before it holds again. */
+export function withdrawSchedule(call: Call, from: string, seen: string): void {
+  const { book } = call;
+  const schedules = book
+    .all('SELECT DISTINCT effective_from, effective_to FROM server_withholding WHERE active = 1')
+    .map((row) => ({
+      id: endName(String(row.effective_from)),
+      from: String(row.effective_from),
+      to: row.effective_to === null ? null : String(row.effective_to),
+    }));
+  const gone = schedules.find((one) => one.from === from);
+  // It went before, and the answer got lost.
+  if (!gone) return;
+  if (reviewSchedules(call).revision !== seen) refuse(409, 'PAYROLL_TAX_STALE', STALE);
+  const run = book.get(
+    `SELECT run_no FROM server_payroll_runs
+     WHERE status IN ('posted', 'paid') AND payment_date BETWEEN ? AND COALESCE(?, payment_date) ORDER BY payment_date DESC`,
+    [from, gone.to],
+  );
+  if (run) refuse(409, 'WAGES_POSTED', [WAGES_POSTED, { run: String(run.run_no) }]);
+  const again = heldAgain(call, schedules, gone);
+  book.run('UPDATE server_withholding SET active = 0 WHERE active = 1 AND effective_from = ?', [from]);
+  if (again) {
+    book.run('UPDATE server_withholding SET effective_to = ? WHERE active = 1 AND effective_from = ?', [
+      again.to,
+      again.from,
+    ]);
+  }
+  recordChange(call, { ...TRAIL, id: uuidv7(), reference: from, before: { effective_from: from } });
+}
+
+const STALE = 'Somebody else changed the withholding schedules meanwhile.';
+export const WAGES_POSTED =
+  'The wages of {run} were posted by it. Reverse that run first, then withdraw it and post them again.';
 
 /** The brackets of a day. Without any, nobody can say what to keep back, so no wages are worked out. */
 export function scheduleOn({ book }: LedgerCall, date: string): { basis: string; brackets: Bracket[] } {
