@@ -1,7 +1,7 @@
 import { readdir } from 'node:fs/promises';
 import type { Worker } from 'node:worker_threads';
 import fastify from 'fastify';
-import { openReadsApart } from './http/apart.ts';
+import { openBriefReads, openReadsApart } from './http/apart.ts';
 import { oncePerDay } from './http/daily.ts';
 import { answerError } from './http/errors.ts';
 import { phoneAccess } from './http/origin.ts';
@@ -35,7 +35,7 @@ export interface ServerOptions {
   support?: Support;
   /** Routes beside those in the folder, for tests. */
   families?: readonly Family[];
-  /** Starts a thread for long reads. */
+  /** Starts a thread for reads that may take long. */
   readingThread?: () => Worker;
   /** Starts a thread that brings a large book up to date. Without it that is done in this one. */
   renewingThread?: (renewal: Renewal) => Worker;
@@ -76,12 +76,14 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   const routes = families.flatMap((family) => family.default);
   const beginDay = oncePerDay(families.flatMap(({ daily = [] }) => daily));
   const readsApart = openReadsApart(routes, options.readingThread);
+  const briefReads = openBriefReads(routes, options.readingThread);
   const copies = keepCopies(businesses, now, options.copies ?? {});
   let webhookPost: WebhookPost | undefined;
   const end = async () => {
     webhookPost?.close();
     await app.close();
     await readsApart.close();
+    await briefReads.close();
     await copies.close();
     businesses.close();
     folder.close();
@@ -97,7 +99,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
       answer.headers(phoneAccess(request.headers, phoneOrigins));
     });
     webhookPost = startWebhookPost({ people, businesses, now }, options.postWebhook);
-    registerRoutes(app, routes, { people, businesses, now, phoneOrigins, readsApart, beginDay, copies });
+    registerRoutes(app, routes, { people, businesses, now, phoneOrigins, readsApart, briefReads, beginDay, copies });
     app.get('/healthz', async () => ({ status: 'ok' }));
     registerSupport(app, options.support ?? {});
     if (webRoot) registerVisits(app, { file: folder.people, hasPage: registerStatic(app, webRoot), now });

@@ -456,6 +456,12 @@ const EXTRA_KEYS: ExtraKeys[] = [
     route: /\/(quotations|sales-orders|customer-pos|appointments|jobs)\/[^/]+\/(convert|invoice)$/,
     keys: ['sales.invoices.create'],
   },
+  // What is paid back of a loan, or comes again, is an entry of whatever accounts somebody names.
+  {
+    method: 'POST',
+    route: /^\/(loans\/repayments|recurring(\/run-now\/[^/]+)?)$/,
+    keys: ['accounting.journals.create', 'accounting.journals.post'],
+  },
   { method: 'POST', route: /^\/recurring-invoices\/generate$/, keys: ['sales.invoices.create'] },
   { method: 'POST', route: /^\/recurring-bills\/generate$/, keys: ['purchases.bills.create'] },
   { method: 'POST', route: /^\/(projects|job-cards|contracts)\/[^/]+\/bill$/, keys: ['sales.invoices.create'] },

@@ -86,13 +86,20 @@ export function checkPolicy(tenant: Tenant, role: string, keys: readonly string[
     refuseOff(['{name}: switched off for this business. What was recorded stays.', { name: [feature?.label ?? off] }]);
   }
   if (!capabilityRefusal(policy, role, keys)) return;
-  const others = keys.filter((key) => key !== GIVE_DISCOUNT);
-  refuse(403, 'FORBIDDEN', capabilityRefusal(policy, role, others) ? notAllowed(role) : NO_DISCOUNT);
+  const others = keys.filter((key) => !FIELD_RIGHTS[key]);
+  const field = capabilityRefusal(policy, role, others) ? undefined : keys.find((key) => FIELD_RIGHTS[key]);
+  refuse(403, 'FORBIDDEN', (field && FIELD_RIGHTS[field]) || notAllowed(role));
 }
 
-/** A right to one field of a form: without its name nobody would know what else to enter. */
-const GIVE_DISCOUNT = 'sales.discounts.create';
-const NO_DISCOUNT = 'Your role may not give discounts. Take the discount off, or ask the owner or an administrator.';
+export const ENTER_OPENINGS = 'accounting.opening.create';
+
+/** Rights to one field of a form: without its name nobody would know what else to enter. */
+const FIELD_RIGHTS: Readonly<Record<string, string>> = {
+  'sales.discounts.create':
+    'Your role may not give discounts. Take the discount off, or ask the owner or an administrator.',
+  [ENTER_OPENINGS]:
+    'Your role may not enter opening balances. Leave the opening balance out, or ask the owner or an administrator.',
+};
 
 /** Whether the role may look at what this path shows, or is kept from it by the business's policy. */
 export function mayView(tenant: Tenant, role: string, path: string, record: unknown): boolean {

@@ -1,6 +1,6 @@
 import { createWriteStream, statSync } from 'node:fs';
 import { pipeline } from 'node:stream/promises';
-import { parentPort, type Worker } from 'node:worker_threads';
+import { MessageChannel, type MessagePort, parentPort, receiveMessageOnPort, type Worker } from 'node:worker_threads';
 import { createGzip } from 'node:zlib';
 import { openSnapshot } from '../sqlite.ts';
 import type { Tenant } from '../store/businesses.ts';
@@ -17,21 +17,28 @@ export interface AskedApart extends Omit<ReadCall, 'book' | 'tenant'> {
   readonly tenant: Omit<Tenant, 'book'>;
   readonly params: unknown;
   readonly query: unknown;
+  readonly body?: unknown;
   /** Where the answer is to lie, packed, if it may be longer than memory should hold. */
   readonly packed?: string;
 }
 
 /** JSON in bytes, which change threads without being copied. */
 type Answer = Uint8Array<ArrayBuffer>;
+type Refused = { readonly refusal: Pick<Refusal, keyof Refusal> };
 type Told = { readonly id: number } & (
+  | { readonly begun: true }
   | { readonly json: Answer }
-  | { readonly refusal: Pick<Refusal, keyof Refusal> }
+  | Refused
   | { readonly done: number }
+  | { readonly question: unknown; readonly port: MessagePort; readonly isAnswered: Int32Array<SharedArrayBuffer> }
 );
+
+/** Answers in the thread that posts what a read asks of it. */
+export type Answering = (question: never) => unknown;
 
 /** Runs the routes that are marked `apart`. */
 export interface ReadsApart {
-  read(asked: AskedApart): Promise<Buffer>;
+  read(asked: AskedApart, answer?: Answering): Promise<Buffer>;
   close(): Promise<unknown>;
 }
 
@@ -45,10 +52,17 @@ const CHUNK = 256 * 1024;
 /** The books of years take a few minutes. What takes longer may never end, and three such would keep everybody from their reports. */
 const LONGEST_MS = 15 * 60_000;
 
+/** To read what somebody has typed or said takes some hundredths of this; on a busy machine, among 50,000 goods, a quarter. */
+const BRIEF_MS = 4000;
+export const READS_TOO_LONG = 'This takes too long to read. Say it in fewer words, one thing at a time.';
+
 interface Asker {
   resolve(answer: Buffer): void;
   reject(error: unknown): void;
   tell(done: number): void;
+  /** The thread is at work on it from now on. */
+  begin(): void;
+  readonly answer: Answering;
   readonly isLong: boolean;
 }
 
@@ -57,10 +71,32 @@ interface Thread {
   readonly waiting: Map<number, Asker>;
 }
 
+/**
+ * Runs reads of what people write: whoever writes something that is read without end keeps nobody else from anything. Each has a
+ * thread to itself, which is ended when it takes longer than a moment.
+ */
+export function openBriefReads(routes: readonly Route[], start?: () => Worker): ReadsApart {
+  const reads = openReadsApart(routes, start, BRIEF_MS, () => new Refusal(422, 'COMMAND_UNCLEAR', READS_TOO_LONG));
+  const [ofOne, ofAll] = [openLines(1), openLines(MOST_THREADS)];
+  return {
+    ...reads,
+    read: (asked, answer) => ofOne(asked.tenant.id, () => ofAll('', () => reads.read(asked, answer))),
+  };
+}
+
 /** Runs long reads in threads of their own, which `start` gives; without it they run in this one. */
-export function openReadsApart(routes: readonly Route[], start?: () => Worker, longestMs = LONGEST_MS): ReadsApart {
+export function openReadsApart(
+  routes: readonly Route[],
+  start?: () => Worker,
+  longestMs = LONGEST_MS,
+  tooLong = (path: string) => new Error(`${path} took too long.`),
+): ReadsApart {
   const bytesOf = (json: Answer) => Buffer.from(json.buffer);
-  if (!start) return { read: (asked) => readSnapshot(routes, asked, () => {}).then(bytesOf), close: async () => {} };
+  if (!start) {
+    const read: ReadsApart['read'] = (asked, answer = () => {}) =>
+      readSnapshot(routes, asked, () => {}, answer as (question: unknown) => unknown).then(bytesOf);
+    return { read, close: async () => {} };
+  }
   const threads = new Set<Thread>();
   let last = 0;
 
@@ -69,12 +105,17 @@ export function openReadsApart(routes: readonly Route[], start?: () => Worker, l
     threads.add(thread);
     worker.on('message', ({ id, ...told }: Told) => {
       const asker = thread.waiting.get(id);
+      if ('begun' in told) return asker?.begin();
       if ('done' in told) return asker?.tell(told.done);
-      thread.waiting.delete(id);
-      if ('refusal' in told) {
-        const { status, code, message, details } = told.refusal;
-        return asker?.reject(new Refusal(status, code, message, details));
+      if ('question' in told) {
+        told.port.postMessage(answerOf(() => asker?.answer(told.question as never)));
+        Atomics.store(told.isAnswered, 0, 1);
+        Atomics.notify(told.isAnswered, 0);
+        // It has waited for this thread meanwhile, which may have had other work.
+        return asker?.begin();
       }
+      thread.waiting.delete(id);
+      if ('refusal' in told) return asker?.reject(refusalIn(told));
       asker?.resolve(bytesOf(told.json));
       if ((told.json.length < WHOLE_BOOKS && !asker?.isLong) || thread.waiting.size > 0) return;
       threads.delete(thread);
@@ -95,7 +136,7 @@ export function openReadsApart(routes: readonly Route[], start?: () => Worker, l
   open(start());
   const inLine = openLines(MOST_OF_ONE);
   return {
-    read: (asked) =>
+    read: (asked, answer = () => {}) =>
       inLine(asked.tenant.id, () => {
         const [freest] = [...threads].sort((one, other) => one.waiting.size - other.waiting.size);
         // It keeps its thread for minutes, and others would wait until the next has started.
@@ -104,10 +145,16 @@ export function openReadsApart(routes: readonly Route[], start?: () => Worker, l
         const thread = freest && isFree ? freest : open(start());
         last += 1;
         const id = last;
-        const limit = setTimeout(() => giveUp(thread, new Error(`${asked.path} took too long.`)), longestMs).unref();
+        let limit: NodeJS.Timeout | undefined;
+        const begin = () => {
+          clearTimeout(limit);
+          // An answer that came while this thread was busy is heard first.
+          const end = () => setImmediate(() => thread.waiting.has(id) && giveUp(thread, tooLong(asked.path)));
+          limit = setTimeout(end, longestMs).unref();
+        };
         const tell = (done: number) => noteProgress(asked.tenant.id, done);
         return new Promise<Buffer>((resolve, reject) => {
-          thread.waiting.set(id, { resolve, reject, tell, isLong });
+          thread.waiting.set(id, { resolve, reject, tell, begin, answer, isLong });
           thread.worker.postMessage({ id, asked });
         }).finally(() => {
           clearTimeout(limit);
@@ -137,19 +184,47 @@ export function openLines(most: number) {
   };
 }
 
-/** What a thread for long reads does. */
+/** What a thread for reads does. */
 export function answerApart(routes: readonly Route[]): void {
+  const tell = (told: Told, moved: readonly (ArrayBuffer | MessagePort)[] = []) => parentPort?.postMessage(told, moved);
   parentPort?.on('message', async ({ id, asked }: { id: number; asked: AskedApart }) => {
+    const ask = (question: unknown) => {
+      const { port1: own, port2: port } = new MessageChannel();
+      const isAnswered = new Int32Array(new SharedArrayBuffer(4));
+      tell({ id, question, port, isAnswered }, [port]);
+      Atomics.wait(isAnswered, 0, 0);
+      const answer: { value: unknown } | Refused = receiveMessageOnPort(own)?.message;
+      own.close();
+      if ('refusal' in answer) throw refusalIn(answer);
+      return answer.value;
+    };
     try {
-      const json = await readSnapshot(routes, asked, (done) => parentPort?.postMessage({ id, done } satisfies Told));
-      parentPort?.postMessage({ id, json } satisfies Told, [json.buffer]);
+      tell({ id, begun: true });
+      const json = await readSnapshot(routes, asked, (done) => tell({ id, done }), ask);
+      tell({ id, json }, [json.buffer]);
     } catch (error) {
-      const { name, status, code, message, details } = refusalOf(error);
-      if (status >= 500) console.error(error);
-      parentPort?.postMessage({ id, refusal: { name, status, code, message, details } } satisfies Told);
+      tell({ id, ...refusedFor(error) });
     }
   });
 }
+
+function answerOf(work: () => unknown): { value: unknown } | Refused {
+  try {
+    return { value: work() };
+  } catch (error) {
+    return refusedFor(error);
+  }
+}
+
+/** A refusal in the form in which it changes threads. */
+function refusedFor(error: unknown): Refused {
+  const { name, status, code, message, details } = refusalOf(error);
+  if (status >= 500) console.error(error);
+  return { refusal: { name, status, code, message, details } };
+}
+
+const refusalIn = ({ refusal: { status, code, message, details } }: Refused) =>
+  new Refusal(status, code, message, details);
 
 /** Each piece that is packed takes a turn of its own, however short it is. */
 function* inChunks(pieces: Iterable<string>): Generator<string> {
@@ -167,12 +242,13 @@ async function readSnapshot(
   routes: readonly Route[],
   { path, file, tenant, packed, ...asked }: AskedApart,
   tell: (done: number) => void,
+  ask: (question: unknown) => unknown,
 ): Promise<Answer> {
   const route = routes.find((one) => one.apart && one.path === path);
   const handle = route?.handle as (call: object) => unknown;
   const book = openSnapshot(file);
   try {
-    const value = await handle({ ...asked, book, tenant: { ...tenant, book }, tell });
+    const value = await handle({ ...asked, book, tenant: { ...tenant, book }, tell, ask });
     if (packed) {
       await pipeline(inChunks(piecesOf(value)), createGzip({ level: 3 }), createWriteStream(packed, { mode: 0o600 }));
       return new Uint8Array();

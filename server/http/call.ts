@@ -10,7 +10,7 @@ import type { Businesses } from '../store/businesses.ts';
 import type { People } from '../store/people.ts';
 import type { Session } from '../store/sessions.ts';
 import { addressOf } from './address.ts';
-import type { AskedApart, ReadsApart } from './apart.ts';
+import type { Answering, AskedApart, ReadsApart } from './apart.ts';
 import { commit, replyOf } from './commit.ts';
 import { takesGzip } from './compression.ts';
 import { refusalOf } from './errors.ts';
@@ -35,6 +35,7 @@ export interface Services {
   /** Origins of the phone application's pages. */
   readonly phoneOrigins: readonly string[];
   readonly readsApart: ReadsApart;
+  readonly briefReads: ReadsApart;
   readonly beginDay: DailyWork;
   readonly copies: Copies;
 }
@@ -87,11 +88,11 @@ export async function perform(route: Route, request: FastifyRequest, services: S
     if (route.stepUp) checkProof(session, open.now);
     const readApart: Call['readApart'] = (path, other) => {
       const { params, query } = contentOf(route, request);
-      return apart.read(path, params, other ?? { tenant, role: session.role, query });
+      return apart.read(path, { params }, other ?? { tenant, role: session.role, query });
     };
     const fileApart = (path: string) => apart.file(path, { tenant, role: session.role, query: undefined });
     if (route.isLong) return packedReply(await fileApart(route.path), request, { isPassing: true });
-    if (route.apart) return new Reply(await readApart(route.path), { headers: { 'content-type': JSON_TYPE } });
+    if (route.apart && !route.isBrief) return jsonReply(await readApart(route.path));
     const call: Call = {
       ...open,
       ...contentOf(route, request),
@@ -107,6 +108,11 @@ export async function perform(route: Route, request: FastifyRequest, services: S
       submission,
       sendPacked: (path) => packedReply(path, request),
     };
+    if (route.isBrief) {
+      const { query, ...content } = contentOf(route, request);
+      const answer = (question: never) => route.answers?.(call, question);
+      return jsonReply(await apart.readBriefly(route.path, content, { tenant, role: session.role, query }, answer));
+    }
     const holdsItself = route.method === 'GET' || route.ownWrites;
     const value = holdsItself ? await handle(call) : write(() => handle(call));
     return answer ?? replyOf(value);
@@ -121,18 +127,23 @@ export async function perform(route: Route, request: FastifyRequest, services: S
   });
 }
 
-function readerApart({ readsApart, businesses }: Services, now: Date) {
-  const askedOf = (path: string, params: unknown, { tenant, ...asked }: ApartFrom): AskedApart => {
+const jsonReply = (json: Buffer) => new Reply(json, { headers: { 'content-type': JSON_TYPE } });
+
+function readerApart({ readsApart, briefReads, businesses }: Services, now: Date) {
+  type Content = Pick<AskedApart, 'params' | 'body'>;
+  const askedOf = (path: string, content: Content, { tenant, ...asked }: ApartFrom): AskedApart => {
     const { book: _, ...profile } = tenant;
     const today = businessDay(now, tenant.timezone);
-    return { path, now, today, params, ...asked, tenant: profile, file: businesses.fileToRead(tenant.id) };
+    return { path, now, today, ...content, ...asked, tenant: profile, file: businesses.fileToRead(tenant.id) };
   };
   return {
-    read: (path: string, params: unknown, from: ApartFrom) => readsApart.read(askedOf(path, params, from)),
+    read: (path: string, content: Content, from: ApartFrom) => readsApart.read(askedOf(path, content, from)),
+    readBriefly: (path: string, content: Content, from: ApartFrom, answer: Answering) =>
+      briefReads.read(askedOf(path, content, from), answer),
     async file(path: string, from: ApartFrom): Promise<string> {
       const packed = businesses.newPassingFile();
       try {
-        await readsApart.read({ ...askedOf(path, {}, from), packed });
+        await readsApart.read({ ...askedOf(path, { params: {} }, from), packed });
         return packed;
       } catch (error) {
         rmSync(packed, { force: true });

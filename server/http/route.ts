@@ -69,6 +69,13 @@ export interface RouteOptions {
    * file until it is sent.
    */
   isLong?: true;
+  /**
+   * A read like `apart` of what somebody typed or said. It is ended after a moment, for no pattern is proof against everything that
+   * people write.
+   */
+  isBrief?: true;
+  /** Answers what a brief read asks by `call.ask`, in the thread that posts. */
+  answers?: (call: Call, question: never) => unknown;
   /** The body may be as long: the handler gets an `Upload`. */
   isUpload?: true;
   /** The largest body in bytes, where 2 MB are too few; strangers may send 64 KB. */
@@ -195,6 +202,9 @@ export const put = verb('PUT');
 export const patch = verb<SubmissionResults>('PATCH');
 export const del = verb('DELETE');
 
+/** A brief read, which may ask something of the thread that posts. */
+export type BriefCall = ReadCall & { ask(question: unknown): unknown };
+
 interface Verb<Results = object> {
   <Path extends string>(path: Path, handle: Handler<Path, object, Results>): Route;
   <Path extends string, Options extends RouteOptions>(
@@ -211,9 +221,11 @@ type Handler<Path extends string, Options, Results> = (
       ? PersonCall
       : Options extends { isLong: true }
         ? LongReadCall
-        : Options extends { apart: true }
-          ? ReadCall
-          : Call) & {
+        : Options extends { isBrief: true }
+          ? BriefCall
+          : Options extends { apart: true }
+            ? ReadCall
+            : Call) & {
     readonly params: Params<Path>;
     readonly body: Options extends { isUpload: true }
       ? Upload

@@ -90,7 +90,7 @@ export function postPurchase(call: LedgerCall, purchase: OfflinePurchase, taxRul
     (book) => writeOfflinePurchase(book, purchase, taxRule),
     hlc,
   );
-  keepPurchaseTaxes(call, posted.id, pricePurchase(purchase, taxRule));
+  keepPurchaseTaxes(call, posted.id, pricePurchase(purchase, taxRule), purchase.taxCode);
   return posted;
 }
 

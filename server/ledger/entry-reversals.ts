@@ -10,6 +10,7 @@ import { undoDepreciation, undoDisposal } from './asset-postings.ts';
 import { editMaster } from './masters.ts';
 import { undoWriteOff } from './money/employee-advances.ts';
 import { undoProductionCost } from './production/production-costs.ts';
+import { undoRun } from './recurring-entries.ts';
 import { reverseFees } from './reversals.ts';
 
 /** Takes back an entry that has no document to do it: what the entry had brought elsewhere goes with it. */
@@ -40,6 +41,7 @@ const BEFORE: Readonly<Record<string, (call: Call, sourceId: string, id: string)
   depreciation: undoDepreciation,
   asset_disposal: undoDisposal,
   employee_advance_write_off: undoWriteOff,
+  recurring_journal: undoRun,
   production_issue: undoProductionCost,
   production_labor: undoProductionCost,
   production_overhead: undoProductionCost,

@@ -84,7 +84,10 @@ export function needActiveAsset({ book, tenant }: LedgerCall, id: string): SqlRo
   const asset = book.get(`${SELECT} AND a.id = ?2 GROUP BY a.id`, [tenant.id, id]);
   if (!asset) refuse(404, 'ASSET_NOT_FOUND', 'There is no such asset.');
   if (asset.status !== 'active')
-    refuse(409, 'ASSET_DISPOSED', ['{name} was disposed of.', { name: String(asset.name) }]);
+    refuse(409, 'ASSET_DISPOSED', [
+      '{name} was disposed of. If it wasn’t, take the disposal back in the journal first.',
+      { name: String(asset.name) },
+    ]);
   return asset;
 }
 

@@ -1,3 +1,4 @@
+import { movingLines } from '../../packages/database/reads/ledger.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { ofContacts } from '../../packages/shared/contact-fields.ts';
 import type { PartyProfile } from '../../public/modules/parties/party-kind.ts';
@@ -97,7 +98,8 @@ export function partyHistory(call: LedgerCall, party: SqlRow) {
     [party.id ?? null, tenant.id],
   );
   let balance = 0n;
-  const rows = lines.map(({ id, entry_date, reference, memo, debit, credit, sale_notes, source_type, source_id }) => {
+  const moving = movingLines(lines, ({ id, debit, credit }) => [String(id), Number(debit) - Number(credit)]);
+  const rows = moving.map(({ id, entry_date, reference, memo, debit, credit, sale_notes, source_type, source_id }) => {
     balance += signed(type, BigInt(String(debit)) - BigInt(String(credit)));
     return {
       entry_id: id,

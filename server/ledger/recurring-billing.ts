@@ -12,11 +12,11 @@ import type {
   RecurringDetail,
   RecurringSchedule,
 } from '../../public/services/recurring-billing-values.ts';
+import { type FrequencyWord, keptDay, type Recurrence, recurrence } from '../../public/shared/recurrence.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Migration } from '../store/migrations.ts';
 import { isClosed } from './accounts/periods.ts';
 import type { LedgerCall } from './feed.ts';
-import { type FrequencyWord, keptDay, type Recurrence, recurrence } from './recurrence.ts';
 import { changePause, pausesOf } from './schedule-pauses.ts';
 import { isUnregistered } from './tax/tax-locations.ts';
 import { codeOfRate, rateSince, taxRateOn, taxRuleOn } from './tax/tax-rates.ts';

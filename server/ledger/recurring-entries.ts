@@ -1,5 +1,7 @@
 import { insert } from '../../packages/database/insert.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
+import { calendarShift } from '../../packages/shared/calendar-day.ts';
+import { type FrequencyWord, type Recurrence, recurrence } from '../../public/shared/recurrence.ts';
 import { enabledModules } from '../business/modules.ts';
 import { refusalOf } from '../http/errors.ts';
 import { refuse } from '../http/refusal.ts';
@@ -9,7 +11,6 @@ import { postJournalEntry } from './accounts/journal.ts';
 import { isClosed } from './accounts/periods.ts';
 import { dayText } from './day-text.ts';
 import type { LedgerCall } from './feed.ts';
-import { type FrequencyWord, type Recurrence, recurrence } from './recurrence.ts';
 import { changePause, pausesOf } from './schedule-pauses.ts';
 import { needLatest } from './versions.ts';
 
@@ -148,8 +149,32 @@ const find = ({ book }: LedgerCall, id: string): SqlRow =>
 
 const isComplete = ({ max_runs, run_count }: SqlRow) => max_runs !== null && Number(run_count) >= Number(max_runs);
 
-const recurrenceOf = (call: LedgerCall, { id, frequency, kept_day }: SqlRow): Recurrence =>
-  recurrence(String(frequency) as FrequencyWord, Number(kept_day), pausesOf(call, String(id)));
+const recurrenceOf = (
+  call: LedgerCall,
+  { id = null, frequency, kept_day, next_run_date: next = null }: SqlRow,
+): Recurrence => {
+  const ahead = call.book
+    .all('SELECT run_date FROM server_recurring_runs WHERE schedule_id = ? AND run_date > ?', [id, next])
+    .map(({ run_date }) => ({ since: String(run_date), until: calendarShift(String(run_date), 1) }));
+  return recurrence(String(frequency) as FrequencyWord, Number(kept_day), [...pausesOf(call, String(id)), ...ahead]);
+};
+
+/**
+ * Whoever takes back what "Run Now" posted ahead of its day wants it on that day: it comes due again. What was posted on its day
+ * or later stays taken back.
+ */
+export function undoRun(call: LedgerCall, scheduleId: string, entryId: string): void {
+  const run = call.book.get(
+    'DELETE FROM server_recurring_runs WHERE schedule_id = ? AND entry_id = ? AND run_date > ? RETURNING run_date',
+    [scheduleId, entryId, call.today],
+  );
+  const row = run && call.book.get('SELECT * FROM server_recurring WHERE id = ?', [scheduleId]);
+  if (!row) return;
+  call.book.run(
+    'UPDATE server_recurring SET next_run_date = MIN(next_run_date, ?), run_count = run_count - 1, status = ? WHERE id = ?',
+    [String(run.run_date), isComplete(row) ? 'active' : String(row.status), scheduleId],
+  );
+}
 
 function postRun(call: LedgerCall, row: SqlRow, onDay?: string): Posted {
   const text = (name: string) => String(row[name]);

@@ -1,6 +1,6 @@
+import type { Pause } from '../../public/shared/recurrence.ts';
 import type { Migration } from '../store/migrations.ts';
 import type { LedgerCall } from './feed.ts';
-import type { Pause } from './recurrence.ts';
 
 /** When what comes again was paused, whether it is an expense, an entry, an invoice or a bill. */
 export const schedulePauses: Migration = {

@@ -2,7 +2,7 @@ import type { CommandCatalogue } from '../../public/shared/instructions/review.t
 import { oneOf, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
 import { describeEntry } from '../ledger/instructions/entry-draft.ts';
-import { interpret, PREPARED, prepareInstruction } from '../ledger/instructions/prepare.ts';
+import { answerPreparation, interpret, PREPARED, prepareInstruction } from '../ledger/instructions/prepare.ts';
 import { prepareRequest } from '../ledger/instructions/read-command.ts';
 import appointments from './appointments.ts';
 import cashbook from './cashbook.ts';
@@ -41,6 +41,9 @@ const POSTING = [
   stockTransfers,
 ].flat();
 
+const BRIEF = { apart: true, isBrief: true } as const;
+const words = text(8000, { min: 1 });
+
 /** Typed and spoken entries. No provider writes speech down for this server, and the pages offer other ways. */
 export default defineRoutes(
   get('/ai-entry/capabilities', () => ({ external_transcription: false, reason: 'AI_NOT_CONFIGURED' })),
@@ -58,15 +61,17 @@ export default defineRoutes(
   // Whoever may do the thing itself may ask for its review.
   post(
     '/ai-entry/commands',
-    { who: 'session', body: record({ text: text(8000, { min: 1 }), mode: optional(oneOf('deterministic')) }) },
+    { ...BRIEF, who: 'session', body: record({ text: words, mode: optional(oneOf('deterministic')) }) },
     (call) => interpret(call, call.body.text),
   ),
 
-  post('/ai-entry/interpret', { body: record({ text: text(8000, { min: 1 }) }) }, (call) => ({
+  post('/ai-entry/interpret', { ...BRIEF, body: record({ text: words }) }, (call) => ({
     draft: describeEntry(call, call.body.text),
   })),
 
-  post('/ai-entry/commands/prepare', { who: 'session', body: prepareRequest }, (call) =>
-    prepareInstruction(call, call.body, POSTING),
+  post(
+    '/ai-entry/commands/prepare',
+    { ...BRIEF, who: 'session', body: prepareRequest, answers: answerPreparation(POSTING) },
+    (call) => prepareInstruction(call, call.body),
   ),
 );

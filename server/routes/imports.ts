@@ -27,13 +27,13 @@ const MOST_ROWS = 5_000;
 /** Each row stands for itself, and is read by its own kind. */
 const row: Reader<unknown> = (value) => value;
 
-/** `as` is the route that does the same for a single record: whoever may not use it may not import either. */
+/** `as` is the route that does the same for a single record: whoever may not add or edit one may not by a list either. */
 const importRoute = (path: string, as: string, kind: RowImport) => {
   const body = record({ import_id: optional(text(100)), rows: list(row, { max: MOST_ROWS }) });
   return post(path, { bodyLimit: LISTS, body }, (call) => {
     checkAccess(call.tenant, call.role, 'POST', as, {});
     return once(call, path, call.body.import_id, call.body.rows, () => {
-      const { counts, results } = takeRows(call, kind, call.body.rows);
+      const { counts, results } = takeRows(call, kind, call.body.rows, as);
       return { ...counts, results };
     });
   });
@@ -59,7 +59,7 @@ export default defineRoutes(
       // Its path is that of the goods.
       checkPolicy(call.tenant, call.role, ['data.import.import']);
       return once(call, '/products/bulk-import', call.body.import_id, call.body.products, () => {
-        const { counts, results } = takeRows(call, importGoods, call.body.products);
+        const { counts, results } = takeRows(call, importGoods, call.body.products, '/products');
         return { ...counts, errors: results.filter(({ ok }) => !ok), products: results.filter(({ ok }) => ok) };
       });
     },
@@ -96,7 +96,7 @@ interface RowResult {
 }
 
 /** Takes the rows one by one: one that is refused leaves nothing behind and stops no other. */
-function takeRows(call: Call, kind: RowImport, rows: readonly unknown[]) {
+function takeRows(call: Call, kind: RowImport, rows: readonly unknown[], as: string) {
   const take = kind(call);
   const counts = { imported: 0, created: 0, updated: 0, skipped: 0, rejected: 0 };
   const results = rows.map((content, at): RowResult => {
@@ -104,6 +104,7 @@ function takeRows(call: Call, kind: RowImport, rows: readonly unknown[]) {
     try {
       const taken = call.book.transaction((): Taken => {
         const done = take(content);
+        if (done === 'updated') checkAccess(call.tenant, call.role, 'PUT', `${as}/:id`, {});
         settleMoves(call);
         return done;
       });

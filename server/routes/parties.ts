@@ -1,7 +1,7 @@
 import { CONTACT_FIELDS, ofContacts } from '../../packages/shared/contact-fields.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { canBecome, firstLimit, SETTLED } from '../../public/shared/old-debt.ts';
-import { checkPolicy } from '../business/access.ts';
+import { checkPolicy, ENTER_OPENINGS } from '../business/access.ts';
 import { needPartyRight } from '../business/party-access.ts';
 import { day, emptyOr, flag, id, Misfit, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
@@ -156,7 +156,7 @@ export default defineRoutes(
 function changeOpening(call: Call, id: string, type: PartyType, wanted: number): void {
   const { opening_balance_minor: opening, display_name } = readParty(call, id, type);
   if (Number(opening) === wanted) return;
-  checkPolicy(call.tenant, call.role, ['accounting.opening.create']);
+  checkPolicy(call.tenant, call.role, [ENTER_OPENINGS]);
   const owed = partyBalances(call, type, id).get(id) ?? 0n;
   if (!canBecome(BigInt(wanted), { opening: BigInt(Number(opening)), owed })) refuse(409, 'OPENING_SETTLED', SETTLED);
   editMaster(call, 'party', id, { opening_balance_minor: wanted });

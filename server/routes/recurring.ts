@@ -2,6 +2,7 @@ import { insert } from '../../packages/database/insert.ts';
 import { checkManualAccounts } from '../../packages/database/offline/journal.ts';
 import { calendarShift } from '../../packages/shared/calendar-day.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
+import { keptDay } from '../../public/shared/recurrence.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, flag, id, oneOf, optional, record, text, whole } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
@@ -13,7 +14,6 @@ import type { LedgerCall } from '../ledger/feed.ts';
 import { needCurrency } from '../ledger/money/money-source.ts';
 import { minor } from '../ledger/read-amounts.ts';
 import { tell } from '../ledger/record.ts';
-import { keptDay } from '../ledger/recurrence.ts';
 import { postDueEntries, recurringEntries, runNow, setRunning } from '../ledger/recurring-entries.ts';
 import { askedBefore } from '../ledger/versions.ts';
 

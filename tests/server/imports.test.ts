@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
 import { type Answer, type Client, test } from './harness.ts';
+import { device } from './ledger/device.ts';
 
 const bodyOf = (path: string, rows: readonly object[]) =>
   path === '/products/bulk-import' ? { products: rows } : { rows };
@@ -375,4 +376,38 @@ test('whoever may not add a record may not import a list of them', async ({ serv
   const accountant = await server.hire(owner, 'accountant');
   expect(await accountant.post('/import/customers', { rows: [ali] })).toMatchObject({ created: 1 });
   await expect(accountant.post('/import/tax-codes', { rows: [] })).rejects.toMatchObject({ status: 403 });
+});
+
+test('what the owner keeps from a role goes by no other door', async ({ server }) => {
+  const owner = await server.signUp();
+  await owner.post('/modules/enable', { modules: ['advanced-accounting'] });
+  await owner.post('/import/customers', { rows: [{ ...ali, opening_balance_minor: 0 }] });
+  const accountant = await server.hire(owner, 'accountant');
+  const { policy } = await owner.get('/capabilities');
+  const kept = ['parties.customers.edit', 'accounting.opening.create', 'accounting.journals.create'];
+  await owner.put('/capabilities', { ...policy, role_denied: { accountant: kept } });
+
+  const edited = { ...ali, opening_balance_minor: 0, phone: '0300-7654321' };
+  const rows = [edited, { name: 'Noor', credit_limit_minor: 700_000 }, { name: 'Zain', opening_balance_minor: 5 }];
+  const { results } = await accountant.post('/import/customers', { rows: [...rows, { name: 'Sana' }] });
+  expect(results.map(({ ok }: Answer) => ok)).toEqual([false, false, false, true]);
+
+  const opening = { name: 'Hina', opening_balance: '5' };
+  const head = { code: '1050', type: 'Asset' };
+  for (const [path, body] of [
+    ['/customers', opening],
+    ['/suppliers', opening],
+    ['/accounts', { ...head, ...opening }],
+    ['/bank-accounts', { ...head, ...opening }],
+    ['/loans/repayments', {}],
+    ['/recurring', {}],
+  ] as const) {
+    await expect(accountant.post(path, body), path).rejects.toMatchObject({ status: 403 });
+  }
+  const phone = device(accountant);
+  const omar = { id: randomUUID(), party_type: 'customer', display_name: 'Omar', opening_balance_minor: 500 };
+  const { results: pushed } = await phone.push([phone.operation('party', omar)]);
+  expect(pushed[0].reason).toContain('may not enter opening balances');
+  expect(await balances(owner)).toEqual({});
+  await accountant.post('/customers', { name: 'Hina', opening_balance: '0' });
 });

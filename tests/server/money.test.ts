@@ -48,6 +48,14 @@ test('one payment settles several documents, and an advance waits for its own', 
     allocations: [{ id: applied.id, sale_id: second.id, amount_minor: '12000' }],
   });
   expect(await balances(owner, '1100', '2170')).toEqual(['130.00', '-80.00']);
+  // Nothing more is charged by that.
+  const { rows: told } = await owner.get(`/customers/${buyer}/history`);
+  expect(told.map(({ reference }: Answer) => reference)).toEqual([
+    'INV-000001',
+    'INV-000002',
+    'RCP-000001',
+    'RCP-000002',
+  ]);
   await expect(owner.post(`/payments/${advance.id}/reverse`, {})).rejects.toMatchObject({ code: 'ADVANCE_APPLIED' });
   await proved(owner, `/payments/${advance.id}/allocations/${applied.id}/release`, { reason: 'Wrong invoice' });
   const { logs } = await owner.get(`/audit-logs/payment_allocation/${applied.id}`);

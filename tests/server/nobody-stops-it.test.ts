@@ -1,6 +1,9 @@
 import { join } from 'node:path';
 import { expect } from 'vitest';
+import { readEntry } from '../../public/shared/instructions/read-entry.ts';
+import { readInstruction } from '../../public/shared/instructions/read-instruction.ts';
 import { readStatementFile } from '../../server/ledger/banking/statement-file.ts';
+import { soundsLike } from '../../server/ledger/instructions/urdu-names.ts';
 import { openSqlite } from '../../server/sqlite.ts';
 import { type Client, test } from './harness.ts';
 
@@ -67,6 +70,19 @@ test('a leave without an end is refused, and one that an earlier release took ho
   const window = { period_start: '2026-02-01', period_end: '2026-02-28', payment_date: '2026-02-28' };
   const run = await owner.post('/payroll/runs/calculate', { period_window: window });
   expect(run).toMatchObject({ gross_minor: '900000' });
+});
+
+test('forty words that a sentence may end or begin with are read at once, also in a page without a connection', () => {
+  const words = 'gaya gayi kardo naya dikhain dikhao nuqsan kitna hai ka';
+  const day = { today: '2026-03-10', currency: 'PKR' };
+  const begun = performance.now();
+  for (const word of words.split(' ')) {
+    const said = `${`${word} `.repeat(40)}x`;
+    for (const text of [said, `add ${said}`, `bilal ka khata ${said}`]) readInstruction(text, day);
+    readEntry(said, null, 'PKR');
+  }
+  expect(soundsLike('ع'.repeat(30))(`${'a'.repeat(24)}x`)).toBe(false);
+  expect(performance.now() - begun).toBeLessThan(10_000);
 });
 
 test.each([

@@ -22,6 +22,22 @@ test('a credit note is used on a sale and what is left is taken back', async ({ 
   expect((await owner.get('/credit-notes?status=void')).rows).toMatchObject([{ balance: '0.00', original: '100.00' }]);
 });
 
+test('what is left of a credit goes from the month in which it was given, whatever was used of it since', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { sale, buyer, till } = await openShop(owner);
+  const sold = sale('1');
+  await till.do(['sale', sold]);
+  const note = await owner.post('/credit-notes', { party_id: buyer, amount: '100', issued_at: '2026-02-20' });
+  for (const amount of ['25', '35']) await owner.post(`/credit-notes/${note.id}/redeem`, { amount, sale_id: sold.id });
+  await owner.patch(`/credit-notes/${note.id}/void`, { reason: 'Agreed' });
+  const { rows } = await owner.get('/ledger/trial-balance?as_of=2026-02-28');
+  expect(rows.find(({ code }: Answer) => code === '4100')).toMatchObject({ net_debit: '60.00' });
+  expect(await balances(owner, '1100', '2150', '4100')).toEqual(['90.00', '0', '60.00']);
+  await expectAgreement(owner);
+});
+
 test('a settlement goes with what it came from, and a credit outlives the sale on which it was used', async ({
   server,
 }) => {

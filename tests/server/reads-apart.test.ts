@@ -1,9 +1,10 @@
 import { Worker } from 'node:worker_threads';
 import { expect, test } from 'vitest';
-import { type AskedApart, openReadsApart } from '../../server/http/apart.ts';
+import { type AskedApart, openBriefReads, openReadsApart } from '../../server/http/apart.ts';
 
 const program = `const { parentPort } = require('node:worker_threads');
   parentPort.on('message', ({ id, asked }) => {
+    parentPort.postMessage({ id, begun: true });
     while (asked.path === '/endless');
     parentPort.postMessage({ id, json: new TextEncoder().encode('[]') });
   });`;
@@ -26,5 +27,16 @@ test('however much one business asks for, another gets its report', async () => 
   expect(String(await read('/short', 'other'))).toBe('[]');
   await Promise.all(endless);
   expect(String(await read('/short', 'one'))).toBe('[]');
+  await reads.close();
+});
+
+test('a sentence that is read without end is refused after a moment, and keeps no other from being read', async () => {
+  const reads = openBriefReads([], () => new Worker(program, { eval: true }));
+  const read = (path: string, id: string) => reads.read({ path, tenant: { id } } as AskedApart);
+  const endless = ['one', 'one', 'two'].map((id) =>
+    expect(read('/endless', id)).rejects.toMatchObject({ status: 422, code: 'COMMAND_UNCLEAR' }),
+  );
+  expect(String(await read('/short', 'other'))).toBe('[]');
+  await Promise.all(endless);
   await reads.close();
 });

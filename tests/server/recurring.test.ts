@@ -102,6 +102,31 @@ test('a closed month stays as it is, and a run is posted once however often some
   expect(await listed()).toMatchObject({ run_count: 1, problem: null, next_run_date: '2027-04-30' });
 });
 
+test('rent that was posted ahead and taken back comes on its day, and what was posted meanwhile does not come twice', async ({
+  server,
+}) => {
+  const { owner, plan } = await openOffice(server);
+  const { id } = await plan('Rent', 'Monthly', '2026-04-05', { max_runs: 3 });
+  const runNow = (run_date: string) => owner.post(`/recurring/run-now/${id}`, { run_date });
+  const april = await runNow('2026-04-05');
+  await runNow('2026-05-05');
+  const june = await runNow('2026-06-05');
+  for (const { entry_id } of [june, april]) await owner.post(`/journal/${entry_id}/reverse`, {});
+  expect((await owner.get('/recurring')).rows).toMatchObject([
+    { next_run_date: '2026-04-05', run_count: 1, status: 'active' },
+  ]);
+  for (let month = 0; month < 4; month += 1) {
+    server.pass({ days: 28 });
+    await owner.get('/recurring');
+  }
+  const days = await daysOf(owner, 'Rent');
+  expect(days.filter((day) => day > '2026-03-10')).toEqual(['2026-04-05', '2026-06-05']);
+  // What its own day has brought stays taken back.
+  const [last] = await owner.get('/journal?source_type=recurring_journal&limit=1');
+  await owner.post(`/journal/${last.id}/reverse`, {});
+  expect((await owner.get('/recurring')).executed).toEqual([]);
+});
+
 test('what came due while recurring entries were switched off was entered by hand, and is not posted later', async ({
   server,
 }) => {

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import fastify, { type InjectOptions } from 'fastify';
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
+import type { ReadsApart } from '../../server/http/apart.ts';
 import { oncePerDay } from '../../server/http/daily.ts';
 import { piecesOf } from '../../server/http/json.ts';
 import { registerRoutes } from '../../server/http/register-routes.ts';
@@ -46,6 +47,14 @@ export async function openRewoundShop(details: object): Promise<RewoundShop> {
   const people = createPeople(folder.people, folder.secrets, { log2: 8, parallel: 1 });
   // Who is signed in stays so, wherever the clock stands.
   const sessions = { ...people.sessions, find: (token: string) => people.sessions.find(token, begun) };
+  const readsApart: ReadsApart = {
+    async read({ path, tenant, ...asked }) {
+      const open = businesses.openBusiness(tenant.id);
+      const handle = routes.find((one) => one.apart && one.path === path)?.handle as (call: object) => unknown;
+      return Buffer.from([...piecesOf(handle({ ...asked, tenant: open, book: open.book }))].join(''));
+    },
+    close: async () => {},
+  };
   const app = fastify();
   registerRoutes(app, routes, {
     people: { ...people, sessions },
@@ -54,14 +63,8 @@ export async function openRewoundShop(details: object): Promise<RewoundShop> {
     phoneOrigins: [],
     beginDay: oncePerDay(families.flatMap(({ daily = [] }) => daily)),
     copies: { renew() {}, close: async () => {} },
-    readsApart: {
-      async read({ path, tenant, ...asked }) {
-        const open = businesses.openBusiness(tenant.id);
-        const handle = routes.find((one) => one.apart && one.path === path)?.handle as (call: object) => unknown;
-        return Buffer.from([...piecesOf(handle({ ...asked, tenant: open, book: open.book }))].join(''));
-      },
-      close: async () => {},
-    },
+    readsApart,
+    briefReads: readsApart,
   });
 
   let cookie = '';

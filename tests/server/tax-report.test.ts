@@ -253,6 +253,36 @@ test('a return tells zero-rated, exempt and other untaxed sales apart, and nothi
   });
 });
 
+test('a return tells zero-rated and exempt purchases apart, whatever paper they came with', async ({ server }) => {
+  const owner = await server.signUp({ country_code: 'PK' });
+  await register(owner, { STD: '18', ZERO: '0', EXEMPT: '0' }, '2026-03-01');
+  const { id: party_id } = await owner.post('/suppliers', { name: 'Karim Mills' });
+  const products = [];
+  for (const name of ['Rice', 'Milk', 'Tea']) products.push((await owner.post('/products', { name })).id);
+  const codes = ['ZERO', 'EXEMPT', 'STD'];
+  const items = products.map((product_id, at) => {
+    const tax_rate_ppm = codes[at] === 'STD' ? 180_000 : 0;
+    return { product_id, qty: '2', unit_cost: '100', tax_code: codes[at], tax_rate_ppm };
+  });
+  const { id: purchase_id } = await owner.post('/purchases', { supplier_id: party_id, items });
+  await owner.post('/purchase-returns', { purchase_id, items: [{ product_id: products[1], qty: '1' }] });
+  const account = (await owner.get('/accounts')).find(({ code }: Answer) => code === '6000');
+  const line = { description: 'Books', quantity: '1', unit_price: '50', account_id: account.id, taxPercent: '0' };
+  const bill = await owner.post('/bills', {
+    party_id,
+    issue_date: '2026-03-10',
+    due_date: '2026-03-10',
+    items: [{ ...line, tax_code: 'EXEMPT' }],
+  });
+  await owner.post(`/bills/${bill.id}/post`, {});
+  const { input } = await owner.get('/reports/tax?month=2026-03');
+  expect(input.rates.map(({ rate, classification, taxable }: Answer) => [rate, classification, taxable])).toEqual([
+    ['18%', undefined, '200.00'],
+    ['0%', 'exempt', '150.00'],
+    ['0%', 'zero', '200.00'],
+  ]);
+});
+
 test('a bill whose tax is shared among its lines stands under the rate that was charged', async ({ server }) => {
   const owner = await server.signUp({ currency: 'PKR' });
   for (const [rate_percent, valid_from] of [

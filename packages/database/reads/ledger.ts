@@ -45,10 +45,24 @@ export function localPartyStatement(db: SqliteLike, partyId: string): StatementR
       )
       .map(({ id, notes }) => [String(id), String(notes)]),
   );
-  return ledgerOf(db, 'party_id', partyId, OWED).map(({ partyId: _, ...row }) => {
+  const lines = ledgerOf(db, 'party_id', partyId, OWED);
+  return movingLines(lines, (row) => [row.entryId, row.debitMinor - row.creditMinor]).map(({ partyId: _, ...row }) => {
     const saleNotes = notes.get(row.entryId);
     return saleNotes === undefined ? row : { ...row, saleNotes };
   });
+}
+
+/**
+ * The lines of a statement without entries that only move money between the accounts of one party, such as an advance that is
+ * applied: nothing is owed by them, and the old invoice would look as if it were charged again.
+ */
+export function movingLines<Line>(
+  lines: readonly Line[],
+  told: (line: Line) => readonly [entryId: string, net: number],
+): Line[] {
+  const moved = new Map<string, number>();
+  for (const [entryId, net] of lines.map(told)) moved.set(entryId, (moved.get(entryId) ?? 0) + net);
+  return lines.filter((line) => moved.get(told(line)[0]) !== 0);
 }
 
 /** The columns of a line, in the order of `LedgerLine`. What takes an opening balance back is part of it. */

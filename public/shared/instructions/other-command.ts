@@ -60,7 +60,7 @@ function readJournal({ text }: Sentence): Answer {
 // Customers and suppliers
 
 const WHO = '(?<who>customer|client|gahak|buyer|supplier|vendor)';
-const NEW = '(?:add|create|make|register|open|save|new|naya|nay[ai]|nai|banao|a|an|the|please|ek)';
+const NEW = '(?:add|create|make|register|open|save|new|nay[ai]|nai|banao|a|an|the|please|ek)';
 const DONE = '(?: (?:add|create|banao|bana do|karo|kar do|karein|karain|hain|do|diye))*';
 const PHONE = /(?:,? (?:phone|mobile|mob|contact|cell)?(?: (?:number|no\.?))?:? ?)(\+?\d[\d -]{8,}\d)\b/;
 

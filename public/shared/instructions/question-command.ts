@@ -69,7 +69,7 @@ const PRESETS: readonly (readonly [preset: string, words: RegExp])[] = [
 /** The whole sentence is about the report: a name among its words belongs to somebody's ledger. */
 const about = (words: string) =>
   new RegExp(
-    String.raw`^(?:(?:please|show|open|view|see|give|tell|print|me|mein|us|my|our|the|a|an|aged|what|is|was|are|how|much|did|do|i|we|make|made|dikhao|dikhain|dikhaein|batao|bataein|kitn[aei]|hui|hua|hue|hain|hai|thi|tha|kya|ka|ki|ke|report|statement|figures|of|for|from|to|as|at|on|in|till|until|total|دکھائیں|بتائیں|کتنا|کتنی|کتنے|رپورٹ|${words})(?:\s+|$))+$`,
+    String.raw`^(?:(?:please|show|open|view|see|give|tell|print|me|mein|us|my|our|the|a|an|aged|what|is|was|are|how|much|did|do|i|we|make|made|dikha\S*|batao|bataein|kitn[aei]|hui|hua|hue|hain|hai|thi|tha|kya|ka|ki|ke|report|statement|figures|of|for|from|to|as|at|on|in|till|until|total|دکھائیں|بتائیں|کتنا|کتنی|کتنے|رپورٹ|${words})(?:\s+|$))+$`,
   );
 type Report = readonly [Operation, RegExp, ('customer' | 'supplier')?];
 const having = (operation: Operation, words: string): Report => [
@@ -87,7 +87,7 @@ const REPORTS: readonly Report[] = [
   having('report.balance_sheet', 'balance sheet'),
   having(
     'report.profit_loss',
-    'expenses?|kharcha|kharch|spend|spent|profit and loss|profit aur loss|profit|loss|p&l|income statement|munafa|nafa nuqsan|nafa|nuqsan|earn|kamaya|kamai',
+    'expenses?|kharcha|kharch|spend|spent|profit and loss|profit aur loss|profit|loss|p&l|income statement|munafa|nafa|nuqsan|earn|kamaya|kamai',
   ),
   having('report.tax', 'tax|gst|vat|ٹیکس'),
   having('report.inventory', 'stock|inventory|maal'),
@@ -114,14 +114,13 @@ const PAGES: readonly (readonly [Operation, RegExp])[] = (
   ] as const
 ).map(([operation, words]) => {
   const isNamed = String.raw`(?=.*(?<=^|\s)(?:${words})(?=$|\s))`;
-  return [operation, new RegExp(isNamed + about(String.raw`${words}|list|all|many|check|dikha\S*`).source)] as const;
+  return [operation, new RegExp(isNamed + about(`${words}|list|all|many|check`).source)] as const;
 });
 
 const NAME = '(?<name>.+?)';
 const LEDGER = '(?:ledger|khaa?ta|outstanding|account|balance|hisaa?b|statement|udh?a+r|baqaya)';
 const SHOW = "(?:(?:please |show |open |view |see |give |mein |us |print |what is |what's )*)";
-const END =
-  '(?: (?:dikhao|dikhain|dikhaein|batao|bataein|kya hai|kya hain|kitna hai|kitna hain|kitna|hai|hain|please|دکھائیں|بتائیں))*$';
+const END = '(?: (?:dikhao|dikhain|dikhaein|batao|bataein|kya hai|kya hain|kitna|hai|hain|please|دکھائیں|بتائیں))*$';
 const LEDGERS = [
   `^${SHOW}(?:the )?${LEDGER} (?:of|for) ${NAME}${END}`,
   `^${SHOW}(?:ledger|khaa?ta) ${NAME}${END}`,

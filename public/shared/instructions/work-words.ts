@@ -29,7 +29,7 @@ export const workSentence = (plain: string): string =>
 
 /** Asks for something, and says nothing of what is to be done. */
 const TAIL =
-  /(?: (?:please|plz|pls|zara|hain?|ho|gaya|gayi|gay[aei]|kar|karo|karna|kardo|kr|krdo|krdein|krna|kard[eo]i?n?|karein|karen|karain|karwa|karwao|do|de|dein|den|di?jiye|diye|diya|dia|lo|lein|na|rakho|rakh|کریں|کرو|دیجیے|دیجئے|جائے|thanks))+$/;
+  /(?: (?:please|plz|pls|zara|hain?|ho|gay[aei]|kar|karo|karna|kr|krdo|krdein|krna|kard[eo]i?n?|karein|karen|karain|karwa|karwao|do|de|dein|den|di?jiye|diye|diya|dia|lo|lein|na|rakho|rakh|کریں|کرو|دیجیے|دیجئے|جائے|thanks))+$/;
 const COURTESY =
   /^(?:(?:please|plz|pls|kindly|zara|can you|could you|i want to|i would like to|we want to|let us|lets|براہ کرم|مہربانی کر کے) )+/;
 

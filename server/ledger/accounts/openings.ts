@@ -1,7 +1,7 @@
 import { insert } from '../../../packages/database/insert.ts';
 import { exactMoneyTimesQty, exactToNumber, qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';
-import { checkPolicy } from '../../business/access.ts';
+import { checkPolicy, ENTER_OPENINGS } from '../../business/access.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { type LedgerCall, publishChange, stamp } from '../feed.ts';
@@ -16,7 +16,7 @@ const STOCK = '1200';
 
 /** What a customer owed, or a supplier was owed, when the book began. A negative amount is the other way round. */
 export function postPartyOpening(
-  call: LedgerCall,
+  call: Call,
   party: { readonly id: string; readonly type: string; readonly name: string },
   amountMinor: number,
   date = call.today,
@@ -29,7 +29,7 @@ export function postPartyOpening(
 
 /** Makes up what is missing where the amount was typed wrongly, on the day of the first one: both belong to one statement. */
 export function correctPartyOpening(
-  call: LedgerCall,
+  call: Call,
   party: Parameters<typeof postPartyOpening>[1],
   amountMinor: number,
 ): void {
@@ -42,7 +42,7 @@ type OpenedAccount = Readonly<Record<'id' | 'code' | 'name' | 'type', string>>;
 const GROWS_ON_THE_LEFT = ['Asset', 'Expense'];
 
 /** What an account held when the book began, on the side on which its type grows. */
-export function postAccountOpening(call: LedgerCall, account: OpenedAccount, amountMinor: number, date: string): void {
+export function postAccountOpening(call: Call, account: OpenedAccount, amountMinor: number, date: string): void {
   if (amountMinor === 0) return;
   needOpenable(account);
   if (amountMinor < 0) refuse(422, 'INVALID_AMOUNT', 'Enter an opening balance of zero or more.');
@@ -55,7 +55,7 @@ export function postAccountOpening(call: LedgerCall, account: OpenedAccount, amo
  * with another amount stays, and is told.
  */
 export function stateOpening(
-  call: LedgerCall,
+  call: Call,
   account: OpenedAccount,
   opening: number,
   openings = postedOpenings(call),
@@ -76,7 +76,7 @@ export function stateOpening(
 }
 
 /** Posts what lay in a till or at a bank when the book began, or what an amount that was typed wrongly lacks. */
-export const postMoneyOpening = (call: LedgerCall, { id, name }: OpenedAccount, missing: number, date: string): void =>
+export const postMoneyOpening = (call: Call, { id, name }: OpenedAccount, missing: number, date: string): void =>
   postOpening(call, { id, name }, { account: id }, missing, date);
 
 function needOpenable({ code, name, type }: OpenedAccount): void {
@@ -91,12 +91,14 @@ function needOpenable({ code, name, type }: OpenedAccount): void {
 
 /** A negative amount stands on the credit side. */
 function postOpening(
-  call: LedgerCall,
+  call: Call,
   { id, name }: { readonly id: string; readonly name: string },
   own: { readonly account: string; readonly party?: string },
   debitMinor: number,
   date: string,
 ): void {
+  // A business can keep opening balances from a role, whatever they come with.
+  checkPolicy(call.tenant, call.role, [ENTER_OPENINGS]);
   const other = { account: OPENING_EQUITY };
   const [debited, credited] = debitMinor > 0 ? [own, other] : [other, own];
   const size = Math.abs(debitMinor);

@@ -3,6 +3,7 @@ import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { firstLimit } from '../../../public/shared/old-debt.ts';
 import { personFinder } from '../../../public/shared/same-person.ts';
 import { normalizeSearch, phoneDigits } from '../../../public/shared/search-text.ts';
+import { needPartyRight } from '../../business/party-access.ts';
 import { emptyOr, flag, id, optional, record, text } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
@@ -45,6 +46,8 @@ function partyImport(type: PartyType): RowImport {
     return (row) => {
       const { name, phone, credit_limit_minor, opening_balance_minor: opening = 0 } = row;
       if (Number(credit_limit_minor) < 0) refuse(422, 'INVALID_AMOUNT', 'Enter a credit limit of zero or more.');
+      // A form sets it only for somebody who is there.
+      if (Number(credit_limit_minor) > 0) needPartyRight(call, 'PUT', type, row.id ?? 'new');
       const terms = stated({
         display_name: name.trim(),
         phone: phone?.trim() || undefined,

@@ -1,6 +1,6 @@
 import type { AiEntryDraft } from '../../../public/shared/voice-services.ts';
 import { refuse } from '../../http/refusal.ts';
-import type { Call } from '../../http/route.ts';
+import type { ReadCall } from '../../http/route.ts';
 import { findNamed } from './names.ts';
 import { interpret } from './prepare.ts';
 import { partiesOf } from './records.ts';
@@ -15,7 +15,7 @@ const KINDS = new Map([
 ]);
 
 /** An instruction in the few words that somebody checks before the form opens. It names whoever may be meant, and chooses nobody. */
-export function describeEntry(call: Call, text: string): AiEntryDraft {
+export function describeEntry(call: ReadCall, text: string): AiEntryDraft {
   const { command } = interpret(call, text);
   const { operation, total, party_name, payment_method, settlement, memo, reference, lines } = command;
   if (!total) return refuse(422, 'COMMAND_UNCLEAR', 'Say the amount.');

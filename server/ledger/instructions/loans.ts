@@ -2,7 +2,7 @@ import { DEFAULT_CHART } from '../../../packages/accounting-core/chart.ts';
 import { isLoanAccount } from '../../../public/shared/account-classes.ts';
 import type { JournalDraft } from '../../../public/shared/instructions/drafts.ts';
 import type { Operation } from '../../../public/shared/instructions/workflows.ts';
-import type { Call } from '../../http/route.ts';
+import type { ReadCall } from '../../http/route.ts';
 import { majorText, minorOf } from '../amounts.ts';
 import { findNamed, type Named } from './names.ts';
 import type { Preparation, Preparer, Proposal } from './preparation.ts';
@@ -95,7 +95,7 @@ const ownLiabilities = (preparation: Preparation): Named[] =>
 const FOR_ANY = /^(?:(?:bank|loans?|borrowings?|payable|short|long|term|other|qarz|from|others|and|-) ?)+$/i;
 
 /** The accounts that were opened for loans. */
-export function loansAmong<Row extends Named>({ book }: Call, rows: readonly Row[]): Row[] {
+export function loansAmong<Row extends Named>({ book }: ReadCall, rows: readonly Row[]): Row[] {
   const subs = new Map(
     book.all('SELECT id, sub_classification AS sub FROM server_accounts').map(({ id, sub }) => [id, sub]),
   );

@@ -2,7 +2,7 @@ import { isUuid } from '../../../packages/shared/uuid.ts';
 import { blankCommand, type Command } from '../../../public/shared/instructions/command.ts';
 import type { AnyDraft } from '../../../public/shared/instructions/drafts.ts';
 import type { Operation } from '../../../public/shared/instructions/workflows.ts';
-import type { Call } from '../../http/route.ts';
+import type { ReadCall } from '../../http/route.ts';
 import { readBooking } from '../jobs/bookings.ts';
 import { readJob } from '../jobs/jobs.ts';
 import { completionDraft } from '../production/production-costs.ts';
@@ -82,7 +82,7 @@ export const OWN_WORDS = {
 /** `draftOf` gives the terms that the person reviews, or why there is nothing to do; `find` looks for what was named. */
 function ofRecord(
   request: (id: string) => readonly [method: string, path: string],
-  draftOf: (call: Call, id: string, command: Command) => object | string,
+  draftOf: (call: ReadCall, id: string, command: Command) => object | string,
   find: (preparation: Preparation) => string | undefined,
 ): Preparer {
   return {

@@ -14,7 +14,7 @@ import type {
 import { UNIT_WORDS } from '../../../public/shared/instructions/words.ts';
 import type { Workflow } from '../../../public/shared/instructions/workflows.ts';
 import { plainDigits } from '../../../public/shared/search-text.ts';
-import type { Call } from '../../http/route.ts';
+import type { ReadCall } from '../../http/route.ts';
 import { type Found, findNamed, type Named } from './names.ts';
 import { shareOf } from './units.ts';
 
@@ -180,7 +180,7 @@ const SHORT_LIST = 60;
 
 /** What is being made of one command: what was found, and what the person still has to say. */
 export class Preparation {
-  readonly call: Call;
+  readonly call: ReadCall;
   readonly command: Command;
   readonly date: string;
   readonly entities: ReviewEntity[] = [];
@@ -199,7 +199,7 @@ export class Preparation {
   private readonly selections: Selections;
 
   constructor(
-    call: Call,
+    call: ReadCall,
     { command, selections }: PrepareRequest,
     workflow: Workflow,
     rehearse: (posting: Posting, preparation: Preparation) => Rehearsed,

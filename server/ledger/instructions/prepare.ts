@@ -10,9 +10,10 @@ import {
 } from '../../../public/shared/instructions/review.ts';
 import { type Operation, WORKFLOWS, type Workflow } from '../../../public/shared/instructions/workflows.ts';
 import { checkAccess, checkPolicy } from '../../business/access.ts';
+import { READS_TOO_LONG } from '../../http/apart.ts';
 import { openReview } from '../../http/command-reviews.ts';
 import { refuse } from '../../http/refusal.ts';
-import type { Call, Route } from '../../http/route.ts';
+import type { BriefCall, Call, ReadCall, Route } from '../../http/route.ts';
 import { APPOINTMENTS } from './appointments.ts';
 import { ASSETS } from './assets.ts';
 import { BOOKKEEPING } from './bookkeeping.ts';
@@ -27,7 +28,7 @@ import { isOwnCommand, OWN_WORDS, readOwnWords } from './own-words.ts';
 import { PARTIES } from './parties.ts';
 import { PAYMENTS } from './payments.ts';
 import { PAYROLL, paidToStaff } from './payroll.ts';
-import { Preparation, type Preparer } from './preparation.ts';
+import { type Posting, Preparation, type Preparer, type Rehearsed } from './preparation.ts';
 import { PRODUCTION } from './production.ts';
 import { QUESTIONS } from './questions.ts';
 import { namesIn } from './records.ts';
@@ -65,9 +66,13 @@ const PREPARERS: Partial<Record<Operation, Preparer>> = {
 
 export const PREPARED = Object.keys(PREPARERS);
 
-export function interpret(call: Call, text: string): CommandInterpretation {
+/** Two minutes of speech. What is posted keeps no longer words either. */
+const LONGEST = 2000;
+
+export function interpret(call: ReadCall, text: string): CommandInterpretation {
   const own = readOwnWords(text);
   if (own) return { ...NON_POSTING, command: own };
+  if (text.length > LONGEST) refuse(422, 'COMMAND_UNCLEAR', READS_TOO_LONG);
   checkCommands(call);
   const { command, question } = readInstruction(text, dayOf(call, text));
   if (!command) refuse(422, 'COMMAND_UNCLEAR', question);
@@ -76,9 +81,10 @@ export function interpret(call: Call, text: string): CommandInterpretation {
 }
 
 /** A name tells what is meant, once it is known whose it is. */
-const meantBy = (call: Call, command: Command): Command => openedFor(call, paidToStaff(call, paidOut(call, command)));
+const meantBy = (call: ReadCall, command: Command): Command =>
+  openedFor(call, paidToStaff(call, paidOut(call, command)));
 
-const dayOf = (call: Call, text: string): ReadingDay => ({
+const dayOf = (call: ReadCall, text: string): ReadingDay => ({
   today: call.today,
   currency: call.tenant.currency,
   timezone: call.tenant.timezone,
@@ -86,8 +92,21 @@ const dayOf = (call: Call, text: string): ReadingDay => ({
   isOwnBank: (name) => isOwnBank(call, name),
 });
 
+/** What a preparation needs of the book that others write to. */
+type Asked =
+  | { readonly posting: Posting; readonly terms: Pick<Preparation, 'date' | 'usual'> }
+  | { readonly reviewOf: Command['operation'] };
+
 /** `routes` are those to which the forms send what they post. */
-export function prepareInstruction(call: Call, asked: PrepareRequest, routes: readonly Route[]): CommandReview {
+export const answerPreparation =
+  (routes: readonly Route[]) =>
+  (call: Call, asked: Asked): Rehearsed | string =>
+    'posting' in asked
+      ? rehearsePosting(routes, asked.posting, { call, ...asked.terms })
+      : call.book.transaction(() => openReview(call.book, call.session.personId, asked.reviewOf, call.now));
+
+export function prepareInstruction(call: BriefCall, asked: PrepareRequest): CommandReview {
+  const ask = (question: Asked) => call.ask(question);
   const command = { ...asked.command, memo: memoOf(call, asked.command) };
   const workflow = workflowOf(command);
   if (!isOwnCommand(command)) checkCommands(call);
@@ -99,7 +118,7 @@ export function prepareInstruction(call: Call, asked: PrepareRequest, routes: re
     call,
     { ...asked, command },
     preparer ? workflow : { ...workflow, adapter: 'workflow' },
-    (posting, own) => rehearsePosting(routes, posting, own),
+    (posting, { date, usual }) => ask({ posting, terms: { date, usual } }) as Rehearsed,
   );
   const proposal = preparer?.prepare(preparation);
   const { requirements, entities, told, date, warnings, offered } = preparation;
@@ -125,13 +144,12 @@ export function prepareInstruction(call: Call, asked: PrepareRequest, routes: re
       suggested_entry: { ...entry, warnings: [...warnings, ...(entry.warnings ?? [])] },
     }),
     ...(isReady && { draft: proposal.draft }),
-    ...(isReady &&
-      !isRead && { command_review_id: openReview(call.book, call.session.personId, command.operation, call.now) }),
+    ...(isReady && !isRead && { command_review_id: ask({ reviewOf: command.operation }) as string }),
   };
 }
 
 /** What is posted keeps the person's own words, as long as what they say of it still holds. */
-function memoOf(call: Call, command: Command): string | null {
+function memoOf(call: ReadCall, command: Command): string | null {
   const { command: read } = readInstruction(command.memo ?? '', dayOf(call, command.memo ?? ''));
   return read && !isSaidBy(meantBy(call, read), command) ? null : command.memo;
 }
@@ -147,7 +165,7 @@ function isSaidBy(said: unknown, now: unknown): boolean {
 const NOT_COMPARED: ReadonlySet<string> = new Set(['operation', 'question', 'memo', 'reference', 'payment', 'offered']);
 
 /** A business may do without typed and spoken commands, or keep them from some. */
-const checkCommands = ({ tenant, role }: Call) =>
+const checkCommands = ({ tenant, role }: ReadCall) =>
   checkPolicy(tenant, role, requestCapabilityKeys('POST', '/ai-entry/commands', undefined));
 
 function workflowOf({ operation }: Command): Workflow {

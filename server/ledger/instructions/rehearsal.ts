@@ -13,7 +13,7 @@ import type { Posting, Preparation, Rehearsed } from './preparation.ts';
 export function rehearsePosting(
   routes: readonly Route[],
   { method = 'POST', path, params = {}, body }: Posting,
-  { call, date, usual }: Preparation,
+  { call, date, usual }: Pick<Preparation, 'date' | 'usual'> & { readonly call: Call },
 ): Rehearsed {
   const route = routes.find((one) => one.method === method && one.path === path);
   if (!route) throw new Error(`There is no route for ${method} ${path}`);

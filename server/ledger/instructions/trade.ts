@@ -8,7 +8,7 @@ import { priceOfOne } from '../../../public/shared/instructions/goods-lines.ts';
 import type { Operation } from '../../../public/shared/instructions/workflows.ts';
 import { refusalOf } from '../../http/errors.ts';
 import { readBody } from '../../http/read.ts';
-import type { Call } from '../../http/route.ts';
+import type { ReadCall } from '../../http/route.ts';
 import { majorText, minorOf } from '../amounts.ts';
 import { findMaster } from '../masters.ts';
 import { NEEDS_CUSTOMER, saleBody, saleFromBody } from '../sales/sale-body.ts';
@@ -322,7 +322,7 @@ function priceSaid(
 const FAR_FROM_USUAL = 'A price is far from the usual one. Check the quantity, the unit and the price.';
 
 /** Null where it can't be shared out exactly. */
-function shareOfAll(call: Call, total: string, count: string): string | null {
+function shareOfAll(call: ReadCall, total: string, count: string): string | null {
   const one = (Number(total) / Number(count)) * 10 ** exponentOf(call.tenant.currency);
   return Math.abs(one - Math.round(one)) < 1e-6 ? majorText(call, Math.round(one)) : null;
 }

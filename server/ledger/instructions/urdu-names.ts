@@ -3,15 +3,18 @@
  * short vowels out, and has several letters for one sound.
  */
 export function soundsLike(word: string): (other: string) => boolean {
-  if (!URDU.test(word)) return (other) => URDU.test(other) && soundOf(other).test(word);
+  if (!URDU.test(word)) return (other) => URDU.test(other) && isHeardAs(soundOf(other), word);
   const sound = soundOf(word);
-  return (other) => sound.test(other);
+  return (other) => isHeardAs(sound, other);
 }
 
 const URDU = /^[\u0621-\u06d3]+$/;
 
+/** The ways to write one sound: each a row of letters, with `?`, `*` or `+` for how often they stand there. */
+type Sound = readonly (readonly [letters: string, times: string][])[];
+
 /** How each letter is written in Latin names. */
-const LETTERS: Readonly<Record<string, string>> = {
+const LETTERS: Readonly<Record<string, Sound>> = {
   ...spell('ا', 'a+|u'),
   ...spell('آ', 'a+'),
   ...spell('ع', '[aiue]*'),
@@ -39,15 +42,51 @@ const LETTERS: Readonly<Record<string, string>> = {
   ...spell('یے', 'y|i+|e+|a|ai|ay|ei|ey|ee'),
 };
 
-function spell(letters: string, latin: string): Record<string, string> {
-  return Object.fromEntries([...letters].map((letter) => [letter, `(?:${latin})`]));
+function spell(letters: string, latin: string): Record<string, Sound> {
+  return Object.fromEntries([...letters].map((letter) => [letter, waysOf(latin)]));
 }
 
-const SHORT_VOWEL = '[aeiou]?';
+function waysOf(latin: string): Sound {
+  const rows = latin.split('|').map((way) => [...way.matchAll(/(\[\w+\]|\w)([?*+]?)/g)]);
+  return rows.map((row) => row.map(([, letters = '', times = '']) => [letters, times] as const));
+}
 
-function soundOf(urdu: string): RegExp {
+const SHORT_VOWEL = waysOf('[aeiou]?');
+const PLURAL = waysOf('[sz]?');
+const BREATH = waysOf('h?');
+
+function soundOf(urdu: string): readonly Sound[] {
   // "Traders" is compared without its plural.
   const [, word = urdu, plural = ''] = /^(.*(?:[رنلڈٹم](?=ز)|[کپٹ](?=س)))([زس])$/.exec(urdu) ?? [];
-  const sound = [...word].map((letter) => LETTERS[letter] ?? '').join(SHORT_VOWEL);
-  return new RegExp(`^${sound}${SHORT_VOWEL}${plural && '[sz]?'}h?$`);
+  const sounds = [...word].flatMap((letter) => [LETTERS[letter] ?? [], SHORT_VOWEL]);
+  return [...sounds, ...(plural ? [PLURAL] : []), BREATH];
+}
+
+/** As many places as a number has bits. No name has a longer word. */
+const LONGEST = 30;
+
+/**
+ * Whether a word is written in one of these ways. It never goes back, as a pattern would, for hours where many vowels meet: it
+ * keeps all places to which the sounds so far may reach, as the bits of a number.
+ */
+function isHeardAs(sounds: readonly Sound[], word: string): boolean {
+  if (word.length > LONGEST) return false;
+  let places = 1;
+  for (const ways of sounds) {
+    let next = 0;
+    for (const row of ways) next |= row.reduce((from, [letters, times]) => after(from, word, letters, times), places);
+    if (next === 0) return false;
+    places = next;
+  }
+  return places >> word.length === 1;
+}
+
+function after(from: number, word: string, letters: string, times: string): number {
+  const isRepeated = times === '*' || times === '+';
+  let reached = 0;
+  for (let at = 0; at < word.length; at += 1) {
+    const isHere = ((from | (isRepeated ? reached : 0)) >> at) & 1;
+    if (isHere && letters.includes(word.charAt(at))) reached |= 2 << at;
+  }
+  return times === '?' || times === '*' ? from | reached : reached;
 }

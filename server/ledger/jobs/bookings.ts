@@ -6,7 +6,7 @@ import type { ServiceBooking } from '../../../public/services/service-record-con
 import { recordChange } from '../../business/audit.ts';
 import { permissionsOf } from '../../business/roles.ts';
 import { refuse } from '../../http/refusal.ts';
-import type { Call } from '../../http/route.ts';
+import type { Call, ReadCall } from '../../http/route.ts';
 import { shift } from '../accounts/periods.ts';
 import { priceOf } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
@@ -204,14 +204,14 @@ function pricedLine(
   return { ...line, qty: isHourly ? writeShortDecimal((minutes * 10_000n) / 60n, 4) : '1', priceMinor: price };
 }
 
-export function readBooking(call: Call, id: string) {
+export function readBooking(call: ReadCall, id: string) {
   const booking = tellBooking(call, readOwn<Content>(call, 'booking', id));
   const mayCancel = OPEN_BOOKINGS.includes(booking.status) && permissionsOf(call.role).includes('appointment.manage');
   return { ...booking, allowed_actions: mayCancel ? ['cancel'] : [] } satisfies ReadAs<ServiceBooking>;
 }
 
 /** What begins or goes on between two moments, in the order of the day. */
-export function listBookings(call: Call, { from, to, staffId }: { from: string; to: string; staffId?: string }) {
+export function listBookings(call: ReadCall, { from, to, staffId }: { from: string; to: string; staffId?: string }) {
   const { columns, join, where } = ownDocuments('booking');
   return call.book
     .all(

@@ -215,14 +215,14 @@ const JOBS = ownList(
 export const jobsQuery = JOBS.query;
 
 /** A page of jobs, and where the next ones begin. */
-export function listJobs(call: Call, { limit = 20, cursor = 0, ...asked }: ReturnType<typeof JOBS.query>) {
+export function listJobs(call: ReadCall, { limit = 20, cursor = 0, ...asked }: ReturnType<typeof JOBS.query>) {
   const rows = JOBS.rows(call, { ...asked, limit: limit + 1, offset: cursor });
   const has_more = rows.length > limit;
   return { items: rows.slice(0, limit), has_more, next_cursor: has_more ? String(cursor + limit) : null };
 }
 
 /** A job with its lines. With a day, they and the total are those of an invoice of that day. */
-export function readJob(call: Call, id: string, invoicedOn?: string) {
+export function readJob(call: ReadCall, id: string, invoicedOn?: string) {
   const saved = readOwn<Content>(call, 'job', id);
   const invoiced = invoicedOn === undefined ? undefined : taxedOn(call, saved, invoicedOn);
   const job = { ...tellJob(call, saved), ...(invoiced && tellLines(call, invoiced)) };

@@ -65,7 +65,18 @@ export function reverseAdvance(call: LedgerCall, id: string, { reversalId, memo 
   const before = reversalOf(call, entry);
   if (before && before !== reversalId) refuse(409, 'ADVANCE_REVERSED', 'This advance was taken back before.');
   if (!before && (status !== 'open' || outstanding_minor !== principal_minor)) {
-    refuse(409, 'ADVANCE_RECOVERED', 'Part of this advance is settled already, so it stays in the books.');
+    const wages = call.book.get(
+      `SELECT r.run_no FROM server_advance_recoveries a JOIN server_payslips s ON s.id = a.payslip_id
+       JOIN server_payroll_runs r ON r.id = s.run_id AND r.status = 'posted' WHERE a.advance_id = ? ORDER BY r.period_end DESC`,
+      [id],
+    );
+    refuse(
+      409,
+      'ADVANCE_RECOVERED',
+      wages
+        ? ['Part of this advance was taken off the wages {run}. Take those back first.', { run: String(wages.run_no) }]
+        : 'This advance was written off. Take that back in the journal first.',
+    );
   }
   const reversal = reverseJournalEntry(call, entry, { id: reversalId, memo });
   call.book.run("UPDATE server_employee_advances SET status = 'void', outstanding_minor = 0 WHERE id = ?", [id]);

@@ -1,6 +1,7 @@
 import { exponentOf } from '../../../packages/shared/currency.ts';
 import { writeDecimal } from '../../../packages/shared/decimal.ts';
 import { refuse } from '../../http/refusal.ts';
+import type { Call } from '../../http/route.ts';
 import { postMoneyOpening } from '../accounts/openings.ts';
 import { datedOpenings } from '../accounts/posted-openings.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
@@ -46,7 +47,7 @@ export function moneyOpenings(call: LedgerCall) {
  * Says of each account what lay there. It is a state, and not one more amount: whoever says the same again, from another device
  * too, posts nothing. Who has seen another amount than the present one is told.
  */
-export function stateMoneyOpenings(call: LedgerCall, stated: readonly MoneyOpening[], date: string): void {
+export function stateMoneyOpenings(call: Call, stated: readonly MoneyOpening[], date: string): void {
   if (date > call.today) refuse(422, 'INVALID_DATE', 'Choose today or an earlier day.');
   const accounts = new Map(moneyAccounts(call).map((account) => [account.id, account]));
   const openings = datedOpenings(call);

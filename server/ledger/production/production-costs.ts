@@ -7,7 +7,7 @@ import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { type EntryNote, entryNote } from '../../../public/shared/entry-notes.ts';
 import { recordChange } from '../../business/audit.ts';
 import { refuse } from '../../http/refusal.ts';
-import type { Call } from '../../http/route.ts';
+import type { Call, ReadCall } from '../../http/route.ts';
 import { postJournalEntry, reverseJournalEntry } from '../accounts/journal.ts';
 import { checkPeriod, confirmDate } from '../accounts/periods.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
@@ -295,7 +295,7 @@ function needCostBefore(call: LedgerCall, order: SqlRow, date: string): void {
 }
 
 /** What a person reviews before finished goods are taken back, or why they can't be. */
-export function completionDraft(call: Call, id: string): object | string {
+export function completionDraft(call: ReadCall, id: string): object | string {
   const { production_order_id: orderId } = findCompletion(call, id);
   const { production_order, completions } = readProductionOrder(call, String(orderId));
   const completion = completions.find((one) => one.id === id);

@@ -147,7 +147,7 @@ function postMixedPurchase(call: LedgerCall, purchase: Purchase, taxRule: TaxRul
       expense_account_id,
     })),
   } satisfies Details);
-  keepPurchaseTaxes(call, id, priced);
+  keepPurchaseTaxes(call, id, priced, purchase.taxCode);
   publishChange(call, 'purchase', 'CREATE', id);
   postJournalEntry(call, {
     date,

@@ -4,6 +4,7 @@ import { id, oneOf } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { postJournalEntry, type ReversalTerms, reverseJournalEntry } from '../accounts/journal.ts';
+import { reversalDay } from '../accounts/reversal-day.ts';
 import { moneyWriter } from '../amounts.ts';
 import type { Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
@@ -115,7 +116,8 @@ export function redeemCreditNote(
 
 /**
  * Takes a part of a credit out of the books, to be posted anew where it was used: an entry that only moved it from one of
- * the customer's accounts to another would settle no sale. Gives the reversing entry, and the one that holds the rest.
+ * the customer's accounts to another would settle no sale. Gives the reversing entry, and the one that holds the rest, on the day
+ * of the credit: it goes from there when it is taken back.
  */
 function takeFrom(
   call: LedgerCall,
@@ -124,11 +126,19 @@ function takeFrom(
   terms: Pick<ReversalTerms, 'date' | 'memo'>,
 ): { taken: string; rest?: string } {
   const open = content.open_entry_id ?? content.entry_id;
-  const held = call.book.get('SELECT SUM(credit_minor) AS held FROM journal_lines WHERE journal_entry_id = ?', [open]);
-  const { id: taken } = reverseJournalEntry(call, open, terms);
+  const held = call.book.get(
+    `SELECT SUM(l.credit_minor) AS held, e.entry_date FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id
+     WHERE e.id = ?`,
+    [open],
+  );
   const left = Number(held?.held) - amountMinor;
-  if (left === 0) return { taken };
-  return { taken, rest: postCredit(call, { id, number, partyId, date: call.today, amountMinor: left }) };
+  if (left === 0) return { taken: reverseJournalEntry(call, open, terms).id };
+  const date = reversalDay(call, String(held?.entry_date));
+  reverseJournalEntry(call, open, { date });
+  const [used, rest] = [amountMinor, left].map((part) =>
+    postCredit(call, { id, number, partyId, date, amountMinor: part }),
+  );
+  return { taken: reverseJournalEntry(call, String(used), terms).id, rest: String(rest) };
 }
 
 /** What a customer has in credit with the business. */

@@ -9,6 +9,7 @@ import { text } from '../../http/read.ts';
 import { keepDetails, readDetails } from '../document-details.ts';
 import type { LedgerCall } from '../feed.ts';
 import { followersOf } from '../own-documents.ts';
+import { classOf } from '../tax/tax-snapshot.ts';
 
 /** A product of a sale or purchase, with its part in the document's figures. */
 export interface ReturnableLine {
@@ -33,6 +34,8 @@ interface LineFigures {
   readonly line_taxed?: readonly number[];
   /** What of the taxes of a purchase is claimed back, where some of them are: null for a line whose tax is part of its cost. */
   readonly line_claimed?: readonly (number | null)[];
+  /** The tax codes of a purchase, where one of them says why there is no tax: a return states those apart. */
+  readonly line_codes?: readonly string[];
 }
 
 export const keepLineNets = (call: LedgerCall, saleId: string, { lines }: PricedSale): void =>
@@ -64,8 +67,13 @@ export function keepPurchaseTaxes(
   call: LedgerCall,
   purchaseId: string,
   { lines }: Pick<PricedPurchase, 'lines'>,
+  taxCode: string | null | undefined,
 ): void {
   keepLineTaxes(call, purchaseId, { lines });
+  const codes = lines.map(({ item }) => item.taxCode || taxCode || 'STD');
+  if (codes.some((code) => classOf(code) !== 'taxable')) {
+    keepDetails(call, purchaseId, { line_codes: codes } satisfies Partial<LineFigures>);
+  }
   const claimed = lines.map(({ netMinor, taxMinor, acquisitionMinor }) => {
     const part = netMinor + taxMinor - acquisitionMinor;
     return part === 0 && taxMinor !== 0 ? null : part;

@@ -8,6 +8,7 @@ import { ofContacts } from '../../../packages/shared/contact-fields.ts';
 import { decodeHlc, encodeHlc, type HlcStamp } from '../../../packages/shared/hlc.ts';
 import { firstLimit } from '../../../public/shared/old-debt.ts';
 import { isGivenCode } from '../../../public/shared/own-codes.ts';
+import { mayDo } from '../../business/access.ts';
 import { needPermission } from '../../business/roles.ts';
 import { day, flag, id, list, Misfit, oneOf, optional, readBody, record, text, whole } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -254,7 +255,10 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
       // Open on purpose: whether they are in the list already was asked on the device, and they may have bought there since.
       const { currency } = call.tenant;
       const limit = party_type === 'customer' && {
-        credit_limit_minor: firstLimit(opening_balance_minor, terms.credit_limit_minor),
+        credit_limit_minor: firstLimit(
+          opening_balance_minor,
+          mayDo(call, 'parties.customers.edit') ? terms.credit_limit_minor : undefined,
+        ),
       };
       createMaster(
         call,

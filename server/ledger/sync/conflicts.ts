@@ -67,7 +67,7 @@ export function refusedOperation(call: Call, id: string): Operation | undefined 
   return resolved_at === null ? JSON.parse(String(operation)) : undefined;
 }
 
-/** What happened at the counter, and what calls its day. A journal written by hand is dated by whoever wrote it. */
+/** What happened without a connection, and what calls its day. */
 const DAYS: Readonly<Record<string, string>> = {
   sale: 'sale_date',
   purchase: 'purchase_date',
@@ -75,6 +75,8 @@ const DAYS: Readonly<Record<string, string>> = {
   expense: 'expense_date',
   return: 'return_date',
   delivery_challan: 'dispatch_date',
+  journal_entry: 'entry_date',
+  opening_stock: 'opening_date',
 };
 
 /** The day of a document that came too late for its period: that was closed before the device could send it. */

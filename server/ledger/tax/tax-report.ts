@@ -51,8 +51,14 @@ const RETURNED = `
   SELECT json_array((SELECT json_group_array(value -> 'product_id') FROM json_each(r.content, '$.items')),
     (SELECT json_group_array(product ORDER BY line) FROM (
       SELECT line_no AS line, product_id AS product FROM sale_items WHERE tenant_id = ?1 AND sale_id = r.source_id
-      UNION ALL SELECT line_no, NULL FROM sale_service_items WHERE tenant_id = ?1 AND sale_id = r.source_id)))
+      UNION ALL SELECT line_no, NULL FROM sale_service_items WHERE tenant_id = ?1 AND sale_id = r.source_id
+      UNION ALL SELECT line_no, product_id FROM purchase_items WHERE tenant_id = ?1 AND purchase_id = r.source_id
+      UNION ALL SELECT 1000000 + s.key, NULL FROM server_document_details o, json_each(o.details, '$.services') s WHERE o.id = r.source_id)))
   FROM server_documents r WHERE r.id = t.document AND t.kind = 'return'`;
+
+/** The codes of a purchase, where some of its lines are untaxed. */
+const PURCHASED_AS = (details: string) =>
+  `(SELECT json_group_array(json_object('code', value)) FROM json_each(${details}, '$.line_codes'))`;
 
 /** The tax of a line, as far as it is claimed back; nothing where all of it is part of the cost. */
 const CLAIMED = `iif(value ->> 'tax_minor' <> 0 AND value ->> 'claimed_minor' = 0, NULL,
@@ -64,8 +70,9 @@ const LINES = `
     COALESCE(${OF_SOURCE('o.sale_date', 'sales')}, ${OF_SOURCE('o.purchase_date', 'purchases')}, t.day) AS day,
     CASE t.kind
       WHEN 'sale' THEN d.details -> '$.tax_snapshot.lines'
-      WHEN 'return' THEN ${OF_SOURCE("o.details -> '$.tax_snapshot.lines'", 'server_document_details')}
-      WHEN 'invoice' THEN (SELECT json_group_array(json_object('code', value ->> 'tax_code'))
+      WHEN 'purchase' THEN ${PURCHASED_AS('d.details')}
+      WHEN 'return' THEN ${OF_SOURCE(`COALESCE(o.details -> '$.tax_snapshot.lines', ${PURCHASED_AS('o.details')})`, 'server_document_details')}
+      ELSE (SELECT json_group_array(json_object('code', value ->> 'tax_code'))
         FROM server_documents r, json_each(r.content, '$.lines') WHERE r.id = t.document)
     END AS codes,
     (${RETURNED}) AS returned,
@@ -173,9 +180,8 @@ function readDocument(row: SqlRow): TaxedDocument {
   // Goods at 0% are bought for the return, too; wages or a fee without tax are not.
   const isCounted = isOutput || claimed !== 0n || (!tax && row.kind !== 'expense');
   if (!isCounted) return { isOutput, parts: [] };
-  const lines = nets.flatMap((one, at) =>
-    taxes[at] === null && !isOutput ? [] : { net: BigInt(one), tax: BigInt(taxes[at] ?? 0) },
-  );
+  const isClaimed = (at: number) => isOutput || taxes[at] !== null;
+  const lines = nets.flatMap((one, at) => (isClaimed(at) ? { net: BigInt(one), tax: BigInt(taxes[at] ?? 0) } : []));
   // A tax on the whole document stands on no line, nor does one of which only a part can be claimed back.
   const areWhole = lines.length > 0 && sum(lines.map((line) => line.tax)) === whole.tax;
   const parts = areWhole ? lines : [whole];
@@ -184,7 +190,8 @@ function readDocument(row: SqlRow): TaxedDocument {
   const [returned = [], sold = []] = JSON.parse(String(row.returned ?? '[]')) as (string | null)[][];
   // Earlier sales name each of their codes once.
   const isNamed = !isReturn || sold.length === named.length;
-  const classes = isReturn && isNamed ? returned.map((id) => named[sold.indexOf(id)]) : named;
+  const all = isReturn && isNamed ? returned.map((id) => named[sold.indexOf(id)]) : named;
+  const classes = all.length === nets.length ? all.filter((_, at) => isClaimed(at)) : all;
   const untaxed = classes.find((one) => one !== 'taxable');
   const isByLine = areWhole && isNamed && classes.length === parts.length;
   return {

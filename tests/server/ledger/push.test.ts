@@ -411,7 +411,16 @@ test('what was sold before its month was closed is posted today, once, at the ta
     return_date: '2026-03-02',
     items: [{ product_id: rice, qty: '1' }],
   });
-  await till.push([sold, returned]);
+  const written = till.operation('journal_entry', {
+    id: randomUUID(),
+    entry_date: '2026-02-27',
+    memo: 'Tea for February',
+    lines: [
+      { account_code: '6900', debit_minor: 700 },
+      { account_code: '1000', credit_minor: 700 },
+    ],
+  });
+  await till.push([sold, returned, written]);
   const { conflicts } = await owner.get('/sync/conflicts');
   const conflictOf = ({ op_id }: { op_id: string }) => conflicts.find((one: Answer) => one.op_id === op_id);
   expect(conflictOf(sold)).toMatchObject({ closed_day: '2026-02-28', is_today_open: true });
@@ -425,6 +434,9 @@ test('what was sold before its month was closed is posted today, once, at the ta
   expect((await till.push([sold])).results).toMatchObject([{ status: 'duplicate' }]);
   const { rows } = await owner.get('/sales?page=1&pageSize=10');
   expect(rows).toMatchObject([{ id: sold.entity_id, sale_date: '2026-03-10', total: '351.00' }]);
+  expect(conflictOf(written)).toMatchObject({ closed_day: '2026-02-27', is_today_open: true });
+  expect(await settle('today', conflictOf(written))).toMatchObject({ resolution: 'retry' });
+  expect(await owner.get(`/journal/${written.entity_id}`)).toMatchObject({ date: '2026-03-10' });
   // It came back before the day under which its sale stands now.
   expect(await settle('retry', conflictOf(returned))).toMatchObject({ resolution: 'retry' });
   await expectAgreement(owner);

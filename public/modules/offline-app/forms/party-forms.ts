@@ -70,7 +70,10 @@ export function installPartyForms(shell: Shell): object {
         type: 'tel',
         max: 40,
       }),
-      opening: openingField(owes, party, opening ?? '', party && owed(party)),
+      opening:
+        globalThis.ZarlenBusinessAccess?.may('POST', '/opening-balances') === false
+          ? NO_OPENING
+          : openingField(owes, party, opening ?? '', party && owed(party)),
       isOther: somebodyElse,
     };
   };
@@ -154,6 +157,9 @@ export function installPartyForms(shell: Shell): object {
 
   return {};
 }
+
+/** The owner can keep opening balances from a role. */
+const NO_OPENING: Field<ExactAmount | undefined> = { draw: () => '', read: () => undefined };
 
 const KNOWN = '{name} is in your list already. Choose them there, or tick “This is somebody else”.';
 

@@ -1,5 +1,4 @@
 import { calendarShift, monthDays } from '../../packages/shared/calendar-day.ts';
-import { shift } from './accounts/periods.ts';
 
 /** The days on which something comes again, whether it is an expense, an entry, an invoice or a bill. */
 export interface Recurrence {
@@ -43,9 +42,19 @@ export function recurrence(frequency: FrequencyWord, kept: number, pauses: reado
   return { after: (day) => from(following(day)), from };
 }
 
+/** The days on which something has come due that begins in the past and was entered today. */
+export function dueSince(first: string, frequency: FrequencyWord, today: string): string[] {
+  const { after } = recurrence(frequency, keptDay(first));
+  const days: string[] = [];
+  for (let day = first; day <= today; day = after(day)) days.push(day);
+  return days;
+}
+
 /** The kept day some months later; the last of a month that is too short for it. */
 function inMonth(day: string, months: number, kept: number): string {
-  const month = shift(`${day.slice(0, 7)}-01`, { months }).slice(0, 7);
+  const first = new Date(`${day.slice(0, 7)}-01`);
+  first.setUTCMonth(first.getUTCMonth() + months);
+  const month = first.toISOString().slice(0, 7);
   const end = monthDays(month)?.end ?? '';
   const wanted = `${month}-${String(kept).padStart(2, '0')}`;
   return wanted < end ? wanted : end;

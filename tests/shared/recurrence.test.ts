@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { type FrequencyWord, keptDay, recurrence } from '../../../server/ledger/recurrence.ts';
+import { type FrequencyWord, keptDay, recurrence } from '../../public/shared/recurrence.ts';
 
 test.for<[FrequencyWord, string, string[]]>([
   ['Monthly', '2027-12-31', ['2028-01-31', '2028-02-29', '2028-03-31', '2028-04-30', '2028-05-31']],
