@@ -112,9 +112,11 @@ test('all that is wrong in a file is named at once, by its place in the spreadsh
   await shell.importCSV('customers', file);
   const lines = () => [...document.querySelectorAll('.import-refusals li')].map(({ textContent }) => textContent);
   expect(lines()).toEqual([
-    'Row 4: the opening balance of Noor is not an amount',
+    'Row 4: the opening balance of Noor is not an amount. It says "five". Write the amount alone, such as 1250.50.',
     expect.stringMatching(/^row 6: the spreadsheet has shortened a number/),
   ]);
+  await shell.importCSV('customers', `name,opening_balance\n${'Ali,5 each\n'.repeat(2000)}`);
+  expect(lines()).toEqual([expect.stringMatching(/^Row 2: .*"5 each".*\(also in rows 3, 4, .*, 12 and 1989 more\)$/)]);
   answerImports('/import/customers');
   await shell.importCSV('customers', 'name,phone,opening_balance\nAli,,5');
   expect(lines()).toEqual([]);

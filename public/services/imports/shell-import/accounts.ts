@@ -1,6 +1,14 @@
 import { CLS, CLS_TO_SERVER_TYPE } from '../../../shared/account-classes.ts';
 import type { AccountClass, AccountHead } from '../../../shared/shell-records.ts';
-import { codeKeeper, type ImportFile, type ImportGround, type ImportKind, readAmount, refuseRow } from './kind.ts';
+import {
+  codeKeeper,
+  type ImportFile,
+  type ImportGround,
+  type ImportKind,
+  readAmount,
+  refuseCell,
+  refuseRow,
+} from './kind.ts';
 
 export const accounts: ImportKind = {
   file: 'chart-of-accounts.csv',
@@ -30,7 +38,8 @@ function accountFile(ground: ImportGround): ImportFile {
       const code = row.figure('code') || refuseRow(['missing code for {name}', { name }]);
       codes.add(code);
       const classification = row.cell('classification').toLowerCase();
-      if (!isClass(classification)) refuseRow(['{code} has an unknown kind of account', { code }]);
+      if (!isClass(classification))
+        return refuseCell(['{code} has an unknown kind of account', { code }], classification, 'class');
       const opening = readAmount(ground, row.figure('opening_balance'), [
         'the opening balance of {code} is not an amount',
         { code },

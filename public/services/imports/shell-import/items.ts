@@ -14,6 +14,7 @@ import {
   leftOut,
   type Rename,
   readAmount,
+  refuseCell,
   refuseRow,
 } from './kind.ts';
 import { countRepeats, stableId } from './stable-id.ts';
@@ -149,7 +150,7 @@ function itemFile(ground: ImportGround): ImportFile {
       const item = { sku: typed || name };
       const quantityText = row.figure('opening_qty');
       if (quantityText && !QUANTITY.test(quantityText)) {
-        refuseRow(['the quantity of {sku} is not a number', item]);
+        refuseCell(['the quantity of {sku} is not a number', item], quantityText, 'quantity');
       }
       const quantity = quantityText ? documentMoney.quantity(withoutZeros(quantityText)) : undefined;
       const amountOf = (text: string, problem: string) =>
@@ -334,7 +335,7 @@ function costOf(ground: ImportGround, sku: string, { quantity, unitCost, total }
 function taxClassOf(text: string, sku: string): 0 | 1 | undefined {
   if (!text) return undefined;
   const [, rate] = PERCENT.exec(text) ?? [];
-  if (rate === undefined) refuseRow(['{sku} tax rate is not a number', { sku }]);
+  if (rate === undefined) refuseCell(['{sku} tax rate is not a number', { sku }], text, 'rate');
   return Number(rate) === 0 ? 0 : 1;
 }
 

@@ -1,5 +1,5 @@
 import type { ImportFile, ImportGround, ImportKind } from './kind.ts';
-import { readAmount, refuseRow } from './kind.ts';
+import { readAmount, refuseCell, refuseRow } from './kind.ts';
 import { countRepeats, stableId } from './stable-id.ts';
 
 /** Each row is an entry of two lines. Rows of one reference aren't joined: a wrong guess would unbalance the books. */
@@ -35,7 +35,7 @@ function journalFile(ground: ImportGround): ImportFile {
       if (!debit || !credit) refuseRow(['row {number}: debit_account and credit_account are required', { number }]);
       const problem = ['row {number} amount must be a positive valid amount', { number }] as const;
       const amount = readAmount(ground, row.figure('amount'), problem);
-      if (amount <= 0) refuseRow(problem);
+      if (amount <= 0) refuseCell(problem, row.figure('amount'), 'amount');
       const terms = {
         date: readDay(ground, row.figure('date'), number),
         reference: row.cell('reference'),

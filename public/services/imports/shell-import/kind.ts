@@ -1,4 +1,5 @@
 import type { Phrase } from '../../../core/phrases.ts';
+import { CLS } from '../../../shared/account-classes.ts';
 import type { AccountHead, Party, ShellBook, ShellSettings, SyncMarks } from '../../../shared/shell-records.ts';
 import { ungrouped } from '../../exact-input.ts';
 import type { CsvRow } from '../../files/shell-csv.ts';
@@ -90,16 +91,30 @@ export interface ImportGround {
 /** Why a row can't be imported, in words for the person. */
 export class RowProblem extends Error {
   readonly phrase: Phrase;
+  /** What the cell says, and what to write there. */
+  readonly advice: Phrase | undefined;
 
-  constructor(phrase: Phrase) {
+  constructor(phrase: Phrase, advice?: Phrase) {
     super(typeof phrase === 'string' ? phrase : phrase[0]);
     this.phrase = phrase;
+    this.advice = advice;
   }
 }
 
-export function refuseRow(phrase: Phrase): never {
-  throw new RowProblem(phrase);
+export function refuseRow(phrase: Phrase, advice?: Phrase): never {
+  throw new RowProblem(phrase, advice);
 }
+
+const INSTEAD = {
+  amount: 'It says "{text}". Write the amount alone, such as 1250.50.',
+  quantity: 'It says "{text}". Write the number alone, such as 12 or 1.5.',
+  rate: 'It says "{text}". Write the rate alone, such as 18, or 0.',
+  class: 'It says "{text}". Write one of these words: {words}.',
+} as const;
+
+/** Refuses what a cell says, and tells what belongs there. */
+export const refuseCell = (problem: Phrase, text: string, wanted: keyof typeof INSTEAD): never =>
+  refuseRow(problem, text ? [INSTEAD[wanted], { text, words: Object.keys(CLS).join(', ') }] : undefined);
 
 /** An amount such as 1,250 without quotation marks would come in as 1. */
 export function refuseCut({ isCut, number }: CsvRow): void {
@@ -134,8 +149,8 @@ export function readAmount({ S, toMinor }: Pick<ImportGround, 'S' | 'toMinor'>, 
     const values = { amount: text, large: whole + rest, small: `${whole}.${rest.slice(0, 2)}` };
     refuseRow(['{amount} could be {large} or {small}. Write it as one of these', values]);
   }
-  if (written.startsWith('0,')) refuseRow(problem);
-  return toMinor(ungrouped(written)) ?? refuseRow(problem);
+  if (written.startsWith('0,')) refuseCell(problem, text, 'amount');
+  return toMinor(ungrouped(written)) ?? refuseCell(problem, text, 'amount');
 }
 
 /** Refuses a code that the file has used before. */

@@ -1,6 +1,6 @@
 import type { CsvRow } from '../../files/shell-csv.ts';
 import { readDay } from './journal.ts';
-import { type ImportGround, type ImportKind, type Rename, readAmount, refuseRow } from './kind.ts';
+import { type ImportGround, type ImportKind, type Rename, readAmount, refuseCell, refuseRow } from './kind.ts';
 
 /**
  * A list that stands on the server only, and whose rows carry nothing over from one to the next. `heldName` tells the name that
@@ -121,7 +121,7 @@ export const taxrates = master(
     const code = need(row, 'tax_code', 'code');
     const rate = row.figure('rate_percent', 'rate').replace(/\s*%$/, '') || '0';
     if (!/^[+-]?\d+(?:\.\d{1,4})?$/.test(rate)) {
-      refuseRow(['row {number} rate_percent must have at most four decimals', { number }]);
+      refuseCell(['row {number} rate_percent must have at most four decimals', { number }], rate, 'rate');
     }
     const isWhole = /^[+-]?\d+$/.test(rate) && Number.isSafeInteger(Number(rate));
     return {

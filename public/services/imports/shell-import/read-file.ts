@@ -83,6 +83,6 @@ export async function readFile(
 const namesItsRow = (error: unknown) => error instanceof RowProblem && error.message.startsWith('row {number}');
 
 export function problemOf(error: unknown): string {
-  if (error instanceof RowProblem) return say(error.phrase);
-  throw error;
+  if (!(error instanceof RowProblem)) throw error;
+  return error.advice ? `${say(error.phrase)}. ${say(error.advice)}` : say(error.phrase);
 }

@@ -59,6 +59,9 @@ function openPanel(root: Element, heading: Phrase, lines: readonly HTMLElement[]
   root.append(panel);
 }
 
+/** Nobody reads the numbers of a thousand rows: they are wrong in the same way. */
+const MOST_PLACES = 10;
+
 /** What is wrong with many rows in the same way is told once. */
 const linesOf = (problems: readonly (FileProblem & { readonly name?: string })[]) =>
   alike(problems, ({ error, kind }) => kind ?? error).map(([{ row, name, error }, ...more]) => {
@@ -69,10 +72,14 @@ const linesOf = (problems: readonly (FileProblem & { readonly name?: string })[]
       line.append(place, ' ');
     }
     line.append(element('bdi', { 'data-no-i18n': '' }, error || say('refused')));
-    const places = more.flatMap((other) => other.at ?? other.row ?? []).join(', ');
-    if (places) {
+    const numbers = more.flatMap((other) => other.at ?? other.row ?? []);
+    if (numbers.length > 0) {
       const also = element('span', {});
-      tell(also, ['(also in rows {places})', { places }]);
+      const [places, count] = [numbers.slice(0, MOST_PLACES).join(', '), numbers.length - MOST_PLACES];
+      tell(also, [
+        count > 0 ? '(also in rows {places} and {count} more)' : '(also in rows {places})',
+        { places, count },
+      ]);
       line.append(' ', also);
     }
     return line;
