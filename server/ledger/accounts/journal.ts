@@ -140,8 +140,19 @@ export function reversalOf({ book, tenant }: LedgerCall, entryId: string): strin
 /** Whether an entry is in the books, if only by the one that a correction put in its place. */
 export function isStanding(call: LedgerCall, entryId: string): boolean {
   if (!reversalOf(call, entryId)) return true;
-  const { corrected_by: next } = readDetails<{ corrected_by: string }>(call, entryId);
+  const { corrected_by: next = correctedBefore(call, entryId) } = readDetails<{ corrected_by: string }>(call, entryId);
   return next !== undefined && isStanding(call, next);
+}
+
+/** Earlier releases said only by its number whose place an entry has taken. */
+function correctedBefore({ book, tenant }: LedgerCall, entryId: string): string | undefined {
+  const row = book.get(
+    `SELECT c.id FROM journal_entries e JOIN journal_entries c
+       ON c.tenant_id = e.tenant_id AND c.source_type = 'manual' AND c.reference = e.reference || '-C'
+     WHERE e.id = ? AND e.tenant_id = ?`,
+    [entryId, tenant.id],
+  );
+  return row && String(row.id);
 }
 
 /** The account that a device or a list names: by its id where the book knows it, as codes may go from one to another. */

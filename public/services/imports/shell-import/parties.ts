@@ -61,7 +61,7 @@ const SAME_PEOPLE: AlikeQuestion = {
   title: 'Are these people in your list already?',
   message:
     'Each has the telephone, or the name, of somebody in your list, and is taken for the same person. Tick those who are somebody else: they are added.',
-  all: 'All of them',
+  all: 'All are somebody else',
 };
 
 function partyFile(ground: ImportGround, list: PartyList): ImportFile {
