@@ -34,6 +34,7 @@ import { mountBankImport } from './bank-import.ts';
 import { mountBankMatching } from './bank-matching.ts';
 import { openBankEntry } from './reconciliation/bank-entries.ts';
 import { renderClearedVsOutstandingReport } from './reconciliation/cleared-report.ts';
+import { chooseOnTheirWay, type OpenAtFirst, readOnTheirWay } from './reconciliation/on-their-way.ts';
 
 const TABS = [
   ['matching', 'Statement Matcher'],
@@ -106,6 +107,8 @@ export const reconciliationPage = definePage(async (page) => {
     fetched = next;
     drawRegister(area, next, new Set(clearedIn(next)));
     showSummary(root, bank, statement, summary);
+    // Without it, the register stands there all the same.
+    await offerOnTheirWay(next, summary.balanced).catch(() => {});
     return register;
   }
 
@@ -127,6 +130,21 @@ export const reconciliationPage = definePage(async (page) => {
       if (own === newest)
         page.toast(['The entries can’t be shown: {reason}', { reason: say(reasonOf(error)) }], 'error');
     }
+  }
+
+  let first: OpenAtFirst | undefined;
+  /** The first statement may begin with less than the books had by then, for cheques are cashed later. */
+  async function offerOnTheirWay({ bank, register }: Fetched, isBalanced: boolean): Promise<void> {
+    first = undefined;
+    const own = newest;
+    if (isBalanced && !register.rows.some((row) => row.is_presumed && !row.cleared)) return;
+    const open = await readOnTheirWay(page, bank);
+    if (own !== newest || !open) return;
+    first = open;
+    part(area, 'section h2').insertAdjacentHTML(
+      'afterend',
+      html`<p class="note">${inMarkup(FIRST)} ${safeHtml(actionButton('first', 'Choose what was on its way', { posts: '/bank/on-their-way' }))}</p>`,
+    );
   }
 
   async function finish(): Promise<void> {
@@ -174,6 +192,7 @@ export const reconciliationPage = definePage(async (page) => {
     fetch: () => start(),
     fee: withBank((bank) => openBankEntry(page, bank, 'charge', date.value, () => start())),
     interest: withBank((bank) => openBankEntry(page, bank, 'interest', date.value, () => start())),
+    first: withBank((bank) => first && chooseOnTheirWay(page, bank, first, () => start())),
     async finish() {
       try {
         await finish();
@@ -262,6 +281,8 @@ function showSummary(
   place.innerHTML = html`${ownText(fmt.money(difference, currency))} ${balanced ? inMarkup('(Balanced)') : ''}`;
   part<HTMLButtonElement>(root, '#finishRecBtn').disabled = !balanced;
 }
+
+const FIRST = 'Is this the first statement? Say which cheques and deposits the bank did not have yet when it began.';
 
 /** The question before the first statement of an account is locked for good: other entries might fit it as well. */
 const wasOnItsWay = (rows: readonly RegisterRow[], { currency }: BankAccount) => ({

@@ -4,6 +4,7 @@ import { refuse } from '../http/refusal.ts';
 import { defineRoutes, del, get, LISTS, post, type Reader } from '../http/route.ts';
 import { bankingMigration } from '../ledger/banking/banking-migration.ts';
 import { allocate, listStatements, statementLines, suggestMatches, unmatch } from '../ledger/banking/matches.ts';
+import { listOnTheirWay, onTheirWay, sayOnTheirWay } from '../ledger/banking/on-their-way.ts';
 import { reconciliationSummary } from '../ledger/banking/reconciliations.ts';
 import { COLUMNS } from '../ledger/banking/statement-file.ts';
 import { importStatement, previewStatement, removeStatement } from '../ledger/banking/statements.ts';
@@ -11,7 +12,7 @@ import { minor } from '../ledger/read-amounts.ts';
 
 /** The statements of banks, and which postings their lines stand for. Nothing here posts to the books. */
 
-export const migrations = [bankingMigration];
+export const migrations = [bankingMigration, onTheirWay];
 
 const heading = optional(text(500));
 const statement = record({
@@ -45,6 +46,13 @@ const matches = record({
 });
 
 export default defineRoutes(
+  get('/bank/on-their-way', { apart: true, query: record({ bank_account_id: id }) }, (call) =>
+    listOnTheirWay(call, call.query.bank_account_id),
+  ),
+  post('/bank/on-their-way', { body: record({ bank_account_id: id, entry_ids: list(id, { max: 500 }) }) }, (call) =>
+    sayOnTheirWay(call, call.body.bank_account_id, call.body.entry_ids),
+  ),
+
   get('/bank/statements', { query: record({ bank_account_id: id }) }, (call) =>
     listStatements(call, call.query.bank_account_id),
   ),

@@ -674,6 +674,36 @@ test('books that were kept for a while are locked with their first statement, wh
   expect(rows.filter((row: Answer) => !row.cleared)).toMatchObject([{ out: '35.00', is_presumed: true }]);
 });
 
+test('however many cheques were on their way when the first statement began, somebody can say which', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const bank = await openBank(owner);
+  const move = (type: string, amount: string, date: string) =>
+    owner.post('/cashbook/transaction', { id: uuid(), type, amount, date, bank_account_id: bank.id });
+  await move('deposit', '500', '2026-01-05');
+  const cheques: string[] = [];
+  for (const amount of ['11', '13', '17', '19', '23']) {
+    cheques.push((await move('withdrawal', amount, '2026-01-30')).id);
+  }
+  const february = { content: 'Date,Amount\n2026-02-03,60', opening_balance_minor: '150000' };
+  await bringIn(owner, terms(bank, { ...february, closing_balance_minor: '156000' }));
+  const asked = () => owner.get(`/bank/on-their-way?bank_account_id=${bank.id}`);
+  const open = await asked();
+  expect(open).toMatchObject({ day: '2026-02-03', missing_minor: '-8300' });
+  expect(open.rows).toHaveLength(6);
+  const say = (entry_ids: readonly string[]) =>
+    owner.post('/bank/on-their-way', { bank_account_id: bank.id, entry_ids });
+  await expect(say(cheques.slice(1))).rejects.toMatchObject({ code: 'ON_THEIR_WAY' });
+  await say(cheques);
+  await say(cheques);
+  const { rows } = await owner.get(`/bank-accounts/${bank.id}/register`);
+  const waiting = rows.filter(({ cleared }: Answer) => !cleared);
+  expect(waiting.map(({ out, is_presumed }: Answer) => [out, is_presumed])).toEqual(
+    ['11.00', '13.00', '17.00', '19.00', '23.00'].map((out) => [out, false]),
+  );
+});
+
 test('a statement that was read wrongly is taken out and comes in anew, unless something leans on it', async ({
   server,
 }) => {

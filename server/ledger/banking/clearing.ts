@@ -32,6 +32,30 @@ export function clearings(
   /** One entry alone; whether it was taken back is not told then. */
   entryId?: string,
 ): ReadonlyMap<string, Clearing> {
+  return examine(call, account, entryId).clearings;
+}
+
+/** An entry from before the first statement. */
+export interface Early {
+  readonly id: string;
+  readonly date: string;
+  readonly reference: string;
+  readonly memo: string;
+  readonly net: bigint;
+}
+
+/**
+ * What the first statement leaves open as long as its account was never locked: by how much the books had more than the bank when
+ * it began, and the entries that may have been on their way.
+ */
+export const openAtFirst = (call: Pick<ReadCall, 'book'>, account: MoneyAccount) => examine(call, account).open;
+
+interface Examined {
+  readonly clearings: ReadonlyMap<string, Clearing>;
+  readonly open?: { readonly day: string; readonly missing: bigint; readonly entries: readonly Early[] };
+}
+
+function examine(call: Pick<ReadCall, 'book'>, account: MoneyAccount, entryId?: string): Examined {
   const { book } = call;
   const { id, bank } = account;
   const bankId = bank?.id ?? null;
@@ -104,7 +128,7 @@ export function clearings(
 
   const first = locked ? undefined : firstStatement(call, bankId);
   const isEarly = ({ date }: { date: string }) => first !== undefined && date < first.day;
-  if (entryId && entries.some(isEarly)) return clearings(call, account);
+  if (entryId && entries.some(isEarly)) return examine(call, account);
 
   // What a statement has shown since, the bank didn't have yet; nor, mostly, what was taken back.
   const early = first ? entries.filter((entry) => entry.matched === 0n && (entry.isOpening || isEarly(entry))) : [];
@@ -112,7 +136,10 @@ export function clearings(
   const beyond = (list: typeof entries) => sum(list.map(({ net }) => net)) - (first?.opening ?? 0n);
   const isExact = beyond(early) === 0n || beyond(lasting) === 0n;
   const moved = lasting.filter(({ isOpening }) => !isOpening);
-  const fitting = isExact ? [] : explain(moved, beyond(lasting));
+  const missing = beyond(lasting);
+  const said = isExact ? [] : saidOnTheirWay(call, bankId, moved);
+  const isSaid = said.length > 0 && sum(said.map(({ net }) => net)) === missing;
+  const fitting = isExact || isSaid ? said : explain(moved, missing);
   const onTheirWay = new Set(fitting);
   const brought = new Set(
     beyond(early) === 0n ? early : fitting ? lasting.filter((entry) => !onTheirWay.has(entry)) : [],
@@ -131,7 +158,7 @@ export function clearings(
     }
   }
 
-  return new Map(
+  const cleared = new Map(
     entries.map((entry): [string, Clearing] => {
       const { date, reference, memo, net, matched, day, lockedOn, isOpening } = entry;
       const about = { date, reference, memo, net };
@@ -147,9 +174,24 @@ export function clearings(
         }
       }
       const clearedOn = left === 0n ? (day ?? date) : settled.get(entry.id);
-      return [entry.id, { ...about, left, clearedOn, isPresumed: onTheirWay.has(entry) || keptBack.has(entry.id) }];
+      return [
+        entry.id,
+        { ...about, left, clearedOn, isPresumed: (!isSaid && onTheirWay.has(entry)) || keptBack.has(entry.id) },
+      ];
     }),
   );
+  return { clearings: cleared, ...(first && !isExact && { open: { day: first.day, missing, entries: moved } }) };
+}
+
+/** What somebody said had not reached the bank when the first statement began. */
+function saidOnTheirWay<Entry extends Early>(
+  { book }: Pick<ReadCall, 'book'>,
+  bankId: string | null,
+  entries: Entry[],
+) {
+  const said = book.all('SELECT entry_id FROM server_bank_on_their_way WHERE bank_account_id = ?', [bankId]);
+  const ids = new Set(said.map(({ entry_id }) => entry_id));
+  return entries.filter(({ id }) => ids.has(id));
 }
 
 /** What is put right by its opposite and a new one, which follows soon. */
