@@ -10,16 +10,11 @@ import { html, icons, safeHtml } from '../core.ts';
 import { refuse } from '../services/answers/answer-reading.ts';
 import { financialDate, sumAmounts, summaryCurrency } from '../services/financial-summary.ts';
 import { fiscalToday } from '../services/fiscal-date.ts';
+import { AGEING_BANDS } from '../shared/ageing-bands.ts';
 import { AGING, type AgingRow, isAgingKind, readAging } from './ledger/aging-rows.ts';
 import { ownStatement } from './ledger/statement-tab.ts';
 
-const COLUMNS = [
-  'Current / up to 30 overdue',
-  '31–60 overdue',
-  '61–90 overdue',
-  'Over 90 overdue',
-  'Total outstanding',
-] as const;
+const COLUMNS = [...AGEING_BANDS.map(({ title }) => title), 'Total outstanding'];
 
 /** Who owes the business, or is owed by it, at the end of a day and for how long. The ledger says it; nothing is worked out here. */
 export const agingReportsPage = definePage(async function readOnlyAging(page) {

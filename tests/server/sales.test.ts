@@ -342,3 +342,20 @@ test('what a product has brought is without its tax, whether prices held it or n
   });
   expect(await brought('2026-03-09')).toMatchObject([{ revenue: '500.00' }, { revenue: '100.00' }]);
 });
+
+test('what sold best is told after discounts on whole bills, and customers by how often they bought', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { rice, buyer } = await openShop(owner);
+  const { id: tea } = await owner.post('/products', { name: 'Tea', opening_qty: '9', purchase_price: '5' });
+  const line = (product_id: string, unit_price: string) => ({ product_id, qty: '1', unit_price });
+  const sell = () =>
+    owner.post('/sales', { customer_id: buyer, discount: '40', items: [line(rice, '300'), line(tea, '100')] });
+  const wrong = await sell();
+  await owner.post(`/sales/${wrong.id}/reverse`, { reason: 'Entered twice' });
+  await sell();
+  const days = 'from=2026-03-10&to=2026-03-10';
+  expect(await owner.get(`/reports/products?${days}`)).toMatchObject([{ revenue: '270.00' }, { revenue: '90.00' }]);
+  expect(await owner.get(`/reports/customers?${days}`)).toMatchObject([{ sales: 1, revenue: '360.00' }]);
+});

@@ -214,6 +214,20 @@ test('lines under different rates stay under their own, also when they go back',
     },
     reconciled: true,
   });
+
+  // One article stands twice on a bill, at two rates.
+  await owner.post('/stock-adjustments', { reason: 'Found', items: [{ product_id: rice, qty_delta: '5' }] });
+  const twice = await owner.post('/sales', {
+    items: [
+      { product_id: rice, qty: '2', unit_price: '100', tax_rate_ppm: 170_000 },
+      { product_id: rice, qty: '1', unit_price: '100', tax_rate_ppm: 50_000 },
+    ],
+  });
+  await owner.post('/returns', { sale_id: twice.id, items: [{ product_id: rice, qty: '1' }] });
+  expect((await owner.get('/reports/tax?month=2026-03')).output.rates).toMatchObject([
+    { rate: '17%', taxable: '333.33' },
+    { rate: '5%', taxable: '166.67' },
+  ]);
 });
 
 test('a return tells zero-rated, exempt and other untaxed sales apart, and nothing of the time before the registration', async ({

@@ -2,17 +2,16 @@ import { sum } from '../../../packages/shared/decimal.ts';
 import { fieldsOf, isText, refuse } from '../../services/answers/answer-reading.ts';
 import { amountMinor } from '../../services/financial-summary.ts';
 import { validators } from '../../services/response-validators.ts';
+import { AGEING_BANDS } from '../../shared/ageing-bands.ts';
 
 export const AGING = {
   customer: {
     label: 'Customer receivables',
     title: 'Customer receivables aging',
-    bands: ['current', 'days_30_60', 'days_60_90', 'days_90_plus'],
   },
   supplier: {
     label: 'Supplier payables',
     title: 'Supplier payables aging',
-    bands: ['current', 'overdue_30_60', 'overdue_60_90', 'overdue_90_plus'],
   },
 } as const;
 
@@ -40,7 +39,7 @@ export function readAging(answer: unknown, { kind, day, currency }: Asked): Agin
     const row = fieldsOf(value);
     const party = row[`${kind}_name`];
     if (!isText(party)) refuse('The actual party label is unavailable.');
-    const amounts = [...AGING[kind].bands, 'total'].map((name) => row[name]);
+    const amounts = [...AGEING_BANDS.map((band) => band[kind]), 'total'].map((name) => row[name]);
     const bands = amounts.map((amount) => amountMinor(amount, currency, day));
     const total = bands.pop();
     if (sum(bands) !== total) refuse('Aging buckets do not match the actual total.');

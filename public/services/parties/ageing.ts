@@ -1,4 +1,5 @@
 import { sum } from '../../../packages/shared/decimal.ts';
+import { AGEING_BANDS } from '../../shared/ageing-bands.ts';
 import { isOnServer } from '../../shared/on-server.ts';
 import type { Party } from '../../shared/shell-records.ts';
 import { whole } from '../reports/book-accounts.ts';
@@ -24,7 +25,6 @@ export interface AgeingRow {
   readonly isNew?: true;
 }
 
-const BANDS = [0, 1, 2, 3] as const;
 const NOTHING = ['0', '0', '0', '0'];
 
 const cameWithBalance = ({ obm, uid }: Party) => obm !== '0' && (!uid || Boolean(obm));
@@ -43,11 +43,11 @@ export function readAgeing(parties: readonly Party[], bands: ReadonlyMap<string,
     if (!bands.has(uid) && cameWithBalance(party)) return { party };
     if (!uid) return { party, buckets: NOTHING.map(whole), total: 0n, isNew: true };
     const buckets = (bands.get(uid) ?? NOTHING).map(whole);
-    if (buckets.length !== BANDS.length)
+    if (buckets.length !== AGEING_BANDS.length)
       throw new Error('It isn’t fully known how old the debts are. Sync and try again');
     return { party, buckets, total: sum(buckets) };
   });
-  const totals = BANDS.map((band) => sum(rows.map(({ buckets }) => buckets?.[band] ?? 0n)));
+  const totals = AGEING_BANDS.map((_, band) => sum(rows.map(({ buckets }) => buckets?.[band] ?? 0n)));
   return {
     rows,
     totals,

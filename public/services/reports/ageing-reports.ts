@@ -1,4 +1,5 @@
 import { say } from '../../core/phrases.ts';
+import { AGEING_BANDS } from '../../shared/ageing-bands.ts';
 import { accountName } from '../ledger/account-name.ts';
 import { type Ageing, isListed, readAgeing } from '../parties/ageing.ts';
 import { partyNames } from './device-documents.ts';
@@ -38,7 +39,7 @@ const ageing =
     const owing = rows.filter((listed) => isListed(listed) && !listed.isNew);
     return {
       sub: say(['What is owed, less what was paid ahead · as at {day}', { account: controlOf(list), day: needs.day }]),
-      cols: columns('Party', '0–30*', '31–60*', '61–90*', '90+*', 'Total*'),
+      cols: columns('Party', ...AGEING_BANDS.map(({ short }) => `${short}*`), 'Total*'),
       rows: [
         ...owing.map(({ party, buckets, total: owed = 0n }) =>
           buckets

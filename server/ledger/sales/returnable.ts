@@ -22,6 +22,31 @@ export interface ReturnableLine {
   readonly taxedMinor?: bigint | undefined;
   /** What the goods had cost, as they stand in the stock. */
   readonly costMinor: bigint;
+  /** The lines on which the product stands, where those are several: each may have a tax rate of its own. */
+  readonly joined?: readonly Taxed[] | undefined;
+}
+
+type Taxed = Pick<ReturnableLine, 'netMinor' | 'taxMinor' | 'taxedMinor'>;
+
+/** What of a product came back, by the lines on which it was sold or bought. */
+export function byLine({ joined = [], ...all }: Taxed & Pick<ReturnableLine, 'joined'>): Taxed[] {
+  const taxedOf = ({ taxedMinor, netMinor }: Taxed) => taxedMinor ?? netMinor;
+  const [nets, taxes, taxed] = [
+    share(
+      all.netMinor,
+      joined.map(({ netMinor }) => netMinor),
+    ),
+    share(
+      all.taxMinor,
+      joined.map(({ taxMinor }) => taxMinor),
+    ),
+    share(taxedOf(all), joined.map(taxedOf)),
+  ];
+  const parts = joined.map((_, at) => {
+    const [netMinor = 0n, taxMinor = 0n, taxedMinor = 0n] = [nets[at], taxes[at], taxed[at]];
+    return { netMinor, taxMinor, taxedMinor };
+  });
+  return parts.length > 0 ? parts : [all];
 }
 
 /** What a document's rows don't tell of its lines, in their order. */
@@ -236,6 +261,7 @@ function joined(lines: readonly ReturnableLine[]): ReturnableLine[] {
             taxMinor: line.taxMinor + other.taxMinor,
             taxedMinor: line.taxedMinor === undefined ? undefined : line.taxedMinor + (other.taxedMinor ?? 0n),
             costMinor: line.costMinor + other.costMinor,
+            joined: [...(other.joined ?? [other]), line],
           }
         : line,
     );

@@ -24,7 +24,7 @@ import { costOfReturned, costOfUndone, unitCostOf } from '../stock/stock-cost.ts
 import { moveStock, readGoods } from '../stock/stock-moves.ts';
 import type { Voided } from '../voids.ts';
 import { fromKept, gather, type KeptGoods, returnedTo, sendHome, toKeep } from './delivered-goods.ts';
-import { linesOfPurchase, linesOfSale, partOf, type ReturnableLine, returnedBefore } from './returnable.ts';
+import { byLine, linesOfPurchase, linesOfSale, partOf, type ReturnableLine, returnedBefore } from './returnable.ts';
 
 /** Goods that come back from a customer, or go back to a supplier. */
 export interface GoodsReturn {
@@ -47,6 +47,8 @@ interface Content {
   readonly given_back?: 'cash' | 'bank' | 'account';
   /** What of it was never paid, and had been given up. */
   readonly written_off?: readonly WrittenOffPart[];
+  /** The lines by their tax rates, where a product stands on several. */
+  readonly taxed?: readonly object[];
   readonly items: readonly {
     readonly product_id: string;
     readonly product_name: string;
@@ -129,6 +131,8 @@ export function postReturn(call: LedgerCall, goods: GoodsReturn): Posted {
       // Nothing goes back for what was free.
       ...(paid && total !== 0 && { given_back: paid.party_id ? 'account' : paid.code === '1000' ? 'cash' : 'bank' }),
       ...(writtenOff.length > 0 && { written_off: writtenOff }),
+      ...(lines.some(({ joined }) => joined) &&
+        (isSale || lines.every((line) => claimedOf(line) === line.taxMinor)) && { taxed: lines.flatMap(taxedParts) }),
       items: lines.map((line) => ({
         product_id: line.productId,
         product_name: line.name,
@@ -260,6 +264,15 @@ function returnedLines(
     };
   });
 }
+
+/** The parts of a returned product that were taxed each at a rate of its own: the tax report adds up by rates. */
+const taxedParts = (line: ReturnedLine) =>
+  byLine(line).map(({ netMinor, taxMinor, taxedMinor = netMinor }) => ({
+    product_id: line.productId,
+    line_total_minor: Number(netMinor),
+    tax_minor: Number(taxMinor),
+    taxed_minor: Number(taxedMinor),
+  }));
 
 /** Tax that can't be claimed back stands in the cost of what was bought. */
 const claimedOf = ({ netMinor, taxMinor, costMinor }: ReturnedLine): bigint => netMinor + taxMinor - costMinor;

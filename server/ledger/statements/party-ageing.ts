@@ -1,5 +1,6 @@
 import { localAgingOfParties } from '../../../packages/database/reads/ageing-party.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
+import { AGEING_BANDS } from '../../../public/shared/ageing-bands.ts';
 import type { Migration } from '../../store/migrations.ts';
 import { moneyWriter } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
@@ -14,12 +15,6 @@ export const settledBefore: Migration = {
     FROM server_feed f JOIN payments p ON p.id = f.entity_id WHERE f.kind = 'payment' AND f.operation <> 'DELETE'`,
 };
 
-/** Up to 30 days past due, up to 60, up to 90, and longer. */
-const BANDS = {
-  customer: ['current', 'days_30_60', 'days_60_90', 'days_90_plus'],
-  supplier: ['current', 'overdue_30_60', 'overdue_60_90', 'overdue_90_plus'],
-} as const;
-
 /** Who owes the business at the end of a day, or is owed by it, and for how long. Devices age their own book by the same code. */
 export function readPartyAgeing(call: LedgerCall, type: PartyType, day = call.today) {
   const { book, tenant } = call;
@@ -31,7 +26,7 @@ export function readPartyAgeing(call: LedgerCall, type: PartyType, day = call.to
     return {
       [`${type}_id`]: id,
       [`${type}_name`]: display_name,
-      ...Object.fromEntries(BANDS[type].map((name, at) => [name, money(bands[at])])),
+      ...Object.fromEntries(AGEING_BANDS.map((band, at) => [band[type], money(bands[at])])),
       total: money(sum(bands)),
     };
   });

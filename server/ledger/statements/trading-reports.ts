@@ -1,14 +1,16 @@
+import { allocateProportionalMinor } from '../../../packages/accounting-core/calculators/allocation.ts';
 import { isBroughtIn } from '../../../packages/database/brought-in.ts';
 import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { minorColumn } from '../../../packages/database/reads/ledger-columns.ts';
 import { ENTRIES_WITH_LINES } from '../../../packages/database/reads/ledger-totals.ts';
 import { goodsSold } from '../../../packages/database/reads/trade.ts';
-import { divRound } from '../../../packages/shared/decimal.ts';
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { divRound, sum } from '../../../packages/shared/decimal.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { RECEIVABLES } from '../accounts/ageing.ts';
 import { moneyWriter } from '../amounts.ts';
 import { controls } from '../parties.ts';
-import { countSold, paidSales } from '../sales/sales.ts';
+import { countSold, countSoldTo, paidSales } from '../sales/sales.ts';
 import { POSTED_TAX_ACCOUNTS } from '../tax/tax-accounts.ts';
 import { type AccountSums, accountSums, needOrder, periodSums } from './account-sums.ts';
 import { bestSellers } from './day-activity.ts';
@@ -115,12 +117,46 @@ export function readTrend(call: ReadCall, { from, to, g }: Period & { readonly g
 export function readProductSales(call: ReadCall, days: Period) {
   needOrder(days);
   const money = moneyWriter(call);
-  const { items } = goodsSold(call.book, call.tenant.id, days);
+  const discounts = discountsOnBills(call, days);
+  const items = goodsSold(call.book, call.tenant.id, days).items.map(({ id, name, quantity, revenue, cost }) => {
+    return { id, name, quantity, cost, revenue: revenue - (discounts.get(id) ?? 0n) };
+  });
+  items.sort((one, other) => Number(other.revenue - one.revenue));
   return items.map(({ id, name, quantity, revenue, cost }) => {
     const qty_exact = quantityText(quantity);
     const profit = cost === null ? null : money(revenue - cost);
     return { product_id: id, product_name: name, qty: qty_exact, qty_exact, revenue: money(revenue), profit };
   });
+}
+
+/** What discounts on whole bills took off each product and service. */
+function discountsOnBills({ book, tenant }: ReadCall, { from, to }: Period): Map<string, bigint> {
+  const linesOf = (table: string, item: string) => `
+    SELECT s.id, s.discount_minor AS discount, l.${item} AS item, l.line_total_minor - l.discount_minor AS net, l.discount_minor AS off
+    FROM sales s JOIN ${table} l ON l.tenant_id = s.tenant_id AND l.sale_id = s.id
+    WHERE s.tenant_id = ?1 AND s.sale_date BETWEEN ?2 AND ?3 AND s.discount_minor > 0
+      AND s.status <> 'void' AND s.sync_state <> 'deleted'`;
+  const lines = book.all(
+    `${linesOf('sale_items', 'product_id')} UNION ALL ${linesOf('sale_service_items', 'service_id')}`,
+    [tenant.id, from, to],
+  );
+  const found = new Map<string, bigint>();
+  const bills = new Map<unknown, SqlRow[]>();
+  for (const line of lines) {
+    const bill = bills.get(line.id);
+    if (bill) bill.push(line);
+    else bills.set(line.id, [line]);
+  }
+  for (const bill of bills.values()) {
+    const nets = bill.map(({ net }) => minorColumn(net));
+    const onWhole = minorColumn(bill[0]?.discount) - sum(bill.map(({ off }) => minorColumn(off)));
+    if (onWhole <= 0n || sum(nets) <= 0n) continue;
+    for (const [at, share] of allocateProportionalMinor(onWhole, nets).entries()) {
+      const item = String(bill[at]?.item);
+      found.set(item, (found.get(item) ?? 0n) + share);
+    }
+  }
+  return found;
 }
 
 /** Whom the business earned from. An entry counts for the one customer who stands on it. */
@@ -129,7 +165,7 @@ export function readCustomerSales(call: ReadCall, { from, to }: Period) {
   const { book, tenant } = call;
   const money = moneyWriter(call);
   const earned = book.all(
-    `SELECT party, COUNT(*) AS sales, CAST(SUM(revenue) AS TEXT) AS revenue FROM (
+    `SELECT party, CAST(SUM(revenue) AS TEXT) AS revenue FROM (
        SELECT MIN(l.party_id) AS party, SUM(iif(l.account_id IN (SELECT value FROM json_each(?4)), l.credit_minor - l.debit_minor, 0)) AS revenue
        FROM ${ENTRIES_WITH_LINES}
        WHERE +e.tenant_id = ?1 AND e.entry_date BETWEEN ?2 AND ?3 AND NOT ${isBroughtIn('e')}
@@ -147,14 +183,15 @@ export function readCustomerSales(call: ReadCall, { from, to }: Period) {
   const named = book.all("SELECT id, display_name FROM parties WHERE tenant_id = ? AND party_type = 'customer'", [
     tenant.id,
   ]);
+  const counts = countSoldTo(call, { from, to });
   const names = new Map(named.map(({ id, display_name }) => [id, display_name]));
   return earned
     .filter(({ party }) => names.has(party ?? null))
     .sort((one, other) => Number(minorColumn(other.revenue) - minorColumn(one.revenue)))
-    .map(({ party = null, sales, revenue }) => ({
+    .map(({ party = null, revenue }) => ({
       customer_id: party,
       customer_name: names.get(party),
-      sales,
+      sales: counts.get(party) ?? 0,
       revenue: money(revenue),
       due: money(dues.get(party) ?? 0),
     }));

@@ -48,7 +48,7 @@ const OF_SOURCE = (figure: string, table: string) =>
 
 /** The products that came back, and those of each line of their sale. */
 const RETURNED = `
-  SELECT json_array((SELECT json_group_array(value -> 'product_id') FROM json_each(r.content, '$.items')),
+  SELECT json_array((SELECT json_group_array(value -> 'product_id') FROM json_each(COALESCE(r.content -> '$.taxed', r.content -> '$.items'))),
     (SELECT json_group_array(product ORDER BY line) FROM (
       SELECT line_no AS line, product_id AS product FROM sale_items WHERE tenant_id = ?1 AND sale_id = r.source_id
       UNION ALL SELECT line_no, NULL FROM sale_service_items WHERE tenant_id = ?1 AND sale_id = r.source_id
@@ -89,9 +89,10 @@ const LINES = `
       json(COALESCE(d.details -> 'line_claimed', d.details -> 'line_taxes', '[]'))) FROM purchases p WHERE id = t.document)
     WHEN 'expense' THEN json_array(d.details -> 'net_minor', d.details -> 'tax_minor')
     WHEN 'return' THEN (SELECT json_array(net, total_minor - net,
-      (SELECT json_group_array(COALESCE(value -> 'taxed_minor', value -> 'line_total_minor')) FROM json_each(content, '$.items')),
-      (SELECT json_group_array(${CLAIMED}) FROM json_each(content, '$.items')), content ->> 'direction') FROM (
-      SELECT *, (SELECT SUM(value ->> 'line_total_minor') FROM json_each(content, '$.items')) AS net
+      (SELECT json_group_array(COALESCE(value -> 'taxed_minor', value -> 'line_total_minor')) FROM json_each(taxed)),
+      (SELECT json_group_array(${CLAIMED}) FROM json_each(taxed)), content ->> 'direction') FROM (
+      SELECT *, COALESCE(content -> '$.taxed', content -> '$.items') AS taxed,
+        (SELECT SUM(value ->> 'line_total_minor') FROM json_each(content, '$.items')) AS net
       FROM server_documents WHERE id = t.document))
     ELSE (SELECT json_array(total_minor - (content ->> 'tax_minor'), content -> 'tax_minor',
       (SELECT json_group_array(value -> 'net_minor') FROM json_each(content, '$.lines')),

@@ -64,8 +64,8 @@ export function dashboardCards(shell: Shell): DashboardCards {
     card('kpiDeb', D.customers.some(hasUnpostedBalance) ? undefined : parties?.toReceive);
     card('kpiCred', D.suppliers.some(hasUnpostedBalance) ? undefined : parties?.toPay);
     for (const [id, { length }, one, many] of [
-      ['kpiDebN', D.customers, 'customer', 'customers'],
-      ['kpiCredN', D.suppliers, 'supplier', 'suppliers'],
+      ['kpiDebN', D.customers, 'customer in all', 'customers in all'],
+      ['kpiCredN', D.suppliers, 'supplier in all', 'suppliers in all'],
     ] as const) {
       const count = $(`#${id}`);
       count?.replaceChildren(parties ? String(length) : UNREAD);

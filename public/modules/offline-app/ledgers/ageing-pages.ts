@@ -5,6 +5,7 @@ import type { CanonicalReader } from '../../../local/canonical-reads.ts';
 import { readyBook } from '../../../services/book/whole-book.ts';
 import { percentage } from '../../../services/ledger-summary-contract.ts';
 import { type Ageing, type AgeingRow, isListed, readAgeing } from '../../../services/parties/ageing.ts';
+import { AGEING_BANDS } from '../../../shared/ageing-bands.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
 import { codeMarkup, namesakeMarkup } from '../daily/party-markup.ts';
@@ -33,7 +34,6 @@ const NONE = '—';
 const COLUMNS = 6;
 /** With so many parties the list becomes long, however few of them are known yet. */
 const MANY = 200;
-const BANDS = ['Current / up to 30 overdue', '31–60 overdue', '61–90 overdue', 'Over 90 overdue'];
 
 export function installAgeingPages(shell: Shell): AgeingPageFunctions {
   const { $, D } = shell;
@@ -105,7 +105,9 @@ export function installAgeingPages(shell: Shell): AgeingPageFunctions {
   function summaryRows({ totals, total, unavailable }: Ageing): string[] {
     if (unavailable > 0) return [statusRow('Aging totals unavailable while parties await sync.', 3)];
     return [
-      ...totals.map((minor, band) => summaryRow(BANDS[band] ?? '', [amount(minor), percentage(minor, total)])),
+      ...totals.map((minor, band) =>
+        summaryRow(AGEING_BANDS[band]?.title ?? '', [amount(minor), percentage(minor, total)]),
+      ),
       summaryRow('Total', [amount(total), total === 0n ? NONE : '100.0%'], 'total'),
     ];
   }
@@ -133,7 +135,7 @@ export function installAgeingPages(shell: Shell): AgeingPageFunctions {
 const refusal = (error: unknown): Phrase => reasonOf(error, 'It isn’t known how old the debts are');
 
 /** The bands, by the headings that a phone has no room for. */
-const AGES = ['0–30', '31–60', '61–90', '90+'];
+const AGES = AGEING_BANDS.map(({ short }) => short);
 
 const statusCell = (phrase: Phrase, columns: number) =>
   safeHtml(html`<td colspan="${columns}" class="mt" role="status">${inMarkup(phrase)}</td>`);
