@@ -1,5 +1,6 @@
 import { CodedError } from '../../packages/shared/coded-error.ts';
 import { decimalUnits, isDecimal, isSignedDecimal } from '../../packages/shared/exact-text.ts';
+import { LARGEST_AMOUNT } from '../../packages/shared/largest-amount.ts';
 import { say } from '../core/phrases.ts';
 
 interface MoneyFieldRules {
@@ -41,8 +42,10 @@ export function moneyString(value: unknown, { currency, positive = false }: Mone
   if (!isDecimal(amount)) {
     throw new CodedError('INVALID_DECIMAL', `Enter an amount such as ${amountExample(exponent)}`);
   }
-  if (decimalUnits(amount, exponent) === undefined) {
-    throw new CodedError('INVALID_PRECISION', currencyDecimals(code, exponent));
+  const minor = decimalUnits(amount, exponent);
+  if (minor === undefined) throw new CodedError('INVALID_PRECISION', currencyDecimals(code, exponent));
+  if (minor > LARGEST_AMOUNT) {
+    throw new CodedError('INVALID_AMOUNT', say(['{amount} is too large an amount.', { amount }]));
   }
   if (positive && !isPositiveDecimal(amount)) {
     throw new CodedError('INVALID_DECIMAL', 'Enter an amount greater than zero');

@@ -16,11 +16,11 @@ export interface CashFlowRange {
   cashCodes?: readonly string[] | undefined;
 }
 
-/** The cash-flow statement in safe numbers of minor units. */
-export interface CashFlowReport extends Record<CashFlowBand, { inflowMinor: number; outflowMinor: number }> {
-  openingMinor: number;
-  closingMinor: number;
-}
+/** The cash-flow statement in minor units: in numbers, but for sums that no number holds exactly. */
+export type CashFlowReport = CashFlowOf<number | bigint>;
+
+type CashFlowOf<Minor> = Record<CashFlowBand, { inflowMinor: Minor; outflowMinor: Minor }> &
+  Record<'openingMinor' | 'closingMinor', Minor>;
 
 /** Minor units as text. */
 export interface CashDay {
@@ -43,29 +43,40 @@ const MAX_DAYS = 31;
 /** Marks the half of an entry in which cash went out. */
 const PAID = ' paid';
 
-export function readCashFlow(
+export function readCashFlow(book: Book, range?: CashFlowRange): CashFlowReport {
+  const { Operating, Investing, Financing, openingMinor, closingMinor } = readExactCashFlow(book, range);
+  const totals = ({ inflowMinor, outflowMinor }: CashFlowTotals) => ({
+    inflowMinor: shown(inflowMinor),
+    outflowMinor: shown(outflowMinor),
+  });
+  return {
+    Operating: totals(Operating),
+    Investing: totals(Investing),
+    Financing: totals(Financing),
+    openingMinor: shown(openingMinor),
+    closingMinor: shown(closingMinor),
+  };
+}
+
+export function readExactCashFlow(
   book: Book,
   { from = BEGINNING, to = END, cashCodes = [] }: CashFlowRange = {},
-): CashFlowReport {
+): CashFlowOf<bigint> {
   const codes = readCashCodes(book, to, cashCodes);
   const { trade, others } = readMoved(book, { from, to, codes });
   const flow = cashFlowFromRows(readRows(book, others, codes), { cashCodes: codes, from, to, groupOf: book.groupOf });
   const before = readCashBefore(book, from, codes);
   const { Operating, Investing, Financing, closingMinor } = flow;
   const [incoming, outgoing] = [sum(trade.map((day) => day.incoming)), sum(trade.map((day) => day.outgoing))];
-  const totals = ({ inflowMinor, outflowMinor }: CashFlowTotals) => ({
-    inflowMinor: shown(inflowMinor),
-    outflowMinor: shown(outflowMinor),
-  });
   return {
-    Operating: totals({
+    Operating: {
       inflowMinor: Operating.inflowMinor + incoming,
       outflowMinor: Operating.outflowMinor + outgoing,
-    }),
-    Investing: totals(Investing),
-    Financing: totals(Financing),
-    openingMinor: shown(before),
-    closingMinor: shown(before + closingMinor + incoming - outgoing),
+    },
+    Investing,
+    Financing,
+    openingMinor: before,
+    closingMinor: before + closingMinor + incoming - outgoing,
   };
 }
 
@@ -303,8 +314,7 @@ function exactAmount(minor: unknown): bigint {
 
 const invalidSource = (message: string) => new CodedError('CASH_FLOW_SOURCE_INVALID', message);
 
-function shown(minor: bigint): number {
+function shown(minor: bigint): number | bigint {
   const amount = Number(minor);
-  if (Number.isSafeInteger(amount)) return amount;
-  throw new Error('Cash flow exceeds the local display range');
+  return Number.isSafeInteger(amount) ? amount : minor;
 }

@@ -1,4 +1,5 @@
 import { expect } from 'vitest';
+import { readOpenAtFirst } from '../../public/modules/reconciliation/on-their-way.ts';
 import { type Answer, type Client, test } from './harness.ts';
 
 const uuid = () => crypto.randomUUID();
@@ -690,6 +691,7 @@ test('however many cheques were on their way when the first statement began, som
   await bringIn(owner, terms(bank, { ...february, closing_balance_minor: '156000' }));
   const asked = () => owner.get(`/bank/on-their-way?bank_account_id=${bank.id}`);
   const open = await asked();
+  expect(readOpenAtFirst(open)).toMatchObject({ day: '2026-02-03', missing: -8300n });
   expect(open).toMatchObject({ day: '2026-02-03', missing_minor: '-8300' });
   expect(open.rows).toHaveLength(6);
   const say = (entry_ids: readonly string[]) =>

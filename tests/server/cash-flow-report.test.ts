@@ -20,6 +20,8 @@ test('the cash flow of a month is told once every journal says what its cash was
         { account_id: accounts.find(({ code }) => code === credit)?.id, debit: '0', credit: amount, party_id },
       ],
     });
+  // A barcode that was scanned into the amount.
+  await expect(move('1000', '3000', '8964000123456')).rejects.toMatchObject({ code: 'INVALID_AMOUNT' });
   await move('1000', '3000', '300');
   await move('1000', lender.code, '200');
   await owner.post('/expenses', { amount: '30', payment_method: 'cash' });
@@ -61,4 +63,18 @@ test('the cash flow of a month is told once every journal says what its cash was
       reason: 'The source has offsetting economic purposes that require classification.',
     },
   ]);
+});
+
+test('sums that no number holds exactly have a cash flow, too', async ({ server }) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const accounts: Answer[] = await owner.get('/accounts');
+  const idOf = (code: string) => accounts.find((one) => one.code === code)?.id;
+  const most = '999999999999.99';
+  const lines = Array.from({ length: 100 }, () => [
+    { account_id: idOf('1000'), debit: most },
+    { account_id: idOf('3000'), credit: most },
+  ]).flat();
+  await owner.post('/journal', { lines });
+  const flow = await owner.get('/reports/cash-flow?month=2026-03');
+  expect(flow).toMatchObject({ closing_cash: '99999999999999.00', reconciled: true });
 });

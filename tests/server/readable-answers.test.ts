@@ -320,6 +320,7 @@ const MONTH = '?from=2026-03-01&to=2026-03-31';
 /** What these want to be asked. A path in braces stands for the record that was made there. */
 const QUESTIONS: Readonly<Record<string, string>> = {
   '/bank/reconciliation-summary': '?bank_account_id={/bank-accounts}&as_of=2026-03-31',
+  '/bank/on-their-way': '?bank_account_id={/bank-accounts}',
   '/bank/statements': '?bank_account_id={/bank-accounts}',
   '/dashboard': '?from=2026-03-01&to=2026-03-31',
   '/budget-plans': '?period=2026-03',

@@ -166,7 +166,7 @@ test.for([
     const rate_percent = mode === 'exclusive' ? '12.6667' : '14.2857';
     await owner.post('/tax/rates', { tax_code: 'SVC', rate_percent, valid_from: '2026-01-01', mode });
     const { id, due } = await finish(owner, order('1'));
-    expect(due).toEqual({ code: 'STD', amount: BigInt(tax) * 100n });
+    expect(due).toEqual({ code: 'STD', amount: BigInt(tax) * 100n, inside: mode === 'inclusive' ? 27_045n : 0n });
     await expect(owner.post(`/job-cards/${id}/bill`, bill('2300', '230', 3))).rejects.toMatchObject({
       code: 'TAX_MISMATCH',
     });
@@ -190,7 +190,7 @@ test.for([
     const none = { tax_code: 'STD', rate_percent: '0', valid_from: '2026-01-01' };
     if (onGoods !== 'no tax') await owner.post('/tax/rates', none);
     const { id, due } = await finish(owner, order('1'));
-    expect(due).toEqual({ code: 'STD', amount: BigInt(tax) * 100n });
+    expect(due).toEqual({ code: 'STD', amount: BigInt(tax) * 100n, inside: mode === 'inclusive' ? 16_364n : 0n });
     await proved(owner, `/job-cards/${id}/bill`, bill('2300', tax, 3));
     expect(await balances(owner, '1100', '2100')).toEqual(billed);
     await expectAgreement(owner);

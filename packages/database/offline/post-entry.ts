@@ -1,3 +1,4 @@
+import { LARGEST_AMOUNT } from '../../shared/largest-amount.ts';
 import { insert } from '../insert.ts';
 import { OutboxError } from '../outbox-error.ts';
 import { paymentTargets } from '../reads/ageing-payments.ts';
@@ -54,6 +55,11 @@ export function postProvisional(db: SqliteLike, tenantId: string, entry: Provisi
       'UNBALANCED',
       `Provisional entry does not balance: debits ${debits} vs credits ${credits} (minor units). Refusing to record it.`,
     );
+  }
+  // What is in the books already can be taken back all the same.
+  const isTooLarge = lines.some(({ debitMinor, creditMinor }) => Math.max(debitMinor, creditMinor) > LARGEST_AMOUNT);
+  if (isTooLarge && sourceType !== 'reversal') {
+    throw new OutboxError('AMOUNT_TOO_LARGE', 'This amount is too large. Was a barcode scanned into it?');
   }
   if (lines.length < 2) throw new OutboxError('TOO_FEW_LINES', 'A journal entry needs at least two lines');
 

@@ -19,6 +19,8 @@ export interface Billed {
   readonly tax?: string;
   /** The code of that tax; the standard one, if none is named. */
   readonly code?: string;
+  /** How much tax the prices hold already, by a code; nothing where it comes on top. */
+  inside?(code: string, form: HTMLFormElement): bigint;
 }
 
 /** The part of a bill's request that its fields fill. The server bills nothing but the net that was reviewed. */
@@ -41,9 +43,13 @@ export type BillTerms = {
  *     describe: (body) => [order.title, bill.phraseOf(body), 'Post one sale. No payment is collected.'],
  *   });
  */
-export function billFields({ currency, net, day: fixedDay, tax: dueTax = '0', code = 'STD' }: Billed) {
+export function billFields({ currency, net, day: fixedDay, tax: dueTax = '0', code = 'STD', inside }: Billed) {
   let netMinor = 0n;
+  let insideMinor = 0n;
   const taxIn = (typed: FormData) => moneyString(typed.get('tax_amount'), { currency });
+  /** What comes on top of the prices. Whoever types the tax that they hold adds nothing. */
+  const onTop = (tax: string) =>
+    insideMinor > 0n && pageMoney().toMinorExact(tax, currency) === insideMinor ? '0' : tax;
   const dayIn = (typed: FormData) => String(typed.get('invoice_date'));
   const taxed = html`<label class="f">${inMarkup('Tax code')}<input name="tax_code" required maxlength="32" value="${code}" autocomplete="off"></label>
     <label class="f">${inMarkup('Tax')}<input name="tax_amount" required inputmode="decimal" value="${dueTax}" autocomplete="off"></label>`;
@@ -57,14 +63,19 @@ export function billFields({ currency, net, day: fixedDay, tax: dueTax = '0', co
     /** Writes the total. False while there is none. */
     preview(form: HTMLFormElement): boolean {
       netMinor = BigInt(net(form));
+      insideMinor = inside?.(part<HTMLInputElement>(form, '[name="tax_code"]').value.trim(), form) ?? 0n;
       const place = part(form, '[data-bill-total]');
       // Fields that are frozen have no value in form data.
       const written = (name: string) => part<HTMLInputElement>(form, `[name="${name}"]`).value;
       try {
-        const [tax, day] = [moneyString(written('tax_amount'), { currency }), written('invoice_date')];
+        const [tax, day] = [onTop(moneyString(written('tax_amount'), { currency })), written('invoice_date')];
         const total = netMinor + pageMoney().toMinorExact(tax, currency, day);
-        const shown = { net: minorMoney(netMinor, currency, day), total: minorMoney(total, currency, day) };
-        tell(place, ['Net {net} · Total {total}', shown]);
+        const shown = { net: minorMoney(total - insideMinor, currency, day), total: minorMoney(total, currency, day) };
+        const held = { total: shown.total, tax: minorMoney(insideMinor, currency, day) };
+        tell(
+          place,
+          insideMinor > 0n ? ['Total {total}, with {tax} of tax in it', held] : ['Net {net} · Total {total}', shown],
+        );
       } catch {
         // What is wrong with the tax is said when the bill is sent.
         tell(place, ['Net {net}', { net: minorMoney(netMinor, currency) }]);
@@ -77,15 +88,20 @@ export function billFields({ currency, net, day: fixedDay, tax: dueTax = '0', co
       return {
         invoice_date: day,
         tax_code: String(typed.get('tax_code')).trim(),
-        tax_amount: checked('tax_amount', () => taxIn(typed)),
+        tax_amount: checked('tax_amount', () => onTop(taxIn(typed))),
         expected_net: majorText(netMinor, currency, day),
       };
     },
 
-    phraseOf: ({ expected_net: sum, tax_amount: tax, invoice_date: day }: BillTerms): Phrase => [
-      '{currency} net {net} + tax {tax} · {date}',
-      { currency, net: sum, tax, date: fmt.date(day) },
-    ],
+    onTop,
+
+    phraseOf: ({ expected_net: sum, tax_amount: tax, invoice_date: day }: BillTerms): Phrase =>
+      insideMinor > 0n
+        ? [
+            '{currency} {total} with {tax} of tax in it · {date}',
+            { currency, total: sum, tax: majorText(insideMinor, currency, day), date: fmt.date(day) },
+          ]
+        : ['{currency} net {net} + tax {tax} · {date}', { currency, net: sum, tax, date: fmt.date(day) }],
   };
 }
 

@@ -15,6 +15,8 @@ export interface DueTax {
   readonly code: string;
   /** What it adds to a price, in minor units. */
   on(net: bigint): bigint;
+  /** What of a price it is, where prices hold their tax; by another code, if one is named. */
+  inside(price: bigint, code?: string): bigint;
 }
 
 /** The tax of dishes, and what it would be by another code: guests who pay by card may owe less. */
@@ -28,14 +30,14 @@ export async function readDishTax(place: Pick<Place, 'get'>, day: string): Promi
   const rates = await readRates(place);
   const code = taxRulesOn(rates, 'STD', day).length > 0 ? 'STD' : (serviceTaxCode(rates, day) ?? 'STD');
   const by = (other: string) => (taxRulesOn(rates, other, day).length > 0 ? taxBy(rates, other, day) : undefined);
-  return { code, on: taxBy(rates, code, day), by };
+  return { code, on: taxBy(rates, code, day), inside: insideBy(rates, code, day), by };
 }
 
 /** The tax of services: many businesses have one of their own for them. */
 export async function readServiceTax(place: Pick<Place, 'get'>, day: string): Promise<DueTax> {
   const rates = await readRates(place);
   const code = serviceTaxCode(rates, day) ?? 'STD';
-  return { code, on: taxBy(rates, code, day) };
+  return { code, on: taxBy(rates, code, day), inside: insideBy(rates, code, day) };
 }
 
 type Priced = readonly { readonly net_minor: string; readonly taxable: boolean }[];
@@ -45,18 +47,24 @@ export async function readWorkshopTax(
   place: Pick<Place, 'get'>,
   { parts, labour }: { readonly parts: Priced; readonly labour: Priced },
   day: string,
-): Promise<{ readonly code: string; readonly amount: bigint }> {
+): Promise<{ readonly code: string; readonly amount: bigint; readonly inside: bigint }> {
   const rates = await readRates(place);
   const netsOf = (lines: Priced) => lines.flatMap(({ taxable, net_minor }) => (taxable ? [BigInt(net_minor)] : []));
   const [goods, work] = [netsOf(parts), netsOf(labour)];
   const own = labourTaxCode(rates, day, { hasGoods: goods.length > 0 });
   if (goods.length === 0 || work.length === 0 || own === 'STD') {
     const code = work.length > 0 ? own : 'STD';
-    return { code, amount: taxBy(rates, code, day)(sum([...goods, ...work])) };
+    const all = sum([...goods, ...work]);
+    return { code, amount: taxBy(rates, code, day)(all), inside: insideBy(rates, code, day)(all) };
   }
   // Rounded line by line, as they are posted.
   const amount = sum([...goods.map(taxBy(rates, 'STD', day)), ...work.map(taxBy(rates, own, day))]);
-  return { code: 'STD', amount };
+  const inside = insideBy(rates, 'STD', day);
+  return {
+    code: 'STD',
+    amount,
+    inside: sum([...goods.map((net) => inside(net)), ...work.map((net) => inside(net, own))]),
+  };
 }
 
 const readRates = async (place: Pick<Place, 'get'>): Promise<readonly TaxRateRow[]> =>
@@ -66,6 +74,13 @@ function taxBy(rates: readonly TaxRateRow[], code: string, day: string): (net: b
   const [rule] = taxRulesOn(rates, code, day);
   return (net) => (rule?.mode === 'exclusive' ? divRound(net * ratePpm(rule), 1_000_000n) : 0n);
 }
+
+const insideBy =
+  (rates: readonly TaxRateRow[], code: string, day: string): DueTax['inside'] =>
+  (price, other = code) => {
+    const [rule] = taxRulesOn(rates, other, day);
+    return rule?.mode === 'inclusive' ? divRound(price * ratePpm(rule), 1_000_000n + ratePpm(rule)) : 0n;
+  };
 
 /** On a device that has no copy of the rates, the person knows the tax. */
 function noRates(error: unknown): [] {

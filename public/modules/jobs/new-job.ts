@@ -42,11 +42,18 @@ export async function newJob(page: Page, saved: () => unknown): Promise<void> {
     choicesOf(dialog, 'services'),
     operationalPartyPicker(dialog),
     // Without the rates, the person knows the tax.
-    readServiceTax(dialog, fiscalToday()).catch(() => ({ on: () => 0n })),
+    readServiceTax(dialog, fiscalToday()).catch(() => ({ on: () => 0n, inside: () => 0n })),
   ]);
   if (services.length === 0) throw new Error('Create a service in the catalogue first.');
   const serviceName = namesIn(services);
   let lines: LineEditor<WorkLine>;
+  const insideOf = (line: WorkLine) =>
+    services.find(({ id }) => id === line.service_id)?.taxable === false ? 0n : tax.inside(workNet(line));
+  /** Whoever types the tax that the price holds already adds nothing. */
+  const onTop = (line: WorkLine): WorkLine => {
+    const [typed, inside] = [moneyString(line.tax_amount), insideOf(line)];
+    return inside > 0n && pageMoney().toMinorExact(typed) === inside ? { ...line, tax_amount: '0' } : line;
+  };
   const draft = await keepOperation(FORM, () => lines.all());
 
   return reviewedOperationForm<JobBody>(dialog, {
@@ -80,7 +87,7 @@ export async function newJob(page: Page, saved: () => unknown): Promise<void> {
             isTax: true,
             check: ({ tax_amount }) => moneyString(tax_amount),
           },
-          { label: 'Line Total', show: totalOf },
+          { label: 'Line Total', show: (line) => totalOf(onTop(line)) },
         ],
         lines: heldBody<JobBody>(FORM.key)?.lines ?? draft.before?.lines ?? [NEW_LINE],
         remove: 'Remove line',
@@ -100,7 +107,7 @@ export async function newJob(page: Page, saved: () => unknown): Promise<void> {
         title: String(typed.get('title')).trim(),
         ...customer.chosenIn(typed),
         status: 'draft',
-        lines: lines.all().map((line) => ({ ...line, quantity: saleQuantity(line.quantity) })),
+        lines: lines.all().map((line) => ({ ...onTop(line), quantity: saleQuantity(line.quantity) })),
       };
     },
     describe: ({ title, lines: work, ...others }) => [
@@ -108,13 +115,15 @@ export async function newJob(page: Page, saved: () => unknown): Promise<void> {
       ...work.map(
         (line) =>
           [
-            '{service} · {quantity} × {price} · discount {discount} · tax {tax}',
+            insideOf(line) > 0n
+              ? '{service} · {quantity} × {price} · discount {discount} · {tax} of tax in it'
+              : '{service} · {quantity} × {price} · discount {discount} · tax {tax}',
             {
               service: serviceName(line.service_id),
               quantity: line.quantity,
               price: `${summaryCurrency()} ${line.unit_price}`,
               discount: line.discount,
-              tax: line.tax_amount,
+              tax: insideOf(line) > 0n ? pageMoney().format(insideOf(line)) : line.tax_amount,
             },
           ] as const,
       ),

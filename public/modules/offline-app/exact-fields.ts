@@ -1,4 +1,5 @@
 import { decimalUnits } from '../../../packages/shared/exact-text.ts';
+import { LARGEST_AMOUNT } from '../../../packages/shared/largest-amount.ts';
 import { type Phrase, say } from '../../core/phrases.ts';
 import { amountExample, currencyDecimals, typedNumber, ungrouped } from '../../services/exact-input.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
@@ -38,7 +39,6 @@ export interface ExactFieldFunctions {
   unreadableQty(lines: readonly Partial<DocumentLine>[] | undefined): Partial<DocumentLine> | undefined;
 }
 
-const MAX_MINOR = BigInt(Number.MAX_SAFE_INTEGER);
 const AMOUNT = /^(-?)(\d+)(?:\.(\d*))?$/;
 
 export function installExactFields(shell: Shell): ExactFieldFunctions {
@@ -57,7 +57,7 @@ export function installExactFields(shell: Shell): ExactFieldFunctions {
     }
     const size = BigInt(whole + decimals.padEnd(exponent, '0'));
     if (sign && size > 0n && !allowNegative) return refusal('cannot be negative');
-    if (size > MAX_MINOR) return refusal('is too large to record exactly');
+    if (size > LARGEST_AMOUNT) return refusal('is too large to record exactly');
     const minor = sign ? -size : size;
     return positive && minor <= 0n ? refusal('must be more than zero') : minor;
   }
@@ -91,7 +91,8 @@ export function installExactFields(shell: Shell): ExactFieldFunctions {
       if (positive && scaled === 0n) return refuse(id, label, say('must be more than zero'));
       const text = documentMoney.quantityText(scaled);
       const n = Number(text);
-      if (scaled > MAX_MINOR || scaledQuantity(n) !== scaled) return refuse(id, label, say('is too large'));
+      if (!Number.isSafeInteger(Number(scaled)) || scaledQuantity(n) !== scaled)
+        return refuse(id, label, say('is too large'));
       field(id)?.removeAttribute('aria-invalid');
       return { scaled, n, text };
     },

@@ -27,7 +27,13 @@ export async function billProject({ page, project, leave, saved }: ProjectChange
   const taxOn = ({ on }: DueTax, net: bigint) => majorText(taxable ? on(net) : 0n, currency);
   const due = await readServiceTax(dialog, fiscalToday());
   const tax = taxOn(due, netOf(work.map((entry) => entry.id)));
-  const bill = billFields({ currency, net: (form) => netOf(tickedIn(form)), tax, code: due.code });
+  const bill = billFields({
+    currency,
+    net: (form) => netOf(tickedIn(form)),
+    tax,
+    code: due.code,
+    inside: (code, form) => (taxable ? due.inside(netOf(tickedIn(form)), code) : 0n),
+  });
 
   leave();
   return reviewedOperationForm(dialog, {

@@ -32,12 +32,15 @@ export interface OpenAtFirst {
   readonly rows: readonly ReturnType<typeof readRow>[];
 }
 
-export async function readOnTheirWay(page: Pick<Place, 'get'>, { id }: BankAccount): Promise<OpenAtFirst | undefined> {
-  const answer = fieldsOf(await page.get(`/bank/on-their-way?bank_account_id=${encodeURIComponent(id)}`));
-  const rows = must(isList, LACKING)(answer.rows).map((row) => readRow(row));
-  if (rows.length === 0) return undefined;
-  return { day: word(answer.day), missing: BigInt(must(isSignedDigits, LACKING)(answer.missing_minor)), rows };
+export function readOpenAtFirst(answer: unknown): OpenAtFirst | undefined {
+  const { day, missing_minor, rows: listed } = fieldsOf(answer);
+  const missing = BigInt(must(isSignedDigits, LACKING)(missing_minor));
+  const rows = must(isList, LACKING)(listed).map((row) => readRow(row));
+  return rows.length > 0 ? { day: word(day), missing, rows } : undefined;
 }
+
+export const readOnTheirWay = async (page: Pick<Place, 'get'>, { id }: BankAccount) =>
+  readOpenAtFirst(await page.get(`/bank/on-their-way?bank_account_id=${encodeURIComponent(id)}`));
 
 /** Lets the person tick which cheques and deposits had not reached the bank when its first statement began, however many. */
 export function chooseOnTheirWay(page: Place, bank: BankAccount, open: OpenAtFirst, saved: () => unknown): void {

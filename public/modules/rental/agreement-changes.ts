@@ -80,9 +80,15 @@ export async function billCharge({ page, agreement, leave, saved }: AgreementCha
   const { id, version, title, customer_name, currency, taxable } = agreement;
   const { net_minor: net, from_date, to_date } = charge;
   const dialog = page.dialog();
-  const { code, on } = await readServiceTax(dialog, fiscalToday());
+  const { code, on, inside } = await readServiceTax(dialog, fiscalToday());
   const tax = majorText(taxable ? on(BigInt(net)) : 0n, currency);
-  const bill = billFields({ currency, net: () => net, tax, code });
+  const bill = billFields({
+    currency,
+    net: () => net,
+    tax,
+    code,
+    inside: (of) => (taxable ? inside(BigInt(net), of) : 0n),
+  });
   const amount = minorMoney(net, currency, to_date);
   leave();
   return reviewedOperationForm(dialog, {

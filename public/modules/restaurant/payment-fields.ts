@@ -25,16 +25,23 @@ export async function paymentFields(
   { currency, net_minor: net, taxable_minor: taxable }: Payable,
 ) {
   const day = fiscalToday();
-  const { code, on, by } = await readDishTax(place, day);
+  const { code, on, inside, by } = await readDishTax(place, day);
   const taxed = BigInt(taxable ?? net);
   const tax = on(taxed);
-  const bill = billFields({ currency, net: () => net, day, tax: majorText(tax, currency, day), code });
+  const bill = billFields({
+    currency,
+    net: () => net,
+    day,
+    tax: majorText(tax, currency, day),
+    code,
+    inside: (of) => inside(taxed, of),
+  });
   const minor = (amount: string) => pageMoney().toMinorExact(moneyString(amount, { currency }), currency, day);
 
   /** What the guests get back, as text. Empty when that is nothing, or isn't known yet. */
   function changeOf({ tendered, tax_amount: charged }: { readonly tendered: string; readonly tax_amount: string }) {
     try {
-      const change = minor(tendered) - minor(charged) - BigInt(net);
+      const change = minor(tendered) - minor(bill.onTop(charged)) - BigInt(net);
       return change > 0n ? minorMoney(change, currency, day) : '';
     } catch {
       return '';
@@ -62,10 +69,11 @@ export async function paymentFields(
     changeOf,
     preview(form: HTMLFormElement): boolean {
       followCode(form);
+      const isWhole = bill.preview(form);
       const written = (name: string) => part<HTMLInputElement>(form, `[name="${name}"]`).value;
       const change = changeOf({ tendered: written('tendered'), tax_amount: written('tax_amount') });
       tell(part(form, '[data-change]'), ...(change ? [['Change due {amount}', { amount: change }] as const] : []));
-      return bill.preview(form);
+      return isWhole;
     },
     fields: html`<div class="grid2">
         ${safeHtml(operationField('Payment method', html`<select name="payment_method">${wordOptions(METHODS)}</select>`))}

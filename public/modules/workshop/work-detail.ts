@@ -165,7 +165,13 @@ async function billOrder({ page, order, leave, saved }: OrderChange): Promise<vo
     readWorkshopTax(dialog, terms, fiscalToday()),
     terms.parts.length > 0 ? dialog.get('/locations') : undefined,
   ]);
-  const bill = billFields({ currency, net: () => net, tax: majorText(tax.amount, currency), code: tax.code });
+  const bill = billFields({
+    currency,
+    net: () => net,
+    tax: majorText(tax.amount, currency),
+    code: tax.code,
+    inside: (code) => (code === tax.code ? tax.inside : 0n),
+  });
   const place = locations
     ? locationFieldRows('workshopLocation', say('Stock location'), locations, { name: 'warehouse_id' })
     : '';

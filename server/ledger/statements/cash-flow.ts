@@ -1,4 +1,4 @@
-import { readCashFlow, readCashFlowDoubts } from '../../../public/shared/journal-cash-flow.ts';
+import { readCashFlowDoubts, readExactCashFlow } from '../../../public/shared/journal-cash-flow.ts';
 import { moneyWriter } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
 import { moneyAccountsEver } from '../money/bank-accounts.ts';
@@ -11,7 +11,7 @@ interface Period {
 }
 
 /** The cash of a period, by what it was for. It fails while that isn't known of every journal. */
-export const cashFlowOf = (call: LedgerCall, period: Period) => readCashFlow(...asked(call, period));
+export const cashFlowOf = (call: LedgerCall, period: Period) => readExactCashFlow(...asked(call, period));
 
 const asked = (call: LedgerCall, { from, to }: Period) => {
   const cashCodes = moneyAccountsEver(call).map(({ code }) => code);
@@ -31,7 +31,7 @@ export function readCashFlowReport(call: LedgerCall, { from, to }: Period) {
     outflow: money(outflowMinor),
     net: money(inflowMinor - outflowMinor),
   }));
-  const change = bands.reduce((sum, { inflowMinor, outflowMinor }) => sum + inflowMinor - outflowMinor, 0);
+  const change = bands.reduce((sum, { inflowMinor, outflowMinor }) => sum + inflowMinor - outflowMinor, 0n);
   return {
     from,
     to,

@@ -53,7 +53,7 @@ const RETURNED = `
       SELECT line_no AS line, product_id AS product FROM sale_items WHERE tenant_id = ?1 AND sale_id = r.source_id
       UNION ALL SELECT line_no, NULL FROM sale_service_items WHERE tenant_id = ?1 AND sale_id = r.source_id
       UNION ALL SELECT line_no, product_id FROM purchase_items WHERE tenant_id = ?1 AND purchase_id = r.source_id
-      UNION ALL SELECT 1000000 + s.key, NULL FROM server_document_details o, json_each(o.details, '$.services') s WHERE o.id = r.source_id)))
+      UNION ALL SELECT 1000000 + extra.key, NULL FROM server_document_details o, json_each(o.details, '$.services') extra WHERE o.id = r.source_id)))
   FROM server_documents r WHERE r.id = t.document AND t.kind = 'return'`;
 
 /** The codes of a purchase, where some of its lines are untaxed. */
