@@ -12,7 +12,7 @@ import { reversalDay } from './accounts/reversal-day.ts';
 import { type DocumentKind, entriesOf, findDocument } from './documents.ts';
 import { type LedgerCall, publishChange, stamp } from './feed.ts';
 import { postLateCosts } from './stock/late-costs.ts';
-import { replaceGone } from './stock/repricing.ts';
+import { replaceGone, repriceShort } from './stock/repricing.ts';
 import { keepLatestCost, latestCost, valueOfReversal } from './stock/stock-cost.ts';
 import { moveCost, usedByMonth } from './stock/stock-layers.ts';
 
@@ -79,13 +79,9 @@ export function returnStock(call: LedgerCall, kind: string, id: string): void {
   const date = reversalDay(call, movements.map(({ movement_date }) => String(movement_date)).reduce(laterOf, ''));
   const hlc = stamp(call);
   const brought = movements.filter(({ qty_delta_scaled }) => kind !== 'return' && Number(qty_delta_scaled) > 0);
-  for (const [productId, placeId] of new Map(
-    brought.map(({ product_id, warehouse_id }) => [
-      `${product_id} ${warehouse_id}`,
-      [String(product_id), String(warehouse_id)] as const,
-    ]),
-  ).values()) {
-    replaceGone(book, { productId, placeId }, id);
+  const shelves = new Map(brought.map((movement) => [`${movement.product_id} ${movement.warehouse_id}`, movement]));
+  for (const { product_id, warehouse_id } of shelves.values()) {
+    replaceGone(call, { productId: String(product_id), placeId: String(warehouse_id) }, id);
   }
   /** What the goods had cost that were sold meanwhile, by the day on which that is put right. */
   const differences = new Map<string, bigint>();
@@ -111,6 +107,7 @@ export function returnStock(call: LedgerCall, kind: string, id: string): void {
   for (const [day, difference] of differences) {
     if (difference !== 0n) postCostDifference(call, kind, id, { date: day, difference });
   }
+  for (const movement of brought) repriceShort(call, movement);
   postLateCosts(call);
 }
 

@@ -23,6 +23,10 @@ function hands({ call, rice, main, branch }: Stockroom) {
       postLateCosts(call);
     });
   return {
+    sellAhead(qty: number, at: Place) {
+      call.book.run("UPDATE products SET negative_stock = 'allow'");
+      return this.sell(qty, at);
+    },
     buy(qty: number, unitCostMinor: number, { day = TODAY, at = 'main' as Place } = {}) {
       const id = randomUUID();
       const items = [{ productId: rice, qty, unitCostMinor }];
@@ -107,6 +111,7 @@ test.for(
         ['moved there and back', ({ move }) => [move(6), move(3, 'branch')]],
         ['counted, with three more', ({ count }) => void count(3)],
         ['counted, with one broken', ({ count }) => void count(-1)],
+        ['sold in a place before any came there', (hand) => void hand.sellAhead(2, 'branch')],
         ['sold', ({ sell }) => void sell(7)],
         ['sold, and some returned', ({ sell }) => sell(7).giveBack(3)],
         ['moved, and counted there', ({ move, count }) => [move(5), count(2, 'branch')]],

@@ -2,10 +2,14 @@ import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.
 import { divRound, sum } from '../../../packages/shared/decimal.ts';
 
 /** Some goods and what they had cost. */
-interface Goods {
-  qty: bigint;
-  costMinor: bigint;
+export interface Goods {
+  readonly qty: bigint;
+  readonly costMinor: bigint;
 }
+
+export const costOfSome = ({ qty, costMinor }: Goods, some: bigint): bigint => divRound(costMinor * some, qty);
+
+type Sums = { -readonly [field in keyof Goods]: Goods[field] };
 
 /** A movement of one product, as its average follows it. */
 export interface Step {
@@ -77,17 +81,23 @@ const stepOf = (row: SqlRow): Step => ({
 
 /**
  * What each movement is worth by the average of its shelf, with the sign of its quantity. What leaves before it comes takes the
- * next that come.
+ * next that come. Where nothing told a cost but the last that came, and that was wrong, the right one holds.
  */
-export function followAverage({ steps, before }: History): ReadonlyMap<string, bigint> {
+export function followAverage(
+  { steps, before }: History,
+  last?: { readonly wrong: Goods; readonly right: Goods },
+): ReadonlyMap<string, bigint> {
   const worth = new Map<string, bigint>();
   const left = new Map([...before].map(([place, goods]) => [place, { ...goods }]));
   /** What documents took and brought, as far as it didn't go back. */
-  const taken = new Map<string, Goods>();
-  const brought = new Map<string, Goods>();
+  const taken = new Map<string, Sums>();
+  const brought = new Map<string, Sums>();
 
-  const shelfAt = (place: string): Goods => at(left, place);
-  const own = ({ qty, worthMinor }: Step) => (qty < 0n ? -worthMinor : worthMinor);
+  const shelfAt = (place: string): Sums => at(left, place);
+  const own = ({ qty, worthMinor }: Step) => {
+    const [moved, cost] = qty < 0n ? [-qty, -worthMinor] : [qty, worthMinor];
+    return last && cost === costOfSome(last.wrong, moved) ? costOfSome(last.right, moved) : cost;
+  };
 
   const leaves = (step: Step, from: number): bigint => {
     if (step.undone) return partOf(brought, step.undone, -step.qty) ?? own(step);
@@ -104,7 +114,7 @@ export function followAverage({ steps, before }: History): ReadonlyMap<string, b
   };
 
   const comes = (step: Step): bigint => {
-    if (step.hasOwnCost || step.worthMinor === 0n) return own(step);
+    if (step.hasOwnCost || step.worthMinor === 0n) return step.worthMinor;
     if (step.type === 'adjustment') {
       return averageOf([shelfAt(step.placeId)], step.qty) ?? averageOf([...left.values()], step.qty) ?? own(step);
     }
@@ -123,13 +133,13 @@ export function followAverage({ steps, before }: History): ReadonlyMap<string, b
   return worth;
 }
 
-function at(all: Map<string, Goods>, key: string): Goods {
+function at(all: Map<string, Sums>, key: string): Sums {
   const goods = all.get(key) ?? { qty: 0n, costMinor: 0n };
   all.set(key, goods);
   return goods;
 }
 
-function add(goods: Goods, qty: bigint, costMinor: bigint): void {
+function add(goods: Sums, qty: bigint, costMinor: bigint): void {
   goods.qty += qty;
   goods.costMinor += costMinor;
 }
@@ -138,14 +148,14 @@ function add(goods: Goods, qty: bigint, costMinor: bigint): void {
 function averageOf(shelves: readonly Goods[], qty: bigint): bigint | undefined {
   const all = { qty: sum(shelves.map((one) => one.qty)), costMinor: sum(shelves.map((one) => one.costMinor)) };
   if (all.qty === 0n || all.qty > 0n !== all.costMinor > 0n || all.costMinor === 0n) return undefined;
-  return divRound(all.costMinor * qty, all.qty);
+  return costOfSome(all, qty);
 }
 
 /** Takes a quantity out of what a document had moved, with its part of the cost. */
-function partOf(moved: Map<string, Goods>, documentId: string, qty: bigint): bigint | undefined {
+function partOf(moved: Map<string, Sums>, documentId: string, qty: bigint): bigint | undefined {
   const goods = moved.get(documentId);
   if (!goods || goods.qty < qty) return undefined;
-  const costMinor = divRound(goods.costMinor * qty, goods.qty);
+  const costMinor = costOfSome(goods, qty);
   add(goods, -qty, -costMinor);
   return costMinor;
 }

@@ -8,7 +8,7 @@ import { type LedgerCall, publishChange } from '../feed.ts';
 import { findOwn, type OwnKind, updateDocument } from '../own-documents.ts';
 import { assignLots } from '../pharmacy/lot-moves.ts';
 import { followMaterial, workAccountOf } from '../production/made-goods.ts';
-import { repriceReceipt } from './repricing.ts';
+import { passOn, repriceReceipt } from './repricing.ts';
 import { unitCostOf } from './stock-cost.ts';
 import { countMovements, moveCost } from './stock-layers.ts';
 
@@ -27,7 +27,7 @@ export function postLateCosts(call: LedgerCall): void {
   for (;;) {
     countMovements(book);
     const late = book.all(
-      `SELECT m.*, l.more, l.is_followed FROM (
+      `SELECT m.rowid AS at, m.*, l.more, l.is_followed FROM (
          SELECT movement_id, SUM(cost_minor) AS more, is_followed, MIN(rowid) AS place FROM server_late_costs
          GROUP BY movement_id, is_followed HAVING SUM(cost_minor) <> 0
        ) l JOIN stock_movements m ON m.id = l.movement_id ORDER BY l.place`,
@@ -36,6 +36,7 @@ export function postLateCosts(call: LedgerCall): void {
     if (late.length === 0) return;
     for (const movement of late) {
       const more = BigInt(Number(movement.more));
+      if (movement.is_followed === 0 && Number(movement.qty_delta_scaled) > 0) passOn(book, movement, more);
       FOLLOW[String(movement.source_type)]?.(call, movement, more);
       postCost(call, movement, more);
     }

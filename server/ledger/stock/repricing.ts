@@ -1,14 +1,19 @@
 import { allocateProportionalMinor } from '../../../packages/accounting-core/calculators/allocation.ts';
+import { QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
 import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { divRound, magnitude, sum } from '../../../packages/shared/decimal.ts';
-import { followAverage, type History, readHistory, type Step } from './averages.ts';
+import type { LedgerCall } from '../feed.ts';
+import { costOfSome, followAverage, type Goods, readHistory, type Step } from './averages.ts';
+import { latestCost } from './stock-cost.ts';
 import {
   change,
   changeCost,
   chargeDraw,
   countMovements,
+  heldGoods,
   isAveraged,
   type LayerPart,
+  layerFor,
   moveDraw,
   openLayers,
   partOf,
@@ -23,73 +28,95 @@ import {
  */
 
 /** What came with a document, and since which movement it can have left again. */
-interface Receipt extends Shelf {
+interface Receipt extends Shelf, Goods {
   readonly sourceId: string;
   readonly since: number;
   readonly day: string;
-  readonly qty: bigint;
-  readonly costMinor: bigint;
 }
+
+/** What came with a movement is worth so much more: what has left of it bears its part once `postLateCosts` runs. */
+export const repriceReceipt = (book: SqliteLike, movementId: string, more: bigint): void =>
+  changeCost(book, movementId, more);
 
 /**
  * Gives back to a receipt that is about to be undone whatever has left of it: other goods went in its place. Those come first that
  * were entered for the same day since, for that is how a receipt is put right.
  */
-export function replaceGone(book: SqliteLike, shelf: Shelf, sourceId: string): void {
+export function replaceGone(call: LedgerCall, { productId, placeId }: Shelf, sourceId: string): void {
+  const { book } = call;
   countMovements(book);
   const row = book.get(
-    `SELECT MIN(rowid) AS since, MIN(movement_date) AS day, SUM(qty_delta_scaled) AS qty, SUM(total_cost_minor) AS cost
+    `SELECT MIN(rowid) AS at, MIN(movement_date) AS movement_date, SUM(qty_delta_scaled) AS qty_delta_scaled,
+       SUM(total_cost_minor) AS total_cost_minor
      FROM stock_movements WHERE product_id = ? AND warehouse_id = ? AND +source_id = ? AND qty_delta_scaled > 0`,
-    [shelf.productId, shelf.placeId, sourceId],
+    [productId, placeId, sourceId],
   );
-  if (row?.since == null) return;
-  const receipt: Receipt = {
-    ...shelf,
-    sourceId,
-    since: Number(row.since),
-    day: String(row.day),
-    qty: BigInt(Number(row.qty)),
-    costMinor: BigInt(Number(row.cost)),
-  };
-  if (isAveraged(book)) replaceInAverage(book, receipt);
-  else replaceInLayers(book, receipt);
+  if (row?.at == null) return;
+  const receipt = receiptOf({ ...row, product_id: productId, warehouse_id: placeId, source_id: sourceId });
+  const right = costBefore(call, receipt);
+  if (isAveraged(book)) replaceInAverage(book, receipt, right);
+  else replaceInLayers(book, receipt, right);
 }
 
-/** What came with a movement turned out to be worth so much more: what has left of it bears its part, and what is there the rest. */
-export function repriceReceipt(book: SqliteLike, movementId: string, more: bigint): void {
+/** What isn't there yet costs as much as the last that came. That was a receipt which is undone: now the one before it tells the cost. */
+export function repriceShort(call: LedgerCall, movement: SqlRow): void {
+  const { book } = call;
   countMovements(book);
-  const row = book.get('SELECT rowid AS since, * FROM stock_movements WHERE id = ?', [movementId]);
-  if (!row || more === 0n) return;
-  const receipt: Receipt = {
-    productId: String(row.product_id),
-    placeId: String(row.warehouse_id),
-    sourceId: String(row.source_id),
-    since: Number(row.since),
-    day: String(row.movement_date),
-    qty: BigInt(Number(row.qty_delta_scaled)),
-    costMinor: BigInt(Number(row.total_cost_minor)),
-  };
-  if (isAveraged(book)) {
-    const history = readHistory(book, receipt.productId, receipt.since);
-    const at = (worthMore: bigint) =>
-      history.steps.map((step) =>
-        step.id === movementId ? { ...step, hasOwnCost: true, worthMinor: step.worthMinor + worthMore } : step,
-      );
-    followSteps(book, receipt, history, { from: at(0n), to: at(more) });
-  } else {
-    changeCost(book, movementId, more, { isFollowed: true });
-    shareInLayers(book, receipt, more);
+  const receipt = receiptOf(movement);
+  const right = costBefore(call, receipt);
+  const ahead = book.all(
+    `SELECT d.*, l.place_id FROM server_stock_layers l JOIN server_stock_draws d ON d.layer_id = l.id AND d.qty > 0
+     WHERE l.product_id = ? AND l.qty < 0`,
+    [receipt.productId],
+  );
+  for (const row of ahead) {
+    const { id, layerId, qty, costMinor } = partOf(row);
+    const more = costMinor === costOfSome(receipt, qty) ? costOfSome(right, qty) - costMinor : 0n;
+    if (more === 0n || !chargeDraw(book, { ...receipt, placeId: String(row.place_id) }, id, more)) continue;
+    change(book, 'server_stock_draws', id, 0n, more);
+    change(book, 'server_stock_layers', layerId, 0n, -more);
   }
 }
 
-function replaceInLayers(book: SqliteLike, receipt: Receipt): void {
+/** Gives what has left of a receipt its part of a cost that its movement has already, and what is there the rest. */
+export function passOn(book: SqliteLike, movement: SqlRow, more: bigint): void {
+  const receipt = receiptOf(movement);
+  if (!isAveraged(book)) {
+    shareInLayers(book, receipt, more);
+    return;
+  }
+  const { steps, before } = readHistory(book, receipt.productId, receipt.since);
+  const worthLess = (less: bigint) => ({
+    before,
+    steps: steps.map((step) =>
+      step.id === movement.id ? { ...step, hasOwnCost: true, worthMinor: step.worthMinor - less } : step,
+    ),
+  });
+  followAverages(book, receipt, followAverage(worthLess(more)), followAverage(worthLess(0n)), steps, movement.id);
+}
+
+const receiptOf = (movement: SqlRow): Receipt => ({
+  productId: String(movement.product_id),
+  placeId: String(movement.warehouse_id),
+  sourceId: String(movement.source_id),
+  since: Number(movement.at),
+  day: String(movement.movement_date),
+  qty: BigInt(Number(movement.qty_delta_scaled)),
+  costMinor: BigInt(Number(movement.total_cost_minor)),
+});
+
+/** What one would cost if a receipt had never come; its own cost where nothing else is known. */
+function costBefore(call: LedgerCall, { productId, sourceId, ...receipt }: Receipt): Goods {
+  const product = call.book.get('SELECT cost_price_minor AS cost FROM products WHERE id = ?', [productId]);
+  const cost = latestCost(call, productId, sourceId) ?? Number(product?.cost ?? 0);
+  return cost > 0 ? { qty: QTY_SCALE, costMinor: BigInt(cost) } : receipt;
+}
+
+function replaceInLayers(book: SqliteLike, receipt: Receipt, right: Goods): void {
   const layers = layersOf(book, receipt);
   const others = () => replacing(book, receipt, layers);
-  const [instead] = take(others(), receipt.qty);
-  if (instead) {
-    const right = divRound(instead.costMinor * receipt.qty, instead.qty);
-    followCopies(book, receipt, layers, right - receipt.costMinor);
-  }
+  const [instead = right] = take(others(), receipt.qty);
+  followCopies(book, receipt, layers, costOfSome(instead, receipt.qty) - receipt.costMinor);
   for (const layer of layers) {
     for (const draw of drawsOn(book, layer.id)) {
       let { qty, costMinor } = draw;
@@ -128,6 +155,7 @@ function shareInLayers(book: SqliteLike, receipt: Receipt, more: bigint): void {
   followCopies(book, receipt, layers, more);
   const here = layers.filter(({ qty }) => qty > 0n);
   const parts = [...here, ...layers.flatMap(({ id }) => drawsOn(book, id))];
+  if (parts.length === 0) changeShelf(book, receipt, more);
   const shares = shareOut(more, parts);
   for (const [at, { id }] of parts.entries()) {
     const share = shares[at] ?? 0n;
@@ -143,16 +171,18 @@ function shareInLayers(book: SqliteLike, receipt: Receipt, more: bigint): void {
 function followCopies(book: SqliteLike, receipt: Receipt, layers: readonly LayerPart[], more: bigint): void {
   const partFor = (qty: bigint) => divRound(more * qty, receipt.qty);
   for (const found of foundSince(book, receipt)) {
-    const [at, qty, here, anywhere] = [found.at, found.qty, found.here, found.anywhere].map((one) =>
-      BigInt(Number(one)),
-    ) as [bigint, bigint, bigint, bigint];
-    const held = sum(layers.map((layer) => heldBefore(book, layer, Number(at))));
+    const [qty, here, anywhere] = [found.qty, found.here, found.anywhere].map((one) => BigInt(Number(one))) as [
+      bigint,
+      bigint,
+      bigint,
+    ];
     // Others on its shelf told its cost; where none lay, those in other places, and at last the latest purchase.
     if (here > 0n && found.warehouse_id !== receipt.placeId) continue;
     const others = here > 0n ? here : anywhere;
-    const isLatest = divRound(receipt.costMinor * qty, receipt.qty) === BigInt(Number(found.cost));
-    if (others > 0n) repriceReceipt(book, String(found.id), divRound(partFor(held) * qty, others));
-    else if (isLatest) repriceReceipt(book, String(found.id), partFor(qty));
+    const isLatest = costOfSome(receipt, qty) === BigInt(Number(found.cost));
+    const held = others > 0n ? sum(layers.map((layer) => heldBefore(book, layer, Number(found.at)))) : 0n;
+    const share = others > 0n ? divRound(partFor(held) * qty, others) : isLatest ? partFor(qty) : 0n;
+    repriceReceipt(book, String(found.id), share);
   }
   for (const { id } of layers) {
     const returned = book.all(
@@ -166,7 +196,7 @@ function followCopies(book: SqliteLike, receipt: Receipt, layers: readonly Layer
     for (const { id: draw, qty, came, went } of returned) {
       const part = partFor(BigInt(Number(qty)));
       change(book, 'server_stock_draws', Number(draw), 0n, -part);
-      changeCost(book, String(came), part);
+      changeCost(book, String(came), part, { isFollowed: true });
       changeCost(book, String(went), -part);
     }
   }
@@ -194,67 +224,64 @@ function heldBefore(book: SqliteLike, layer: LayerPart, at: number): bigint {
   return layer.qty + BigInt(Number(later?.qty));
 }
 
-function replaceInAverage(book: SqliteLike, receipt: Receipt): void {
+function replaceInAverage(book: SqliteLike, receipt: Receipt, right: Goods): void {
   const { sourceId, placeId } = receipt;
   // Where nothing came in its place yet, the next goods to come tell the cost.
-  const { qty = 0, short = 0 } =
-    book.get(
-      `SELECT SUM(iif(place_id = ?2, qty, 0)) AS qty, MIN(qty) AS short FROM server_stock_layers
-     WHERE product_id = ?1 AND qty <> 0`,
-      [receipt.productId, placeId],
-    ) ?? {};
-  if (BigInt(Number(qty)) < receipt.qty || Number(short) < 0) return;
-  const history = readHistory(book, receipt.productId, receipt.since);
+  if (heldGoods(book, receipt.productId, placeId).qty < receipt.qty) return;
+  const { steps, before } = readHistory(book, receipt.productId, receipt.since);
   const isOwn = (step: Step) => step.sourceId === sourceId;
-  if (history.steps.every((step) => isOwn(step) || step.hasOwnCost)) return;
-  const own = history.steps.filter(isOwn);
-  const isRight = (step: Step) =>
+  if (steps.every((step) => isOwn(step) || step.hasOwnCost)) return;
+  const own = steps.filter(isOwn);
+  const mayReplace = (step: Step) =>
     step.hasOwnCost && step.placeId === placeId && step.date === receipt.day && !isOwn(step);
   const isLike = ({ qty, worthMinor }: Step) =>
     own.some((wrong) => wrong.qty === qty || wrong.worthMinor * qty === worthMinor * wrong.qty);
-  const right = history.steps.findLast((step) => isRight(step) && isLike(step))?.sourceId;
-  const instead = history.steps.filter((step) => isRight(step) && step.sourceId === right);
-  const others = history.steps.filter((step) => !isOwn(step) && !instead.includes(step));
-  followSteps(book, receipt, history, { from: history.steps, to: [...instead, ...others] });
+  const anew = steps.findLast((step) => mayReplace(step) && isLike(step))?.sourceId;
+  const instead = steps.filter((step) => mayReplace(step) && step.sourceId === anew);
+  const others = steps.filter((step) => !isOwn(step) && !instead.includes(step));
+  const after = followAverage({ steps: [...instead, ...others], before }, { wrong: receipt, right });
+  followAverages(book, receipt, followAverage({ steps, before }), after, others);
 }
 
-/** Gives movements, draws and shelves what the average would have been with the other steps. */
-function followSteps(
+/** Gives movements, draws and shelves what the steps are worth after something was put right. */
+function followAverages(
   book: SqliteLike,
-  { productId }: Shelf,
-  history: History,
-  { from, to }: { readonly from: readonly Step[]; readonly to: readonly Step[] },
+  receipt: Receipt,
+  before: ReadonlyMap<string, bigint>,
+  after: ReadonlyMap<string, bigint>,
+  steps: readonly Step[],
+  knownId?: unknown,
 ): void {
-  const [before, after] = [followAverage({ ...history, steps: from }), followAverage({ ...history, steps: to })];
   const shelves = new Map<string, bigint>();
   const draws = new Map<string, bigint>();
   const add = (sums: Map<string, bigint>, key: string, more: bigint) => sums.set(key, (sums.get(key) ?? 0n) + more);
-  for (const { id, placeId, qty, sourceId, undone } of to) {
+  for (const { id, placeId, qty, sourceId, undone } of steps) {
     const more = (after.get(id) ?? 0n) - (before.get(id) ?? 0n);
     if (more === 0n) continue;
     add(shelves, placeId, more);
     const takenBy = qty < 0n ? sourceId : undone;
     if (takenBy) add(draws, takenBy, -more);
-    changeCost(book, id, more, { isFollowed: true });
+    if (id !== knownId) changeCost(book, id, more, { isFollowed: true });
   }
-  for (const [placeId, more] of shelves) {
-    const shelf = book.get(
-      `SELECT id FROM server_stock_layers WHERE product_id = ? AND place_id = ? ORDER BY qty > 0 DESC, qty, id DESC LIMIT 1`,
-      [productId, placeId],
-    );
-    change(book, 'server_stock_layers', Number(shelf?.id), 0n, more);
-  }
+  for (const [placeId, more] of shelves) changeShelf(book, { ...receipt, placeId }, more);
   for (const [sourceId, more] of draws) {
     const taken = book
       .all(
         `SELECT d.id, d.layer_id, d.qty, d.cost_minor FROM server_stock_draws d
          JOIN server_stock_layers l ON l.id = d.layer_id AND l.product_id = ? WHERE d.source_id = ? AND d.qty > 0`,
-        [productId, sourceId],
+        [receipt.productId, sourceId],
       )
       .map(partOf);
     const shares = shareOut(more, taken);
     for (const [at, { id }] of taken.entries()) change(book, 'server_stock_draws', id, 0n, shares[at] ?? 0n);
   }
+}
+
+/** Whatever lies on a shelf is worth so much more. */
+function changeShelf(book: SqliteLike, receipt: Pick<Receipt, keyof Shelf | 'day' | 'sourceId'>, more: bigint): void {
+  const [open] = openLayers(book, receipt);
+  const id = open?.id ?? layerFor(book, { ...receipt, date: receipt.day }, { isShort: true });
+  change(book, 'server_stock_layers', id, 0n, more);
 }
 
 function shareOut(more: bigint, parts: readonly LayerPart[]): bigint[] {

@@ -381,9 +381,9 @@ const leftOf = (parts: readonly LayerPart[], qty: bigint, costMinor: bigint) => 
 });
 
 /** Mostly a new one. What is sold before it comes has one of its own, and averaged stock is one layer. */
-function layerFor(
+export function layerFor(
   book: SqliteLike,
-  { productId, placeId, date, sourceId }: Movement,
+  { productId, placeId, date, sourceId }: Pick<Movement, 'productId' | 'placeId' | 'date' | 'sourceId'>,
   { isShort = false } = {},
 ): number {
   const [open] = isAveraged(book) && !isShort ? openLayers(book, { productId, placeId }) : [];
