@@ -11,6 +11,7 @@ import { amount, majorText, minorOf } from '../ledger/amounts.ts';
 import type { Posted } from '../ledger/documents.ts';
 import { entriesOf } from '../ledger/documents.ts';
 import { moneySource, needCurrency } from '../ledger/money/money-source.ts';
+import { refundFromAdvance } from '../ledger/money/party-adjustments.ts';
 import {
   applyAdvance,
   PAYMENTS,
@@ -235,9 +236,11 @@ function postPaymentBody(call: Call, body: PaymentBody): Posted {
         amountMinor: minorOf(call, part.amount),
       })),
     };
-    return withholding
+    const posted = withholding
       ? payWithholding(call, allocated, { ...deductionOf(withholding), taxMinor })
       : postAllocatedPayment(call, allocated);
+    if (isAdvance && !posted.replayed) refundFromAdvance(call, posted.id);
+    return posted;
   }
   if (askedBefore(call, id, body)) return { id, replayed: true };
   return postPayment(call, {

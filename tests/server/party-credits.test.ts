@@ -139,6 +139,21 @@ test('money that was paid back settles no document any more', async ({ server })
   expect(await balances(owner, '1100', '2170')).toEqual(['150.00', '-200.00']);
 });
 
+test('an advance that had been entered as an ordinary payment gives what was refunded of it', async ({ server }) => {
+  const owner = await server.signUp();
+  const { id: party_id } = await owner.post('/customers', { name: 'Bilal' });
+  const paid = { party_id, amount: '226', payment_date: '2026-03-04' };
+  const { id: wrong } = await owner.post('/payments', paid);
+  const { id: refund } = await owner.post(`/customers/${party_id}/refund`, { amount: '31', reason: 'Asked for it' });
+  await owner.post(`/payments/${wrong}/reverse`, {});
+  const { id } = await owner.post('/payments', { ...paid, accounting_treatment: 'advance' });
+  expect(await balances(owner, '1100', '2170')).toEqual(['0', '-195.00']);
+  await expect(owner.post(`/payments/${id}/reverse`, {})).rejects.toMatchObject({ code: 'ADVANCE_REFUNDED' });
+  await owner.post(`/refunds/${refund}/reverse`, {});
+  await owner.post(`/payments/${id}/reverse`, {});
+  expect(await balances(owner, '1100', '2170', '1000')).toEqual(['0', '0', '0']);
+});
+
 test('what is written off an invoice is paid on it, and due again once she pays after all', async ({ server }) => {
   const owner = await server.signUp();
   const [{ id: other }, { id: party_id }] = [

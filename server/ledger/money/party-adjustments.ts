@@ -1,14 +1,15 @@
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { refuse } from '../../http/refusal.ts';
-import { postJournalEntry } from '../accounts/journal.ts';
+import { postJournalEntry, reverseJournalEntry } from '../accounts/journal.ts';
+import { reversalDay } from '../accounts/reversal-day.ts';
 import { majorText, minorOf } from '../amounts.ts';
-import { entriesOf } from '../documents.ts';
+import { entriesOf, findDocument } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
-import { keepDocument, readOwn, repeatedOwn, voidOwn } from '../own-documents.ts';
+import { keepDocument, readOwn, repeatedOwn, updateDocument, voidOwn } from '../own-documents.ts';
 import { type PartyType, partyHistory, readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
 import type { Reversal } from '../reversals.ts';
-import { type RefundedPart, refundAdvances } from './payments.ts';
+import { moveAdvance, type RefundedPart, refundAdvances } from './payments.ts';
 import { CONTROLS, findPayable, type Payable, reopenPaid, settle, settleOldest } from './settlements.ts';
 import { needNoReturn } from './write-offs.ts';
 
@@ -81,6 +82,42 @@ export function postRefund(call: LedgerCall, type: PartyType, refund: Refund) {
   return { ...tellAdjustment(call, 'refund', id), replayed };
 }
 
+/**
+ * An advance that is entered after money was refunded on a later day gives what it would have given then: it may have been entered
+ * as an ordinary payment before.
+ */
+export function refundFromAdvance(call: LedgerCall, paymentId: string): void {
+  const payment = findDocument(call, 'payment', paymentId);
+  const partyId = String(payment?.party_id);
+  const direction = payment?.direction === 'disbursement' ? 'disbursement' : 'receipt';
+  const refunds = call.book.all(
+    `SELECT id FROM server_documents WHERE party_id = ? AND +kind = 'refund' AND status <> 'void' AND document_date >= ?
+     ORDER BY document_date, rowid`,
+    [partyId, String(payment?.payment_date)],
+  );
+  let left = Number(payment?.amount_minor);
+  for (const { id } of refunds) {
+    const refund = readOwn<Content>(call, 'refund', String(id));
+    const { refunded = [] } = refund.content;
+    const amount_minor = Math.min(
+      left,
+      refunded.reduce((rest, part) => rest - part.amount_minor, refund.totalMinor),
+    );
+    if (amount_minor <= 0) continue;
+    left -= amount_minor;
+    const content = { ...refund.content, refunded: [...refunded, { payment_id: paymentId, amount_minor }] };
+    updateDocument(call, refund, { content });
+    moveAdvance(
+      call,
+      { id: refund.id, partyId, direction, amountMinor: amount_minor },
+      {
+        date: reversalDay(call, refund.date),
+        reference: refund.number,
+      },
+    );
+  }
+}
+
 /** Gives up what a customer will not pay. */
 export function postWriteOff(call: LedgerCall, writeOff: WriteOff) {
   const { id, partyId, date, amountMinor, reason, againstAllowance } = writeOff;
@@ -149,6 +186,9 @@ export function reverseAdjustment(
   const { settlement_id: settlementId } = document.content;
   if (document.status !== 'void') needNoReturn(call, document);
   const voided = voidOwn(call, document, { reversalId, memo, settlementId });
+  for (const entry of voided.replayed ? [] : entriesOf(call, 'advance_applied', id)) {
+    reverseJournalEntry(call, entry, { memo });
+  }
   if (settlementId) reopenPaid(call, settlementId);
   return voided;
 }

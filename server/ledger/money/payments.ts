@@ -5,7 +5,7 @@ import type { AuditFields } from '../../business/audit.ts';
 import { listOf } from '../../http/list.ts';
 import { id, oneOf } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
-import { postJournalEntry, reverseJournalEntry } from '../accounts/journal.ts';
+import { type NewEntry, postJournalEntry, reverseJournalEntry } from '../accounts/journal.ts';
 import { postedOpenings } from '../accounts/posted-openings.ts';
 import { majorText, moneyWriter } from '../amounts.ts';
 import { confirmedBy } from '../banking/locks.ts';
@@ -15,6 +15,7 @@ import { type LedgerCall, publishChange } from '../feed.ts';
 import { partyBalances } from '../parties.ts';
 import { askedBefore } from '../versions.ts';
 import {
+  type AllocatedPayment,
   allocateTo,
   CONTROLS,
   findPayable,
@@ -321,14 +322,23 @@ export function applyPart(
   allocateTo(call, { id: paymentId, partyId }, { kind, id: documentId, amountMinor }, id);
   publishChange(call, 'payment', 'UPDATE', paymentId);
   if (!isAdvance(call, paymentId)) return;
+  const { reference } = findPayable(call, kind, documentId);
+  const settles = { kind, id: documentId };
+  moveAdvance(call, { id, partyId, direction, amountMinor }, { date: call.today, reference, settles });
+}
+
+/** What of an advance is used goes from its own account to the party's. `id` is that of its use. */
+export function moveAdvance(
+  call: LedgerCall,
+  { id, partyId, direction, amountMinor }: Pick<AllocatedPayment, 'id' | 'partyId' | 'direction' | 'amountMinor'>,
+  entry: Pick<NewEntry, 'date' | 'reference' | 'settles'>,
+): void {
   const { control, advance } = CONTROLS[direction];
   const [debit, credit] = direction === 'receipt' ? [advance, control] : [control, advance];
   postJournalEntry(call, {
-    date: call.today,
-    reference: findPayable(call, kind, documentId).reference,
+    ...entry,
     memo: entryNote('Advance applied'),
     source: { type: 'advance_applied', id },
-    settles: { kind, id: documentId },
     lines: [
       { account: debit, party: partyId, debit: amountMinor },
       { account: credit, party: partyId, credit: amountMinor },

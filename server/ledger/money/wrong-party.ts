@@ -8,6 +8,7 @@ import { findDocument } from '../documents.ts';
 import { readParty } from '../parties.ts';
 import { type Reversal, reversePayment } from '../reversals.ts';
 import type { Voided } from '../voids.ts';
+import { refundFromAdvance } from './party-adjustments.ts';
 import type { WithheldDetails } from './payments.ts';
 import { postPayment } from './post-payment.ts';
 import { isAdvance, postAllocatedPayment } from './settlements.ts';
@@ -41,8 +42,10 @@ export function payForAnother(call: Call, id: string, partyId: string, reversal:
     reference: payment.reference === null ? null : String(payment.reference),
   } as const;
   const method = String(payment.method);
-  if (ahead) postAllocatedPayment(call, { ...terms, date, method, isAdvance: true, allocations: [] });
-  else {
+  if (ahead) {
+    postAllocatedPayment(call, { ...terms, date, method, isAdvance: true, allocations: [] });
+    refundFromAdvance(call, terms.id);
+  } else {
     const kind = method === 'cash' ? 'cash' : 'bank';
     postPayment(call, { ...terms, paymentDate: date, method: kind }, undefined, method === kind ? undefined : method);
   }

@@ -45,6 +45,7 @@ export const FIELDS: Readonly<Record<string, Field>> = {
   place: { ...oneOf('Shop', 'Godown'), draw: ({ pick }) => pick(['Shop', 'Shop', 'Godown']) },
   paid: oneOf('later', 'cash', 'bank'),
   by: oneOf('cash', 'bank'),
+  as: oneOf('owed', 'paid ahead'),
   account: oneOf('6200', '6900'),
   sale: earlier('sale'),
   purchase: earlier('purchase'),
@@ -175,20 +176,18 @@ export const KINDS: Readonly<Record<string, Kind>> = {
       owner.post('/expenses', { expense_date, amount: money, account_code, payment_method }),
   },
   receipt: {
-    fields: 'customer money by',
+    fields: 'customer money by as',
     back: '/payments',
-    post: (shop, { customer, ...terms }, day) => pay(shop, customer, terms, day, { direction: 'receipt' }),
+    post: (shop, { customer, as, ...terms }, day) =>
+      pay(shop, customer, terms, day, {
+        direction: 'receipt',
+        ...(as === 'paid ahead' && { accounting_treatment: 'advance' }),
+      }),
   },
   payment: {
     fields: 'supplier money by',
     back: '/payments',
     post: (shop, { supplier, ...terms }, day) => pay(shop, supplier, terms, day, { direction: 'disbursement' }),
-  },
-  'customer advance': {
-    fields: 'customer money by',
-    back: '/payments',
-    post: (shop, { customer, ...terms }, day) =>
-      pay(shop, customer, terms, day, { direction: 'receipt', accounting_treatment: 'advance' }),
   },
   [PAID]: {
     fields: 'sale money by',
