@@ -116,6 +116,31 @@ test('what was written off is due nowhere any more, whether its sale was named o
   await expectAgreement(owner);
 });
 
+test('money on account pays an opening balance before any newer bill', async ({ server }) => {
+  const owner = await server.signUp();
+  const { rice: product_id } = await openShop(owner);
+  const { id: buyer } = await owner.post('/customers', { name: 'Bilal', opening_balance: '500' });
+  const goods = [{ product_id, qty: '2', unit_price: '150' }];
+  const sold = await owner.post('/sales', { customer_id: buyer, items: goods });
+  const account = (await owner.get('/accounts')).find(({ code }: Answer) => code === '4900').id;
+  const items = [{ description: 'Repair', quantity: '1', unit_price: '100', account_id: account }];
+  const day = { issue_date: '2026-03-11', due_date: '2026-03-11' };
+  const invoice = await owner.post('/invoices', { party_id: buyer, ...day, items });
+  await owner.post(`/invoices/${invoice.id}/post`, {});
+  const pay = (amount: string) => owner.post('/payments', { party_id: buyer, amount });
+  const paid = async () => [
+    (await owner.get(`/sales/${sold.id}`)).paid,
+    (await owner.get(`/invoices/${invoice.id}`)).amount_paid,
+  ];
+  await pay('450');
+  expect(await paid()).toEqual(['0.00', '0.00']);
+  await pay('250');
+  expect(await paid()).toEqual(['200.00', '0.00']);
+  await pay('150');
+  expect(await paid()).toEqual(['300.00', '50.00']);
+  await expectAgreement(owner);
+});
+
 test('money that was paid back settles no document any more', async ({ server }) => {
   const owner = await server.signUp();
   const { sale, buyer, till } = await openShop(owner);

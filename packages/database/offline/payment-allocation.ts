@@ -1,4 +1,5 @@
 import { uuidv7 } from '../../shared/uuid.ts';
+import { isBroughtIn } from '../brought-in.ts';
 import { insert } from '../insert.ts';
 import { OutboxError } from '../outbox-error.ts';
 import { compareText } from '../reads/ageing-values.ts';
@@ -97,10 +98,38 @@ export function outstandingDocuments(
     .map(({ document }) => document);
 }
 
+/** A balance that a party came into the books with. It takes its turn among the documents, and no payment can name it. */
+interface BroughtForward {
+  readonly date: string;
+  readonly outstandingMinor: number;
+}
+
+/** The documents in their order, with what is still owed of an opening balance. `documentsMinor` is what is due on all of them. */
+export function inTurn<Document extends { readonly date: string }>(
+  db: SqliteLike,
+  { tenantId, partyId, isCustomer }: { tenantId: string; partyId: string; isCustomer: boolean },
+  documents: readonly Document[],
+  documentsMinor: number,
+): (Document | BroughtForward)[] {
+  const sums = db.get(
+    `SELECT CAST(SUM(net) AS TEXT) AS balance, CAST(SUM(iif(is_opening, net, 0)) AS TEXT) AS opening,
+       MIN(iif(is_opening, entry_date, NULL)) AS date
+     FROM (SELECT (l.debit_minor - l.credit_minor) * ?1 AS net, ${isBroughtIn('e')} AS is_opening, e.entry_date
+       FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded'
+       WHERE l.party_id = ?2 AND +l.account_id = (SELECT id FROM accounts WHERE tenant_id = ?3 AND code = ?4))`,
+    [isCustomer ? 1 : -1, partyId, tenantId, isCustomer ? '1100' : '2000'],
+  );
+  const outstandingMinor = Math.min(Number(sums?.opening ?? 0), Number(sums?.balance ?? 0) - documentsMinor);
+  if (outstandingMinor <= 0) return [...documents];
+  const date = String(sums?.date);
+  const isEarlier = (one: Document) => one.date < date;
+  return [...documents.filter(isEarlier), { date, outstandingMinor }, ...documents.filter((one) => !isEarlier(one))];
+}
+
 /** Settles the documents in their order until nothing is left of the amount; first of all what it settled before. */
 export function spread(
   amountMinor: number,
-  documents: readonly Pick<OutstandingDocument, 'id' | 'column' | 'outstandingMinor'>[],
+  documents: readonly (Pick<OutstandingDocument, 'id' | 'column' | 'outstandingMinor'> | BroughtForward)[],
   before: ReadonlyMap<string, number> = new Map(),
 ): Allocation[] {
   let left = amountMinor;
@@ -109,11 +138,12 @@ export function spread(
     left -= part;
     return part;
   };
-  const again = documents.map(({ id, outstandingMinor }) => take(Math.min(before.get(id) ?? 0, outstandingMinor)));
-  return documents.flatMap(({ id, column, outstandingMinor }, at) => {
+  const settledBefore = (one: (typeof documents)[number]) => ('id' in one && before.get(one.id)) || 0;
+  const again = documents.map((one) => take(Math.min(settledBefore(one), one.outstandingMinor)));
+  return documents.flatMap((one, at) => {
     const settled = again[at] ?? 0;
-    const part = settled + take(outstandingMinor - settled);
-    return part > 0 ? [{ [column]: id, amount_minor: part }] : [];
+    const part = settled + take(one.outstandingMinor - settled);
+    return 'id' in one && part > 0 ? [{ [one.column]: one.id, amount_minor: part }] : [];
   });
 }
 

@@ -4,7 +4,7 @@ import type { LocalBook, MutationSpec, OutboxOperation } from '../open-book.ts';
 import { OutboxError } from '../outbox-error.ts';
 import type { SqliteLike } from '../sqlite-like.ts';
 import { isUnder, readAccount } from './accounts.ts';
-import { type Allocation, allocate, dueOn, outstandingDocuments, spread } from './payment-allocation.ts';
+import { type Allocation, allocate, dueOn, inTurn, outstandingDocuments, spread } from './payment-allocation.ts';
 import { postEntry } from './post-entry.ts';
 import {
   accountByCode,
@@ -112,8 +112,11 @@ export function writeOfflinePayment<Written>(
       return most > 0 ? [{ ...document, amount_minor: Math.min(amountMinor, most) }] : [];
     }
     if (allocationPolicy === 'none') return [];
-    const open = outstandingDocuments(book.raw(), partyId, direction === 'receipt', tenantId, currency);
-    return spread(amountMinor, open, input.settledOnDevice);
+    const isCustomer = direction === 'receipt';
+    const open = outstandingDocuments(book.raw(), partyId, isCustomer, tenantId, currency);
+    const documentsMinor = open.reduce((total, { outstandingMinor }) => total + outstandingMinor, 0);
+    const documents = inTurn(book.raw(), { tenantId, partyId, isCustomer }, open, documentsMinor);
+    return spread(amountMinor, documents, input.settledOnDevice);
   };
   const payload = {
     id,

@@ -1,3 +1,4 @@
+import { inTurn } from '../../../packages/database/offline/payment-allocation.ts';
 import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import type { PaymentRequest as ReadRequest } from '../../../public/services/parties/payment-request-contract.ts';
 import { recordChange } from '../../business/audit.ts';
@@ -206,13 +207,16 @@ export function receiveRequested(call: Call, requestId: string, body: ReturnType
 
 /** The invoice that was asked for, then the oldest. What is left stays on the customer's account. */
 function settledBy(call: LedgerCall, { partyId, sourceId, totalMinor }: PaymentRequest): Allocation[] {
-  const open = openDocuments(call, String(partyId), true);
+  const party = { tenantId: call.tenant.id, partyId: String(partyId), isCustomer: true };
+  const open = openDocuments(call, party.partyId, true);
+  const documentsMinor = open.reduce((total, one) => total + one.totalMinor - one.paidMinor, 0);
+  const others = open.filter(({ id }) => id !== sourceId);
   let left = totalMinor;
-  return [...open.filter(({ id }) => id === sourceId), ...open.filter(({ id }) => id !== sourceId)].flatMap(
-    ({ kind, id, totalMinor: owed, paidMinor }) => {
-      const amountMinor = Math.min(left, owed - paidMinor);
+  return [...open.filter(({ id }) => id === sourceId), ...inTurn(call.book, party, others, documentsMinor)].flatMap(
+    (one) => {
+      const amountMinor = Math.min(left, 'id' in one ? one.totalMinor - one.paidMinor : one.outstandingMinor);
       left -= amountMinor;
-      return amountMinor > 0 ? [{ kind, id, amountMinor }] : [];
+      return 'id' in one && amountMinor > 0 ? [{ kind: one.kind, id: one.id, amountMinor }] : [];
     },
   );
 }
