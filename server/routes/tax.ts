@@ -7,7 +7,7 @@ import { replacedTaxesMigration, replacedWhenMigration } from '../ledger/tax/hel
 import { MAX_PPM, percent, taxCodeName } from '../ledger/tax/read-tax.ts';
 import { addTaxRate, sameTaxRate, saveTaxCode, TAX_TYPES, withdrawTaxRate } from '../ledger/tax/set-tax-rates.ts';
 import { isUnregistered, REGISTRATIONS, taxLocations } from '../ledger/tax/tax-locations.ts';
-import { moveTaxLocation, untaxedMigration } from '../ledger/tax/tax-moves.ts';
+import { moveTaxLocation, neverRegisteredMigration, untaxedMigration } from '../ledger/tax/tax-moves.ts';
 import { listTaxCodes, taxRates, taxRuleOn } from '../ledger/tax/tax-rates.ts';
 import { listReviews, rateRules, recordReview } from '../ledger/tax/tax-reviews.ts';
 import {
@@ -54,6 +54,7 @@ export const migrations = [
   replacedTaxesMigration,
   replacedWhenMigration,
   untaxedMigration,
+  neverRegisteredMigration,
   namedEndsMigration,
 ];
 

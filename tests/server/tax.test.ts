@@ -24,7 +24,7 @@ test('a business that is not registered sells at once, without tax', async ({ se
         country_code: 'PK',
         subdivision: '',
         registration_status: 'not_registered',
-        effective_from: '2025-01-01',
+        effective_from: '2000-01-01',
       },
     ],
     sale_calculation_version: 2,
@@ -50,6 +50,37 @@ test('a business that is not registered sells at once, without tax', async ({ se
   await till.do(['sale', early]);
 });
 
+test('who isn’t registered enters old purchases, and who is records where the business was taxed then', async ({
+  server,
+}) => {
+  const old = '2023-06-01';
+  const buy = async (owner: Client) => {
+    const { id: product_id } = await owner.post('/products', { name: 'Rice' });
+    const { id: supplier_id } = await owner.post('/suppliers', { name: 'Mill' });
+    const items = [{ product_id, qty: '1', unit_cost: '100' }];
+    return owner.post('/purchases', { supplier_id, purchase_date: old, items });
+  };
+  const owner = await server.signUp({ country_code: 'PK', registration_status: 'not_registered' });
+  expect(await buy(owner)).toMatchObject({ total: '100.00' });
+
+  const registered = { country_code: 'PK', registration_status: 'registered', sales_tax_percent: '18' };
+  const other = await server.signUp(registered);
+  await expect(buy(other)).rejects.toMatchObject({ code: 'TAX_RULE_UNAVAILABLE' });
+  const rate = { tax_code: 'STD', rate_percent: '17', valid_from: '2023-01-01' };
+  const isElsewhere = { code: 'TAX_LOCATION_RATE_PERIOD', message: expect.stringContaining('Under Tax location') };
+  await expect(other.post('/tax/rates', rate)).rejects.toMatchObject(isElsewhere);
+  const [{ revision }] = (await other.get('/tax/location')).history;
+  const there = { ...inPunjab, subdivision: '', registration_status: 'registered', revision };
+  await other.post('/tax/location', { ...there, effective_from: '2023-01-01' });
+  await other.post('/tax/rates', rate);
+  await reviewAll(other, old);
+  expect(await buy(other)).toMatchObject({ total: '117.00' });
+  expect(await ratesOf(other)).toEqual([
+    ['170000', '2023-01-01', '2024-12-31', 'recorded'],
+    ['180000', '2025-01-01', null, 'recorded'],
+  ]);
+});
+
 test('who isn’t sure of the registration sells at once without tax, offline too, and no paper says why', async ({
   server,
 }) => {
@@ -66,10 +97,11 @@ test('who isn’t sure of the registration sells at once without tax, offline to
   const { tenant_id } = await owner.get('/auth/me');
   await server.restart(async () => {
     const book = openSqlite(join(server.dataDir, 'businesses', `${tenant_id}.sqlite`));
-    book.exec(`DELETE FROM tax_rates; DELETE FROM tax_codes;
-      DELETE FROM server_migrations WHERE id LIKE '%untaxed until confirmed'`);
+    book.exec(`DELETE FROM tax_rates; DELETE FROM tax_codes; UPDATE server_tax_locations SET effective_from = '2025-01-01';
+      DELETE FROM server_migrations WHERE id LIKE '%untaxed until confirmed' OR id LIKE '%never registered'`);
     book.close();
   });
+  expect(await ratesOf(owner)).toEqual([['0', '2000-01-01', null, 'unreviewed']]);
   await till.do(['sale', sale('1', { ...untaxed, tax_minor: undefined })]);
 });
 
@@ -183,7 +215,7 @@ test('rates of one code never overlap, and none outlives its location', async ({
   const owner = await server.signUp({ country_code: 'PK', registration_status: 'not_registered' });
   await register(owner, { STD: '18' });
   expect(await ratesOf(owner)).toEqual([
-    ['0', '2025-01-01', '2026-03-09', 'unreviewed'],
+    ['0', '2000-01-01', '2026-03-09', 'unreviewed'],
     ['180000', '2026-03-10', null, 'recorded'],
   ]);
   const rate = { tax_code: 'STD', rate_percent: '17', valid_from: '2026-04-01', valid_to: '2026-04-30' };
@@ -292,7 +324,7 @@ test('a wrong rate, a planned one and a wrong registration can be put right unti
   await setRate('17', '2026-04-01');
   await setRate('16', '2026-04-01');
   expect(await ratesOf(owner)).toMatchObject([
-    ['0', '2025-01-01', '2026-03-09', 'unreviewed'],
+    ['0', '2000-01-01', '2026-03-09', 'unreviewed'],
     ['180000', today, '2026-03-31', 'recorded'],
     ['160000', '2026-04-01', null, 'recorded'],
   ]);
@@ -322,7 +354,7 @@ test('a wrong rate, a planned one and a wrong registration can be put right unti
   expect(await move('registered', '2026-03-05')).toMatchObject({
     replaced_from: today,
     untaxed_sales: 1,
-    history: [{ effective_from: '2026-03-05' }, { effective_from: '2025-01-01' }],
+    history: [{ effective_from: '2026-03-05' }, { effective_from: '2000-01-01' }],
   });
 });
 

@@ -421,6 +421,21 @@ test('what a business earned before it opened this book is missed, not left unta
   ]);
 });
 
+test('a company that tried the book out before it moved here is taxed on its whole year', async ({ server }) => {
+  const { owner, post, save } = await startCompany(server, [YEAR]);
+  const accounts = await owner.get('/accounts');
+  const idOf = (code: string) => accounts.find((account: Answer) => account.code === code).id;
+  await post('2025-11-10', '1010', '4000', '10000');
+  const lines = [
+    { account_id: idOf('1000'), debit: '5000' },
+    { account_id: idOf('3900'), credit: '5000' },
+  ];
+  await owner.post('/opening-balances', { entry_date: '2025-12-01', lines });
+  expect((await save(YEAR)).payload.blockers).toEqual([
+    expect.stringMatching(/^income_and_costs_from_2025-04-01_until_.*2025-12-01_are_not_complete/),
+  ]);
+});
+
 test('what a business brings in during the first days of a year is no late opening, where it earned something just before', async ({
   server,
 }) => {

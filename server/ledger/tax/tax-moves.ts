@@ -47,6 +47,24 @@ export const untaxedMigration: Migration = {
   },
 };
 
+const LONG_AGO = '2000-01-01';
+
+/** Has who said at sign-up that they aren't registered buy without a tax of their own on all days before, too. */
+export const neverRegisteredMigration: Migration = {
+  id: '2026-12-31 never registered',
+  run(file) {
+    const first = file.get('SELECT * FROM server_tax_locations ORDER BY effective_from, revision LIMIT 1');
+    if (!first || first.reason !== null || first.registration_status === 'registered') return;
+    const from = String(first.effective_from);
+    if (from <= LONG_AGO) return;
+    file.run('UPDATE server_tax_locations SET effective_from = ? WHERE revision = ?', [
+      LONG_AGO,
+      first.revision as number,
+    ]);
+    file.run('UPDATE tax_rates SET valid_from = ? WHERE valid_from = ? AND rate_ppm = 0', [LONG_AGO, from]);
+  },
+};
+
 /** Keeps what a new business said of its taxes at sign-up. */
 export function startTaxes(call: LedgerCall): void {
   const { countryCode, subdivision, registrationStatus } = call.tenant;
@@ -55,8 +73,8 @@ export function startTaxes(call: LedgerCall): void {
     country_code: countryCode,
     subdivision: subdivision ?? '',
     registration_status: REGISTRATIONS.find((status) => status === registrationStatus) ?? 'unconfigured',
-    // The documents of the fiscal year that is under way are entered too, wherever it began.
-    effective_from: `${Number(call.today.slice(0, 4)) - 1}-01-01`,
+    // The documents of the fiscal year that is under way are entered too, wherever it began. Who isn't registered never was.
+    effective_from: registrationStatus === 'registered' ? `${Number(call.today.slice(0, 4)) - 1}-01-01` : LONG_AGO,
   };
   insert(call.book, 'server_tax_locations', { ...location, reason: null });
   setUntaxed(call, location);

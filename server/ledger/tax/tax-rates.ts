@@ -199,6 +199,12 @@ export function checkLocation(call: LedgerCall, from: string, to: string | null)
     ({ effective_from }) => effective_from > from && effective_from <= (to ?? FOREVER),
   );
   if (!change) return;
+  if (!taxLocationOn(taxLocations(call), from)) {
+    refuse(422, 'TAX_LOCATION_RATE_PERIOD', [
+      'No tax location is recorded for {date}. Under Tax location, record it from that day, then add the rate.',
+      { date: from },
+    ]);
+  }
   refuse(422, 'TAX_LOCATION_RATE_PERIOD', [
     'The tax location changes on {date}. Start the rate there or later.',
     { date: change.effective_from },

@@ -6,6 +6,7 @@ import type { ReadCall } from '../../http/route.ts';
 import { shift } from '../accounts/periods.ts';
 import { type AccountSums, BROUGHT_IN } from '../statements/account-sums.ts';
 import type { BooksOfPeriod } from '../statements/financial-statements.ts';
+import { declaredCompany } from './company-profile.ts';
 import { sha256Of } from './digest.ts';
 import type { Source } from './preparation-kind.ts';
 
@@ -129,9 +130,10 @@ export function openedWithin(call: ReadCall, days: DayRange): LateOpening | unde
 
 /**
  * The day on which the business moved here, if it did so in a period: the first balances that it brought are more than the book held
- * until then. One that goes on as before brings something new, such as goods or an account, also in the first days of a year.
+ * until then, or it was tried out before, in the middle of the period. One that goes on as before brings something new, such as goods or an account, also in the first days of a year.
  */
-function movedOn({ book, tenant }: ReadCall, { start, end }: DayRange): string | undefined {
+function movedOn(call: ReadCall, { start, end }: DayRange): string | undefined {
+  const { book, tenant } = call;
   const first = book.get(
     `SELECT e.entry_date AS day, SUM(l.debit_minor) > (
        SELECT COALESCE(SUM(d.debit_minor - d.credit_minor), 0) FROM account_days d JOIN accounts a ON a.id = d.account_id
@@ -141,7 +143,18 @@ function movedOn({ book, tenant }: ReadCall, { start, end }: DayRange): string |
     [tenant.id],
   );
   const day = String(first?.day);
-  return first?.is_move === 1 && day > start && day <= end ? day : undefined;
+  return first && day > start && day <= end && (first.is_move === 1 || isBegunLate(call, start)) ? day : undefined;
+}
+
+/** Whether a company that was there before a period has nothing of its first month: it kept its books elsewhere. */
+function isBegunLate(call: ReadCall, start: string): boolean {
+  const since = declaredCompany(call).profile.company?.incorporation_date;
+  const first = call.book.get(
+    `SELECT MIN(entry_date) AS day FROM journal_entries
+     WHERE tenant_id = ? AND state <> 'superseded' AND source_type IS NOT 'opening_balance'`,
+    [call.tenant.id],
+  )?.day;
+  return since !== undefined && since < start && String(first) >= shift(start, { months: 1 });
 }
 
 /** The day on which the business moved here with its balances, where that was at the turn of two years. */
