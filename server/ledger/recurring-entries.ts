@@ -8,7 +8,7 @@ import { refuse } from '../http/refusal.ts';
 import type { Migration } from '../store/migrations.ts';
 import { needParty } from './accounts/control-parties.ts';
 import { postJournalEntry } from './accounts/journal.ts';
-import { isClosed } from './accounts/periods.ts';
+import { openDayFrom } from './accounts/periods.ts';
 import { dayText } from './day-text.ts';
 import type { LedgerCall } from './feed.ts';
 import { changePause, pausesOf } from './schedule-pauses.ts';
@@ -179,8 +179,9 @@ export function undoRun(call: LedgerCall, scheduleId: string, entryId: string): 
 function postRun(call: LedgerCall, row: SqlRow, onDay?: string): Posted {
   const text = (name: string) => String(row[name]);
   const [id, due] = [text('id'), text('next_run_date')];
-  // Books that were closed meanwhile stay as they are.
-  const date = onDay ?? (isClosed(call, due) ? call.today : due);
+  // Books that were closed meanwhile stay as they are. What would go into a month that hasn't begun waits for it.
+  const open = openDayFrom(call, due);
+  const date = onDay ?? (open < call.today ? open : call.today);
   const [debit, credit] = [text('debit_account_id'), text('credit_account_id')];
   return call.book.transaction(() => {
     for (const account of [debit, credit]) needParty(call, account, undefined);

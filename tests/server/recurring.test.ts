@@ -76,7 +76,7 @@ test('a closed month stays as it is, and a run is posted once however often some
   await owner.post(`/fiscal-periods/${(await periodOf(owner, '2026-03-01')).id}/close`, {});
   server.pass({ days: 24 });
   const { rows } = await owner.get('/recurring');
-  expect(await daysOf(owner, 'Rent')).toEqual(['2026-04-03']);
+  expect(await daysOf(owner, 'Rent')).toEqual(['2026-04-01']);
   expect(rows.find((row: Answer) => row.id === id)).toMatchObject({ next_run_date: '2026-04-30', run_count: 1 });
 
   const seen = { run_date: '2026-04-30' };
@@ -85,7 +85,7 @@ test('a closed month stays as it is, and a run is posted once however often some
   // Left out since the list was shown: what comes after it isn't meant.
   const skipped = owner.post(`/recurring/run-now/${id}`, { run_date: '2026-04-29' });
   await expect(skipped).rejects.toMatchObject({ code: 'RECORD_CHANGED' });
-  expect(await daysOf(owner, 'Rent')).toEqual(['2026-04-03', '2026-04-03']);
+  expect(await daysOf(owner, 'Rent')).toEqual(['2026-04-01', '2026-04-03']);
 
   await owner.delete(`/recurring/${stays.id}`);
   await owner.delete(`/recurring/${stays.id}`);
