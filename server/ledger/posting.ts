@@ -4,7 +4,9 @@ import {
   purchaseTaxRuleOn,
   unclaimed,
 } from '../../packages/database/offline/purchase-tax-rules.ts';
+import { OutboxError } from '../../packages/database/outbox-error.ts';
 import { storedSetting } from '../business/settings.ts';
+import { refuse } from '../http/refusal.ts';
 import { type LedgerCall, stamp } from './feed.ts';
 import { moneyAccounts } from './money/bank-accounts.ts';
 import { costOfNext } from './stock/stock-cost.ts';
@@ -43,9 +45,22 @@ export function purchaseRuleOn(
   date: string,
   purchaseDate = date,
 ): PurchaseTaxRule | undefined {
-  const rule = purchaseTaxRuleOn(bookOf(call), code, date);
-  return rule && isUnregistered(call, purchaseDate) ? unclaimed(rule) : rule;
+  try {
+    const rule = purchaseTaxRuleOn(bookOf(call), code, date);
+    return rule && isUnregistered(call, purchaseDate) ? unclaimed(rule) : rule;
+  } catch (error) {
+    if (!(error instanceof OutboxError) || error.code !== NO_PURCHASE_RATE) throw error;
+    return refusePurchaseRate(code, date);
+  }
 }
+
+const NO_PURCHASE_RATE = 'TAX_RULE_UNAVAILABLE';
+
+export const refusePurchaseRate = (code: string, date: string): never =>
+  refuse(422, NO_PURCHASE_RATE, [
+    'The tax {code} has no rate on {date}. Add the one of that day under Settings → Accounting & Taxes.',
+    { code, date },
+  ]);
 
 /** Sales are numbered as the owner has chosen, each choice in a series of its own. */
 function salesPrefix({ book }: LedgerCall): string {

@@ -181,7 +181,8 @@ function postRun(call: LedgerCall, row: SqlRow, onDay?: string): Posted {
   const [id, due] = [text('id'), text('next_run_date')];
   // Books that were closed meanwhile stay as they are. What would go into a month that hasn't begun waits for it.
   const open = openDayFrom(call, due);
-  const date = onDay ?? (open < call.today ? open : call.today);
+  const isAhead = open > call.today;
+  const date = onDay ?? (isAhead ? call.today : open);
   const [debit, credit] = [text('debit_account_id'), text('credit_account_id')];
   return call.book.transaction(() => {
     for (const account of [debit, credit]) needParty(call, account, undefined);

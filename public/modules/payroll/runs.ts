@@ -6,7 +6,7 @@ import { badge } from '../../core/badge.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
-import { dayOr, fieldsOf, isFilledText } from '../../services/answers/answer-reading.ts';
+import { dayOr, fieldsOf, isFilledText, isList } from '../../services/answers/answer-reading.ts';
 import { validatePayrollReview } from '../../services/papers/payroll-run.ts';
 import { WITHOUT_PAY, withoutPay } from '../../services/payroll/without-pay.ts';
 import { heldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
@@ -139,6 +139,7 @@ async function decide(page: Page, { id }: RunRow, step: keyof typeof STEPS, chan
   validatePayrollReview(run);
   const { title, send, meaning, notice, status } = STEPS[step];
   const unpaid = withoutPay(run);
+  const later = isList(run.hired_later) ? run.hired_later.join(', ') : '';
   const isLater = step === 'post' && run.posting_date !== run.period_end;
   const figures = {
     run: String(run.run_no),
@@ -152,6 +153,7 @@ async function decide(page: Page, { id }: RunRow, step: keyof typeof STEPS, chan
     terms: html`<p>${inMarkup(['{run}: gross {gross}, deductions {deductions}, tax {tax}, net {net}.', figures])}</p>
       <p>${inMarkup(meaning)}</p>
       ${safeHtml(isLater ? html`<p class="note">${inMarkup([POSTED_LATER, { date: fmt.date(run.posting_date) }])}</p>` : '')}
+      ${safeHtml(later && html`<p class="note">${inMarkup([HIRED_LATER, { names: later }])}</p>`)}
       ${safeHtml(unpaid.length > 0 ? html`<p class="note">${inMarkup([WITHOUT_PAY, { names: unpaid.join(', ') }])}</p>` : '')}`,
     texts: { send, retry: 'Retry same request', unconfirmed: 'Payroll action was not confirmed', offline: OFFLINE },
     endsWithRefusal: true,
@@ -161,6 +163,8 @@ async function decide(page: Page, { id }: RunRow, step: keyof typeof STEPS, chan
   });
 }
 
+const HIRED_LATER =
+  'Not in this run, because they were hired later: {names}. If that is wrong, correct their hire date under Employees.';
 const POSTED_LATER =
   'The books of their month are closed, so these wages are posted on {date}. Their entry names the days they were earned.';
 

@@ -49,6 +49,12 @@ export function readRun(call: LedgerCall, id: string) {
   return {
     ...tellRun(run),
     posting_date: openDayFrom(call, dayOf(call, run)),
+    hired_later: book
+      .all("SELECT name FROM employees WHERE tenant_id = ? AND status = 'active' AND hire_date > ? ORDER BY name", [
+        call.tenant.id,
+        String(run.period_end),
+      ])
+      .map(({ name }) => String(name)),
     payslips: book
       .all(
         `SELECT s.*, e.employee_no, e.name FROM server_payslips s JOIN employees e ON e.id = s.employee_id
@@ -111,7 +117,8 @@ export function calculateRun(call: Call, periodId: string): string {
     ]);
   }
   const slips = paySlips(call, period);
-  if (slips.length === 0) refuse(422, 'NOBODY_EMPLOYED', 'Nobody was employed in this period.');
+  if (slips.length === 0)
+    refuse(422, 'NOBODY_EMPLOYED', 'Nobody was employed in this period. Check their hire dates under Employees.');
   if (slips.every(({ amounts }) => amounts.gross_minor + amounts.employer_contributions_minor === 0n)) {
     refuse(422, 'NOTHING_EARNED', 'Nobody earned anything in this period. Is their attendance recorded?');
   }

@@ -5,7 +5,7 @@ import type { OfflinePurchase } from '../../../packages/database/offline/purchas
 import { isRecord } from '../../../packages/shared/record.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { LedgerCall } from '../feed.ts';
-import { purchaseRuleOn } from '../posting.ts';
+import { purchaseRuleOn, refusePurchaseRate } from '../posting.ts';
 import { type HeldTaxes, heldTaxes, presentTaxes } from '../tax/held-taxes.ts';
 import { isUnregistered } from '../tax/tax-locations.ts';
 import { isUntried, taxCodes } from '../tax/tax-rates.ts';
@@ -22,9 +22,7 @@ export function pushedPurchaseRules(call: LedgerCall, purchase: OfflinePurchase,
     (code) => {
       const known = codes.get(code);
       if (!known?.active) return purchaseRuleOn(call, code, date);
-      const rate =
-        rates.find((one) => one.tax_code === code && coversDay(one, date)) ??
-        refuse(422, 'TAX_RULE_UNAVAILABLE', 'No tax rate covers this purchase date');
+      const rate = rates.find((one) => one.tax_code === code && coversDay(one, date)) ?? refusePurchaseRate(code, date);
       if (isUntried(rate))
         refuse(422, 'TAX_RULE_REVIEW_REQUIRED', [
           'Record the review of the {code} tax rule, then try again.',

@@ -68,7 +68,7 @@ export function addWithholdingRule(call: Call, rule: NewWithholdingRule) {
   );
   if (overlapping) {
     refuse(422, 'WITHHOLDING_RULE_OVERLAPS', [
-      'This would overlap the rule of section {section} that starts on {date}.',
+      'This would overlap the rule of section {section} that starts on {date}. End that one first, or choose other days.',
       { section, date: String(overlapping.valid_from) },
     ]);
   }
