@@ -31,7 +31,7 @@ import { keepForm } from '../../services/reviews/kept-form.ts';
 import { tradesIn } from '../../services/session/enabled-modules.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { pageMoney } from '../../shared/money.ts';
-import { reasonOf } from '../../shared/reason-of.ts';
+import { codeOf, reasonOf } from '../../shared/reason-of.ts';
 import { openPostedDocument } from '../trade/posted-view.ts';
 import { followSavedDraft } from '../trade/saved-draft.ts';
 import { followDay, MOST_LINES, type Pricing, priceLine, priceLines, taxPercentOn } from '../trade/trade-line.ts';
@@ -82,7 +82,7 @@ export async function billModal(
     : instruction && commandReviewTransport(review, { operation: 'bill.create' });
   const own = place.dialog(calls);
   const currency = bill?.currency ?? summaryCurrency() ?? '';
-  const lists = await readLists(own, bill);
+  const lists = await readLists(own, { bill, isSent: held.intent !== null });
   const kept =
     bill || instruction
       ? undefined
@@ -296,12 +296,18 @@ function totalOf(lines: readonly BillLine[], pricing: () => Pricing): [isCompute
 const DRAFT_TOTAL =
   'Draft preview · {currency} · Before tax {subtotal} · Discount {discount} · Tax {tax} · Payable {total}';
 
-/** What can be chosen. What can't be read is said, and the rest of the form can be used. */
-async function readLists(dialog: Dialog, bill?: BillDetail) {
+const REOPEN = 'Connect and open this form once: then it works without a connection, too.';
+
+/**
+ * What can be chosen. What can't be read is said, and the rest of the form can be used. A device that has never seen the accounts or
+ * suppliers has nothing to choose from: then only what was sent before can be sent again.
+ */
+async function readLists(dialog: Dialog, { bill, isSent }: { bill?: BillDetail | undefined; isSent: boolean }) {
   const read = async <Row>(reading: Promise<readonly Row[]>, problem: string): Promise<readonly Row[]> => {
     try {
       return await reading;
     } catch (error) {
+      if (codeOf(error) === 'OFFLINE_COPY_MISSING' && !isSent) throw new Error(REOPEN, { cause: error });
       dialog.toast([`${problem}: {reason}`, { reason: say(reasonOf(error)) }], 'error');
       return [];
     }

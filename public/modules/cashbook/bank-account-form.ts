@@ -11,18 +11,27 @@ import { typedNumber } from '../../services/exact-input.ts';
 import { summaryCurrency } from '../../services/financial-summary.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
+import { keepForm } from '../../services/reviews/kept-form.ts';
 
 /** Adds a cash or bank account, or changes what one is called. `changed` follows once the server's list shows it. */
-export function bankModal(place: Place, existing: BankAccount | undefined, changed: () => unknown): void {
+export async function bankModal(
+  place: Place,
+  existing: BankAccount | undefined,
+  changed: () => unknown,
+): Promise<void> {
   if (existing) openExisting(place, existing, changed);
-  else openNew(place, changed);
+  else await openNew(place, changed);
 }
 
 /** Posts its opening balance too, so it is sent until somebody knows what became of it, and never as a second one. */
-function openNew(place: Place, changed: () => unknown): void {
+async function openNew(place: Place, changed: () => unknown): Promise<void> {
   const dialog = place.dialog();
-  openHeldForm(dialog, heldRecord('bank-account'), {
+  const held = heldRecord('bank-account');
+  const draft = await keepForm('trade:bank-account', { isSent: held.intent !== null, lines: () => [] });
+  dialog.assertActive();
+  openHeldForm(dialog, held, {
     title: 'Add cash or bank account',
+    draft,
     fields: html`${nameFields()}${openingFields()}${mainBox()}`,
     ready: (form) => void proposeCode(dialog, part(form, '[name="code"]')),
     preview(form) {

@@ -16,6 +16,7 @@ import { fiscalToday } from '../../services/fiscal-date.ts';
 import { accountName } from '../../services/ledger/account-name.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { keepForm } from '../../services/reviews/kept-form.ts';
 import type { Transport } from '../../shared/http-client.ts';
 
 export interface MovementStart {
@@ -26,14 +27,18 @@ export interface MovementStart {
 }
 
 /** Records cash that was put into a bank or taken out of it, a charge of the bank or its interest. */
-export function bankingTxModal(place: Place, { banks, instruction }: MovementStart, saved: () => unknown): void {
+export async function bankingTxModal(
+  place: Place,
+  { banks, instruction }: MovementStart,
+  saved: () => unknown,
+): Promise<void> {
   const accounts = inBusinessCurrency(banks);
   if (accounts.length === 0) {
     place.toast('Add a bank account first.', 'warn');
     return;
   }
   const begun = beginning(instruction, { type: 'deposit', bank_account_id: accounts[0]?.id ?? '' });
-  openMovement(place, { banks, instruction }, saved, {
+  await openMovement(place, { banks, instruction }, saved, {
     kind: 'transaction',
     title: 'Record bank movement',
     about: MOVEMENT_NOTE,
@@ -61,7 +66,11 @@ export function bankingTxModal(place: Place, { banks, instruction }: MovementSta
 }
 
 /** Moves money from one account of the business to another. What the bank takes for it is kept apart. */
-export function moveModal(place: Place, { banks, instruction }: MovementStart, saved: () => unknown): void {
+export async function moveModal(
+  place: Place,
+  { banks, instruction }: MovementStart,
+  saved: () => unknown,
+): Promise<void> {
   const accounts = inBusinessCurrency(banks);
   const [first, second] = accounts;
   if (!first || !second) {
@@ -69,7 +78,7 @@ export function moveModal(place: Place, { banks, instruction }: MovementStart, s
     return;
   }
   const begun = beginning(instruction, { from: first.id, to: second.id, transfer_fee: '0' });
-  openMovement(place, { banks, instruction }, saved, {
+  await openMovement(place, { banks, instruction }, saved, {
     kind: 'move',
     title: 'Transfer between accounts',
     about: '{currency}. Write the fee of the bank apart from the amount.',
@@ -110,12 +119,12 @@ interface MovementForm {
   proves(answer: ReturnType<typeof fieldsOf>, sent: Terms): boolean;
 }
 
-function openMovement(
+async function openMovement(
   place: Place,
   { instruction }: MovementStart,
   saved: () => unknown,
   { kind, title, about, fields, send, unconfirmed, terms, proves }: MovementForm,
-): void {
+): Promise<void> {
   const currency = summaryCurrency() ?? '';
   const review = instruction?.command_review_id;
   // An instruction is a movement of its own: the one that was open before waits.
@@ -123,8 +132,14 @@ function openMovement(
   const calls =
     held.intent?.calls ??
     (instruction && commandReviewTransport(review, { operation: String(instruction.command_operation ?? '') }));
-  openHeldForm<Movement>(place.dialog(calls), held, {
+  const dialog = place.dialog(calls);
+  const draft = instruction
+    ? undefined
+    : await keepForm(`trade:bank-${kind}`, { isSent: held.intent !== null, lines: () => [] });
+  dialog.assertActive();
+  openHeldForm<Movement>(dialog, held, {
     title,
+    draft,
     terms: html`<p>${inMarkup([about, { currency }])}</p>`,
     fields,
     texts: {

@@ -12,6 +12,7 @@ import { summaryCurrency } from '../financial-summary.ts';
 import { fiscalToday } from '../fiscal-date.ts';
 import { accountOptions } from './account-options.ts';
 import { newRequestId } from './held-form.ts';
+import { keepForm } from './kept-form.ts';
 import { openReviewedSubmission, type ReviewDraft, type ReviewForm } from './reviewed-submission.ts';
 
 export type AssetDraft = ReviewDraft & {
@@ -84,8 +85,17 @@ export async function reviewAsset(
         throw new Error('Write the cost in the currency of your books.');
       }
       const { message, notice, danger = false, ...form } = await termsOf(draft, { get, held });
+      // What an instruction says fills the form anew.
+      const isByHand = draft.action === 'register' && !operation;
       return {
         ...form,
+        ...(isByHand && {
+          draft: await keepForm('trade:fixed-asset', {
+            of: draft.acquisition_entry_id,
+            isSent: held,
+            lines: () => [],
+          }),
+        }),
         texts: {
           send: 'Review and confirm',
           retry: 'Retry same asset action',

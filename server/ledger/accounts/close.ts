@@ -38,6 +38,7 @@ export function reopenPeriod(call: Call, id: string): void {
   if (period.status !== 'closed')
     refuse(409, 'PERIOD_NOT_CLOSED', ['{name} is {status}.', { name: period.name, status: [period.status] }]);
   const year = period.parentId ? findPeriod(call, period.parentId) : undefined;
+  if (year?.status === 'locked') refuse(409, 'PERIOD_LOCKED', ['{period} is locked for good.', { period: year.name }]);
   if (year && year.status !== 'open')
     refuse(409, 'PERIOD_CLOSED', ['{period} is closed. Reopen it first.', { period: year.name }]);
   setStatus(call, id, 'open');

@@ -12,6 +12,7 @@ import { BANK, CASH } from '../accounts/cash-and-bank.ts';
 import { clearings } from '../banking/clearing.ts';
 import type { LedgerCall } from '../feed.ts';
 import { createMaster, editMaster } from '../masters.ts';
+import { wake } from '../sync/listeners.ts';
 
 /**
  * What can happen to one account alone, with the account on which the other side stands. The second word says whether the
@@ -130,6 +131,8 @@ export function linkBankAccount(
 export function setMainBankAccount(call: LedgerCall, id: string): void {
   const wrong = call.book.all('SELECT id, is_main FROM server_bank_accounts WHERE is_main <> (id = ?)', [id]);
   for (const bank of wrong) editMaster(call, 'bank_account', String(bank.id), { is_main: bank.is_main === 1 ? 0 : 1 });
+  // A till must know where the next payment goes before it loses the connection.
+  if (wrong.length > 0) wake(call.tenant.id, 'tax');
 }
 
 export const bankParent = ({ book, tenant }: LedgerCall): string =>

@@ -14,6 +14,7 @@ import { moneyWriter } from '../amounts.ts';
 import { keepDetails, readDetails } from '../document-details.ts';
 import { findDocument, type Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
+import { moneyAccountsEver } from '../money/bank-accounts.ts';
 import { findPayable, settle } from '../money/settlements.ts';
 import { againstWriteOffs, type WrittenOffPart } from '../money/write-offs.ts';
 import { keepDocument, type OwnDocument, ownList, readOwn, repeatedOwn, voidOwn } from '../own-documents.ts';
@@ -129,7 +130,7 @@ export function postReturn(call: LedgerCall, goods: GoodsReturn): Posted {
       warehouse_id: placeId,
       settlement_id: settle(call, source, { amountMinor: total, date, number }),
       // Nothing goes back for what was free.
-      ...(paid && total !== 0 && { given_back: paid.party_id ? 'account' : paid.code === '1000' ? 'cash' : 'bank' }),
+      ...(paid && total !== 0 && { given_back: paid.party_id ? 'account' : methodOf(call, paid) }),
       ...(writtenOff.length > 0 && { written_off: writtenOff }),
       ...(lines.some(({ joined }) => joined) &&
         (isSale || lines.every((line) => claimedOf(line) === line.taxMinor)) && { taxed: lines.flatMap(taxedParts) }),
@@ -273,6 +274,10 @@ const taxedParts = (line: ReturnedLine) =>
     tax_minor: Number(taxMinor),
     taxed_minor: Number(taxedMinor),
   }));
+
+/** Who isn't named may have paid into any till or bank account. */
+const methodOf = (call: LedgerCall, { account_id: id }: SqlRow) =>
+  moneyAccountsEver(call).find((account) => account.id === id)?.method ?? 'bank';
 
 /** Tax that can't be claimed back stands in the cost of what was bought. */
 const claimedOf = ({ netMinor, taxMinor, costMinor }: ReturnedLine): bigint => netMinor + taxMinor - costMinor;

@@ -1,4 +1,4 @@
-/** What is told: the business's feed has grown, or sales have other taxes or services, which stand in no feed. */
+/** What is told: the business's feed has grown, or sales have other taxes, services or another main bank, which stand in no feed. */
 export type News = 'change' | 'tax';
 
 /** Who waits for news of a business: the open event streams. */
