@@ -1,5 +1,4 @@
 import { checkManualAccounts } from '../../../packages/database/offline/journal.ts';
-import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { recordChange } from '../../business/audit.ts';
 import { day, flag, id, optional, record, text, whole } from '../../http/read.ts';
@@ -11,7 +10,7 @@ import { isOnControl, needParty } from '../accounts/control-parties.ts';
 import { accountByCode, isStanding } from '../accounts/journal.ts';
 import { confirmDate } from '../accounts/periods.ts';
 import { findDocument, postJournal } from '../documents.ts';
-import { rowImport } from './row-import.ts';
+import { rowImport, type Taken } from './row-import.ts';
 
 /** Which file has brought an entry, by what its row says. `place` counts the rows of a file that say the same. */
 export const importedEntriesMigration: Migration = {
@@ -45,9 +44,13 @@ const entry = record({
 
 type EntryRow = ReturnType<typeof entry>;
 
-export const importJournal = rowImport(entry, (call) => (row) => {
+export const importJournal = rowImport(entry, (call) => {
+  const broughtBefore = entriesBefore(call);
+  return (row) => importEntry(call, row, broughtBefore(row));
+});
+
+function importEntry(call: Call, row: EntryRow, known: Taken | undefined): Taken {
   const { date, reference, narration: memo, amount_minor: amount } = row;
-  const known = broughtBefore(call, row);
   if (known) return known;
   confirmDate(call, date);
   const lineOn = (code: string) => {
@@ -77,7 +80,7 @@ export const importJournal = rowImport(entry, (call) => (row) => {
   }
   recordChange(call, { entity: 'journal_entry', id: entryId, action: 'post' });
   return 'created';
-});
+}
 
 const NO_PARTIES =
   'This list can’t say which customer or supplier an amount on {code} concerns. Write that entry by hand in the journal; what was owed at the start comes with the list of customers or suppliers.';
@@ -97,26 +100,41 @@ const originOf = ({ id, file = id, place = 0, ...row }: EntryRow) => ({
 });
 
 /**
- * `skipped` where this very row has brought its entry before, `alike` where another file has brought one that says the same: part
- * of a list that was split, or of one that was mended? Only the person knows. What was taken back isn't there.
+ * Tells `skipped` where this very row has brought its entry before, `alike` where another file has brought one that says the same:
+ * part of a list that was split, or of one that was mended? Only the person knows. What was taken back isn't there.
  */
-function broughtBefore(call: Call, row: EntryRow): 'skipped' | 'alike' | undefined {
-  const { content, file, place } = originOf(row);
-  const brought = call.book.all('SELECT file, place, entry_id FROM server_imported_entries WHERE content = ?', [
-    content,
-  ]);
-  const isThere = ({ entry_id }: SqlRow) => isStanding(call, String(entry_id));
-  const mine = brought.find((each) => each.file === file && each.place === place);
-  if (mine) return isThere(mine) ? 'skipped' : undefined;
-  // Earlier releases kept no more of it than the entry.
-  const isOld =
-    row.id !== undefined &&
-    findDocument(call, 'journal_entry', row.id) !== undefined &&
-    !brought.some(({ entry_id }) => entry_id === row.id) &&
-    isStanding(call, row.id);
-  if (!row.file) return isOld ? 'skipped' : undefined;
-  if (row.is_further) return undefined;
-  const before = brought.filter((each) => each.file === file && Number(each.place) < place).length;
-  const others = brought.filter((each) => each.file !== file && isThere(each)).length;
-  return isOld || place - before < others ? 'alike' : undefined;
+function entriesBefore(call: Call): (row: EntryRow) => 'skipped' | 'alike' | undefined {
+  const { book } = call;
+  /** How many entries of other files say the same. */
+  const others = new Map<string, number>();
+  const countOthers = (content: string, file: string) =>
+    book
+      .all('SELECT entry_id FROM server_imported_entries WHERE content = ? AND file <> ?', [content, file])
+      .filter(({ entry_id }) => isStanding(call, String(entry_id))).length;
+
+  return (row) => {
+    const { content, file = '', place } = originOf(row);
+    const own = book.get('SELECT entry_id FROM server_imported_entries WHERE content = ? AND file = ? AND place = ?', [
+      ...[content, file, place],
+    ]);
+    if (own) return isStanding(call, String(own.entry_id)) ? 'skipped' : undefined;
+    const isOld = row.id !== undefined && isFromOldRelease(call, content, row.id);
+    if (!row.file) return isOld ? 'skipped' : undefined;
+    if (row.is_further) return undefined;
+    if (isOld) return 'alike';
+    const count = others.get(content) ?? countOthers(content, file);
+    others.set(content, count);
+    if (count === 0) return undefined;
+    const before = book.get(
+      'SELECT COUNT(*) AS count FROM server_imported_entries WHERE content = ? AND file = ? AND place < ?',
+      [content, file, place],
+    );
+    return place - Number(before?.count) < count ? 'alike' : undefined;
+  };
 }
+
+/** Earlier releases kept no more of a row than its entry. */
+const isFromOldRelease = (call: Call, content: string, id: string): boolean =>
+  findDocument(call, 'journal_entry', id) !== undefined &&
+  !call.book.get('SELECT 1 FROM server_imported_entries WHERE content = ? AND entry_id = ?', [content, id]) &&
+  isStanding(call, id);
