@@ -13,6 +13,8 @@ export interface HeldBillFunctions {
   holdBill(): void;
   /** Brings back the bill that was held last. */
   recallBill(): void;
+  /** Belongs to the leaving of the till: who bought nothing there isn't the next customer. */
+  forgetBuyer(): void;
   /** Belongs after every change of the bill, which is on the screen first, and then on disk. */
   keepOpenBill(): void;
   /** The next visit would find all bills as they are. */
@@ -93,6 +95,9 @@ export function installHeldBills(shell: Shell): HeldBillFunctions {
   return {
     holdBill,
     recallBill,
+    forgetBuyer() {
+      if (bill.cart.length === 0 && !bill.saleReview) Object.assign(bill, { cmode: 'walkin', cust: null, pay: 'cash' });
+    },
     keepOpenBill: kept.keepSoon,
     areBillsKept: kept.areKept,
     takeSaleId: kept.takeSaleId,

@@ -58,9 +58,9 @@ export function installPartyWork(shell: Shell): PartyWorkFunctions {
     shell.applyPendingSaleCustomer();
   }
 
-  /** What lies on the counter for another customer waits until he pays it himself. */
+  /** What lies on the counter for somebody else, known or not, waits until he pays it himself. */
   function ringUpFor(customer: string): void {
-    const isAnothers = () => bill.cmode === 'credit' && bill.cust !== customer && bill.cart.length > 0;
+    const isAnothers = () => bill.cart.length > 0 && (bill.cmode === 'walkin' || bill.cust !== customer);
     if (isAnothers()) shell.holdBill();
     if (!isAnothers()) sellTo(bill, customer);
   }

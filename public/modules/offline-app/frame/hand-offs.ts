@@ -65,6 +65,7 @@ export function installHandOffs(shell: Shell): HandOffFunctions {
   function clearHandoff(page: string): void {
     if (page === 'purchases') HAND_OFF_STATE.pendingSupplierPurchase = null;
     if (page === 'salesnew') HAND_OFF_STATE.pendingSaleCustomer = null;
+    if (page === 'pos') shell.callIfThere('forgetBuyer');
   }
 
   return {
@@ -79,7 +80,7 @@ export function installHandOffs(shell: Shell): HandOffFunctions {
     },
 
     keepHandoffOf(page) {
-      for (const other of ['purchases', 'salesnew']) if (other !== page) clearHandoff(other);
+      for (const other of ['purchases', 'salesnew', 'pos']) if (other !== page) clearHandoff(other);
     },
   };
 }

@@ -1,7 +1,9 @@
+import { element } from '../../../core/element.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say, tell } from '../../../core/phrases.ts';
 import { write, writeList, writeText } from '../../../core/write-list.ts';
 import { pageMoney } from '../../../shared/money.ts';
+import { withoutOverrides } from '../../../shared/reading-order.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { LONG_LIST, offerChoices, type SearchedChoice } from '../../dialogs/narrow-choices.ts';
 import { type Credit, posMoney as money } from '../shell-pos-money.ts';
@@ -45,7 +47,12 @@ export function posPay(values: CounterValues): string[] {
 
   const complete = $('#posComplete');
   const label: Phrase = total === undefined ? 'Complete Sale' : ['Complete Sale · {total}', { total: posMoney(total) }];
-  if (complete?.textContent !== say(label)) tell(complete, label);
+  // On a phone nothing else in sight tells who buys.
+  const buyer = cmode === 'credit' ? withoutOverrides(values.cust(COUNTER_STATE.cust)?.n ?? '') : '';
+  if (complete?.textContent !== say(label) + buyer) {
+    tell(complete, label);
+    if (buyer) complete?.append(element('small', { dir: 'auto', 'data-no-i18n': '' }, buyer));
+  }
   if (pay === 'account' && total !== undefined && !values.isCustomerComing()) {
     const credit = creditOf(values, total);
     const refusal = credit instanceof Error ? credit.message : money.refusal(credit, isCounterRole());

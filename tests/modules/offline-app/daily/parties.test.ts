@@ -16,6 +16,7 @@ import { installPartyRegisters } from '../../../../public/modules/offline-app/da
 import { installPartyWork } from '../../../../public/modules/offline-app/daily/party-work.ts';
 import { installCreateRights } from '../../../../public/modules/offline-app/session/create-rights.ts';
 import { ApiError } from '../../../../public/shared/api-error.ts';
+import { emptyCounter } from '../../../../public/shared/counter-state.ts';
 import { send } from '../../../../public/shared/events.ts';
 import type { Party } from '../../../../public/shared/shell-records.ts';
 import { moneyIn } from '../../../shared/money/fixture.ts';
@@ -76,6 +77,7 @@ function open(dues = report({ A: ['150.50', '100'], B: ['20.00', '0'], C: ['-5.0
     return { page: 1, has_more: false, rows: [] };
   });
   const pages = openPages({ more: [...sections, ...parties, installDueLists, installHeldBills, later] });
+  Object.assign(pages.shell.COUNTER_STATE, emptyCounter());
   const put = vi.fn(async (path: string, { notes }: { notes: string }) => {
     server.notes = notes;
     return profile(path.slice(-1), notes);
@@ -294,4 +296,10 @@ test('a shop with a till sells there on account, everybody else on an invoice; a
   Object.assign(shell.COUNTER_STATE, { cart, pay: 'account', held: [] });
   act('sale-party', 'cu:A');
   expect(shell.COUNTER_STATE).toMatchObject({ cart: [], cust: 'A', pay: 'account', held: [{ cart, cust: 'D' }] });
+  // Nor does he who only looked buy what the next one takes, nor owe what lies there for nobody known.
+  shell.go('inventory');
+  expect(shell.COUNTER_STATE).toMatchObject({ cmode: 'walkin', cust: null, pay: 'cash' });
+  Object.assign(shell.COUNTER_STATE, { cart, held: [] });
+  act('sale-party', 'cu:A');
+  expect(shell.COUNTER_STATE).toMatchObject({ cart: [], cust: 'A', held: [{ cart, cmode: 'walkin' }] });
 });
