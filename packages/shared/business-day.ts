@@ -40,7 +40,8 @@ export function atBusinessTime(shown: string, timezone: string): string {
 
 const MINUTE_MS = 60_000;
 
-function minutesAhead(moment: Date, timezone: string): number {
+/** By how many minutes the clocks of a business are ahead of UTC then. */
+export function minutesAhead(moment: Date, timezone: string): number {
   const clock = new Intl.DateTimeFormat('en', {
     timeZone: timezone,
     hourCycle: 'h23',

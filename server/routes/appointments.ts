@@ -16,6 +16,7 @@ import {
   listPractitioners,
   practitionersMigration,
   setShifts,
+  shiftsMigration,
   shiftsOf,
 } from '../ledger/jobs/practitioners.ts';
 import { addCustomerOf, newCustomer } from '../ledger/new-customer.ts';
@@ -23,7 +24,7 @@ import { askedBefore } from '../ledger/versions.ts';
 
 /** Whoever takes appointments, when they work, and what they have promised. */
 
-export const migrations = [practitionersMigration];
+export const migrations = [practitionersMigration, shiftsMigration];
 
 const time: Reader<string> = (value) => {
   if (typeof value === 'string' && /^([01]\d|2[0-3]):[0-5]\d:00$/.test(value)) return value;

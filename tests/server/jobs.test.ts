@@ -263,3 +263,18 @@ test('nobody is promised to two customers at once, or outside their hours', asyn
   expect(await owner.get(`/jobs/${job_id}`)).toMatchObject({ status: 'completed', total: '600.00' });
   expect((await owner.post(`/appointments/${first.id}/convert-reviewed`, {})).job_id).toBe(job_id);
 });
+
+test('whoever begins at nine can be booked at nine also after the clocks change', async ({ server }) => {
+  const owner = await server.signUp({ timezone: 'Europe/London' });
+  const salon = await openSalon(owner);
+  const path = `/staff/${salon.staff_id}/availability`;
+  const slot = (starts_time: string, ends_time: string) => ({ weekday: 2, starts_time, ends_time });
+  await owner.put(path, { slots: [slot('09:00:00', '17:00:00')] });
+  const book = (starts_at: string) =>
+    owner.post('/appointments', { id: randomUUID(), ...salon, duration_minutes: 60, notes: '', starts_at });
+  await book('2026-04-07T09:00:00+01:00');
+  await expect(book('2026-04-07T16:30:00+01:00')).rejects.toMatchObject({ code: 'OUTSIDE_WORKING_HOURS' });
+  await book('2026-03-17T16:00:00Z');
+  server.pass({ days: 30 });
+  expect(await (await server.signIn(owner)).get(path)).toEqual([slot('08:00:00', '16:00:00')]);
+});

@@ -11,9 +11,14 @@ import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { html } from '../../core.ts';
 import { fieldsOf, isList, must } from '../../services/answers/answer-reading.ts';
 import { isDocumentId } from '../../services/document-identity.ts';
+import { fiscalOffset } from '../../services/fiscal-date.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
+import { movedWeek, type Slot } from '../../shared/working-week.ts';
 import type { StaffMember } from './booking-row.ts';
-import { type Slot, toBusinessWeek, toServerWeek } from './working-week.ts';
+
+/** The server has working hours in UTC, as of today; people know them by the clock on their wall. */
+const toServerWeek = (slots: readonly Slot[]) => movedWeek(slots, -fiscalOffset());
+const toBusinessWeek = (slots: readonly Slot[]) => movedWeek(slots, fiscalOffset());
 
 /** Adds somebody who takes bookings. They need no account here. */
 export function newStaffMember(page: Page, saved: () => unknown): Promise<void> {

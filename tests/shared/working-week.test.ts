@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { toBusinessWeek, toServerWeek } from '../../../public/modules/calendar/working-week.ts';
+import { movedWeek } from '../../public/shared/working-week.ts';
 
 const slot = (weekday: number, starts_time: string, ends_time: string) => ({ weekday, starts_time, ends_time });
 
@@ -10,7 +10,7 @@ test.each([
   ['a whole day', 345, [slot(2, '00:00', '00:00')], [slot(1, '18:15', '00:00'), slot(2, '00:00', '18:15')]],
   ['two shifts side by side', 300, [slot(1, '08:00', '12:00'), slot(1, '12:00', '16:00')], undefined],
 ])('hours by the clock of the shop are the same for the server: %s', (_, offset, week, expected) => {
-  const sent = toServerWeek(week, offset);
+  const sent = movedWeek(week, -offset);
   if (expected) expect(sent).toEqual(expected);
-  expect(toBusinessWeek(sent, offset)).toEqual(week);
+  expect(movedWeek(sent, offset)).toEqual(week);
 });

@@ -1,5 +1,3 @@
-import { fiscalOffset } from '../../services/fiscal-date.ts';
-
 /** When somebody works on a day of the week. Sunday is 0; a shift that ends at 00:00 ends with the day. */
 export interface Slot {
   readonly weekday: number;
@@ -10,12 +8,8 @@ export interface Slot {
 const DAY = 24 * 60;
 const WEEK = 7 * DAY;
 
-/** The server has working hours in UTC; people know them by the clock on their wall. */
-export const toServerWeek = (slots: readonly Slot[], offset = fiscalOffset()): Slot[] => movedWeek(slots, -offset);
-export const toBusinessWeek = (slots: readonly Slot[], offset = fiscalOffset()): Slot[] => movedWeek(slots, offset);
-
 /** The same hours on a clock that is so many minutes ahead. A shift over midnight there is two, which become one again here. */
-function movedWeek(slots: readonly Slot[], ahead: number): Slot[] {
+export function movedWeek(slots: readonly Slot[], ahead: number): Slot[] {
   const pieces = slots.flatMap(({ weekday, starts_time, ends_time }): [start: number, end: number][] => {
     const [from, to] = [minutesOf(starts_time), minutesOf(ends_time) || DAY];
     const start = modulo(weekday * DAY + from + ahead, WEEK);
