@@ -285,6 +285,14 @@ test('nobody gets a draft of what they may not post', async ({ server }) => {
   await expect(prepare(cashier, journal)).rejects.toMatchObject({ status: 403 });
   const receipt = said('receipt.create', { party_name: 'Bilal', total: '500' });
   expect(await prepare(cashier, receipt)).toMatchObject({ status: 'ready' });
+  // They see no accounts, and the form of an invoice asks for one.
+  const text = 'Invoice Bilal Ahmed for rice 1000';
+  const { command } = await cashier.post('/ai-entry/commands', { text, mode: 'deterministic' });
+  expect(await prepare(cashier, command)).toMatchObject({
+    status: 'ready',
+    workflow: { route: '/sales/new' },
+    draft: { payment_method: 'credit', lines: [{ unit_price: '1000' }] },
+  });
 
   const policy = { version: 1, revision: 0, disabled: ['assistance.commands'], role_denied: {} };
   await owner.put('/capabilities', policy);

@@ -9,6 +9,7 @@ import {
   type PrepareRequest,
 } from '../../../public/shared/instructions/review.ts';
 import { type Operation, WORKFLOWS, type Workflow } from '../../../public/shared/instructions/workflows.ts';
+import { worksAtCounter } from '../../../public/shared/roles.ts';
 import { checkAccess, checkPolicy } from '../../business/access.ts';
 import { READS_TOO_LONG } from '../../http/apart.ts';
 import { openReview } from '../../http/command-reviews.ts';
@@ -82,7 +83,13 @@ export function interpret(call: ReadCall, text: string): CommandInterpretation {
 
 /** A name tells what is meant, once it is known whose it is. */
 const meantBy = (call: ReadCall, command: Command): Command =>
-  openedFor(call, paidToStaff(call, paidOut(call, command)));
+  soldAtCounter(call, openedFor(call, paidToStaff(call, paidOut(call, command))));
+
+/** Cashiers see no accounts, and an invoice names some: theirs is a sale, on the customer's account unless they say how he paid. */
+const soldAtCounter = ({ role }: ReadCall, command: Command): Command =>
+  command.operation === 'invoice.create' && worksAtCounter(role)
+    ? { ...command, operation: 'sale.create', payment_method: command.payment_method ?? 'credit' }
+    : command;
 
 const dayOf = (call: ReadCall, text: string): ReadingDay => ({
   today: call.today,
