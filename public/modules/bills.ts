@@ -13,7 +13,6 @@ import { type Bill, type BillDetail, readBillSummary } from '../services/bill-va
 import type { CommandDraft } from '../services/command-draft-handoff.ts';
 import { summaryCurrency } from '../services/financial-summary.ts';
 import { heldIntent } from '../services/live-sale-review.ts';
-import { keepForForm } from '../services/offline/offline-download-reads.ts';
 import { pagedList } from '../services/response-validators.ts';
 import { tradesIn } from '../services/session/enabled-modules.ts';
 import { signedIn } from '../shared/owner-snapshot.ts';
@@ -70,7 +69,6 @@ export const billsPage = definePage(async (page) => {
   });
   showOfflineChanges(page, { 'supplier bill': 'new' }, bills.reload);
   await bills.load();
-  void keepForForm('billsserver', page);
 
   const id = params.get('id');
   params.delete('id');

@@ -15,7 +15,6 @@ import { fieldsOf } from '../services/answers/answer-reading.ts';
 import type { CommandDraft } from '../services/command-draft-handoff.ts';
 import { isDocumentId, newDocumentId } from '../services/document-identity.ts';
 import { averageAmount, summaryCurrency } from '../services/financial-summary.ts';
-import { keepForForm } from '../services/offline/offline-download-reads.ts';
 import { renderReportFailure } from '../services/report-state.ts';
 import { heldRecord, openHeldForm } from '../services/reviews/held-form.ts';
 import { reversalDay } from '../services/reviews/reversal-day.ts';
@@ -55,7 +54,6 @@ export const expensesPage = definePage(async (page) => {
   serveActions(page, root, { add });
   listAfterUpload(page, expenses.reload);
   await expenses.load();
-  void keepForForm('expenses', page);
 
   const isAsked = params.get('action') === 'new';
   params.delete('action');

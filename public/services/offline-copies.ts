@@ -17,9 +17,9 @@ export const OFFLINE_COPY_PAGES: ReadonlySet<string> = new Set(
 const ROOTS = `auth/me roles settings fiscal-periods accounts products warehouses payment-sources tables menu orders
   kitchen pharmacy batches expiry expense-schedules fixed-assets manufacturing boms production-orders work-centers
   ledger reports receivables/allowance invoices customer-pos recurring-invoices returns credit-notes
-  correction-approvals purchase-orders bills audit-logs journal expenses payroll employees attendance leave
+  correction-approvals purchases purchase-orders delivery-notes bills audit-logs journal expenses payroll employees attendance leave
   consolidation categories reorder suppliers stock-adjustments locations stock stock-transfers bank-accounts services
-  jobs sync/conflicts sync/conflict-stats db/info backup/history compliance tax recurring rentals contracts job-cards
+  jobs sync/conflicts sync/conflict-stats db/info backup/history compliance tax recurring customers rentals contracts job-cards
   vehicles staff projects appointments calendar budget-plans budgets parties`.split(/\s+/);
 
 export const OFFLINE_COPY_PATH = new RegExp(`^/(?:${ROOTS.join('|')})(?:[/?]|$)`);

@@ -53,11 +53,11 @@ const DETAIL_READS: Readonly<Record<string, () => Promise<string[]>>> = {
 export const writesOffline = (page: string): boolean => Object.hasOwn(FORM_READS, page);
 
 /** Reads it behind a page that somebody has opened: who loses the connection there may not have opened the form yet. */
-export async function keepForForm(
-  page: 'billsserver' | 'expenses',
-  { get }: { readonly get: (path: string) => Promise<unknown> },
-): Promise<void> {
-  for (const path of FORM_READS[page] ?? []) if (!isOffline() && !isWithheld(path)) await get(path).catch(() => {});
+export async function keepForForm(page: string, isShown: () => boolean): Promise<void> {
+  for (const path of FORM_READS[page] ?? []) {
+    if (isOffline() || !isShown()) return;
+    if (!isWithheld(path)) await getFromServer(path).catch(() => {});
+  }
 }
 
 /** What a page needs offline beyond what it reads by itself. */

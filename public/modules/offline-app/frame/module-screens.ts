@@ -1,4 +1,5 @@
 import { CodedError } from '../../../../packages/shared/coded-error.ts';
+import { keepForForm } from '../../../services/offline/offline-download-reads.ts';
 import type { ModuleLifecycleNeeds } from '../../../services/shell-module-lifecycle.ts';
 import { MODULE_PAGES } from '../../../shared/pages.ts';
 import { onReturn } from '../../../shared/release-events.ts';
@@ -23,6 +24,8 @@ declare module '../context.ts' {
 export function installModuleScreens(shell: Shell): ModuleScreenFunctions {
   const { $, S, modulePage, platform } = shell;
   const drawnAt = new Map<string, number>();
+  /** The screens whose forms have been read for use without a connection, in which session. */
+  const formsKept = new Set<string>();
   /** Of the screen that was begun last. An earlier one that ends now is no longer shown. */
   let drawingSince = 0;
 
@@ -80,6 +83,11 @@ export function installModuleScreens(shell: Shell): ModuleScreenFunctions {
       const duration = Math.round(platform.clock.elapsed() - drawingSince);
       globalThis.__PERF_LOGS__?.recordRender(modulePage(id)?.path ?? '', duration);
       if (id === 'salesnew') shell.applyPendingSaleCustomer();
+      const kept = `${id} ${globalThis.ZarlenTenantSession?.generation()}`;
+      if (S.online && !formsKept.has(kept)) {
+        formsKept.add(kept);
+        void keepForForm(id, () => shell.shownPage() === id);
+      }
     },
     schedule: (work, delay) => void platform.timers.after(delay, work),
   };
