@@ -15,8 +15,10 @@ import { saleQuantity } from '../../services/pos-cart-values.ts';
 import { validators } from '../../services/response-validators.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { keepForm } from '../../services/reviews/kept-form.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { openDeliveryChallanDetail } from './challan-view.ts';
+import { typedAgain } from './order-line.ts';
 import { fetchOrder } from './order-record.ts';
 
 /** What the goods leave for. Without a source they leave unbilled, at their cost. */
@@ -75,13 +77,19 @@ async function openForm(page: Page, dialog: Dialog, source: ChallanSource, issue
     isStandalone ? choicesOf(dialog, 'products').then((read) => [...read]) : [],
     isStandalone ? readLocations(dialog) : [],
   ]);
-  const goods = held.intent?.lines ?? (record ? readGoods(record, kind) : []);
+  let lines: LineEditor<Line>;
+  const of = sale_id ?? sales_order_id;
+  const draft = await keepForm('trade:challans', { of, isSent: held.intent !== null, lines: () => lines.all() });
+  const left = draft.before?.lines;
+  const isLeft = ({ product_id }: Line) => !left || left.some((line) => line.product_id === product_id);
+  const first = record ? typedAgain(readGoods(record, kind), left).filter(isLeft) : (left ?? []);
+  const goods = held.intent?.lines ?? first;
   if (record && goods.length === 0) {
     const hasGoods = readRows(record.items as unknown[], fieldsOf).some(({ product_id }) => product_id);
     dialog.toast(hasGoods ? 'All goods have been delivered already.' : 'There are no goods on this invoice.', 'warn');
     return;
   }
-  let lines: LineEditor<Line>;
+  dialog.assertActive();
 
   const consignee = record
     ? html`<label class="f">${inMarkup('Consignee / Customer')}<input readonly dir="auto" value="${record.customer_name || 'Walk-in Customer'}"></label>`
@@ -121,6 +129,7 @@ async function openForm(page: Page, dialog: Dialog, source: ChallanSource, issue
       <h3>${inMarkup('Items to Dispatch')}</h3>
       <div data-lines></div>
       ${safeHtml(isStandalone ? recordChoice('add', 'Add product', products, { none: 'Choose a product…' }) : '')}`,
+    draft,
     texts: {
       send: 'Generate Delivery Challan',
       offline: 'Reconnect before saving to the book.',

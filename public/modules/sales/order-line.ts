@@ -10,3 +10,17 @@ export const orderLine = (item: Fields, left: string) => ({
   delivered: quantityTotal([item.delivered_qty]),
   qty: left,
 });
+
+interface QuantityLine {
+  readonly line_id?: string;
+  readonly product_id: string;
+  readonly qty: string;
+}
+
+const keyOf = ({ line_id, product_id }: QuantityLine) => line_id ?? product_id;
+
+/** Lines as they are now, with the quantities that somebody had typed there before they were interrupted. */
+export const typedAgain = <Line extends QuantityLine>(
+  lines: readonly Line[],
+  before: readonly QuantityLine[] = [],
+): Line[] => lines.map((line) => ({ ...line, qty: before.find((one) => keyOf(one) === keyOf(line))?.qty ?? line.qty }));

@@ -10,9 +10,10 @@ import { fiscalToday } from '../../services/fiscal-date.ts';
 import { fulfilmentQuantity, quantityTotal } from '../../services/pos-cart-values.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { keepForm } from '../../services/reviews/kept-form.ts';
 import { openDeliveryChallanDetail } from './challan-view.ts';
 import { dispatchField } from './dispatch-field.ts';
-import { orderLine } from './order-line.ts';
+import { orderLine, typedAgain } from './order-line.ts';
 
 /** A line of the order of which something is still to be delivered. */
 interface Line {
@@ -42,6 +43,8 @@ export async function openPartialDeliveryModal(page: Place, order: Fields, deliv
   const dialog = page.dialog();
   const place = await dispatchField(dialog, String(order.warehouse ?? ''));
   let lines: LineEditor<Line>;
+  const draft = await keepForm('trade:deliveries', { of: id, isSent: held.intent !== null, lines: () => lines.all() });
+  dialog.assertActive();
 
   openHeldForm<DeliveryRequest>(dialog, held, {
     title: ['Issue Partial Delivery Challan — PO {number}', { number: String(order.po_no) }],
@@ -57,6 +60,7 @@ export async function openPartialDeliveryModal(page: Place, order: Fields, deliv
       <label class="f">${inMarkup('Dispatch Instructions / Remarks')}<input name="notes" placeholder="e.g. Carton 1 of 2, handle with care"></label>
       <h3>${inMarkup('Items to Deliver Now')}</h3>
       <div data-lines></div>`,
+    draft,
     texts: {
       send: 'Confirm Partial Delivery',
       offline: 'Reconnect before saving to the book.',
@@ -77,7 +81,7 @@ export async function openPartialDeliveryModal(page: Place, order: Fields, deliv
             check: ({ qty, remaining }) => fulfilmentQuantity(qty, remaining),
           },
         ],
-        lines: first,
+        lines: typedAgain(first, draft.before?.lines),
       });
     },
     request(fields) {

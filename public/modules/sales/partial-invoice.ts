@@ -17,9 +17,10 @@ import { fiscalToday } from '../../services/fiscal-date.ts';
 import { fulfilmentQuantity, quantityTotal, validateCartReceipt } from '../../services/pos-cart-values.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import type { ReviewedRequest } from '../../services/reviews/held-submission.ts';
+import { keepForm } from '../../services/reviews/kept-form.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { openInvoice } from './invoice-view.ts';
-import { orderLine } from './order-line.ts';
+import { orderLine, typedAgain } from './order-line.ts';
 import { whyNotInvoiced } from './order-states.ts';
 
 /** A line of the order of which something was delivered and not invoiced. */
@@ -86,6 +87,12 @@ export async function openPartialInvoiceModal(page: Place, given: Fields, invoic
   let rates = await readRates();
   if (!dialog.active()) return;
   let lines: LineEditor<Line>;
+  const draft = await keepForm('trade:order-invoices', {
+    of: String(order.id),
+    isSent: held.intent !== null,
+    lines: () => lines.all(),
+  });
+  if (!dialog.active()) return;
   /** What the server said that this very invoice comes to. */
   let told: { readonly of: string; readonly total: string } | undefined;
 
@@ -105,6 +112,7 @@ export async function openPartialInvoiceModal(page: Place, given: Fields, invoic
       <h3>${inMarkup('Delivered Items to Invoice Now')}</h3>
       <div data-lines></div>
       <p class="totals__row totals__row--total" role="status">${inMarkup('Total')} <b class="num" data-total></b></p>`,
+    draft,
     texts: {
       send: 'Generate Sales Invoice',
       offline: 'Reconnect before saving to the book.',
@@ -127,7 +135,7 @@ export async function openPartialInvoiceModal(page: Place, given: Fields, invoic
             check: ({ qty, available }) => fulfilmentQuantity(qty, available),
           },
         ],
-        lines: open,
+        lines: typedAgain(open, draft.before?.lines),
       });
     },
     preview(form) {
