@@ -144,7 +144,10 @@ export function showVoiceCommandsModal(): void {
   const words = part<HTMLTextAreaElement>(el, '#legacyVoiceMessage');
   const status = part(el, '#legacyVoiceStatus');
 
+  const drafts = () => globalThis.ZarlenDismissal;
+
   function warn(reason: Phrase): void {
+    if (words.value) drafts()?.markDirty(el);
     status.setAttribute('role', 'alert');
     tell(status, reason);
   }
@@ -157,6 +160,8 @@ export function showVoiceCommandsModal(): void {
   });
   part(el, '#legacyVoiceReview').addEventListener('click', async () => {
     if (!dialog.active()) return;
+    // The words go along: nobody is asked whether to leave them here.
+    drafts()?.markClean(el);
     const result = parseAndExecuteCommand(words.value);
     if (!result.success) return warn(result.message);
     try {
