@@ -4,7 +4,7 @@ import { part } from '../core/part.ts';
 import { inMarkup, type Phrase, say } from '../core/phrases.ts';
 import { refusalIn, showWrongField } from '../core/wrong-field.ts';
 import { html, icons, safeHtml } from '../core.ts';
-import { enteredIn } from '../services/reviews/entered-fields.ts';
+import { endNumbers, enteredIn } from '../services/reviews/entered-fields.ts';
 import { beginAgain, type KeptForm } from '../services/reviews/kept-form.ts';
 import { definiteRefusal } from '../shared/api-error.ts';
 import { reasonOf } from '../shared/reason-of.ts';
@@ -100,6 +100,7 @@ export function openRecordDialog<Body>(dialog: Dialog, record: RecordForm<Body>)
     event.preventDefault();
     if (isSending) return;
     problem.hidden = true;
+    endNumbers(form);
     try {
       const body = record.bodyOf(new FormData(form));
       isSending = true;

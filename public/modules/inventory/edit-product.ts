@@ -8,6 +8,7 @@ import { summaryCurrency } from '../../services/financial-summary.ts';
 import { quantityTotal } from '../../services/pos-cart-values.ts';
 import { historyHtml } from '../../services/record-history.ts';
 import { type HeldRecord, newRequestId, openHeldForm } from '../../services/reviews/held-form.ts';
+import { keepForm } from '../../services/reviews/kept-form.ts';
 import { readCategories } from './categories.ts';
 import { barcodeQuestion, type ProductRequest, productFields, productTerms, showMargin } from './product-form.ts';
 
@@ -17,19 +18,24 @@ export type ProductRecord = Fields & { readonly id: string };
 /** Changes what is said of an item. Its stock changes by documents alone. `saved` gets the item as the server has it. */
 export async function openProduct(
   place: Place,
-  product: ProductRecord,
+  listed: ProductRecord,
   saved: (product: Fields) => unknown,
 ): Promise<void> {
   const dialog = place.dialog();
   const categories = await readCategories(dialog);
   const currency = summaryCurrency() ?? '';
-  const current = await dialog.get(`/products/${encodeURIComponent(product.id)}`).catch(() => undefined);
-  const opening = fieldsOf(current).is_uncounted === true ? countField() : '';
+  // Somebody may have changed it since it was listed.
+  const current = await dialog.get(`/products/${encodeURIComponent(listed.id)}`).catch(() => undefined);
+  const product: ProductRecord = { ...listed, ...fieldsOf(current), id: listed.id };
+  const opening = product.is_uncounted === true ? countField() : '';
+  const draft = await keepForm('trade:products', { of: product.id, isSent: false, lines: () => [] });
+  dialog.assertActive();
   // Whoever opens the item again sees what became of an edit, and begins anew.
   const record: HeldRecord<ProductRequest> = { identity: null, intent: null, busy: false, refresh: null };
   const { el } = openHeldForm<ProductRequest>(dialog, record, {
     title: 'Edit Product',
     fields: productFields({ currency, categories, product, opening }),
+    draft,
     note: html`<section data-history hidden><h3>${inMarkup('History')}</h3><div></div></section>`,
     texts: {
       send: 'Save Changes',
@@ -60,6 +66,7 @@ export async function openProduct(
     },
     question: ({ question }) => question,
     accepts: (answer) => fieldsOf(answer).id === product.id,
+    outdated: () => saved(product),
     saved: (answer) => ({ notice: 'Product updated', after: () => saved(fieldsOf(answer)) }),
   });
 

@@ -6,6 +6,7 @@ import type { Question } from '../../core/questions.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { type Fields, fieldsOf } from '../../services/answers/answer-reading.ts';
+import { moneyString } from '../../services/exact-input.ts';
 import { inventoryAmount, inventoryProfit } from '../../services/inventory-values.ts';
 import { quantityTotal } from '../../services/pos-cart-values.ts';
 import { validators } from '../../services/response-validators.ts';
@@ -81,13 +82,15 @@ export function productFields({ currency, categories, product = {}, opening = ''
 export function productTerms(typed: (name: string) => string, currency: string): Fields {
   const name = typed('name').trim();
   if (!name) throw new WrongField('name', 'Enter the item name.');
+  const price = (field: string) =>
+    checked(field, () => inventoryAmount(moneyString(typed(field), { currency }), currency));
   const terms = {
     name,
     barcode: typed('barcode'),
     category_id: typed('category_id') || null,
     tax_class: typed('tax_class'),
-    purchase_price: checked('purchase_price', () => inventoryAmount(typed('purchase_price').trim(), currency)),
-    selling_price: checked('selling_price', () => inventoryAmount(typed('selling_price').trim(), currency)),
+    purchase_price: price('purchase_price'),
+    selling_price: price('selling_price'),
     min_stock: checked('min_stock', () => quantityTotal([typed('min_stock').trim() || '0'])),
   };
   if (!terms.tax_class) throw new WrongField('tax_class', OTHER_TAX);

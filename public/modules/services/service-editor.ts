@@ -72,6 +72,7 @@ export async function openServiceEditor(
       notice: 'Service change saved on this device. It is uploaded when the connection returns.',
     }),
     accepts: (answer) => fieldsOf(answer).id === id,
+    outdated: () => saved({ ...existing }),
     saved: (answer) => ({ notice: 'Service updated', after: () => saved(fieldsOf(answer)) }),
   });
 }
