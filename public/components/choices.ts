@@ -1,5 +1,5 @@
 import { inMarkup, type Phrase, say } from '../core/phrases.ts';
-import { html, safeHtml } from '../core.ts';
+import { fmt, html, safeHtml } from '../core.ts';
 import { type Fields, isIdentityText, must, recordOf } from '../services/answers/answer-reading.ts';
 import {
   type FindChoices,
@@ -9,7 +9,7 @@ import {
   type SearchedChoice,
 } from '../services/dialogs/narrow-choices.ts';
 import { pagedList } from '../services/response-validators.ts';
-import { repeated } from '../shared/repeated.ts';
+import { toldApart } from '../shared/told-apart.ts';
 import type { Place } from './page.ts';
 
 /** A record that a form can choose, with all that the server says of it. */
@@ -118,12 +118,15 @@ export function offered(
   { saved, textOf = ({ name }) => name }: OfferOptions = {},
 ): SearchedChoice[] {
   const open = choices.filter(({ active, archived }) => active !== false && active !== 0 && !archived);
-  const alike = repeated(open.map(textOf));
-  const texts = open.map((choice) => {
-    const [text, codes] = [textOf(choice), codesOf(choice)];
-    // Two people of one name are told apart by their telephones.
-    return [choice.id, alike.has(text) && codes ? `${text} · ${codes}` : text, codes] as const;
-  });
+  const apart = toldApart(
+    open,
+    textOf,
+    codesOf,
+    ({ address }) => address,
+    ({ email }) => email,
+    owedBy,
+  );
+  const texts = open.map((choice, at) => [choice.id, apart[at] ?? '', codesOf(choice)] as const);
   if (!saved?.id || open.some(({ id }) => id === saved.id)) return texts;
   const gone = choices.find(({ id }) => id === saved.id);
   const name = gone ? textOf(gone) : (saved.name ?? '—');
@@ -164,5 +167,8 @@ export function recordChoice(
 
 /** Label and search field find the list by its id. */
 let drawn = 0;
+
+/** Customers and suppliers alone have a balance. */
+const owedBy = ({ balance }: Choice) => balance !== undefined && fmt.money(String(balance));
 
 const codesOf = ({ code, sku, barcode, phone }: Choice) => [code, sku, barcode, phone].filter(Boolean).join(' ');

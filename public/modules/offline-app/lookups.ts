@@ -1,3 +1,4 @@
+import { documentMoney } from '../../services/values/shell-document-money.ts';
 import { shellForwarder } from '../../shared/shell-function-module.ts';
 import type {
   AccountHead,
@@ -74,6 +75,15 @@ export function installLookups(shell: Shell): LookupFunctions {
     return !alone.has(party) && byName.has(normName(party.n));
   }
 
+  function owedBy({ uid }: Party): string {
+    try {
+      return documentMoney.amount(shell.majorOf(Math.abs(shell.canonicalRead().partyBalance(uid ?? ''))));
+    } catch {
+      // The book isn't open yet.
+      return '';
+    }
+  }
+
   return {
     item,
     acctOf,
@@ -116,7 +126,10 @@ export function installLookups(shell: Shell): LookupFunctions {
 
     partyLabel(list, party) {
       if (!hasNamesake(list, party)) return party.n;
-      return `${party.n} · ${party.p && party.p !== '—' ? party.p : party.c}`;
+      // One that came from elsewhere may have no code but its id, which says nothing to anybody.
+      const code = party.c === party.uid ? owedBy(party) : party.c;
+      const mark = party.p && party.p !== '—' ? party.p : code;
+      return mark ? `${party.n} · ${mark}` : party.n;
     },
 
     hasNamesake,

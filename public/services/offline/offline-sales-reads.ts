@@ -1,8 +1,11 @@
 import { offlineSalesKeys, type ServiceCatalogue } from '../../../packages/accounting-core/offline-sales-context.ts';
 import type { LocalBook } from '../../../packages/database/open-book.ts';
+import { localPartyBalance } from '../../../packages/database/reads/balances.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { ApiError } from '../../shared/api-error.ts';
+import { pageMoney } from '../../shared/money.ts';
+import { repeated } from '../../shared/repeated.ts';
 import { dataUnavailable, offlineSalesBook, readSetting } from './offline-sales-book.ts';
 import { offlineSalesContext, parseJson } from './offline-sales-caches.ts';
 import { listProducts } from './offline-sales-products.ts';
@@ -47,10 +50,23 @@ const listOwn = (book: LocalBook, table: string, rest: string): SqlRow[] =>
     .raw()
     .all(`SELECT * FROM ${table} WHERE tenant_id = ? AND sync_state <> 'deleted' ${rest}`, [book.identity.tenantId]);
 
-const listParties = (book: LocalBook, type: 'customer' | 'supplier') =>
-  listOwn(book, 'parties', `AND party_type = '${type}' AND archived_at IS NULL ORDER BY display_name, id`).map(
-    (party) => ({ ...party, name: party.display_name }),
+function listParties(book: LocalBook, type: 'customer' | 'supplier') {
+  const parties = listOwn(
+    book,
+    'parties',
+    `AND party_type = '${type}' AND archived_at IS NULL ORDER BY display_name, id`,
   );
+  const namesakes = repeated(parties.map(({ display_name }) => String(display_name)));
+  const owed = ({ id }: SqlRow) => localPartyBalance(book.raw(), String(id)) * (type === 'customer' ? 1 : -1);
+  return parties.map((party) => ({
+    ...party,
+    name: party.display_name,
+    // The others are told apart without it, and there may be thousands.
+    ...(namesakes.has(String(party.display_name)) && {
+      balance: pageMoney().format(BigInt(owed(party)), String(party.currency)),
+    }),
+  }));
+}
 
 function readParty(book: LocalBook, id: string) {
   const sql = 'SELECT * FROM parties WHERE id = ? AND tenant_id = ?';

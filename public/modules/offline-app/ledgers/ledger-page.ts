@@ -15,7 +15,7 @@ import { isDebitKind } from '../../../services/reports/book-accounts.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { CLS, classOfType } from '../../../shared/account-classes.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
-import type { AccountHead } from '../../../shared/shell-records.ts';
+import type { AccountHead, Party } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 import { figureCells } from '../figure-cells.ts';
 
@@ -81,9 +81,13 @@ export function installLedgerPage(shell: Shell): LedgerPageFunctions {
       g: say('Chart of Accounts'),
       items: shell.uniqueAccounts().map((head) => ({ v: `ac:${head.c}`, l: `${head.c} — ${accountName(head)}` })),
     },
-    { g: say('Customers'), items: D.customers.map(({ c, n }) => ({ v: `cu:${c}`, l: n })) },
-    { g: say('Suppliers'), items: D.suppliers.map(({ c, n }) => ({ v: `su:${c}`, l: n })) },
+    { g: say('Customers'), items: D.customers.map(choiceOf('cu', D.customers)) },
+    { g: say('Suppliers'), items: D.suppliers.map(choiceOf('su', D.suppliers)) },
   ];
+  const choiceOf = (kind: string, list: readonly Party[]) => (party: Party) => ({
+    v: `${kind}:${party.c}`,
+    l: shell.partyLabel(list, party),
+  });
 
   function buildLedgerPicker(): void {
     const picker = $<HTMLSelectElement>('#ledPick');
