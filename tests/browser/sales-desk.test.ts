@@ -258,6 +258,12 @@ test('goods leave with a note for a sales order, for an invoice and by themselve
   await challan.getByText('Add at least one product to dispatch').waitFor();
   await challan.getByLabel('Add product').selectOption(rice.id);
   await challan.getByLabel('Dispatched Qty').fill('2');
+  const stored = () => page.evaluate(() => ZarlenCommandDrafts?.loadCommandState('trade:challans'));
+  await expect.poll(async () => JSON.stringify(await stored())).toContain('"2"');
+  await page.reload();
+  await page.getByRole('tab', { name: 'Delivery Challans' }).click();
+  await page.getByRole('button', { name: 'New Delivery Challan' }).click();
+  expect(await challan.getByLabel('Dispatched Qty').inputValue()).toBe('2');
   await challan.getByRole('button', { name: 'Generate Delivery Challan' }).click();
   const samples = page.getByRole('dialog', { name: 'Delivery Challan DC-000003' });
   await samples.waitFor();

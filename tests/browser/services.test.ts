@@ -43,12 +43,11 @@ test('a service is added once though the answer is lost, and changed only as it 
   await shop.owner.put(`/services/${delivery.id}`, { name: 'Home delivery', price: '160', taxable: false });
   await editor.getByRole('button', { name: 'Save Changes' }).click();
   await editor.getByText('Somebody else changed').waitFor();
-  await editor.getByRole('button', { name: 'Cancel' }).click();
-  await page.getByRole('button', { name: /discard|leave/i }).click();
-  await page.getByLabel('Search services').fill('home');
-  await expect.poll(() => page.locator('[data-record]').count()).toBe(1);
-  await page.getByRole('button', { name: 'Edit' }).click();
-  await editor.getByLabel('Fixed price (PKR)').fill('175');
+  await page.keyboard.press('Escape');
+  // Opened again as it says, the form has the service as it is now, and what was typed.
+  await page.locator('[data-record]', { hasText: 'Home delivery' }).getByRole('button', { name: 'Edit' }).click();
+  expect(await editor.getByLabel('Name').inputValue()).toBe('Home delivery');
+  expect(await editor.getByLabel('Fixed price (PKR)').inputValue()).toBe('175');
   await editor.getByRole('button', { name: 'Save Changes' }).click();
   await page.locator('[data-record]', { hasText: 'PKR 175.00' }).getByText('Exempt').waitFor();
 });
