@@ -372,10 +372,10 @@ test('a wrong tap on a tax rate leaves no trace, whatever was sold that day, nor
   const setRate = (rate_percent: string, more = {}) =>
     owner.post('/tax/rates', { tax_code: 'STD', rate_percent, valid_from: '2026-03-10', ...more });
   expect(await push(sellAt(18))).toBe('applied');
-  await setRate('16');
+  for (const tax_code of ['STD', 'STDP']) await setRate('16', { tax_code });
   expect(await setRate('18')).toMatchObject({ review_state: 'recorded' });
   expect(await setRate('18'), 'its answer got lost').toMatchObject({ replayed: true });
-  expect(await ratesOf(owner)).toEqual(before);
+  expect([await ratesOf(owner), await ratesOf(owner, 'STDP')]).toEqual([before, []]);
   expect(await push(sellAt(18))).toBe('applied');
 
   // It was reviewed, too, and a till without a connection has sold by it.

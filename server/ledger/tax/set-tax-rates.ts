@@ -150,6 +150,9 @@ export function addTaxRate(call: LedgerCall, { code, ppm, mode, from, to: asked 
     });
   }
   nameEnd(call, id, asked);
+  // One tap sets both standard codes. Who takes it back means both.
+  const twin = goesOn && code === 'STD' && ratesOf(call, 'STDP').find(({ valid_from }) => valid_from === from);
+  if (twin && isUntried(twin) && twin.rate_ppm === sameDay?.rate_ppm) withdrawTaxRate(call, twin);
   wake(tenant.id, 'tax');
   return id;
 }

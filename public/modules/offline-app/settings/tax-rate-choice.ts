@@ -65,16 +65,20 @@ export function installTaxRateChoice(shell: Shell): TaxRateChoiceFunctions {
   async function sendRate(percent: number, today: string, owner: OwnerSnapshot): Promise<void> {
     const post = (tax_code: string, mode: string) =>
       shell.postCanonical('/tax/rates', { tax_code, rate_percent: String(percent), mode, valid_from: today });
+    let saved: object;
     try {
-      accept(percent, await post('STD', S.taxExcl ? 'exclusive' : 'inclusive'), owner);
+      saved = await post('STD', S.taxExcl ? 'exclusive' : 'inclusive');
+      accept(percent, saved, owner);
     } catch (failure) {
       if (owner.holds()) await settle(failure, today);
       return;
     }
     if (!owner.holds()) return;
+    // A wrong tap was taken back: the rule from before goes on, and so does that for purchases.
+    const isBack = 'valid_from' in saved && String(saved.valid_from) < today;
     try {
       // What suppliers charge comes on top of their prices.
-      await post('STDP', 'exclusive');
+      if (!isBack) await post('STDP', 'exclusive');
     } catch (failure) {
       if (!owner.holds()) return;
       if (!isTaken(failure)) shell.toast([NOT_FOR_PURCHASES, { reason: warn('STDP', failure) }]);

@@ -133,6 +133,22 @@ test('a rate picked without a connection is kept, and sent when it is back', asy
   expect(shell.S).toMatchObject({ gst: 16, gstUnsent: false });
 });
 
+test('after a wrong tap the old rate goes on, for sales and for purchases, and the till with it', async ({ server }) => {
+  const registered = { country_code: 'PK', registration_status: 'registered', sales_tax_percent: '18' };
+  const owner = await server.signUp(registered);
+  const before = await owner.get('/tax/rates');
+  const { shell } = openTax(owner);
+  await shell.learnServerTaxRate();
+  shell.S.gst = 16;
+  shell.syncTaxRateToServer(16);
+  await vi.waitFor(async () => expect(await owner.get('/tax/rates')).toHaveLength(3));
+  expect(shell.S.taxReviewBlocked).toBe(true);
+  shell.S.gst = 18;
+  shell.syncTaxRateToServer(18);
+  await vi.waitFor(() => expect(shell.S).toMatchObject({ taxReviewBlocked: false, serverStd: 18, gstUnsent: false }));
+  expect(await owner.get('/tax/rates')).toEqual(before);
+});
+
 test('a rate that waited for days does not replace one that was set since on another device', async ({ server }) => {
   const owner = await server.signUp();
   await setRate(owner, 'STD', '18', '2026-01-01');
