@@ -400,6 +400,30 @@ test('a wrong tap on a tax rate leaves no trace, whatever was sold that day, nor
   expect((await ratesOf(owner)).slice(1)).toEqual([['170000', '2026-03-10', '2026-03-31', 'unreviewed']]);
 });
 
+test('a wrong registration that is put right leaves the rates and withholding rules as they were', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ country_code: 'PK', registration_status: 'registered', sales_tax_percent: '18' });
+  await owner.post('/tax/rates', { tax_code: 'STD', rate_percent: '19', valid_from: '2026-07-01' });
+  const rule = { section: '153', filer_status: 'any', rate_percent: '5', threshold_minor: null, is_exempt: false };
+  await owner.post('/tax/withholding-rules', { ...rule, valid_from: '2026-01-01', valid_to: null });
+  const state = async () => {
+    const [{ revision, ...place }, ...others] = (await owner.get('/tax/location')).history;
+    const withheld = (await owner.get('/tax/withholding-reviews?date=2026-03-10')).rows;
+    return [place, others, await owner.get('/tax/rates'), withheld];
+  };
+  const before = await state();
+  const move = async (registration_status: string) => {
+    const [{ revision }] = (await owner.get('/tax/location')).history;
+    const there = { country_code: 'PK', subdivision: '', registration_status, reason: 'Checked', revision };
+    await owner.post('/tax/location', { ...there, effective_from: '2026-03-10' });
+  };
+  await move('not_registered');
+  expect(await state()).not.toEqual(before);
+  await move('registered');
+  expect(await state()).toEqual(before);
+});
+
 test('a review holds for the terms that were checked', async ({ server }) => {
   const owner = await server.signUp({ country_code: 'PK' });
   await register(owner, { STD: '18' });

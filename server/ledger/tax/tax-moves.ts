@@ -7,12 +7,13 @@ import type { Call } from '../../http/route.ts';
 import type { Migration } from '../../store/migrations.ts';
 import { shift } from '../accounts/periods.ts';
 import type { LedgerCall } from '../feed.ts';
+import { wake } from '../sync/listeners.ts';
 import { needLatest } from '../versions.ts';
-import { keepReplacedTaxes } from './held-taxes.ts';
+import { keepReplacedTaxes, replacedTaxes } from './held-taxes.ts';
 import { addTaxRate, dropTaxRate, endTaxRates, STANDARD_CODES, taxedBy } from './set-tax-rates.ts';
 import { REGISTRATIONS, type TaxLocation, taxLocations } from './tax-locations.ts';
 import { FOREVER, reviewedRates, type TaxRate, taxRates } from './tax-rates.ts';
-import { endWithholdingRules } from './withholding-rules.ts';
+import { endWithholdingRules, resumeWithholdingRules } from './withholding-rules.ts';
 
 /**
  * Gives businesses a rate of 0 that hadn't confirmed their registration in an earlier release: they had none, and couldn't
@@ -123,12 +124,17 @@ export function moveTaxLocation(call: Call, { reason, revision, ...location }: T
   }
   if (latest) keepReplacedTaxes(call);
   for (const rate of ended) dropTaxRate(call, rate);
-  endTaxRates(call, shift(from, { days: -1 }));
-  endWithholdingRules(call, from);
-  // The new revision is one that nobody has seen yet.
-  insert(call.book, 'server_tax_locations', { ...location, reason });
-  call.book.run('DELETE FROM server_tax_locations WHERE effective_from > ?', [from]);
-  setUntaxed(call, location);
+  const before = taxLocationOn(history, shift(from, { days: -1 }));
+  if (latest && before && latest !== before && isSamePlace(before, location)) {
+    stayAt(call, before, { from, revision: latest.revision + 1 });
+  } else {
+    endTaxRates(call, shift(from, { days: -1 }));
+    endWithholdingRules(call, from);
+    // The new revision is one that nobody has seen yet.
+    insert(call.book, 'server_tax_locations', { ...location, reason });
+    call.book.run('DELETE FROM server_tax_locations WHERE effective_from > ?', [from]);
+    setUntaxed(call, location);
+  }
   recordChange(call, {
     entity: 'tax_location',
     id: call.tenant.id,
@@ -140,6 +146,34 @@ export function moveTaxLocation(call: Call, { reason, revision, ...location }: T
     replaced_from: history.findLast(({ effective_from }) => effective_from > from)?.effective_from ?? null,
     untaxed_sales: mayCharge(location) ? countUntaxed(call, from, history) : 0,
   };
+}
+
+const isSamePlace = (one: TaxLocation, other: TaxLocation) =>
+  one.country_code === other.country_code &&
+  one.subdivision === other.subdivision &&
+  one.registration_status === other.registration_status;
+
+/** The move of a day was a mistake: what held until then goes on, as if nobody had declared it. */
+function stayAt(
+  call: LedgerCall,
+  { revision: known }: { readonly revision: number },
+  { from, revision }: { readonly from: string; readonly revision: number },
+): void {
+  const { book, tenant } = call;
+  const held = replacedTaxes(call).find(({ locations }) => locations.every(({ effective_from: day }) => day < from));
+  book.run('DELETE FROM server_tax_locations WHERE effective_from >= ?', [from]);
+  book.run('UPDATE server_tax_locations SET revision = ? WHERE revision = ?', [revision, known]);
+  for (const { id, tax_code_id, rate_ppm, mode, valid_from, valid_to } of held?.rates ?? []) {
+    if ((valid_to ?? FOREVER) < from) continue;
+    // Another rate may have been set meanwhile for the days before.
+    const now = book.get('SELECT valid_to FROM tax_rates WHERE id = ?', [id])?.valid_to;
+    if (valid_from < from && now !== shift(from, { days: -1 })) continue;
+    book.run('DELETE FROM tax_rates WHERE id = ?', [id]);
+    const terms = { tax_code_id, rate_bps: 0, rate_ppm: Number(rate_ppm), mode, valid_from, valid_to };
+    insert(book, 'tax_rates', { id, tenant_id: tenant.id, ...terms });
+  }
+  resumeWithholdingRules(call, from);
+  wake(tenant.id, 'tax');
 }
 
 const mayCharge = (location: TaxLocation) => !isUntaxed(location);

@@ -12,6 +12,7 @@ import { accountByCode } from '../accounts/journal.ts';
 import { shift } from '../accounts/periods.ts';
 import type { LedgerCall } from '../feed.ts';
 import { tell } from '../record.ts';
+import { nameEnd } from '../withdrawn-terms.ts';
 import { taxLocations } from './tax-locations.ts';
 import { checkLocation, FOREVER, latestReviews, stateOf, type TaxRate } from './tax-rates.ts';
 import type { ReviewedRule } from './tax-reviews.ts';
@@ -127,7 +128,22 @@ export function endWithholdingRules(call: LedgerCall, from: string): void {
     ]);
   }
   book.run('DELETE FROM server_withholding_rules WHERE valid_from >= ?', [from]);
+  for (const { id, valid_to } of book.all(
+    'SELECT id, valid_to FROM server_withholding_rules WHERE COALESCE(valid_to, ?1) > ?2',
+    [FOREVER, from],
+  )) {
+    nameEnd(call, String(id), String(valid_to ?? FOREVER));
+  }
   book.run('UPDATE server_withholding_rules SET valid_to = ?1 WHERE COALESCE(valid_to, ?2) > ?1', [from, FOREVER]);
+}
+
+/** The move of a day was a mistake: the rules that ended with it go on until the end that they had. */
+export function resumeWithholdingRules({ book }: LedgerCall, from: string): void {
+  book.run(
+    `UPDATE server_withholding_rules SET valid_to = (SELECT NULLIF(last_day, ?2) FROM server_named_ends e WHERE e.id = server_withholding_rules.id)
+     WHERE valid_to = ?1 AND id IN (SELECT id FROM server_named_ends)`,
+    [from, FOREVER],
+  );
 }
 
 /** The latest certificate that still holds for a payment of that day or later, by one of these rules or by any. */

@@ -133,7 +133,9 @@ test('a rate picked without a connection is kept, and sent when it is back', asy
   expect(shell.S).toMatchObject({ gst: 16, gstUnsent: false });
 });
 
-test('after a wrong tap the old rate goes on, for sales and for purchases, and the till with it', async ({ server }) => {
+test('after a wrong tap the old rate goes on, for sales and for purchases, and the till with it', async ({
+  server,
+}) => {
   const registered = { country_code: 'PK', registration_status: 'registered', sales_tax_percent: '18' };
   const owner = await server.signUp(registered);
   const before = await owner.get('/tax/rates');
