@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
+import { encodeHlc } from '../../packages/shared/hlc.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { type Answer, type Client, test } from './harness.ts';
 import { device } from './ledger/device.ts';
@@ -133,6 +134,52 @@ test('whoever counts for the first time what was sold before has earned nothing 
   await sellLate(till, chai.id, { qty: '3', at: earlier });
   expect(await books()).toEqual(['330.00', '150.00', '-450.00', '-30.00']);
   expect(await owner.get('/products')).toMatchObject([{ stock_qty: '11' }]);
+  await expectAgreement(owner);
+});
+
+test('what a till sold before any count had left the shelf when somebody counted', async ({ server }) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const till = device(owner);
+  const { id } = await owner.post('/products', { ...CHAI, opening_qty: '40' });
+  await buy(owner, id, '60', '40');
+  const now = () => {
+    server.pass({ minutes: 1 });
+    const at = encodeHlc({ physical: server.now().getTime(), logical: 0, node: 'till' });
+    server.pass({ minutes: 1 });
+    return at;
+  };
+  const count = (counted_qty: string) =>
+    owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id: id, counted_qty }] });
+  const books = async () => [
+    (await owner.get(`/products/${id}`)).stock_qty,
+    ...(await balances(owner, '1200', '5000', '5100')),
+  ];
+  const earlier = now();
+  const first = await count('95');
+  expect(await books()).toEqual(['95', '3450.00', '0', '150.00']);
+  await count('94');
+  await sellLate(till, id, { qty: '5', at: earlier });
+  expect(await books()).toEqual(['94', '3420.00', '150.00', '30.00']);
+  // It had missed three more than it knew.
+  await sellLate(till, id, { qty: '3', at: earlier });
+  expect((await books())[0]).toBe('94');
+  await expectAgreement(owner);
+  await sellLate(till, id, { qty: '4', at: now() });
+  expect((await books())[0]).toBe('90');
+  // Without the first count, what it had missed is gone too.
+  await owner.post(`/stock-adjustments/${first.id}/reverse`, { reason: 'Wrong shelf' });
+  expect((await books())[0]).toBe('87');
+  await expectAgreement(owner);
+});
+
+test('goods that were counted as gone by mistake are worth what they were', async ({ server }) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const { id } = await owner.post('/products', { ...CHAI, purchase_price: '10', opening_qty: '100' });
+  await buy(owner, id, '1', '50');
+  for (const counted_qty of ['0', '101']) {
+    await owner.post('/stock-adjustments', { reason: 'Counted', items: [{ product_id: id, counted_qty }] });
+  }
+  expect(await balances(owner, '1200', '5100')).toEqual(['1050.00', '0']);
   await expectAgreement(owner);
 });
 

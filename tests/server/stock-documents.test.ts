@@ -244,5 +244,5 @@ test('goods that turn up are worth what the others are, and a wrong count that i
     note: 'Found',
     date: '2026-03-10',
   });
-  expect(await balances(owner, '1200'), 'the last price where none is left').toEqual(['100.00']);
+  expect(await balances(owner, '1200'), 'what the last that left had cost, where none is there').toEqual(['21.57']);
 });

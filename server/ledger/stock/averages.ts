@@ -37,7 +37,7 @@ export function readHistory(book: SqliteLike, productId: string, since: number):
   const all = book
     .all(
       `SELECT m.id, m.warehouse_id, m.movement_date, m.movement_type, m.qty_delta_scaled, m.total_cost_minor,
-         m.source_id, iif(m.source_type IN ('return', 'stock_transfer'),
+         m.source_id, iif(m.source_type IN ('return', 'stock_transfer', 'stock_adjustment'),
            (SELECT source_id FROM server_documents WHERE id = m.source_id), NULL) AS undone
        FROM stock_movements m WHERE m.product_id = ? AND m.rowid >= ? AND m.sync_state <> 'deleted' ORDER BY m.rowid`,
       [productId, since],
@@ -115,10 +115,10 @@ export function followAverage(
 
   const comes = (step: Step): bigint => {
     if (step.hasOwnCost || step.worthMinor === 0n) return step.worthMinor;
-    if (step.type === 'adjustment') {
+    if (step.type === 'adjustment' && !step.undone) {
       return averageOf([shelfAt(step.placeId)], step.qty) ?? averageOf([...left.values()], step.qty) ?? own(step);
     }
-    return partOf(taken, step.type === 'sales_return' ? String(step.undone) : step.sourceId, step.qty) ?? own(step);
+    return partOf(taken, step.type === 'transfer' ? step.sourceId : String(step.undone), step.qty) ?? own(step);
   };
 
   const pass = (step: Step, place: number): void => {

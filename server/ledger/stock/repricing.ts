@@ -207,7 +207,7 @@ const foundSince = (book: SqliteLike, { productId, since }: Receipt): SqlRow[] =
     `SELECT m.rowid AS at, m.id, m.warehouse_id, m.qty_delta_scaled AS qty, m.total_cost_minor AS cost,
        COALESCE(SUM(iif(b.warehouse_id = m.warehouse_id, b.qty_delta_scaled, 0)), 0) AS here,
        COALESCE(SUM(b.qty_delta_scaled), 0) AS anywhere
-     FROM stock_movements m JOIN server_documents d ON d.id = m.source_id AND d.status <> 'void'
+     FROM stock_movements m JOIN server_documents d ON d.id = m.source_id AND d.status <> 'void' AND d.source_id IS NULL
      LEFT JOIN stock_movements b ON b.product_id = m.product_id AND b.rowid < m.rowid AND b.sync_state <> 'deleted'
      WHERE m.product_id = ? AND m.rowid > ? AND m.movement_type = 'adjustment' AND m.qty_delta_scaled > 0
        AND m.total_cost_minor > 0 GROUP BY m.rowid ORDER BY m.rowid`,

@@ -7,9 +7,18 @@ import type { ReadCall } from '../../http/route.ts';
 import { postJournalEntry } from '../accounts/journal.ts';
 import { checkPeriod } from '../accounts/periods.ts';
 import { moneyWriter } from '../amounts.ts';
+import { keepDetails } from '../document-details.ts';
 import { entriesOf, type Posted } from '../documents.ts';
-import type { LedgerCall } from '../feed.ts';
-import { keepDocument, type OwnDocument, ownList, readOwn, repeatedOwn, voidOwn } from '../own-documents.ts';
+import { type LedgerCall, stamp } from '../feed.ts';
+import {
+  followersOf,
+  keepDocument,
+  type OwnDocument,
+  ownList,
+  readOwn,
+  repeatedOwn,
+  voidOwn,
+} from '../own-documents.ts';
 import { nextNumber } from '../posting.ts';
 import type { Reversal } from '../reversals.ts';
 import type { Voided } from '../voids.ts';
@@ -24,6 +33,8 @@ export interface StockAdjustment {
   readonly date: string;
   readonly reason?: string | null | undefined;
   readonly placeId?: string | undefined;
+  /** The count that had missed these goods. */
+  readonly countId?: string;
   readonly items: readonly AdjustedItem[];
 }
 
@@ -52,7 +63,7 @@ interface Content {
 }
 
 export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustment): Posted {
-  const { id, date, reason = null, placeId = mainPlace(call), items } = adjustment;
+  const { id, date, reason = null, placeId = mainPlace(call), countId, items } = adjustment;
   const asked = { date, reason, placeId: adjustment.placeId ?? null, items };
   if (repeatedOwn(call, 'stock_adjustment', id, asked)) return { id, replayed: true };
   checkPeriod(call, date);
@@ -73,7 +84,7 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
     if (item.isFree || qty === 0n) return { ...line, unitCostMinor: 0, valueMinor: 0 };
     // What somebody typed counts only where nothing is known.
     const last = goods.isCosted ? goods.unitCostMinor : (item.unitCostMinor ?? 0);
-    const worth = worthOfFound(call, shelf, qty) ?? BigInt(worthOf(last, qty));
+    const worth = worthOfFound(call, shelf, qty, countId) ?? BigInt(worthOf(last, qty));
     return { ...line, unitCostMinor: unitCostOf(worth, qty), valueMinor: exactToNumber(worth, 'A cost') };
   });
   const sumOf = (some: typeof lines) => some.reduce((total, { valueMinor }) => total + valueMinor, 0);
@@ -93,6 +104,7 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
     kind: 'stock_adjustment',
     number,
     date,
+    sourceId: countId,
     totalMinor: value,
     // Without a value there is nothing to post.
     status: isPosted ? 'posted' : 'committed',
@@ -108,6 +120,7 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
       })),
     },
   });
+  if (items.some(({ counted }) => counted !== undefined)) keepDetails(call, id, { counted_at: stamp(call) });
   if (isPosted) {
     const on = (account: string, minor: number) => ({ account, [minor > 0 ? 'debit' : 'credit']: Math.abs(minor) });
     const sides = [on('1200', value), on('3900', -opening), on('5100', opening - value)];
@@ -152,6 +165,7 @@ function changeOf(call: LedgerCall, { productId, counted, delta, expected }: Adj
 
 export function reverseStockAdjustment(call: LedgerCall, id: string, reversal: Reversal = {}): Voided {
   const adjustment = readOwn<Content>(call, 'stock_adjustment', id);
+  for (const missed of followersOf(call, 'stock_adjustment', id)) voidOwn(call, missed, { memo: reversal.memo });
   const voided = voidOwn(call, adjustment, reversal);
   for (const { product_id } of adjustment.content.items) {
     if (isUnentered(call, product_id)) forgetFirstCount(call, product_id);

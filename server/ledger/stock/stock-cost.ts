@@ -12,6 +12,7 @@ import {
   isAveraged,
   isStillThere,
   type LayerPart,
+  lastToLeave,
   nextParts,
   type Shelf,
   type Undoing,
@@ -32,14 +33,22 @@ export function costOfNext(call: LedgerCall, shelf: Shelf, qty: bigint, undoing?
 }
 
 /**
- * What goods are worth that turn up: as much as the others on the shelf on average, or as those in all places. Nothing is said
- * where none is left.
+ * What goods are worth that turn up. Those that a count had missed are the very ones; others cost as much as those on the shelf on
+ * average, or in all places, or as the last that left. Nothing is said where none is known.
  */
-export function worthOfFound({ book }: LedgerCall, { productId, placeId }: Shelf, found: bigint): bigint | undefined {
-  const others = [heldGoods(book, productId, placeId), heldGoods(book, productId)].find(
-    ({ costMinor }) => costMinor > 0n,
-  );
-  return others && divRound(others.costMinor * found, others.qty);
+export function worthOfFound(
+  { book }: LedgerCall,
+  { productId, placeId }: Shelf,
+  found: bigint,
+  countId = '',
+): bigint | undefined {
+  const missed = drawnParts(book, countId, productId, found);
+  const more = found - sum(missed.map(({ qty }) => qty));
+  if (more === 0n) return costOf(missed);
+  const others =
+    [heldGoods(book, productId, placeId), heldGoods(book, productId)].find(({ costMinor }) => costMinor > 0n) ??
+    lastToLeave(book, productId, more);
+  return others && costOf(missed) + divRound(others.costMinor * more, others.qty);
 }
 
 /** Says what the lines of a document take from the stock's value, one after the other, as `moveStock` writes them. */

@@ -141,6 +141,27 @@ export function heldGoods(book: SqliteLike, productId: string, placeId?: string)
   return { qty: BigInt(Number(row?.qty)), costMinor: BigInt(Number(row?.cost)) };
 }
 
+/** The documents that took the last goods of a product, back to the one with which they come to a quantity. */
+export function lastToLeave(
+  book: SqliteLike,
+  productId: string,
+  qty: bigint,
+): { qty: bigint; costMinor: bigint } | undefined {
+  countMovements(book);
+  const row = book.get(
+    `SELECT SUM(qty) AS qty, SUM(cost) AS cost FROM (
+       SELECT -qty_delta_scaled AS qty, -total_cost_minor AS cost,
+         SUM(-qty_delta_scaled) OVER (ORDER BY rowid DESC) + qty_delta_scaled AS later
+       FROM stock_movements m WHERE product_id = ?1 AND qty_delta_scaled < 0 AND sync_state <> 'deleted'
+         AND source_type <> 'stock_transfer' AND movement_type <> 'reversal' AND NOT EXISTS (
+           SELECT 1 FROM stock_movements WHERE source_type = m.source_type AND source_id = m.source_id AND movement_type = 'reversal')
+     ) WHERE later < ?2`,
+    [productId, qty],
+  );
+  const cost = BigInt(Number(row?.cost ?? 0));
+  return cost > 0n ? { qty: BigInt(Number(row?.qty)), costMinor: cost } : undefined;
+}
+
 /** What a document took of a product and would come back now: the last first, as far as it isn't back. */
 export function drawnParts(book: SqliteLike, sourceId: string, productId: string, qty: bigint): LayerPart[] {
   countMovements(book);
@@ -218,10 +239,10 @@ function movementOf(book: SqliteLike, row: SqlRow): Movement {
   };
 }
 
-/** A return names its sale or purchase, and a transfer the one that it takes back. */
+/** A return names its sale or purchase, a transfer the one that it takes back, and goods that a count had missed that count. */
 export function undoingOf(book: SqliteLike, movement: SqlRow, sourceId: string): Undoing | undefined {
   const { source_type, movement_type } = movement;
-  const mayFollow = source_type === 'return' || source_type === 'stock_transfer';
+  const mayFollow = ['return', 'stock_transfer', 'stock_adjustment'].includes(String(source_type));
   const first = mayFollow && book.get('SELECT source_id FROM server_documents WHERE id = ?', [sourceId])?.source_id;
   if (movement_type === 'reversal') return { undone: sourceId, drawnBy: first ? String(first) : sourceId };
   return first ? { undone: String(first), drawnBy: sourceId } : undefined;

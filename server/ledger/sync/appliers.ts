@@ -38,6 +38,7 @@ import { postReturn } from '../sales/returns.ts';
 import { pushedSale } from '../sales/sale-references.ts';
 import { mayDispatch, postChallan } from '../stock/challans.ts';
 import { isCountedAs, isUncounted, needFirst, openSoldBefore, soldByName } from '../stock/first-counts.ts';
+import { bringBackMissed } from '../stock/late-sales.ts';
 import { isMerged, keepAlias } from './aliases.ts';
 import type { Outcome } from './push.ts';
 
@@ -364,7 +365,9 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
   }),
 
   sale: document('/sales', (call, payload, hlc) => {
-    const posted = postSale(call, pushedSale(call, payload), { hlc });
+    const sale = pushedSale(call, payload);
+    bringBackMissed(call, sale, hlc);
+    const posted = postSale(call, sale, { hlc });
     if (!posted.replayed) openSoldBefore(call, posted.id, hlc);
     return posted;
   }),
