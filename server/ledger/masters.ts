@@ -165,6 +165,10 @@ export function repeatMaster(
   if (isOther || call.book.get(sql, [kind, id, since])) publishChange(call, kind, 'UPDATE', id);
 }
 
+/** Whether this is a record of such a kind that the book holds. */
+export const hasMaster = (call: LedgerCall, kind: string, id: string): boolean =>
+  isMaster(kind) && findMaster(call, kind, id) !== undefined;
+
 const isMaster = (kind: string): kind is MasterKind => Object.hasOwn(MASTERS, kind);
 
 /** Says in the trail who made a change. What the server does by itself has nobody to name. */

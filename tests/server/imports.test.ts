@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { expect } from 'vitest';
+import { encodeHlc, Hlc } from '../../packages/shared/hlc.ts';
 import { type Answer, type Client, test } from './harness.ts';
 import { device } from './ledger/device.ts';
 
@@ -406,8 +407,13 @@ test('what the owner keeps from a role goes by no other door', async ({ server }
   }
   const phone = device(accountant);
   const omar = { id: randomUUID(), party_type: 'customer', display_name: 'Omar', opening_balance_minor: 500 };
-  const { results: pushed } = await phone.push([phone.operation('party', omar)]);
+  const renamed = { id: ali.id, party_type: 'customer', display_name: 'Ali Raza' };
+  server.pass({ minutes: 5 });
+  const hlc = encodeHlc(new Hlc(phone.id).now(server.now().getTime()));
+  const edit = { ...phone.operation('party', renamed), hlc };
+  const { results: pushed } = await phone.push([phone.operation('party', omar), edit]);
   expect(pushed[0].reason).toContain('may not enter opening balances');
+  expect(pushed[1].status).toBe('rejected');
   expect(await balances(owner)).toEqual({});
   await accountant.post('/customers', { name: 'Hina', opening_balance: '0' });
 });

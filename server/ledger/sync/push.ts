@@ -5,7 +5,7 @@ import { recordChange } from '../../business/audit.ts';
 import { refusalOf } from '../../http/errors.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
-import { repeatMaster } from '../masters.ts';
+import { hasMaster, repeatMaster } from '../masters.ts';
 import { bringBackProducts } from '../products.ts';
 import { settleMoves } from '../stock/late-costs.ts';
 import { withAliases } from './aliases.ts';
@@ -120,5 +120,11 @@ function apply(call: Call, operation: Operation): Outcome {
   checkAccess(call.tenant, call.role, type === 'DELETE' ? 'DELETE' : method, path, payload);
   const known = withAliases(call, { id, payload });
   if (type === 'CREATE') bringBackProducts(call, known.payload.items);
-  return applier.apply(call, { id: known.id, type, payload: { ...known.payload, id: known.id }, hlc });
+  const isThere = type === 'CREATE' && hasMaster(call, kind, known.id);
+  const outcome = applier.apply(call, { id: known.id, type, payload: { ...known.payload, id: known.id }, hlc });
+  // What is sent as new and changed what is there was an edit.
+  if (isThere && !outcome.duplicate) {
+    checkAccess(call.tenant, call.role, 'PUT', `${applier.path}/${encodeURIComponent(id)}`, payload);
+  }
+  return outcome;
 }
