@@ -3,7 +3,7 @@ import { fileURLToPath } from 'node:url';
 import { Worker, workerData } from 'node:worker_threads';
 import { answerApart } from './http/apart.ts';
 import { readSupport } from './http/support-settings.ts';
-import { keepRunning } from './keeper.ts';
+import { keepRunning, reportTo } from './keeper.ts';
 import { takeBackupApart } from './ledger/backup/thread.ts';
 import { makeCopy } from './ledger/sync/make-copy.ts';
 import { migrationsOf, readFamilies, startServer } from './start.ts';
@@ -45,7 +45,7 @@ async function serve() {
     const stop = () => void server.close().then(() => process.exit(0));
     // Asked to stop, or left alone, while it was starting.
     if (!process.connected) return stop();
-    process.send?.(new URL(server.url).port);
+    reportTo(process, new URL(server.url).port);
     console.log(`Zarlen runs at ${server.url}/app.html`);
     // The first when the process that watches over this one is asked to stop, or is gone.
     for (const end of ['disconnect', 'SIGINT', 'SIGTERM'] as const) process.once(end, stop);
