@@ -16,6 +16,8 @@ const READ = 'read';
 const COPY = 'copy';
 const RENEW = 'renew';
 const BACKUP = 'backup';
+/** A backup is read piece by piece; only a forged one takes more. */
+const SOME_MEMORY = { maxOldGenerationSizeMb: 768 };
 const program = fileURLToPath(import.meta.url);
 
 // What is said may go to a file on a full disk; the books can still be read then.
@@ -37,7 +39,7 @@ async function serve() {
       port: Number(ZARLEN_PORT || 4180),
       readingThread: () => new Worker(program, { argv: [READ] }),
       renewingThread: (workerData) => new Worker(program, { argv: [RENEW], workerData }),
-      backupThread: (workerData) => new Worker(program, { argv: [BACKUP], workerData }),
+      backupThread: (workerData) => new Worker(program, { argv: [BACKUP], workerData, resourceLimits: SOME_MEMORY }),
       copies: { start: (workerData) => new Worker(program, { argv: [COPY], workerData }) },
       support: readSupport(process.env),
       phoneOrigins: ZARLEN_PHONE_ORIGINS.split(',').filter(Boolean),

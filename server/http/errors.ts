@@ -14,6 +14,7 @@ export function answerError(error: unknown, request: FastifyRequest, answer: Fas
   answer.code(refusal.status).send({ ...refusal.details, error: refusal.message, code: refusal.code });
 }
 
+const TOO_LARGE = new Refusal(413, 'BODY_TOO_LARGE', 'This is too much for one request.');
 const FULL = new Refusal(
   503,
   'STORAGE_FULL',
@@ -22,7 +23,8 @@ const FULL = new Refusal(
 
 /** What the web framework, SQLite and the system say by code, in our words. */
 const KNOWN: Readonly<Record<string, Refusal>> = {
-  FST_ERR_CTP_BODY_TOO_LARGE: new Refusal(413, 'BODY_TOO_LARGE', 'This is too much for one request.'),
+  FST_ERR_CTP_BODY_TOO_LARGE: TOO_LARGE,
+  ERR_WORKER_OUT_OF_MEMORY: TOO_LARGE,
   FST_ERR_CTP_INVALID_MEDIA_TYPE: new Refusal(415, 'UNSUPPORTED_CONTENT', 'This server reads JSON only.'),
   SQLITE_FULL: FULL,
   // Said of files that are no book.

@@ -3,8 +3,10 @@ import { StringDecoder } from 'node:string_decoder';
 
 /** How many bytes are read at once. */
 const READ_AT_ONCE = 1024 * 1024;
-/** No cell of a book is as long; one value of a forged file must not fill the memory. */
-const LONGEST = 64 * 1024 * 1024;
+/** No row of a book is as long; one value of a forged file must not fill the memory. */
+const LONGEST = 32 * 1024 * 1024;
+/** What isn't a row says something about them. */
+const LONGEST_ASIDE = 1024 * 1024;
 
 /** Reads JSON of any length from a file, value by value. It lets nobody else in meanwhile, so it belongs in a thread of its own. */
 export class JsonFile {
@@ -53,7 +55,12 @@ export class JsonFile {
   items = () => this.#parts('[', ']');
 
   /** The next value, whole. */
-  value(): unknown {
+  value = (): unknown => this.#value(LONGEST_ASIDE, DEEPEST);
+
+  /** The next value, which may be long, but holds no lists or records: they take much more memory than room in the file. */
+  row = (): unknown => this.#value(LONGEST, 1);
+
+  #value(longest: number, deepest: number): unknown {
     this.next();
     let [depth, isText, length] = [0, false, 0];
     for (; this.#at + length < this.#text.length || this.#readOn(); length += 1) {
@@ -64,6 +71,7 @@ export class JsonFile {
       } else if (sign === QUOTE) isText = true;
       else if (sign === LIST || sign === RECORD) depth += 1;
       else if (sign === LIST_END || sign === RECORD_END) depth -= 1;
+      if (depth > deepest || length > longest) throw new SyntaxError('A value is too long or nested too deeply');
       if (depth < 0 || (depth === 0 && !isText && (sign === COMMA || sign === COLON))) break;
     }
     const text = this.#text.slice(this.#at, this.#at + length);
@@ -93,9 +101,9 @@ export class JsonFile {
     this.#tell(this.#read / this.#size);
     this.#text = this.#text.slice(this.#at) + this.#decoder.write(this.#piece.subarray(0, length));
     this.#at = 0;
-    if (this.#text.length > LONGEST) throw new SyntaxError('A value is too long');
     return true;
   }
 }
 
+const DEEPEST = 100;
 const [QUOTE, ESCAPE, COMMA, COLON, LIST, LIST_END, RECORD, RECORD_END] = [34, 92, 44, 58, 91, 93, 123, 125];

@@ -1,4 +1,3 @@
-import { rm } from 'node:fs/promises';
 import { Readable } from 'node:stream';
 import type { FastifyInstance, FastifyRequest } from 'fastify';
 import type { Session } from '../store/sessions.ts';
@@ -68,7 +67,7 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
           handler: async (request, answer) => {
             const work = () => perform(route, request, services);
             const { status, headers, body } = await (route.isUpload
-              ? work().finally(() => rm((request.body as Upload).path, { force: true }))
+              ? work().finally((request.body as Upload).drop)
               : withBody(request, bodyLimit, work));
             // Nobody reads it, and a stream of events has no end.
             if (request.method === 'HEAD' && body instanceof Readable) body.destroy();

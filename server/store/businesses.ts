@@ -66,6 +66,8 @@ const MOST_OPEN = 50;
 const UNUSED_MS = 30 * 60_000;
 /** How many bytes a backup may have that is restored without a thread: to start one takes longer. */
 const SMALL_BACKUP = 1024 * 1024;
+/** How many others are tried or restored at once: each takes a thread and some hundred MB. */
+const MOST_BACKUPS = 3;
 
 export function createBusinesses(
   folder: string,
@@ -80,7 +82,7 @@ export function createBusinesses(
   const lastBook = openLastBook(join(folder, 'last-book'));
   /** Books whose tables another thread replaces, with what ends their flushing. */
   const replaced = new Map<string, () => void>();
-  const inLine = openLines(1);
+  const [inLine, ofAll] = [openLines(1), openLines(MOST_BACKUPS)];
   const steps = [...OWN_MIGRATIONS, ...migrations];
   const fileOf = (tenantId: string) => {
     if (!/^[0-9a-f-]{36}$/.test(tenantId)) throw new Error('A business id is a UUID');
@@ -182,7 +184,7 @@ export function createBusinesses(
         };
         try {
           return await (takeApart && statSync(order.sent).size > SMALL_BACKUP
-            ? hearThread(takeApart(order), link)
+            ? ofAll('', () => hearThread(takeApart(order), link))
             : takeBackup(order, steps, link));
         } finally {
           takeBack(id);

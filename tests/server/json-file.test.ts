@@ -48,3 +48,11 @@ test.each([
   '{"a":[1]} 2',
   '[1]',
 ])('what is no JSON is not read as some: %s', (text) => expect(() => readAll(open(text))).toThrow(SyntaxError));
+
+test('what would take much more memory than room in the file is not read', () => {
+  const deep = `${'['.repeat(5000)}${']'.repeat(5000)}`;
+  expect(() => open(deep).value()).toThrow('nested too deeply');
+  expect(() => open('[1, []]').row()).toThrow('nested too deeply');
+  expect(() => open(JSON.stringify('x'.repeat(2e6))).value()).toThrow('too long');
+  expect(open(JSON.stringify(['x'.repeat(2e6)])).row()).toHaveLength(1);
+});

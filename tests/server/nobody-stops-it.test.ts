@@ -1,7 +1,13 @@
+import { randomUUID } from 'node:crypto';
+import { mkdtemp, readdir, rm } from 'node:fs/promises';
+import { request } from 'node:http';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import fastify from 'fastify';
 import { expect } from 'vitest';
 import { readEntry } from '../../public/shared/instructions/read-entry.ts';
 import { readInstruction } from '../../public/shared/instructions/read-instruction.ts';
+import { readUploads } from '../../server/http/uploads.ts';
 import { readStatementFile } from '../../server/ledger/banking/statement-file.ts';
 import { soundsLike } from '../../server/ledger/instructions/urdu-names.ts';
 import { openSqlite } from '../../server/sqlite.ts';
@@ -83,6 +89,24 @@ test('forty words that a sentence may end or begin with are read at once, also i
   }
   expect(soundsLike('ع'.repeat(30))(`${'a'.repeat(24)}x`)).toBe(false);
   expect(performance.now() - begun).toBeLessThan(10_000);
+});
+
+test('of the files that one business sends and never ends, only the latest stay on the disk', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'zarlen-uploads-'));
+  const app = fastify({ forceCloseConnections: true });
+  readUploads(app, () => join(folder, randomUUID()));
+  app.post('/', async () => ({}));
+  const url = await app.listen();
+  const answers: number[] = [];
+  for (let sent = 0; sent < 5; sent += 1) {
+    const line = request(url, { method: 'POST', headers: { 'content-type': 'application/json' } });
+    line.on('response', ({ statusCode = 0 }) => answers.push(statusCode)).on('error', () => {});
+    line.write('{"backup": "');
+    await expect.poll(async () => (await readdir(folder)).length).toBe(Math.min(sent + 1, 3));
+  }
+  await expect.poll(() => answers).toEqual([429, 429]);
+  await app.close();
+  await rm(folder, { recursive: true });
 });
 
 test.each([

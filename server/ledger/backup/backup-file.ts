@@ -182,6 +182,12 @@ function isHead(head: object): head is BackupHead & { checksum: string } {
   );
 }
 
+/** What is kept of a head: a forged one may have thousands of other members. */
+const HEAD: ReadonlySet<string> = new Set<keyof BackupHead | 'checksum' | 'data'>([
+  ...(['format', 'tenant_id', 'business_name', 'currency', 'created_at'] as const),
+  ...(['schema', 'steps', 'row_count', 'checksum', 'data'] as const),
+]);
+
 /** Stands in a head for what was read of the data. */
 const READ = Symbol('read');
 
@@ -195,8 +201,9 @@ function readBackup(json: JsonFile, take: TakeTable, hear: Hear): Record<string,
       readTables(json, take, hear);
       head[name] = READ;
     } else {
-      head[name] = json.value();
-      if (isChecked) hear(JSON.stringify(head[name]));
+      const value = json.value();
+      if (isChecked) hear(JSON.stringify(value));
+      if (HEAD.has(name)) head[name] = value;
     }
     if (isChecked) before = ',';
   }
@@ -224,7 +231,7 @@ function readTables(json: JsonFile, take: TakeTable, hear: Hear): void {
 function* readRows(json: JsonFile, width: number, hear: Hear): Generator<Row> {
   let before = '';
   for (const _ of json.items()) {
-    const row = json.value();
+    const row = json.row();
     if (!Array.isArray(row) || row.length !== width || !row.every(isCell)) refuseFile();
     hear(before + JSON.stringify(row));
     before = ',';

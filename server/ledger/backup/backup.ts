@@ -101,12 +101,13 @@ const ofBusiness: Reader<object> = (content) => {
   return content;
 };
 
-const restoreOrder = record({
+const ORDER = {
   backup: ofBusiness,
   confirm: flag,
   reopen_closed_periods: optional(flag),
   reason: optional(text(500)),
-});
+};
+const restoreOrder = record(ORDER);
 
 /**
  * Puts the books of a backup in the place of those of now, whole or not at all, and gives the number of their rows. Every
@@ -163,8 +164,12 @@ function readOrder(json: JsonFile): { sent: object; backup: Measured | undefined
 function readAround(json: JsonFile, read: () => void): object {
   const others: Record<string, unknown> = {};
   for (const name of json.members()) {
-    if (name === 'backup' && json.next() === '{') read();
-    else others[name] = json.value();
+    if (name === 'backup' && json.next() === '{') {
+      read();
+      continue;
+    }
+    const value = json.value();
+    if (Object.hasOwn(ORDER, name)) others[name] = value;
   }
   return others;
 }

@@ -31,10 +31,14 @@ export async function takeBackupApart(order: BackupOrder, families: readonly Mig
   }
 }
 
+/** The books of years are tried in a few minutes; a forged backup may never end. */
+const LONGEST_MS = 30 * 60_000;
+
 /** The answer of a thread that works on a backup, once it has let go of the book. */
 export function hearThread(thread: Worker, { tell, takeBook }: BackupLink): Promise<object> {
   return new Promise((resolve, reject) => {
     let end = () => reject(new Error('The work on a backup ended without an answer.'));
+    const limit = setTimeout(() => void thread.terminate(), LONGEST_MS).unref();
     thread.on('message', async (news: News) => {
       if ('done' in news) tell(news.done);
       else if ('answer' in news) end = () => resolve(news.answer);
@@ -42,11 +46,16 @@ export function hearThread(thread: Worker, { tell, takeBook }: BackupLink): Prom
         const { status, code, message, details } = news.refusal;
         end = () => reject(new Refusal(status, code, message, details));
       } else {
+        // Its books are sound, and take the place of others now: that is finished.
+        clearTimeout(limit);
         await takeBook();
         thread.postMessage('taken');
       }
     });
     thread.once('error', reject);
-    thread.once('exit', () => end());
+    thread.once('exit', () => {
+      clearTimeout(limit);
+      end();
+    });
   });
 }
