@@ -1,6 +1,7 @@
 import { Transform } from 'node:stream';
 import { createGunzip } from 'node:zlib';
 import type { FastifyInstance, FastifyRequest } from 'fastify';
+import { openLines } from './apart.ts';
 import { readJson } from './json.ts';
 import { Refusal, refuse } from './refusal.ts';
 
@@ -57,13 +58,18 @@ export function readBodies(api: FastifyInstance): void {
   });
 }
 
-const lines = new Map<number, Promise<unknown>>();
+/** How many large bodies are read at once: each takes a multiple of its length in memory. */
+const [ofOne, ofAll] = [openLines(1), openLines(3)];
 
 /**
- * Reads the body of a request, then does the work. Large ones take their turn, so that many at once don't fill the memory;
- * those that may be larger still wait in a line of their own.
+ * Reads the body of a request, then does the work. Large ones take their turn, one of each business; those that may be larger
+ * still wait in a line of their own.
  */
-export async function withBody<T>(request: FastifyRequest, limit: number, work: () => Promise<T>): Promise<T> {
+export async function withBody<T>(
+  request: FastifyRequest,
+  { limit, who }: { readonly limit: number; readonly who: string },
+  work: () => Promise<T>,
+): Promise<T> {
   const text = typeof request.body === 'string' ? request.body : '';
   const run = async () => {
     // An empty body is none, whatever its content type says.
@@ -71,10 +77,7 @@ export async function withBody<T>(request: FastifyRequest, limit: number, work: 
     return work();
   };
   if (text.length <= SMALL_BODY) return run();
-  const mine = (lines.get(limit) ?? Promise.resolve()).then(run);
-  const end = () => {};
-  lines.set(limit, mine.then(end, end));
-  return mine;
+  return ofOne(`${limit} ${who}`, () => ofAll(String(limit), run));
 }
 
 async function readText(request: FastifyRequest, text: string): Promise<unknown> {

@@ -1,11 +1,14 @@
 import { Readable } from 'node:stream';
 import type { FastifyInstance, FastifyRequest } from 'fastify';
 import type { Session } from '../store/sessions.ts';
+import { addressOf, networkOf } from './address.ts';
+import { openLines } from './apart.ts';
 import { readBodies, withBody } from './bodies.ts';
 import { checkBeforeUpload, perform, type Services } from './call.ts';
 import { compress, shrinks, takesGzip } from './compression.ts';
 import { readCookie } from './cookie.ts';
 import { answerError } from './errors.ts';
+import { openFairTurns } from './fair-turns.ts';
 import { checkOrigin } from './origin.ts';
 import { refuse } from './refusal.ts';
 import type { Route } from './route.ts';
@@ -45,14 +48,17 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
         });
       });
 
+      const packing = openLines(2);
       api.addHook('onSend', async (request, answer, content) => {
         const isLong = (typeof content === 'string' || Buffer.isBuffer(content)) && content.length > COMPRESSED_FROM;
         if (!isLong || !takesGzip(request.headers['accept-encoding'])) return content;
         if (answer.hasHeader('content-encoding') || !shrinks(String(answer.getHeader('content-type')))) return content;
         answer.header('content-encoding', 'gzip').removeHeader('content-length');
-        return compress(content);
+        // Many large answers at once would keep the small ones of others waiting.
+        return packing(request.session?.tenantId ?? '', () => compress(content));
       });
 
+      const turns = openFairTurns();
       const register = (place: FastifyInstance, route: Route) => {
         const bodyLimit = route.bodyLimit ?? (route.who === 'anyone' ? STRANGERS_BODY_LIMIT : BODY_LIMIT);
         place.route({
@@ -65,10 +71,14 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
             if (bodyLimit > BODY_LIMIT) checkBeforeUpload(route, request, services);
           },
           handler: async (request, answer) => {
-            const work = () => perform(route, request, services);
+            const who = request.session?.tenantId ?? networkOf(addressOf(request.raw));
+            const work = async () => {
+              await turns.wait(who);
+              return perform(route, request, services);
+            };
             const { status, headers, body } = await (route.isUpload
               ? work().finally((request.body as Upload).drop)
-              : withBody(request, bodyLimit, work));
+              : withBody(request, { limit: bodyLimit, who }, work));
             // Nobody reads it, and a stream of events has no end.
             if (request.method === 'HEAD' && body instanceof Readable) body.destroy();
             return answer
