@@ -77,7 +77,7 @@ function endOf(view: DataView): number {
 }
 
 const TOO_OLD = 'This browser cannot open a workbook. Save it in the spreadsheet as "CSV UTF-8".';
-const TOO_LARGE = 'This workbook is too large. Copy the list into a new one, and choose that.';
+export const TOO_LARGE = 'This workbook is too large. Copy the list into a new one, and choose that.';
 
 function refuse(): never {
   throw new CodedError(

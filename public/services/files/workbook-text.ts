@@ -1,6 +1,6 @@
 import { CodedError } from '../../../packages/shared/coded-error.ts';
 import { powerOfTen, scaleDecimal, writeShortDecimal } from '../../../packages/shared/decimal.ts';
-import { unzipper } from './unzip.ts';
+import { TOO_LARGE, unzipper } from './unzip.ts';
 import { type Tag, tagsOf } from './xml-tags.ts';
 
 /**
@@ -38,6 +38,9 @@ const FIRST_DAY_OF_OLD_MACS = Date.UTC(1904, 0, 1);
 /** What lists have. A file that says more is made to fill the memory. */
 const MOST_ROWS = 100_000;
 const MOST_COLUMNS = 200;
+/** All that the cells say: each may repeat a long text, or ask for thousands of zeros before its figure. */
+const MOST_CHARACTERS = 30_000_000;
+const LONGEST_FORMAT = 255;
 /** Some programs leave a sum to whoever opens the file. It is refused where an amount is needed. */
 const UNRECKONED = '=?';
 /** So many digits a spreadsheet knows of a number; what follows is the noise of its arithmetic. */
@@ -103,6 +106,7 @@ function formatsOf(tags: Iterable<Tag>): string[] {
 /** How numbers above zero are written, without the words and colours around them. */
 const plainFormat = (code = ''): string =>
   code
+    .slice(0, LONGEST_FORMAT)
     .replace(/"[^"]*"|\\.|_.|\*.|\[[^\]]*\]/g, '')
     .split(';', 1)
     .join('')
@@ -115,6 +119,7 @@ function linesOf(tags: Iterable<Tag>, ground: Ground): string[] {
   let row = 0;
   let column = -1;
   let cell: Tag['terms'] = {};
+  let left = MOST_CHARACTERS;
   for (const { name, isEnd, terms, text } of tags) {
     if (name === 'row') {
       if (!isEnd) {
@@ -134,7 +139,10 @@ function linesOf(tags: Iterable<Tag>, ground: Ground): string[] {
     else if (name === 'f') cells[column] = UNRECKONED;
     else if ((name === 'v' || name === 't') && (text || cell.t === 'str')) {
       const before = cells[column] === UNRECKONED ? '' : (cells[column] ?? '');
-      cells[column] = before + shown(text, cell, ground);
+      const said = shown(text, cell, ground);
+      left -= said.length;
+      if (left < 0) throw new CodedError('WORKBOOK_TOO_LARGE', TOO_LARGE);
+      cells[column] = before + said;
     }
   }
   // As spreadsheets save them, all as long as the longest: what stands beside the list has no heading.

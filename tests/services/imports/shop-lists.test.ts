@@ -155,6 +155,9 @@ test('a workbook that is made to fill the memory, or to keep the page busy, is r
   await expect(refused(book('<row r="2000000000"><c r="A1" t="str"><v>x</v></c></row>'))).rejects.toThrow(
     '100,000 rows',
   );
+  const told = '<row>'.concat('<c t="s"><v>0</v></c>'.repeat(100), '</row>').repeat(100);
+  const long = { 'xl/sharedStrings.xml': `<sst><si><t>${'x'.repeat(100_000)}</t></si></sst>` };
+  await expect(refused({ ...book(told), ...long })).rejects.toThrow('too large');
   const entity = '<!DOCTYPE x [<!ENTITY a "aaaa"><!ENTITY b "&a;&a;">]>';
   // Read more than once, it would take longer than a test may.
   expect(
