@@ -117,7 +117,7 @@ export function createRenewals({ fileOf, steps, lastBook, renewApart }: RenewalT
 }
 
 const BEING_RENEWED =
-  'The books are being made ready after an update: {percent}% is done. The till goes on without them, and nothing is lost.';
+  'The books are being made ready: {percent}% is done. The till goes on without them, and nothing is lost.';
 
 /** Refuses a book for as long as something works on it. `sentence` has a place for how far that is. */
 export function refuseForNow(sentence: string, done: number): never {

@@ -165,7 +165,7 @@ test('while the server makes the books ready after an update, a device sells fro
     await ZarlenBookLock?.setPin('482916');
     await Promise.all([ZarlenDB?.db?.rewriteNow(), ZarlenOpeningBooks?.persistNow()]);
   });
-  const json = { error: 'The books are being made ready after an update: 40% is done.', code: 'BOOK_RENEWED' };
+  const json = { error: 'The books are being made ready: 40% is done.', code: 'BOOK_RENEWED' };
   await page.route(/\/api\//, (route) => route.fulfill({ status: 503, json }));
   await page.reload();
   await page.getByRole('dialog', { name: 'Enter your PIN' }).getByLabel('PIN', { exact: true }).fill('482916');
