@@ -90,8 +90,12 @@ export async function perform(route: Route, request: FastifyRequest, services: S
       const { params, query } = contentOf(route, request);
       return apart.read(path, { params }, other ?? { tenant, role: session.role, query });
     };
-    const fileApart = (path: string) => apart.file(path, { tenant, role: session.role, query: undefined });
-    if (route.isLong) return packedReply(await fileApart(route.path), request, { isPassing: true });
+    const fileApart = (path: string, packed?: string) =>
+      apart.file(path, { tenant, role: session.role, query: undefined }, packed);
+    if (route.isLong)
+      return packedReply(await fileApart(route.path, services.businesses.newParcel(tenant.id)), request, {
+        isPassing: true,
+      });
     if (route.apart && !route.isBrief) return jsonReply(await readApart(route.path));
     const call: Call = {
       ...open,
@@ -140,8 +144,7 @@ function readerApart({ readsApart, briefReads, businesses }: Services, now: Date
     read: (path: string, content: Content, from: ApartFrom) => readsApart.read(askedOf(path, content, from)),
     readBriefly: (path: string, content: Content, from: ApartFrom, answer: Answering) =>
       briefReads.read(askedOf(path, content, from), answer),
-    async file(path: string, from: ApartFrom): Promise<string> {
-      const packed = businesses.newPassingFile();
+    async file(path: string, from: ApartFrom, packed = businesses.newPassingFile()): Promise<string> {
       try {
         await readsApart.read({ ...askedOf(path, { params: {} }, from), packed });
         return packed;

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, rmSync, statSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Worker } from 'node:worker_threads';
 import type { SqliteLike, SqlValue } from '../../packages/database/sqlite-like.ts';
@@ -16,6 +17,7 @@ import { openLastBook } from './last-book.ts';
 import type { Migration } from './migrations.ts';
 import { noteProgress, progressOf } from './progress.ts';
 import { createRenewals, refuseForNow } from './renewals.ts';
+import { hasRoom, needBytes } from './room.ts';
 import { OWN_MIGRATIONS, type Renewal } from './up-to-date.ts';
 
 /** What a business said about itself at sign-up. Its book is the only place that keeps it. */
@@ -50,6 +52,8 @@ export interface Businesses {
   backupOf(tenantId: string, backupId: string): string;
   /** A name for a file that nobody needs after the next start. */
   newPassingFile(): string;
+  /** A name for a packed backup that is about to be sent. */
+  newParcel(tenantId: string): string;
   /** Tries a backup, or puts its books in the place of those of now, beside the other shops. */
   takeBackup(order: BackupOrder): Promise<object>;
   close(): void;
@@ -66,6 +70,8 @@ const MOST_OPEN = 50;
 const UNUSED_MS = 30 * 60_000;
 /** How many bytes a backup may have that is restored without a thread: to start one takes longer. */
 const SMALL_BACKUP = 1024 * 1024;
+/** The most of a book's size that its packed backup takes: mostly it is a twentieth. */
+const PACKED = 0.25;
 /** How many others are tried or restored at once: each takes a thread and some hundred MB. */
 const MOST_BACKUPS = 3;
 
@@ -138,6 +144,11 @@ export function createBusinesses(
     }
   };
 
+  const newPassingFile = () => {
+    mkdirSync(passing, { recursive: true, mode: 0o700 });
+    return join(passing, randomUUID());
+  };
+
   const fill = (tenant: Tenant) => {
     const moment = new Date(now());
     const today = businessDay(moment, tenant.timezone);
@@ -171,9 +182,15 @@ export function createBusinesses(
     },
     copyOf: (tenantId) => fileOf(tenantId).replace(/sqlite$/, 'devices'),
     backupOf: (tenantId, backupId) => fileOf(tenantId).replace(/sqlite$/, `backup-${backupId}`),
-    newPassingFile() {
-      mkdirSync(passing, { recursive: true, mode: 0o700 });
-      return join(passing, randomUUID());
+    newPassingFile,
+    newParcel(tenantId) {
+      const file = newPassingFile();
+      const size = statSync(fileOf(tenantId)).size * PACKED;
+      if (hasRoom(passing, size)) return file;
+      // On a full disk one wants the books in safety. What the system keeps for a while often lies on another.
+      const other = join(tmpdir(), `zarlen-${randomUUID()}`);
+      needBytes(other, size);
+      return other;
     },
     takeBackup: (order) =>
       inLine(order.tenant.id, async () => {

@@ -4,9 +4,13 @@ import { dirname } from 'node:path';
 /** Work that lays so many times a file beside it for a while. On a disk that it fills, no other shop could save a sale. */
 export const needRoom = (file: string, times: number): void => needBytes(file, times * statSync(file).size);
 
+export function hasRoom(folder: string, bytes: number): boolean {
+  const { bavail, bsize } = statfsSync(folder);
+  return bavail * bsize > bytes;
+}
+
 /** Refuses work at a file for which so many bytes have to be free. */
 export function needBytes(file: string, bytes: number): void {
-  const { bavail, bsize } = statfsSync(dirname(file));
-  if (bavail * bsize > bytes) return;
+  if (hasRoom(dirname(file), bytes)) return;
   throw Object.assign(new Error(`The disk has too little room for work on ${file}`), { code: 'SQLITE_FULL' });
 }
