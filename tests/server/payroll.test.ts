@@ -427,6 +427,11 @@ test('a schedule, a raise and a first day that were typed wrongly leave no trace
   await expect(withdrawSchedule()).rejects.toMatchObject(isPosted);
   await expect(owner.delete(`${pay}/${raise.id}`)).rejects.toMatchObject(isPosted);
   await owner.post(`/payroll/runs/${run.id}/reverse`, { reason: 'All of it was wrong' });
+  const approved = await calculate(owner);
+  await owner.post(`/payroll/runs/${approved.id}/approve`, {});
+  await withdrawSchedule();
+  const posted = owner.post(`/payroll/runs/${approved.id}/post`, {});
+  await expect(posted, 'with a tax that nobody owes').rejects.toMatchObject({ code: 'WAGES_CHANGED' });
   for (const _ of ['first', 'its answer got lost']) {
     await withdrawSchedule();
     await owner.delete(`${pay}/${raise.id}`);

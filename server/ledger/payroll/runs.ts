@@ -284,8 +284,8 @@ export function postRun(call: Call, id: string): void {
       '{number} is {status}. Approve it before it is posted.',
       { number: String(run.run_no), status: [String(run.status)] },
     ]);
-  // Leave may have been taken back since the approval. Advances are looked at below, one by one.
-  needPresentWages(call, run, ['gross_minor']);
+  // Leave, a raise or a schedule may have been taken back since the approval. Advances are looked at below, one by one.
+  needPresentWages(call, run, ['gross_minor', 'tax_minor', 'deductions_minor', 'employer_contributions_minor']);
   for (const slip of book.all('SELECT * FROM server_payslips WHERE run_id = ?', [id])) {
     const recovered = BigInt(Number(slip.advances_recovered_minor));
     const pay = recovered + BigInt(Number(slip.net_pay_minor));
