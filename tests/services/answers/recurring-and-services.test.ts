@@ -88,6 +88,7 @@ describe('a recurring schedule', () => {
       'account_id',
       'tax_percent',
       'discount_percent',
+      'price_mode',
     ]);
     expect(confirm({ start_date: '2026-03-01T00:00:00Z' }).id).toBe(id('1'));
     expect(confirm({ end_date: '2027-03-01T00:00:00Z' }, { end_date: '2027-03-01' }).id).toBe(id('1'));
