@@ -4,7 +4,7 @@ import { wordOptions } from '../../components/filters.ts';
 import type { Place } from '../../components/page.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
-import { fmt, html, safeHtml } from '../../core.ts';
+import { html, safeHtml } from '../../core.ts';
 import { fieldsOf, sameId } from '../../services/answers/answer-reading.ts';
 import { newDocumentId } from '../../services/document-identity.ts';
 import { moneyString } from '../../services/exact-input.ts';
@@ -14,7 +14,7 @@ import { accountName } from '../../services/ledger/account-name.ts';
 import { FREQUENCIES } from '../../services/recurring-values.ts';
 import { heldRecord, openHeldForm } from '../../services/reviews/held-form.ts';
 import { keepForm } from '../../services/reviews/kept-form.ts';
-import { dueSince, type FrequencyWord } from '../../shared/recurrence.ts';
+import { pastRunsQuestion } from '../../services/reviews/past-runs.ts';
 import { partyKindOf } from '../journal/entry-lines.ts';
 
 /** Writes down an entry that comes again. It is posted when its day comes; one that is due already, with the next reading. */
@@ -80,22 +80,8 @@ export async function newSchedule(place: Place, saved: () => unknown): Promise<v
         },
       };
     },
-    question({ body }) {
-      const first = String(body.next_run_date);
-      const due = dueSince(first, body.frequency as FrequencyWord, fiscalToday());
-      if (due.length < 2) return undefined;
-      const [count, last] = [due.length, fmt.date(due.at(-1))];
-      return {
-        title: 'This begins in the past',
-        message: [MANY_AT_ONCE, { count, first: fmt.date(first), last }],
-        confirmText: 'Save and post them',
-        danger: true,
-      };
-    },
+    question: ({ body }) => pastRunsQuestion(String(body.next_run_date), String(body.frequency)),
     accepts: (answer, { body }) => sameId(fieldsOf(answer).id, body.id),
     saved: () => ({ notice: 'Recurring schedule created successfully!', after: saved }),
   });
 }
-
-const MANY_AT_ONCE =
-  '{count} entries are posted at once, for {first} to {last}. If that isn’t meant, go back and change the first date.';

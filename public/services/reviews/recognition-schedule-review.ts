@@ -8,6 +8,7 @@ import { fieldsOf } from '../answers/answer-reading.ts';
 import { financialDate, summaryCurrency } from '../financial-summary.ts';
 import { validators } from '../response-validators.ts';
 import { newRequestId } from './held-form.ts';
+import { pastRunsQuestion } from './past-runs.ts';
 import { openReviewedSubmission, type ReviewDraft } from './reviewed-submission.ts';
 
 export interface ScheduleDraft extends ReviewDraft {
@@ -92,14 +93,15 @@ export async function reviewPrepaidSchedule(given: ScheduleDraft): Promise<Modal
             next_run_date: date,
           },
         }),
-        question: () => ({
-          title: question,
-          message: [
-            '{amount} · {frequency} · {count} occurrences from {date}. Due entries may post when an authorized operator opens Recurring. Creation posts no cash or journal.',
-            values,
-          ],
-          confirmText: 'Create schedule',
-        }),
+        question: () =>
+          pastRunsQuestion(date, frequency, max_runs) ?? {
+            title: question,
+            message: [
+              '{amount} · {frequency} · {count} occurrences from {date}. Due entries may post when an authorized operator opens Recurring. Creation posts no cash or journal.',
+              values,
+            ],
+            confirmText: 'Create schedule',
+          },
         accepts: (answer, { body }) =>
           isRecord(answer) &&
           answer.id === body.id &&
