@@ -46,6 +46,8 @@ export type BillTerms = {
 export function billFields({ currency, net, day: fixedDay, tax: dueTax = '0', code = 'STD', inside }: Billed) {
   let netMinor = 0n;
   let insideMinor = 0n;
+  /** The tax that nobody has typed: it follows what is billed. */
+  let proposed = dueTax;
   const taxIn = (typed: FormData) => moneyString(typed.get('tax_amount'), { currency });
   /** What comes on top of the prices. Whoever types the tax that they hold adds nothing. */
   const onTop = (tax: string) =>
@@ -64,6 +66,11 @@ export function billFields({ currency, net, day: fixedDay, tax: dueTax = '0', co
     preview(form: HTMLFormElement): boolean {
       netMinor = BigInt(net(form));
       insideMinor = inside?.(part<HTMLInputElement>(form, '[name="tax_code"]').value.trim(), form) ?? 0n;
+      const taxField = part<HTMLInputElement>(form, '[name="tax_amount"]');
+      if (insideMinor > 0n && taxField.value === proposed && !taxField.matches(':disabled')) {
+        proposed = majorText(insideMinor, currency);
+        taxField.value = proposed;
+      }
       const place = part(form, '[data-bill-total]');
       // Fields that are frozen have no value in form data.
       const written = (name: string) => part<HTMLInputElement>(form, `[name="${name}"]`).value;

@@ -85,7 +85,11 @@ export function installMoneyJournal(shell: Shell): MoneyJournalFunctions {
           (wanted.subs?.includes(head.s ?? '') ?? true),
       );
     shell.closeSheets();
-    if (sources.length === 0 || others.length === 0) {
+    if (sources.length === 0) {
+      toast('Your cash and bank accounts aren’t here yet: sync first');
+      return;
+    }
+    if (others.length === 0) {
       toast(`Add the required cash and ${wanted.class} accounts to your chart first`);
       return;
     }
