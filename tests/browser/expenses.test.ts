@@ -100,12 +100,13 @@ test('who has a second bank says which one pays an expense', async ({ shop }) =>
   await field('amount').fill('20');
   expect(await field('cash_account_id').isVisible(), 'one till').toBe(false);
   await field('payment_method').selectOption('bank');
-  await form.locator('[data-settlement]').getByText('Bank Account').waitFor();
-  await field('cash_account_id').selectOption({ label: 'Meezan' });
+  // The main one pays, unless another is chosen.
   await form.locator('[data-settlement]').getByText('Meezan').waitFor();
+  await field('cash_account_id').selectOption({ label: 'Bank Account' });
+  await form.locator('[data-settlement]').getByText('Bank Account').waitFor();
   await form.getByRole('button', { name: 'Add Expense' }).click();
   await page.locator('[data-record]').filter({ hasText: 'Cheque books' }).waitFor();
-  expect(await balances(owner, '1010', '1015')).toEqual(['0', '-20.00']);
+  expect(await balances(owner, '1010', '1015')).toEqual(['-20.00', '0']);
 });
 
 test('while an expense has no answer, an owner enters the next one without a connection', async ({ shop }) => {
