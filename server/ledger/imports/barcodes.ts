@@ -41,9 +41,11 @@ export function barcodeOwners(call: LedgerCall) {
   return {
     /** The item that a row means whose own code nobody knows. Refuses the barcode of another one. */
     meantBy({ name, sku, barcode }: Listed): string | undefined {
-      const owner = ownerOf(barcode) ?? ownerOf(sku);
-      if (owner && nameKey(owner.name) !== nameKey(name)) refuseTaken(barcode || sku, owner);
-      return owner?.id;
+      const [scanned, coded] = [ownerOf(barcode), ownerOf(sku)];
+      const isOther = (owner: Owner | undefined) => owner && nameKey(owner.name) !== nameKey(name);
+      if (scanned && isOther(scanned)) refuseTaken(barcode, scanned);
+      if (coded && isOther(coded)) refuseCode(sku, coded);
+      return (scanned ?? coded)?.id;
     },
     /** Refuses to give a known item the barcode of another one. */
     needOwn(id: string, barcode: string | undefined): void {
@@ -55,6 +57,13 @@ export function barcodeOwners(call: LedgerCall) {
     },
   };
 }
+
+/** Refuses the code of another item, which may be its barcode. */
+export const refuseCode = (code: string | null | undefined, { name }: Pick<Owner, 'name'>): never =>
+  refuse(409, 'SKU_TAKEN', [
+    'The code {code} belongs to {name}. Write that name in the file, or give this item another code.',
+    { code: code ?? '', name },
+  ]);
 
 const refuseTaken = (code: string | null | undefined, { name }: Owner): never =>
   refuse(409, 'BARCODE_TAKEN', [

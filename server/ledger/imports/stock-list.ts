@@ -1,7 +1,6 @@
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { nameKey } from '../../../public/shared/own-codes.ts';
 import { day, emptyOr, record, text } from '../../http/read.ts';
-import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { amount, priceOf } from '../amounts.ts';
 import { categoryNamed } from '../categories.ts';
@@ -10,7 +9,7 @@ import { findMaster, stated } from '../masters.ts';
 import { createProduct, editProduct, levelOf, productBySku, productWithZeros } from '../products.ts';
 import { soldByName } from '../stock/first-counts.ts';
 import { keepAlias } from '../sync/aliases.ts';
-import { barcodeOwners } from './barcodes.ts';
+import { barcodeOwners, refuseCode } from './barcodes.ts';
 import { exactQuantity, openStock } from './items.ts';
 import { rowImport } from './row-import.ts';
 
@@ -44,12 +43,7 @@ export const importStockList = rowImport(stocked, (call) => {
       ? (coded ?? (sold && findMaster(call, 'product', sold.id)))
       : (uncoded?.get(nameKey(name)) ?? broughtAs(call, name));
     // Two lists that were numbered alike: the stock of one thing would count as the other's.
-    if (sku && named && nameKey(named.name) !== nameKey(name)) {
-      refuse(409, 'SKU_TAKEN', [
-        'The code {code} belongs to {name}. Write that name in the file, or give this item another code.',
-        { code: sku, name: String(named.name) },
-      ]);
-    }
+    if (sku && named && nameKey(named.name) !== nameKey(name)) refuseCode(sku, { name: String(named.name) });
     // An item that is known keeps its barcode.
     const scanned = named ? undefined : barcodes.meantBy({ name, sku, barcode });
     const known = named ?? (scanned ? findMaster(call, 'product', scanned) : undefined);

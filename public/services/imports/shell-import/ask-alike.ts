@@ -32,7 +32,10 @@ export function askWhichAreNew(
         ({ about, isNew }, at) =>
           html`<label class="check"><input type="checkbox" name="new" value="${at}" ${safeHtml(isNew ? 'checked' : '')}><bdi data-no-i18n>${about}</bdi></label>`,
       )
-    : found.slice(0, PREVIEW).map(({ about }) => html`<p><bdi data-no-i18n>${about}</bdi></p>`);
+    : [
+        html`<p class="hint">${inMarkup(['First {shown} of {count} rows', { shown: PREVIEW, count: found.length }])}</p>`,
+        ...found.slice(0, PREVIEW).map(({ about }) => html`<p><bdi data-no-i18n>${about}</bdi></p>`),
+      ];
   const markup = html`<form class="dialog">
     <h3>${inMarkup(title)}</h3>
     <p>${inMarkup(message)}</p>

@@ -277,6 +277,7 @@ async function matchItems(rows: readonly ItemRow[], { D, business, normName }: I
   );
 }
 
+const CODE_TAKEN = 'The code {code} belongs to {name}. Write that name in the file, or give this item another code.';
 const BARCODE_TAKEN = 'The barcode {code} belongs to {name}. Write that name in the file, or leave the barcode out.';
 
 /** Finds items by what is printed on them, whatever they are called. Refuses a row that would give one barcode to two things. */
@@ -291,7 +292,7 @@ function scanner(live: readonly StockItem[], normName: ImportGround['normName'])
     // A list that has codes of its own may have one barcode for two things.
     if (isFree && (isCodeless || normName(owner.n) === normName(name))) return owner;
     const other = owner?.n ?? brought.get(code);
-    if (other !== undefined) refuseRow([BARCODE_TAKEN, { code, name: other }]);
+    if (other !== undefined) refuseRow([barcode ? BARCODE_TAKEN : CODE_TAKEN, { code, name: other }]);
     brought.set(code, name);
     return undefined;
   };
