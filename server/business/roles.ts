@@ -108,7 +108,7 @@ const PERMISSIONS: Readonly<Record<Role, readonly string[]>> = {
 /** The permissions of a role; none for a role that isn't known. */
 export const permissionsOf = (role: string): readonly string[] => (isRole(role) ? PERMISSIONS[role] : []);
 
-const COSTS = ['purchase_price', 'purchase_price_exact', 'value', 'value_minor'];
+const COSTS = ['purchase_price', 'purchase_price_exact', 'value', 'value_minor', 'opening'];
 
 /** A record of goods or of a place as the role is told it: an employee learns neither what goods cost nor what stock is worth. */
 export const toldTo = <T extends object>(role: string, record: T): Partial<T> =>

@@ -47,7 +47,11 @@ const BEFORE: Readonly<Record<string, (call: Call, sourceId: string, id: string)
   production_overhead: undoProductionCost,
   opening_balance(call, id) {
     if (!hasOpeningStock(call, id)) return;
-    refuse(409, 'OPENING_STOCK', 'This entry brought opening stock. Correct its quantity with a stock adjustment.');
+    refuse(
+      409,
+      'OPENING_STOCK',
+      'This entry brought opening stock. If it was typed wrongly, open the item and correct it there.',
+    );
   },
 };
 

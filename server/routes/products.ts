@@ -21,7 +21,7 @@ import {
 } from '../http/route.ts';
 import { needOpeningRight, postOpeningStock } from '../ledger/accounts/openings.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
-import { amount, priceOf } from '../ledger/amounts.ts';
+import { amount, majorText, priceOf } from '../ledger/amounts.ts';
 import { liveCategory } from '../ledger/categories.ts';
 import { keepDetails, readDetails } from '../ledger/document-details.ts';
 import { openUncounted } from '../ledger/imports/items.ts';
@@ -41,8 +41,10 @@ import {
 } from '../ledger/products.ts';
 import { quantity } from '../ledger/read-amounts.ts';
 import { isUncounted, keepFirstCount, soldByName } from '../ledger/stock/first-counts.ts';
+import { correctOpening } from '../ledger/stock/opening-corrections.ts';
 import { goodsSetAside, mainPlace } from '../ledger/stock/stock.ts';
 import { postStockAdjustment, readStockAdjustment } from '../ledger/stock/stock-adjustments.ts';
+import { stockOpening } from '../ledger/stock/stock-openings.ts';
 import { askedBefore, needLatest } from '../ledger/versions.ts';
 
 /** The goods that a business buys and sells. */
@@ -92,7 +94,14 @@ const product = record({
   negative_stock: optional(oneOf('deny', 'allow')),
 });
 
-const edited = record({ ...terms, on_hand: emptyOr(quantity), expected_version: optional(whole()) });
+const edited = record({
+  ...terms,
+  on_hand: emptyOr(quantity),
+  /** The first stock as it should have been typed. */
+  opening_qty: emptyOr(quantity),
+  opening_cost: optional(amount),
+  expected_version: optional(whole()),
+});
 
 export default defineRoutes(
   /** A few are told at once; all the goods of a large shop are read beside the tills. */
@@ -106,7 +115,18 @@ export default defineRoutes(
 
   get('/products/:id', (call) => {
     const { id } = call.params;
-    return toldTo(call.role, { ...readProduct(call, id), is_uncounted: isUncounted(call, id) });
+    const opening = stockOpening(call, id);
+    return toldTo(call.role, {
+      ...readProduct(call, id),
+      is_uncounted: isUncounted(call, id),
+      ...(opening && {
+        opening: {
+          qty: quantityText(opening.qty),
+          unit_cost: majorText(call, opening.unitCostMinor),
+          date: opening.date,
+        },
+      }),
+    });
   }),
   get('/products/:id/history', (call) => {
     liveProduct(call, call.params.id);
@@ -145,11 +165,17 @@ export default defineRoutes(
 
   put('/products/:id', { body: edited }, (call) => {
     const { id } = call.params;
-    const { expected_version, on_hand, ...body } = call.body;
+    const { expected_version, on_hand, opening_qty, opening_cost, ...body } = call.body;
     const { name, base_version } = liveProduct(call, id);
     needLatest(name, Number(base_version ?? 1), expected_version);
     editProduct(call, id, fieldsOf(call, body));
     if (on_hand) openUncounted(call, id, on_hand);
+    if (opening_qty || opening_cost) {
+      correctOpening(call, id, {
+        qty: opening_qty ? qtyToScaled(opening_qty) : undefined,
+        unitCostMinor: opening_cost ? priceOf(call, opening_cost) : undefined,
+      });
+    }
     return readProduct(call, id);
   }),
 

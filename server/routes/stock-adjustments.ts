@@ -1,7 +1,8 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { recordChange } from '../business/audit.ts';
-import { day, id, list, optional, record, text } from '../http/read.ts';
+import { day, flag, id, list, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, post } from '../http/route.ts';
+import { needOpeningRight } from '../ledger/accounts/openings.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { needReversalDay, reversalDay } from '../ledger/accounts/reversal-day.ts';
 import { amount, priceOf } from '../ledger/amounts.ts';
@@ -30,6 +31,7 @@ const adjustment = record({
   reason: text(500, { min: 1 }),
   warehouse_id: optional(id),
   adjustment_date: optional(day),
+  is_opening: optional(flag),
   items: list(item, { min: 1, max: 2000 }),
 });
 
@@ -39,12 +41,15 @@ export default defineRoutes(
 
   post('/stock-adjustments', { body: adjustment }, (call) => {
     const { id: adjustmentId = uuidv7(), adjustment_date: date = call.today, reason, warehouse_id, items } = call.body;
+    const { is_opening: isOpening } = call.body;
+    if (isOpening) needOpeningRight(call);
     confirmDate(call, date);
     const { replayed } = postStockAdjustment(call, {
       id: adjustmentId,
       date,
       reason: reason.trim(),
       placeId: warehouse_id,
+      isOpening,
       items: items.map(({ product_id, counted_qty, qty_delta, expected_qty, unit_cost }) => ({
         productId: product_id,
         counted: counted_qty,

@@ -195,6 +195,7 @@ test('an owner adds and edits an item of the server from the shell, and finds it
   await dialog.getByLabel('Product name *').fill('Ghee');
   await dialog.getByLabel('Purchase price (PKR)').fill('500');
   await dialog.getByLabel('Selling price (PKR)').fill('550');
+  await dialog.getByLabel('Opening stock', { exact: true }).fill('50');
   await dialog.getByRole('button', { name: 'Add Product' }).click();
   await dialog.waitFor({ state: 'detached' });
   const item = () => page.evaluate(() => globalThis.D?.items.find(({ n }) => n === 'Ghee')?.c ?? '');
@@ -205,9 +206,12 @@ test('an owner adds and edits an item of the server from the shell, and finds it
   await page.getByRole('button', { name: 'Edit Ghee' }).click();
   const editor = page.getByRole('dialog', { name: 'Edit Product' });
   await editor.getByLabel('Selling price (PKR)').fill('560');
+  await editor.getByText('Opening stock typed wrongly?').click();
+  await editor.getByLabel('Opening stock', { exact: true }).fill('5');
   await editor.getByRole('button', { name: 'Save Changes' }).click();
   const price = () => page.evaluate(() => globalThis.D?.items.find(({ n }) => n === 'Ghee')?.p ?? 0);
   await expect.poll(async () => Number(await price()), { timeout: 20_000 }).toBe(560);
+  expect(await shop.owner.get('/products')).toMatchObject([{ name: 'Ghee', stock_qty: '5' }]);
 
   await go('inventoryregister');
   const register = page.locator('#p-inventoryregister');

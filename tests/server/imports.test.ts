@@ -108,7 +108,9 @@ test('a list brings nobody a second time whose name or number was corrected', as
   expect(results.map(({ code }: Answer) => code)).toEqual(['PARTY_ALIKE', 'PARTY_ALIKE', undefined, undefined]);
 });
 
-test('a blank cell empties nothing, and a posted balance is never changed by a list', async ({ server }) => {
+test('a blank cell empties nothing, and the posted balance of a customer is never changed by a list', async ({
+  server,
+}) => {
   const owner = await server.signUp();
   await owner.post('/import/customers', { rows: [{ ...ali, credit_limit_minor: 90_000 }] });
   await owner.post('/products/bulk-import', { products: [sugar] });
@@ -134,11 +136,33 @@ test('a blank cell empties nothing, and a posted balance is never changed by a l
     }),
   ];
   expect(customer.results).toMatchObject([{ ok: false, code: 'OPENING_POSTED' }]);
-  expect(item.errors).toMatchObject([
-    { row: 1, code: 'OPENING_STOCK_EXISTS' },
-    { row: 2, code: 'INVALID_FIELD' },
-  ]);
-  expect(await balances(owner)).toMatchObject({ 1100: 250, 1200: 300 });
+  expect(item.errors).toMatchObject([{ row: 2, code: 'INVALID_FIELD' }]);
+  expect(await balances(owner)).toMatchObject({ 1100: 250, 1200: 360 });
+});
+
+test('a list that was mended puts right what its first version said of the opening stock, as long as it can mean that', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const bring = async (opening_qty: string, purchase_price: string) => {
+    const { errors } = await owner.post('/products/bulk-import', {
+      products: [{ ...sugar, opening_qty, purchase_price }],
+    });
+    return [errors[0]?.code, await balances(owner)];
+  };
+  await bring('100', '500');
+  expect(await bring('10', '50')).toEqual([undefined, { 1200: 500, 3900: -500 }]);
+  const [{ id: product_id }] = await owner.get('/products');
+  const items = [{ product_id, qty: '2', unit_price: '60' }];
+  await owner.post('/sales', { tax_rate_ppm: 0, payment_method: 'cash', items });
+  // What was sold gets its cost, too.
+  const sold = { 1000: 120, 4000: -120 };
+  expect(await bring('10', '40')).toEqual([undefined, { ...sold, 1200: 320, 3900: -400, 5000: 80 }]);
+  // By now it may say how much there is left.
+  expect(await bring('8', '40')).toEqual(['OPENING_STOCK_EXISTS', { ...sold, 1200: 320, 3900: -400, 5000: 80 }]);
+  // What one costs is the price of the last purchase from now on.
+  await owner.post('/purchases', { tax_rate_ppm: 0, items: [{ product_id, qty: '1', unit_cost: '70' }] });
+  expect(await bring('10', '70')).toMatchObject([undefined, { 1200: 390, 3900: -400, 5000: 80 }]);
 });
 
 test('a list of what lay on the shelves brings new goods and first stock, and changes nothing that is known', async ({
@@ -258,10 +282,13 @@ test('a second list brings the prices that the first one lacked, and changes non
   };
   expect(await bring('0.00', '0.00')).toEqual([1, 0, 0, 0]);
   expect(await bring('40.00', '50.00', '3')).toEqual([0, 1, 0, 0]);
+  // Only what the stock had cost is put right.
+  expect(await bring('41.00', '55.00', '3')).toEqual([0, 1, 0, 0]);
   expect(await bring('41.00', '55.00', '3')).toEqual([0, 0, 1, 0]);
   expect(await owner.get('/products')).toMatchObject([
     { purchase_price: '40.00', selling_price: '50.00', stock_qty: '3' },
   ]);
+  expect(await balances(owner)).toEqual({ 1200: 123, 3900: -123 });
 });
 
 const ON_THE_SHELVES = {

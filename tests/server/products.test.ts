@@ -5,6 +5,7 @@ import { readSellableItem } from '../../public/shared/stock-lines.ts';
 import { openFullShop } from './full-shop.ts';
 import { type Answer, test } from './harness.ts';
 import { device, openShop } from './ledger/device.ts';
+import { balances, expectAgreement } from './proved.ts';
 
 const tea = {
   name: 'Green tea',
@@ -122,6 +123,42 @@ test('what was sold before it was counted has its first count as opening stock, 
   expect(rows.map((row: Answer) => [row.code, row.net_credit])).toContainEqual(['3900', '3000.00']);
   await expect(owner.put(`/products/${id}`, { ...tea, on_hand: '30' })).rejects.toMatchObject({ status: 409 });
 });
+
+test.for(['FIFO', 'LIFO', 'WAC'])(
+  'opening stock that was typed wrongly is put right on its own day, and nobody earns or loses by it (%s)',
+  async (costing_method, { server }) => {
+    const owner = await server.signUp({ registration_status: 'not_registered' });
+    await owner.put('/settings/costing-method', { costing_method });
+    const typed = { ...tea, purchase_price: '500', opening_qty: '100', opening_date: '2026-03-01' };
+    const { id } = await owner.post('/products', typed);
+    const items = [{ product_id: id, qty: '2', unit_price: '90' }];
+    await owner.post('/sales', { tax_rate_ppm: 0, payment_method: 'cash', items });
+    const correct = (body: object) => owner.put(`/products/${id}`, { name: tea.name, ...body });
+    const books = () => balances(owner, '1200', '3900', '5000', '5100');
+
+    await correct({ opening_cost: '50' });
+    expect(await books()).toEqual(['4900.00', '-5000.00', '100.00', '0']);
+    await correct({ opening_qty: '10' });
+    expect(await books()).toEqual(['400.00', '-500.00', '100.00', '0']);
+    await correct({ opening_qty: '12', opening_cost: '40' });
+    expect(await books()).toEqual(['400.00', '-480.00', '80.00', '0']);
+    expect(await owner.get(`/products/${id}`)).toMatchObject({
+      stock_qty: '10',
+      opening: { qty: '12', unit_cost: '40.00', date: '2026-03-01' },
+    });
+    // On the page for adjustments, where somebody looks for it first. The latest is taken back again.
+    const more = { reason: 'Typed wrongly', items: [{ product_id: id, qty_delta: '-5' }] };
+    const adjusted = await owner.post('/stock-adjustments', { ...more, is_opening: true });
+    expect([adjusted.date, ...(await books())]).toEqual(['2026-03-01', '200.00', '-280.00', '80.00', '0']);
+    await owner.post(`/stock-adjustments/${adjusted.id}/reverse`, {});
+    expect(await owner.get(`/products/${id}`)).toMatchObject({ opening: { qty: '12' } });
+    expect(await owner.get('/reports/stock-history?as_of=2026-03-01')).toMatchObject({
+      movement_cost_value: '480.00',
+      difference: '0.00',
+    });
+    await expectAgreement(owner);
+  },
+);
 
 test('a large stock is looked through page by page, by what lies in one place too', async ({ server }) => {
   const owner = await server.signUp();

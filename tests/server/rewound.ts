@@ -20,6 +20,8 @@ export interface RewoundShop {
   setDay(day: string): void;
   /** Lives through something, and leaves no trace of it in the books. */
   rewound<T>(history: () => Promise<T>): Promise<T>;
+  /** Several calls of a history: where one is refused, none has happened. */
+  together<T>(calls: () => Promise<T>): Promise<T>;
   close(): void;
 }
 
@@ -95,6 +97,17 @@ export async function openRewoundShop(details: object): Promise<RewoundShop> {
       } finally {
         book = undefined;
         file.run('ROLLBACK');
+      }
+    },
+    async together(calls) {
+      book?.run('SAVEPOINT together');
+      try {
+        return await calls();
+      } catch (error) {
+        book?.run('ROLLBACK TO together');
+        throw error;
+      } finally {
+        book?.run('RELEASE together');
       }
     },
     close() {

@@ -132,7 +132,11 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
       sent = id;
       await keep();
       const warehouse_id = text('warehouse_id');
-      const terms = { id, reason: text('reason'), ...(warehouse_id && { warehouse_id }), adjustment_date };
+      const terms = {
+        ...{ id, reason: text('reason'), adjustment_date },
+        ...(warehouse_id && { warehouse_id }),
+        ...(fields.has('is_opening') && { is_opening: true }),
+      };
       return {
         path: '/stock-adjustments',
         body: { ...terms, items },

@@ -11,6 +11,7 @@ import { findMaster, stated } from '../masters.ts';
 import { createProduct, editProduct, liveProduct, meantByList } from '../products.ts';
 import { quantity } from '../read-amounts.ts';
 import { isCountedAs, keepFirstCount, needFirst, soldByName } from '../stock/first-counts.ts';
+import { correctByList } from '../stock/opening-corrections.ts';
 import { barcodeOwners } from './barcodes.ts';
 import { rowImport } from './row-import.ts';
 
@@ -72,24 +73,34 @@ interface Opening {
   readonly date?: string;
   readonly name: string;
   readonly qty: string | number;
+  /** What the list says that one had cost; 0 where it doesn't. */
   readonly cost: number;
+  /** What one costs otherwise. */
+  readonly usualCost?: number;
 }
 
-/** Brings the opening stock, unless it is there. One that is posted can't be changed by a list. */
-export function openStock(call: Call, productId: string, { name, qty, cost, date = call.today }: Opening): boolean {
-  return qtyToScaled(qty) !== 0n && openCounted(call, productId, { name, qty, cost, date });
+/** Brings the opening stock, unless it is there, or puts it right where the list was mended. */
+export function openStock(
+  call: Call,
+  productId: string,
+  { name, qty, cost, usualCost = 0, date = call.today }: Opening,
+): boolean {
+  const scaled = qtyToScaled(qty);
+  if (scaled === 0n) return false;
+  if (openedWith(call, productId) !== undefined) {
+    return correctByList(call, productId, { qty: scaled, unitCostMinor: cost });
+  }
+  return openCounted(call, productId, { name, qty, cost: cost || usualCost, date });
 }
 
 /** The first count of a product; none of it may be left. False where the same count is posted already. */
-function openCounted(call: Call, productId: string, { name, qty, cost, date }: Required<Opening>): boolean {
+function openCounted(
+  call: Call,
+  productId: string,
+  { name, qty, cost, date }: Required<Omit<Opening, 'usualCost'>>,
+): boolean {
   const scaled = qtyToScaled(qty);
   if (isCountedAs(call, productId, scaled)) return false;
-  if (openedWith(call, productId) !== undefined) {
-    refuse(409, 'OPENING_STOCK_EXISTS', [
-      'The opening stock of {name} is posted with another quantity. Correct it with a stock adjustment.',
-      { name },
-    ]);
-  }
   // Nobody would find what came in for one that is out of use.
   needUnarchived(call, productId);
   confirmDate(call, date);

@@ -71,7 +71,8 @@ export const importStockList = rowImport(stocked, (call) => {
       name,
       qty,
       date,
-      cost: cost || Number(known?.cost_price_minor ?? 0),
+      cost,
+      usualCost: Number(known?.cost_price_minor ?? 0),
     });
     if (!known) {
       barcodes.add(productId, name, sku, barcode);

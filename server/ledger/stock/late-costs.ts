@@ -139,5 +139,9 @@ function accountOf(call: LedgerCall, type: string, id: string, isIn: boolean): s
      WHERE e.source_type = 'stock_adjustment' AND e.source_id = ?`,
     [id],
   );
-  return isIn && opened ? '3900' : '5100';
+  return opened && (isIn || isOpeningOnly(call, id)) ? '3900' : '5100';
 }
+
+/** Whether an adjustment only puts right what was typed as opening stock. */
+const isOpeningOnly = (call: LedgerCall, id: string): boolean =>
+  findOwn<{ readonly is_opening?: boolean }>(call, 'stock_adjustment', id)?.content.is_opening === true;

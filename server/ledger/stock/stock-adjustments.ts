@@ -6,6 +6,7 @@ import { refuse } from '../../http/refusal.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { postJournalEntry } from '../accounts/journal.ts';
 import { checkPeriod } from '../accounts/periods.ts';
+import { reversalDay } from '../accounts/reversal-day.ts';
 import { moneyWriter } from '../amounts.ts';
 import { keepDetails } from '../document-details.ts';
 import { entriesOf, type Posted } from '../documents.ts';
@@ -26,6 +27,7 @@ import { forgetFirstCount, noteFirstCount } from './first-counts.ts';
 import { deliveredGoods, mainPlace } from './stock.ts';
 import { costedLines, unitCostOf, worthOfFound } from './stock-cost.ts';
 import { moveStock, needPlace, readGoods, worthOf } from './stock-moves.ts';
+import { keepOpening, needOpening, type StockOpening, stockOpening } from './stock-openings.ts';
 
 /** Stock that was counted, found, broken or lost. */
 export interface StockAdjustment {
@@ -35,6 +37,8 @@ export interface StockAdjustment {
   readonly placeId?: string | undefined;
   /** The count that had missed these goods. */
   readonly countId?: string;
+  /** Nothing was found or lost: the opening stock had been typed wrongly, and has this change on its own day. */
+  readonly isOpening?: boolean | undefined;
   readonly items: readonly AdjustedItem[];
 }
 
@@ -54,6 +58,7 @@ export interface AdjustedItem {
 interface Content {
   readonly warehouse_id: string;
   readonly reason: string | null;
+  readonly is_opening?: boolean;
   readonly items: readonly {
     readonly product_id: string;
     readonly product_name: string;
@@ -63,9 +68,18 @@ interface Content {
 }
 
 export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustment): Posted {
-  const { id, date, reason = null, placeId = mainPlace(call), countId, items } = adjustment;
-  const asked = { date, reason, placeId: adjustment.placeId ?? null, items };
+  const { id, reason = null, placeId = mainPlace(call), countId, isOpening, items } = adjustment;
+  const asked = {
+    date: adjustment.date,
+    reason,
+    placeId: adjustment.placeId ?? null,
+    items,
+    ...(isOpening && { isOpening }),
+  };
   if (repeatedOwn(call, 'stock_adjustment', id, asked)) return { id, replayed: true };
+  const openings = new Map(isOpening ? items.map((item) => [item.productId, needOpening(call, item.productId)]) : []);
+  const [first] = [...openings.values()].sort((one, other) => one.date.localeCompare(other.date));
+  const date = first ? reversalDay(call, first.date) : adjustment.date;
   checkPeriod(call, date);
   needPlace(call, placeId);
 
@@ -80,6 +94,11 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
     const qty = changeOf(call, item, placeId);
     const shelf = { productId, placeId };
     const line = { ...shelf, name: goods.name, qty };
+    const opening = openings.get(productId);
+    if (opening) {
+      const { unitCostMinor } = opening;
+      return { ...line, unitCostMinor, valueMinor: worthOf(unitCostMinor, qty) };
+    }
     if (qty < 0n) return { ...line, ...take(shelf, -qty) };
     if (item.isFree || qty === 0n) return { ...line, unitCostMinor: 0, valueMinor: 0 };
     // What somebody typed counts only where nothing is known.
@@ -90,21 +109,25 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
   const sumOf = (some: typeof lines) => some.reduce((total, { valueMinor }) => total + valueMinor, 0);
   const value = sumOf(lines);
   // What the till sold before anybody had entered it was there when the book began: nobody has earned it.
-  const entered = lines.filter(({ productId, qty }) => qty > 0n && isUnentered(call, productId));
-  const opening = sumOf(entered);
-  const isPosted = value !== 0 || opening !== 0;
+  const entered = lines.filter(({ productId, qty }) => isOpening || (qty > 0n && isUnentered(call, productId)));
+  const opened = sumOf(entered);
+  const isPosted = value !== 0 || opened !== 0;
   const number = nextNumber(call, 'ADJ');
   moveStock(call, { type: 'stock_adjustment', id, date, movementType: 'adjustment' }, lines);
   for (const { productId, unitCostMinor } of entered) {
     const count = items.find((item) => item.productId === productId)?.counted;
-    if (count !== undefined) noteFirstCount(call, { productId, qty: qtyToScaled(count), unitCostMinor, date });
+    if (count !== undefined && !isOpening) {
+      noteFirstCount(call, { productId, qty: qtyToScaled(count), unitCostMinor, date });
+    }
   }
+  for (const { productId, qty } of lines) changeOpening(call, openings.get(productId), qty);
   keepDocument<Content>(call, {
     id,
     kind: 'stock_adjustment',
     number,
     date,
-    sourceId: countId,
+    // Of several openings, each takes what its shelf gives next.
+    sourceId: countId ?? (openings.size === 1 ? first?.sourceId : null),
     totalMinor: value,
     // Without a value there is nothing to post.
     status: isPosted ? 'posted' : 'committed',
@@ -112,6 +135,7 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
     content: {
       warehouse_id: placeId,
       reason,
+      ...(isOpening && { is_opening: true }),
       items: lines.map(({ productId, name, qty, unitCostMinor }) => ({
         product_id: productId,
         product_name: name,
@@ -123,7 +147,7 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
   if (items.some(({ counted }) => counted !== undefined)) keepDetails(call, id, { counted_at: stamp(call) });
   if (isPosted) {
     const on = (account: string, minor: number) => ({ account, [minor > 0 ? 'debit' : 'credit']: Math.abs(minor) });
-    const sides = [on('1200', value), on('3900', -opening), on('5100', opening - value)];
+    const sides = [on('1200', value), on('3900', -opened), on('5100', opened - value)];
     postJournalEntry(call, {
       date,
       reference: number,
@@ -167,11 +191,16 @@ export function reverseStockAdjustment(call: LedgerCall, id: string, reversal: R
   const adjustment = readOwn<Content>(call, 'stock_adjustment', id);
   for (const missed of followersOf(call, 'stock_adjustment', id)) voidOwn(call, missed, { memo: reversal.memo });
   const voided = voidOwn(call, adjustment, reversal);
-  for (const { product_id } of adjustment.content.items) {
+  const { items, is_opening: isOpening } = adjustment.content;
+  for (const { product_id, qty_delta } of voided.replayed ? [] : items) {
     if (isUnentered(call, product_id)) forgetFirstCount(call, product_id);
+    else if (isOpening) changeOpening(call, stockOpening(call, product_id), -qtyToScaled(qty_delta));
   }
   return voided;
 }
+
+const changeOpening = (call: LedgerCall, opening: StockOpening | undefined, more: bigint): void =>
+  opening && keepOpening(call, { ...opening, qty: opening.qty + more });
 
 export const ADJUSTMENTS = ownList(
   'stock_adjustment',

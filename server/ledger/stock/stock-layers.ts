@@ -239,7 +239,7 @@ function movementOf(book: SqliteLike, row: SqlRow): Movement {
   };
 }
 
-/** A return names its sale or purchase, a transfer the one that it takes back, and goods that a count had missed that count. */
+/** A return names its sale or purchase, a transfer the one that it takes back, and an adjustment the count or the opening stock that it puts right. */
 export function undoingOf(book: SqliteLike, movement: SqlRow, sourceId: string): Undoing | undefined {
   const { source_type, movement_type } = movement;
   const mayFollow = ['return', 'stock_transfer', 'stock_adjustment'].includes(String(source_type));

@@ -3,7 +3,7 @@ import type { Dice } from '../../fakes/dice.ts';
 import { differences } from './books.ts';
 import { type History, type Lived, live, type Slip } from './live.ts';
 import type { Shop } from './shop.ts';
-import { CLOSED, FIELDS, KINDS, type Step, type Terms } from './steps.ts';
+import { CLOSED, FIELDS, KINDS, OPENING, type Step, type Terms } from './steps.ts';
 
 const MOST_STEPS = 10;
 
@@ -15,7 +15,7 @@ export async function drawHistory(shop: Shop, dice: Dice): Promise<History & { r
   let day = '2026-03-02';
   for (let no = 1; no <= MOST_STEPS; no += 1) {
     day = calendarShift(day, dice.below(7));
-    const kind = no <= 2 ? 'purchase' : dice.pick([...Object.keys(KINDS), ...OFTEN]);
+    const kind = no <= 2 ? dice.pick([OPENING, 'purchase']) : dice.pick([...Object.keys(KINDS), ...OFTEN]);
     const terms = drawTerms(dice, kind, steps);
     if (terms) steps.push({ no, kind, day, terms });
   }
@@ -38,7 +38,8 @@ const fieldsOf = (kind: string): string[] => KINDS[kind]?.fields.split(' ').filt
 
 export function drawSlip(dice: Dice, { steps }: History): Slip {
   const { no, kind } = dice.pick(steps.filter((step) => step.kind !== CLOSED));
-  const field = dice.pick(['twice', 'day', ...fieldsOf(kind).filter((name) => FIELDS[name]?.wrong)]);
+  const typed = ['twice', 'day', ...fieldsOf(kind).filter((name) => FIELDS[name]?.wrong)];
+  const field = dice.pick(KINDS[kind]?.corrected?.split(' ') ?? typed);
   const rightAfter = dice.pick(steps.filter((step) => step.no >= no)).no;
   return { no, field, rightAfter, anewFirst: dice.below(2) === 0 };
 }

@@ -2,7 +2,7 @@ import { calendarShift } from '../../../packages/shared/calendar-day.ts';
 import { RefusedCall } from '../harness.ts';
 import { type Books, readBooks } from './books.ts';
 import type { Shop } from './shop.ts';
-import { FIELDS, KINDS, PAID, type Step } from './steps.ts';
+import { FIELDS, KINDS, type Step, type Terms } from './steps.ts';
 
 /** What was typed wrongly, and after which step somebody puts it right. */
 export interface Slip {
@@ -31,12 +31,13 @@ export interface Lived {
 export const live = (shop: Shop, { method, steps }: History, slip?: Slip): Promise<Lived> =>
   shop.rewound(async () => {
     const ids = new Map<number, string>();
-    const enter = async (step: Step) => {
-      const answer = await KINDS[step.kind]?.post(shop, step.terms, step.day, (no) => ids.get(Number(no)) ?? 'none');
+    const idOf = (no: string | undefined) => ids.get(Number(no)) ?? 'none';
+    const enter = async ({ kind, terms, day }: Step) => {
+      const answer = await shop.together(async () => KINDS[kind]?.post(shop, terms, day, idOf));
       return String(answer.id);
     };
     await shop.owner.put('/settings/costing-method', { costing_method: method });
-    const refused: number[] = [];
+    const missed: number[] = [];
     let stuck: string | undefined;
     let wrong: string | undefined;
     for (const step of steps) {
@@ -47,32 +48,56 @@ export const live = (shop: Shop, { method, steps }: History, slip?: Slip): Promi
         if (step.no === slip?.no) wrong = ids.get(step.no);
         if (slip?.field === 'twice' && step.no === slip.no) ids.set(step.no, await enter(step));
       } catch (error) {
-        refused.push(step.no);
+        missed.push(step.no);
         needRefusal(error);
       }
       if (step.no !== slip?.rightAfter || !wrong) continue;
       try {
-        await putRight(slip, wrong);
+        await putRight(slip, wrong, step.day);
       } catch (error) {
         stuck = needRefusal(error).message;
       }
     }
-    return { books: await readBooks(shop), refused, stuck };
+    return { books: await readBooks(shop), refused: missed, stuck };
 
-    async function putRight({ no, field, anewFirst }: Slip, id: string) {
+    /** As the pages do it: what a refusal says is to be done first is done first. */
+    async function putRight({ no, field, rightAfter, anewFirst }: Slip, wrong: string, today: string) {
       const meant = steps.find((step) => step.no === no) as Step;
-      const anew = async () => {
-        if (field !== 'twice') ids.set(no, await enter(meant));
+      const { correct } = KINDS[meant.kind] ?? {};
+      if (correct) return void (await correct(shop, meant.terms, meant.day, wrong));
+      const isFollower = (step: Step) => step.no <= rightAfter && of(step.terms) === String(no) && ids.has(step.no);
+      const followers = field === 'twice' ? [] : steps.filter(isFollower);
+      // Money that was paid for it by name goes with it.
+      const returned = followers.filter(({ kind }) => !PAYS.test(kind)).reverse();
+      for (const { kind, no: at } of returned) await takeBack(shop, kind, ids.get(at) ?? '');
+      const anew = async (step: Step) => {
+        const enterOn = (day: string) => enter({ ...step, day });
+        const isClosed = (error: unknown) => needRefusal(error).code === 'PERIOD_CLOSED';
+        ids.set(step.no, await enterOn(step.day).catch((error) => (isClosed(error) ? enterOn(today) : refused(error))));
       };
-      const { back = '', takeBack: own } = KINDS[meant.kind] ?? {};
-      if (anewFirst) await anew();
-      await (own ? own(shop, id) : shop.owner.post(`${back}/${id}/reverse`, { reason: 'Typed wrongly' }));
-      if (!anewFirst) await anew();
-      // Money that was paid for a sale by name went with it.
-      const paid = steps.filter((step) => step.kind === PAID && step.terms.sale === String(no) && ids.has(step.no));
-      if (field !== 'twice') for (const step of paid) ids.set(step.no, await enter(step));
+      const ways = [() => takeBack(shop, meant.kind, wrong), async () => field === 'twice' || anew(meant)];
+      const [first, second] = (anewFirst ? ways.reverse() : ways) as [() => Promise<unknown>, () => Promise<unknown>];
+      const isDone = await first().then(
+        () => true,
+        (error) => !needRefusal(error),
+      );
+      await second();
+      if (!isDone) await first();
+      for (const step of followers) await anew(step);
     }
   });
+
+const PAYS = /^payment of /;
+const of = ({ sale, purchase }: Terms) => sale ?? purchase;
+
+function takeBack(shop: Shop, kind: string, id: string): Promise<unknown> {
+  const { back = '', takeBack: own } = KINDS[kind] ?? {};
+  return own ? own(shop, id) : shop.owner.post(`${back}/${id}/reverse`, { reason: 'Typed wrongly' });
+}
+
+const refused = (error: unknown): never => {
+  throw error;
+};
 
 function needRefusal(error: unknown): RefusedCall {
   if (error instanceof RefusedCall && error.status < 500) return error;

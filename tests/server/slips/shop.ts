@@ -38,6 +38,10 @@ export async function openShop(): Promise<Shop> {
   for (const name of ['Mills', 'Karim']) await add('/suppliers', name);
   await add('/locations', 'Godown', { code: 'GD' });
   ids.Shop = (await owner.get('/locations')).find((place: Answer) => place.id !== ids.Godown).id;
+  for (const { id, code } of await owner.get('/accounts')) ids[code] = id;
+  for (const [name, code] of Object.entries({ cash: '1014', bank: '1015', third: '1016' })) {
+    await add('/bank-accounts', name, { code, currency: 'PKR' });
+  }
   await add('/employees', 'Imran', { employee_no: 'E1', hire_date: '2026-01-01' });
   const pay = { effective_from: '2026-01-01', currency: 'PKR', base_salary_minor: '100000' };
   await owner.post(`/employees/${ids.Imran}/compensation`, pay);

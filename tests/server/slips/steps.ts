@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { Dice } from '../../fakes/dice.ts';
-import type { Answer } from '../harness.ts';
+import { type Answer, RefusedCall } from '../harness.ts';
 import { COST, type Shop } from './shop.ts';
 
 /** One thing that somebody enters, by the words of the tables below. */
@@ -36,7 +36,7 @@ const earlier = (kind: string): Field => ({
 export const FIELDS: Readonly<Record<string, Field>> = {
   goods: { ...oneOf('Flour', 'Cake'), draw: ({ pick }) => pick(['Flour', 'Flour', 'Cake']) },
   qty: amount(({ pick }) => pick(['4', '10', '20'])),
-  few: amount(({ pick }) => pick(['1', '2', '3'])),
+  few: oneOf('1', '2', '3'),
   cost: amount((_, { goods = '' }) => String(COST[goods])),
   price: amount((_, { goods = '' }) => String(2 * Number(COST[goods]))),
   money: amount(({ pick }) => pick(['11', '22', '44'])),
@@ -47,6 +47,9 @@ export const FIELDS: Readonly<Record<string, Field>> = {
   by: oneOf('cash', 'bank'),
   as: oneOf('owed', 'paid ahead'),
   account: oneOf('6200', '6900'),
+  movement: oneOf('deposit', 'withdrawal', 'charge', 'interest'),
+  /** What a count says is there. */
+  seen: { draw: () => 'all', wrong: () => 'nothing' },
   sale: earlier('sale'),
   purchase: earlier('purchase'),
 };
@@ -59,12 +62,15 @@ interface Kind {
   readonly back: string;
   /** Where it isn't the usual reversal. */
   takeBack?(shop: Shop, id: string): Promise<Answer>;
+  /** Where these fields are put right by entering the same once more, and nothing is taken back. */
+  readonly corrected?: string;
+  correct?(shop: Shop, terms: Terms, day: string, id: string): Promise<Answer>;
 }
 
 const itemOf = ({ ids }: Shop, { goods = '' }: Terms) => ({ product_id: ids[goods] });
 
 export const CLOSED = 'last month closed';
-export const PAID = 'payment of a sale';
+export const OPENING = 'opening stock';
 
 export const KINDS: Readonly<Record<string, Kind>> = {
   [CLOSED]: {
@@ -80,6 +86,21 @@ export const KINDS: Readonly<Record<string, Kind>> = {
       }
       return { id: day };
     },
+  },
+  [OPENING]: {
+    fields: 'goods qty cost',
+    back: '/products',
+    corrected: 'qty cost',
+    post: async ({ owner, ids }, { goods = '', qty: opening_qty, cost: purchase_price }) => {
+      // Another list would be a mended one.
+      if ((await owner.get(`/products/${ids[goods]}`)).opening) throw new RefusedCall(409, { code: 'OPENED' });
+      const products = [{ sku: goods, name: goods, opening_qty, purchase_price }];
+      const { errors } = await owner.post('/products/bulk-import', { products });
+      if (errors.length > 0) throw new RefusedCall(409, errors[0]);
+      return { id: ids[goods] };
+    },
+    correct: ({ owner }, { goods: name, qty: opening_qty, cost: opening_cost }, _, id) =>
+      owner.put(`/products/${id}`, { name, opening_qty, opening_cost, purchase_price: opening_cost }),
   },
   purchase: {
     fields: 'goods qty cost supplier place paid',
@@ -108,6 +129,36 @@ export const KINDS: Readonly<Record<string, Kind>> = {
       });
     },
     takeBack: ({ owner }, id) => owner.post(`/sales/${id}/reverse`, { with_payments: true }),
+  },
+  'delivery on order': {
+    fields: 'goods few price customer',
+    back: '/sales',
+    post: async (shop, { few: ordered_qty = '', price: unit_price, customer = '', ...terms }, sale_date) => {
+      const items = [{ ...itemOf(shop, terms), ordered_qty, unit_price, tax_percent: '10' }];
+      const order = await shop.owner.post('/customer-pos', { customer_id: shop.ids[customer], items });
+      const path = `/customer-pos/${order.id}`;
+      const sent = [{ line_id: order.items[0].id, ...itemOf(shop, terms), qty: ordered_qty }];
+      const challan = await shop.owner.post(`${path}/deliver`, { dispatch_date: sale_date, items: sent });
+      const sale = await shop.owner.post(`${path}/invoice`, { sale_date, payment_method: 'Credit', items: sent });
+      return { id: `${sale.id} ${challan.id}` };
+    },
+    takeBack: async ({ owner }, ids) => {
+      const [sale, challan] = ids.split(' ');
+      await owner.post(`/sales/${sale}/reverse`, { with_payments: true });
+      return owner.post(`/delivery-challans/${challan}/reverse`, { reason: 'Typed wrongly' });
+    },
+  },
+  'order received': {
+    fields: 'goods qty cost supplier',
+    back: '/purchases',
+    post: async (shop, { qty, cost: unit_cost, supplier = '', ...terms }, purchase_date) => {
+      const items = [{ ...itemOf(shop, terms), qty, unit_cost, tax_percent: '10' }];
+      const ordered = { supplier_id: shop.ids[supplier], order_date: purchase_date, items };
+      const order = await shop.owner.post('/purchase-orders', ordered);
+      const [line] = (await shop.owner.get(`/purchase-orders/${order.id}`)).items;
+      const receiving = [{ order_line_id: line.id, qty_receiving: qty }];
+      return shop.owner.post(`/purchase-orders/${order.id}/receive`, { purchase_date, items: receiving });
+    },
   },
   'customer return': {
     fields: 'sale',
@@ -143,6 +194,28 @@ export const KINDS: Readonly<Record<string, Kind>> = {
     back: '/stock-adjustments',
     post: (shop, terms, day) => adjust(shop, terms, day, { qty_delta: `-${terms.few}` }),
   },
+  given: {
+    fields: 'goods few place',
+    back: '/delivery-challans',
+    post: (shop, terms, dispatch_date) =>
+      shop.owner.post('/delivery-challans', {
+        ...{ dispatch_date, warehouse_id: shop.ids[terms.place ?? ''], reason: 'Samples' },
+        items: [{ ...itemOf(shop, terms), qty: terms.few }],
+      }),
+  },
+  counted: {
+    fields: 'goods place seen',
+    back: '/stock-adjustments',
+    corrected: 'seen',
+    /** Its id tells what there was: who counts again knows what came and went since. */
+    post: async (shop, terms, day) => {
+      const there = await onHand(shop, terms);
+      await adjust(shop, terms, day, { counted_qty: terms.seen === 'all' ? String(there) : '0' });
+      return { id: there };
+    },
+    correct: async (shop, terms, day, there) =>
+      adjust(shop, terms, day, { counted_qty: String(Number(there) + (await onHand(shop, terms))) }),
+  },
   found: {
     fields: 'goods few place',
     back: '/stock-adjustments',
@@ -175,6 +248,40 @@ export const KINDS: Readonly<Record<string, Kind>> = {
     post: ({ owner }, { account: account_code, money, by: payment_method }, expense_date) =>
       owner.post('/expenses', { expense_date, amount: money, account_code, payment_method }),
   },
+  invoice: {
+    fields: 'customer money',
+    back: '/invoices',
+    post: (shop, { customer, money }, day) => bill(shop, '/invoices', customer, money, day, '4000'),
+  },
+  bill: {
+    fields: 'supplier money account',
+    back: '/bills',
+    post: (shop, { supplier, money, account }, day) => bill(shop, '/bills', supplier, money, day, account),
+  },
+  'bank movement': {
+    fields: 'movement money',
+    back: '/cashbook',
+    post: ({ owner, ids }, { movement: type, money: amount }, date) =>
+      owner.post('/cashbook/transaction', { type, amount, date, bank_account_id: ids.bank }),
+  },
+  'bank transfer': {
+    fields: 'money by',
+    back: '/cashbook',
+    post: ({ owner, ids }, { money: amount, by = '' }, date) =>
+      owner.post('/cashbook/move', { from: ids[by], to: ids.third, amount, transfer_fee: '5', date }),
+  },
+  'journal entry': {
+    fields: 'account money',
+    back: '/journal',
+    post: ({ owner, ids }, { account = '', money }, entry_date) =>
+      owner.post('/journal', {
+        entry_date,
+        lines: [
+          { account_id: ids[account], debit: money },
+          { account_id: ids['1000'], credit: money },
+        ],
+      }),
+  },
   receipt: {
     fields: 'customer money by as',
     back: '/payments',
@@ -189,11 +296,17 @@ export const KINDS: Readonly<Record<string, Kind>> = {
     back: '/payments',
     post: (shop, { supplier, ...terms }, day) => pay(shop, supplier, terms, day, { direction: 'disbursement' }),
   },
-  [PAID]: {
+  'payment of a sale': {
     fields: 'sale money by',
     back: '/payments',
     post: ({ owner }, { sale, money, by: payment_method }, payment_date, idOf) =>
       owner.post(`/sales/${idOf(sale)}/pay`, { amount: money, payment_method, payment_date }),
+  },
+  'payment of a purchase': {
+    fields: 'purchase money by',
+    back: '/payments',
+    post: ({ owner }, { purchase, money, by: payment_method }, payment_date, idOf) =>
+      owner.post(`/purchases/${idOf(purchase)}/pay`, { amount: money, payment_method, payment_date }),
   },
   refund: {
     fields: 'customer money',
@@ -244,4 +357,15 @@ function adjust(shop: Shop, terms: Terms, adjustment_date: string, change: objec
 
 function pay({ owner, ids }: Shop, party = '', { money, by }: Terms, payment_date: string, more: object) {
   return owner.post('/payments', { party_id: ids[party], amount: money, payment_method: by, payment_date, ...more });
+}
+
+async function onHand({ owner, ids }: Shop, { goods = '', place = '' }: Terms): Promise<number> {
+  const held: Answer[] = await owner.get('/stock/by-location');
+  return Number(held.find((row) => row.product_id === ids[goods] && row.warehouse_id === ids[place])?.qty ?? 0);
+}
+
+async function bill({ owner, ids }: Shop, path: string, party = '', unit_price = '', issue_date = '', account = '') {
+  const items = [{ description: 'Work', quantity: '1', unit_price, account_id: ids[account] }];
+  const { id } = await owner.post(path, { party_id: ids[party], issue_date, items });
+  return owner.post(`${path}/${id}/post`);
 }

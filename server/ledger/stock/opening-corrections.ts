@@ -1,0 +1,92 @@
+import { quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
+import { entryNote } from '../../../public/shared/entry-notes.ts';
+import { refuse } from '../../http/refusal.ts';
+import type { Call } from '../../http/route.ts';
+import { needOpeningRight } from '../accounts/openings.ts';
+import { postLateCosts } from './late-costs.ts';
+import { repriceReceipt } from './repricing.ts';
+import { postStockAdjustment } from './stock-adjustments.ts';
+import { readGoods, worthOf } from './stock-moves.ts';
+import { keepOpening, needOpening } from './stock-openings.ts';
+
+interface Wanted {
+  /** In ten-thousandths. */
+  readonly qty?: bigint | undefined;
+  readonly unitCostMinor?: number | undefined;
+}
+
+/**
+ * Puts right what was typed wrongly about the first stock of a product, on the day on which it counts. False where the books say
+ * so already.
+ */
+export function correctOpening(call: Call, productId: string, wanted: Wanted): boolean {
+  const opening = needOpening(call, productId);
+  const { qty = opening.qty, unitCostMinor = opening.unitCostMinor } = wanted;
+  if (qty === opening.qty && unitCostMinor === opening.unitCostMinor) return false;
+  needOpeningRight(call);
+  if (qty < 0n) refuse(422, 'BAD_QTY', 'A count is zero or more.');
+  if (unitCostMinor <= 0) {
+    refuse(422, 'COST_REQUIRED', 'Write what one of them cost you: the books need it for the stock you have now.');
+  }
+  if (unitCostMinor !== opening.unitCostMinor) {
+    reprice(call, productId, unitCostMinor);
+    keepOpening(call, { ...opening, unitCostMinor });
+  }
+  if (qty === opening.qty) return true;
+  postStockAdjustment(call, {
+    id: uuidv7(),
+    date: opening.date,
+    reason: entryNote('Opening stock'),
+    placeId: opening.placeId,
+    isOpening: true,
+    items: [{ productId, delta: quantityText(qty - opening.qty) }],
+  });
+  return true;
+}
+
+/**
+ * A list that comes again once its mistakes are mended. Later lists may say how much there is by now and what one costs by now, so
+ * its quantity counts only while nothing has moved since, and its cost while nothing else has come in. False where it changes
+ * nothing.
+ */
+export function correctByList(call: Call, productId: string, { qty, unitCostMinor }: Wanted): boolean {
+  const opening = needOpening(call, productId);
+  const isCost = Boolean(unitCostMinor) && !hasMoved(call, productId, { isIn: true });
+  if (qty !== opening.qty && hasMoved(call, productId)) {
+    refuse(409, 'OPENING_STOCK_EXISTS', [
+      'The opening stock of {name} is posted with another quantity. If that was typed wrongly, open the item and correct it there.',
+      { name: readGoods(call, productId).name },
+    ]);
+  }
+  return correctOpening(call, productId, { qty, ...(isCost && { unitCostMinor }) });
+}
+
+/** Whether anything of a product has come or gone since its opening, and wasn't taken back. */
+const hasMoved = ({ book, tenant }: Call, productId: string, { isIn = false } = {}): boolean =>
+  book.get(
+    `SELECT 1 FROM stock_movements m LEFT JOIN server_documents d ON d.id = m.source_id
+     WHERE m.tenant_id = ? AND m.product_id = ? AND m.sync_state <> 'deleted' AND m.source_type <> 'opening_balance'
+       AND (d.content ->> '$.is_opening') IS NULL
+       AND (NOT ? OR m.source_type IN ('purchase', 'production_completion', 'stock_adjustment'))
+     GROUP BY m.source_type, m.source_id HAVING SUM(m.qty_delta_scaled) > 0 OR (NOT ? AND SUM(m.qty_delta_scaled) <> 0) LIMIT 1`,
+    [tenant.id, productId, Number(isIn), Number(isIn)],
+  ) !== undefined;
+
+/** Whatever has left of it gets the right cost, too. */
+function reprice(call: Call, productId: string, unitCostMinor: number): void {
+  const { book, tenant } = call;
+  const came = book.all(
+    `SELECT m.id, m.qty_delta_scaled, m.total_cost_minor FROM stock_movements m
+     LEFT JOIN server_documents d ON m.source_type = 'stock_adjustment' AND d.id = m.source_id
+     WHERE m.tenant_id = ? AND m.product_id = ? AND m.qty_delta_scaled > 0
+       AND (m.movement_type = 'opening_stock' OR (d.content ->> '$.is_opening' AND d.status <> 'void'))`,
+    [tenant.id, productId],
+  );
+  for (const { id, qty_delta_scaled, total_cost_minor } of came) {
+    const worth = BigInt(worthOf(unitCostMinor, BigInt(Number(qty_delta_scaled))));
+    repriceReceipt(book, String(id), worth - BigInt(Number(total_cost_minor)));
+    book.run('UPDATE stock_movements SET unit_cost_minor = ? WHERE id = ?', [unitCostMinor, String(id)]);
+  }
+  postLateCosts(call);
+}
