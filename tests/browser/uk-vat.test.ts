@@ -89,6 +89,13 @@ test('an owner takes a VAT quarter from its profile to a review, which a changed
   await press('Record VAT profile');
   await record();
   await vat.getByText('VAT profile · revision 3').waitFor();
+  // Its first day was wrong: the right one takes its place.
+  await fill('VAT scheme effective from', '2024-12-01');
+  await vat.getByLabel('The last declaration was a mistake').check();
+  await press('Record VAT profile');
+  await record();
+  await vat.getByText('VAT profile · revision 4').waitFor();
+  expect((await owner.get('/compliance/uk-vat/profile')).event.payload).toMatchObject({ corrects_revision: 3 });
 
   const prepare = async () => {
     await press('Nine-box working');

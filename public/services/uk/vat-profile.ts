@@ -49,15 +49,21 @@ export function profileForm(view: VatView): void {
   const exempt = view.check(form, 'Reviewed: partial exemption does not apply', kept.partial_exemption === false);
   exempt.required = true;
 
-  const wasCorrecting = fieldsOf(view.unsaved(PATH)?.data).corrects_revision != null;
-  const corrects =
-    revision === 0
-      ? undefined
-      : view.check(
-          form,
-          'The last declaration was a mistake, such as a wrong day: this one takes its place',
-          wasCorrecting,
-        );
+  const corrects = view.check(
+    form,
+    'The last declaration was a mistake, such as a wrong day: this one takes its place',
+    fieldsOf(view.unsaved(PATH)?.data).corrects_revision != null,
+  );
+  let last: string | undefined;
+  /** The form stays open after it was recorded: then there is a last declaration, and the tick was about the one before it. */
+  function followLast({ target }: Partial<Event> = {}): void {
+    if (last !== undefined && last !== form.dataset.revision && target !== corrects) corrects.checked = false;
+    last = form.dataset.revision;
+    const place = placeOf(corrects);
+    if (place) place.hidden = last === '0';
+  }
+  form.addEventListener('input', followLast);
+  followLast();
 
   const terms = view.grid(form);
   const decimal = (label: string, value: string) => {
@@ -109,7 +115,7 @@ export function profileForm(view: VatView): void {
       tax_point_basis: 'reviewed_source',
       partial_exemption: !exempt.checked,
       // The last one that was recorded may be newer than this form.
-      corrects_revision: corrects?.checked ? Number(form.dataset.revision) : null,
+      corrects_revision: corrects.checked ? Number(form.dataset.revision) : null,
       ...(scheme.value !== 'standard_accrual' && { expected_taxable_turnover_minor: penceOf(turnover.value) }),
       ...(scheme.value === 'flat_rate' && {
         flat_rate_ppm: ppmOf(rate.value),
