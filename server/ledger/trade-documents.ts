@@ -279,7 +279,7 @@ export function reverseTradeDocument(call: LedgerCall, kind: TradeKind, id: stri
     refuse(409, 'NOT_POSTED', ['{number} is a draft. Change it instead.', { number: document.number }]);
   if (document.status !== 'void' && findPayable(call, kind, id).paidMinor > 0) {
     refuse(409, 'DOCUMENT_PAID', [
-      'Something is paid on {document}. Take the payment back first.',
+      'Something is paid on {document}. On the page of its customer or supplier, take that payment back or off this document first.',
       { document: document.number },
     ]);
   }

@@ -16,6 +16,7 @@ import {
   applyAdvance,
   PAYMENTS,
   paidAhead,
+  partsOf,
   readAdvance,
   readPayment,
   releaseAllocation,
@@ -77,7 +78,14 @@ const paymentsOf = (kind: 'customers' | 'suppliers', type: 'customer' | 'supplie
     readParty(call, partyId, type);
     const page = PAYMENTS.page(call, { party_id: partyId, page: call.query.page, pageSize: LATEST });
     const isPaidAhead = paidAhead(call, partyId, type === 'customer');
-    return { ...page, rows: page.rows.map((row) => ({ ...row, is_paid_ahead: isPaidAhead(String(row.id)) })) };
+    return {
+      ...page,
+      rows: page.rows.map((row) => ({
+        ...row,
+        is_paid_ahead: isPaidAhead(String(row.id)),
+        is_applied: partsOf(call, String(row.id)).length > 0,
+      })),
+    };
   });
 
 export const migrations = [

@@ -83,7 +83,7 @@ test('a bill is written once, posted, paid in parts and taken back, though answe
 
   await row.getByRole('button', { name: 'Open bill' }).click();
   const view = page.getByRole('dialog', { name: /View Bill/ });
-  await view.getByText('Review its payments before a correction.').waitFor();
+  await view.getByText('take the payment back or off this document first.').waitFor();
   await view.getByRole('button', { name: 'Close' }).click();
   const [payment] = await owner.get('/payments');
   await owner.post(`/payments/${payment.id}/reverse`, {});

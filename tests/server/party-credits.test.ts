@@ -204,6 +204,37 @@ test('what is written off an invoice is paid on it, and due again once she pays 
   await expectAgreement(owner);
 });
 
+test('a credit is taken off the invoice on which it was used, so that the invoice can be taken back', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { sale, buyer, rice, till } = await openShop(owner);
+  const account = (await owner.get('/accounts')).find(({ code }: Answer) => code === '4900').id;
+  const items = [{ description: 'Repair', quantity: '1', unit_price: '100', account_id: account }];
+  const day = { issue_date: '2026-03-10', due_date: '2026-03-10' };
+  const invoice = await owner.post('/invoices', { party_id: buyer, ...day, items });
+  await owner.post(`/invoices/${invoice.id}/post`, {});
+  const note = await owner.post('/credit-notes', { party_id: buyer, amount: '100' });
+  await owner.post(`/credit-notes/${note.id}/redeem`, { amount: '100', kind: 'invoice', document_id: invoice.id });
+  const takeBack = () => owner.post(`/invoices/${invoice.id}/reverse`, { id: randomUUID() });
+  await expect(takeBack()).rejects.toMatchObject({ code: 'DOCUMENT_PAID' });
+  const release = async () => {
+    const { rows } = await owner.get(`/customers/${buyer}/payments`);
+    const { id } = rows.find((row: Answer) => row.is_applied);
+    const { allocations } = await owner.get(`/payments/${id}/advance`);
+    return owner.post(`/payments/${id}/allocations/${allocations[0].id}/release`, { reason: 'Wrong invoice' });
+  };
+  await release();
+  await takeBack();
+  expect(await balances(owner, '1100', '4100', '4900')).toEqual(['-100.00', '100.00', '0']);
+
+  // Goods that came back stay so.
+  const sold = sale('2');
+  await till.do(['sale', sold]);
+  await owner.post('/returns', { sale_id: sold.id, items: [{ product_id: rice, qty: '1' }] });
+  await expect(release()).rejects.toMatchObject({ code: 'SETTLEMENT' });
+});
+
 test('money moves between the own accounts, with the fee apart', async ({ server }) => {
   const owner = await server.signUp();
   const sources = await owner.get('/payment-sources');

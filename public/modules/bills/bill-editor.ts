@@ -32,7 +32,7 @@ import { tradesIn } from '../../services/session/enabled-modules.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { codeOf, reasonOf } from '../../shared/reason-of.ts';
-import { openPostedDocument } from '../trade/posted-view.ts';
+import { openPostedDocument, PAID_NOTE } from '../trade/posted-view.ts';
 import { followSavedDraft } from '../trade/saved-draft.ts';
 import { followDay, MOST_LINES, type Pricing, priceLine, priceLines, taxPercentOn } from '../trade/trade-line.ts';
 import { BILL, stateBadge } from './bill-kind.ts';
@@ -378,7 +378,7 @@ function openPosted(place: Place, bill: BillDetail, saved: () => unknown): void 
   const notes = {
     void: 'This bill is voided. The original record remains visible.',
     unpaid: 'Is it wrong? Take it back, then enter it again.',
-    paid: 'This bill is already posted. Review its payments before a correction.',
+    paid: PAID_NOTE,
   };
   openPostedDocument(
     place,

@@ -30,7 +30,7 @@ import { SERVICE_TAX_CODE } from '../../services/tax-review-policy.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { openPostedDocument } from '../trade/posted-view.ts';
+import { openPostedDocument, PAID_NOTE } from '../trade/posted-view.ts';
 import { followSavedDraft } from '../trade/saved-draft.ts';
 import { followDay, MOST_LINES, type Pricing, priceLines, type TradeLine, taxPercentOn } from '../trade/trade-line.ts';
 import { heldAs, INVOICE, isBlocked, needUnblocked, stateBadge } from './invoice-kind.ts';
@@ -309,7 +309,7 @@ function openPosted(place: Place, invoice: InvoiceDetail, saved: () => unknown):
       state: stateBadge(status),
       facts: [['Due Date', dateMarkup(due)], ...(notes ? [['Notes', notes] as const] : [])],
       total: ['Saved invoice total: {total}', { total: fmt.money(total, currency, date) }],
-      note: APPEND_ONLY,
+      note: status === 'paid' || status === 'partial' ? PAID_NOTE : APPEND_ONLY,
       isBlocked: isBlocked('reversal', invoice.id),
     },
     saved,

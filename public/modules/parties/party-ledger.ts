@@ -158,7 +158,8 @@ function detailModal(page: Page, kind: PartyKind, party: PartyProfile, first: Pa
     failure: unavailable('wallet', 'Payment history unavailable'),
     actions: {
       'view-payment': (payment) => viewPayment(page, id, payment),
-      'apply-advance': (payment) => applyAdvance(page, kind, party, payment, reload),
+      'apply-advance': (payment) => usePayment(page, kind, party, payment, { as: 'apply', reload }),
+      release: (payment) => usePayment(page, kind, party, payment, { as: 'release', reload }),
       async 'reverse-payment'({ id: source_id, payment_number: source_reference }) {
         if (isOffline()) refuse('Connect to the internet to reverse a posted document');
         const { openPaymentReversalReview } = await import('../../services/reviews/payment-reversal-review.ts');
@@ -287,25 +288,28 @@ async function viewPayment(page: Page, partyId: string, { id }: PartyPaymentRow)
   else page.toast(['Payment status: {status}. No posted payment journal is available.', { status: String(status) }]);
 }
 
-/** Settles a sale or a purchase with money that was paid ahead. */
-async function applyAdvance(
+/** Settles a document with money that was paid ahead, or takes money off one again; then it stays with the party. */
+async function usePayment(
   page: Page,
   kind: PartyKind,
   party: PartyProfile,
   { id: paymentId, payment_number: number, currency }: PartyPaymentRow,
-  reload: () => unknown,
+  { as, reload }: { readonly as: 'apply' | 'release'; readonly reload: () => unknown },
 ): Promise<void> {
   if (isOffline()) refuse('Connect and sign in to review this advance.');
-  const { openApplication } = await import('../../components/advance-forms.ts');
+  const forms = await import('../../components/advance-forms.ts');
   const owner = { paymentId, partyId: party.id, currency, isSupplier: kind === 'suppliers' };
   const advance = readAdvance(await page.get(`/payments/${encodeURIComponent(paymentId)}/advance`), owner);
   const record = heldRecord(`payment-advance:${paymentId}`);
+  const amountOf = (minor: bigint) => fmt.money(pageMoney().format(minor, currency), currency);
+  const seen = { owner, advance, record, payment: `${number} · ${party.name}`, amountOf };
+  // What has no answer yet is only sent again.
+  const isRelease = record.intent ? record.intent.path.endsWith('/release') : as === 'release';
+  if (isRelease) return forms.openRelease({ ...seen, review: () => void reload() });
   if (!record.intent && (advance.available === 0n || advance.documents.length === 0)) {
     return page.toast('No available advance or unpaid documents.');
   }
-  const amountOf = (minor: bigint) => fmt.money(pageMoney().format(minor, currency), currency);
-  const seen = { owner, advance, record, payment: `${number} · ${party.name}`, amountOf, review: () => {} };
-  openApplication(seen, reload);
+  forms.openApplication({ ...seen, review: () => {} }, reload);
 }
 
 /** The server has what is owed; the paper's writer takes debits less credits. */
@@ -415,11 +419,14 @@ const paymentTable = recordTable<PartyPaymentRow>('Payment history', [
   },
   {
     title: 'Details',
-    cell({ isSettlement, isPaidAhead, status, withheldFrom }) {
+    cell({ isSettlement, isPaidAhead, isApplied, status, withheldFrom }) {
       if (withheldFrom) return safeHtml(rowAction('certificate', 'Withholding certificate'));
-      if (isSettlement) return inMarkup('Document settlement');
+      const posts = '/payments/:id/allocations/:id/release';
+      const release = isApplied && status === 'posted' ? rowAction('release', 'Take it off a bill', { posts }) : '';
+      if (isSettlement) return safeHtml(html`${inMarkup('Document settlement')} ${rowActions(release)}`);
       return rowActions(
         isPaidAhead ? rowAction('apply-advance', 'Apply advance', { posts: '/payments/:id/apply-advance' }) : '',
+        release,
         mayReadJournal() ? rowAction('view-payment', 'View recorded payment') : '',
         status === 'posted' ? rowAction('reverse-payment', 'Reverse payment', { posts: '/payments/:id/reverse' }) : '',
       );

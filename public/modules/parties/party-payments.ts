@@ -15,6 +15,8 @@ export interface PartyPaymentRow {
   readonly isAdvance: boolean;
   /** Something of it is left, and can settle what is still open. */
   readonly isPaidAhead: boolean;
+  /** Something of it settles a document. */
+  readonly isApplied: boolean;
   /** Came about on a document, as when a credit is used there. No money moved. */
   readonly isSettlement: boolean;
   /** The payment from which this was kept back for the tax office. */
@@ -36,7 +38,7 @@ export function readPayments(answer: unknown): Listed<PartyPaymentRow> {
 
 function readPayment(row: unknown): PartyPaymentRow {
   const { id, payment_number, status, method, amount, currency, payment_date, ...more } = fieldsOf(row);
-  const { accounting_treatment, is_paid_ahead, withheld_from } = more;
+  const { accounting_treatment, is_paid_ahead, is_applied, withheld_from } = more;
   const day = financialDate(payment_date);
   if (!isUuid(id) || !isText(payment_number) || !isStatus(status) || !isText(method) || !isText(currency) || !day) {
     return refuse(INCOMPLETE);
@@ -51,6 +53,7 @@ function readPayment(row: unknown): PartyPaymentRow {
     payment_date: day,
     isAdvance: accounting_treatment === 'advance',
     isPaidAhead: is_paid_ahead === true,
+    isApplied: is_applied === true,
     isSettlement: method === 'document settlement',
     withheldFrom: isUuid(withheld_from) ? withheld_from : undefined,
   };

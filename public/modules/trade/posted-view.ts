@@ -28,6 +28,10 @@ export interface PostedLine {
   readonly price_mode?: unknown;
 }
 
+/** How what is paid can still be put right. */
+export const PAID_NOTE =
+  'Is it wrong? On the page of its customer or supplier, take the payment back or off this document first.';
+
 export interface PostedView {
   readonly title: Phrase;
   readonly state: TrustedMarkup;

@@ -357,7 +357,8 @@ export function releaseAllocation(call: LedgerCall, paymentId: string, id: strin
       ? { replayed: true }
       : refuse(404, 'ALLOCATION_NOT_FOUND', 'This payment settles no such document.');
   }
-  livePayment(call, paymentId);
+  const { partyId } = livePayment(call, paymentId);
+  needOwnCredit(call, paymentId, partyId);
   for (const part of settled.parts) takeOff(call, part);
   for (const payment of [paymentId, withheldOf(call, paymentId)]) {
     if (payment) publishChange(call, 'payment', 'UPDATE', payment);
@@ -365,6 +366,16 @@ export function releaseAllocation(call: LedgerCall, paymentId: string, id: strin
   const { kind, documentId, amountMinor } = settled;
   const document = findPayable(call, kind, documentId).reference;
   return { replayed: false, released: { document, amount: majorText(call, amountMinor) } };
+}
+
+/** What goods that came back or a debt that was given up have settled stays so, as long as they do. */
+function needOwnCredit({ book }: LedgerCall, settlementId: string, partyId: string): void {
+  const origin = book.get(
+    "SELECT number FROM server_documents WHERE party_id = ? AND status <> 'void' AND content ->> 'settlement_id' = ?",
+    [partyId, settlementId],
+  );
+  if (!origin) return;
+  refuse(409, 'SETTLEMENT', ['This comes from {number}. Take that back instead.', { number: String(origin.number) }]);
 }
 
 /** What the part had settled is due again. Whoever calls it tells the devices of the payment. */
