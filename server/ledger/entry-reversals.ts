@@ -12,6 +12,7 @@ import { undoWriteOff } from './money/employee-advances.ts';
 import { undoProductionCost } from './production/production-costs.ts';
 import { undoRun } from './recurring-entries.ts';
 import { reverseFees } from './reversals.ts';
+import { undoRedemption } from './sales/credit-notes.ts';
 
 /** Takes back an entry that has no document to do it: what the entry had brought elsewhere goes with it. */
 export function reverseEntry(
@@ -41,6 +42,7 @@ const BEFORE: Readonly<Record<string, (call: Call, sourceId: string, id: string)
   depreciation: undoDepreciation,
   asset_disposal: undoDisposal,
   employee_advance_write_off: undoWriteOff,
+  credit_redemption: undoRedemption,
   recurring_journal: undoRun,
   production_issue: undoProductionCost,
   production_labor: undoProductionCost,

@@ -127,4 +127,19 @@ test('a customer who paid ahead is asked for the rest alone, and the advance set
   await page.getByRole('dialog').getByRole('button', { name: 'Apply advance' }).click();
   await page.getByText('Advance applied; no new cash movement').waitFor();
   expect(await shop.owner.get(`/sales/${sale.id}`)).toMatchObject({ amount_due_exact: '0.00' });
+
+  // It was for another sale, and the other money for another customer.
+  const { id: other } = await shop.owner.post('/customers', { name: 'Bilal' });
+  await page.getByRole('button', { name: 'Take it off a bill' }).first().click();
+  const release = page.getByRole('dialog', { name: 'Take it off a bill' });
+  await release.getByLabel('Reason for correction').fill('For another sale');
+  await release.getByRole('button', { name: 'Release allocation' }).click();
+  await release.waitFor({ state: 'detached' });
+  await page.getByRole('button', { name: 'Reverse payment' }).first().click();
+  const wrong = page.getByRole('dialog', { name: 'Take this payment back?' });
+  await wrong.getByLabel('Was it for somebody else?').selectOption({ label: 'Bilal' });
+  await wrong.getByRole('button', { name: 'Take it back' }).click();
+  await wrong.getByText('is taken back').waitFor();
+  const paid = (await shop.owner.get(`/customers/${other}/payments`)).rows;
+  expect(paid).toMatchObject([{ status: 'posted' }]);
 });

@@ -38,6 +38,24 @@ test('what is left of a credit goes from the month in which it was given, whatev
   await expectAgreement(owner);
 });
 
+test('a credit that was given wrongly and used up can still be taken back', async ({ server }) => {
+  const owner = await server.signUp();
+  const { sale, buyer, till } = await openShop(owner);
+  const sold = sale('2');
+  await till.do(['sale', sold]);
+  const note = await owner.post('/credit-notes', { party_id: buyer, amount: '100' });
+  const use = (amount: string) => owner.post(`/credit-notes/${note.id}/redeem`, { amount, sale_id: sold.id });
+  const used = [await use('30'), await use('70')];
+  const takeBack = () => owner.patch(`/credit-notes/${note.id}/void`, { reason: 'Given to the wrong one' });
+  await expect(takeBack()).rejects.toMatchObject({ code: 'CREDIT_USED' });
+  for (const { entry_id } of used) await owner.post(`/journal/${entry_id}/reverse`, { id: randomUUID() });
+  expect(await owner.get(`/credit-notes/${note.id}`)).toMatchObject({ status: 'open', balance: '100.00' });
+  expect(await owner.get(`/sales/${sold.id}`)).toMatchObject({ balance: '300.00' });
+  await takeBack();
+  expect(await balances(owner, '1100', '2150', '4100')).toEqual(['300.00', '0', '0']);
+  await expectAgreement(owner);
+});
+
 test('a settlement goes with what it came from, and a credit outlives the sale on which it was used', async ({
   server,
 }) => {

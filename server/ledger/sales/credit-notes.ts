@@ -8,10 +8,11 @@ import { reversalDay } from '../accounts/reversal-day.ts';
 import { moneyWriter } from '../amounts.ts';
 import type { Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
-import { type PayableKind, settle } from '../money/settlements.ts';
+import { type PayableKind, reopenPaid, settle } from '../money/settlements.ts';
 import { keepDocument, type OwnDocument, ownList, readOwn, repeatedOwn, updateDocument } from '../own-documents.ts';
 import { readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
+import { voidDocument } from '../voids.ts';
 
 /** A credit that a customer was given without a return, to be used on later sales. */
 export interface NewCreditNote {
@@ -34,6 +35,8 @@ interface Content {
     readonly entry_id: string;
     readonly amount_minor: number;
     readonly redeemed_at: string;
+    /** What it has settled. Older uses don't say it. */
+    readonly settlement_id?: string | null;
   }[];
   readonly voided_at?: string;
   readonly void_reason?: string;
@@ -86,11 +89,11 @@ export function redeemCreditNote(
     refuse(409, 'CREDIT_CLOSED', ['{number} is {status}.', { number, status: [note.status] }]);
   if (amountMinor <= 0 || amountMinor > balance)
     refuse(422, 'CREDIT_EXCEEDED', ['There is not that much left on {document}.', { document: number }]);
-  if (document) settle(call, document, { amountMinor, date: call.today, number, partyId });
+  const settlement_id = document && settle(call, document, { amountMinor, date: call.today, number, partyId });
   const entry_id = uuidv7();
   // What is used was the customer's credit until then.
   const { rest: open_entry_id } = takeFrom(call, note, amountMinor, { date: laterOf(call.today, note.date) });
-  const redemption = { id: use.id, entry_id, amount_minor: amountMinor, redeemed_at: call.today };
+  const redemption = { id: use.id, entry_id, amount_minor: amountMinor, redeemed_at: call.today, settlement_id };
   updateDocument(call, note, {
     status: amountMinor === balance ? 'redeemed' : 'open',
     content: {
@@ -113,6 +116,49 @@ export function redeemCreditNote(
   });
   return { entryId: entry_id, replayed: false };
 }
+
+/** Gives a credit back its part that was used, while the entry of that use is taken back; of a voided one nothing comes back. */
+export function undoRedemption(call: LedgerCall, useId: string): void {
+  const found = call.book.get(
+    `SELECT d.id FROM server_documents d, json_each(d.content, '$.redemptions') r
+     WHERE d.kind = 'credit_note' AND r.value ->> 'id' = ?`,
+    [useId],
+  );
+  const note = readOwn<Content>(call, 'credit_note', String(found?.id));
+  const { content, number, partyId, status } = note;
+  const use = content.redemptions.find(({ id }) => id === useId);
+  if (!use) return;
+  const settlement = use.settlement_id ?? settlementOf(call, note, use);
+  if (settlement) {
+    voidDocument(call, 'payment', settlement);
+    reopenPaid(call, settlement);
+  }
+  const redemptions = content.redemptions.filter((one) => one !== use);
+  if (status === 'void') {
+    updateDocument(call, note, { content: { ...content, redemptions } });
+    return;
+  }
+  const date = reversalDay(call, use.redeemed_at);
+  const before = Number(content.balance_minor);
+  if (before > 0) reverseJournalEntry(call, content.open_entry_id ?? content.entry_id, { date });
+  const amountMinor = before + use.amount_minor;
+  const open_entry_id = postCredit(call, { id: note.id, number, partyId, date, amountMinor });
+  const now = { ...content, redemptions, open_entry_id, balance_minor: String(amountMinor) };
+  updateDocument(call, note, { status: 'open', content: now });
+}
+
+const settlementOf = (
+  { book }: LedgerCall,
+  { partyId, number }: OwnDocument,
+  { redeemed_at, amount_minor }: Content['redemptions'][number],
+): string | undefined =>
+  book
+    .all(
+      `SELECT id FROM payments WHERE party_id = ? AND payment_no = ? AND payment_date = ? AND amount_minor <= ?
+         AND sync_state <> 'deleted' ORDER BY amount_minor DESC`,
+      [partyId, number, redeemed_at, amount_minor],
+    )
+    .map(({ id }) => String(id))[0];
 
 /**
  * Takes a part of a credit out of the books, to be posted anew where it was used: an entry that only moved it from one of
@@ -168,7 +214,11 @@ export function voidCreditNote(call: LedgerCall, id: string, reason: string): Po
   const { content, status } = note;
   if (status === 'void') return { id, replayed: true };
   const released = Number(content.balance_minor);
-  if (released === 0) refuse(409, 'CREDIT_USED', ['{number} is used up already.', { number: note.number }]);
+  if (released === 0)
+    refuse(409, 'CREDIT_USED', [
+      '{number} is used up already. Take its use back in the journal first.',
+      { number: note.number },
+    ]);
   const entry = released > 0 ? takeFrom(call, note, released, { memo: reason }).taken : null;
   updateDocument(call, note, {
     status: 'void',
