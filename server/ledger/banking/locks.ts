@@ -57,7 +57,7 @@ export function needUnseen(call: Pick<ReadCall, 'book'>, entryId: string, despit
     refuse(
       409,
       'MOVEMENT_RECONCILED',
-      'The bank has confirmed this movement, and the account is locked. Record a new movement to correct it. If the bank has undone it, such as a returned cheque, import the statement that shows that first.',
+      'The bank has confirmed this movement, and the account is locked. If it was for something or somebody else, move the amount there with a journal entry. If the bank has undone it, such as a returned cheque, import the statement that shows that first.',
     );
   }
   if (confirmed) {
