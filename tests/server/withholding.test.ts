@@ -255,3 +255,19 @@ test('an advance settles bills together with the tax that was kept back of it, t
   await owner.post(`/payments/${sent.id}/reverse`, {});
   expect(await balances(owner, ...MONEY)).toEqual(['0', '-126000.01', '0', '0']);
 });
+
+test('a payment for the wrong supplier takes its tax along to the right one', async ({ server }) => {
+  const { owner, payment } = await buyer(server);
+  const rule_id = await addRule(owner);
+  const { id: right } = await owner.post('/suppliers', { name: 'Karim Textiles' });
+  const sent = payment({ amount: '94500' }, { rule_id, amount: '5500' });
+  await owner.post('/payments', sent);
+  await owner.post(`/payments/${sent.id}/reverse`, { id: randomUUID(), for_party_id: right });
+  expect(await balances(owner, ...MONEY)).toEqual(['-94500.00', '100000.00', '0', '-5500.00']);
+  expect((await owner.get('/suppliers')).map(({ balance }: Answer) => balance)).toEqual(['0.00', '-100000.00']);
+  const { withheld } = await owner.get('/reports/tax?month=2026-03');
+  const ofOne = ({ status, supplier }: Answer) => [status, supplier.name];
+  expect(withheld.certificates.filter(({ status }: Answer) => status === 'posted').map(ofOne)).toEqual([
+    ['posted', 'Karim Textiles'],
+  ]);
+});

@@ -68,8 +68,7 @@ const readParty = recordOf(
 );
 
 /** Those for whom the payment may have been. Who may not see them takes it back all the same. */
-async function othersLike({ direction, party_id, is_withheld }: Fields, get: Transport['get']) {
-  if (is_withheld) return [];
+async function othersLike({ direction, party_id }: Fields, get: Transport['get']) {
   const path = direction === 'disbursement' ? '/suppliers' : '/customers';
   const answer = await get(path).catch(() => []);
   return pagedList(answer, `GET ${path}`, readParty)

@@ -3,13 +3,12 @@ import { recordChange } from '../../business/audit.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
-import { readDetails } from '../document-details.ts';
 import { findDocument } from '../documents.ts';
 import { readParty } from '../parties.ts';
 import { type Reversal, reversePayment } from '../reversals.ts';
+import { payWithholding, sameDeduction } from '../tax/withholding.ts';
 import type { Voided } from '../voids.ts';
 import { refundFromAdvance } from './party-adjustments.ts';
-import type { WithheldDetails } from './payments.ts';
 import { postPayment } from './post-payment.ts';
 import { isAdvance, postAllocatedPayment } from './settlements.ts';
 
@@ -22,15 +21,9 @@ export function payForAnother(call: Call, id: string, partyId: string, reversal:
   const direction = payment?.direction === 'disbursement' ? 'disbursement' : 'receipt';
   readParty(call, partyId, direction === 'receipt' ? 'customer' : 'supplier');
   if (payment?.party_id === partyId) refuse(422, 'SAME_PARTY', 'This payment is theirs already. Choose somebody else.');
-  if (readDetails<WithheldDetails>(call, id).tax_payment_id) {
-    refuse(
-      409,
-      'TAX_WITHHELD',
-      'Tax was withheld from this payment. Take it back without choosing anybody, then enter it anew.',
-    );
-  }
   const date = reversalDay(call, String(payment?.payment_date));
   const ahead = isAdvance(call, id);
+  const deduction = direction === 'disbursement' ? sameDeduction(call, id, partyId) : undefined;
   const voided = reversePayment(call, id, { ...reversal, date, despite: 'statement' });
   if (voided.replayed || !payment) return voided;
   const terms = {
@@ -42,9 +35,11 @@ export function payForAnother(call: Call, id: string, partyId: string, reversal:
     reference: payment.reference === null ? null : String(payment.reference),
   } as const;
   const method = String(payment.method);
-  if (ahead) {
-    postAllocatedPayment(call, { ...terms, date, method, isAdvance: true, allocations: [] });
-    refundFromAdvance(call, terms.id);
+  if (ahead || deduction) {
+    const allocated = { ...terms, date, method, isAdvance: ahead, allocations: [] };
+    if (deduction) payWithholding(call, allocated, deduction);
+    else postAllocatedPayment(call, allocated);
+    if (ahead) refundFromAdvance(call, terms.id);
   } else {
     const kind = method === 'cash' ? 'cash' : 'bank';
     postPayment(call, { ...terms, paymentDate: date, method: kind }, undefined, method === kind ? undefined : method);

@@ -91,6 +91,25 @@ export function withholdingTerms(call: LedgerCall, supplierId: string) {
   };
 }
 
+/** How tax was kept back of a payment, for whoever is paid in the same way in place of its supplier. */
+export function sameDeduction(
+  call: LedgerCall,
+  paymentId: string,
+  partyId: string,
+): (Deduction & { readonly taxMinor: number }) | undefined {
+  const certificate = certificatesOf(call, paymentId).find(({ status }) => status === 'posted');
+  if (!certificate) return undefined;
+  const { rule_id: ruleId, filer_status } = certificate.content;
+  const { tax_number } = withholdingTerms(call, partyId);
+  return {
+    id: uuidv7(),
+    ruleId,
+    filerStatus: filer_status as FilerStatus,
+    taxNumber: tax_number ? String(tax_number) : null,
+    taxMinor: certificate.totalMinor,
+  };
+}
+
 /** Posts a payment of which `taxMinor` is kept back. Its amount is what the supplier gets; the allocations count both. */
 export function payWithholding(
   call: LedgerCall,
