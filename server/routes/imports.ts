@@ -1,5 +1,6 @@
 import { isRecord } from '../../packages/shared/record.ts';
-import { checkAccess, checkPolicy } from '../business/access.ts';
+import { requestCapabilityKeys } from '../../public/shared/business-capabilities.ts';
+import { checkAccess, checkKeys, checkPolicy } from '../business/access.ts';
 import { refusalOf } from '../http/errors.ts';
 import { list, optional, record, text } from '../http/read.ts';
 import { type Call, defineRoutes, LISTS, post, type Reader, Reply } from '../http/route.ts';
@@ -104,7 +105,7 @@ function takeRows(call: Call, kind: RowImport, rows: readonly unknown[], as: str
     try {
       const taken = call.book.transaction((): Taken => {
         const done = take(content);
-        if (done === 'updated') checkAccess(call.tenant, call.role, 'PUT', `${as}/:id`, {});
+        if (done === 'updated') checkKeys(call.tenant, call.role, requestCapabilityKeys('PUT', `${as}/:id`));
         settleMoves(call);
         return done;
       });

@@ -76,6 +76,8 @@ test('a list that comes twice adds nothing the second time, and its balances are
     expect([path, ...counted(await owner.post(path, bodyOf(path, [row])))]).toEqual([path, 0, 0, 1, 0]);
   }
   expect(await balances(owner)).toEqual(posted);
+  const promoted = { name: 'Bilal', employee_no: 'EMP-001', position: 'Cashier' };
+  expect(counted(await owner.post('/import/employees', { rows: [promoted] }))).toEqual([0, 1, 0, 0]);
 });
 
 test('the repeat of a part whose answer was lost gets that answer; another body under its id is refused', async ({

@@ -172,14 +172,14 @@ test('nobody is entered twice without a question', async () => {
     return shell.D.customers.length;
   };
   const twins = [{ name: 'B. Khan', phone: '+92 300 1234567' }, { name: 'bilal khan' }];
-  for (const terms of [...twins, { name: 'Bilal Khan', phone: '0321-1', opening: '500' }]) {
+  for (const terms of [...twins, { name: 'Bilal Khan', phone: '0321-1234567', opening: '500' }]) {
     expect(await enter(terms)).toBe(1);
     expect(said()).toContain('Bilal Khan is in your list already.');
   }
   field('isOther')?.click();
   await save();
   expect(shell.D.customers).toHaveLength(2);
-  expect(await enter({ name: 'Bilal Khan', phone: '0333-1' })).toBe(3);
+  expect(await enter({ name: 'Bilal Khan', phone: '0333-1234567' })).toBe(3);
 });
 
 test('a new name follows into the own documents of a party, and into nobody else’s', async () => {

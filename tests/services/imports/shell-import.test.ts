@@ -288,17 +288,17 @@ describe('records that are there already', () => {
     const sent = answerImports('/import/customers');
     const rows = [
       'Ali Khan,0300-1234567,500',
-      'Noor,0333-1,500',
+      'Noor,0333-1234567,500',
       'Sana,0300-1234567,70',
-      'Zain,0345-1,5',
-      'Zoya,0345-1,6',
+      'Zain,0345-1234567,5',
+      'Zoya,0345-1234567,6',
     ];
     const importing = shell.importCSV('customers', `name,phone,opening_balance\n${rows.join('\n')}`);
     await vi.waitFor(() => expect(shell.$('#overlay-root')?.textContent).toContain('in your list already?'));
     const ticks = shell.$$<HTMLInputElement>('#overlay-root [name="new"]');
     expect(ticks.map((tick) => [tick.closest('label')?.textContent, tick.checked])).toEqual([
       ['Ali Khan, 0300-1234567, 500.00 = Ali, 0300-1234567, 500.00', false],
-      ['Noor, 0333-1, 500.00 = Noor, 0321-1234567, 500.00', false],
+      ['Noor, 0333-1234567, 500.00 = Noor, 0321-1234567, 500.00', false],
       ['Sana, 0300-1234567, 70.00 = Ali, 0300-1234567, 500.00', true],
     ]);
     shell.$('#overlay-root [type="submit"]')?.click();
