@@ -17,6 +17,7 @@ const KEPT: ReadonlySet<string> = new Set([
   'server_tax_locations',
   'server_tax_reviews',
   'server_replaced_taxes',
+  'server_named_ends',
   'payroll_tax_rules',
   'server_leave_types',
   'server_production_settings',
