@@ -6,6 +6,7 @@ import { uuidv7 } from '../../packages/shared/uuid.ts';
 import type { ReadAs } from '../../public/services/answers/answer-reading.ts';
 import type { BillLine } from '../../public/services/bill-values.ts';
 import type { InvoiceLine } from '../../public/services/invoice-values.ts';
+import { worksAtCounter } from '../../public/shared/roles.ts';
 import { id, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Call } from '../http/route.ts';
@@ -195,6 +196,7 @@ export function priceDraft(call: LedgerCall, kind: TradeKind, draft: TradeDraft,
 }
 
 function checkDiscounts(call: LedgerCall, { lines }: TradeDraft): void {
+  if (!worksAtCounter(call.session?.role)) return;
   const quoted = lines.map(({ unitPriceMinor, quantity }) => BigInt(worthOf(unitPriceMinor, qtyToScaled(quantity))));
   checkCounterDiscount(call, {
     discount: sum(lines.map(({ discountBps }, at) => (quoted[at] ?? 0n) * discountBps)),

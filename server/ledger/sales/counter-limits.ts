@@ -44,12 +44,11 @@ export function checkFurtherDiscount(call: LedgerCall, sale: OfflineSale, furthe
   checkCosts(call, sale);
 }
 
-/** Both amounts may be parts of a minor unit, as long as they are the same ones. */
+/** Is for whoever works at the counter alone. Both amounts may be parts of a minor unit, as long as they are the same ones. */
 export function checkCounterDiscount(
   call: LedgerCall,
   { discount, atPrices, isLowered }: { discount: bigint; atPrices: bigint; isLowered?: boolean },
 ): void {
-  if (!worksAtCounter(call.session?.role)) return;
   const maxBps = Number(storedSetting(call.book, 'counter_max_discount_bps') ?? DEFAULT_DISCOUNT_BPS);
   if (discount * 10_000n <= atPrices * BigInt(maxBps)) return;
   refuse(409, 'DISCOUNT_LIMIT', [
