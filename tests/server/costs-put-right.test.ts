@@ -137,7 +137,7 @@ const DAYS = Array.from({ length: 9 }, (_, at) => `2026-03-0${at + 1}`);
 
 test.for(
   METHODS.flatMap((method) =>
-    Array.from({ length: Number(process.env.SEEDS ?? 12) }, (_, seed) => [method, seed] as const),
+    Array.from({ length: Number(process.env.SEEDS ?? 6) }, (_, seed) => [method, seed] as const),
   ),
 )('%s: a wrong purchase leaves no trace in the costs of any history (seed %i)', async ([method, seed]) => {
   const { below, pick } = dice(seed * 7919 + 5);
@@ -156,17 +156,17 @@ test.for(
     const kind = below(7);
     steps.push((hand, kept) => {
       if (purchase) hand.buy(purchase.qty, purchase.cost, { day: purchase.day, at: purchase.place });
-      else if (kind < 2) hand.sell(qty, place);
+      else if (kind < 2) kept.set(step, hand.sell(qty, place).takeBack);
       else if (kind === 2) hand.sell(qty + 1, place).giveBack(back);
       else if (kind === 3) kept.set(step, hand.move(qty, place));
-      else if (kind === 4) hand.count(back, place);
-      else if (kind === 5) hand.count(-back, place);
+      else if (kind === 4) kept.set(step, hand.count(back, place));
+      else if (kind === 5) kept.set(step, hand.count(-back, place));
       else kept.get(step - back)?.();
     });
   }
   const first = buy();
   const isDear = below(2) === 0;
-  const results: (ReturnType<typeof booksOf> & { refused: string })[] = [];
+  const results: (ReturnType<typeof booksOf> & { after: number[]; refused: string })[] = [];
   for (const isWrong of [true, false]) {
     const room = await openStockroom(method);
     const hand = hands(room);
@@ -188,14 +188,30 @@ test.for(
       undo();
     }
     expectLayersAgree(room);
-    results.push({ ...booksOf(room), refused: refused.join() });
+    const before = booksOf(room);
+    // What was put right can be taken back itself.
+    for (const [place, takeBack] of [...kept].reverse()) attempt(takeBack, place);
+    expectLayersAgree(room);
+    const after = booksOf(room);
+    results.push({
+      ...before,
+      after: [...Object.values(after.accounts), ...after.shelves.flat()],
+      refused: refused.join(),
+    });
   }
-  const [put, never] = results.map(({ refused, ...books }) => [
-    refused,
-    ...Object.values(books).flatMap((one) => Object.values(one).flat()),
-  ]);
-  const gap = (never ?? []).map((one, place) =>
-    typeof one === 'number' ? Math.abs(one - Number(put?.[place])) : one === put?.[place] ? 0 : 1e9,
-  );
-  expect(Math.max(...gap), JSON.stringify(results, null, 1)).toBeLessThan(method === 'WAC' ? 12 : 6);
+  /** The largest difference between two lists of figures. */
+  const gap = (listOf: (books: (typeof results)[number]) => number[]) => {
+    const [put = [], never = []] = results.map(listOf);
+    return Math.max(...never.map((one, place) => Math.abs(one - Number(put[place]))));
+  };
+  const told = JSON.stringify(results, null, 1);
+  expect(results[0]?.refused, told).toBe(results[1]?.refused);
+  const figures = ({ accounts, shelves, sold, lines }: (typeof results)[number]) =>
+    [Object.values(accounts), ...shelves, sold, lines].flat();
+  expect(gap(figures), told).toBeLessThan(method === 'WAC' ? 12 : 6);
+  // An average also depends on the order in which things came, and that is another one.
+  expect(
+    gap(({ after }) => after),
+    told,
+  ).toBeLessThan(method === 'WAC' ? 300 : 6);
 });

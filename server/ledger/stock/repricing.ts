@@ -115,7 +115,12 @@ function costBefore(call: LedgerCall, { productId, sourceId, ...receipt }: Recei
 function replaceInLayers(book: SqliteLike, receipt: Receipt, right: Goods): void {
   const layers = layersOf(book, receipt);
   const others = () => replacing(book, receipt, layers);
-  const [instead = right] = take(others(), receipt.qty);
+  // What was found since tells no cost: it has that of the others.
+  const found = foundSince(book, receipt).flatMap(({ source_id, warehouse_id }) =>
+    layersOf(book, { ...receipt, sourceId: String(source_id), placeId: String(warehouse_id) }),
+  );
+  const isFound = (part: LayerPart) => found.some(({ id }) => id === part.id);
+  const instead = firstOf(others(), (part) => !isFound(part)) ?? right;
   followCopies(book, receipt, layers, costOfSome(instead, receipt.qty) - receipt.costMinor);
   for (const layer of layers) {
     for (const draw of drawsOn(book, layer.id)) {
@@ -133,6 +138,11 @@ function replaceInLayers(book: SqliteLike, receipt: Receipt, right: Goods): void
       }
     }
   }
+}
+
+function firstOf<T>(all: Iterable<T>, fits: (one: T) => boolean): T | undefined {
+  for (const one of all) if (fits(one)) return one;
+  return undefined;
 }
 
 /** What there is in place of a receipt: of the same day the last that came, then what the method takes next. */
@@ -204,7 +214,7 @@ function followCopies(book: SqliteLike, receipt: Receipt, layers: readonly Layer
 
 const foundSince = (book: SqliteLike, { productId, since }: Receipt): SqlRow[] =>
   book.all(
-    `SELECT m.rowid AS at, m.id, m.warehouse_id, m.qty_delta_scaled AS qty, m.total_cost_minor AS cost,
+    `SELECT m.rowid AS at, m.id, m.source_id, m.warehouse_id, m.qty_delta_scaled AS qty, m.total_cost_minor AS cost,
        COALESCE(SUM(iif(b.warehouse_id = m.warehouse_id, b.qty_delta_scaled, 0)), 0) AS here,
        COALESCE(SUM(b.qty_delta_scaled), 0) AS anywhere
      FROM stock_movements m JOIN server_documents d ON d.id = m.source_id AND d.status <> 'void' AND d.source_id IS NULL
