@@ -3,7 +3,7 @@ import { expect } from 'vitest';
 import { purchaseConfirmation, readGoodsReceivedNote } from '../../public/services/purchase-values.ts';
 import { type Answer, test } from './harness.ts';
 import { openShop } from './ledger/device.ts';
-import { balances, proved } from './proved.ts';
+import { balances, expectAgreement, proved } from './proved.ts';
 
 const day = '2026-03-10';
 
@@ -245,4 +245,37 @@ test('goods that turn up are worth what the others are, and a wrong count that i
     date: '2026-03-10',
   });
   expect(await balances(owner, '1200'), 'what the last that left had cost, where none is there').toEqual(['21.57']);
+});
+
+test('a closed month keeps the cost that its sales were charged wrongly; the first open one puts it right', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const { id: product_id } = await owner.post('/products', { name: 'Rice' });
+  const buy = (purchase_date: string, unit_cost: string) =>
+    owner.post('/purchases', { purchase_date, tax_rate_ppm: 0, items: [{ product_id, qty: '10', unit_cost }] });
+  const sell = (sale_date: string, qty: string) =>
+    owner.post('/sales', { sale_date, items: [{ product_id, qty, unit_price: '100' }] });
+  const wrong = await buy('2026-02-10', '500');
+  await sell('2026-02-11', '4');
+  const [year] = await owner.get('/fiscal-periods');
+  await owner.post(`/fiscal-periods/${year.id}/months`);
+  const months: Answer[] = await owner.get('/fiscal-periods');
+  const february = months.find(({ kind, start_date }) => kind === 'month' && start_date === '2026-02-01');
+  await owner.post(`/fiscal-periods/${february?.id}/close`);
+  const broken = await owner.post('/stock-adjustments', { reason: 'Wet', items: [{ product_id, qty_delta: '-1' }] });
+  await buy('2026-03-10', '50');
+  await owner.post(`/purchases/${wrong.id}/reverse`, { reason: 'Typed wrongly' });
+
+  const earned = async (month: string) => (await owner.get(`/ledger/pl?from=2026-${month}-01&to=2026-${month}-28`)).net;
+  expect([await earned('02'), await earned('03')]).toEqual(['-1600.00', '1750.00']);
+  for (const day of ['2026-02-28', '2026-03-10']) {
+    expect(await owner.get(`/reports/stock-history?as_of=${day}`)).toMatchObject({ reconciliation_status: 'agrees' });
+  }
+  expect(await balances(owner, '1200', '5000', '5100')).toEqual(['250.00', '200.00', '50.00']);
+  expect(await owner.get(`/stock-adjustments/${broken.id}`)).toMatchObject({
+    value: '-50.00',
+    items: [{ unit_cost: '50.00' }],
+  });
+  await expectAgreement(owner);
 });
