@@ -88,7 +88,7 @@ export async function expModal(
         followTax(form, rates, currency);
         matchAccount(form, lists.heads);
       }
-      const show = () => (instruction ? showSource(form) : offerSources(form, sources));
+      const show = () => (instruction ? showSource(form) : offerSources(form, sources, settled));
       part(form, '[name="payment_method"]').addEventListener('change', show);
       show();
     },
@@ -332,7 +332,11 @@ function showSource(form: HTMLFormElement): void {
 }
 
 /** Who has several tills or bank accounts says which one pays; it begins with the usual one. */
-function offerSources(form: HTMLFormElement, sources: readonly Choice[]): void {
+function offerSources(
+  form: HTMLFormElement,
+  sources: readonly Choice[],
+  settled: (method: string) => Choice | undefined,
+): void {
   const method = part<HTMLSelectElement>(form, '[name="payment_method"]').value;
   const host = part(form, '[data-source]');
   const field = part<HTMLSelectElement>(host, 'select');
@@ -343,5 +347,7 @@ function offerSources(form: HTMLFormElement, sources: readonly Choice[]): void {
     option.disabled = option.hidden;
   }
   if (fitting.some(({ id }) => id === field.value)) return;
-  field.value = (method !== 'ap' && usualSource(fitting, method === 'cash' ? 'cash' : 'bank')?.id) || '';
+  // A list that was kept for offline may know another main bank.
+  const usual = settled(method);
+  field.value = fitting.find(({ id }) => id === usual?.id)?.id ?? '';
 }

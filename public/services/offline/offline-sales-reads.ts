@@ -1,4 +1,5 @@
 import { offlineSalesKeys, type ServiceCatalogue } from '../../../packages/accounting-core/offline-sales-context.ts';
+import { usualHere } from '../../../packages/database/offline/usual-account.ts';
 import type { LocalBook } from '../../../packages/database/open-book.ts';
 import { localPartyBalance } from '../../../packages/database/reads/balances.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
@@ -16,7 +17,7 @@ const ANSWERS: Readonly<Record<string, Answer>> = {
   '/tax/rates': (book) => offlineSalesContext(book).rates,
   '/tax/location': (book) => offlineSalesContext(book).location,
   '/settings': (book) => offlineSalesContext(book).settings,
-  '/accounts': (book) => listOwn(book, 'accounts', 'AND active = 1 ORDER BY code'),
+  '/accounts': listAccounts,
   '/locations': (book) => listOwn(book, 'warehouses', 'AND active = 1 ORDER BY is_default DESC, code'),
   '/services': listServices,
   '/products': listProducts,
@@ -49,6 +50,14 @@ const listOwn = (book: LocalBook, table: string, rest: string): SqlRow[] =>
   book
     .raw()
     .all(`SELECT * FROM ${table} WHERE tenant_id = ? AND sync_state <> 'deleted' ${rest}`, [book.identity.tenantId]);
+
+function listAccounts(book: LocalBook) {
+  const usual = [usualHere(book, 'cash')?.id, usualHere(book, 'bank')?.id];
+  return listOwn(book, 'accounts', 'AND active = 1 ORDER BY code').map((account) => ({
+    ...account,
+    is_usual: usual.includes(String(account.id)),
+  }));
+}
 
 function listParties(book: LocalBook, type: 'customer' | 'supplier') {
   const parties = listOwn(

@@ -150,7 +150,7 @@ describe('the till reads from the book', () => {
       displayName: 'Ayesha Traders',
     });
     expect((await read('/locations')).map(({ code }) => code)).toEqual(['MAIN', 'SHED']);
-    expect((await read('/accounts'))[0]).toMatchObject({ code: '1000' });
+    expect((await read('/accounts'))[0]).toMatchObject({ code: '1000', is_usual: true });
     expect(await read('/services')).toMatchObject([{ name: 'Sewing' }]);
     book.db.run("DELETE FROM settings WHERE key LIKE '%service-catalogue'");
     await expect(read('/services')).rejects.toMatchObject({ code: 'OFFLINE_SERVICE_DATA_UNAVAILABLE' });
