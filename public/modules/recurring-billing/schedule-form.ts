@@ -188,7 +188,6 @@ const columnsFor = (heads: ReturnType<typeof offered>, currency: string) =>
       label: 'Price includes tax',
       field: 'price_mode',
       choices: () => PRICE_MODES.map(([mode, text]) => [mode, say(text)] as const),
-      isBrief: true,
       isTax: true,
     },
     { label: 'Discount %', field: 'discount_percent' },

@@ -82,6 +82,6 @@ function forWhom(others: readonly SearchedChoice[]): string {
   );
   const search = others.length > LONG_LIST ? narrowingField(FOR, say('Search…'), others) : '';
   return html`<div class="f"><label for="${FOR}">${inMarkup('Was it for somebody else?')}</label>${safeHtml(search)}
-    <select id="${FOR}" name="${FOR}" data-records><option value="">${inMarkup('No, only take it back')}</option>${safeHtml(options.join(''))}</select>
-    <p class="hint">${inMarkup('The payment is then entered for them at once, in the same cash or bank account.')}</p></div>`;
+    <select id="${FOR}" name="${FOR}" data-records><option value="">${inMarkup('No, only take it back')}</option>${safeHtml(options.join(''))}</select></div>
+    <p class="hint">${inMarkup('The payment is then entered for them at once, in the same cash or bank account.')}</p>`;
 }
