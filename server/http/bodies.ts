@@ -1,6 +1,6 @@
 import { Transform } from 'node:stream';
 import { createGunzip } from 'node:zlib';
-import type { FastifyInstance, FastifyRequest } from 'fastify';
+import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify';
 import { openLines } from './apart.ts';
 import { readJson } from './json.ts';
 import { Refusal, refuse } from './refusal.ts';
@@ -55,6 +55,23 @@ export function readBodies(api: FastifyInstance): void {
     const unpack = createGunzip();
     for (const source of [payload, unpack]) source.on('error', (error) => plain.destroy(error));
     return payload.pipe(unpack).pipe(plain);
+  });
+}
+
+/** How many large bodies of one business lie in memory. Further ones are let in when those are answered, and stay on the line. */
+const places = openLines(8);
+/** A packed one may be as much longer. */
+const SMALL_PACKED = 4 * 1024;
+
+/** Waits until there is a place for the body of this request, if it may be large. It isn't read before. */
+export async function awaitPlace({ headers, raw }: FastifyRequest, answer: FastifyReply, who: string): Promise<void> {
+  const length = headers['transfer-encoding'] ? Number.POSITIVE_INFINITY : Number(headers['content-length'] ?? 0);
+  if (length <= (headers['content-encoding'] ? SMALL_PACKED : SMALL_BODY)) return;
+  await new Promise<void>((begin) => {
+    void places(who, async () => {
+      begin();
+      if (!raw.socket.destroyed) await new Promise((end) => answer.raw.once('close', end));
+    });
   });
 }
 

@@ -3,7 +3,7 @@ import type { FastifyInstance, FastifyRequest } from 'fastify';
 import type { Session } from '../store/sessions.ts';
 import { addressOf, networkOf } from './address.ts';
 import { openLines } from './apart.ts';
-import { readBodies, withBody } from './bodies.ts';
+import { awaitPlace, readBodies, withBody } from './bodies.ts';
 import { checkBeforeUpload, perform, type Services } from './call.ts';
 import { compress, shrinks, takesGzip } from './compression.ts';
 import { readCookie } from './cookie.ts';
@@ -66,12 +66,13 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
           url: route.path,
           bodyLimit,
           // Before the body is read: without a session nobody uploads anything.
-          onRequest: async (request) => {
+          onRequest: async (request, answer) => {
             admit(request, route, services);
             if (bodyLimit > BODY_LIMIT) checkBeforeUpload(route, request, services);
+            if (!route.isUpload) await awaitPlace(request, answer, whoAsks(request));
           },
           handler: async (request, answer) => {
-            const who = request.session?.tenantId ?? networkOf(addressOf(request.raw));
+            const who = whoAsks(request);
             const work = async () => {
               await turns.wait(who);
               return perform(route, request, services);
@@ -103,6 +104,9 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
     { prefix: '/api' },
   );
 }
+
+/** Whose requests take turns with those of others: a business, or strangers of one place. */
+const whoAsks = ({ session, raw }: FastifyRequest) => session?.tenantId ?? networkOf(addressOf(raw));
 
 /** Finds who is calling, and refuses whoever may not even ask. */
 function admit(request: FastifyRequest, route: Route, { people, now, phoneOrigins }: Services): void {

@@ -91,6 +91,13 @@ test('forty words that a sentence may end or begin with are read at once, also i
   expect(performance.now() - begun).toBeLessThan(10_000);
 });
 
+test('however many long lists come at once, each is answered in its turn', async ({ server }) => {
+  const owner = await server.signUp();
+  const list = { rows: [], note: 'x'.repeat(300_000) };
+  const answers = await Promise.all(Array.from({ length: 20 }, () => owner.send('POST', '/import/customers', list)));
+  expect(new Set(answers.map(({ status }) => status))).toEqual(new Set([200]));
+});
+
 test('of the files that one business sends and never ends, only the latest stay on the disk', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'zarlen-uploads-'));
   const app = fastify({ forceCloseConnections: true });
