@@ -10,7 +10,7 @@ export const ENTRY_NOTES = [
   'Cost of goods that were sold before their document was taken back',
   'Cost of goods that were sold before they came',
   'Cost of goods, put right later',
-  'Sold before it was counted',
+  'Entered after it was counted',
   'Reversal of {reference}',
   'Opening balance',
   'Opening balance of {name}',

@@ -172,6 +172,26 @@ test('what a till sold before any count had left the shelf when somebody counted
   await expectAgreement(owner);
 });
 
+test('what a device tells only now of goods that came before a count is in the stock once', async ({ server }) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const till = device(owner);
+  const { id } = await owner.post('/products', { ...CHAI, opening_qty: '40' });
+  server.pass({ minutes: 1 });
+  const hlc = encodeHlc({ physical: server.now().getTime(), logical: 0, node: 'till' });
+  server.pass({ minutes: 1 });
+  const items = [{ product_id: id, counted_qty: '50' }];
+  await owner.post('/stock-adjustments', { reason: 'Counted', items });
+  const purchase = { id: uuidv7(), purchase_date: '2026-03-10', currency: 'PKR', tax_minor: 0 };
+  const lines = [{ id: uuidv7(), product_id: id, qty: '10', unit_cost_minor: 4000 }];
+  const sent = { ...till.operation('purchase', { ...purchase, items: lines }), hlc };
+  for (const status of ['applied', 'duplicate']) {
+    expect((await till.push([sent])).results).toMatchObject([{ status }]);
+    expect((await owner.get(`/products/${id}`)).stock_qty).toBe('50');
+  }
+  expect(await balances(owner, '1200', '5100')).toEqual(['1600.00', '0']);
+  await expectAgreement(owner);
+});
+
 test('goods that were counted as gone by mistake are worth what they were', async ({ server }) => {
   const owner = await server.signUp({ currency: 'PKR' });
   const { id } = await owner.post('/products', { ...CHAI, purchase_price: '10', opening_qty: '100' });

@@ -35,7 +35,7 @@ export interface StockAdjustment {
   readonly date: string;
   readonly reason?: string | null | undefined;
   readonly placeId?: string | undefined;
-  /** The count that had missed these goods. */
+  /** The count that had missed these goods, or found them before they were entered. */
   readonly countId?: string;
   /** Nothing was found or lost: the opening stock had been typed wrongly, and has this change on its own day. */
   readonly isOpening?: boolean | undefined;
@@ -84,7 +84,7 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
   needPlace(call, placeId);
 
   const counted = new Set<string>();
-  const take = costedLines(call);
+  const take = costedLines(call, countId ? { undone: countId, drawnBy: id } : undefined);
   const lines = items.map((item) => {
     const { productId } = item;
     if (counted.has(productId)) refuse(422, 'REPEATED_PRODUCT', 'Name each product once.');

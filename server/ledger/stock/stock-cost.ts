@@ -52,12 +52,13 @@ export function worthOfFound(
 }
 
 /** Says what the lines of a document take from the stock's value, one after the other, as `moveStock` writes them. */
-export function costedLines(call: LedgerCall) {
+export function costedLines(call: LedgerCall, undoing?: Undoing) {
   const taken = new Map<string, bigint>();
   return (shelf: Shelf, qty: bigint) => {
     const before = taken.get(shelf.productId) ?? 0n;
     taken.set(shelf.productId, before + qty);
-    const cost = costOfNext(call, shelf, before + qty) - (before && costOfNext(call, shelf, before));
+    const costOfFirst = (some: bigint) => some && costOfNext(call, shelf, some, undoing);
+    const cost = costOfFirst(before + qty) - costOfFirst(before);
     return { unitCostMinor: unitCostOf(cost, qty), valueMinor: negated(exactToNumber(cost, 'A cost')) };
   };
 }

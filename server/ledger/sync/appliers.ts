@@ -38,7 +38,7 @@ import { postReturn } from '../sales/returns.ts';
 import { pushedSale } from '../sales/sale-references.ts';
 import { mayDispatch, postChallan } from '../stock/challans.ts';
 import { isCountedAs, isUncounted, needFirst, openSoldBefore, soldByName } from '../stock/first-counts.ts';
-import { bringBackMissed } from '../stock/late-sales.ts';
+import { bringBackMissed, takeOutFound } from '../stock/late-moves.ts';
 import { isMerged, keepAlias } from './aliases.ts';
 import type { Outcome } from './push.ts';
 
@@ -391,7 +391,9 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
   purchase: document('/purchases', (call, { tax_minor, ...payload }, hlc) => {
     // The shell says "no tax" by its amount.
     const purchase = purchaseFromPayload(tax_minor === 0 ? { tax_rate_ppm: 0, ...payload } : payload);
-    return postPurchase(call, purchase, pushedPurchaseRules(call, purchase, payload.client_computed), hlc);
+    const posted = postPurchase(call, purchase, pushedPurchaseRules(call, purchase, payload.client_computed), hlc);
+    if (!posted.replayed) takeOutFound(call, purchase, hlc);
+    return posted;
   }),
 
   return: document('/returns', (call, payload) => {

@@ -1,4 +1,5 @@
 import { qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
+import type { OfflinePurchase } from '../../../packages/database/offline/purchase-terms.ts';
 import type { OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';
@@ -9,27 +10,50 @@ import { mainPlace } from './stock.ts';
 import { postStockAdjustment } from './stock-adjustments.ts';
 import { readGoods } from './stock-moves.ts';
 
+/** Goods that a document moved before somebody counted the stock, though the server hears of it only now. */
+interface Moved {
+  readonly day: string | null | undefined;
+  readonly placeId: string | null | undefined;
+  readonly items: readonly { readonly productId: string; readonly qty: string | number }[] | null | undefined;
+}
+
 /**
- * A till without a connection tells only now of what it sold before somebody counted the stock. The count had missed these goods, and
- * called them lost: they come back first, so that the shelf shows in the end what was counted.
+ * A till without a connection tells only now of what it sold before a count. That had missed these goods, and called them lost: they
+ * come back first, so that the shelf shows in the end what was counted.
  */
 export function bringBackMissed(call: LedgerCall, sale: OfflineSale, soldAt: string): void {
   if (sale.id && findDocument(call, 'sale', sale.id)) return;
-  const placeId = sale.warehouseId ?? mainPlace(call);
-  const missed = new Map<string, { date: string; goods: Map<string, bigint> }>();
-  for (const { productId, qty } of sale.items ?? []) {
-    const count = countAfter(call, { productId, placeId }, soldAt, sale.saleDate ?? call.today);
+  const { saleDate: day, warehouseId: placeId, items } = sale;
+  correctCounts(call, { day, placeId, items }, soldAt, (qty) => qty);
+}
+
+/** What came before a count and is entered only now was found by it: it would be in the stock twice. */
+export function takeOutFound(call: LedgerCall, purchase: OfflinePurchase, cameAt: string): void {
+  const { purchaseDate: day, warehouseId: placeId, items } = purchase;
+  correctCounts(call, { day, placeId, items }, cameAt, (qty) => -qty);
+}
+
+function correctCounts(
+  call: LedgerCall,
+  { day, placeId, items }: Moved,
+  moment: string,
+  changeFor: (qty: bigint) => bigint,
+): void {
+  const place = placeId ?? mainPlace(call);
+  const counts = new Map<string, { date: string; goods: Map<string, bigint> }>();
+  for (const { productId, qty } of items ?? []) {
+    const count = countAfter(call, { productId, placeId: place }, moment, day ?? call.today);
     if (!count || !readGoods(call, productId).isCounted) continue;
-    const { goods } = missed.get(count.id) ?? { goods: new Map<string, bigint>() };
-    goods.set(productId, (goods.get(productId) ?? 0n) + qtyToScaled(qty));
-    missed.set(count.id, { date: count.date, goods });
+    const { goods } = counts.get(count.id) ?? { goods: new Map<string, bigint>() };
+    goods.set(productId, (goods.get(productId) ?? 0n) + changeFor(qtyToScaled(qty)));
+    counts.set(count.id, { date: count.date, goods });
   }
-  for (const [countId, { date, goods }] of missed) {
+  for (const [countId, { date, goods }] of counts) {
     postStockAdjustment(call, {
       id: uuidv7(),
       date: reversalDay(call, date),
-      reason: entryNote('Sold before it was counted'),
-      placeId,
+      reason: entryNote('Entered after it was counted'),
+      placeId: place,
       countId,
       items: Array.from(goods, ([productId, qty]) => ({ productId, delta: quantityText(qty) })),
     });
