@@ -36,8 +36,9 @@ export const bookOf = ({ book, tenant, session }: LedgerCall): Book => ({
 });
 
 /**
- * How purchases are taxed under a code on a day; nothing for a code that the business doesn't have. Whether tax is claimed back
- * goes by the day of the purchase, also where a device still had the rates of an earlier one.
+ * How purchases are taxed under a code on a day; nothing for a code that the business doesn't have. What suppliers charge at the
+ * standard rate goes by that of sales until it has a rate of its own. Whether tax is claimed back goes by the day of the
+ * purchase, also where a device still had the rates of an earlier one.
  */
 export function purchaseRuleOn(
   call: LedgerCall,
@@ -50,7 +51,7 @@ export function purchaseRuleOn(
     return rule && isUnregistered(call, purchaseDate) ? unclaimed(rule) : rule;
   } catch (error) {
     if (!(error instanceof OutboxError) || error.code !== NO_PURCHASE_RATE) throw error;
-    return refusePurchaseRate(code, date);
+    return code === 'STDP' ? purchaseRuleOn(call, 'STD', date, purchaseDate) : refusePurchaseRate(code, date);
   }
 }
 

@@ -105,6 +105,23 @@ test('who isn’t sure of the registration sells at once without tax, offline to
   await till.do(['sale', sale('1', { ...untaxed, tax_minor: undefined })]);
 });
 
+test('who registered from the first day on keeps the rates of 0 that were reviewed since', async ({ server }) => {
+  const owner = await server.signUp({ country_code: 'PK', registration_status: 'not_registered' });
+  const { tenant_id } = await owner.get('/auth/me');
+  const inOldBook = (sql: string) =>
+    server.restart(async () => {
+      const book = openSqlite(join(server.dataDir, 'businesses', `${tenant_id}.sqlite`));
+      book.exec(sql);
+      book.close();
+    });
+  await inOldBook(
+    `UPDATE server_tax_locations SET effective_from = '2025-01-01'; UPDATE tax_rates SET valid_from = '2025-01-01'`,
+  );
+  await register(owner, { STD: '18', ZERO: '0' }, '2025-01-01');
+  await inOldBook("DELETE FROM server_migrations WHERE id LIKE '%never registered'");
+  expect(await ratesOf(owner, 'ZERO')).toEqual([['0', '2025-01-01', null, 'recorded']]);
+});
+
 test('a registered owner who names the rate at sign-up sells at it at once', async ({ server }) => {
   const registered = { country_code: 'PK', registration_status: 'registered', sales_tax_percent: '18' };
   const owner = await server.signUp(registered);
@@ -377,6 +394,8 @@ test('a wrong tap on a tax rate leaves no trace, whatever was sold that day, nor
   expect(await setRate('18'), 'its answer got lost').toMatchObject({ replayed: true });
   expect([await ratesOf(owner), await ratesOf(owner, 'STDP')]).toEqual([before, []]);
   expect(await push(sellAt(18))).toBe('applied');
+  // Suppliers charge the standard rate, too.
+  await owner.post('/expenses', { account_code: '6900', amount: '100', tax_amount: '18', payment_method: 'cash' });
 
   // It was reviewed, too, and a till without a connection has sold by it.
   const { id } = await setRate('16');

@@ -57,7 +57,12 @@ export const neverRegisteredMigration: Migration = {
     const first = file.get('SELECT * FROM server_tax_locations ORDER BY effective_from, revision LIMIT 1');
     if (!first || first.reason !== null || first.registration_status === 'registered') return;
     const from = String(first.effective_from);
-    if (from <= LONG_AGO) return;
+    // Who registered from that very day on has rates of 0 from there that belong to the registration.
+    const isReplaced = file.get('SELECT 1 FROM server_tax_locations WHERE effective_from = ? AND revision <> ?', [
+      from,
+      first.revision as number,
+    ]);
+    if (from <= LONG_AGO || isReplaced) return;
     file.run('UPDATE server_tax_locations SET effective_from = ? WHERE revision = ?', [
       LONG_AGO,
       first.revision as number,
