@@ -910,7 +910,12 @@ test('a scheme that was declared from a wrong day and put right leaves no trace,
   await declare({ scheme: 'standard_accrual', effective_from: '2026-02-01' });
   expect(await vatDue()).toBe(200);
   await report();
-  await expect(declare({ corrects_revision: 5 })).rejects.toMatchObject({ code: 'UK_VAT_SCHEME_USED' });
+  for (const wrong of [{ corrects_revision: 5 }, { effective_from: '2026-04-01' }]) {
+    await expect(declare({ ...flat, ...TURNOVER, ...wrong })).rejects.toMatchObject({ code: 'UK_VAT_SCHEME_USED' });
+  }
+  await declare({ source_reference: 'Folder 8' });
+  await declare({ ...flat, ...TURNOVER, effective_from: '2026-07-01' });
+  await declare({ effective_from: '2026-10-01', corrects_revision: 7 });
 });
 
 test('a quarter is finished with import VAT, a fuel scale charge, and VAT that was paid together with PAYE', async ({

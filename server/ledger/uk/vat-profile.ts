@@ -1,9 +1,16 @@
-import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { day, flag, Misfit, oneOf, optional, readBody, record, text, whole } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call, ReadCall, Reader } from '../../http/route.ts';
 import { declaredCompany } from './company-profile.ts';
-import { type EvidenceRequest, latestEvidence, type Payload, readRow, recordEvidence, UNFILED } from './evidence.ts';
+import {
+  type EvidenceRequest,
+  latestEvidence,
+  type Payload,
+  readRow,
+  recordEvidence,
+  UNFILED,
+  ukToday,
+} from './evidence.ts';
 import { VAT_TREATMENTS, vatProof } from './vat-facts.ts';
 
 /** How the business accounts for VAT, as it declares it. Each declaration holds from its first day until the next one's. */
@@ -45,7 +52,7 @@ const TERMS: Readonly<Record<string, readonly (keyof VatProfile)[]>> = {
 const PROFILE = { stream: 'profile', kind: 'profile', stale: 'UK_VAT_STALE' };
 
 export function recordProfile(call: Call, request: EvidenceRequest & { readonly data: Payload }) {
-  return recordEvidence(call, PROFILE, request, () => {
+  return recordEvidence(call, PROFILE, request, (latest) => {
     const profile = readBody(profileData, request.data);
     const { scheme, effective_from: from, effective_to: to } = profile;
     if (to && to < from) refuse(422, 'INVALID_PERIOD', 'The first day must not come after the last.');
@@ -55,38 +62,48 @@ export function recordProfile(call: Call, request: EvidenceRequest & { readonly 
     if (Number(profile.flat_rate_ppm ?? 0) >= 1_000_000) {
       refuse(422, 'INVALID_FIELD', 'A flat rate lies below 100%.', { field: 'flat_rate_ppm' });
     }
-    if (profile.corrects_revision !== undefined) needUnused(call, profile.corrects_revision);
+    needReported(call, { revision: (latest?.revision ?? 0) + 1, payload: request.data, profile });
     return { payload: request.data };
   });
 }
 
-function needUnused(call: Call, revision: number): void {
-  const reviews = call.book.all(
-    "SELECT payload ->> 'from' AS first, payload ->> 'to' AS last FROM server_uk_latest_evidence WHERE kind = 'review'",
-  );
-  const isBased = ({ first, last }: SqlRow) =>
-    [first, last].some((date) => declaredOn(call, String(date))?.revision === revision);
-  const [used] = reviews.filter(isBased);
+/** What was reported by the scheme of its days keeps it: under another one, the next quarter would report it once more. */
+function needReported(call: Call, declared: Declared): void {
+  const all = declarations(call);
+  const [before, after] = [inForce(all), inForce([...all, declared])];
+  const termsOn = (held: readonly Declared[], date: unknown) => {
+    const profile = heldOn(held, String(date))?.profile;
+    return profile && [profile.scheme, profile.flat_rate_ppm, basisOf(profile)].join();
+  };
+  const used = call.book
+    .all(
+      "SELECT payload ->> 'from' AS first, payload ->> 'to' AS last FROM server_uk_latest_evidence WHERE kind = 'review'",
+    )
+    .filter(({ last }) => String(last) < ukToday(call))
+    .find(({ first, last }) => [first, last].some((date) => termsOn(before, date) !== termsOn(after, date)));
   if (!used) return;
   const period = `The VAT from ${used.first} to ${used.last}`;
   refuse(
     409,
     'UK_VAT_SCHEME_USED',
-    `${period} was reviewed by that scheme, so it stays. Declare the right one from the day after.`,
+    `${period} was reviewed by the scheme that was declared for it, so that one stays. Declare the right one from the day after.`,
   );
 }
 
 interface Declared {
   readonly revision: number;
+  readonly payload: Payload;
   readonly profile: VatProfile;
 }
 
-/** All that was declared and holds, by its first day. */
-function declarations({ book }: Pick<ReadCall, 'book'>): Declared[] {
-  const all = book
+const declarations = ({ book }: Pick<ReadCall, 'book'>): Declared[] =>
+  book
     .all('SELECT * FROM server_uk_evidence WHERE stream = ? ORDER BY revision', [PROFILE.stream])
     .map(readRow)
     .map(({ revision, payload }) => ({ revision, payload, profile: profileData(payload) }));
+
+/** What of all that was declared holds, by its first day. */
+function inForce(all: readonly Declared[]): Declared[] {
   // Earlier releases could correct nothing: there, a declaration replaced all before it from its first day on.
   const isReplaced = ({ revision, profile }: Declared) =>
     all.some(({ revision: later, payload, profile: { effective_from: from, corrects_revision } }) => {
@@ -99,8 +116,8 @@ function declarations({ book }: Pick<ReadCall, 'book'>): Declared[] {
     .sort((one, other) => (one.profile.effective_from < other.profile.effective_from ? -1 : 1));
 }
 
-const declaredOn = (call: Pick<ReadCall, 'book'>, date: string): Declared | undefined =>
-  declarations(call).findLast(({ profile }) => profile.effective_from <= date);
+const heldOn = (held: readonly Declared[], date: string): Declared | undefined =>
+  held.findLast(({ profile }) => profile.effective_from <= date);
 
 export function readVatProfile(call: Pick<ReadCall, 'book'>) {
   const event = latestEvidence(call, PROFILE.stream);
@@ -117,7 +134,7 @@ export function readVatProfile(call: Pick<ReadCall, 'book'>) {
 
 /** The declaration that holds on a day. */
 export const profileOn = (call: Pick<ReadCall, 'book'>, date: string): VatProfile | undefined =>
-  declaredOn(call, date)?.profile;
+  heldOn(inForce(declarations(call)), date)?.profile;
 
 /** Whether the business ever declared a scheme with no more turnover than this, but by mistake. */
 export const wasDeclared = ({ book }: Pick<ReadCall, 'book'>, scheme: string, turnover: bigint): boolean =>
@@ -130,7 +147,7 @@ export const wasDeclared = ({ book }: Pick<ReadCall, 'book'>, scheme: string, tu
 
 /** Since when the business has been in the scheme of a day without a break; empty where no other one was declared before. */
 export function schemeSince(call: Pick<ReadCall, 'book'>, day: string): string {
-  const begun = declarations(call).filter(({ profile }) => profile.effective_from <= day);
+  const begun = inForce(declarations(call)).filter(({ profile }) => profile.effective_from <= day);
   const scheme = begun.at(-1)?.profile.scheme;
   const other = begun.findLastIndex(({ profile }) => profile.scheme !== scheme);
   return other < 0 ? '' : (begun[other + 1]?.profile.effective_from ?? '');
@@ -146,4 +163,4 @@ export const basisOf = ({ scheme, turnover_basis }: Pick<VatProfile, 'scheme' | 
 
 /** What made supplies count, and from which day on, the first one first. */
 export const basesOf = (call: Pick<ReadCall, 'book'>): readonly { readonly from: string; readonly basis: Basis }[] =>
-  declarations(call).map(({ profile }) => ({ from: profile.effective_from, basis: basisOf(profile) }));
+  inForce(declarations(call)).map(({ profile }) => ({ from: profile.effective_from, basis: basisOf(profile) }));
