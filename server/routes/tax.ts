@@ -18,7 +18,6 @@ import {
   withholdingRules,
   withholdingRulesMigration,
 } from '../ledger/tax/withholding-rules.ts';
-import { namedEndsMigration } from '../ledger/withdrawn-terms.ts';
 
 /** Where the business is taxed, under which codes, at which rates, and what it checked them against. */
 
@@ -55,7 +54,6 @@ export const migrations = [
   replacedWhenMigration,
   untaxedMigration,
   neverRegisteredMigration,
-  namedEndsMigration,
 ];
 
 const isTrue: Reader<true> = (value) => {

@@ -23,6 +23,7 @@ import {
   stockLayersMigration,
 } from '../ledger/stock/stock-layers.ts';
 import { leanBooks } from '../ledger/sync/lean-feed.ts';
+import { namedEndsMigration } from '../ledger/withdrawn-terms.ts';
 import { openPassing, openSqlite } from '../sqlite.ts';
 import type { BookForm } from './businesses.ts';
 import { type Migration, migrate } from './migrations.ts';
@@ -137,6 +138,7 @@ export const OWN_MIGRATIONS: readonly Migration[] = [
   wholeSigns,
   stockLayersMigration,
   movedCostsMigration,
+  namedEndsMigration,
   lateCostsMigration,
   costsPutRightMigration,
   firstCountsMigration,
