@@ -5,7 +5,14 @@ import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, del, get, post, type Reader } from '../http/route.ts';
 import { replacedTaxesMigration, replacedWhenMigration } from '../ledger/tax/held-taxes.ts';
 import { MAX_PPM, percent, taxCodeName } from '../ledger/tax/read-tax.ts';
-import { addTaxRate, sameTaxRate, saveTaxCode, TAX_TYPES, withdrawTaxRate } from '../ledger/tax/set-tax-rates.ts';
+import {
+  addTaxRate,
+  needNothingBought,
+  sameTaxRate,
+  saveTaxCode,
+  TAX_TYPES,
+  withdrawTaxRate,
+} from '../ledger/tax/set-tax-rates.ts';
 import { isUnregistered, REGISTRATIONS, taxLocations } from '../ledger/tax/tax-locations.ts';
 import { moveTaxLocation, neverRegisteredMigration, untaxedMigration } from '../ledger/tax/tax-moves.ts';
 import { listTaxCodes, taxRates, taxRuleOn } from '../ledger/tax/tax-rates.ts';
@@ -130,6 +137,7 @@ export default defineRoutes(
     // It went before, and the answer got lost.
     if (!rate) return {};
     const { id, tax_code, valid_from, rate_ppm, mode, valid_to } = rate;
+    needNothingBought(call, rate);
     withdrawTaxRate(call, rate);
     if (isUnregistered(call, valid_from) && !taxRuleOn(call, tax_code, valid_from)) {
       refuse(409, 'TAX_RATE_NEEDED', 'As long as the business isn’t registered, it sells by this rate of 0%.');

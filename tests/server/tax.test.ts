@@ -390,7 +390,12 @@ test('a wrong tap on a tax rate leaves no trace, whatever was sold that day, nor
     owner.post('/tax/rates', { tax_code: 'STD', rate_percent, valid_from: '2026-03-10', ...more });
   expect(await push(sellAt(18))).toBe('applied');
   for (const tax_code of ['STD', 'STDP']) await setRate('16', { tax_code });
+  const { id: party_id } = await owner.post('/customers', { name: 'Ada' });
+  const { id: account_id } = (await owner.get('/accounts')).find(({ code }: Answer) => code === '4900');
+  const items = [{ description: 'Work', quantity: '1', unit_price: '100', tax_percent: '16', account_id }];
+  const draft = await owner.post('/invoices', { party_id, issue_date: '2026-03-10', due_date: '2026-03-10', items });
   expect(await setRate('18')).toMatchObject({ review_state: 'recorded' });
+  await expect(owner.post(`/invoices/${draft.id}/post`, {})).rejects.toMatchObject({ code: 'TAX_RATE_CHANGED' });
   expect(await setRate('18'), 'its answer got lost').toMatchObject({ replayed: true });
   expect([await ratesOf(owner), await ratesOf(owner, 'STDP')]).toEqual([before, []]);
   expect(await push(sellAt(18))).toBe('applied');
@@ -408,6 +413,16 @@ test('a wrong tap on a tax rate leaves no trace, whatever was sold that day, nor
     'applied',
     'rejected',
   ]);
+
+  // So it is with purchases.
+  const bought = await setRate('15', { tax_code: 'STDP' });
+  const expense = { account_code: '6900', amount: '100', tax_amount: '15', payment_method: 'cash' };
+  const { id: expenseId, expense_no } = await owner.post('/expenses', expense);
+  const withdraw = () => owner.delete(`/tax/rates/${bought.id}`);
+  await expect(withdraw()).rejects.toMatchObject({ message: expect.stringContaining(expense_no) });
+  await owner.post(`/expenses/${expenseId}/reverse`, { reason: 'Wrong tax' });
+  await withdraw();
+  expect(await ratesOf(owner, 'STDP')).toEqual([]);
 
   // An end that somebody named holds again.
   await setRate('17', { valid_to: '2026-03-31' });

@@ -160,14 +160,8 @@ export function addTaxRate(call: LedgerCall, { code, ppm, mode, from, to: asked 
 /** Takes back a rate by which nothing was taxed. The one before it holds again, unless the business has moved since. */
 export function withdrawTaxRate(call: LedgerCall, rate: TaxRate): void {
   const { tax_code: code, valid_from: from } = rate;
-  const number = taxedBy(call, rate);
-  if (number) {
-    refuse(409, 'TAX_RATE_EXISTS', [
-      '{number} was taxed by the {code} rate that starts on {date}. Take it back first, or choose another day.',
-      { number, code, date: from },
-    ]);
-  }
-  if (!isUntried(rate)) keepReplacedTaxes(call);
+  needUnused(rate, taxedBy(call, rate));
+  keepReplacedTaxes(call);
   const moves = taxLocations(call)
     .map(({ effective_from }) => effective_from)
     .sort();
@@ -177,6 +171,33 @@ export function withdrawTaxRate(call: LedgerCall, rate: TaxRate): void {
   dropTaxRate(call, rate);
   if (again) endRate(call, again.id, again.to);
   wake(call.tenant.id, 'tax');
+}
+
+function needUnused({ tax_code: code, valid_from: date }: TaxRate, number: string | undefined): void {
+  if (!number) return;
+  refuse(409, 'TAX_RATE_EXISTS', [
+    '{number} was taxed by the {code} rate that starts on {date}. Take it back first, or choose another day.',
+    { number, code, date },
+  ]);
+}
+
+/** Refuses to let a rate for purchases go that one bears. Another one for the same day may take its place all the same. */
+export function needNothingBought(call: LedgerCall, rate: TaxRate): void {
+  if (findTaxCode(call, rate.tax_code)?.tax_type !== 'purchase') return;
+  const isByRate = nearestTo(rate, everyTaxRate(call));
+  const bought = call.book.all(
+    `SELECT bill_no AS number, total_minor - tax_minor AS net, tax_minor AS tax FROM purchases
+     WHERE tenant_id = ?1 AND purchase_date BETWEEN ?2 AND ?3 AND status <> 'void' AND sync_state <> 'deleted'
+     UNION ALL SELECT expense_no, details ->> 'net_minor', details ->> 'tax_minor'
+     FROM expenses e JOIN server_document_details d ON d.id = e.id
+     WHERE tenant_id = ?1 AND expense_date BETWEEN ?2 AND ?3 AND sync_state <> 'deleted'
+     UNION ALL SELECT number, value ->> 'net_minor', value ->> 'tax_minor' FROM server_documents, json_each(content, '$.lines')
+     WHERE tenant_id = ?1 AND kind = 'bill' AND document_date BETWEEN ?2 AND ?3 AND status NOT IN ('draft', 'void')
+       AND value ->> 'tax_code' = ?4`,
+    [call.tenant.id, rate.valid_from, rate.valid_to ?? FOREVER, rate.tax_code],
+  );
+  const found = bought.find(({ net, tax }) => isByRate({ net: BigInt(Number(net)), tax: BigInt(Number(tax)) }));
+  needUnused(rate, found && String(found.number));
 }
 
 const termsOf = ({ id, valid_from, valid_to }: TaxRate) => ({ id, from: valid_from, to: valid_to });
@@ -208,10 +229,17 @@ export const dropTaxRate = ({ book }: LedgerCall, { id }: TaxRate): void =>
  * another one.
  */
 export function taxedBy(call: LedgerCall, rate: TaxRate): string | undefined {
-  const others = everyTaxRate(call).filter(({ tax_code }) => tax_code === rate.tax_code);
-  const offBy = ({ rate_ppm }: TaxRate, { net, tax }: Taxed) => magnitude(net * BigInt(rate_ppm) - tax * 1_000_000n);
-  const isByRate = (line: Taxed) => line.tax > 0n && others.every((one) => offBy(rate, line) <= offBy(one, line));
+  const isByRate = nearestTo(
+    rate,
+    everyTaxRate(call).filter(({ tax_code }) => tax_code === rate.tax_code),
+  );
   return taxedUnder(call, rate).find((document) => taxedLines(call, document).some(isByRate))?.number as string;
+}
+
+/** Tells whether a tax comes closer to one rate than to others. */
+function nearestTo(rate: TaxRate, others: readonly TaxRate[]) {
+  const offBy = ({ rate_ppm }: TaxRate, { net, tax }: Taxed) => magnitude(net * BigInt(rate_ppm) - tax * 1_000_000n);
+  return (line: Taxed) => line.tax > 0n && others.every((one) => offBy(rate, line) <= offBy(one, line));
 }
 
 interface Taxed {
