@@ -4,10 +4,7 @@ import { drawHistory, drawSlip, nameOf, shorten, tell, traceOf } from './slips/h
 import { openShop } from './slips/shop.ts';
 
 /** What still leaves something in the books once it is put right: slips in a step of a kind, in a history that has another. */
-const STILL_WRONG: readonly { readonly slip: RegExp; readonly beside?: RegExp }[] = [
-  // Goods that were found keep a wrong cost if the purchase that told it is taken back before the right one is entered.
-  { slip: /^purchase: (cost|goods)$/, beside: /^found$/ },
-];
+const STILL_WRONG: readonly { readonly slip: RegExp; readonly beside?: RegExp }[] = [];
 
 /**
  * `SLIPS_SEED=5000 SLIPS_MINUTES=60 npx vitest run --project node tests/server/slips.test.ts` tries others for an hour. The seed that
