@@ -1,5 +1,4 @@
-import { nameKey } from './own-codes.ts';
-import { phoneDigits } from './search-text.ts';
+import { normalizeSearch, phoneDigits } from './search-text.ts';
 
 /** What tells people apart who have no code. */
 export interface Person {
@@ -9,41 +8,50 @@ export interface Person {
   readonly opening?: bigint | number | string | null | undefined;
 }
 
-/** Lists write "0" or "123" where they know no number. */
-const SHORTEST = 7;
-
-const numberOf = ({ phone }: Person): string => {
-  const digits = phoneDigits(phone);
-  return digits.length < SHORTEST ? '' : digits;
-};
-
 /**
  * Finds who may be meant by somebody that is entered anew: whoever has the same telephone, or the same name where the telephone
  * doesn't say that these are two people. With one old debt they may be one person whose number was corrected. The person who
- * enters them decides: two brothers may share a telephone.
+ * enters them decides: two brothers may share a telephone. Whoever `isLeftOut` isn't meant.
  */
 export function personFinder<Known>(
   people: Iterable<Known>,
   read: (known: Known) => Person,
-): (entered: Person) => Known | undefined {
-  const byPhone = new Map<string, Known>();
-  const byName = new Map<string, (readonly [Known, Person])[]>();
+): (entered: Person, isLeftOut?: (known: Known) => boolean) => Known | undefined {
+  const marked = new Map<string, Known[]>();
   for (const known of people) {
-    const person = read(known);
-    const phone = numberOf(person);
-    if (phone && !byPhone.has(phone)) byPhone.set(phone, known);
-    const name = nameKey(person.name);
-    const named = byName.get(name);
-    if (named) named.push([known, person]);
-    else byName.set(name, [[known, person]]);
+    for (const mark of Object.values(marksOf(read(known)))) {
+      const others = marked.get(mark);
+      if (others) others.push(known);
+      else if (mark) marked.set(mark, [known]);
+    }
   }
 
-  return (entered) => {
-    const digits = numberOf(entered);
-    const named = byName.get(nameKey(entered.name)) ?? [];
-    const owed = String(entered.opening ?? 0);
-    const isMeant = ([, other]: readonly [Known, Person]) =>
-      !digits || !numberOf(other) || (owed !== '0' && owed === String(other.opening ?? 0));
-    return byPhone.get(digits) ?? named.find(isMeant)?.[0];
+  return (entered, isLeftOut = () => false) => {
+    const { phone, name, owed } = marksOf(entered);
+    const marks = phone ? [phone, unnumbered(name), owed] : [name];
+    for (const mark of marks) {
+      const known = marked.get(mark)?.find((each) => !isLeftOut(each));
+      if (known) return known;
+    }
+    return undefined;
   };
 }
+
+/** Lists write "0" or "123" where they know no number. */
+const SHORTEST = 7;
+
+/** By what a person is found; empty where they have none of it. */
+function marksOf(person: Person) {
+  const digits = phoneDigits(person.phone);
+  const phone = digits.length < SHORTEST ? '' : `phone ${digits}`;
+  const name = `name ${normalizeSearch(person.name).replace(/\s+/g, ' ')}`;
+  const opening = String(person.opening ?? 0);
+  return {
+    phone,
+    name,
+    unnumbered: phone ? '' : unnumbered(name),
+    owed: opening === '0' ? '' : `owed ${opening} ${name}`,
+  };
+}
+
+const unnumbered = (name: string) => `unnumbered ${name}`;

@@ -130,7 +130,7 @@ function partyFinder(call: Call, type: PartyType): (row: PartyRow) => SqlRow | u
     const alias = reference && call.book.get('SELECT id FROM server_aliases WHERE alias = ?', [reference])?.id;
     const known = [row.id, alias].map((each) => (each ? findMaster(call, 'party', String(each)) : undefined));
     const found = known.find((party) => party && party.party_type === type && party.sync_state !== 'deleted');
-    if (found) return found;
+    if (found || row.is_other) return found;
     const named = byName.get(normalizeSearch(row.name)) ?? [];
     const at = named.findIndex(
       ({ phone }) => !phoneDigits(phone) || !phoneDigits(row.phone) || phoneDigits(phone) === phoneDigits(row.phone),

@@ -62,19 +62,20 @@ export function findParties(
 
 /**
  * The rows that begin somebody new, each with the one who may be the same person: a corrected name or number would double the
- * debt. People who stand in one file are two.
+ * debt. People who stand in one file are two, and the server is told so.
  */
 export function findAlike(list: readonly Party[], rows: readonly Wanted[]): (readonly [Wanted, Party])[] {
   const taken = new Set(rows.map(({ party }) => party));
   const known = personFinder(
-    list.filter((party) => !party.arch && !taken.has(party)),
+    list.filter(({ arch }) => !arch),
     ({ n, p, obm }) => ({ name: n, phone: p, opening: obm }),
   );
   const inFile = personFinder(rows, (row) => row);
-  const added = rows.filter(({ party }) => !party);
-  for (const row of added) row.isOther = inFile(row) !== row;
-  return added.flatMap((row) => {
-    const party = known(row);
+  const before = new Set<Wanted>();
+  return rows.flatMap((row) => {
+    const party = row.party ? undefined : known(row, (each) => taken.has(each));
+    row.isOther = !row.party && !party && Boolean(known(row) ?? inFile(row, (each) => !before.has(each)));
+    before.add(row);
     return party ? [[row, party] as const] : [];
   });
 }
