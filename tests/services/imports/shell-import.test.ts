@@ -310,6 +310,24 @@ describe('records that are there already', () => {
     expect(await cancelled).toMatchObject({ ok: false, error: 'Import cancelled: nothing was saved' });
   });
 
+  test('are two where one file has both, whichever row comes first', async () => {
+    shell.D.customers.push({ c: 'A', n: 'Ali', p: '0300-1234567', uid: 'ali', sy: 'now' });
+    shell.D.customers.push({ c: 'B', n: 'Noor', p: '—', uid: 'noor', sy: 'now' });
+    const sent = answerImports('/import/customers');
+    const rows = [
+      'Sana,0300-1234567,5',
+      'Ali,0300-1234567,5',
+      'Noor,0333-1234567,5',
+      'Noor,,6',
+      'Zoya,,7',
+      'Zoya,0345-1234567,8',
+    ];
+    expect(await shell.importCSV('customers', `name,phone,opening_balance\n${rows.join('\n')}`)).toMatchObject({
+      ok: true,
+    });
+    expect(sent.map(({ is_other = false }) => is_other)).toEqual([true, false, true, false, false, true]);
+  });
+
   test('are known by their barcodes after their names were corrected in the file', async () => {
     const tea = { c: 'SKU-1001', n: 'Tee', bc: '8961', p: '50', s: '10', uid: 'tea', sy: 'now' };
     shell.D.items.push({ ...tea }, { c: 'SALT', n: 'Salt', bc: '8962', p: '5', s: '1' });
@@ -319,10 +337,11 @@ describe('records that are there already', () => {
     shell.$('[data-c="1"]')?.click();
     expect(await importing).toMatchObject({ ok: true });
     expect(sent).toMatchObject([{ id: 'tea', name: 'Tea', sku: 'SKU-1001' }]);
-    for (const rows of ['TEA,Tea,8961', 'SALT,Salt,8961', 'A,Rice,1\nB,Oil,1']) {
-      const { error } = await shell.importCSV('items', `sku,name,barcode\n${rows}`);
-      expect(error).toMatch(/^The barcode \d+ belongs to (Tee|Rice)/);
-    }
+    const twice = await shell.importCSV('items', 'sku,name,barcode\nTEA,Tea,8961\nSALT,Salt,8961\nA,Rice,1\nB,Oil,1');
+    expect(twice.errors).toEqual([
+      ...['Tee', 'Tee'].map((name) => expect.stringContaining(`The barcode 8961 belongs to ${name}`)),
+      expect.stringContaining('The barcode 1 stands in this file twice, first for Rice'),
+    ]);
   });
 
   test('leave their former name to a new item', async () => {

@@ -1,4 +1,5 @@
 import { divRound, powerOfTen } from '../../../../packages/shared/decimal.ts';
+import type { Phrase } from '../../../core/phrases.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import { isOtherItem, itemWithZeros, soldAs } from '../../../shared/own-codes.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
@@ -49,6 +50,8 @@ interface ItemRow {
   readonly quantity: bigint | undefined;
   readonly taxClass: 0 | 1 | undefined;
   item: StockItem | undefined;
+  /** Why its barcode can't be its own. */
+  problem?: Phrase;
   /** The id of the item that the row begins. By it, one without a code is known again after it was given another name. */
   id: string;
 }
@@ -184,6 +187,7 @@ function itemFile(ground: ImportGround): ImportFile {
       rows.push(read);
       return {
         needsServer: Boolean(quantity),
+        check: () => read.problem && refuseRow(read.problem),
         toRequest: () => toRequest(read),
         keep: () => (read.item ? change(read.item, read) : add(read)),
       };
@@ -279,21 +283,25 @@ async function matchItems(rows: readonly ItemRow[], { D, business, normName }: I
 
 const CODE_TAKEN = 'The code {code} belongs to {name}. Write that name in the file, or give this item another code.';
 const BARCODE_TAKEN = 'The barcode {code} belongs to {name}. Write that name in the file, or leave the barcode out.';
+const BARCODE_TWICE =
+  'The barcode {code} stands in this file twice, first for {name}. If both rows are one item, make them one row; else leave the barcode out of one.';
 
-/** Finds items by what is printed on them, whatever they are called. Refuses a row that would give one barcode to two things. */
+/** Finds items by what is printed on them, whatever they are called. A row that would give one barcode to two things gets its `problem`. */
 function scanner(live: readonly StockItem[], normName: ImportGround['normName']) {
   const owners = new Map(live.flatMap((item) => [item.c, item.bc].map((code) => [code, item] as const)));
   const brought = new Map<string, string>();
-  return ({ item, isCodeless, sku, barcode, name }: ItemRow, found: ReadonlySet<StockItem>): StockItem | undefined => {
+  return (row: ItemRow, found: ReadonlySet<StockItem>): StockItem | undefined => {
+    const { item, isCodeless, sku, barcode, name } = row;
     const code = barcode || (isCodeless ? '' : sku);
     if (!code || item?.bc === code || item?.c === code) return undefined;
     const owner = owners.get(code);
     const isFree = owner && !item && !found.has(owner);
     // A list that has codes of its own may have one barcode for two things.
     if (isFree && (isCodeless || normName(owner.n) === normName(name))) return owner;
-    const other = owner?.n ?? brought.get(code);
-    if (other !== undefined) refuseRow([barcode ? BARCODE_TAKEN : CODE_TAKEN, { code, name: other }]);
-    brought.set(code, name);
+    const before = brought.get(code);
+    if (owner) row.problem = [barcode ? BARCODE_TAKEN : CODE_TAKEN, { code, name: owner.n }];
+    else if (before !== undefined) row.problem = [BARCODE_TWICE, { code, name: before }];
+    else brought.set(code, name);
     return undefined;
   };
 }

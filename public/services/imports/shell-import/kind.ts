@@ -59,6 +59,8 @@ export interface Rename {
 export interface ImportRow {
   /** Whether it holds a figure that only the server can post, so the server gets the whole file. */
   readonly needsServer: boolean;
+  /** Refuses the row for what only the whole file shows, after `match`. */
+  check?(): void;
   /** The row as the server gets it. */
   toRequest(): object;
   /** Writes the row into the book of this device. */

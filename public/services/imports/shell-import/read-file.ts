@@ -58,23 +58,31 @@ export async function readFile(
   const file = importer.open({ ...ground, days, business });
   const problems: FileProblem[] = [];
   const typed = rows.filter((row) => importer.isNameless || row.cell('name', 'narration'));
-  const read = typed.flatMap((row, at) => {
+  /** What `work` gives for a row, unless it finds something wrong there. */
+  const attempt = <Found>(row: CsvRow, work: () => Found): Found[] => {
     try {
-      refuseCut(row);
-      const isTooLong = !importer.isNameless && row.cell('name', 'narration').length > LONGEST_NAME;
-      if (isTooLong) refuseRow(['row {number}: the name has more than 200 letters', { number: row.number }]);
-      const shortened = head.map((column) => row.cell(column)).find(isShortened);
-      if (shortened) refuseRow([SHORTENED, { number: row.number, value: shortened }]);
-      return [file.read(row, at)];
+      return [work()];
     } catch (error) {
       const kind = error instanceof RowProblem ? { kind: error.message, at: row.number } : {};
       problems.push({ row: namesItsRow(error) ? null : row.number, error: problemOf(error), ...kind });
       return [];
     }
-  });
+  };
+  const read = typed.flatMap((row, at) =>
+    attempt(row, () => {
+      refuseCut(row);
+      const isTooLong = !importer.isNameless && row.cell('name', 'narration').length > LONGEST_NAME;
+      if (isTooLong) refuseRow(['row {number}: the name has more than 200 letters', { number: row.number }]);
+      const shortened = head.map((column) => row.cell(column)).find(isShortened);
+      if (shortened) refuseRow([SHORTENED, { number: row.number, value: shortened }]);
+      return file.read(row, at);
+    }),
+  );
   if (problems.length > 0) return { problems };
   try {
-    return { file, rows: read, typed, renames: file.match ? await file.match() : [] };
+    const renames = file.match ? await file.match() : [];
+    for (const [at, row] of typed.entries()) attempt(row, () => read[at]?.check?.());
+    return problems.length > 0 ? { problems } : { file, rows: read, typed, renames };
   } catch (error) {
     return { problems: [{ row: null, error: problemOf(error) }] };
   }
