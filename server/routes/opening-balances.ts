@@ -1,10 +1,12 @@
 import { qtyToScaled } from '../../packages/database/offline/exact-amounts.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { entryNote } from '../../public/shared/entry-notes.ts';
+import { checkPolicy } from '../business/access.ts';
 import { recordChange } from '../business/audit.ts';
 import { day, id, list, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, LISTS, post, type Reader } from '../http/route.ts';
+import { liveAccount } from '../ledger/accounts/accounts.ts';
 import { needParty } from '../ledger/accounts/control-parties.ts';
 import { accountByCode, accountNamed, postJournalEntry, reversalOf } from '../ledger/accounts/journal.ts';
 import { needOpeningRight, needUnopened } from '../ledger/accounts/openings.ts';
@@ -23,6 +25,7 @@ import { askedBefore } from '../ledger/versions.ts';
 /** What a business brings into its new book: balances, and the stock that is there with what it had cost. */
 
 const STOCK = '1200';
+const WRITE_JOURNAL = ['accounting.journals.create', 'accounting.journals.post'];
 
 const line = record({
   /** Screens name the account, imports its code, and with it the account that the device means by it. */
@@ -62,6 +65,9 @@ export default defineRoutes(
     checkPeriod(call, date);
     const posted = lines.map((terms) => {
       const account = accountOf(call, terms);
+      const { type } = liveAccount(call, account);
+      // Whoever may enter openings, but no journal entries, would write sales and costs by this door.
+      if (type === 'Income' || type === 'Expense') checkPolicy(call.tenant, call.role, WRITE_JOURNAL);
       needParty(call, account, terms.party_id);
       const debit = priceOf(call, terms.debit ?? '0');
       const isStock = account === accountByCode(call, STOCK);

@@ -100,14 +100,17 @@ test('the repeat of a part whose answer was lost gets that answer; another body 
 test('a list brings nobody a second time whose name or number was corrected', async ({ server }) => {
   const owner = await server.signUp();
   await owner.post('/import/customers', { rows: [ali] });
+  await owner.post('/customers', { name: 'Noor' });
   const rows = [
     { name: 'Ali Khan', phone: '+92 300 1234567' },
     { name: 'Ali', phone: '0321-7654321', opening_balance_minor: 25_000 },
     { name: 'Ali', phone: '0321-7654321' },
     { name: 'Bilal', phone: '0300-1234567', is_other: true },
+    { name: 'Noor', phone: '0333-1234567', is_other: true },
   ];
-  const { results } = await owner.post('/import/customers', { rows });
-  expect(results.map(({ code }: Answer) => code)).toEqual(['PARTY_ALIKE', 'PARTY_ALIKE', undefined, undefined]);
+  const { results, created } = await owner.post('/import/customers', { rows });
+  expect(results.map(({ code }: Answer) => code)).toEqual(['PARTY_ALIKE', 'PARTY_ALIKE', ...Array(3)]);
+  expect(created).toBe(3);
 });
 
 test('a blank cell empties nothing, and the posted balance of a customer is never changed by a list', async ({
@@ -445,4 +448,17 @@ test('what the owner keeps from a role goes by no other door', async ({ server }
   expect(pushed[1].status).toBe('rejected');
   expect(await balances(owner)).toEqual({});
   await accountant.post('/customers', { name: 'Hina', opening_balance: '0' });
+
+  // Openings alone write no costs.
+  const { policy: latest } = await owner.get('/capabilities');
+  await owner.put('/capabilities', { ...latest, role_denied: { accountant: ['accounting.journals.create'] } });
+  const open = (account_code: string) =>
+    accountant.post('/opening-balances', {
+      lines: [
+        { account_code, debit: '5' },
+        { account_code: '3900', credit: '5' },
+      ],
+    });
+  await expect(open('6000')).rejects.toMatchObject({ status: 403 });
+  await open('1000');
 });
