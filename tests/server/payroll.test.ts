@@ -18,7 +18,7 @@ async function openPayroll(owner: Client, brackets = [['0', 0, '0']]) {
 
 async function schedule(
   owner: Client,
-  { brackets, ...more }: { brackets: (string | number)[][]; effective_from?: string },
+  { brackets, ...more }: { brackets: (string | number)[][]; effective_from?: string; effective_to?: string },
 ) {
   const { revision } = await owner.get('/payroll/tax-rules/review');
   const rows = brackets.map(([threshold_minor, rate_bps, fixed_minor]) => ({ threshold_minor, rate_bps, fixed_minor }));
@@ -438,6 +438,12 @@ test('a schedule, a raise and a first day that were typed wrongly leave no trace
   }
   expect([await wages(), await owner.get(pay)]).toEqual(before);
   expect((await rules()).rules.filter(({ active }: Answer) => active)).toMatchObject([{ effective_to: null }]);
+
+  // One that had to end where the next began goes on without that one.
+  await schedule(owner, { effective_from: '2026-07-01', brackets: [['0', 500, '0']] });
+  await schedule(owner, { effective_from: '2026-04-01', effective_to: '2026-06-30', brackets: [['0', 300, '0']] });
+  await owner.delete(`/payroll/tax-rules/2026-07-01?revision=${(await rules()).revision}`);
+  expect((await rules()).rules.filter(({ active }: Answer) => active)).toMatchObject([{ effective_to: null }, {}]);
 
   const [{ employee_no }] = (await owner.get('/employees')).filter(({ id }: Answer) => id === hina);
   const right = { employee_no, name: 'Heena', job_title: '', hire_date: '2025-12-01' };

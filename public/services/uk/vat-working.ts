@@ -45,6 +45,18 @@ const REMEDIES: ReadonlyMap<unknown, string | undefined> = new Map([
     OPEN_PAYMENT,
     'In this scheme VAT counts when it is paid. Set the payment against the documents that it settles. If it settles an opening balance whose VAT was declared before, record that as a non-supply exclusion.',
   ],
+  ['UK_VAT_PROFILE_REQUIRED', 'Record the VAT profile first, effective from the first day of this period or earlier.'],
+  [
+    'UK_VAT_SCHEME_CHANGES_IN_PERIOD',
+    'Prepare the days before the change and those from it on apart. If the scheme was declared from a wrong day, record the VAT profile once more with the right one and tick that the last declaration was a mistake.',
+  ],
+  ['UK_VAT_REGISTRATION_STARTS_IN_PERIOD', 'Prepare the period from that day on.'],
+  ['UK_VAT_REGISTRATION_ENDS_IN_PERIOD', 'Prepare the period until that day.'],
+  ['UK_VAT_ANNUAL_PERIOD_REQUIRED', 'Under annual accounting, prepare a whole year of twelve months.'],
+  [
+    'UK_VAT_SCHEME_TURNOVER_EXCEEDED',
+    'The expected turnover is above the limit of this scheme. Record the VAT profile with the scheme that takes its place.',
+  ],
   ['UK_VAT_REVERSE_CHARGE_JOURNAL_REQUIRED', ADJUSTMENTS.get('reverse_charge')?.note],
   ['UK_VAT_PARTIAL_EXEMPTION_JOURNAL_REQUIRED', ADJUSTMENTS.get('partial_exemption')?.note],
   ['UK_VAT_FLAT_RATE_JOURNAL_REQUIRED', ADJUSTMENTS.get('flat_rate')?.note],

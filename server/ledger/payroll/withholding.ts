@@ -72,7 +72,8 @@ export function saveSchedule(call: Call, wanted: ReturnType<typeof schedule>): v
   for (const bracket of brackets) {
     insert(book, 'server_withholding', { effective_from: from, effective_to: to, tax_year, ...bracket, active: 1 });
   }
-  nameEnd(call, endName(from), to);
+  // Who had to end it before the next one named no end of their own.
+  nameEnd(call, endName(from), next && to === calendarShift(String(next), -1) ? null : to);
   recordChange(call, { ...TRAIL, id: uuidv7(), reference: String(tax_year), after: { effective_from: from } });
 }
 
