@@ -127,7 +127,7 @@ const openingModule = (platform: Platform) =>
             if (!isCurrent()) return { ok: false, stale: true };
             if (there.size === 0) {
               const isUncertain = wasOnline && !definiteRefusal(error);
-              if (isUncertain) return refuse(unreached({ answered: 0, error, isUncertain }));
+              if (isUncertain) return refuse(unreached({ error, isUncertain }));
               return refuse(['Opening balances not posted: {reason}', { reason: whyStopped(error) }]);
             }
             for (const { row } of rows.filter((_, at) => there.has(at))) {

@@ -150,11 +150,11 @@ const importModule = (platform: Platform) =>
         }
         const { imported: n, created, updated, skipped, rejected, refused, stopped } = reply;
         const counts = { n, created, updated, skipped, rejected, errors: refused.map(({ error }) => error) };
-        if (isCurrent() && stopped?.answered === 0) return refuse(unreached(stopped));
+        if (isCurrent() && stopped?.count === requests.length) return refuse(unreached(stopped));
         if (isCurrent()) await needs.pullNow();
         if (!isCurrent()) return { ok: true, ...counts, stale: true };
         file.complete?.();
-        const notes = [noteOf(reply, requests.length), say(file.remark?.() ?? '')];
+        const notes = [noteOf(reply), say(file.remark?.() ?? '')];
         const outcome = finish(needs, kind, counts, notes.filter(Boolean).join('; '));
         showImportRefusals(needs.root, kind, refused.map(inFile(table.head, typed)));
         return outcome;

@@ -438,12 +438,12 @@ test('rows that say the same as those of another file are shown, and added only 
     'POST /api/import/journal',
     answer([alike(1), { row: 2, ok: true }, alike(3)], 1),
     answer([{ row: 1, ok: true }], 1),
+    answer([{ row: 1, ok: true }, { row: 2, ok: true }, alike(3)], 2),
+    { status: 403, body: { error: 'Your role may not do this.' } },
   );
   const rows = ['2026-08-01,Rent,6000,1000,5', '2026-08-01,Tea,6000,1000,6', '2026-08-01,Rent,6000,1000,5'];
-  const importing = shell.importCSV(
-    'journal',
-    `date,narration,debit_account,credit_account,amount\n${rows.join('\n')}`,
-  );
+  const file = `date,narration,debit_account,credit_account,amount\n${rows.join('\n')}`;
+  const importing = shell.importCSV('journal', file);
   await vi.waitFor(() => expect(shell.$('#overlay-root')?.textContent).toContain('Did these happen once more?'));
   const ticks = shell.$$<HTMLInputElement>('#overlay-root [name="new"]');
   expect(ticks.map((tick) => tick.closest('label')?.textContent)).toEqual(
@@ -453,6 +453,14 @@ test('rows that say the same as those of another file are shown, and added only 
   shell.$('#overlay-root [type="submit"]')?.click();
   expect(await importing).toMatchObject({ ok: true, created: 2, skipped: 1 });
   expect(sent[1]).toEqual([{ ...sent[0]?.[2], is_further: true }]);
+
+  const again = shell.importCSV('journal', file);
+  const tick = '#overlay-root .overlay:not([data-dialog-closed]) [name="new"]';
+  await vi.waitFor(() => expect(shell.$(tick)).not.toBeNull());
+  shell.$(tick)?.click();
+  shell.$('#overlay-root .overlay:not([data-dialog-closed]) [type="submit"]')?.click();
+  expect(await again).toMatchObject({ ok: true, created: 2, skipped: 1 });
+  expect(toast()).toContain('stopped: 1 row not sent, from imported row 3');
 });
 
 test('a refused row goes out as it was typed: corrected, it comes in with its amounts', async () => {

@@ -25,16 +25,13 @@ export interface ImportOutcome {
 }
 
 /** What else there is to say of an import that the server answered. */
-export function noteOf({ refused, stopped }: ImportReply, total: number): string {
+export function noteOf({ refused, stopped }: ImportReply): string {
   const notes: string[] = [];
   const [first] = refused;
   if (first) notes.push(say(['{count} row(s) failed: {reason}', { count: refused.length, reason: first.error }]));
   if (stopped) {
-    const from = stopped.answered + 1;
-    const rest = say([
-      'stopped: {count} row(s) not sent, from imported row {from}',
-      { count: total - stopped.answered, from },
-    ]);
+    const { count, from } = stopped;
+    const rest = say(['stopped: {count} row(s) not sent, from imported row {from}', { count, from }]);
     const reason = stopped.error ? ` (${whyStopped(stopped.error)})` : '';
     notes.push(`${rest}${reason}. ${say(stopped.isUncertain ? UNCERTAIN : 'Import those rows again to finish')}`);
   }
@@ -45,7 +42,7 @@ const UNCERTAIN =
   'Nobody knows whether the last rows that were sent arrived. Import the same file again: what is there already is not added twice';
 
 /** Why nothing was imported. */
-export function unreached(stopped: ImportStop): Phrase {
+export function unreached(stopped: Pick<ImportStop, 'error' | 'isUncertain'>): Phrase {
   const reason = whyStopped(stopped.error);
   if (definiteRefusal(stopped.error)) return ['Nothing imported: {problems}', { problems: reason }];
   if (!stopped.isUncertain) return ['Import could not reach the server: {reason}', { reason }];

@@ -28,8 +28,9 @@ export interface RefusedRow {
 }
 
 export interface ImportStop {
-  /** How many rows the server has answered. The person, or a failure, stopped the rest. */
-  readonly answered: number;
+  /** The first row that has no answer, and how many have none. The person, or a failure, stopped them. */
+  readonly from: number;
+  readonly count: number;
   readonly error?: unknown;
   /** The rows that were on their way may have been imported. */
   readonly isUncertain: boolean;
@@ -67,6 +68,7 @@ export async function postInParts(
   const reply: ImportReply = { imported: 0, created: 0, updated: 0, skipped: 0, rejected: 0, refused: [], alike: [] };
   const line = rows.length > PART ? progress(rows.length) : null;
   const isCancelled = () => line?.isCancelled() ?? false;
+  const left = (answered: number) => ({ from: answered + 1, count: rows.length - answered });
 
   function send(part: readonly object[]): Promise<object> {
     const importId = platform.random.uuid();
@@ -80,7 +82,7 @@ export async function postInParts(
   try {
     for (let sent = 0; sent < rows.length; sent += PART) {
       if (isCancelled() || !isCurrent()) {
-        reply.stopped = { answered: sent, isUncertain: false };
+        reply.stopped = { ...left(sent), isUncertain: false };
         break;
       }
       line?.say(sent);
@@ -89,7 +91,7 @@ export async function postInParts(
       try {
         take(reply, await send(part), sent);
       } catch (error) {
-        reply.stopped = { answered: sent, error, isUncertain: wasOnline && !definiteRefusal(error) };
+        reply.stopped = { ...left(sent), error, isUncertain: wasOnline && !definiteRefusal(error) };
         break;
       }
       line?.say(sent + part.length);
@@ -130,10 +132,11 @@ function inTime({ after }: Platform['timers'], answer: Promise<object>): Promise
 
 /** Adds what became of rows that were left out at first. `places` are theirs among all rows. */
 export function addReply(reply: ImportReply, more: ImportReply, places: readonly number[]): void {
+  const rowOf = (number: number | null) => (places[Number(number) - 1] ?? 0) + 1;
   for (const count of ['imported', 'created', 'updated', 'rejected'] as const) reply[count] += more[count];
   reply.skipped -= more.created + more.rejected;
-  reply.refused.push(...more.refused.map((each) => ({ ...each, row: (places[(each.row ?? 0) - 1] ?? 0) + 1 })));
-  if (more.stopped) reply.stopped = more.stopped;
+  reply.refused.push(...more.refused.map((each) => ({ ...each, row: rowOf(each.row) })));
+  if (more.stopped) reply.stopped = { ...more.stopped, from: rowOf(more.stopped.from) };
 }
 
 /** Adds the answer of a part that began after so many rows. */
