@@ -1,5 +1,6 @@
 import { isRecord } from '../../packages/shared/record.ts';
 import { reasonOf } from '../shared/reason-of.ts';
+import { setHidden } from './attributes.ts';
 import { refusalText } from './refusal-text.ts';
 
 /** Refuses what was typed into one field, and leads back to it. */
@@ -51,5 +52,8 @@ function labelIn(form: HTMLFormElement, name: string): string | undefined {
 export function showWrongField(form: HTMLFormElement, error: unknown): void {
   const named = error instanceof WrongField && form.elements.namedItem(error.field);
   const wrong = named || form.querySelector('[aria-invalid="true"]');
-  if (wrong instanceof HTMLElement) wrong.focus();
+  if (!(wrong instanceof HTMLElement)) return;
+  // Some ticks are there only as an answer to this.
+  setHidden(wrong.closest('label'), false);
+  wrong.focus();
 }

@@ -8,6 +8,9 @@ export interface Person {
   readonly opening?: bigint | number | string | null | undefined;
 }
 
+/** Asked in forms, beside the tick that says so: the same person twice would owe in two places. */
+export const KNOWN_PERSON = '{name} is in your list already. Choose them there, or tick “This is somebody else”.';
+
 /**
  * Finds who may be meant by somebody that is entered anew: whoever has the same telephone, or the same name where the telephone
  * doesn't say that these are two people. With one old debt they may be one person whose number was corrected. The person who

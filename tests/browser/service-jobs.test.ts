@@ -44,11 +44,12 @@ test('a visit is booked, kept, and becomes a job that is invoiced once though an
   const day = businessDay();
   await dialog.getByLabel('Start time').fill(`${day}T15:00`);
   await press('Review action');
-  await dialog.getByText('A customer of this name is there already.').waitFor();
+  await dialog.getByText('Ayesha is in your list already.').waitFor();
   await dialog.getByLabel('Phone').fill('+92 321 7654321');
   await press('Review action');
-  await dialog.getByText('Bilal has this telephone already.').waitFor();
+  await dialog.getByText('Bilal is in your list already.').waitFor();
   await dialog.getByLabel('Phone').fill('0300 1234567');
+  await dialog.getByLabel('This is somebody else').check();
   const bookings = await cutFirstAnswer(page, '**/api/appointments');
   await saveTwice();
   expect(new Set(bookings).size).toBe(1);

@@ -4,8 +4,8 @@ import { inMarkup, say } from '../../core/phrases.ts';
 import { WrongField } from '../../core/wrong-field.ts';
 import { html, safeHtml } from '../../core.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
-import { normalizeSearch, phoneDigits } from '../../shared/search-text.ts';
-import { type Choice, choicesOf, recordChoice } from '../choices.ts';
+import { KNOWN_PERSON, personFinder } from '../../shared/same-person.ts';
+import { choicesOf, recordChoice } from '../choices.ts';
 import type { Dialog } from '../page.ts';
 
 /** For whom the work is: somebody of the list, or somebody new, whom the same request writes down. */
@@ -38,6 +38,7 @@ export async function operationalPartyPicker(dialog: Dialog, chosen?: string) {
         <div class="dialog" data-new hidden>
           <label class="f">${inMarkup('Customer name')}<input name="new_customer_name" required maxlength="200" dir="auto" autocomplete="off"></label>
           <label class="f">${inMarkup('Phone')}<input name="new_customer_phone" type="tel" maxlength="40" dir="ltr" autocomplete="off"></label>
+          <label class="check" hidden><input type="checkbox" name="is_somebody_else"><span>${inMarkup('This is somebody else')}</span></label>
         </div>
       </div>`,
 
@@ -45,9 +46,9 @@ export async function operationalPartyPicker(dialog: Dialog, chosen?: string) {
       if (!typed.has('is_new_customer')) return { customer_id: String(typed.get('customer_id')) };
       const [name = '', phone = ''] = ['name', 'phone'].map((one) => String(typed.get(`new_customer_${one}`)).trim());
       if (!name) throw new WrongField('new_customer_name', 'Write the name.');
-      const digits = phoneDigits(phone);
-      const same = customers.find((one) => (digits ? phoneDigits(one.phone) === digits : isCalled(one, name)));
-      if (same) throw new WrongField('new_customer_phone', digits ? say([KNOWN, { name: same.name }]) : ALIKE);
+      const find = personFinder(customers, ({ name, phone }) => ({ name, phone }));
+      const same = typed.has('is_somebody_else') ? undefined : find({ name, phone });
+      if (same) throw new WrongField('is_somebody_else', say([KNOWN_PERSON, { name: same.name }]));
       return { customer_id: newRequestId(), new_customer: { name, phone } };
     },
 
@@ -57,15 +58,6 @@ export async function operationalPartyPicker(dialog: Dialog, chosen?: string) {
         : (customers.find(({ id }) => id === customer_id)?.name ?? '—'),
   };
 }
-
-/** Nobody could tell them apart where money is taken. */
-const ALIKE =
-  'A customer of this name is there already. Choose them from the list, or enter the telephone of the new one.';
-
-/** The same person under another spelling would owe in two places. */
-const KNOWN = '{name} has this telephone already. Choose them from the list.';
-
-const isCalled = (one: Choice, name: string) => normalizeSearch(one.name) === normalizeSearch(name);
 
 /** Shows the list or the fields of a new customer, in a form that has them. */
 export function serveCustomerField(form: HTMLFormElement): void {

@@ -14,7 +14,7 @@ import {
 import { applyPartyEdit, openingField, type PartyEdit } from '../../../services/parties/shell-party-edit.ts';
 import { firstLimit } from '../../../shared/old-debt.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
-import { personFinder } from '../../../shared/same-person.ts';
+import { KNOWN_PERSON, personFinder } from '../../../shared/same-person.ts';
 import type { Party } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 import { normName } from '../lookups.ts';
@@ -102,7 +102,7 @@ export function installPartyForms(shell: Shell): object {
       const known = isOther ? undefined : find({ name, phone, opening: opening?.minor });
       if (known) {
         setHidden($('#form-isOther')?.closest('label') ?? null, false);
-        return refuseField(shell, 'isOther', [KNOWN, { name: shell.partyLabel(D[list], known) }]);
+        return refuseField(shell, 'isOther', [KNOWN_PERSON, { name: shell.partyLabel(D[list], known) }]);
       }
       D[list].push({
         c: code,
@@ -160,8 +160,6 @@ export function installPartyForms(shell: Shell): object {
 
 /** The owner can keep opening balances from a role. */
 const NO_OPENING: Field<ExactAmount | undefined> = { draw: () => '', read: () => undefined };
-
-const KNOWN = '{name} is in your list already. Choose them there, or tick “This is somebody else”.';
 
 /** Shown once somebody like them is found: the same person twice would owe twice. */
 const somebodyElse: Field<boolean> = {
