@@ -33,7 +33,7 @@ export function nameEnd({ book }: Reading, id: string, lastDay: string | null | 
  * goes on into the day `past`.
  */
 export function heldAgain(call: Reading, all: readonly Terms[], gone: Terms, past?: string) {
-  const before = latest(all.filter(({ from }) => from < gone.from));
+  const before = latest(all.filter(({ id, from }) => id !== gone.id && from <= gone.from));
   if (!before) return undefined;
   const later = [...all.map(({ from }) => from), ...(past ? [past] : [])].filter((day) => day > gone.from);
   const ends = [ownEnd(call, before, gone), ...later.map(dayBefore)].filter((day) => day !== null);

@@ -7,6 +7,7 @@ import {
   compensation,
   compensationMigration,
   listCompensation,
+  replacedCompensationMigration,
   saveCompensation,
   withdrawCompensation,
 } from '../ledger/payroll/compensation.ts';
@@ -14,7 +15,7 @@ import { askedBefore } from '../ledger/versions.ts';
 
 /** The people on the payroll. */
 
-export const migrations = [compensationMigration];
+export const migrations = [compensationMigration, replacedCompensationMigration];
 
 const terms = {
   employee_no: text(40, { min: 1 }),

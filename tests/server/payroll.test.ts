@@ -457,6 +457,36 @@ test('a schedule, a raise and a first day that were typed wrongly leave no trace
   await expect(taken).rejects.toMatchObject({ code: 'EMPLOYEE_NO_TAKEN' });
 });
 
+test('a raise typed for days that are paid already can be withdrawn, also where it took the place of the former pay', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  await openPayroll(owner);
+  const id = await employ(owner, 'Imran', '2026-01-01', { base_salary_minor: '3000000' });
+  const { id: paid } = await calculate(owner);
+  for (const step of ['approve', 'post']) await owner.post(`/payroll/runs/${paid}/${step}`, {});
+  const path = `/employees/${id}/compensation`;
+  const agree = async (effective_from: string, base_salary_minor: string) => {
+    const same = (await owner.get(path)).find((one: Answer) => one.effective_from === effective_from);
+    const terms = { effective_from, base_salary_minor, currency: 'PKR', expected_revision: same?.revision ?? null };
+    return (await owner.post(path, terms)).id;
+  };
+  const before = await owner.get(path);
+  for (const day of ['2026-01-01', '2026-03-10']) {
+    const raise = await agree(day, '4000000');
+    await owner.delete(`${path}/${raise}`);
+    expect(await owner.get(path)).toEqual(before);
+  }
+  const raise = await agree('2026-01-01', '4000000');
+  await agree('2026-04-01', '5000000');
+  await owner.delete(`${path}/${raise}`);
+  expect(await owner.get(path)).toMatchObject([{}, { effective_to: '2026-03-31', base_salary_minor: '3000000' }]);
+
+  await schedule(owner, { effective_from: '2026-03-01', brackets: [['0', 1000, '0']] });
+  const { revision } = await owner.get('/payroll/tax-rules/review');
+  await owner.delete(`/payroll/tax-rules/2026-03-01?revision=${revision}`);
+});
+
 test('wages of a month that is locked for good stand in the next one, and are corrected there', async ({ server }) => {
   const owner = await server.signUp();
   await openPayroll(owner);

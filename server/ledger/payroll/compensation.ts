@@ -89,6 +89,8 @@ export function saveCompensation(call: Call, employeeId: string, terms: ReturnTy
   const current = history.find(({ effective_from }) => String(effective_from) <= from);
   const isLeaving = next && current?.effective_to === lastDay && until !== lastDay && !hasWages(call, employeeId, next);
   const planned = isLeaving ? history.filter(({ effective_from }) => String(effective_from) > from) : [];
+  // Whoever meant another day has only to withdraw the new one.
+  const replaced = same && JSON.stringify(recordsOf(call, String(same.id), same.effective_to === lastDay));
   for (const { id } of same ? [same, ...planned] : planned) dropCompensation(call, String(id));
   book.run(
     `UPDATE employee_compensation SET effective_to = ?
@@ -112,6 +114,7 @@ export function saveCompensation(call: Call, employeeId: string, terms: ReturnTy
     id,
     pay_basis: terms.pay_basis ?? 'period',
     employer_defaults: JSON.stringify(terms.employer_contribution_defaults ?? {}),
+    replaced: replaced ?? null,
   });
   nameEnd(call, id, to);
   tellChange(call, employeeId);
@@ -125,20 +128,34 @@ function tellChange(call: Call, employeeId: string): void {
 /** Takes back what was agreed from a wrong day, as long as no wages in the books went by it. What held before holds again. */
 export function withdrawCompensation(call: Call, employeeId: string, id: string): void {
   const { book } = call;
-  const agreed = rowsOf(call, employeeId).map((row) => ({
+  const daysOf = (row: SqlRow) => ({
     id: String(row.id),
     from: String(row.effective_from),
     to: row.effective_to === null ? null : String(row.effective_to),
-  }));
-  const gone = agreed.find((one) => one.id === id);
+  });
+  const agreed = rowsOf(call, employeeId);
+  const withdrawn = agreed.find((one) => one.id === id);
   // It went before, and the answer got lost.
-  if (!gone) return;
-  const run = postedRun(call, employeeId, gone);
+  if (!withdrawn) return;
+  const gone = daysOf(withdrawn);
+  const run = postedRun(call, employeeId, gone, id);
   if (run) refuse(409, 'WAGES_POSTED', [WAGES_POSTED, { run }]);
-  const again = heldAgain(call, agreed, gone);
   dropCompensation(call, id);
+  const [former, its]: readonly (SqlRow | undefined)[] = JSON.parse(String(withdrawn.replaced ?? '[]'));
+  const held = former ? [{ ...former, effective_from: gone.from }] : [];
+  for (const row of held) insert(book, 'employee_compensation', row);
+  if (its) insert(book, 'server_compensation', its);
+  const again = heldAgain(call, [...agreed, ...held].map(daysOf), gone);
   if (again) book.run('UPDATE employee_compensation SET effective_to = ? WHERE id = ?', [again.to, again.id]);
   tellChange(call, employeeId);
+}
+
+/** An agreement as it is stored, without an end that only the next one gave it. */
+function recordsOf({ book }: Call, id: string, isCut: boolean): readonly (SqlRow | null)[] {
+  const [agreed, its] = ['employee_compensation', 'server_compensation'].map((table) =>
+    book.get(`SELECT * FROM ${table} WHERE id = ?`, [id]),
+  );
+  return [{ ...agreed, ...(isCut && { effective_to: null }) }, its ?? null];
 }
 
 function dropCompensation({ book }: Call, id: string): void {
@@ -146,17 +163,21 @@ function dropCompensation({ book }: Call, id: string): void {
   book.run('DELETE FROM employee_compensation WHERE id = ?', [id]);
 }
 
-/** The latest run in the books with wages of somebody for any of these days. */
+/**
+ * The latest run in the books with wages of somebody for any of these days; of those that were worked out once an agreement
+ * stood, if one is named: ids follow each other in time.
+ */
 export const postedRun = (
   { book }: LedgerCall,
   employeeId: string,
   { from, to }: { readonly from: string; readonly to: string | null },
+  agreed = '',
 ): string | undefined => {
   const row = book.get(
     `SELECT r.run_no FROM server_payslips s JOIN server_payroll_runs r ON r.id = s.run_id
      WHERE s.employee_id = ? AND r.status IN ('posted', 'paid') AND r.period_end >= ? AND r.period_start <= COALESCE(?, r.period_start)
-     ORDER BY r.period_end DESC`,
-    [employeeId, from, to],
+       AND s.id > ? ORDER BY r.period_end DESC`,
+    [employeeId, from, to, agreed],
   );
   return row && String(row.run_no);
 };
@@ -193,7 +214,7 @@ const read = (json: unknown): Record<string, unknown> => JSON.parse(String(json 
 
 const rowsOf = ({ book, tenant }: LedgerCall, employeeId: string): SqlRow[] =>
   book.all(
-    `SELECT c.*, s.pay_basis, s.employer_defaults FROM employee_compensation c
+    `SELECT c.*, s.pay_basis, s.employer_defaults, s.replaced FROM employee_compensation c
      LEFT JOIN server_compensation s ON s.id = c.id
      WHERE c.tenant_id = ? AND c.employee_id = ? ORDER BY c.effective_from DESC`,
     [tenant.id, employeeId],
@@ -206,4 +227,10 @@ export const compensationMigration: Migration = {
     pay_basis TEXT NOT NULL,
     employer_defaults TEXT NOT NULL
   ) WITHOUT ROWID`,
+};
+
+export const replacedCompensationMigration: Migration = {
+  id: '2026-12-31 replaced compensation',
+  // The agreement that stood there from the same day on, as JSON of its records: it holds again once this one is withdrawn.
+  sql: 'ALTER TABLE server_compensation ADD COLUMN replaced TEXT',
 };

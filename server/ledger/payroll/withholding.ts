@@ -94,10 +94,11 @@ export function withdrawSchedule(call: Call, from: string, seen: string): void {
   // It went before, and the answer got lost.
   if (!gone) return;
   if (reviewSchedules(call).revision !== seen) refuse(409, 'PAYROLL_TAX_STALE', STALE);
+  // Wages that were posted before it was entered went by another one.
   const run = book.get(
-    `SELECT run_no FROM server_payroll_runs
-     WHERE status IN ('posted', 'paid') AND payment_date BETWEEN ? AND COALESCE(?, payment_date) ORDER BY payment_date DESC`,
-    [from, gone.to],
+    `SELECT run_no FROM server_payroll_runs r JOIN server_payslips s ON s.run_id = r.id
+     WHERE status IN ('posted', 'paid') AND tax_rule_basis LIKE '%' || ? ORDER BY payment_date DESC`,
+    [basisFrom(from)],
   );
   if (run) refuse(409, 'WAGES_POSTED', [WAGES_POSTED, { run: String(run.run_no) }]);
   const again = heldAgain(call, schedules, gone);
@@ -115,6 +116,8 @@ const STALE = 'Somebody else changed the withholding schedules meanwhile.';
 export const WAGES_POSTED =
   'The wages of {run} were posted by it. Reverse that run first, then withdraw it and post them again.';
 
+const basisFrom = (day: string) => `schedule from ${day}`;
+
 /** The brackets of a day. Without any, nobody can say what to keep back, so no wages are worked out. */
 export function scheduleOn({ book }: LedgerCall, date: string): { basis: string; brackets: Bracket[] } {
   const rows = book.all(
@@ -130,7 +133,7 @@ export function scheduleOn({ book }: LedgerCall, date: string): { basis: string;
     ]);
   }
   return {
-    basis: `Tax year ${first.tax_year}, schedule from ${first.effective_from}`,
+    basis: `Tax year ${first.tax_year}, ${basisFrom(String(first.effective_from))}`,
     brackets: rows.map(({ threshold_minor, rate_bps, fixed_minor }) => ({
       threshold: BigInt(Number(threshold_minor)),
       rateBps: BigInt(Number(rate_bps)),
