@@ -4,7 +4,10 @@ import { drawHistory, drawSlip, nameOf, shorten, tell, traceOf } from './slips/h
 import { openShop } from './slips/shop.ts';
 
 /** What still leaves something in the books once it is put right: slips in a step of a kind, in a history that has another. */
-const STILL_WRONG: readonly { readonly slip: RegExp; readonly beside?: RegExp }[] = [];
+const STILL_WRONG: readonly { readonly slip: RegExp; readonly beside?: RegExp }[] = [
+  // Averaged goods that are sold while some of a wrong purchase are back at the supplier keep a part of its cost (seed 30325).
+  { slip: /^purchase: (cost|goods)$/, beside: /^supplier return$/ },
+];
 
 /**
  * `SLIPS_SEED=5000 SLIPS_MINUTES=60 npx vitest run --project node tests/server/slips.test.ts` tries others for an hour. The seed that

@@ -33,12 +33,7 @@ export interface History {
   readonly before: ReadonlyMap<string, Goods>;
 }
 
-/** The history as it should have been without what was taken back, and as it went. */
-export function readHistory(
-  book: SqliteLike,
-  productId: string,
-  since: number,
-): History & { readonly asItWent: History } {
+export function readHistory(book: SqliteLike, productId: string, since: number): History {
   const all = book
     .all(
       `SELECT m.id, m.warehouse_id, m.movement_date, m.movement_type, m.qty_delta_scaled, m.total_cost_minor,
@@ -53,14 +48,12 @@ export function readHistory(
      WHERE product_id = ? AND rowid < ? AND sync_state <> 'deleted' GROUP BY warehouse_id`,
     [productId, since],
   );
-  const goodsBefore = () =>
-    new Map(
-      shelves.map(({ warehouse_id, qty, cost }) => [
-        String(warehouse_id),
-        { qty: BigInt(Number(qty)), costMinor: BigInt(Number(cost)) },
-      ]),
-    );
-  const before = goodsBefore();
+  const before = new Map(
+    shelves.map(({ warehouse_id, qty, cost }) => [
+      String(warehouse_id),
+      { qty: BigInt(Number(qty)), costMinor: BigInt(Number(cost)) },
+    ]),
+  );
   // What was taken back since is as if it had never been.
   const [steps, reversals] = [
     all.filter(({ type }) => type !== 'reversal'),
@@ -71,11 +64,7 @@ export function readHistory(
   for (const { sourceId, placeId, qty, worthMinor } of reversals) {
     if (!known.has(sourceId)) add(at(before, placeId), qty, worthMinor);
   }
-  return {
-    steps: steps.filter(({ sourceId }) => !undone.has(sourceId)),
-    before,
-    asItWent: { steps: all, before: goodsBefore() },
-  };
+  return { steps: steps.filter(({ sourceId }) => !undone.has(sourceId)), before };
 }
 
 const stepOf = (row: SqlRow): Step => ({
@@ -111,7 +100,6 @@ export function followAverage(
   };
 
   const leaves = (step: Step, from: number): bigint => {
-    if (step.type === 'reversal') return own(step);
     if (step.undone) return partOf(brought, step.undone, -step.qty) ?? own(step);
     const shelf = shelfAt(step.placeId);
     for (let next = from; shelf.qty < -step.qty; next++) {
@@ -126,7 +114,7 @@ export function followAverage(
   };
 
   const comes = (step: Step): bigint => {
-    if (step.hasOwnCost || step.worthMinor === 0n || step.type === 'reversal') return step.worthMinor;
+    if (step.hasOwnCost || step.worthMinor === 0n) return step.worthMinor;
     if (step.type === 'adjustment' && !step.undone) {
       return averageOf([shelfAt(step.placeId)], step.qty) ?? averageOf([...left.values()], step.qty) ?? own(step);
     }

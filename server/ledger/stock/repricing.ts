@@ -3,7 +3,7 @@ import { QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-u
 import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { divRound, magnitude, sum } from '../../../packages/shared/decimal.ts';
 import type { LedgerCall } from '../feed.ts';
-import { costOfSome, followAverage, type Goods, type History, readHistory, type Step } from './averages.ts';
+import { costOfSome, followAverage, type Goods, readHistory, type Step } from './averages.ts';
 import { latestCost } from './stock-cost.ts';
 import {
   change,
@@ -85,15 +85,14 @@ export function passOn(book: SqliteLike, movement: SqlRow, more: bigint): void {
     shareInLayers(book, receipt, more);
     return;
   }
-  const { asItWent, ...history } = readHistory(book, receipt.productId, receipt.since);
-  const worthLess = (less: bigint, { steps, before }: History) => ({
+  const { steps, before } = readHistory(book, receipt.productId, receipt.since);
+  const worthLess = (less: bigint) => ({
     before,
     steps: steps.map((step) =>
       step.id === movement.id ? { ...step, hasOwnCost: true, worthMinor: step.worthMinor - less } : step,
     ),
   });
-  const [before, after] = [followAverage(worthLess(more, asItWent)), followAverage(worthLess(0n, history))];
-  followAverages(book, receipt, before, after, history.steps, movement.id);
+  followAverages(book, receipt, followAverage(worthLess(more)), followAverage(worthLess(0n)), steps, movement.id);
 }
 
 const receiptOf = (movement: SqlRow): Receipt => ({
@@ -239,7 +238,7 @@ function replaceInAverage(book: SqliteLike, receipt: Receipt, right: Goods): voi
   const { sourceId, placeId } = receipt;
   // Where nothing came in its place yet, the next goods to come tell the cost.
   if (heldGoods(book, receipt.productId, placeId).qty < receipt.qty) return;
-  const { steps, before, asItWent } = readHistory(book, receipt.productId, receipt.since);
+  const { steps, before } = readHistory(book, receipt.productId, receipt.since);
   const isOwn = (step: Step) => step.sourceId === sourceId;
   if (steps.every((step) => isOwn(step) || step.hasOwnCost)) return;
   const own = steps.filter(isOwn);
@@ -251,7 +250,7 @@ function replaceInAverage(book: SqliteLike, receipt: Receipt, right: Goods): voi
   const instead = steps.filter((step) => mayReplace(step) && step.sourceId === anew);
   const others = steps.filter((step) => !isOwn(step) && !instead.includes(step));
   const after = followAverage({ steps: [...instead, ...others], before }, { wrong: receipt, right });
-  followAverages(book, receipt, followAverage(asItWent), after, others);
+  followAverages(book, receipt, followAverage({ steps, before }), after, others);
 }
 
 /** Gives movements, draws and shelves what the steps are worth after something was put right. */
