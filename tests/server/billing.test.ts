@@ -16,7 +16,7 @@ const works = {
       (call) => {
         const { customer_id: customerId, service_id: serviceId, expected_net: net } = call.body;
         const serviceLines = [{ serviceId, qty: '2', unitPriceMinor: 500_00 }];
-        const terms = { customerId, serviceLines, discountMinor: 50_00, ...billTerms(call, call.body, 950_00).terms };
+        const terms = { customerId, serviceLines, discountMinor: 50_00, ...billTerms(call, call.body, [950_00]).terms };
         return billSource(call, { kind: 'job', id: call.params.id, name: 'JOB-000001' }, terms, minorOf(call, net));
       },
     ),

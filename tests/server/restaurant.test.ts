@@ -251,9 +251,11 @@ test('the tax of an order is that of the day; what guests have paid already stan
   // Prices that include their tax: the guests pay what the menu says.
   await rate('20', '2026-03-10', 'inclusive');
   await expect(cashier.post(await served(), paid('180'))).rejects.toMatchObject({ code: 'TAX_MISMATCH' });
-  const answer = await done(cashier, await served(), paid('0'));
-  expect(answer).toMatchObject({ net_minor: '110125', total_minor: '110125' });
-  expect(await balances(owner, '4000', '2100')).toEqual(['-3153.75', '-295.00']);
+  for (const tax of ['0', '150']) {
+    const answer = await cashier.post(await served(), paid(tax));
+    expect(answer, tax).toMatchObject({ net_minor: '110125', total_minor: '110125' });
+  }
+  expect(await balances(owner, '4000', '2100')).toEqual(['-4105.00', '-445.00']);
   await expectAgreement(owner);
 });
 

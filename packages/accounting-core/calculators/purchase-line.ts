@@ -1,3 +1,4 @@
+import { sum } from '../../shared/decimal.ts';
 import { BPS, divRoundHalfAwayFromZero, PPM, type Quantity } from './exact-units.ts';
 import { calculateSale, SaleCalculationError } from './sale.ts';
 
@@ -67,3 +68,7 @@ export function calculatePurchaseLine(line: PurchaseLine): PurchaseLineTotals {
 /** What a price brings in: the tax that may be in it goes to the state. */
 export const priceWithoutTax = (unitPriceMinor: bigint, rule: Pick<PurchaseLine, 'taxRatePpm' | 'priceMode'>): bigint =>
   calculatePurchaseLine({ ...rule, quantity: '1', unitPriceMinor, discountBps: 0n }).subtotalMinor;
+
+/** The tax that is in these prices, each rounded for itself as a bill posts it. */
+export const taxInside = (prices: readonly bigint[], taxRatePpm: bigint): bigint =>
+  sum(prices.map((price) => price - priceWithoutTax(price, { taxRatePpm, priceMode: 'inclusive' })));

@@ -15,7 +15,7 @@ export interface Billed {
   net(form: HTMLFormElement): bigint | string;
   /** What is billed today anyway, as at a till, has no field for its day. */
   readonly day?: string;
-  /** What the form begins with, where the tax of the bill is known. */
+  /** What the form begins with, where the tax of the bill is known, also when the prices hold it. */
   readonly tax?: string;
   /** The code of that tax; the standard one, if none is named. */
   readonly code?: string;
@@ -46,12 +46,12 @@ export type BillTerms = {
 export function billFields({ currency, net, day: fixedDay, tax: dueTax = '0', code = 'STD', inside }: Billed) {
   let netMinor = 0n;
   let insideMinor = 0n;
-  /** The tax that nobody has typed: it follows what is billed. */
-  let proposed = dueTax;
   const taxIn = (typed: FormData) => moneyString(typed.get('tax_amount'), { currency });
-  /** What comes on top of the prices. Whoever types the tax that they hold adds nothing. */
-  const onTop = (tax: string) =>
-    insideMinor > 0n && pageMoney().toMinorExact(tax, currency) === insideMinor ? '0' : tax;
+  /** What comes on top of the prices: not the tax that they hold. */
+  const onTop = (tax: string) => {
+    const added = pageMoney().toMinorExact(tax, currency) - insideMinor;
+    return insideMinor > 0n && added >= 0n ? majorText(added, currency) : tax;
+  };
   const dayIn = (typed: FormData) => String(typed.get('invoice_date'));
   const taxed = html`<label class="f">${inMarkup('Tax code')}<input name="tax_code" required maxlength="32" value="${code}" autocomplete="off"></label>
     <label class="f">${inMarkup('Tax')}<input name="tax_amount" required inputmode="decimal" value="${dueTax}" autocomplete="off"></label>`;
@@ -66,22 +66,18 @@ export function billFields({ currency, net, day: fixedDay, tax: dueTax = '0', co
     preview(form: HTMLFormElement): boolean {
       netMinor = BigInt(net(form));
       insideMinor = inside?.(part<HTMLInputElement>(form, '[name="tax_code"]').value.trim(), form) ?? 0n;
-      const taxField = part<HTMLInputElement>(form, '[name="tax_amount"]');
-      if (insideMinor > 0n && taxField.value === proposed && !taxField.matches(':disabled')) {
-        proposed = majorText(insideMinor, currency);
-        taxField.value = proposed;
-      }
       const place = part(form, '[data-bill-total]');
       // Fields that are frozen have no value in form data.
       const written = (name: string) => part<HTMLInputElement>(form, `[name="${name}"]`).value;
       try {
         const [tax, day] = [onTop(moneyString(written('tax_amount'), { currency })), written('invoice_date')];
-        const total = netMinor + pageMoney().toMinorExact(tax, currency, day);
-        const shown = { net: minorMoney(total - insideMinor, currency, day), total: minorMoney(total, currency, day) };
-        const held = { total: shown.total, tax: minorMoney(insideMinor, currency, day) };
+        const added = pageMoney().toMinorExact(tax, currency, day);
+        const total = minorMoney(netMinor + added, currency, day);
         tell(
           place,
-          insideMinor > 0n ? ['Total {total}, with {tax} of tax in it', held] : ['Net {net} · Total {total}', shown],
+          insideMinor > 0n
+            ? ['Total {total}, with {tax} of tax in it', { total, tax: minorMoney(insideMinor + added, currency, day) }]
+            : ['Net {net} · Total {total}', { net: minorMoney(netMinor, currency, day), total }],
         );
       } catch {
         // What is wrong with the tax is said when the bill is sent.
@@ -102,13 +98,14 @@ export function billFields({ currency, net, day: fixedDay, tax: dueTax = '0', co
 
     onTop,
 
-    phraseOf: ({ expected_net: sum, tax_amount: tax, invoice_date: day }: BillTerms): Phrase =>
-      insideMinor > 0n
-        ? [
-            '{currency} {total} with {tax} of tax in it · {date}',
-            { currency, total: sum, tax: majorText(insideMinor, currency, day), date: fmt.date(day) },
-          ]
-        : ['{currency} net {net} + tax {tax} · {date}', { currency, net: sum, tax, date: fmt.date(day) }],
+    phraseOf({ expected_net: net, tax_amount: tax, invoice_date: day }: BillTerms): Phrase {
+      const date = fmt.date(day);
+      if (insideMinor === 0n) return ['{currency} net {net} + tax {tax} · {date}', { currency, net, tax, date }];
+      const added = pageMoney().toMinorExact(tax, currency, day);
+      const total = majorText(netMinor + added, currency, day);
+      const held = majorText(insideMinor + added, currency, day);
+      return ['{currency} {total} with {tax} of tax in it · {date}', { currency, total, tax: held, date }];
+    },
   };
 }
 

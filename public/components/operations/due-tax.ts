@@ -1,3 +1,4 @@
+import { taxInside } from '../../../packages/accounting-core/calculators/purchase-line.ts';
 import {
   labourTaxCode,
   ratePpm,
@@ -15,8 +16,8 @@ export interface DueTax {
   readonly code: string;
   /** What it adds to a price, in minor units. */
   on(net: bigint): bigint;
-  /** What of a price it is, where prices hold their tax; by another code, if one is named. */
-  inside(price: bigint, code?: string): bigint;
+  /** What of these prices it is, where prices hold their tax; by another code, if one is named. */
+  inside(prices: readonly bigint[], code?: string): bigint;
 }
 
 /** The tax of dishes, and what it would be by another code: guests who pay by card may owe less. */
@@ -54,17 +55,13 @@ export async function readWorkshopTax(
   const own = labourTaxCode(rates, day, { hasGoods: goods.length > 0 });
   if (goods.length === 0 || work.length === 0 || own === 'STD') {
     const code = work.length > 0 ? own : 'STD';
-    const all = sum([...goods, ...work]);
-    return { code, amount: taxBy(rates, code, day)(all), inside: insideBy(rates, code, day)(all) };
+    const all = [...goods, ...work];
+    return { code, amount: taxBy(rates, code, day)(sum(all)), inside: insideBy(rates, code, day)(all) };
   }
   // Rounded line by line, as they are posted.
   const amount = sum([...goods.map(taxBy(rates, 'STD', day)), ...work.map(taxBy(rates, own, day))]);
   const inside = insideBy(rates, 'STD', day);
-  return {
-    code: 'STD',
-    amount,
-    inside: sum([...goods.map((net) => inside(net)), ...work.map((net) => inside(net, own))]),
-  };
+  return { code: 'STD', amount, inside: inside(goods) + inside(work, own) };
 }
 
 const readRates = async (place: Pick<Place, 'get'>): Promise<readonly TaxRateRow[]> =>
@@ -77,9 +74,9 @@ function taxBy(rates: readonly TaxRateRow[], code: string, day: string): (net: b
 
 const insideBy =
   (rates: readonly TaxRateRow[], code: string, day: string): DueTax['inside'] =>
-  (price, other = code) => {
+  (prices, other = code) => {
     const [rule] = taxRulesOn(rates, other, day);
-    return rule?.mode === 'inclusive' ? divRound(price * ratePpm(rule), 1_000_000n + ratePpm(rule)) : 0n;
+    return rule?.mode === 'inclusive' ? taxInside(prices, ratePpm(rule)) : 0n;
   };
 
 /** On a device that has no copy of the rates, the person knows the tax. */

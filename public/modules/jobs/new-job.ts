@@ -48,7 +48,7 @@ export async function newJob(page: Page, saved: () => unknown): Promise<void> {
   const serviceName = namesIn(services);
   let lines: LineEditor<WorkLine>;
   const insideOf = (line: WorkLine) =>
-    services.find(({ id }) => id === line.service_id)?.taxable === false ? 0n : tax.inside(workNet(line));
+    services.find(({ id }) => id === line.service_id)?.taxable === false ? 0n : tax.inside([workNet(line)]);
   /** Whoever types the tax that the price holds already adds nothing. */
   const onTop = (line: WorkLine): WorkLine => {
     const [typed, inside] = [moneyString(line.tax_amount), insideOf(line)];
@@ -96,7 +96,7 @@ export async function newJob(page: Page, saved: () => unknown): Promise<void> {
           if (field === 'tax_amount') return;
           const service = services.find(({ id }) => id === line.service_id);
           if (field === 'service_id') line.unit_price = servicePrice(service);
-          line.tax_amount = taxOf(line, service?.taxable === false ? () => 0n : tax.on);
+          line.tax_amount = taxOf(line, (net) => (service?.taxable === false ? 0n : tax.on(net) + tax.inside([net])));
         },
       });
       part(form, '[data-add]').addEventListener('click', () => lines.add(NEW_LINE));

@@ -1,3 +1,4 @@
+import { sum } from '../../../packages/shared/decimal.ts';
 import { majorText, minorMoney } from '../../components/operations/amounts.ts';
 import { billFields } from '../../components/operations/bill-fields.ts';
 import { type DueTax, readServiceTax } from '../../components/operations/due-tax.ts';
@@ -19,20 +20,25 @@ export const unbilledTime = ({ time }: Project): TimeEntry[] =>
 export async function billProject({ page, project, leave, saved }: ProjectChange): Promise<void> {
   const { id, version, title, customer_name, currency, billing_mode: mode, taxable } = project;
   const work = mode === 'time' ? unbilledTime(project) : [];
-  const netOf = (ids: readonly string[]) =>
+  const pricesOf = (ids: readonly string[]) =>
     mode === 'fixed'
-      ? BigInt(project.rate_minor)
-      : work.reduce((sum, entry) => sum + (ids.includes(entry.id) ? BigInt(entry.charge_minor) : 0n), 0n);
+      ? [BigInt(project.rate_minor)]
+      : work.filter((entry) => ids.includes(entry.id)).map((entry) => BigInt(entry.charge_minor));
+  const netOf = (ids: readonly string[]) => sum(pricesOf(ids));
   const dialog = page.dialog();
-  const taxOn = ({ on }: DueTax, net: bigint) => majorText(taxable ? on(net) : 0n, currency);
+  const taxOn = ({ on, inside }: DueTax, ids: readonly string[]) =>
+    majorText(taxable ? on(netOf(ids)) + inside(pricesOf(ids)) : 0n, currency);
   const due = await readServiceTax(dialog, fiscalToday());
-  const tax = taxOn(due, netOf(work.map((entry) => entry.id)));
+  const tax = taxOn(
+    due,
+    work.map((entry) => entry.id),
+  );
   const bill = billFields({
     currency,
     net: (form) => netOf(tickedIn(form)),
     tax,
     code: due.code,
-    inside: (code, form) => (taxable ? due.inside(netOf(tickedIn(form)), code) : 0n),
+    inside: (code, form) => (taxable ? due.inside(pricesOf(tickedIn(form)), code) : 0n),
   });
 
   leave();
@@ -43,7 +49,7 @@ export async function billProject({ page, project, leave, saved }: ProjectChange
     terms: html`<p>${ownText(title)} · ${ownText(rateOf(project))} · ${inMarkup(modeWord(mode))}</p>`,
     fields: workMarkup(project, work) + bill.fields,
     note: html`<p class="note">${inMarkup('Posts customer receivables, service revenue and reviewed tax. No payment is collected. Tax must match the dated rule.')}</p>`,
-    ready: (form) => followWork(dialog, form, (tax) => taxOn(tax, netOf(tickedIn(form)))),
+    ready: (form) => followWork(dialog, form, (tax) => taxOn(tax, tickedIn(form))),
     preview: bill.preview,
     body(typed) {
       const time_ids = typed.getAll('time_ids').map(String);

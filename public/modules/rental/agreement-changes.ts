@@ -81,13 +81,13 @@ export async function billCharge({ page, agreement, leave, saved }: AgreementCha
   const { net_minor: net, from_date, to_date } = charge;
   const dialog = page.dialog();
   const { code, on, inside } = await readServiceTax(dialog, fiscalToday());
-  const tax = majorText(taxable ? on(BigInt(net)) : 0n, currency);
+  const price = BigInt(net);
   const bill = billFields({
     currency,
     net: () => net,
-    tax,
+    tax: majorText(taxable ? on(price) + inside([price]) : 0n, currency),
     code,
-    inside: (of) => (taxable ? inside(BigInt(net), of) : 0n),
+    inside: (of) => (taxable ? inside([price], of) : 0n),
   });
   const amount = minorMoney(net, currency, to_date);
   leave();

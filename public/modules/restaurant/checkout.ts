@@ -19,7 +19,10 @@ export async function openCheckout(change: OrderChange): Promise<void> {
   const { page, order, leave, saved } = change;
   const { id, title, table, version, currency, net_minor: net, also_open: others } = order;
   const dialog = page.dialog();
-  const [till, payment] = await Promise.all([dialog.get('/cashier-sessions/current'), paymentFields(dialog, order)]);
+  const [till, payment] = await Promise.all([
+    dialog.get('/cashier-sessions/current'),
+    paymentFields(dialog, order, order.terms),
+  ]);
   const { id: session, session_no: number } = fieldsOf(till);
   leave();
   if (!isIdentityText(session)) {

@@ -13,16 +13,14 @@ import {
 } from '../../services/offline/restaurant-offline-orders.ts';
 import { keepForm, tellUnfinished } from '../../services/reviews/kept-form.ts';
 import { pageMoney } from '../../shared/money.ts';
-import { netMinor } from '../../shared/restaurant-orders.ts';
 import { paymentFields } from './payment-fields.ts';
 
 /** Notes the payment of an order that is kept on this device. The till posts it once it is uploaded. */
 export async function openKeptPayment(page: Page, order: OfflineRestaurantOrder, changed: () => unknown) {
   const { title, currency, net_minor: net, lines } = order;
-  const taxable_minor = netMinor(lines.filter(({ is_taxable: isTaxable }) => isTaxable !== false));
   const minor = (amount: string) => pageMoney().toMinorExact(amount, currency);
   const dialog = page.dialog();
-  const { preview, fields, paymentOf } = await paymentFields(dialog, { currency, net_minor: net, taxable_minor });
+  const { preview, fields, paymentOf } = await paymentFields(dialog, order, lines);
   const draft = await keepForm('trade:kept-payment', { of: order.local_id, isSent: false, lines: () => [] });
   const others = (await listOfflineOrders()).filter((one) => isSameParty(one, order)).map((one) => one.title);
   dialog.assertActive();

@@ -1,3 +1,4 @@
+import { sum } from '../../../packages/shared/decimal.ts';
 import { wordOptions } from '../../components/filters.ts';
 import { majorText, minorMoney } from '../../components/operations/amounts.ts';
 import { billFields } from '../../components/operations/bill-fields.ts';
@@ -11,30 +12,40 @@ import { html, safeHtml } from '../../core.ts';
 import { moneyString } from '../../services/exact-input.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { pageMoney } from '../../shared/money.ts';
+import { lineNetMinor } from '../../shared/restaurant-orders.ts';
 
 interface Payable {
   readonly currency: string;
   readonly net_minor: string;
-  /** Without its zero-rated dishes. */
-  readonly taxable_minor?: string | null | undefined;
+}
+
+interface Dish {
+  readonly quantity: string;
+  readonly unit_minor: string;
+  /** False for what is zero-rated. */
+  readonly is_taxable?: boolean | null | undefined;
 }
 
 /** The fields in which somebody takes the payment of an order. They begin with the tax of the day, and the whole of it paid. */
 export async function paymentFields(
   place: Pick<Place, 'get'>,
-  { currency, net_minor: net, taxable_minor: taxable }: Payable,
+  { currency, net_minor: net }: Payable,
+  dishes: readonly Dish[],
 ) {
   const day = fiscalToday();
   const { code, on, inside, by } = await readDishTax(place, day);
-  const taxed = BigInt(taxable ?? net);
+  const prices = dishes
+    .filter((dish) => dish.is_taxable !== false)
+    .map((dish) => BigInt(lineNetMinor(dish.quantity, dish.unit_minor)));
+  const taxed = sum(prices);
   const tax = on(taxed);
   const bill = billFields({
     currency,
     net: () => net,
     day,
-    tax: majorText(tax, currency, day),
+    tax: majorText(tax + inside(prices), currency, day),
     code,
-    inside: (of) => inside(taxed, of),
+    inside: (of) => inside(prices, of),
   });
   const minor = (amount: string) => pageMoney().toMinorExact(moneyString(amount, { currency }), currency, day);
 
@@ -58,7 +69,7 @@ export async function paymentFields(
     const due = next === followed.code || chosen.matches(':disabled') ? undefined : by(next)?.(taxed);
     if (due === undefined) return;
     const total = majorText(BigInt(net) + due, currency, day);
-    field('tax_amount').value = majorText(due, currency, day);
+    field('tax_amount').value = majorText(due + inside(prices, next), currency, day);
     if (tendered.value === followed.total) tendered.value = total;
     followed = { code: next, total };
   }

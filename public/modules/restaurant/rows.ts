@@ -71,6 +71,7 @@ const term = recordOf(
     quantity: must(isFilledText, NO_TERMS),
     unit_minor: minor,
     preparation_note: text,
+    is_taxable: (value) => value !== false,
   },
   NO_TERMS,
 );
@@ -100,7 +101,6 @@ export const readOrder = recordOf(
     table: optional(recordOf({ name: must(isText, NO_TERMS) }, NO_TERMS)),
     currency,
     net_minor: minor,
-    taxable_minor: optional(minor),
     terms: (answer) => must(isList, NO_TERMS)(answer).map(term),
     /** What the same guests have ordered besides, and not paid yet. */
     also_open: (answer) => must(isList, NO_TERMS)(answer ?? []).map(must(isText, NO_TERMS)),

@@ -168,7 +168,7 @@ async function billOrder({ page, order, leave, saved }: OrderChange): Promise<vo
   const bill = billFields({
     currency,
     net: () => net,
-    tax: majorText(tax.amount, currency),
+    tax: majorText(tax.amount + tax.inside, currency),
     code: tax.code,
     inside: (code) => (code === tax.code ? tax.inside : 0n),
   });

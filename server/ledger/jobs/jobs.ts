@@ -1,4 +1,5 @@
 import { PPM } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { taxInside } from '../../../packages/accounting-core/calculators/purchase-line.ts';
 import { coversDay, ratePpm, serviceTaxCode } from '../../../packages/accounting-core/tax-review.ts';
 import { qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { divRound } from '../../../packages/shared/decimal.ts';
@@ -77,13 +78,17 @@ function lineOf(call: Call, { serviceId, qty, priceMinor, discountMinor, taxMino
   const service = findService(call, serviceId);
   if (!service) refuse(422, 'SERVICE_NOT_FOUND', 'One of the services is not in the list of this business.');
   const { qtyScaled } = priceWork(service.name, { qty, priceMinor, discountMinor });
+  const rule = service.taxable ? taxRuleOn(call, workTaxCode(call, call.today), call.today) : undefined;
+  const price = BigInt(worthOf(priceMinor, qtyScaled) - discountMinor);
+  // Whoever names the tax that the price holds adds nothing to it.
+  const isInside = rule?.mode === 'inclusive' && BigInt(taxMinor) === taxInside([price], ratePpm(rule));
   return {
     service_id: serviceId,
     service_name: service.name,
     qty: quantityText(qtyScaled),
     price_minor: priceMinor,
     discount_minor: discountMinor,
-    tax_minor: taxMinor,
+    tax_minor: isInside ? 0 : taxMinor,
   };
 }
 
@@ -168,12 +173,13 @@ export function invoiceJob(
   const lines = taxedOn(call, job, date);
   if (expectedTotal !== undefined) needExpected(call, job.number, totalOf(lines), priceOf(call, expectedTotal));
   const isTaxable = ({ service_id }: JobLine) => findService(call, service_id)?.taxable === true;
-  const taxable = lines.filter(isTaxable).reduce((sum, line) => sum + worth(line) - line.tax_minor, 0);
+  const prices = lines.filter(isTaxable).map((line) => worth(line) - line.tax_minor);
+  const taxable = prices.reduce((sum, price) => sum + price, 0);
   const taxMinor = lines.reduce((sum, line) => sum + line.tax_minor, 0);
   const tax_code = chargedCode(call, date, { taxable, taxMinor, lines: lines.length });
   const bill = { invoice_date: date, tax_code, tax_amount: majorText(call, taxMinor) };
   // The tax stands as it was reviewed. Where none comes on top, prices that hold theirs are posted without it.
-  const { terms, lineTax } = billTerms(call, bill, taxable, { isCharged: true });
+  const { terms, lineTax } = billTerms(call, bill, prices, { isCharged: true });
   const billed = billSource(
     call,
     { kind: 'job', id, name: job.number },

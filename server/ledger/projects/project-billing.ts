@@ -45,7 +45,7 @@ export function billProject(call: Call, id: string, bill: Bill) {
   if (net === 0) refuse(422, 'NOTHING_TO_BILL', 'Choose approved time that comes to an amount above zero.');
 
   const isTaxable = service?.taxable === true;
-  const { terms, lineTax } = billTerms(call, bill, isTaxable ? net : 0);
+  const { terms, lineTax } = billTerms(call, bill, isTaxable ? lines.map(({ price }) => price) : []);
   const billed = billSource(
     call,
     { kind: 'project', id, name: String(project.title) },

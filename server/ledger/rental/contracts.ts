@@ -162,7 +162,7 @@ export function billCharge(call: Call, id: string, bill: Bill) {
   const [net, service] = [Number(charge.net_minor), findService(call, String(contract.service_id))];
   const period = `${dayText(String(charge.from_date))} – ${dayText(String(charge.to_date))}`;
   const isTaxable = service?.taxable === true;
-  const { terms, lineTax } = billTerms(call, bill, isTaxable ? net : 0);
+  const { terms, lineTax } = billTerms(call, bill, isTaxable ? [net] : []);
   const billed = billSource(
     call,
     { kind: 'rental_charge', id: bill.charge_id, name: `${contract.title} · ${period}` },

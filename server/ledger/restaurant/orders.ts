@@ -12,7 +12,7 @@ import { tell } from '../record.ts';
 import { askedBefore } from '../versions.ts';
 import { firstOrderOf, latestOfGuests, othersOf, titleOfRound } from './guests.ts';
 import { changeOrder, findOrder, latestOrder, nextOf, ORDER, type Term, termsOf } from './order-rows.ts';
-import { changeOf, saleOf, taxableOf } from './settle-order.ts';
+import { changeOf, isTaxable, saleOf, taxableOf } from './settle-order.ts';
 import { freeTable, orderedItem, TABLES } from './sources.ts';
 
 /** An order posts nothing until it is paid: then it is billed as one sale, which issues its goods. */
@@ -44,7 +44,7 @@ export function readOrder(call: LedgerCall, id: string) {
     table: order.table_id ? { name: order.table_name } : undefined,
     also_open: others.map(({ title }) => title),
     rounds: others,
-    terms: termsOf(order),
+    terms: termsOf(order).map((term) => ({ ...term, is_taxable: isTaxable(call, term) })),
     settlement: sale && {
       sale_id: sale.id,
       invoice_no: sale.invoice_no,

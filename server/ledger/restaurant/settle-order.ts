@@ -59,7 +59,8 @@ export function settleOrder(call: Call, id: string, payment: Payment) {
 function payOrder(call: Call, order: SqlRow, payment: Payment): void {
   const { session_id, payment_method, sale_date: invoice_date, paid_offline: isCharged } = payment;
   const bill = { ...payment, invoice_date };
-  const { terms, lineTax } = billTerms(call, bill, Number(taxableOf(call, order)), { isCharged });
+  const taxable = taxedTerms(call, order).map((term) => Number(term.net_minor));
+  const { terms, lineTax } = billTerms(call, bill, taxable, { isCharged });
   const billed = billSource(
     call,
     sourceOf(order),
@@ -77,8 +78,8 @@ function payOrder(call: Call, order: SqlRow, payment: Payment): void {
     minorOf(call, payment.expected_net),
   );
   if ('taxMinor' in terms) {
-    const taxable = termsOf(order).map((term) => (isTaxable(call, term) ? BigInt(term.net_minor) : 0n));
-    keepTaxOfLines(call, billed.sale_id, terms.taxMinor, taxable);
+    const weights = termsOf(order).map((term) => (isTaxable(call, term) ? BigInt(term.net_minor) : 0n));
+    keepTaxOfLines(call, billed.sale_id, terms.taxMinor, weights);
   }
   const tendered_minor = minorOf(call, payment.tendered);
   const change = tendered_minor - Number(billed.total_minor);
@@ -90,10 +91,11 @@ function payOrder(call: Call, order: SqlRow, payment: Payment): void {
   changeOrder(call, order, { status: 'settled', session_id, payment_method, tendered_minor });
 }
 
-const isTaxable = (call: LedgerCall, { product_id: id }: Term) => liveProduct(call, id).tax_class !== 'zero';
+export const isTaxable = (call: LedgerCall, { product_id: id }: Term) => liveProduct(call, id).tax_class !== 'zero';
 /** What the lines come to that aren't zero-rated. */
-export const taxableOf = (call: LedgerCall, order: SqlRow) =>
-  netMinor(termsOf(order).filter((term) => isTaxable(call, term)));
+export const taxableOf = (call: LedgerCall, order: SqlRow) => netMinor(taxedTerms(call, order));
+
+const taxedTerms = (call: LedgerCall, order: SqlRow) => termsOf(order).filter((term) => isTaxable(call, term));
 
 const sourceOf = (order: SqlRow) => ({
   kind: ORDER,

@@ -1,9 +1,10 @@
+import { taxInside } from '../../../packages/accounting-core/calculators/purchase-line.ts';
 import { insert } from '../../../packages/database/insert.ts';
 import { priceSale } from '../../../packages/database/offline/sale-pricing.ts';
 import { linesOf, type OfflineSale } from '../../../packages/database/offline/sale-terms.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { calendarShift } from '../../../packages/shared/calendar-day.ts';
-import { divRound } from '../../../packages/shared/decimal.ts';
+import { divRound, sum } from '../../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { recordChange } from '../../business/audit.ts';
 import { day, text } from '../../http/read.ts';
@@ -66,9 +67,9 @@ export function billSource(
   // Without such a day nobody would be reminded to pay.
   const dueDate = terms.customerId ? dueDateOf(call, terms.customerId, terms.saleDate) : null;
   const sale = { ...terms, dueDate, hasLineDiscounts, currency: call.tenant.currency };
-  const { totalMinor, taxMinor } = priceSale(sale);
+  const { totalMinor, discountMinor, lines } = priceSale(sale);
   // What people review is the sum of the prices, and the tax on top of them.
-  const netMinor = sale.priceMode === 'inclusive' ? totalMinor : totalMinor - taxMinor;
+  const netMinor = lines.reduce((total, { subtotalMinor }) => total + subtotalMinor, -discountMinor);
   const present = billingsOf(call, source).find(({ id, status }) => (terms.id ? id === terms.id : status !== 'void'));
   if (present && (present.total_minor !== totalMinor || present.sale_date !== terms.saleDate)) {
     const values = { name: source.name, invoice: String(present.invoice_no) };
@@ -116,27 +117,31 @@ export interface BillBody {
 }
 
 /**
- * The day and the tax of such a bill. The tax is what its code comes to on that day, for as much as is taxable; where no rate
- * covers the day, the bill declares its own. Nothing comes on top of prices that include it: then it is taken out of the lines,
- * each of which adds `lineTax`.
+ * The day and the tax of such a bill. The tax is what its code comes to on that day, for the prices that are taxable; where no
+ * rate covers the day, the bill declares its own. Nothing comes on top of prices that include it, whether the bill names what they
+ * hold or 0: then it is taken out of the lines, each of which adds `lineTax`.
  *
  * With `isCharged` the customer has paid already, and the tax stands as it was charged.
  */
 export function billTerms(
   call: LedgerCall,
   { invoice_date, tax_code, tax_amount }: BillBody,
-  taxableMinor: number,
+  taxablePrices: readonly number[],
   { isCharged = false } = {},
 ) {
-  const taxMinor = priceOf(call, tax_amount);
+  const entered = priceOf(call, tax_amount);
   const rule = taxRuleOn(call, tax_code, invoice_date);
   const ppm = Number(rule?.rate_ppm);
+  const prices = taxablePrices.map(BigInt);
+  const taxableMinor = sum(prices);
   // What isn't taxed needs no rule for it.
-  const isIncluded = rule?.mode === 'inclusive' && taxableMinor > 0;
-  const onTop = isIncluded ? 0 : Number(divRound(BigInt(taxableMinor) * BigInt(ppm || 0), 1_000_000n));
-  const due = rule ? onTop : taxMinor;
+  const isIncluded = rule?.mode === 'inclusive' && taxableMinor > 0n;
+  const onTop = isIncluded ? 0 : Number(divRound(taxableMinor * BigInt(ppm || 0), 1_000_000n));
+  const inside = isIncluded ? Number(taxInside(prices, BigInt(ppm))) : 0;
+  const due = rule ? onTop : entered;
+  const taxMinor = isIncluded && !isCharged && entered === inside ? due : entered;
   if (taxMinor !== due && !isCharged) {
-    const [taxable, tax] = [taxableMinor, due].map((minor) => majorText(call, minor));
+    const [taxable, tax] = [taxableMinor, due + inside].map((minor) => majorText(call, minor));
     const why = '{tax_code} on {taxable} comes to {tax} on {date}. Enter that tax.';
     refuse(422, 'TAX_MISMATCH', [why, { tax_code, taxable: String(taxable), tax: String(tax), date: invoice_date }]);
   }

@@ -1,8 +1,9 @@
+import { calculatePurchaseLine } from '../../../packages/accounting-core/calculators/purchase-line.ts';
 import { labourTaxCode } from '../../../packages/accounting-core/tax-review.ts';
 import { insert } from '../../../packages/database/insert.ts';
 import { exactToNumber, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
-import { divRound, sum } from '../../../packages/shared/decimal.ts';
+import { sum } from '../../../packages/shared/decimal.ts';
 import type { WorkOrder, WorkOrderRow } from '../../../public/modules/workshop/rows.ts';
 import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import { WORK_ORDER_STEPS, type WorkOrderStatus } from '../../../public/shared/work-orders.ts';
@@ -248,7 +249,11 @@ function taxOfBill(call: LedgerCall, bill: Bill, lines: readonly SqlRow[]) {
   const hasLabour = taxed.some(({ service_id }) => service_id !== null);
   if (!hasGoods || !hasLabour || labour === bill.tax_code) {
     const tax_code = hasLabour && !hasGoods ? labour : bill.tax_code;
-    const { terms, lineTax } = billTerms(call, { ...bill, tax_code }, taxableOf(lines));
+    const { terms, lineTax } = billTerms(
+      call,
+      { ...bill, tax_code },
+      taxed.map(({ net_minor }) => Number(net_minor)),
+    );
     return { terms, lineTax: (line: SqlRow) => lineTax(line.taxable === 1) };
   }
   const taxOf = (line: SqlRow) => {
@@ -257,15 +262,22 @@ function taxOfBill(call: LedgerCall, bill: Bill, lines: readonly SqlRow[]) {
     if (line.taxable !== 1 || !rule) return UNTAXED;
     return { taxCode, taxRatePpm: Number(rule.rate_ppm), priceMode: rule.mode };
   };
-  const isIncluded = taxed.map(taxOf).some(({ taxRatePpm, priceMode }) => taxRatePpm > 0 && priceMode === 'inclusive');
-  const onTop = (line: SqlRow) => divRound(BigInt(Number(line.net_minor)) * BigInt(taxOf(line).taxRatePpm), 1_000_000n);
-  const due = majorText(call, isIncluded ? 0n : sum(lines.map(onTop)));
-  if (priceOf(call, bill.tax_amount) !== minorOf(call, due)) {
+  const taxIn = (mode: 'exclusive' | 'inclusive') =>
+    sum(
+      taxed.map((line) => {
+        const { taxRatePpm, priceMode = 'exclusive' } = taxOf(line);
+        const terms = { quantity: '1', unitPriceMinor: BigInt(Number(line.net_minor)), discountBps: 0n, priceMode };
+        return priceMode === mode ? calculatePurchaseLine({ ...terms, taxRatePpm: BigInt(taxRatePpm) }).taxMinor : 0n;
+      }),
+    );
+  const [onTop, inside] = [taxIn('exclusive'), taxIn('inclusive')];
+  const entered = BigInt(priceOf(call, bill.tax_amount));
+  if (entered !== onTop && entered !== onTop + inside) {
     const why = 'The tax on parts and labour comes to {tax} on {date}. Enter that tax.';
-    refuse(422, 'TAX_MISMATCH', [why, { tax: due, date }]);
+    refuse(422, 'TAX_MISMATCH', [why, { tax: majorText(call, onTop + inside), date }]);
   }
   const included = { calculationVersion: 2, priceMode: 'inclusive' } as const;
-  return { terms: { saleDate: date, taxCode: bill.tax_code, ...(isIncluded && included) }, lineTax: taxOf };
+  return { terms: { saleDate: date, taxCode: bill.tax_code, ...(inside > 0n && included) }, lineTax: taxOf };
 }
 
 const taxablePart = ({ taxable, net_minor }: SqlRow) => (taxable === 1 ? BigInt(Number(net_minor)) : 0n);

@@ -6,12 +6,12 @@ import { installPageMoney } from '../../shared/money/fixture.ts';
 installPageMoney('PKR');
 
 test('a bill says the tax that its prices hold, and adds none to them', () => {
-  let net = 116_000n;
   const bill = billFields({
     currency: 'PKR',
-    net: () => net,
+    net: () => 116_000n,
     day: '2026-03-10',
-    inside: (code) => (code === 'STD' ? (net * 16n) / 116n : 0n),
+    tax: '160.00',
+    inside: (code) => (code === 'STD' ? 16_000n : 0n),
   });
   document.body.innerHTML = `<form>${bill.fields}</form>`;
   const form = document.querySelector('form') as HTMLFormElement;
@@ -21,11 +21,12 @@ test('a bill says the tax that its prices hold, and adds none to them', () => {
     const { tax_amount, expected_net } = bill.termsOf(new FormData(form));
     return [tax.value, tax_amount, expected_net];
   };
-  expect(told()).toEqual(['160.00', '0', '1160.00']);
+  expect(told()).toEqual(['160.00', '0.00', '1160.00']);
   expect(form.textContent).toContain('with PKR 160.00 of tax in it');
-  // Less is billed: the tax follows, as nobody has typed it.
-  net = 58_000n;
-  expect(told()).toEqual(['80.00', '0', '580.00']);
-  tax.value = '7';
-  expect(told()).toEqual(['7', '7', '580.00']);
+  // What comes on top of them is sent: of parts, where only the price of the labour holds its tax.
+  tax.value = '167';
+  expect(told()).toEqual(['167', '7.00', '1160.00']);
+  expect(form.textContent).toContain('Total PKR 1,167.00, with PKR 167.00 of tax in it');
+  tax.value = '0';
+  expect(told()).toEqual(['0', '0', '1160.00']);
 });
