@@ -10,7 +10,7 @@ import { html, icons, safeHtml } from '../core.ts';
 import { refuse } from '../services/answers/answer-reading.ts';
 import { financialDate, sumAmounts, summaryCurrency } from '../services/financial-summary.ts';
 import { fiscalToday } from '../services/fiscal-date.ts';
-import { AGEING_BANDS } from '../shared/ageing-bands.ts';
+import { AGEING_BANDS, WITHOUT_DUE_DATE } from '../shared/ageing-bands.ts';
 import { AGING, type AgingRow, isAgingKind, readAging } from './ledger/aging-rows.ts';
 import { ownStatement } from './ledger/statement-tab.ts';
 
@@ -89,5 +89,6 @@ function pageMarkup(kind: string, day: string): string {
       <label class="f">${inMarkup('Inclusive closing date')}<input type="date" id="agingDay" value="${day}"></label>
       <button type="button" class="btn" id="agingRefresh" aria-label="Refresh" title="Refresh">${safeHtml(icons.refresh)}</button>
     </div>
-    <section class="card" data-aging aria-live="polite"></section>`;
+    <section class="card" data-aging aria-live="polite"></section>
+    <p class="note">${inMarkup(WITHOUT_DUE_DATE)}</p>`;
 }

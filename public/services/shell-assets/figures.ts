@@ -1,3 +1,4 @@
+import { WITHOUT_DUE_DATE } from '../../shared/ageing-bands.ts';
 import { icons } from './icons.ts';
 import {
   alternatives,
@@ -8,6 +9,7 @@ import {
   figures,
   link,
   mainButton,
+  note,
   num,
   option,
   page,
@@ -71,6 +73,7 @@ const dashboard = page(
   <section class="workspace-aging">
     ${section('Debtors Ageing', link('Open ledger →', 'data-go="debtors"'))}
     ${table('dashAge', 'Bucket', num('Amount'), num('Share of total'))}
+    ${note(WITHOUT_DUE_DATE)}
   </section>
   <div id="lowStockWrap">
     ${section('Low Stock Alerts', link('Reorder →', 'data-go="lowstock"'))}
