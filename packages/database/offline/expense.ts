@@ -63,7 +63,7 @@ export function writeOfflineExpense(book: Posting, expense: OfflineExpense): Out
       expense_date: date,
       ...terms,
       expense_account_id: accountId,
-      cash_account_id: toldAccount(paidFrom, method),
+      cash_account_id: toldAccount(book, paidFrom),
     },
     apply(db) {
       const paidFromId = paidFrom?.id ?? accountByCode(db, tenantId, MONEY_HEADS[method]);

@@ -10,7 +10,6 @@ import {
   type SaleReceipt,
   type ServiceLine,
 } from './sale-terms.ts';
-import { toldAccount } from './usual-account.ts';
 
 /**
  * What the server is sent: the sale as it was stated, from which the server calculates again, and the device's figures
@@ -19,7 +18,7 @@ import { toldAccount } from './usual-account.ts';
  */
 export function salePayload(sale: OfflineSale, plan?: SalePlan): Record<string, unknown> {
   const isDocument = sale.calculationVersion === 2;
-  const paidInto = plan ? toldAccount(plan.paidInto, sale.paymentMethod ?? 'cash') : sale.cashAccountId;
+  const paidInto = plan ? plan.toldAccount : sale.cashAccountId;
   return {
     ...(plan && { id: plan.id, pharmacy_policy: sale.pharmacyPolicy ?? undefined }),
     customer_id: sale.customerId || null,

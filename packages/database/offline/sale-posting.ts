@@ -25,6 +25,8 @@ export interface SalePlan extends PricedSale {
   costMinor: number;
   /** The account that takes a walk-in's money. */
   paidInto: Account | undefined;
+  /** What the server is told of it. */
+  toldAccount: string | undefined;
 }
 
 /** Writes the sale, its lines and its stock movements. */

@@ -20,6 +20,7 @@ import { readReceipt, tenderAccount } from './sale-receipt.ts';
 import { cachedReferences, type SaleReferences } from './sale-references.ts';
 import { checkReviewedTax } from './sale-tax-rules.ts';
 import { isStated, linesOf, type OfflineSale } from './sale-terms.ts';
+import { toldAccount } from './usual-account.ts';
 
 /** Sells on this device: the sale, its stock, its journal and the money that came with it, all or nothing. */
 export function offlineSale(local: LocalBook, sale: OfflineSale): OutboxOperation {
@@ -41,7 +42,8 @@ export function writeOfflineSale(
   if (existing) return repeatOf(existing, salePayload(sale));
 
   if (sale.dueDate) refuseOtherThanDay(sale.dueDate);
-  const paidInto = tenderAccount(book, sale, currency);
+  const tender = tenderAccount(book, sale, currency);
+  const paidInto = sale.customerId ? undefined : tender;
   if (linesOf(sale).length === 0) throw new OutboxError('NO_ITEMS', 'A sale needs at least one line');
   const warehouseId = warehouseOf(book, sale);
   if (sale.calculationVersion === 2) checkReviewedTax(sale, date, book.identity.tenantId, references);
@@ -75,7 +77,8 @@ export function writeOfflineSale(
     products,
     services,
     costMinor: exactToNumber(cost, 'A cost of goods sold'),
-    paidInto: sale.customerId ? undefined : paidInto,
+    paidInto,
+    toldAccount: toldAccount(book, paidInto),
   };
 
   return book.write({

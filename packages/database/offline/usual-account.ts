@@ -22,9 +22,14 @@ export function usualAccount(book: MoneyBook, method: Method, named?: string | n
   return read({ code: MONEY_HEADS[method] });
 }
 
-/** What a device tells the server of it: nothing where the chart's own was meant, as the business may have chosen another since. */
-export const toldAccount = (account: Account | undefined, method: Method): string | undefined =>
-  account?.code === MONEY_HEADS[method] ? undefined : account?.id;
+/**
+ * What a device tells the server of it, which may have another main bank by then: nothing where the device knew of none and took
+ * the account of the chart.
+ */
+export function toldAccount(book: MoneyBook, account: Account | undefined): string | undefined {
+  const isOfChart = account?.code === MONEY_HEADS.cash || account?.code === MONEY_HEADS.bank;
+  return isOfChart && account.id !== book.mainBank?.() ? undefined : account?.id;
+}
 
 export const usualAccountId = (book: MoneyBook, method: Method, named?: string | null): string =>
   usualAccount(book, method, named)?.id ?? accountByCode(book.raw(), book.identity.tenantId, MONEY_HEADS[method]);

@@ -291,6 +291,11 @@ test('what is paid by bank goes to the main one, which the server is told, and a
   const payment = offlinePayment(book, paid);
   expect(payloadOf(payment)).toMatchObject({ cash_account_id: meezan });
 
+  // Another may be the main one by the time the server hears of it.
+  remember(book, offlineSalesKeys.context(tenantId), { settings: { main_bank_account_id: idOf('1010') } });
+  const next = offlineSale(book, { ...sale, id: idOf('next') });
+  expect(payloadOf(next)).toMatchObject({ cash_account_id: idOf('1010') });
+
   remember(book, offlineSalesKeys.context(tenantId), { settings: { main_bank_account_id: '' } });
   expect(offlinePayment(book, paid).op_id).toBe(payment.op_id);
   expect(offlineSale(book, sale).op_id).toBeTruthy();
