@@ -3,9 +3,9 @@ import type { OperationType } from '../../packages/database/open-book.ts';
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
 import { decodeHlc, encodeHlc, Hlc } from '../../packages/shared/hlc.ts';
 import type { Call } from '../http/route.ts';
-import { FEED_KINDS, type FeedKind, rowsOf } from './sync/kinds.ts';
+import { FEED_KINDS, type FeedKind } from './sync/kinds.ts';
 import { wake } from './sync/listeners.ts';
-import { keepMoment, keepTold } from './sync/told.ts';
+import { isReadWhenAsked, keepMoment, keepTold, READ_WHEN_ASKED, readRecord } from './sync/told.ts';
 
 /**
  * The feed tells every device what changed in a business. Whoever writes a record that devices hold says so in the same
@@ -31,11 +31,10 @@ import { keepMoment, keepTold } from './sync/told.ts';
  */
 export function publishChange(call: LedgerCall, kind: FeedKind, operation: OperationType, id: string): number {
   const { book, tenant, now } = call;
-  const { table, payload, stock } = FEED_KINDS[kind];
-  const record = payload(rowsOf(book, tenant.id), id);
-  if (!record) throw new Error(`There is no ${kind} ${id} to publish`);
+  const { table, stock } = FEED_KINDS[kind];
+  const record = isReadWhenAsked(kind, operation) ? {} : readRecord(call, kind, id);
   // Of a deleted record only what it is found by goes out.
-  const told = operation === 'DELETE' ? { id, code: record.code } : { ...record, ...takenBackOn(call, stock, id) };
+  const told = operation === 'DELETE' ? { id, code: record.code } : record;
   const hlc = stamp(call);
   const received = keepMoment(kind, hlc, now.toISOString());
   const change = book.get(
@@ -68,19 +67,27 @@ export function publishChange(call: LedgerCall, kind: FeedKind, operation: Opera
   return seq;
 }
 
+/**
+ * Tells that these sales had cost something else, and nothing more. A purchase that is put right may have gone into thousands, and the
+ * tills of all shops wait meanwhile.
+ */
+export function publishCosts(call: LedgerCall, saleIds: Iterable<string>): void {
+  const { book, tenant, now } = call;
+  for (const id of saleIds) {
+    const hlc = stamp(call);
+    const received = keepMoment('sale', hlc, now.toISOString());
+    book.run(
+      `INSERT INTO server_feed (kind, operation, entity_id, op_id, hlc, payload, received_at)
+       VALUES ('sale', 'UPDATE', ?, ?, ?, ?, ?)`,
+      [id, newOperationId(), hlc, READ_WHEN_ASKED, received],
+    );
+    book.run('UPDATE sales SET server_seq = last_insert_rowid() WHERE id = ?', [id]);
+  }
+  wake(tenant.id);
+}
+
 /** Makes the id by which a device knows whether this is still the book that told it of a change. */
 const newOperationId = () => randomBytes(6).toString('base64url');
-
-/** Devices take the goods of a document back by themselves, on the same day. */
-function takenBackOn({ book, tenant }: LedgerCall, stock: string | undefined, id: string): object | undefined {
-  if (!stock) return undefined;
-  const reversal = book.get(
-    `SELECT movement_date AS reversed_on FROM stock_movements
-     WHERE tenant_id = ? AND source_type = ? AND source_id = ? AND movement_type = 'reversal' LIMIT 1`,
-    [tenant.id, stock, id],
-  );
-  return reversal && { reversed_on: String(reversal.reversed_on) };
-}
 
 /** What a write to the book needs of the call that makes it. Every `Call` is one; a new book starts without anybody. */
 export type LedgerCall = Pick<Call, 'book' | 'tenant' | 'now' | 'today'> &

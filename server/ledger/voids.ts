@@ -7,11 +7,11 @@ import { laterOf } from '../../packages/shared/calendar-day.ts';
 import { magnitude, sum } from '../../packages/shared/decimal.ts';
 import { entryNote } from '../../public/shared/entry-notes.ts';
 import { refuse } from '../http/refusal.ts';
-import { postJournalEntry, type ReversalTerms, reversalOf, reverseJournalEntry } from './accounts/journal.ts';
+import { type ReversalTerms, reversalOf, reverseJournalEntry } from './accounts/journal.ts';
 import { reversalDay } from './accounts/reversal-day.ts';
 import { type DocumentKind, entriesOf, findDocument } from './documents.ts';
 import { type LedgerCall, publishChange, stamp } from './feed.ts';
-import { postLateCosts } from './stock/late-costs.ts';
+import { costPostedTogether, postDifference, postLateCosts } from './stock/late-costs.ts';
 import { replaceGone, repriceShort } from './stock/repricing.ts';
 import { keepLatestCost, latestCost, valueOfReversal } from './stock/stock-cost.ts';
 import { moveCost, usedByMonth } from './stock/stock-layers.ts';
@@ -104,9 +104,19 @@ export function returnStock(call: LedgerCall, kind: string, id: string): void {
       moveCost(book, String(movement.product_id), { from: date, to: day, costMinor: part });
     }
   }
-  for (const [day, difference] of differences) {
-    if (difference !== 0n) postCostDifference(call, kind, id, { date: day, difference });
+  const [entry = null] = entriesOf(call, kind, id);
+  const posted = book.get('SELECT reference FROM journal_entries WHERE id = ?', [entry]);
+  const common = {
+    other: '5000',
+    ...(posted && { reference: String(posted.reference) }),
+    source: { type: 'stock_cost', id },
+  };
+  for (const [day, more] of differences) {
+    // The entries of the document are taken back as they were posted; what its goods are worth otherwise stands beside them.
+    const memo = entryNote('Cost of goods that were sold before their document was taken back');
+    postDifference(call, { ...common, date: day, more, memo });
   }
+  if (kind === 'sale') postDifference(call, { ...common, date, more: costPostedTogether(call, id) });
   for (const movement of brought) repriceShort(call, movement);
   postLateCosts(call);
 }
@@ -128,29 +138,6 @@ function byMonthOfUse(
   return used.map(({ day }, at) => {
     const part = parts[at] ?? 0n;
     return [reversalDay(call, day), difference < 0n ? -part : part];
-  });
-}
-
-/** The entries of a document are taken back as they were posted; what its goods are worth otherwise stands beside them. */
-function postCostDifference(
-  call: LedgerCall,
-  kind: string,
-  id: string,
-  { date, difference }: { date: string; difference: bigint },
-): void {
-  const [entry = null] = entriesOf(call, kind, id);
-  const posted = call.book.get('SELECT reference FROM journal_entries WHERE id = ?', [entry]);
-  const [debit, credit] = difference > 0n ? ['1200', '5000'] : ['5000', '1200'];
-  const size = magnitude(difference);
-  postJournalEntry(call, {
-    date,
-    ...(posted && { reference: String(posted.reference) }),
-    memo: entryNote('Cost of goods that were sold before their document was taken back'),
-    source: { type: 'stock_cost', id },
-    lines: [
-      { account: debit, debit: size },
-      { account: credit, credit: size },
-    ],
   });
 }
 

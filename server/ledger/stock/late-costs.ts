@@ -1,10 +1,11 @@
 import { exactToNumber } from '../../../packages/database/offline/exact-amounts.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
-import { magnitude } from '../../../packages/shared/decimal.ts';
+import { magnitude, sum } from '../../../packages/shared/decimal.ts';
+import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';
-import { postJournalEntry } from '../accounts/journal.ts';
+import { type NewEntry, postJournalEntry } from '../accounts/journal.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
-import { type LedgerCall, publishChange } from '../feed.ts';
+import { type LedgerCall, publishCosts } from '../feed.ts';
 import { findOwn, type OwnKind, updateDocument } from '../own-documents.ts';
 import { assignLots } from '../pharmacy/lot-moves.ts';
 import { followMaterial, workAccountOf } from '../production/made-goods.ts';
@@ -24,6 +25,7 @@ export function settleMoves(call: LedgerCall): void {
  */
 export function postLateCosts(call: LedgerCall): void {
   const { book } = call;
+  const sold: SoldGoods[] = [];
   for (;;) {
     countMovements(book);
     const late = book.all(
@@ -33,14 +35,16 @@ export function postLateCosts(call: LedgerCall): void {
        ) l JOIN stock_movements m ON m.id = l.movement_id ORDER BY l.place`,
     );
     book.run('DELETE FROM server_late_costs');
-    if (late.length === 0) return;
+    if (late.length === 0) break;
     for (const movement of late) {
       const more = BigInt(Number(movement.more));
       if (movement.is_followed === 0 && Number(movement.qty_delta_scaled) > 0) passOn(book, movement, more);
       FOLLOW[String(movement.source_type)]?.(call, movement, more);
-      postCost(call, movement, more);
+      if (movement.source_type === 'sale') sold.push({ ...goodsOf(movement), more });
+      else postCost(call, movement, more);
     }
   }
+  if (sold.length > 0) postSold(call, sold);
 }
 
 /** What else there is of a movement's cost, by the kind of its document. */
@@ -71,7 +75,6 @@ function followSale(call: LedgerCall, { source_id = null, product_id = null }: S
        (SELECT MIN(line_no) FROM sale_items WHERE sale_id = ?2 AND product_id = ?3)`,
     [more, source_id, product_id],
   );
-  publishChange(call, 'sale', 'UPDATE', String(source_id));
 }
 
 interface Costed {
@@ -97,33 +100,89 @@ function followDocument(call: LedgerCall, movement: SqlRow, more: bigint): void 
   });
 }
 
+interface SoldGoods extends ReturnType<typeof goodsOf> {
+  readonly more: bigint;
+}
+
+const goodsOf = ({ source_id, product_id, movement_date }: SqlRow) => ({
+  id: String(source_id),
+  productId: String(product_id),
+  from: String(movement_date),
+});
+
+/** A purchase may have gone into thousands of sales. Those of a day share an entry, and `costPostedTogether` knows their parts. */
+function postSold(call: LedgerCall, sold: readonly SoldGoods[]): void {
+  const days = new Map(sold.map(({ from }) => [from, '']));
+  for (const from of days.keys()) days.set(from, reversalDay(call, from));
+  const dayOf = ({ from }: SoldGoods) => days.get(from) ?? from;
+  for (const date of new Set(days.values())) {
+    const ofDay = sold.filter((one) => dayOf(one) === date);
+    const more = sum(ofDay.map((one) => one.more));
+    const [id = '', ...others] = new Set(ofDay.map((one) => one.id));
+    const isAlone = others.length === 0;
+    postDifference(call, {
+      date,
+      more,
+      other: '5000',
+      ...(isAlone && { reference: referenceOf(call, 'sale', id) }),
+      source: isAlone ? { type: 'sale_cogs', id } : { type: 'stock_cost', id: uuidv7() },
+    });
+    for (const { productId, from, more } of ofDay) moveCost(call.book, productId, { from, to: date, costMinor: more });
+  }
+  publishCosts(call, new Set(sold.map(({ id }) => id)));
+}
+
+/** What the goods of a sale cost beyond what its own entries say: its part of those that it shares with others. */
+export function costPostedTogether({ book, tenant }: LedgerCall, saleId: string): bigint {
+  const row = book.get(
+    `SELECT COALESCE(cogs_minor, 0) - (
+       SELECT COALESCE(SUM(l.credit_minor - l.debit_minor), 0) FROM journal_entries e
+       JOIN journal_lines l ON l.journal_entry_id = e.id JOIN accounts a ON a.id = l.account_id AND a.code = '1200'
+       WHERE e.tenant_id = ?1 AND e.source_type = 'sale_cogs' AND e.source_id = ?2 AND +e.state = 'final') AS cost
+     FROM sales WHERE id = ?2`,
+    [tenant.id, saleId],
+  );
+  return BigInt(Number(row?.cost ?? 0));
+}
+
 function postCost(call: LedgerCall, movement: SqlRow, more: bigint): void {
-  const [type, id, from] = [movement.source_type, movement.source_id, movement.movement_date].map(String) as [
-    string,
-    string,
-    string,
-  ];
+  const type = String(movement.source_type);
+  const { id, productId, from } = goodsOf(movement);
   const other = accountOf(call, type, id, Number(movement.qty_delta_scaled) > 0);
   if (!other) return;
   const date = reversalDay(call, from);
-  const [debit, credit] = more > 0n ? ['1200', other] : [other, '1200'];
-  const named = call.book.get(
+  // It goes with its document when that is taken back.
+  const source = { type: `${type}_cogs`, id };
+  postDifference(call, { date, more, other, reference: referenceOf(call, type, id), source });
+  moveCost(call.book, productId, { from, to: date, costMinor: more });
+}
+
+function referenceOf({ book }: LedgerCall, type: string, id: string): string | undefined {
+  const named = book.get(
     `SELECT COALESCE((SELECT invoice_no FROM sales WHERE id = ?2),
        (SELECT reference FROM journal_entries WHERE source_type = ?1 AND source_id = ?2 LIMIT 1)) AS reference`,
     [type, id],
   );
+  return named?.reference == null ? undefined : String(named.reference);
+}
+
+interface Difference extends Pick<NewEntry, 'date' | 'reference' | 'memo' | 'source'> {
+  /** How much more the stock is worth. */
+  readonly more: bigint;
+  readonly other: string;
+}
+
+export function postDifference(call: LedgerCall, { more, other, ...entry }: Difference): void {
+  if (more === 0n) return;
+  const [debit, credit] = more > 0n ? ['1200', other] : [other, '1200'];
   postJournalEntry(call, {
-    date,
-    ...(named?.reference != null && { reference: String(named.reference) }),
     memo: entryNote('Cost of goods, put right later'),
-    // It goes with its document when that is taken back.
-    source: { type: `${type}_cogs`, id },
+    ...entry,
     lines: [
       { account: debit, debit: magnitude(more) },
       { account: credit, credit: magnitude(more) },
     ],
   });
-  moveCost(call.book, String(movement.product_id), { from, to: date, costMinor: more });
 }
 
 /** Where a document has the other side of its goods. A transfer has none. */

@@ -2,7 +2,7 @@ import { deflateRawSync, inflateRawSync } from 'node:zlib';
 import type { SqlRow, SqlValue } from '../../../packages/database/sqlite-like.ts';
 import type { LedgerCall } from '../feed.ts';
 import type { Told } from '../record.ts';
-import { FEED_KINDS, rowsOf } from './kinds.ts';
+import { FEED_KINDS, type FeedKind, rowsOf } from './kinds.ts';
 
 /** Kinds whose told content SQL reads or changes later: contact details can be erased. */
 const READ_BY_SQL = ['party', 'account'];
@@ -16,24 +16,41 @@ const USUAL = `"document_kind":"","expense_id":"","document_id":"","supplier_id"
 const dictionary = Buffer.from(USUAL);
 
 /**
- * How the feed keeps what a change told. Of a posted entry it keeps nothing: that never changes, so it is read from the journal
- * when a device asks. Sales are the most of what is left, and take a quarter of their room packed.
+ * Of a posted entry the feed keeps nothing: that never changes, so it is read from the journal when a device asks. So is a sale of
+ * which only the cost was put right: thousands may be at once.
  */
+export const READ_WHEN_ASKED = '';
+
+export const isReadWhenAsked = (kind: string, operation: string): boolean =>
+  kind === 'journal_entry' && operation !== 'DELETE';
+
+/** How the feed keeps what a change told. Sales are the most of it, and take a quarter of their room packed. */
 export function keepTold(kind: string, operation: string, told: Told): SqlValue {
-  if (kind === 'journal_entry' && operation !== 'DELETE') return '';
+  if (isReadWhenAsked(kind, operation)) return READ_WHEN_ASKED;
   const json = JSON.stringify(told);
   return READ_BY_SQL.includes(kind) ? json : deflateRawSync(json, { dictionary });
 }
 
-export function readTold(
-  { book, tenant }: Pick<LedgerCall, 'book'> & { readonly tenant: { readonly id: string } },
-  { entity_id, payload }: SqlRow,
-): Told {
+type Books = Pick<LedgerCall, 'book'> & { readonly tenant: { readonly id: string } };
+
+export function readTold(call: Books, { kind, entity_id, payload }: SqlRow): Told {
   if (payload instanceof Uint8Array) return JSON.parse(inflateRawSync(payload, { dictionary }).toString());
-  if (payload) return JSON.parse(String(payload));
-  const entry = FEED_KINDS.journal_entry.payload(rowsOf(book, tenant.id), String(entity_id));
-  if (!entry) throw new Error(`The entry ${entity_id} was told, and isn't in the journal`);
-  return entry;
+  return payload ? JSON.parse(String(payload)) : readRecord(call, kind as FeedKind, String(entity_id));
+}
+
+/** A record as it stands now, as devices get it. */
+export function readRecord({ book, tenant }: Books, kind: FeedKind, id: string): Told {
+  const { payload, stock } = FEED_KINDS[kind];
+  const record = payload(rowsOf(book, tenant.id), id);
+  if (!record) throw new Error(`There is no ${kind} ${id} to tell of`);
+  if (!stock) return record;
+  // Devices take the goods of a document back by themselves, on the same day.
+  const reversal = book.get(
+    `SELECT movement_date AS reversed_on FROM stock_movements
+     WHERE tenant_id = ? AND source_type = ? AND source_id = ? AND movement_type = 'reversal' LIMIT 1`,
+    [tenant.id, stock, id],
+  );
+  return { ...record, ...(reversal && { reversed_on: String(reversal.reversed_on) }) };
 }
 
 /** The stamp of a change begins with its moment. Only where the clock was put back do they differ. */

@@ -95,11 +95,12 @@ test('a device that pulls every kind of document has the same balances, stock an
     owner.post('/purchases', { supplier_id: mill, tax_rate_ppm: 0, ...goods(qty, { unit_cost }) });
   const wrong = await buy('10', '50');
   await buy('30', '80');
-  await sell('20');
-  // Some of it is sold by now.
-  await owner.post(`/purchases/${wrong.id}/reverse`, { reason: 'Wrong price' });
-
+  await sell('12');
+  const last = await sell('8');
   const till = device('till');
+  await till.pull();
+  // Some of it is sold by now, and the device was away meanwhile.
+  await owner.post(`/purchases/${wrong.id}/reverse`, { reason: 'Wrong price' });
   await till.pull();
   const stateOf = (book: SqliteLike) => ({
     balances: localTrialBalance(book),
@@ -111,6 +112,9 @@ test('a device that pulls every kind of document has the same balances, stock an
       'SELECT movement_date, SUM(qty_delta_scaled) AS qty FROM stock_movements GROUP BY movement_date ORDER BY movement_date',
     ),
     owed: [localPartyAging(book, buyer, true, day, 'PKR'), localPartyAging(book, mill, false, day, 'PKR')],
+    costs: book.all(
+      'SELECT s.id, s.cogs_minor, i.cogs_minor AS of_line FROM sales s JOIN sale_items i ON i.sale_id = s.id ORDER BY s.id',
+    ),
     allocated: book.all(
       `SELECT a.sale_id, SUM(a.amount_minor) AS paid FROM payment_allocations a JOIN payments p ON p.id = a.payment_id
        WHERE p.sync_state <> 'deleted' AND a.sale_id IS NOT NULL GROUP BY a.sale_id ORDER BY a.sale_id`,
@@ -140,6 +144,10 @@ test('a device that pulls every kind of document has the same balances, stock an
     const closing = localPartyStatement(till.db, id).at(-1)?.balanceMinor ?? 0;
     expect((id === mill ? -closing : closing) / 100, name).toBe(Number(balance));
   }
+
+  await owner.post(`/sales/${last.id}/reverse`, { reason: 'Not wanted' });
+  await till.pull();
+  expect(stateOf(till.db)).toEqual(read(stateOf));
 });
 
 test('goods come back to the shop that sold them, and go back from where they lie, here and on devices', async () => {
