@@ -334,10 +334,14 @@ test('a cashier sends no goods out without a manager, and a wrong order is cance
   const approve = owner.post(`/correction-approvals/${approval_id}/approve`);
   await expect(approve).rejects.toMatchObject({ code: 'ORDER_ENDED' });
 
-  const items = [{ product_id: rice, ordered_qty: '5', unit_price: '100' }];
+  const items = [{ product_id: rice, ordered_qty: '5', unit_price: '90' }];
   const other = await owner.post('/customer-pos', { customer_id, items });
+  // Whoever sends goods out sees that they are sold for less than usual.
+  expect([order, other].map((one) => one.items[0].usual_price)).toEqual([null, '100.00']);
   const again = { ...delivery, id: randomUUID() };
   const held = await cashier.post(`/customer-pos/${other.id}/deliver`, again);
+  const waiting = (await owner.get('/correction-approvals')).items.map((one: Answer) => one.sold_low);
+  expect(waiting).toEqual([[], [{ name: 'Rice', price: '90.00', usual_price: '100.00' }]]);
   await owner.post(`/correction-approvals/${held.approval_id}/approve`);
   expect(await owner.get(`/customer-pos/${other.id}`)).toMatchObject({ status: 'Fully Delivered' });
   const end = (client: Client, status: string) => client.put(`/customer-pos/${other.id}/status`, { status });

@@ -173,3 +173,43 @@ test('a count and a transfer change the stock where it lies', async ({ server })
   const kinds = new Set((await till.pull()).map(({ entity_type }) => entity_type));
   expect([kinds.has('stock_adjustment'), kinds.has('stock_movement')]).toEqual([true, true]);
 });
+
+test('nothing is posted to an account or under a tax code that doesn’t fit, whatever door it comes by', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { buyer, rice, till } = await openShop(owner);
+  await owner.post('/modules/enable', { modules: ['services'] });
+  const { id: party_id } = await owner.post('/suppliers', { name: 'Carrier' });
+  const { id: service_id } = await owner.post('/services', { name: 'Transport', price: '150' });
+  const dollars = await owner.post('/bank-accounts', { code: '1055', name: 'Dollars', currency: 'USD' });
+  const closed = await owner.post('/accounts', { code: '6055', name: 'Old van', type: 'Expense' });
+  await owner.put(`/accounts/${closed.id}`, { code: '6055', name: 'Old van', type: 'Expense', active: false });
+  const debtors = (await owner.get('/accounts')).find((one: Answer) => one.code === '1100');
+  const day = '2026-03-10';
+  const push = async (kind: string, payload: object) =>
+    (await till.push([till.operation(kind, { id: randomUUID(), ...payload })])).results[0].reason;
+  const post = (path: string, body: object) =>
+    owner.post(path, { id: randomUUID(), ...body }).then(
+      () => 'posted',
+      ({ message }) => message,
+    );
+  const work = { service_id, qty: '1', unit_cost: '50', expense_account_id: closed.id };
+  const line = { description: 'Fuel', quantity: '1', unit_price: '50', account_id: dollars.account_id };
+  const sold = { product_id: rice, qty: '1', unit_price: '150', tax_code: 'NONE', tax_rate_ppm: 50_000 };
+  const payment = { party_id: buyer, direction: 'receipt', amount_minor: 100, payment_date: day, method: 'bank' };
+  const spent = { expense_date: day, amount_minor: 100, payment_method: 'cash', expense_account_id: debtors.id };
+  expect({
+    'work that was bought': await post('/purchases', { supplier_id: party_id, service_items: [work] }),
+    'a bill': await post('/bills', { party_id, issue_date: day, due_date: day, items: [line] }),
+    'a sale': await post('/sales', { items: [sold], payment_method: 'Cash' }),
+    'a payment of a device': await push('payment', { ...payment, cash_account_id: dollars.account_id }),
+    'an expense of a device': await push('expense', spent),
+  }).toEqual({
+    'work that was bought': 'Old van is no expense account that is in use.',
+    'a bill': 'Dollars is kept in USD.',
+    'a sale': 'Add the tax code NONE first.',
+    'a payment of a device': 'Dollars is kept in USD.',
+    'an expense of a device': 'Accounts Receivable is no expense account that is in use.',
+  });
+});

@@ -182,19 +182,26 @@ test('a cashier gives no more off by another door', async ({ server }) => {
     await enter('135', '10');
   }
   // What a manager agreed on, a cashier bills as it stands, and takes no more off.
-  const agreed = { customer_id, discount: '30', items: [{ product_id, ordered_qty: '1', unit_price: '130' }] };
-  const order = await owner.post('/customer-pos', agreed);
-  await owner.post(`/customer-pos/${order.id}/deliver`, { items: [{ product_id, qty: '1' }] });
-  const bill = (discount: string) =>
-    cashier.post(`/customer-pos/${order.id}/invoice`, {
-      items: [{ line_id: order.items[0].id, qty: '1' }],
-      payment_method: 'Cash',
-      discount,
-      amount_received: String(100 - Number(discount)),
-    });
-  await expect(bill('10.01')).rejects.toMatchObject({ code: 'DISCOUNT_LIMIT' });
-  await expect(bill('10')).rejects.toMatchObject({ code: 'BELOW_COST' });
-  expect(await bill('0')).toMatchObject({ total_exact: '100.00' });
+  const sellOrder = async (writer: typeof owner, unit_price: string) => {
+    const items = [{ product_id, ordered_qty: '1', unit_price }];
+    const order = await writer.post('/customer-pos', { customer_id, items });
+    await owner.post(`/customer-pos/${order.id}/deliver`, { items: [{ product_id, qty: '1' }] });
+    return (discount: string) =>
+      cashier.post(`/customer-pos/${order.id}/invoice`, {
+        items: [{ line_id: order.items[0].id, qty: '1' }],
+        payment_method: 'Cash',
+        discount,
+        amount_received: String(Number(unit_price) - Number(discount)),
+      });
+  };
+  const agreed = await sellOrder(owner, '110');
+  await expect(agreed('1')).rejects.toMatchObject({ code: 'DISCOUNT_LIMIT' });
+  expect(await agreed('0')).toMatchObject({ total_exact: '110.00' });
+  const own = await sellOrder(cashier, '140');
+  await expect(own('5.01'), 'the limit once for the order and once for its invoice').rejects.toMatchObject({
+    code: 'DISCOUNT_LIMIT',
+  });
+  expect(await own('5')).toMatchObject({ total_exact: '135.00' });
 });
 
 test('at the counter the limits of the business hold', async ({ server }) => {

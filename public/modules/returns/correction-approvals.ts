@@ -6,9 +6,11 @@ import { badge } from '../../core/badge.ts';
 import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { reasonPrompt } from '../../core/questions.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
+import { type Fields, fieldsOf, isList } from '../../services/answers/answer-reading.ts';
 import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { leads } from '../../shared/roles.ts';
+import { priceBesideUsual } from '../sales/order-record.ts';
 import { type CorrectionRequest, readRequests, textOf } from './correction-requests.ts';
 
 /** Who decides about the returns and reversals of others. The server asks for the same right once more. */
@@ -87,11 +89,19 @@ const ABOUT = 'Returns and reversals from cashiers and other staff. Nothing belo
 const heading = (count?: number) =>
   html`<h2>${inMarkup('Waiting for approval')} ${count === undefined ? '' : badge(fmt.num(count), 'warn')}</h2>`;
 
+/** The goods of an order that would leave for less than usual. */
+const soldLow = ({ sold_low: goods, currency }: Fields) =>
+  (isList(goods) ? goods.map(fieldsOf) : []).map(({ name, price, usual_price: usual }) => [
+    textOf(name),
+    priceBesideUsual(textOf(price), textOf(usual), (amount) => fmt.money(amount, textOf(currency))),
+  ]);
+
 const requests = recordCards<CorrectionRequest>(({ title, details, reason, status, sent }) => {
   const role = textOf(sent.requested_role);
   const refusal = textOf(sent.last_error);
   const lines = [
     [details],
+    ...soldLow(sent),
     [textOf(sent.requested_by_name) || role, inMarkup(role), reason],
     status === 'releasing' ? [inMarkup('Posting started; approve again to confirm it.')] : [],
     refusal ? [safeHtml(html`${inMarkup('Last attempt refused: ')}${ownText(refusal)}`)] : [],

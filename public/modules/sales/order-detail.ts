@@ -15,7 +15,7 @@ import { openDeliveryChallanDetail } from './challan-view.ts';
 import { customerOf } from './desk.ts';
 import { openInvoice } from './invoice-view.ts';
 import { addOrderPapers } from './order-papers.ts';
-import { fetchOrder, type OrderRecord, readOrder } from './order-record.ts';
+import { fetchOrder, type OrderRecord, priceCell, readOrder } from './order-record.ts';
 import { isDelivered, isEnded, orderBadge, whyNotInvoiced } from './order-states.ts';
 import { openPartialDeliveryModal } from './partial-delivery.ts';
 import { openPartialInvoiceModal } from './partial-invoice.ts';
@@ -162,7 +162,7 @@ function addHeading(body: HTMLElement, text: string, count: number): void {
   body.insertAdjacentHTML('beforeend', html`<h3>${inMarkup([text, { count }])}</h3>`);
 }
 
-const linesOf = ({ currency, date }: OrderRecord) =>
+const linesOf = (order: OrderRecord) =>
   recordTable<OrderRecord['items'][number]>('Ordered products', [
     { title: 'Product Description', cell: ({ name }) => name },
     { title: 'Ordered', cell: (line) => line.ordered, isFigure: true },
@@ -175,9 +175,9 @@ const linesOf = ({ currency, date }: OrderRecord) =>
     { title: 'Invoiced', cell: (line) => line.invoiced, isFigure: true },
     {
       title: 'Total',
-      cell: ({ total }) => fmt.money(total, currency, date),
+      cell: ({ total }) => fmt.money(total, order.currency, order.date),
       isFigure: true,
-      below: { title: 'Unit Price', cell: ({ price }) => fmt.money(price, currency, date), isFigure: true },
+      below: { title: 'Unit Price', cell: (line) => priceCell(line, order), isFigure: true },
     },
   ]);
 

@@ -1,6 +1,7 @@
 import type { Place } from '../../components/page.ts';
+import { badge } from '../../core/badge.ts';
 import { say } from '../../core/phrases.ts';
-import { fmt } from '../../core.ts';
+import { fmt, html, safeHtml } from '../../core.ts';
 import {
   asSent,
   dayOr,
@@ -50,6 +51,7 @@ const readLine = recordOf(
       'remaining_qty',
       'invoiced_qty',
       'unit_price',
+      'usual_price',
       'line_total',
       'tax_amount',
     ),
@@ -70,6 +72,7 @@ export function readOrder(order: Fields) {
       remaining: quantity(line.remaining_qty),
       invoiced: quantity(line.invoiced_qty),
       price: String(line.unit_price),
+      usual: line.usual_price ? String(line.usual_price) : undefined,
       total: String(line.line_total),
       isTaxed: /[1-9]/.test(String(line.tax_amount ?? '')),
     };
@@ -115,6 +118,15 @@ export function readOrder(order: Fields) {
       due: String(row.balance_due),
     })),
   };
+}
+
+/** The price of a line, and the usual one where that is higher. */
+export const priceCell = ({ price, usual }: OrderRecord['items'][number], { currency, date }: OrderRecord) =>
+  priceBesideUsual(price, usual, (amount) => fmt.money(amount, currency, date));
+
+export function priceBesideUsual(price: string, usual: string | undefined, money: (amount: string) => string) {
+  const mark = usual && badge(['usual price {price}', { price: money(usual) }], 'warn');
+  return safeHtml(html`${money(price)} ${mark}`);
 }
 
 function linked<Row>(rows: unknown, read: (row: Fields) => Row): Row[] {

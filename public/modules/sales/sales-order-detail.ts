@@ -16,7 +16,7 @@ import { reasonOf } from '../../shared/reason-of.ts';
 import { customerOf } from './desk.ts';
 import { openNewDeliveryChallanModal } from './new-challan.ts';
 import { addOrderPapers } from './order-papers.ts';
-import { fetchOrder, type OrderRecord, readOrder } from './order-record.ts';
+import { fetchOrder, type OrderRecord, priceCell, readOrder } from './order-record.ts';
 import { isEnded } from './order-states.ts';
 
 /** Shows a sales order, whose state the person sets. */
@@ -37,7 +37,7 @@ export async function openSalesOrderDetail(page: Page, id: string, changed: () =
     { title: 'Item', cell: ({ name }) => name },
     { title: 'Ordered Qty', cell: (line) => line.ordered, isFigure: true },
     { title: 'Delivered', cell: (line) => badge(line.delivered, line.remaining === '0' ? 'ok' : 'warn') },
-    { title: 'Price', cell: ({ price }) => money(price), isFigure: true },
+    { title: 'Price', cell: (line) => priceCell(line, order), isFigure: true },
     { title: 'Total', cell: ({ total }) => money(total), isFigure: true },
   ]);
   const mayNotLeave = (now: string) => isEnded(now) || order.delivered === order.ordered;

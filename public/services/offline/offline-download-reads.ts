@@ -3,6 +3,7 @@ import { isOffline } from '../../core/state.ts';
 import { isWithheld } from '../api/unless-off.ts';
 import { getFromServer } from '../api.ts';
 import { fiscalToday } from '../fiscal-date.ts';
+import { tradesIn } from '../session/enabled-modules.ts';
 import { calendarPath, weekFrom } from '../values/calendar-days.ts';
 
 const PRODUCTS = '/products?pageSize=1000&status=active';
@@ -56,14 +57,20 @@ export const writesOffline = (page: string): boolean => Object.hasOwn(FORM_READS
 export async function keepForForm(page: string, isShown: () => boolean): Promise<void> {
   for (const path of FORM_READS[page] ?? []) {
     if (isOffline() || !isShown()) return;
-    if (!isWithheld(path)) await getFromServer(path).catch(() => {});
+    if (isUsed(path)) await getFromServer(path).catch(() => {});
   }
 }
 
 /** What a page needs offline beyond what it reads by itself. */
 export async function furtherReads(page: string): Promise<readonly string[]> {
   const details = await DETAIL_READS[page]?.().catch(() => []);
-  return [...(FORM_READS[page] ?? []), ...(details ?? [])].filter((path) => !isWithheld(path));
+  return [...(FORM_READS[page] ?? []), ...(details ?? [])].filter(isUsed);
+}
+
+/** The server refuses the list of what a business doesn't trade in. */
+function isUsed(path: string): boolean {
+  if (path === PRODUCTS) return tradesIn('inventory');
+  return path === '/services' ? tradesIn('services') : !isWithheld(path);
 }
 
 const pathsOf = (root: string, rows: unknown): string[] =>

@@ -6,6 +6,7 @@ import {
   type OfflineSale,
   type ProductLine,
   type ServiceLine,
+  taxCodeOf,
 } from '../../../packages/database/offline/sale-terms.ts';
 import { calendarShift } from '../../../packages/shared/calendar-day.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
@@ -18,29 +19,22 @@ import { findMaster } from '../masters.ts';
 import { owedByCustomer } from '../parties.ts';
 import { readGoods } from '../stock/stock-moves.ts';
 import { readTold } from '../sync/told.ts';
+import { taxRuleOn } from '../tax/tax-rates.ts';
 
 const DEFAULT_DISCOUNT_BPS = 1000;
 
 /**
  * Holds whoever sells at the counter to the business's limits, where they name the prices: in a sale or a customer's order. Bills
- * for what was agreed on before aren't asked again. A new lower price is a discount, too.
+ * for what was agreed on before are asked only where something more comes off. A new lower price is a discount, too.
  */
 export function checkCounterLimits(call: LedgerCall, sale: OfflineSale, hasNewPrices: boolean): void {
   if (!worksAtCounter(call.session?.role)) return;
   const { discountMinor, lines } = priceSale(sale);
   const typed = hasNewPrices ? linesOf(sale) : [];
-  const lowered = sum(typed.map((line) => BigInt(belowPrice(call, line, sale.saleDate ?? call.today))));
+  const lowered = sum(typed.map((line) => BigInt(belowPrice(call, line, sale))));
   // A discount is given on the prices that people read, also where these hold their tax.
   const atPrices = sum(lines.map((line) => BigInt(line.subtotalMinor))) + lowered;
   checkCounterDiscount(call, { discount: BigInt(discountMinor) + lowered, atPrices, isLowered: lowered > 0n });
-  checkCosts(call, sale);
-}
-
-/** The same for a bill whose prices were agreed on before, where somebody takes something more off. */
-export function checkFurtherDiscount(call: LedgerCall, sale: OfflineSale, further: bigint): void {
-  if (!worksAtCounter(call.session?.role) || further === 0n) return;
-  const { subtotalMinor, discountMinor } = priceSale(sale);
-  checkCounterDiscount(call, { discount: further, atPrices: BigInt(subtotalMinor - discountMinor) + further });
   checkCosts(call, sale);
 }
 
@@ -77,12 +71,21 @@ function checkCosts(call: LedgerCall, sale: OfflineSale): void {
 }
 
 /** What a line would come to more at the usual price of its goods or its service. */
-function belowPrice(call: LedgerCall, line: ProductLine | ServiceLine, date: string): number {
+function belowPrice(call: LedgerCall, line: ProductLine | ServiceLine, sale: OfflineSale): number {
+  const date = sale.saleDate ?? call.today;
   const since = calendarShift(date, -1);
   const usual =
     'productId' in line ? lowestPrice(call, line.productId, since) : lowestRate(call, line.serviceId, since);
-  const less = usual - line.unitPriceMinor;
+  const isWithTax = (line.priceMode ?? sale.priceMode) === 'inclusive';
+  const less = (isWithTax ? usual : withoutTax(call, usual, taxCodeOf(sale, line), date)) - line.unitPriceMinor;
   return less > 0 ? exactMoneyTimesQty(less, qtyToScaled(line.qty)) : 0;
+}
+
+/** A price of the business's lists as orders keep theirs. */
+export function withoutTax(call: LedgerCall, listed: number, taxCode: string, date: string): number {
+  const rule = taxRuleOn(call, taxCode, date);
+  if (rule?.mode !== 'inclusive') return listed;
+  return Number(priceWithoutTax(BigInt(listed), { taxRatePpm: BigInt(rule.rate_ppm), priceMode: rule.mode }));
 }
 
 /**

@@ -12,10 +12,18 @@ import { needPermission } from '../../business/roles.ts';
 import { oneOf } from '../../http/read.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
-import { moneyWriter, priceOf } from '../amounts.ts';
+import { majorText, moneyWriter, priceOf } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
 import { findMaster } from '../masters.ts';
-import { keepDocument, type OwnDocument, ownList, readOwn, repeatedOwn, updateDocument } from '../own-documents.ts';
+import {
+  findOwn,
+  keepDocument,
+  type OwnDocument,
+  ownList,
+  readOwn,
+  repeatedOwn,
+  updateDocument,
+} from '../own-documents.ts';
 import { readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
 import { challansOf, deliveredOf } from '../stock/challans.ts';
@@ -23,7 +31,7 @@ import { readGoods } from '../stock/stock-moves.ts';
 import { agreedRules, checkRegistration } from '../tax/tax-rates.ts';
 import { needLatest } from '../versions.ts';
 import { billedApart, salesApart } from './billed-apart.ts';
-import { checkCounterLimits } from './counter-limits.ts';
+import { checkCounterLimits, withoutTax } from './counter-limits.ts';
 import { freeDelivered } from './delivered-goods.ts';
 import { invoicedOf, invoicesOf, netOf } from './order-invoices.ts';
 
@@ -279,6 +287,26 @@ function tellHead(call: LedgerCall, order: CustomerOrder, delivered = deliveredO
   };
 }
 
+/** The usual price of goods that are ordered for less: whoever sends them out should know. */
+function lowerThan(call: LedgerCall, { currency, date }: CustomerOrder, line: OrderLine): string | null {
+  const product = currency === call.tenant.currency && findMaster(call, 'product', line.product_id);
+  if (!product) return null;
+  const taxCode = (product.tax_class ?? 'standard') === 'standard' ? 'STD' : 'ZERO';
+  const usual = withoutTax(call, Number(product.selling_price_minor), taxCode, date);
+  return line.unit_price_minor < usual ? majorText(call, usual) : null;
+}
+
+/** What somebody who approves a delivery of an order should see: the goods that are sold for less than usual. */
+export function soldLow(call: LedgerCall, path: string) {
+  const [, base, id = ''] = /^\/(customer-pos|sales-orders)\/([^/]+)\/deliver$/.exec(path) ?? [];
+  const order = base && findOwn<OrderContent>(call, base === 'customer-pos' ? 'customer_po' : 'sales_order', id);
+  if (!order) return [];
+  return order.content.lines.flatMap((line) => {
+    const usual_price = lowerThan(call, order, line);
+    return usual_price ? [{ name: line.product_name, price: majorText(call, line.unit_price_minor), usual_price }] : [];
+  });
+}
+
 /** One order with its lines, and what was delivered and invoiced of it. */
 export function readCustomerOrder(call: LedgerCall, kind: CustomerOrderKind, id: string) {
   const order = findOrder(call, kind, id);
@@ -314,6 +342,7 @@ export function readCustomerOrder(call: LedgerCall, kind: CustomerOrderKind, id:
         invoiced_qty: quantityText(invoicedQty),
         uninvoiced_qty: quantityText(deliveredQty - invoicedQty),
         unit_price: money(line.unit_price_minor),
+        usual_price: lowerThan(call, order, line),
         discount: money(line.discount_minor),
         tax_amount: money(line.tax_minor),
         line_total: money(line.total_minor),

@@ -23,7 +23,7 @@ import { isUnregistered, taxLocations } from '../tax/tax-locations.ts';
 import { agreedRules, checkRegistration, taxRuleOn } from '../tax/tax-rates.ts';
 import { keepTaxSnapshot } from '../tax/tax-snapshot.ts';
 import { billingsOf, billSource, needExpected } from './billing.ts';
-import { checkFurtherDiscount } from './counter-limits.ts';
+import { checkCounterLimits } from './counter-limits.ts';
 import type { CustomerOrder, OrderContent, OrderLine } from './customer-orders.ts';
 import {
   type BilledLine,
@@ -164,7 +164,7 @@ export function invoiceOrder(call: Call, order: CustomerOrder, invoice: OrderInv
     payment_method: invoice.method.toLowerCase(),
     amount_received: invoice.received,
   });
-  checkFurtherDiscount(call, sale, further);
+  if (further > 0n) checkCounterLimits(call, { ...sale, saleDate: order.date }, true);
   billSource(call, sourceOf(order), { ...sale, receipt });
   keepBilled(call, invoice.id, lines, part, goods);
   keepCharged(call, invoice.id, part.charged);

@@ -19,7 +19,7 @@ export const PAYS = [
 ] as const;
 
 export function posPay(values: CounterValues): string[] {
-  const { $, COUNTER_STATE, S, calc, posMoney, posTenderMinor, isCounterRole } = values;
+  const { $, COUNTER_STATE, D, S, calc, posMoney, posTenderMinor, isCounterRole } = values;
   const { pay, cmode, cart, tender } = COUNTER_STATE;
   const offered = PAYS.filter(({ key }) => key === 'cash' || cmode === 'credit');
   writeList(
@@ -48,7 +48,8 @@ export function posPay(values: CounterValues): string[] {
   const complete = $('#posComplete');
   const label: Phrase = total === undefined ? 'Complete Sale' : ['Complete Sale · {total}', { total: posMoney(total) }];
   // On a phone nothing else in sight tells who buys.
-  const buyer = cmode === 'credit' ? withoutOverrides(values.cust(COUNTER_STATE.cust)?.n ?? '') : '';
+  const customer = cmode === 'credit' && values.cust(COUNTER_STATE.cust);
+  const buyer = customer ? withoutOverrides(values.partyLabel(D.customers, customer)) : '';
   if (complete?.textContent !== say(label) + buyer) {
     tell(complete, label);
     if (buyer) complete?.append(element('small', { dir: 'auto', 'data-no-i18n': '' }, buyer));
