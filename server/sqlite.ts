@@ -110,6 +110,14 @@ export function openSqlite(path: string, enter?: () => void, safety = LASTING): 
   };
 }
 
+/** A business's book, for another thread that writes to it as the server does. */
+export function openToWrite(path: string): SqliteLike {
+  const book = openSqlite(path);
+  // Without it a REPLACE deletes posted rows behind the back of their guards.
+  book.exec('PRAGMA recursive_triggers = ON');
+  return book;
+}
+
 /** Reads a file as it is at this moment, whatever is written to it until `close`. Nothing can be written through it. */
 export function openSnapshot(path: string): SqliteLike {
   const file = openSqlite(path);

@@ -4,12 +4,14 @@ import fastify from 'fastify';
 import { openBriefReads, openReadsApart } from './http/apart.ts';
 import { oncePerDay } from './http/daily.ts';
 import { answerError } from './http/errors.ts';
+import { openFairTurns } from './http/fair-turns.ts';
 import { phoneAccess } from './http/origin.ts';
 import { registerRoutes } from './http/register-routes.ts';
 import type { Family } from './http/route.ts';
 import { registerVisits } from './http/site-visits.ts';
 import { registerStatic } from './http/static.ts';
 import { registerSupport, type Support } from './http/support-settings.ts';
+import { openWritesApart } from './http/writes-apart.ts';
 import { type Post, startWebhookPost, type WebhookPost } from './integrations/deliver-webhooks.ts';
 import type { BackupOrder } from './ledger/backup/backup.ts';
 import { type CopyTerms, keepCopies } from './ledger/sync/keep-copies.ts';
@@ -77,6 +79,8 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   const beginDay = oncePerDay(families.flatMap(({ daily = [] }) => daily));
   const readsApart = openReadsApart(routes, options.readingThread);
   const briefReads = openBriefReads(routes, options.readingThread);
+  const turns = openFairTurns();
+  const writesApart = openWritesApart(routes, { dataDir, businesses, turns }, options.readingThread);
   const copies = keepCopies(businesses, now, options.copies ?? {});
   let webhookPost: WebhookPost | undefined;
   const end = async () => {
@@ -84,6 +88,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
     await app.close();
     await readsApart.close();
     await briefReads.close();
+    await writesApart.close();
     await copies.close();
     businesses.close();
     folder.close();
@@ -99,7 +104,8 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
       answer.headers(phoneAccess(request.headers, phoneOrigins));
     });
     webhookPost = startWebhookPost({ people, businesses, now }, options.postWebhook);
-    registerRoutes(app, routes, { people, businesses, now, phoneOrigins, readsApart, briefReads, beginDay, copies });
+    const threads = { readsApart, briefReads, writesApart, turns };
+    registerRoutes(app, routes, { people, businesses, now, phoneOrigins, beginDay, copies, ...threads });
     app.get('/healthz', async () => ({ status: 'ok' }));
     registerSupport(app, options.support ?? {});
     if (webRoot) registerVisits(app, { file: folder.people, hasPage: registerStatic(app, webRoot), now });

@@ -9,6 +9,7 @@ import { refusalOf } from './errors.ts';
 import { piecesOf } from './json.ts';
 import { Refusal } from './refusal.ts';
 import type { ReadCall, Route } from './route.ts';
+import { type AskedWrite, writeBook } from './write-book.ts';
 
 /** What goes to the other thread: the call without its book, which that thread opens itself. */
 export interface AskedApart extends Omit<ReadCall, 'book' | 'tenant'> {
@@ -20,6 +21,8 @@ export interface AskedApart extends Omit<ReadCall, 'book' | 'tenant'> {
   readonly body?: unknown;
   /** Where the answer is to lie, packed, if it may be longer than memory should hold. */
   readonly packed?: string;
+  /** For a write. */
+  readonly write?: AskedWrite;
 }
 
 /** JSON in bytes, which change threads without being copied. */
@@ -126,10 +129,11 @@ export function openReadsApart(
     return thread;
   }
 
-  function giveUp(thread: Thread, error: unknown): void {
+  async function giveUp(thread: Thread, error: unknown): Promise<void> {
     threads.delete(thread);
+    // Until it has ended, it may hold a book that it writes to.
+    await thread.worker.terminate();
     for (const { reject } of thread.waiting.values()) reject(error);
-    void thread.worker.terminate();
   }
 
   // Whoever signs in first after a start would wait for a thread longer than for its answer.
@@ -240,10 +244,15 @@ function* inChunks(pieces: Iterable<string>): Generator<string> {
 
 async function readSnapshot(
   routes: readonly Route[],
-  { path, file, tenant, packed, ...asked }: AskedApart,
+  given: AskedApart,
   tell: (done: number) => void,
   ask: (question: unknown) => unknown,
 ): Promise<Answer> {
+  const { path, file, tenant, packed, write, ...asked } = given;
+  if (write) {
+    const route = routes.find((one) => one.method === write.method && one.path === path) as Route;
+    return new Uint8Array(Buffer.from(JSON.stringify(writeBook(route, given, write))));
+  }
   const route = routes.find((one) => one.apart && one.path === path);
   const handle = route?.handle as (call: object) => unknown;
   const book = openSnapshot(file);

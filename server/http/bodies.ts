@@ -9,10 +9,14 @@ declare module 'fastify' {
   interface FastifyRequest {
     /** Reads a piece of JSON, or throws. */
     parseJson(text: string): unknown;
+    /** What came with it is longer than a person types: what is done with it may take long, too. */
+    isLong: boolean;
   }
 }
 
-/** What a person types, and small lists. */
+/** A list of some hundred records: a tenth of a second of work, and as much again for a thread. */
+const LONG_BODY = 64 * 1024;
+/** What is read in one go. */
 const SMALL_BODY = 256 * 1024;
 /** Long lists of like rows shrink to a fiftieth. What shrinks much further was made to fill the server's memory. */
 const MOST_SHRUNK = 200;
@@ -28,6 +32,7 @@ export function readBodies(api: FastifyInstance): void {
     if (problem) throw problem;
     return value;
   });
+  api.decorateRequest('isLong', false);
   api.removeAllContentTypeParsers();
   api.addContentTypeParser(
     'application/json',
@@ -88,6 +93,7 @@ export async function withBody<T>(
   work: () => Promise<T>,
 ): Promise<T> {
   const text = typeof request.body === 'string' ? request.body : '';
+  request.isLong = text.length > LONG_BODY;
   const run = async () => {
     // An empty body is none, whatever its content type says.
     request.body = text === '' ? undefined : await readText(request, text);

@@ -14,6 +14,7 @@ import type { Answering, AskedApart, ReadsApart } from './apart.ts';
 import { commit, replyOf } from './commit.ts';
 import { takesGzip } from './compression.ts';
 import { refusalOf } from './errors.ts';
+import type { FairTurns } from './fair-turns.ts';
 import { readBody } from './read.ts';
 import { type Refusal, refuse } from './refusal.ts';
 import {
@@ -27,6 +28,8 @@ import {
 } from './route.ts';
 import { acceptedAnswer, noteRefusal, oneAtATime, type Submission } from './submissions.ts';
 import type { Upload } from './uploads.ts';
+import type { AskedWrite } from './write-book.ts';
+import type { WritesApart } from './writes-apart.ts';
 
 export interface Services {
   readonly people: People;
@@ -36,6 +39,9 @@ export interface Services {
   readonly phoneOrigins: readonly string[];
   readonly readsApart: ReadsApart;
   readonly briefReads: ReadsApart;
+  readonly writesApart: WritesApart;
+  /** The businesses take them in the thread that posts. */
+  readonly turns: FairTurns;
   readonly beginDay: DailyWork;
   readonly copies: Copies;
 }
@@ -97,6 +103,12 @@ export async function perform(route: Route, request: FastifyRequest, services: S
         isPassing: true,
       });
     if (route.apart && !route.isBrief) return jsonReply(await readApart(route.path));
+    if (mayTakeLong(route, request, () => services.businesses.sizeOf(tenant.id))) {
+      const { headers } = open;
+      const { query, ...content } = contentOf(route, request);
+      const terms = { method: route.method, headers, session, submission };
+      return apart.write(route.path, content, { tenant, role: session.role, query }, terms);
+    }
     const call: Call = {
       ...open,
       ...contentOf(route, request),
@@ -133,7 +145,17 @@ export async function perform(route: Route, request: FastifyRequest, services: S
 
 const jsonReply = (json: Buffer) => new Reply(json, { headers: { 'content-type': JSON_TYPE } });
 
-function readerApart({ readsApart, briefReads, businesses }: Services, now: Date) {
+/** Books with more bytes hold some hundred thousand records. */
+const LARGE_BOOK = 16 * 1024 * 1024;
+
+/** Whether a write is to have another thread, so that the other shops don't wait for it. */
+const mayTakeLong = (
+  { method, ownWrites, asksOthers, readsAll }: Route,
+  { isLong }: FastifyRequest,
+  size: () => number,
+) => method !== 'GET' && !ownWrites && !asksOthers && (isLong || (readsAll && size() > LARGE_BOOK));
+
+function readerApart({ readsApart, briefReads, writesApart, businesses }: Services, now: Date) {
   type Content = Pick<AskedApart, 'params' | 'body'>;
   const askedOf = (path: string, content: Content, { tenant, ...asked }: ApartFrom): AskedApart => {
     const { book: _, ...profile } = tenant;
@@ -144,9 +166,13 @@ function readerApart({ readsApart, briefReads, businesses }: Services, now: Date
     read: (path: string, content: Content, from: ApartFrom) => readsApart.read(askedOf(path, content, from)),
     readBriefly: (path: string, content: Content, from: ApartFrom, answer: Answering) =>
       briefReads.read(askedOf(path, content, from), answer),
+    write: (path: string, content: Content, from: ApartFrom, terms: Omit<AskedWrite, 'dataDir'>) =>
+      writesApart.write(askedOf(path, content, from), terms),
     async file(path: string, from: ApartFrom, packed = businesses.newPassingFile()): Promise<string> {
       try {
         await readsApart.read({ ...askedOf(path, { params: {} }, from), packed });
+        // Whoever asked notes in the book what became of it.
+        await businesses.bookBack(from.tenant.id);
         return packed;
       } catch (error) {
         rmSync(packed, { force: true });

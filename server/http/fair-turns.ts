@@ -1,14 +1,21 @@
 /** Whoever holds all others up for longer than this gives them as much time again before they do it anew. */
 const LONG_MS = 200;
 
+export interface FairTurns {
+  wait(who: string): Promise<void>;
+  /** Keeps the further requests of one business waiting while `work` for it goes on elsewhere. */
+  hold<T>(who: string, work: () => Promise<T>): Promise<T>;
+}
+
 /**
  * Lets those who ask take turns in the thread that posts: one request of each, then the next of each. However many of them one
  * business sends at once, and however long each takes, the others don't wait for more than one. What `wait` gives lasts until
  * the work pauses for the first time.
  */
-export function openFairTurns(): { wait(who: string): Promise<void> } {
+export function openFairTurns(): FairTurns {
   const lines = new Map<string, (() => void)[]>();
   const heavy = new Set<string>();
+  const held = new Set<string>();
   let [restsUntil, isTaken] = [0, false];
   let alarm: NodeJS.Timeout | undefined;
 
@@ -17,7 +24,7 @@ export function openFairTurns(): { wait(who: string): Promise<void> } {
     clearTimeout(alarm);
     const rest = restsUntil - performance.now();
     for (const [who, line] of lines) {
-      if (rest > 0 && heavy.has(who)) continue;
+      if (held.has(who) || (rest > 0 && heavy.has(who))) continue;
       const begin = line.shift();
       // Behind all others, if there is more.
       lines.delete(who);
@@ -26,7 +33,7 @@ export function openFairTurns(): { wait(who: string): Promise<void> } {
       letIn(who, begin);
       return;
     }
-    if (lines.size > 0) alarm = setTimeout(letNext, rest);
+    if (lines.size > 0 && rest > 0) alarm = setTimeout(letNext, rest);
   }
 
   function letIn(who: string, begin: () => void): void {
@@ -55,5 +62,14 @@ export function openFairTurns(): { wait(who: string): Promise<void> } {
         line.push(begin);
         letNext();
       }),
+    async hold(who, work) {
+      held.add(who);
+      try {
+        return await work();
+      } finally {
+        held.delete(who);
+        letNext();
+      }
+    },
   };
 }

@@ -8,7 +8,6 @@ import { checkBeforeUpload, perform, type Services } from './call.ts';
 import { compress, shrinks, takesGzip } from './compression.ts';
 import { readCookie } from './cookie.ts';
 import { answerError } from './errors.ts';
-import { openFairTurns } from './fair-turns.ts';
 import { checkOrigin } from './origin.ts';
 import { refuse } from './refusal.ts';
 import type { Route } from './route.ts';
@@ -58,7 +57,7 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
         return packing(request.session?.tenantId ?? '', () => compress(content));
       });
 
-      const turns = openFairTurns();
+      const { turns } = services;
       const register = (place: FastifyInstance, route: Route) => {
         const bodyLimit = route.bodyLimit ?? (route.who === 'anyone' ? STRANGERS_BODY_LIMIT : BODY_LIMIT);
         place.route({

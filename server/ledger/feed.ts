@@ -112,7 +112,8 @@ export function stamp({ book, now }: Pick<LedgerCall, 'book' | 'now'>): string {
 const clocks = new WeakMap<SqliteLike, Hlc>();
 
 /** Goes on where another thread has told devices of changes: the clock starts there, and whoever listens hears of them. */
-export function resumeFeed({ book, tenant }: Pick<LedgerCall, 'book' | 'tenant'>): void {
+export function resumeFeed(book: SqliteLike, tenantId: string): void {
   clocks.delete(book);
-  wake(tenant.id);
+  wake(tenantId);
+  wake(tenantId, 'tax');
 }

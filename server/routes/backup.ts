@@ -2,7 +2,6 @@ import { type Call, defineRoutes, get, post, Reply } from '../http/route.ts';
 import type { Upload } from '../http/uploads.ts';
 import { makeBackup } from '../ledger/backup/backup-file.ts';
 import { CSV_TABLES, csvOf } from '../ledger/backup/csv-tables.ts';
-import { resumeFeed } from '../ledger/feed.ts';
 import { progressOf } from '../store/progress.ts';
 
 /** The books of ten years in one file. */
@@ -27,11 +26,9 @@ export default defineRoutes(
 
   post('/backup/verify', { ownWrites: true, bodyLimit: WHOLE_BOOKS, isUpload: true }, (call) => take(call, false)),
 
-  post('/backup/restore', { stepUp: true, ownWrites: true, bodyLimit: WHOLE_BOOKS, isUpload: true }, async (call) => {
-    const answer = await take(call, true);
-    resumeFeed(call);
-    return answer;
-  }),
+  post('/backup/restore', { stepUp: true, ownWrites: true, bodyLimit: WHOLE_BOOKS, isUpload: true }, (call) =>
+    take(call, true),
+  ),
 );
 
 function take(call: Call & { readonly body: Upload }, isRestore: boolean): Promise<object> {

@@ -4,12 +4,14 @@ import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Worker } from 'node:worker_threads';
+import { forgetStock } from '../../packages/database/offline/stock-on-hand.ts';
 import type { SqliteLike, SqlValue } from '../../packages/database/sqlite-like.ts';
 import { businessDay } from '../../packages/shared/business-day.ts';
 import { openLines } from '../http/apart.ts';
 import { refuse } from '../http/refusal.ts';
 import { type BackupLink, type BackupOrder, draftOf, takeBackup } from '../ledger/backup/backup.ts';
 import { hearThread } from '../ledger/backup/thread.ts';
+import { resumeFeed } from '../ledger/feed.ts';
 import { hasLedger, startLedger } from '../ledger/new-ledger.ts';
 import { BUSY_MS, openSqlite } from '../sqlite.ts';
 import { flushAlong } from './flush-along.ts';
@@ -46,6 +48,8 @@ export interface Businesses {
   createBusiness(tenantId: string, profile: BusinessProfile): Tenant;
   /** The file of an open book, which another thread is going to read. */
   fileToRead(tenantId: string): string;
+  /** How many bytes the book of a business has. */
+  sizeOf(tenantId: string): number;
   /** Where the copy for new devices lies, or will lie. */
   copyOf(tenantId: string): string;
   /** Where a backup that the server keeps lies, or will lie. */
@@ -56,6 +60,10 @@ export interface Businesses {
   newParcel(tenantId: string): string;
   /** Tries a backup, or puts its books in the place of those of now, beside the other shops. */
   takeBackup(order: BackupOrder): Promise<object>;
+  /** Lends a book to `work`, which writes to it in another thread. */
+  lendBook<T>(tenantId: string, work: () => Promise<T>): Promise<T>;
+  /** Waits until nobody has borrowed the book of a business. */
+  bookBack(tenantId: string): Promise<void>;
   close(): void;
 }
 
@@ -86,8 +94,12 @@ export function createBusinesses(
   rmSync(passing, { recursive: true, force: true });
   const books = new Map<string, { book: SqliteLike; usedAt: number }>();
   const lastBook = openLastBook(join(folder, 'last-book'));
-  /** Books whose tables another thread replaces, with what ends their flushing. */
-  const replaced = new Map<string, () => void>();
+  /** Books to which another thread writes, with what ends their flushing. */
+  const lent = new Map<string, () => void>();
+  /** Those of them whose tables it replaces. */
+  const replaced = new Set<string>();
+  /** When those are back that another thread only adds to. */
+  const returns = new Map<string, Promise<unknown>>();
   const [inLine, ofAll] = [openLines(1), openLines(MOST_BACKUPS)];
   const steps = [...OWN_MIGRATIONS, ...migrations];
   const fileOf = (tenantId: string) => {
@@ -99,17 +111,32 @@ export function createBusinesses(
 
   /** Lends a book to another thread that writes to it: whoever would wait for that here would hold up all shops. */
   const lend = (tenantId: string) => {
-    replaced.set(tenantId, flushAlong(fileOf(tenantId)));
+    lent.set(tenantId, flushAlong(fileOf(tenantId)));
     lastBook.enterApart(tenantId);
     books.get(tenantId)?.book.exec('PRAGMA busy_timeout = 0');
   };
   const takeBack = (tenantId: string) => {
-    replaced.get(tenantId)?.();
-    if (replaced.delete(tenantId)) books.get(tenantId)?.book.exec(`PRAGMA busy_timeout = ${BUSY_MS}`);
+    lent.get(tenantId)?.();
+    lent.delete(tenantId);
+    replaced.delete(tenantId);
+    const book = books.get(tenantId)?.book;
+    if (!book) return;
+    book.exec(`PRAGMA busy_timeout = ${BUSY_MS}`);
+    // What this connection knows by itself is that of before.
+    forgetStock(book);
+    resumeFeed(book, tenantId);
+  };
+
+  const bookBack = async (tenantId: string) => {
+    while (returns.has(tenantId)) await returns.get(tenantId);
   };
 
   const refuseReplaced = (tenantId: string) => {
     if (replaced.has(tenantId)) refuseForNow(BEING_RESTORED, progressOf(tenantId) ?? 0);
+  };
+  const refuseLent = (tenantId: string) => {
+    refuseReplaced(tenantId);
+    if (lent.has(tenantId)) refuseForNow(BEING_WRITTEN, 0);
   };
 
   const openBook = (tenantId: string) => {
@@ -120,7 +147,7 @@ export function createBusinesses(
       ...file,
       transaction(body) {
         // The request may have come before the book was lent.
-        refuseReplaced(tenantId);
+        refuseLent(tenantId);
         return file.transaction(body);
       },
     };
@@ -180,6 +207,7 @@ export function createBusinesses(
       lastBook.enterApart(tenantId);
       return fileOf(tenantId);
     },
+    sizeOf: (tenantId) => statSync(fileOf(tenantId)).size,
     copyOf: (tenantId) => fileOf(tenantId).replace(/sqlite$/, 'devices'),
     backupOf: (tenantId, backupId) => fileOf(tenantId).replace(/sqlite$/, `backup-${backupId}`),
     newPassingFile,
@@ -197,19 +225,37 @@ export function createBusinesses(
         const { id } = order.tenant;
         const link: BackupLink = {
           tell: (done) => noteProgress(id, done),
-          takeBook: async () => lend(id),
+          async takeBook() {
+            await bookBack(id);
+            replaced.add(id);
+            lend(id);
+          },
         };
         try {
           return await (takeApart && statSync(order.sent).size > SMALL_BACKUP
             ? ofAll('', () => hearThread(takeApart(order), link))
             : takeBackup(order, steps, link));
         } finally {
-          takeBack(id);
+          if (replaced.has(id)) takeBack(id);
           noteProgress(id);
           // It is still there if the thread ended in the middle, for want of memory for example.
           await rm(draftOf(order), { force: true }).catch(() => {});
         }
       }),
+    lendBook: (tenantId, work) => {
+      refuseLent(tenantId);
+      lend(tenantId);
+      const written = work().finally(() => {
+        returns.delete(tenantId);
+        takeBack(tenantId);
+      });
+      returns.set(
+        tenantId,
+        written.catch(() => {}),
+      );
+      return written;
+    },
+    bookBack,
     close() {
       for (const { book } of books.values()) book.close();
       books.clear();
@@ -240,6 +286,7 @@ function refuseBook(state: string): never {
   refuse(503, 'BOOK_MISSING', [sentence, { state: [state] }]);
 }
 
+const BEING_WRITTEN = 'This is being saved. Wait a moment.';
 const BEING_RESTORED = 'The backup is being brought back: {percent}% is done. Wait until the books are there again.';
 
 function readProfile(book: SqliteLike): BusinessProfile {

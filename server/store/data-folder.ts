@@ -35,6 +35,7 @@ export interface DataFolder {
 }
 
 const PEOPLE = 'people.sqlite';
+const KEY = 'server.key';
 
 /** Takes the data folder for this server alone, and makes it where there is none. */
 export function openDataFolder(path: string): DataFolder {
@@ -47,7 +48,7 @@ export function openDataFolder(path: string): DataFolder {
   }
   const release = lock(path);
   try {
-    const secrets = openSecrets(join(path, 'server.key'));
+    const secrets = openSecrets(join(path, KEY));
     keepToOurselves(path, businesses);
     const people = openSqlite(join(path, PEOPLE));
     checkPeople(people, businesses);
@@ -62,6 +63,12 @@ export function openDataFolder(path: string): DataFolder {
     throw new StartError('DATA_FOLDER_UNREADABLE', `The data folder ${path} can't be read: ${reason}.`, error);
   }
 }
+
+/** The same people and secrets for another thread of the server that holds the folder. */
+export const openBeside = (path: string): Pick<DataFolder, 'people' | 'secrets'> => ({
+  people: openSqlite(join(path, PEOPLE)),
+  secrets: openSecrets(join(path, KEY)),
+});
 
 /** Other users of this machine read nothing, also where somebody made the folder before the server did. */
 function keepToOurselves(path: string, businesses: string): void {

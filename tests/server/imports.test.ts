@@ -462,3 +462,23 @@ test('what the owner keeps from a role goes by no other door', async ({ server }
   await expect(open('6000')).rejects.toMatchObject({ status: 403 });
   await open('1000');
 });
+
+test('what another thread writes counts at once: a long list that brings stock, and a backup that comes back', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  const { id: product_id } = await owner.post('/products', { ...sugar, opening_qty: '0' });
+  const sell = (qty: string) =>
+    owner.post('/sales', { id: randomUUID(), items: [{ product_id, qty, unit_price: '150' }], payment_method: 'cash' });
+  await expect(sell('1')).rejects.toMatchObject({ message: expect.stringContaining('not enough') });
+
+  const others = Array.from({ length: 600 }, (_, at) => ({ ...sugar, sku: `S-${at}`, name: `Sugar of kind ${at}` }));
+  const products = [{ ...sugar, opening_qty: '5' }, ...others];
+  expect(JSON.stringify(products).length).toBeGreaterThan(64 * 1024);
+  expect(counted(await owner.post('/products/bulk-import', { products }))).toEqual([600, 1, 0, 0]);
+  const backup = await owner.get('/backup');
+  await sell('5');
+  await expect(sell('1')).rejects.toMatchObject({ message: expect.stringContaining('not enough') });
+  await owner.post('/backup/restore', { backup, confirm: true });
+  await sell('5');
+});

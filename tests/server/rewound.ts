@@ -5,8 +5,10 @@ import fastify, { type InjectOptions } from 'fastify';
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
 import type { ReadsApart } from '../../server/http/apart.ts';
 import { oncePerDay } from '../../server/http/daily.ts';
+import { openFairTurns } from '../../server/http/fair-turns.ts';
 import { piecesOf } from '../../server/http/json.ts';
 import { registerRoutes } from '../../server/http/register-routes.ts';
+import { openWritesApart } from '../../server/http/writes-apart.ts';
 import { migrationsOf, readFamilies } from '../../server/start.ts';
 import { createBusinesses } from '../../server/store/businesses.ts';
 import { openDataFolder } from '../../server/store/data-folder.ts';
@@ -57,6 +59,7 @@ export async function openRewoundShop(details: object): Promise<RewoundShop> {
     },
     close: async () => {},
   };
+  const turns = openFairTurns();
   const app = fastify();
   registerRoutes(app, routes, {
     people: { ...people, sessions },
@@ -67,6 +70,8 @@ export async function openRewoundShop(details: object): Promise<RewoundShop> {
     copies: { renew() {}, close: async () => {} },
     readsApart,
     briefReads: readsApart,
+    writesApart: openWritesApart(routes, { dataDir, businesses: files, turns }),
+    turns,
   });
 
   let cookie = '';

@@ -80,6 +80,12 @@ export function withKnownStock<Result>(db: SqliteLike, known: readonly KnownStoc
   }
 }
 
+/** Adds up anew from now on: another connection has written to the book, and this one's triggers saw nothing of it. */
+export function forgetStock(db: SqliteLike): void {
+  keepTotals(db);
+  db.run('DELETE FROM stock_totals');
+}
+
 function keepTotals(db: SqliteLike): void {
   if (!db.get("SELECT 1 FROM sqlite_temp_schema WHERE name = 'stock_totals'")) db.exec(STOCK_TOTALS);
 }

@@ -1,0 +1,41 @@
+import { openToWrite } from '../sqlite.ts';
+import { openBeside } from '../store/data-folder.ts';
+import { createPeople } from '../store/people.ts';
+import type { AskedApart } from './apart.ts';
+import { commit } from './commit.ts';
+import type { Call, Reply, Route } from './route.ts';
+
+/** What a write needs beside what a read does. */
+export interface AskedWrite extends Pick<Call, 'headers' | 'session' | 'submission'> {
+  readonly method: Route['method'];
+  readonly dataDir: string;
+}
+
+/** What a thread does for a write: the same as the one that posts, with connections of its own. */
+export function writeBook(
+  route: Route,
+  { file, tenant, now, today, role, params, query, body }: AskedApart,
+  { dataDir, headers, session, submission }: AskedWrite,
+): Reply {
+  const handle = route.handle as (call: object) => unknown;
+  const book = openToWrite(file);
+  let folder: ReturnType<typeof openBeside> | undefined;
+  const write = { book, tenant: { ...tenant, book }, now, today, session, headers, warnings: [] };
+  const call = {
+    ...write,
+    ...{ submission, role, params, query, body },
+    /** Few ask for them. */
+    get people() {
+      folder ??= openBeside(dataDir);
+      return createPeople(folder.people, folder.secrets);
+    },
+  };
+  try {
+    return commit(write, submission, () => handle(call)).answer;
+  } finally {
+    folder?.people.close();
+    // What was written goes from the log into the book here, and not with somebody's next sale; but no backup that reads the book is waited for.
+    book.exec('PRAGMA busy_timeout = 0');
+    book.close();
+  }
+}
