@@ -256,18 +256,28 @@ test('an advance settles bills together with the tax that was kept back of it, t
   expect(await balances(owner, ...MONEY)).toEqual(['0', '-126000.01', '0', '0']);
 });
 
-test('a payment for the wrong supplier takes its tax along to the right one', async ({ server }) => {
-  const { owner, payment } = await buyer(server);
-  const rule_id = await addRule(owner);
-  const { id: right } = await owner.post('/suppliers', { name: 'Karim Textiles' });
-  const sent = payment({ amount: '94500' }, { rule_id, amount: '5500' });
+test('a payment for the wrong supplier takes its tax along to the right one, also when its month and the rule are over', async ({
+  server,
+}) => {
+  const { owner, bill, payment } = await buyer(server);
+  const rule_id = await addRule(owner, { valid_to: '2026-02-28' });
+  const { id: wrong } = await owner.post('/suppliers', { name: 'Karim Textiles' });
+  for (const amount of ['60000', '70000']) await bill(amount);
+  const sent = payment({ amount: '94500', party_id: wrong, payment_date: '2026-02-04' }, { rule_id, amount: '5500' });
   await owner.post('/payments', sent);
+  const [year] = await owner.get('/fiscal-periods');
+  await owner.post(`/fiscal-periods/${year.id}/months`, {});
+  const months: Answer[] = await owner.get('/fiscal-periods');
+  const over = months.filter(({ kind, end_date }) => kind !== 'year' && end_date < '2026-03-01');
+  for (const { id } of over.sort((one, other) => one.end_date.localeCompare(other.end_date))) {
+    await owner.post(`/fiscal-periods/${id}/close`, {});
+  }
+  const { party_id: right } = payment({});
   await owner.post(`/payments/${sent.id}/reverse`, { id: randomUUID(), for_party_id: right });
-  expect(await balances(owner, ...MONEY)).toEqual(['-94500.00', '100000.00', '0', '-5500.00']);
-  expect((await owner.get('/suppliers')).map(({ balance }: Answer) => balance)).toEqual(['0.00', '-100000.00']);
+  expect(await balances(owner, ...MONEY)).toEqual(['-94500.00', '-30000.00', '0', '-5500.00']);
+  const dues = (await owner.get('/bills')).map(({ amount_due }: Answer) => amount_due);
+  expect(dues.sort()).toEqual(['0.00', '30000.00']);
   const { withheld } = await owner.get('/reports/tax?month=2026-03');
-  const ofOne = ({ status, supplier }: Answer) => [status, supplier.name];
-  expect(withheld.certificates.filter(({ status }: Answer) => status === 'posted').map(ofOne)).toEqual([
-    ['posted', 'Karim Textiles'],
-  ]);
+  expect(withheld.certificates.map(({ supplier }: Answer) => supplier.name)).toEqual(['Bilal Textiles']);
+  await expectAgreement(owner);
 });

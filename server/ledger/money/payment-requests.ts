@@ -1,4 +1,3 @@
-import { inTurn } from '../../../packages/database/offline/payment-allocation.ts';
 import type { ReadAs } from '../../../public/services/answers/answer-reading.ts';
 import type { PaymentRequest as ReadRequest } from '../../../public/services/parties/payment-request-contract.ts';
 import { recordChange } from '../../business/audit.ts';
@@ -17,7 +16,7 @@ import { readTradeDocument } from '../trade-documents.ts';
 import { needSame } from '../versions.ts';
 import { moneySource, needCurrency } from './money-source.ts';
 import { readPayment } from './payments.ts';
-import { type Allocation, openDocuments, postAllocatedPayment, SETTLEMENT } from './settlements.ts';
+import { oldestFirst, postAllocatedPayment, SETTLEMENT } from './settlements.ts';
 
 /**
  * What customers were asked to pay. A request posts nothing. It is paid by one receipt: the one that is recorded from it, under
@@ -192,7 +191,7 @@ export function receiveRequested(call: Call, requestId: string, body: ReturnType
       method: source.method,
       cashAccountId: source.id,
       reference: body.reference?.trim() || number,
-      allocations: settledBy(call, request),
+      allocations: oldestFirst(call, { partyId, isCustomer: true }, totalMinor, { first: request.sourceId }),
     });
     recordChange(call, { entity: 'payment', id: requestId, action: 'post' });
     change(call, request, 'paid', { receipt_id: requestId, received });
@@ -203,22 +202,6 @@ export function receiveRequested(call: Call, requestId: string, body: ReturnType
     receipt: readPayment(call, requestId),
     replayed,
   };
-}
-
-/** The invoice that was asked for, then the oldest. What is left stays on the customer's account. */
-function settledBy(call: LedgerCall, { partyId, sourceId, totalMinor }: PaymentRequest): Allocation[] {
-  const party = { tenantId: call.tenant.id, partyId: String(partyId), isCustomer: true };
-  const open = openDocuments(call, party.partyId, true);
-  const documentsMinor = open.reduce((total, one) => total + one.totalMinor - one.paidMinor, 0);
-  const others = open.filter(({ id }) => id !== sourceId);
-  let left = totalMinor;
-  return [...open.filter(({ id }) => id === sourceId), ...inTurn(call.book, party, others, documentsMinor)].flatMap(
-    (one) => {
-      const amountMinor = Math.min(left, 'id' in one ? one.totalMinor - one.paidMinor : one.outstandingMinor);
-      left -= amountMinor;
-      return 'id' in one && amountMinor > 0 ? [{ kind: one.kind, id: one.id, amountMinor }] : [];
-    },
-  );
 }
 
 const findRequest = (call: LedgerCall, requestId: string): PaymentRequest => readOwn<Content>(call, KIND, requestId);

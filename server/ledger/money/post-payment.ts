@@ -1,11 +1,10 @@
 import { type OfflinePayment, writeOfflinePayment } from '../../../packages/database/offline/payment.ts';
-import { inTurn } from '../../../packages/database/offline/payment-allocation.ts';
 import { findDocument, type Posted, postDocument, repeated } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import { findMaster } from '../masters.ts';
 import { needBookCurrency } from './money-source.ts';
 import { partsOf } from './payments.ts';
-import { allocateTo, openDocuments } from './settlements.ts';
+import { allocateTo, oldestFirst } from './settlements.ts';
 
 /** Posts money from a customer or to a supplier. `tender` is how it was paid where that is more than cash or bank. */
 export function postPayment(call: LedgerCall, payment: OfflinePayment, hlc?: string, tender?: string): Posted {
@@ -35,15 +34,9 @@ export function postPayment(call: LedgerCall, payment: OfflinePayment, hlc?: str
 function settleFurther(call: LedgerCall, id: string): void {
   const payment = findDocument(call, 'payment', id);
   const [partyId, isCustomer] = [String(payment?.party_id), payment?.direction === 'receipt'];
-  let left = partsOf(call, id).reduce((rest, part) => rest - part.amountMinor, Number(payment?.amount_minor));
+  const left = partsOf(call, id).reduce((rest, part) => rest - part.amountMinor, Number(payment?.amount_minor));
   if (left <= 0) return;
-  const open = openDocuments(call, partyId, isCustomer);
-  // What is left is off the balance already, and on no document.
-  const documentsMinor = open.reduce((total, one) => total + one.totalMinor - one.paidMinor, -left);
-  for (const one of inTurn(call.book, { tenantId: call.tenant.id, partyId, isCustomer }, open, documentsMinor)) {
-    const amountMinor = Math.min(left, 'id' in one ? one.totalMinor - one.paidMinor : one.outstandingMinor);
-    if ('id' in one) allocateTo(call, { id, partyId }, { kind: one.kind, id: one.id, amountMinor });
-    left -= amountMinor;
-    if (left === 0) return;
+  for (const part of oldestFirst(call, { partyId, isCustomer }, left, { posted: left })) {
+    allocateTo(call, { id, partyId }, part);
   }
 }

@@ -1,5 +1,5 @@
 import { insert } from '../../../packages/database/insert.ts';
-import { OWED_EXPENSES } from '../../../packages/database/offline/payment-allocation.ts';
+import { inTurn, OWED_EXPENSES } from '../../../packages/database/offline/payment-allocation.ts';
 import { compareText } from '../../../packages/database/reads/ageing-values.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { calledSale, receiptNumberIn } from '../../../public/shared/receipt-number.ts';
@@ -81,6 +81,30 @@ export function openDocuments({ book }: LedgerCall, partyId: string, isCustomer:
     )
     .filter(({ totalMinor, paidMinor }) => totalMinor > paidMinor)
     .sort((one, other) => compareText(one.date, other.date) || compareText(one.madeAt, other.madeAt));
+}
+
+/**
+ * What money settles that is for no document, or first of all for one: the oldest, an opening balance in its turn. What of it is
+ * `posted` is off the party's balance already.
+ */
+export function oldestFirst(
+  call: LedgerCall,
+  { partyId, isCustomer }: { readonly partyId: string; readonly isCustomer: boolean },
+  amountMinor: number,
+  { first, posted = 0 }: { readonly first?: string | null; readonly posted?: number } = {},
+): Allocation[] {
+  const open = openDocuments(call, partyId, isCustomer);
+  const documentsMinor = open.reduce((total, one) => total + one.totalMinor - one.paidMinor, -posted);
+  const others = open.filter(({ id }) => id !== first);
+  const party = { tenantId: call.tenant.id, partyId, isCustomer };
+  let left = amountMinor;
+  return [...open.filter(({ id }) => id === first), ...inTurn(call.book, party, others, documentsMinor)].flatMap(
+    (one) => {
+      const part = Math.min(left, 'id' in one ? one.totalMinor - one.paidMinor : one.outstandingMinor);
+      left -= part;
+      return 'id' in one && part > 0 ? [{ kind: one.kind, id: one.id, amountMinor: part }] : [];
+    },
+  );
 }
 
 /** What of a document isn't paid yet. */

@@ -10,7 +10,7 @@ import { payWithholding, sameDeduction } from '../tax/withholding.ts';
 import type { Voided } from '../voids.ts';
 import { refundFromAdvance } from './party-adjustments.ts';
 import { postPayment } from './post-payment.ts';
-import { isAdvance, postAllocatedPayment } from './settlements.ts';
+import { isAdvance, oldestFirst, postAllocatedPayment } from './settlements.ts';
 
 /**
  * Takes a payment back that was entered for the wrong customer or supplier, and enters it for the right one: the money moved once,
@@ -36,7 +36,9 @@ export function payForAnother(call: Call, id: string, partyId: string, reversal:
   } as const;
   const method = String(payment.method);
   if (ahead || deduction) {
-    const allocated = { ...terms, date, method, isAdvance: ahead, allocations: [] };
+    const grossMinor = terms.amountMinor + (deduction?.taxMinor ?? 0);
+    const allocations = ahead ? [] : oldestFirst(call, { partyId, isCustomer: false }, grossMinor);
+    const allocated = { ...terms, date, method, isAdvance: ahead, allocations };
     if (deduction) payWithholding(call, allocated, deduction);
     else postAllocatedPayment(call, allocated);
     if (ahead) refundFromAdvance(call, terms.id);

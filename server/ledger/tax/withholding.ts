@@ -91,12 +91,14 @@ export function withholdingTerms(call: LedgerCall, supplierId: string) {
   };
 }
 
+interface WithheldTax extends Deduction {
+  readonly taxMinor: number;
+  /** The day by whose rule it is, where the payment is entered anew on another. */
+  readonly ruledOn?: string;
+}
+
 /** How tax was kept back of a payment, for whoever is paid in the same way in place of its supplier. */
-export function sameDeduction(
-  call: LedgerCall,
-  paymentId: string,
-  partyId: string,
-): (Deduction & { readonly taxMinor: number }) | undefined {
+export function sameDeduction(call: LedgerCall, paymentId: string, partyId: string): WithheldTax | undefined {
   const certificate = certificatesOf(call, paymentId).find(({ status }) => status === 'posted');
   if (!certificate) return undefined;
   const { rule_id: ruleId, filer_status } = certificate.content;
@@ -107,6 +109,7 @@ export function sameDeduction(
     filerStatus: filer_status as FilerStatus,
     taxNumber: tax_number ? String(tax_number) : null,
     taxMinor: certificate.totalMinor,
+    ruledOn: certificate.date,
   };
 }
 
@@ -114,7 +117,7 @@ export function sameDeduction(
 export function payWithholding(
   call: LedgerCall,
   payment: AllocatedPayment,
-  { taxMinor, ...deduction }: Deduction & { readonly taxMinor: number },
+  { taxMinor, ruledOn = payment.date, ...deduction }: WithheldTax,
 ): Posted {
   const grossMinor = payment.amountMinor + taxMinor;
   const { money, tax } = shareOut(payment.allocations, taxMinor, grossMinor);
@@ -125,7 +128,7 @@ export function payWithholding(
     needSame(posted.replayed && known !== undefined);
     return posted;
   }
-  const rule = ruleFor(call, deduction, payment.date);
+  const rule = ruleFor(call, deduction, ruledOn);
   const due = withheldFrom(BigInt(grossMinor), rule);
   if (due !== BigInt(taxMinor) || taxMinor === 0) {
     refuse(409, 'WITHHOLDING_CHANGED', [
