@@ -56,7 +56,8 @@ export function reverseTrade(
     const own = reversalDayOf(call, entry, String(findDocument(call, 'payment', payment)?.payment_date));
     reversePayment(call, payment, { memo: reversal.memo, date: laterOf(day, own) });
   }
-  const voided = voidDocument(call, kind, id, reversal);
+  // Where it was paid at once, the right one is entered next.
+  const voided = voidDocument(call, kind, id, { ...reversal, despite: 'lock' });
   if (kind === 'purchase') reopenOrder(call, id);
   else if (!voided.replayed) deliverAgain(call, id);
   return voided;

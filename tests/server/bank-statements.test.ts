@@ -328,9 +328,15 @@ test('behind the lock of its account a payment goes to the right supplier, and m
     amount: '300',
     ...through,
   });
+  const sellAtOnce = (unit_price: string) =>
+    owner.post('/sales', {
+      ...{ payment_method: 'bank', bank_account_id: bank.id, sale_date: '2026-01-12' },
+      items: [{ product_id, qty: '1', unit_price }],
+    });
+  const walkIn = await sellAtOnce('40');
   const register = async () => (await owner.get(`/bank-accounts/${bank.id}/register`)).rows;
-  const content = 'Date,Description,Amount\n2026-01-13,A,70\n2026-01-13,B,-300';
-  const { statement_id } = await bringIn(owner, terms(bank, { content, closing_balance_minor: '77000' }));
+  const content = 'Date,Description,Amount\n2026-01-13,A,70\n2026-01-13,B,-300\n2026-01-13,C,40';
+  const { statement_id } = await bringIn(owner, terms(bank, { content, closing_balance_minor: '81000' }));
   const { suggestions } = await owner.get(`/bank/statements/${statement_id}/suggestions?date_window_days=9`);
   const lines: Answer[] = await owner.get(`/bank/statements/${statement_id}/lines`);
   const allocations = suggestions.map(({ lineId, journalId }: Answer) => ({
@@ -345,7 +351,7 @@ test('behind the lock of its account a payment goes to the right supplier, and m
     id: uuid(),
     bank_account_id: bank.id,
     statement_date: '2026-01-31',
-    statement_balance: '770',
+    statement_balance: '810',
     notes: '',
     cleared_line_ids: (await register()).map((row: Answer) => row.line_id),
   });
@@ -355,10 +361,13 @@ test('behind the lock of its account a payment goes to the right supplier, and m
   await owner.post(path, request);
   await owner.post(path, request);
   await owner.post(`/sales/${sale.id}/reverse`, { reason: 'Wrong goods' });
+  // Whose money can be left with nobody is sold anew.
+  await owner.post(`/sales/${walkIn.id}/reverse`, { reason: 'Wrong goods', with_payments: true });
+  await sellAtOnce('40');
   const owed = async (path: string) => (await owner.get(path)).map(({ balance }: Answer) => balance);
   expect([await owed('/suppliers'), await owed('/customers')]).toEqual([['0.00', '-300.00'], ['-70.00']]);
   expect((await register()).filter((row: Answer) => !row.cleared)).toEqual([]);
-  expect(await owner.get(`/bank-accounts/${bank.id}/register`)).toMatchObject({ closing_balance: '770.00' });
+  expect(await owner.get(`/bank-accounts/${bank.id}/register`)).toMatchObject({ closing_balance: '810.00' });
 });
 
 test('rent that the bank sent back and that was paid again the same day is matched as what it was', async ({
