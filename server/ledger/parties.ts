@@ -98,7 +98,17 @@ export function partyHistory(call: LedgerCall, party: SqlRow) {
     [party.id ?? null, tenant.id],
   );
   let balance = 0n;
-  const moving = movingLines(lines, ({ id, debit, credit }) => [String(id), Number(debit) - Number(credit)]);
+  const moving = movingLines(
+    lines,
+    (line) => ({
+      entryId: String(line.id),
+      date: String(line.entry_date),
+      reference: String(line.reference),
+      sourceType: String(line.source_type),
+      net: Number(line.debit) - Number(line.credit),
+    }),
+    (line, debit, credit) => ({ ...line, debit, credit }),
+  );
   const rows = moving.map(({ id, entry_date, reference, memo, debit, credit, sale_notes, source_type, source_id }) => {
     balance += signed(type, BigInt(String(debit)) - BigInt(String(credit)));
     return {

@@ -31,10 +31,17 @@ test('what is left of a credit goes from the month in which it was given, whatev
   await till.do(['sale', sold]);
   const note = await owner.post('/credit-notes', { party_id: buyer, amount: '100', issued_at: '2026-02-20' });
   for (const amount of ['25', '35']) await owner.post(`/credit-notes/${note.id}/redeem`, { amount, sale_id: sold.id });
+  const history = async () =>
+    (await owner.get(`/customers/${buyer}/history`)).rows.map((row: Answer) => [row.reference, row.balance]);
+  expect(await history()).toEqual([
+    ['CN-000001', '-100.00'],
+    ['INV-000001', '50.00'],
+  ]);
   await owner.patch(`/credit-notes/${note.id}/void`, { reason: 'Agreed' });
   const { rows } = await owner.get('/ledger/trial-balance?as_of=2026-02-28');
   expect(rows.find(({ code }: Answer) => code === '4100')).toMatchObject({ net_debit: '60.00' });
   expect(await balances(owner, '1100', '2150', '4100')).toEqual(['90.00', '0', '60.00']);
+  expect((await history())[0]).toEqual(['CN-000001', '-60.00']);
   await expectAgreement(owner);
 });
 
@@ -245,6 +252,9 @@ test('a credit is taken off the invoice on which it was used, so that the invoic
   await release();
   await takeBack();
   expect(await balances(owner, '1100', '4100', '4900')).toEqual(['-100.00', '100.00', '0']);
+  const later = await owner.post('/invoices', { party_id: buyer, ...day, items });
+  await owner.post(`/invoices/${later.id}/post`, {});
+  expect((await owner.get(`/customers/${buyer}/payments`)).rows).toMatchObject([{ is_paid_ahead: true }]);
 
   // Goods that came back stay so.
   const sold = sale('2');
@@ -390,13 +400,17 @@ test('goods of a sale that was given up lower the loss, and give no money that w
     message: expect.stringContaining('WO-000001'),
   });
   const takeBack = (qty: string) => owner.post('/returns', { sale_id: first.id, items: [{ product_id: rice, qty }] });
-  expect(await takeBack('2')).toMatchObject({ total: '300.00', given_back: 'write_off' });
+  const earlier = await takeBack('2');
+  expect(earlier).toMatchObject({ total: '300.00', given_back: 'write_off' });
   expect(await balances(owner, '1100', '6500')).toEqual(['150.00', '100.00']);
   const last = await takeBack('2');
   // She had paid 200 of it.
   expect(await balances(owner, '1100', '6500')).toEqual(['-50.00', '0']);
   const undo = () => owner.post(`/write-offs/${given.id}/reverse`, {});
   await expect(undo()).rejects.toMatchObject({ code: 'DOCUMENT_IN_USE' });
+  // Else what had been given up would be owed again.
+  const undoEarlier = owner.post(`/returns/${earlier.id}/reverse`, {});
+  await expect(undoEarlier).rejects.toMatchObject({ message: expect.stringContaining(last.return_no) });
   for (const { id } of (await owner.get('/returns')).rows ?? [last]) await owner.post(`/returns/${id}/reverse`, {});
   await undo();
   expect(await balances(owner, '1100', '6500')).toEqual(['550.00', '0']);

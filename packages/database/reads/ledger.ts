@@ -25,7 +25,7 @@ export interface LedgerRow extends StatementRow {
 
 /** All lines of an account, from the first day on. A long ledger of which only a part is shown: `account-postings.ts`. */
 export function localAccountLedger(db: SqliteLike, accountId: string): LedgerRow[] {
-  return ledgerOf(db, 'account_id', accountId);
+  return withBalances(linesOf(db, 'account_id', accountId));
 }
 
 /** All lines of the account with this code; null when the book doesn't hold it. */
@@ -45,24 +45,52 @@ export function localPartyStatement(db: SqliteLike, partyId: string): StatementR
       )
       .map(({ id, notes }) => [String(id), String(notes)]),
   );
-  const lines = ledgerOf(db, 'party_id', partyId, OWED);
-  return movingLines(lines, (row) => [row.entryId, row.debitMinor - row.creditMinor]).map(({ partyId: _, ...row }) => {
+  const lines = movingLines(
+    linesOf(db, 'party_id', partyId, OWED),
+    ([entryId, date, reference, , sourceType, , debit, credit]) => {
+      return { entryId, date, reference, sourceType, net: debit - credit };
+    },
+    ([entryId, date, reference, memo, sourceType, party], debit, credit): LedgerLine => {
+      return [entryId, date, reference, memo, sourceType, party, debit, credit];
+    },
+  );
+  return withBalances(lines).map(({ partyId: _, ...row }) => {
     const saleNotes = notes.get(row.entryId);
     return saleNotes === undefined ? row : { ...row, saleNotes };
   });
 }
 
+interface ToldLine {
+  readonly entryId: string;
+  readonly date: string;
+  readonly reference: string | null;
+  readonly sourceType: string | null;
+  readonly net: number;
+}
+
 /**
- * The lines of a statement without entries that only move money between the accounts of one party, such as an advance that is
- * applied: nothing is owed by them, and the old invoice would look as if it were charged again.
+ * The lines of a statement without what only moves between the accounts of one party, such as an advance that is applied: nothing
+ * is owed by it, and the old invoice would look as if it were charged again. A credit note, which is split when it is used, stands
+ * there with what it comes to on a day.
  */
 export function movingLines<Line>(
   lines: readonly Line[],
-  told: (line: Line) => readonly [entryId: string, net: number],
+  told: (line: Line) => ToldLine,
+  rewritten: (line: Line, debit: number, credit: number) => Line,
 ): Line[] {
+  const isCredit = ({ reference, sourceType }: ToldLine) =>
+    /^credit_|^reversal$/.test(sourceType ?? '') && /^CN-\d+$/.test(reference ?? '');
+  const keyOf = (line: ToldLine) => (isCredit(line) ? `${line.date} ${line.reference}` : line.entryId);
   const moved = new Map<string, number>();
-  for (const [entryId, net] of lines.map(told)) moved.set(entryId, (moved.get(entryId) ?? 0) + net);
-  return lines.filter((line) => moved.get(told(line)[0]) !== 0);
+  for (const line of lines.map(told)) moved.set(keyOf(line), (moved.get(keyOf(line)) ?? 0) + line.net);
+  return lines.flatMap((line) => {
+    const key = keyOf(told(line));
+    const net = moved.get(key) ?? 0;
+    if (net === 0) return [];
+    if (!isCredit(told(line))) return [line];
+    moved.delete(key);
+    return [rewritten(line, Math.max(net, 0), Math.max(-net, 0))];
+  });
 }
 
 /** The columns of a line, in the order of `LedgerLine`. What takes an opening balance back is part of it. */
@@ -74,13 +102,13 @@ export const LEDGER_LINE = `e.id, e.entry_date, e.reference, COALESCE(l.memo, e.
  * The lines of an account or a party in the order of posting, also of entries that a download wrote in one moment. They come as
  * one text: fetched one by one, those of a year's sales would take three times as long.
  */
-function ledgerOf(db: SqliteLike, column: 'account_id' | 'party_id', id: string, condition = 'TRUE'): LedgerRow[] {
+function linesOf(db: SqliteLike, column: 'account_id' | 'party_id', id: string, condition = 'TRUE'): LedgerLine[] {
   const found = db.get(
     `SELECT json_group_array(json_array(${LEDGER_LINE}) ORDER BY e.entry_date, e.created_at, e.rowid, l.line_no) AS lines
      FROM ${LINES} WHERE l.${column} = ? AND ${condition}`,
     [id],
   );
-  return withBalances(JSON.parse(String(found?.lines)));
+  return JSON.parse(String(found?.lines));
 }
 
 /** Reads lines that follow each other, each with the balance that it leaves. */

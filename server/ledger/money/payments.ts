@@ -145,7 +145,8 @@ export function paidAhead(call: LedgerCall, partyId: string, isCustomer: boolean
   );
   return (id) => {
     const row = findDocument(call, 'payment', id);
-    if (!row || row.sync_state === 'deleted' || row.method === SETTLEMENT) return false;
+    // Tax that was kept back is used together with its payment.
+    if (!row || row.sync_state === 'deleted' || readDetails<WithheldDetails>(call, id).withheld_from) return false;
     const settled = partsOf(call, id).reduce((sum, { amountMinor }) => sum + amountMinor, 0);
     if (settled + refundedOf(call, id) >= Number(row.amount_minor)) return false;
     return openMinor() > (isAdvance(call, id) ? 0 : Math.max(0, balanceMinor()));

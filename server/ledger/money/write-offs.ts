@@ -60,3 +60,17 @@ export function needNoReturn({ book }: LedgerCall, { id, partyId }: Pick<OwnDocu
     { number: String(back.number) },
   ]);
 }
+
+/** Refuses to take a return back while later ones count on it: what of them went against a write-off was worked out after it. */
+export function needLastReturn(call: LedgerCall, { id, sourceId }: Pick<OwnDocument, 'id' | 'sourceId'>): void {
+  const later = call.book.get(
+    `SELECT number FROM server_documents WHERE source_id = ?1 AND +kind = 'return' AND status <> 'void'
+       AND rowid > (SELECT rowid FROM server_documents WHERE id = ?2) ORDER BY rowid DESC`,
+    [sourceId, id],
+  );
+  if (!later || !sourceId || writeOffsOf(call, sourceId).length === 0) return;
+  refuse(409, 'DOCUMENT_IN_USE', [
+    'More came back later with {number}. Take that return back first, and enter it again afterwards.',
+    { number: String(later.number) },
+  ]);
+}

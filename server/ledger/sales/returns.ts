@@ -16,7 +16,7 @@ import { findDocument, type Posted } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
 import { moneyAccountsEver } from '../money/bank-accounts.ts';
 import { findPayable, settle } from '../money/settlements.ts';
-import { againstWriteOffs, type WrittenOffPart } from '../money/write-offs.ts';
+import { againstWriteOffs, needLastReturn, type WrittenOffPart } from '../money/write-offs.ts';
 import { keepDocument, type OwnDocument, ownList, readOwn, repeatedOwn, voidOwn } from '../own-documents.ts';
 import { nextNumber } from '../posting.ts';
 import type { Reversal } from '../reversals.ts';
@@ -179,6 +179,7 @@ export function reverseReturn(call: LedgerCall, id: string, reversal: Reversal =
   const document = readOwn<Content>(call, 'return', id);
   const { warehouse_id: placeId, settlement_id: settlementId } = document.content;
   const { home = [] } = readDetails<SentHome>(call, id);
+  if (document.status !== 'void') needLastReturn(call, document);
   if (placeId && document.status !== 'void') {
     const date = reversalDay(call, document.date);
     gather(call, home.map(fromKept), { date, placeId, reason: document.number });
