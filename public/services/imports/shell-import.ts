@@ -200,7 +200,7 @@ async function furtherRows(
   typed: readonly CsvRow[],
 ): Promise<readonly number[]> {
   if (!further || stopped || alike.length === 0) return [];
-  const about = (row: CsvRow | undefined) => head.flatMap((column) => row?.cell(column) || []).join(' · ');
+  const about = (row: CsvRow | undefined) => [head.flatMap((column) => row?.cell(column) || [])];
   const chosen = await askWhichAreNew(
     further,
     alike.map((number) => ({ about: about(typed[number - 1]) })),

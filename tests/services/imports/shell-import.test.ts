@@ -297,9 +297,9 @@ describe('records that are there already', () => {
     await vi.waitFor(() => expect(shell.$('#overlay-root')?.textContent).toContain('in your list already?'));
     const ticks = shell.$$<HTMLInputElement>('#overlay-root [name="new"]');
     expect(ticks.map((tick) => [tick.closest('label')?.textContent, tick.checked])).toEqual([
-      ['Ali Khan, 0300-1234567, 500.00 = Ali, 0300-1234567, 500.00', false],
-      ['Noor, 0333-1234567, 500.00 = Noor, 0321-1234567, 500.00', false],
-      ['Sana, 0300-1234567, 70.00 = Ali, 0300-1234567, 500.00', true],
+      ['Ali Khan · 0300-1234567 · 500.00 = Ali · 0300-1234567 · 500.00', false],
+      ['Noor · 0333-1234567 · 500.00 = Noor · 0321-1234567 · 500.00', false],
+      ['Sana · 0300-1234567 · 70.00 = Ali · 0300-1234567 · 500.00', true],
     ]);
     shell.$('#overlay-root [type="submit"]')?.click();
     expect(await importing).toMatchObject({ ok: true });

@@ -4,8 +4,8 @@ import { inMarkup, type Phrase } from '../../../core/phrases.ts';
 
 /** A row that may stand for something that is there already. */
 export interface Alike {
-  /** What the row says, and what is there. */
-  readonly about: string;
+  /** What the row says, and where it is known also what is there. */
+  readonly about: readonly (readonly string[])[];
   /** It is more likely something new. */
   readonly isNew?: boolean;
 }
@@ -16,6 +16,10 @@ export interface AlikeQuestion {
   /** Beside the tick for all of them. */
   readonly all: string;
 }
+
+/** Behind a name in Urdu, a telephone would begin with its end. */
+const termsOf = (about: Alike['about']) =>
+  safeHtml(about.map((terms) => terms.map((term) => html`<bdi>${term}</bdi>`).join(' · ')).join(' = '));
 
 /** Above this, nobody ticks them one by one. */
 const MOST_TICKS = 200;
@@ -30,11 +34,11 @@ export function askWhichAreNew(
   const rows = isTicked
     ? found.map(
         ({ about, isNew }, at) =>
-          html`<label class="check"><input type="checkbox" name="new" value="${at}" ${safeHtml(isNew ? 'checked' : '')}><bdi data-no-i18n>${about}</bdi></label>`,
+          html`<label class="check"><input type="checkbox" name="new" value="${at}" ${safeHtml(isNew ? 'checked' : '')}><span data-no-i18n>${termsOf(about)}</span></label>`,
       )
     : [
         html`<p class="hint">${inMarkup(['First {shown} of {count} rows', { shown: PREVIEW, count: found.length }])}</p>`,
-        ...found.slice(0, PREVIEW).map(({ about }) => html`<p><bdi data-no-i18n>${about}</bdi></p>`),
+        ...found.slice(0, PREVIEW).map(({ about }) => html`<p data-no-i18n>${termsOf(about)}</p>`),
       ];
   const markup = html`<form class="dialog">
     <h3>${inMarkup(title)}</h3>

@@ -76,11 +76,11 @@ function partyFile(ground: ImportGround, list: PartyList): ImportFile {
 
   /** What the row says, and who is there. */
   function aboutPair([{ name, phone, opening }, party]: readonly [Wanted, Party]): Alike {
-    const text = (...terms: readonly unknown[]) => terms.filter((term) => term && term !== '—').join(', ');
+    const terms = (...all: readonly string[]) => all.filter((term) => term && term !== '—');
     const owed = (minor: number) => (minor ? ground.importMoneyText(minor) : '');
     const before = Number(party.obm ?? 0);
     return {
-      about: `${text(name, phone, owed(opening ?? 0))} = ${text(party.n, party.p, owed(before))}`,
+      about: [terms(name, phone, owed(opening ?? 0)), terms(party.n, party.p ?? '', owed(before))],
       isNew: Boolean(opening && before && opening !== before),
     };
   }
