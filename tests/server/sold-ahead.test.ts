@@ -192,6 +192,35 @@ test('what a device tells only now of goods that came before a count is in the s
   await expectAgreement(owner);
 });
 
+test('what a device dispatched or took back before a count, and tells only now, leaves the shelf as it was counted', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const till = device(owner);
+  const { id } = await owner.post('/products', { ...CHAI, opening_qty: '40' });
+  const lines = (qty: string) => [{ id: uuidv7(), product_id: id, qty }];
+  const sale = await owner.post('/sales', { items: [{ product_id: id, qty: '5', unit_price: '50' }] });
+  server.pass({ minutes: 1 });
+  const hlc = encodeHlc({ physical: server.now().getTime(), logical: 0, node: 'till' });
+  server.pass({ minutes: 1 });
+  // Two had come back, and three had left.
+  const items = [{ product_id: id, counted_qty: '34' }];
+  await owner.post('/stock-adjustments', { reason: 'Counted', items });
+  const day = '2026-03-10';
+  const late = [
+    till.operation('return', { id: uuidv7(), sale_id: sale.id, return_date: day, items: lines('2') }),
+    till.operation('delivery_challan', { id: uuidv7(), dispatch_date: day, reason: 'Samples', items: lines('3') }),
+  ];
+  for (const status of ['applied', 'duplicate']) {
+    for (const one of late) {
+      expect((await till.push([{ ...one, hlc }])).results).toMatchObject([{ status }]);
+      expect((await owner.get(`/products/${id}`)).stock_qty).toBe('34');
+    }
+  }
+  expect(await balances(owner, '1200', '5000', '5100')).toEqual(['1020.00', '180.00', '0']);
+  await expectAgreement(owner);
+});
+
 test('goods that were counted as gone by mistake are worth what they were', async ({ server }) => {
   const owner = await server.signUp({ currency: 'PKR' });
   const { id } = await owner.post('/products', { ...CHAI, purchase_price: '10', opening_qty: '100' });

@@ -136,15 +136,15 @@ export function isCountedAs(call: LedgerCall, productId: string, qty: bigint): b
   return openedWith(call, productId) === qty || (first !== undefined && BigInt(Number(first.qty)) === qty);
 }
 
-/** A till without a connection may have sold goods before they were counted, and tells of it only now. */
-export function openSoldBefore(call: LedgerCall, saleId: string, soldAt: string): void {
+/** A till without a connection may have sold or dispatched goods before they were counted, and tells of it only now. */
+export function openSoldBefore(call: LedgerCall, documentId: string, soldAt: string): void {
   const { book, tenant } = call;
   const sold = book.all(
     `SELECT m.product_id, m.warehouse_id, -SUM(m.qty_delta_scaled) AS qty, c.unit_cost_minor, c.day
      FROM stock_movements m JOIN server_first_counts c
        ON c.product_id = m.product_id AND iif(c.hlc = '', m.movement_date < c.day, c.hlc > ?)
-     WHERE m.tenant_id = ? AND m.source_type = 'sale' AND m.source_id = ? GROUP BY m.product_id, m.warehouse_id`,
-    [soldAt, tenant.id, saleId],
+     WHERE m.tenant_id = ? AND m.source_type IN ('sale', 'delivery_challan') AND m.source_id = ? GROUP BY m.product_id, m.warehouse_id`,
+    [soldAt, tenant.id, documentId],
   );
   for (const row of sold) openMore(call, { ...row, day: reversalDay(call, String(row.day)) });
 }

@@ -6,6 +6,8 @@ import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
 import { findDocument } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
+import { findOwn } from '../own-documents.ts';
+import type { Challan } from './challans.ts';
 import { mainPlace } from './stock.ts';
 import { postStockAdjustment } from './stock-adjustments.ts';
 import { readGoods } from './stock-moves.ts';
@@ -27,10 +29,33 @@ export function bringBackMissed(call: LedgerCall, sale: OfflineSale, soldAt: str
   correctCounts(call, { day, placeId, items }, soldAt, (qty) => qty);
 }
 
+/** A dispatch without an invoice takes goods out of the stock as a sale does. */
+export function bringBackDispatched(
+  call: LedgerCall,
+  { id, date, placeId, saleId, items }: Challan,
+  leftAt: string,
+): void {
+  if (saleId || findOwn(call, 'delivery_challan', id)) return;
+  correctCounts(call, { day: date, placeId, items }, leftAt, (qty) => qty);
+}
+
 /** What came before a count and is entered only now was found by it: it would be in the stock twice. */
 export function takeOutFound(call: LedgerCall, purchase: OfflinePurchase, cameAt: string): void {
   const { purchaseDate: day, warehouseId: placeId, items } = purchase;
   correctCounts(call, { day, placeId, items }, cameAt, (qty) => -qty);
+}
+
+/** So is what a customer brought back. */
+export function takeOutReturned(call: LedgerCall, returnId: string, cameAt: string): void {
+  const came = call.book.all(
+    `SELECT movement_date, warehouse_id, product_id, qty_delta_scaled FROM stock_movements
+     WHERE tenant_id = ? AND source_type = 'return' AND source_id = ? AND qty_delta_scaled > 0`,
+    [call.tenant.id, returnId],
+  );
+  for (const { movement_date, warehouse_id, product_id, qty_delta_scaled } of came) {
+    const items = [{ productId: String(product_id), qty: quantityText(BigInt(Number(qty_delta_scaled))) }];
+    correctCounts(call, { day: String(movement_date), placeId: String(warehouse_id), items }, cameAt, (qty) => -qty);
+  }
 }
 
 function correctCounts(

@@ -38,7 +38,7 @@ import { postReturn } from '../sales/returns.ts';
 import { pushedSale } from '../sales/sale-references.ts';
 import { mayDispatch, postChallan } from '../stock/challans.ts';
 import { isCountedAs, isUncounted, needFirst, openSoldBefore, soldByName } from '../stock/first-counts.ts';
-import { bringBackMissed, takeOutFound } from '../stock/late-moves.ts';
+import { bringBackDispatched, bringBackMissed, takeOutFound, takeOutReturned } from '../stock/late-moves.ts';
 import { isMerged, keepAlias } from './aliases.ts';
 import type { Outcome } from './push.ts';
 
@@ -396,32 +396,38 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
     return posted;
   }),
 
-  return: document('/returns', (call, payload) => {
+  return: document('/returns', (call, payload, hlc) => {
     needPermission(call.role, 'correction.approve', 'A manager must post this return.');
     const { sale_id, return_date = call.today, reason, items } = readBody(goodsReturn, payload);
     // The sale may have been posted under a later day than that on which it was made.
     const soldOn = String(findDocument(call, 'sale', sale_id)?.sale_date ?? '');
     const isEarlier = return_date < soldOn;
-    return postReturn(call, {
+    const posted = postReturn(call, {
       id: String(payload.id),
       source: { kind: 'sale', id: sale_id },
       date: isEarlier ? soldOn : return_date,
       reason,
       items: items.map((item) => ({ productId: item.product_id, qty: item.qty })),
     });
+    if (!posted.replayed) takeOutReturned(call, posted.id, hlc);
+    return posted;
   }),
 
-  delivery_challan: document('/delivery-challans', (call, payload) => {
+  delivery_challan: document('/delivery-challans', (call, payload, hlc) => {
     const { dispatch_date: date = call.today, customer_id, sale_id, reason, items } = readBody(dispatch, payload);
     if (!mayDispatch(call.role, sale_id)) refuse(403, 'FORBIDDEN', 'A manager must post this dispatch.');
-    return postChallan(call, {
+    const challan = {
       id: String(payload.id),
       date,
       customerId: customer_id,
       saleId: sale_id,
       reason,
       items: items.map((item) => ({ productId: item.product_id, qty: item.qty })),
-    });
+    };
+    bringBackDispatched(call, challan, hlc);
+    const posted = postChallan(call, challan);
+    if (!posted.replayed) openSoldBefore(call, posted.id, hlc);
+    return posted;
   }),
 
   expense: document('/expenses', (call, payload, hlc) => postExpense(call, expenseFromPayload(payload), hlc)),
