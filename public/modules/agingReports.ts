@@ -90,5 +90,5 @@ function pageMarkup(kind: string, day: string): string {
       <button type="button" class="btn" id="agingRefresh" aria-label="Refresh" title="Refresh">${safeHtml(icons.refresh)}</button>
     </div>
     <section class="card" data-aging aria-live="polite"></section>
-    <p class="note">${inMarkup(WITHOUT_DUE_DATE)}</p>`;
+    <p class="muted">${inMarkup(WITHOUT_DUE_DATE)}</p>`;
 }

@@ -145,29 +145,29 @@ const TABLE = recordTable<FixedAssetRow>('Fixed Asset Register', [
   {
     title: 'Actions',
     isCode: true,
-    cell: ({ name, status, book_value, accumulated_depreciation }) =>
-      status === 'active'
-        ? rowActions(
-            rowAction('depreciate', 'Run Depreciation', {
-              hint: ['Run Depreciation: {name}', { name }],
-              isOff: !/^\d*\.?\d*[1-9]/.test(book_value),
-              posts: '/fixed-assets/:id/depreciate',
-            }),
-            moreRowActions(
-              rowAction('dispose', 'Dispose', {
-                hint: ['Dispose: {name}', { name }],
-                posts: '/fixed-assets/:id/dispose',
-              }),
-              // Once it was depreciated, that is taken back first.
-              /[1-9]/.test(accumulated_depreciation)
-                ? ''
-                : rowAction('remove', 'Remove', {
-                    hint: ['Remove: {name}', { name }],
-                    posts: '/fixed-assets/:id/dispose',
-                  }),
-            ),
-          )
-        : '',
+    cell({ name, status, book_value, accumulated_depreciation, disposal_entry_id: disposal }) {
+      const remove = rowAction('remove', 'Remove', {
+        hint: ['Remove: {name}', { name }],
+        posts: '/fixed-assets/:id/dispose',
+      });
+      // What cost nothing and brought nothing has no journal by which its disposal could be taken back.
+      if (status !== 'active') return disposal ? '' : rowActions(remove);
+      return rowActions(
+        rowAction('depreciate', 'Run Depreciation', {
+          hint: ['Run Depreciation: {name}', { name }],
+          isOff: !/^\d*\.?\d*[1-9]/.test(book_value),
+          posts: '/fixed-assets/:id/depreciate',
+        }),
+        moreRowActions(
+          rowAction('dispose', 'Dispose', {
+            hint: ['Dispose: {name}', { name }],
+            posts: '/fixed-assets/:id/dispose',
+          }),
+          // Once it was depreciated, that is taken back first.
+          /[1-9]/.test(accumulated_depreciation) ? '' : remove,
+        ),
+      );
+    },
   },
 ]);
 

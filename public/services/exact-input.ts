@@ -1,6 +1,6 @@
 import { CodedError } from '../../packages/shared/coded-error.ts';
 import { decimalUnits, isDecimal, isSignedDecimal } from '../../packages/shared/exact-text.ts';
-import { LARGEST_AMOUNT } from '../../packages/shared/largest-amount.ts';
+import { largestTyped } from '../../packages/shared/largest-amount.ts';
 import { say } from '../core/phrases.ts';
 
 interface MoneyFieldRules {
@@ -44,7 +44,7 @@ export function moneyString(value: unknown, { currency, positive = false }: Mone
   }
   const minor = decimalUnits(amount, exponent);
   if (minor === undefined) throw new CodedError('INVALID_PRECISION', currencyDecimals(code, exponent));
-  if (minor > LARGEST_AMOUNT) {
+  if (minor > largestTyped(exponent)) {
     throw new CodedError('INVALID_AMOUNT', say(['{amount} is too large an amount.', { amount }]));
   }
   if (positive && !isPositiveDecimal(amount)) {

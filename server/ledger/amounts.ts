@@ -1,6 +1,6 @@
 import { exponentOf } from '../../packages/shared/currency.ts';
 import { decimalParts, writeDecimal } from '../../packages/shared/decimal.ts';
-import { LARGEST_AMOUNT } from '../../packages/shared/largest-amount.ts';
+import { largestTyped } from '../../packages/shared/largest-amount.ts';
 import { MoneyValue } from '../../packages/shared/money.ts';
 import { Misfit } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
@@ -34,7 +34,7 @@ export function minorOf({ tenant }: Pick<LedgerCall, 'tenant'>, text: string): n
     ]);
   }
   const minor = Number(MoneyValue.parse(text, tenant.currency).amount);
-  if (Math.abs(minor) > LARGEST_AMOUNT)
+  if (Math.abs(minor) > largestTyped(decimals))
     refuse(422, 'INVALID_AMOUNT', ['{amount} is too large an amount.', { amount: text }]);
   return minor;
 }

@@ -8,7 +8,7 @@ import type { Call } from '../http/route.ts';
 import { postJournalEntry, reverseJournalEntry } from './accounts/journal.ts';
 import { monthText } from './day-text.ts';
 import { publishChange } from './feed.ts';
-import { needActiveAsset, nextCharge } from './fixed-assets.ts';
+import { findAsset, needActive, needActiveAsset, nextCharge } from './fixed-assets.ts';
 import { editMaster } from './masters.ts';
 import { moneySource } from './money/money-source.ts';
 
@@ -111,7 +111,9 @@ function takeBackCharge(call: Call, id: string, soldOn: string): number {
 
 /** Takes an asset off the register that was entered wrongly. What was paid for it stays in the books. */
 export function removeAsset(call: Call, id: string): void {
-  const asset = needActiveAsset(call, id);
+  const asset = findAsset(call, id);
+  // What cost nothing and brought nothing has no disposal in the journal that could be taken back first.
+  if (asset.disposal_entry_id) needActive(asset);
   const name = String(asset.name);
   if (Number(asset.runs) > 0) {
     refuse(409, 'ASSET_DEPRECIATED', ['Take the depreciation of {name} back in the journal first.', { name }]);

@@ -80,9 +80,11 @@ const SELECT = `
   LEFT JOIN depreciation_runs r ON r.asset_id = a.id
   WHERE a.tenant_id = ?1`;
 
-export function needActiveAsset({ book, tenant }: LedgerCall, id: string): SqlRow {
-  const asset = book.get(`${SELECT} AND a.id = ?2 GROUP BY a.id`, [tenant.id, id]);
-  if (!asset) refuse(404, 'ASSET_NOT_FOUND', 'There is no such asset.');
+export const findAsset = ({ book, tenant }: LedgerCall, id: string): SqlRow =>
+  book.get(`${SELECT} AND a.id = ?2 GROUP BY a.id`, [tenant.id, id]) ??
+  refuse(404, 'ASSET_NOT_FOUND', 'There is no such asset.');
+
+export function needActive(asset: SqlRow): SqlRow {
   if (asset.status !== 'active')
     refuse(409, 'ASSET_DISPOSED', [
       '{name} was disposed of. If it wasn’t, take the disposal back in the journal first.',
@@ -90,6 +92,8 @@ export function needActiveAsset({ book, tenant }: LedgerCall, id: string): SqlRo
     ]);
   return asset;
 }
+
+export const needActiveAsset = (call: LedgerCall, id: string): SqlRow => needActive(findAsset(call, id));
 
 /** What the next month of use costs: the same each month, and in the last one what is left. */
 export function nextCharge(asset: SqlRow): number {

@@ -111,6 +111,19 @@ test('a month that was charged to its end before the asset was sold is taken bac
   ]);
 });
 
+test('what cost nothing and brought nothing can be taken off the register, as no journal holds its disposal', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  await owner.post('/modules/enable', { modules: ['advanced-accounting'] });
+  const gift = { name: 'Old table', purchase_date: '2026-03-01', cost: '0', useful_life_months: 7 };
+  const { id } = await owner.post('/fixed-assets', gift);
+  const disposal = { disposal_date: '2026-03-09', proceeds: '0' };
+  expect(await owner.post(`/fixed-assets/${id}/dispose`, disposal)).toMatchObject({ entry_id: null });
+  await owner.delete(`/fixed-assets/${id}`);
+  expect((await owner.get('/fixed-assets')).rows).toEqual([]);
+});
+
 test('an asset that would be in use only in years is asked about, as it can not be corrected', async ({ server }) => {
   const owner = await server.signUp();
   await owner.post('/modules/enable', { modules: ['advanced-accounting'] });

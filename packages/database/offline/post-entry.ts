@@ -40,6 +40,9 @@ export function postEntry(book: Posting, db: SqliteLike, entry: ProvisionalEntry
   ]);
 }
 
+/** Entries whose amounts follow from what is in the books already: what came in too large once can still be sold, or put right. */
+const FOLLOWS = /^(reversal|return|stock_cost|delivery_challan|[a-z]+_cogs)$/;
+
 /** Writes a balanced entry that stands until the server's own arrives. */
 export function postProvisional(db: SqliteLike, tenantId: string, entry: ProvisionalEntry): void {
   const { id, entryDate, reference, memo, sourceType, sourceId, currency } = entry;
@@ -56,9 +59,8 @@ export function postProvisional(db: SqliteLike, tenantId: string, entry: Provisi
       `Provisional entry does not balance: debits ${debits} vs credits ${credits} (minor units). Refusing to record it.`,
     );
   }
-  // What is in the books already can be taken back all the same.
   const isTooLarge = lines.some(({ debitMinor, creditMinor }) => Math.max(debitMinor, creditMinor) > LARGEST_AMOUNT);
-  if (isTooLarge && sourceType !== 'reversal') {
+  if (isTooLarge && !FOLLOWS.test(sourceType)) {
     throw new OutboxError('AMOUNT_TOO_LARGE', 'This amount is too large. Was a barcode scanned into it?');
   }
   if (lines.length < 2) throw new OutboxError('TOO_FEW_LINES', 'A journal entry needs at least two lines');

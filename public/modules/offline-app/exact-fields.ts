@@ -1,5 +1,5 @@
 import { decimalUnits } from '../../../packages/shared/exact-text.ts';
-import { LARGEST_AMOUNT } from '../../../packages/shared/largest-amount.ts';
+import { largestTyped } from '../../../packages/shared/largest-amount.ts';
 import { type Phrase, say } from '../../core/phrases.ts';
 import { amountExample, currencyDecimals, typedNumber, ungrouped } from '../../services/exact-input.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
@@ -57,7 +57,7 @@ export function installExactFields(shell: Shell): ExactFieldFunctions {
     }
     const size = BigInt(whole + decimals.padEnd(exponent, '0'));
     if (sign && size > 0n && !allowNegative) return refusal('cannot be negative');
-    if (size > LARGEST_AMOUNT) return refusal('is too large to record exactly');
+    if (size > largestTyped(exponent)) return refusal('is too large to record exactly');
     const minor = sign ? -size : size;
     return positive && minor <= 0n ? refusal('must be more than zero') : minor;
   }

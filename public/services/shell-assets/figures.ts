@@ -9,11 +9,11 @@ import {
   figures,
   link,
   mainButton,
-  note,
   num,
   option,
   page,
   section,
+  sub,
   table,
 } from './parts.ts';
 
@@ -73,7 +73,7 @@ const dashboard = page(
   <section class="workspace-aging">
     ${section('Debtors Ageing', link('Open ledger →', 'data-go="debtors"'))}
     ${table('dashAge', 'Bucket', num('Amount'), num('Share of total'))}
-    ${note(WITHOUT_DUE_DATE)}
+    ${sub(WITHOUT_DUE_DATE)}
   </section>
   <div id="lowStockWrap">
     ${section('Low Stock Alerts', link('Reorder →', 'data-go="lowstock"'))}

@@ -25,6 +25,7 @@ test.each<[currency: string, typed: string, read: bigint | string, rules?: Amoun
   ['JPY', '.5', 'enter a number such as 1250'],
   ['PKR', '-5', 'cannot be negative'],
   ['PKR', '1000000000000', 'is too large to record exactly'],
+  ['JPY', '8964000123456', 'is too large to record exactly'],
   ['PKR', '', 'enter an amount', { required: true }],
   ['PKR', '', 'must be more than zero', { positive: true }],
   ['???', '5', 'the business currency is unavailable'],
