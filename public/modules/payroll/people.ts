@@ -146,13 +146,13 @@ export async function openCompensation(page: Page, employee: Employee, instructe
     title: ['Compensation of {name}', { name: employee.name }],
     draw(body) {
       const records = history.map(
-        (record) => html`<p data-record="${record.id}"><b>${dateMarkup(record.effective_from)}</b> ${
+        (record) => html`<div data-record="${record.id}"><p><b>${dateMarkup(record.effective_from)}</b> ${
           record.effective_to
             ? inMarkup(['through {date}', { date: fmt.date(record.effective_to) }])
             : inMarkup('onwards')
         } · ${ownText(amountOf(record, 'base_salary_minor') || money('0'))} · ${inMarkup(BASES[String(record.pay_basis ?? 'period')] ?? 'Basis unavailable')}
-          ${safeHtml(partsOf(record))}
-          ${safeHtml(rowAction('withdraw', 'Withdraw', { posts: '/employees/:id/compensation' }))}</p>`,
+          ${safeHtml(partsOf(record))}</p>
+          ${rowActions(rowAction('withdraw', 'Withdraw', { posts: '/employees/:id/compensation' }))}</div>`,
       );
       body.innerHTML = html`<p class="muted">${inMarkup('Configured pay by effective date. These settings do not record wages or cash payments.')}</p>
         ${safeHtml(records.join('') || html`<p>${inMarkup('No compensation configured.')}</p>`)}`;
