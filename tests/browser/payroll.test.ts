@@ -65,7 +65,7 @@ test('wages are worked out, looked through, approved, posted and paid, each step
   await owner.post('/modules/enable', { modules: ['payroll'] });
   const { id } = await owner.post('/employees', { employee_no: 'E1', name: 'Ayesha', hire_date: '2025-01-01' });
   await owner.post(`/employees/${id}/compensation`, { effective_from: '2025-01-01', base_salary_minor: '4000000' });
-  // Wages may come from either bank.
+  // The main one, unless another is chosen.
   await owner.post('/bank-accounts', { name: 'Meezan', institution: '', code: '1015' });
   const page = await shop.open({ path: '/app.html#/payroll' });
   const pictures = process.env.PICTURES;
@@ -124,7 +124,7 @@ test('wages are worked out, looked through, approved, posted and paid, each step
   // The answer to a payment gets lost: it is sent again as it was, and is one payment.
   await press('Pay');
   await page.locator('[name="amount"]').fill('10000');
-  await page.locator('[name="from_account"]').selectOption({ label: 'Meezan' });
+  await page.locator('[name="from_account"]').selectOption({ label: 'Bank Account' });
   let lost = 0;
   await page.route('**/payroll/runs/*/pay', async (route) => {
     lost += 1;
@@ -158,7 +158,7 @@ test('wages are worked out, looked through, approved, posted and paid, each step
   await page.getByRole('button', { name: 'Reconcile', exact: true }).waitFor();
   await picture('batches');
   expect(await owner.get('/payroll/summary')).toMatchObject([{ status: 'paid', net_remaining_minor: '0' }]);
-  expect(await balances(owner, '1000', '1010', '1015')).toEqual(['0', '0', '-38750.00']);
+  expect(await balances(owner, '1000', '1010', '1015')).toEqual(['0', '-10000.00', '-28750.00']);
 });
 
 test('a name, a first day and a raise that were typed wrongly are put right where the employee stands', async ({
