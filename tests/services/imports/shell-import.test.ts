@@ -253,6 +253,13 @@ describe('records that are there already', () => {
     expect(await shell.importCSV('customers', file)).toMatchObject({ created: 1, skipped: 1 });
     expect(shell.D.customers).toMatchObject([ali, { c: 'C-2', obm: '700' }]);
     expect(toast()).toContain('1 archived record left unchanged, such as Ali');
+
+    const respelled = shell.importCSV('customers', 'name,phone,opening_balance\nAli Khan,0300-1234567,50');
+    await vi.waitFor(() =>
+      expect(shell.$('#overlay-root')?.textContent).toContain('Ali · 0300-1234567 · 50.00 · archived'),
+    );
+    shell.$('#overlay-root [type="submit"]')?.click();
+    expect(await respelled).toMatchObject({ created: 0, skipped: 1 });
   });
 
   test('are known by code and name with another number, also where the code was never seen', async () => {

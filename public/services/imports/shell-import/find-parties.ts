@@ -66,8 +66,9 @@ export function findParties(
  */
 export function findAlike(list: readonly Party[], rows: readonly Wanted[]): (readonly [Wanted, Party])[] {
   const taken = new Set(rows.map(({ party }) => party));
+  // Whoever was put away has paid: by another spelling they would owe it all again.
   const known = personFinder(
-    list.filter(({ arch }) => !arch),
+    [...list].sort((one, other) => Number(one.arch ?? 0) - Number(other.arch ?? 0)),
     ({ n, p, obm }) => ({ name: n, phone: p, opening: obm }),
   );
   const inFile = personFinder(rows, (row) => row);

@@ -1,3 +1,4 @@
+import { say } from '../../../core/phrases.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
 import { searchDigits } from '../../../shared/search-text.ts';
 import type { Party } from '../../../shared/shell-records.ts';
@@ -80,7 +81,10 @@ function partyFile(ground: ImportGround, list: PartyList): ImportFile {
     const owed = (minor: number) => (minor ? ground.importMoneyText(minor) : '');
     const before = Number(party.obm ?? 0);
     return {
-      about: [terms(name, phone, owed(opening ?? 0)), terms(party.n, party.p ?? '', owed(before))],
+      about: [
+        terms(name, phone, owed(opening ?? 0)),
+        terms(party.n, party.p ?? '', owed(before), party.arch ? say('archived') : ''),
+      ],
       isNew: Boolean(opening && before && opening !== before),
     };
   }
