@@ -7,8 +7,6 @@ import { openShop } from './slips/shop.ts';
 const STILL_WRONG: readonly { readonly slip: RegExp; readonly beside?: RegExp }[] = [
   // Averaged goods that are sold while some of a wrong purchase are back at the supplier keep a part of its cost (seed 30325).
   { slip: /^purchase: (cost|goods)$/, beside: /^supplier return$/ },
-  // Of two returns of a sale that was partly written off, the one that stays keeps what the other had left it of the write-off.
-  { slip: /^customer return: /, beside: /^write-off$/ },
 ];
 
 /**

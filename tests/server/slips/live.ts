@@ -10,7 +10,7 @@ export interface Slip {
   /** A field of the step, its day, or that it was entered twice. */
   readonly field: string;
   readonly rightAfter: number;
-  /** Whether the right one is entered before the wrong one is taken back. */
+  /** Whether the right one is entered before the wrong one is taken back; of two equal ones, the second is taken back. */
   readonly anewFirst: boolean;
 }
 
@@ -46,7 +46,11 @@ export const live = (shop: Shop, { method, steps }: History, slip?: Slip): Promi
         const typed = step.no === slip?.no ? mistyped(step, slip.field) : step;
         ids.set(step.no, await enter(typed));
         if (step.no === slip?.no) wrong = ids.get(step.no);
-        if (slip?.field === 'twice' && step.no === slip.no) ids.set(step.no, await enter(step));
+        if (slip?.field === 'twice' && step.no === slip.no) {
+          const again = await enter(step);
+          if (slip.anewFirst) wrong = again;
+          else ids.set(step.no, again);
+        }
       } catch (error) {
         missed.push(step.no);
         needRefusal(error);
@@ -65,8 +69,13 @@ export const live = (shop: Shop, { method, steps }: History, slip?: Slip): Promi
       const meant = steps.find((step) => step.no === no) as Step;
       const { correct } = KINDS[meant.kind] ?? {};
       if (correct) return void (await correct(shop, meant.terms, meant.day, wrong));
-      const isFollower = (step: Step) => step.no <= rightAfter && of(step.terms) === String(no) && ids.has(step.no);
-      const followers = field === 'twice' ? [] : steps.filter(isFollower);
+      // Beside a write-off, later returns of a sale count on the earlier ones.
+      const isLaterReturn = ({ no: at, kind, terms }: Step) =>
+        kind === 'customer return' && kind === meant.kind && terms.sale === meant.terms.sale && at > no;
+      const isOf = (step: Step) => field !== 'twice' && of(step.terms) === String(no);
+      const followers = steps.filter(
+        (step) => step.no <= rightAfter && ids.has(step.no) && (isOf(step) || isLaterReturn(step)),
+      );
       // Money that was paid for it by name goes with it.
       const returned = followers.filter(({ kind }) => !PAYS.test(kind)).reverse();
       for (const { kind, no: at } of returned) await takeBack(shop, kind, ids.get(at) ?? '');
