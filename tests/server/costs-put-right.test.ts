@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { refusalOf } from '../../server/http/errors.ts';
 import { postPurchase, postSale } from '../../server/ledger/documents.ts';
 import { reverseTrade } from '../../server/ledger/reversals.ts';
-import { postReturn } from '../../server/ledger/sales/returns.ts';
+import { postReturn, reverseReturn } from '../../server/ledger/sales/returns.ts';
 import { postLateCosts } from '../../server/ledger/stock/late-costs.ts';
 import { postStockAdjustment, reverseStockAdjustment } from '../../server/ledger/stock/stock-adjustments.ts';
 import { postStockTransfer, reverseStockTransfer } from '../../server/ledger/stock/stock-transfers.ts';
@@ -43,6 +43,13 @@ function hands({ call, rice, main, branch }: Stockroom) {
         giveBack: (back: number) =>
           act(() => postReturn(call, { id: randomUUID(), source: { kind: 'sale', id }, date: TODAY, ...item(back) })),
       };
+    },
+    /** Some of the first purchase. */
+    sendBack(qty: number) {
+      const id = randomUUID();
+      const first = String(call.book.get('SELECT id FROM purchases ORDER BY rowid LIMIT 1')?.id);
+      act(() => postReturn(call, { id, source: { kind: 'purchase', id: first }, date: TODAY, ...item(qty) }));
+      return () => act(() => reverseReturn(call, id));
     },
     move(qty: number, from: Place = 'main') {
       const id = randomUUID();
@@ -102,6 +109,13 @@ function expectLayersAgree({ call: { book } }: Stockroom): void {
 
 type Hands = ReturnType<typeof hands>;
 
+function sellWhileSomeAreBack({ buy, sendBack, sell }: Hands): void {
+  buy(10, 5_000, { day: '2026-03-01' });
+  const takeBack = sendBack(1);
+  sell(2);
+  takeBack();
+}
+
 test.for(
   METHODS.flatMap((method) =>
     (
@@ -114,6 +128,7 @@ test.for(
         ['sold in a place before any came there', (hand) => void hand.sellAhead(2, 'branch')],
         ['sold', ({ sell }) => void sell(7)],
         ['sold, and some returned', ({ sell }) => sell(7).giveBack(3)],
+        ['sold beside others while some had gone back to the supplier', sellWhileSomeAreBack],
         ['moved, and counted there', ({ move, count }) => [move(5), count(2, 'branch')]],
       ] satisfies [string, (hands: Hands) => unknown][]
     ).map(([name, use]) => [method, name, use] as const),

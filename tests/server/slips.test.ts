@@ -3,12 +3,6 @@ import { dice as diceOf } from '../fakes/dice.ts';
 import { drawHistory, drawSlip, nameOf, shorten, tell, traceOf } from './slips/histories.ts';
 import { openShop } from './slips/shop.ts';
 
-/** What still leaves something in the books once it is put right: slips in a step of a kind, in a history that has another. */
-const STILL_WRONG: readonly { readonly slip: RegExp; readonly beside?: RegExp }[] = [
-  // Averaged goods that are sold while some of a wrong purchase are back at the supplier keep a part of its cost (seed 30325).
-  { slip: /^purchase: (cost|goods)$/, beside: /^supplier return$/ },
-];
-
 /**
  * `SLIPS_SEED=5000 SLIPS_MINUTES=60 npx vitest run --project node tests/server/slips.test.ts` tries others for an hour. The seed that
  * a failure names plays it again.
@@ -31,9 +25,7 @@ test('what was typed wrongly and put right later leaves the books as if it had b
     for (let at = 0; at < SLIPS_OF_EACH; at += 1) {
       const slip = drawSlip(dice, history);
       const name = nameOf(history, slip);
-      const isBeside = (kind: RegExp) => history.steps.some((step) => kind.test(step.kind));
-      const isKnown = STILL_WRONG.some(({ slip, beside }) => slip.test(name) && (!beside || isBeside(beside)));
-      if (isKnown || found.has(name)) continue;
+      if (found.has(name)) continue;
       const trace = await traceOf(shop, history, slip, right);
       if (!trace?.length) continue;
       const [short, own, left] = await shorten(shop, history, slip);

@@ -33,7 +33,8 @@ export interface History {
   readonly before: ReadonlyMap<string, Goods>;
 }
 
-export function readHistory(book: SqliteLike, productId: string, since: number): History {
+/** What was taken back since is as if it had never been, but for what had gone back of the goods that `broughtBy` names. */
+export function readHistory(book: SqliteLike, productId: string, since: number, broughtBy?: string): History {
   const all = book
     .all(
       `SELECT m.id, m.warehouse_id, m.movement_date, m.movement_type, m.qty_delta_scaled, m.total_cost_minor,
@@ -54,11 +55,8 @@ export function readHistory(book: SqliteLike, productId: string, since: number):
       { qty: BigInt(Number(qty)), costMinor: BigInt(Number(cost)) },
     ]),
   );
-  // What was taken back since is as if it had never been.
-  const [steps, reversals] = [
-    all.filter(({ type }) => type !== 'reversal'),
-    all.filter(({ type }) => type === 'reversal'),
-  ];
+  const isTakenBack = ({ type, undone }: Step) => type === 'reversal' && (!undone || undone !== broughtBy);
+  const [steps, reversals] = [all.filter((step) => !isTakenBack(step)), all.filter(isTakenBack)];
   const undone = new Set(reversals.map(({ sourceId }) => sourceId));
   const known = new Set(steps.map(({ sourceId }) => sourceId));
   for (const { sourceId, placeId, qty, worthMinor } of reversals) {
@@ -100,6 +98,7 @@ export function followAverage(
   };
 
   const leaves = (step: Step, from: number): bigint => {
+    if (step.type === 'reversal') return own(step);
     if (step.undone) return partOf(brought, step.undone, -step.qty) ?? own(step);
     const shelf = shelfAt(step.placeId);
     for (let next = from; shelf.qty < -step.qty; next++) {
@@ -114,7 +113,7 @@ export function followAverage(
   };
 
   const comes = (step: Step): bigint => {
-    if (step.hasOwnCost || step.worthMinor === 0n) return step.worthMinor;
+    if (step.hasOwnCost || step.worthMinor === 0n || step.type === 'reversal') return step.worthMinor;
     if (step.type === 'adjustment' && !step.undone) {
       return averageOf([shelfAt(step.placeId)], step.qty) ?? averageOf([...left.values()], step.qty) ?? own(step);
     }

@@ -238,9 +238,12 @@ function replaceInAverage(book: SqliteLike, receipt: Receipt, right: Goods): voi
   const { sourceId, placeId } = receipt;
   // Where nothing came in its place yet, the next goods to come tell the cost.
   if (heldGoods(book, receipt.productId, placeId).qty < receipt.qty) return;
-  const { steps, before } = readHistory(book, receipt.productId, receipt.since);
+  const { steps, before } = readHistory(book, receipt.productId, receipt.since, sourceId);
   const isOwn = (step: Step) => step.sourceId === sourceId;
-  if (steps.every((step) => isOwn(step) || step.hasOwnCost)) return;
+  // What sales in between cost was also told by what had gone back of it meanwhile.
+  const takenBack = new Set(steps.filter(({ type }) => type === 'reversal').map((step) => step.sourceId));
+  const wentBack = (step: Step) => takenBack.has(step.sourceId);
+  if (steps.every((step) => isOwn(step) || wentBack(step) || step.hasOwnCost)) return;
   const own = steps.filter(isOwn);
   const mayReplace = (step: Step) =>
     step.hasOwnCost && step.placeId === placeId && step.date === receipt.day && !isOwn(step);
@@ -248,7 +251,7 @@ function replaceInAverage(book: SqliteLike, receipt: Receipt, right: Goods): voi
     own.some((wrong) => wrong.qty === qty || wrong.worthMinor * qty === worthMinor * wrong.qty);
   const anew = steps.findLast((step) => mayReplace(step) && isLike(step))?.sourceId;
   const instead = steps.filter((step) => mayReplace(step) && step.sourceId === anew);
-  const others = steps.filter((step) => !isOwn(step) && !instead.includes(step));
+  const others = steps.filter((step) => !isOwn(step) && !wentBack(step) && !instead.includes(step));
   const after = followAverage({ steps: [...instead, ...others], before }, { wrong: receipt, right });
   followAverages(book, receipt, followAverage({ steps, before }), after, others);
 }
