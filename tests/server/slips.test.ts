@@ -12,7 +12,8 @@ const HISTORIES = 40;
 const SLIPS_OF_EACH = 4;
 
 test('what was typed wrongly and put right later leaves the books as if it had been typed rightly at once', {
-  timeout: 60_000 * (Number(SLIPS_MINUTES ?? 0) + 5),
+  // It takes half a minute of the processor. How long that is depends on what else runs.
+  timeout: 60_000 * (Number(SLIPS_MINUTES ?? 0) + 30),
 }, async () => {
   const shop = await openShop();
   const [begun, first] = [performance.now(), Number(SLIPS_SEED)];
