@@ -96,8 +96,9 @@ export function openReadsApart(
 ): ReadsApart {
   const bytesOf = (json: Answer) => Buffer.from(json.buffer);
   if (!start) {
+    // A copy, so that what can't change threads fails here, too.
     const read: ReadsApart['read'] = (asked, answer = () => {}) =>
-      readSnapshot(routes, asked, () => {}, answer as (question: unknown) => unknown).then(bytesOf);
+      readSnapshot(routes, structuredClone(asked), () => {}, answer as (question: unknown) => unknown).then(bytesOf);
     return { read, close: async () => {} };
   }
   const threads = new Set<Thread>();

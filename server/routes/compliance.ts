@@ -52,7 +52,7 @@ export default defineRoutes(
     if (isErasure(call.body)) refuse(409, 'COMPLIANCE_IDENTITY', 'Erase the contact details from the record itself.');
     return recordStage(call, call.body);
   }),
-  post('/compliance/cases/:id/erase-contact', { stepUp: true, body: stage }, (call) => {
+  post('/compliance/cases/:id/erase-contact', { stepUp: true, readsAll: true, body: stage }, (call) => {
     const asked: Stage = call.body;
     if (asked.case_id !== call.params.id || !isErasure(asked)) {
       refuse(409, 'COMPLIANCE_IDENTITY', 'This request does not erase the contact details of this case.');

@@ -72,7 +72,7 @@ export default defineRoutes(
 
   post(
     '/purchases/:id/reverse',
-    { body: reversal },
+    { body: reversal, readsAll: true },
     correction('/purchases/:id/reverse', (call) => {
       return tellReversal(reversePurchase(call, call.params.id, call.body), call.body.id);
     }),
