@@ -84,7 +84,7 @@ test('a customer is added, found, reminded, pays, and the rest is written off, t
   await refund.getByLabel('Amount (PKR)').fill('60');
   await refund.getByLabel('Reason').fill('Paid too much');
   await refund.getByRole('button', { name: 'Record refund' }).click();
-  await refund.getByText('Only money in credit can be refunded; here that is 50.00.').waitFor();
+  await refund.getByText(/Only money in credit can be refunded; on .+ that is 50\.00\./).waitFor();
   await refund.getByLabel('Amount (PKR)').fill('50');
   await refund.getByRole('button', { name: 'Record refund' }).click();
   await page.locator('[data-balance]').getByText('Settled').waitFor();
