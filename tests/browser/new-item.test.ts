@@ -59,7 +59,8 @@ test('what nobody has entered is sold by its name and price, once, also offline 
   await till.getByLabel('Quantity of Samosa', { exact: true }).fill('2');
   await till.getByText('Complete Sale · 75.00').waitFor();
   await sell(till, { isAskedForPin: true });
-  // Its tile is there for the next customer.
+  // Its tile is there for the next customer. Where letters are wide, the end of the last sale lies over it.
+  await till.getByRole('button', { name: 'New sale' }).click();
   await till.locator('#posGrid').getByRole('button', { name: 'Add Samosa' }).click();
   await sell(till);
   await till.context().setOffline(false);
