@@ -202,6 +202,12 @@ test('an advance that had been entered as an ordinary payment gives what was ref
   await owner.post(`/refunds/${refund}/reverse`, {});
   await owner.post(`/payments/${id}/reverse`, {});
   expect(await balances(owner, '1100', '2170', '1000')).toEqual(['0', '0', '0']);
+
+  // Money that was paid too much goes back, and an advance comes in the same day.
+  await owner.post('/payments', paid);
+  await owner.post(`/customers/${party_id}/refund`, { amount: '100', reason: 'Paid twice' });
+  await owner.post('/payments', { party_id, amount: '50', accounting_treatment: 'advance' });
+  expect(await balances(owner, '1100', '2170')).toEqual(['-126.00', '-50.00']);
 });
 
 test('what is written off an invoice is paid on it, and due again once she pays after all', async ({ server }) => {

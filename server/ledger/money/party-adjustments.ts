@@ -1,6 +1,7 @@
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { refuse } from '../../http/refusal.ts';
-import { postJournalEntry, reverseJournalEntry } from '../accounts/journal.ts';
+import { accountByCode, postJournalEntry, reverseJournalEntry } from '../accounts/journal.ts';
+import { postedOpenings } from '../accounts/posted-openings.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
 import { majorText, minorOf } from '../amounts.ts';
 import { entriesOf, findDocument } from '../documents.ts';
@@ -10,7 +11,7 @@ import { type PartyType, partyHistory, readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
 import type { Reversal } from '../reversals.ts';
 import { moveAdvance, type RefundedPart, refundAdvances } from './payments.ts';
-import { CONTROLS, findPayable, type Payable, reopenPaid, settle, settleOldest } from './settlements.ts';
+import { CONTROLS, findPayable, openDocuments, type Payable, reopenPaid, settle, settleOldest } from './settlements.ts';
 import { needNoReturn } from './write-offs.ts';
 
 interface Adjustment {
@@ -83,8 +84,8 @@ export function postRefund(call: LedgerCall, type: PartyType, refund: Refund) {
 }
 
 /**
- * An advance that is entered after money was refunded on a later day gives what it would have given then: it may have been entered
- * as an ordinary payment before.
+ * An advance that is entered after money was refunded on a later day gives what of that would be owed otherwise: it had been entered
+ * as an ordinary payment before. A refund that other credit has paid is none of its business.
  */
 export function refundFromAdvance(call: LedgerCall, paymentId: string): void {
   const payment = findDocument(call, 'payment', paymentId);
@@ -95,7 +96,7 @@ export function refundFromAdvance(call: LedgerCall, paymentId: string): void {
      ORDER BY document_date, rowid`,
     [partyId, String(payment?.payment_date)],
   );
-  let left = Number(payment?.amount_minor);
+  let left = refunds.length > 0 ? Math.min(Number(payment?.amount_minor), unexplained(call, partyId, direction)) : 0;
   for (const { id } of refunds) {
     const refund = readOwn<Content>(call, 'refund', String(id));
     const { refunded = [] } = refund.content;
@@ -116,6 +117,21 @@ export function refundFromAdvance(call: LedgerCall, paymentId: string): void {
       },
     );
   }
+}
+
+/** What a party owes, or is owed, that neither documents nor an opening balance explain. */
+function unexplained(call: LedgerCall, partyId: string, direction: 'receipt' | 'disbursement'): number {
+  const isCustomer = direction === 'receipt';
+  const sign = isCustomer ? 1 : -1;
+  const row = call.book.get(
+    `SELECT COALESCE(SUM(l.debit_minor - l.credit_minor), 0) AS net
+     FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded'
+     WHERE l.party_id = ? AND +l.account_id = ?`,
+    [partyId, accountByCode(call, CONTROLS[direction].control)],
+  );
+  const opening = Math.max(0, sign * (postedOpenings(call).get(partyId) ?? 0));
+  const open = openDocuments(call, partyId, isCustomer);
+  return open.reduce((rest, one) => rest - one.totalMinor + one.paidMinor, sign * Number(row?.net) - opening);
 }
 
 /** Gives up what a customer will not pay. */
