@@ -50,7 +50,7 @@ test('a statement closes with what the server says is owed, and leaves as a PDF 
 
 test('an advance settles a sale once, though nobody heard that it had', async ({ shop }) => {
   shop.expectError(/net::ERR_FAILED/);
-  const { page } = await openCustomer(shop);
+  const { page, id } = await openCustomer(shop);
   const sent: unknown[] = [];
   page.on('request', (request) => {
     if (request.url().endsWith('/apply-advance')) sent.push(request.postDataJSON());
@@ -87,4 +87,16 @@ test('an advance settles a sale once, though nobody heard that it had', async ({
   await correction.getByLabel('Reason for correction').fill('The wrong sale');
   await correction.getByRole('button', { name: 'Release allocation' }).click();
   await page.locator('#dailyPartyDocuments').getByText('PKR 75.00').waitFor();
+
+  // So is a credit.
+  const [sale] = await shop.owner.get('/sales');
+  const credit = await shop.owner.post('/credit-notes', { party_id: id, amount: '40' });
+  await shop.owner.post(`/credit-notes/${credit.id}/redeem`, { amount: '40', sale_id: sale.id });
+  await press(page, 'Back to payments');
+  await press(page, 'CN-000001');
+  await press(page, 'Review advance');
+  await press(page, 'Take it off a bill');
+  await correction.getByLabel('Reason for correction').fill('The wrong sale');
+  await correction.getByRole('button', { name: 'Release allocation' }).click();
+  await expect.poll(async () => (await shop.owner.get(`/sales/${sale.id}`)).balance).toBe('100.05');
 });

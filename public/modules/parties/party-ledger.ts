@@ -422,11 +422,13 @@ const paymentTable = recordTable<PartyPaymentRow>('Payment history', [
     cell({ isSettlement, isPaidAhead, isApplied, status, withheldFrom }) {
       if (withheldFrom) return safeHtml(rowAction('certificate', 'Withholding certificate'));
       const posts = '/payments/:id/allocations/:id/release';
-      const release = isApplied && status === 'posted' ? rowAction('release', 'Take it off a bill', { posts }) : '';
-      if (isSettlement) return safeHtml(html`${inMarkup('Document settlement')} ${rowActions(release)}`);
-      return rowActions(
+      const uses = [
         isPaidAhead ? rowAction('apply-advance', 'Apply advance', { posts: '/payments/:id/apply-advance' }) : '',
-        release,
+        isApplied && status === 'posted' ? rowAction('release', 'Take it off a bill', { posts }) : '',
+      ];
+      if (isSettlement) return safeHtml(html`${inMarkup('Document settlement')} ${rowActions(...uses)}`);
+      return rowActions(
+        ...uses,
         mayReadJournal() ? rowAction('view-payment', 'View recorded payment') : '',
         status === 'posted' ? rowAction('reverse-payment', 'Reverse payment', { posts: '/payments/:id/reverse' }) : '',
       );

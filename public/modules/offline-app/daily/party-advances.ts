@@ -21,7 +21,7 @@ export function installPartyAdvances(shell: Shell): Record<string, never> {
 
   function dailyReviewAdvance(id: string): void {
     const payment = shell.dailyPayment(id);
-    if (!payment || payment.isSettlement || !mayApply(payment)) return;
+    if (!payment || !mayApply(payment)) return;
     const { partyId, open } = payment;
     const owner: AdvanceOwner = { paymentId: id, partyId, currency: S.cur, isSupplier: open.isSupplier };
     void shell.showInDocuments((place) =>

@@ -78,7 +78,9 @@ export function paymentMarkup(shell: Shell, payment: ListedPayment): string {
     isDesk && buttonFor(shell, 'Print voucher', 'payment-voucher', `${id}:print`),
     isDesk && buttonFor(shell, 'Download', 'payment-voucher', `${id}:download`),
     isMoney && buttonFor(shell, 'Share confirmation', 'payment-message', id),
-    isMoney &&
+    // A credit can be taken off its document like money; tax that was withheld goes with its payment.
+    status === 'posted' &&
+      !source.withheld_from &&
       shell.dailyMayCreate(open.isSupplier ? 'pay' : 'rcpt') &&
       buttonFor(shell, 'Review advance', 'advance-review', id),
     shell.dailyButton('Back to payments', 'documents', 'payments'),
