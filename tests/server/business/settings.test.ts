@@ -127,7 +127,7 @@ test('what the owner settles takes effect: the numbers of sales, and the account
   server,
 }) => {
   const owner = await server.signUp({ country_code: 'PK', registration_status: 'not_registered' });
-  const { rice } = await openShop(owner);
+  const { rice, till: device, sale } = await openShop(owner);
   const sell = async () => {
     const items = [{ product_id: rice, qty: '1', unit_price: '150' }];
     const sale = { id: randomUUID(), currency: 'PKR', items, tax_rate_ppm: 0, tax_code: 'STD' };
@@ -168,6 +168,16 @@ test('what the owner settles takes effect: the numbers of sales, and the account
   await owner.post('/expenses', { category: 'rent', amount: '70', payment_method: 'bank' });
   expect(await balances(owner, '1010', '1011')).toEqual(['150.00', '230.00']);
   expect(await owner.get('/expenses')).toMatchObject([{ payment_method: 'bank', cash_account_id: meezan }]);
+  // A till that hears only later of the new main bank took the money into the former one.
+  await device.do(
+    ['sale', sale('1', { customer_id: null, payment_method: 'bank', cash_account_id: bank.account_id })],
+    ['sale', sale('1', { customer_id: null, payment_method: 'bank' })],
+  );
+  expect(await balances(owner, '1010', '1011')).toEqual(['300.00', '380.00']);
+  // What can't take money any more leaves it to the chart's own.
+  await owner.put(`/accounts/${meezan}`, { code: '1011', name: 'Meezan', type: 'Asset', active: false });
+  await device.do(['sale', sale('1', { customer_id: null, payment_method: 'bank', cash_account_id: meezan })]);
+  expect(await balances(owner, '1010')).toEqual(['450.00']);
   await expect(owner.put('/settings', { pay_bank: 'none' })).rejects.toMatchObject({ status: 404 });
 });
 
