@@ -170,7 +170,9 @@ test.for([
     await expect(owner.post(`/job-cards/${id}/bill`, bill('2300', '230', 3))).rejects.toMatchObject({
       code: 'TAX_MISMATCH',
     });
-    const { sale_id } = await proved(owner, `/job-cards/${id}/bill`, bill('2300', tax, 3));
+    // Other software may name the tax that the prices hold.
+    const named = bill('2300', mode === 'inclusive' ? '270.45' : tax, 3);
+    const { sale_id } = await owner.post(`/job-cards/${id}/bill`, named);
     expect(await balances(owner, '1100', '2100', '2105')).toEqual(billed);
     expect(await owner.get('/reports/tax?month=2026-03')).toMatchObject({ reconciled: true });
     await owner.post('/returns', { sale_id, items: [{ product_id: pad, qty: '1' }] });

@@ -262,22 +262,21 @@ function taxOfBill(call: LedgerCall, bill: Bill, lines: readonly SqlRow[]) {
     if (line.taxable !== 1 || !rule) return UNTAXED;
     return { taxCode, taxRatePpm: Number(rule.rate_ppm), priceMode: rule.mode };
   };
-  const taxIn = (mode: 'exclusive' | 'inclusive') =>
-    sum(
-      taxed.map((line) => {
-        const { taxRatePpm, priceMode = 'exclusive' } = taxOf(line);
-        const terms = { quantity: '1', unitPriceMinor: BigInt(Number(line.net_minor)), discountBps: 0n, priceMode };
-        return priceMode === mode ? calculatePurchaseLine({ ...terms, taxRatePpm: BigInt(taxRatePpm) }).taxMinor : 0n;
-      }),
-    );
-  const [onTop, inside] = [taxIn('exclusive'), taxIn('inclusive')];
-  const entered = BigInt(priceOf(call, bill.tax_amount));
-  if (entered !== onTop && entered !== onTop + inside) {
+  // The two codes have their tax on top alike, or inside: `labourTaxCode` sees to that.
+  const isIncluded = taxed.map(taxOf).some(({ taxRatePpm, priceMode }) => taxRatePpm > 0 && priceMode === 'inclusive');
+  const taxOn = (line: SqlRow): bigint => {
+    const { taxRatePpm, priceMode } = taxOf(line);
+    const price = { quantity: '1', unitPriceMinor: BigInt(Number(line.net_minor)), discountBps: 0n };
+    return calculatePurchaseLine({ ...price, taxRatePpm: BigInt(taxRatePpm), priceMode }).taxMinor;
+  };
+  const due = Number(sum(taxed.map(taxOn)));
+  const entered = priceOf(call, bill.tax_amount);
+  if (entered !== due && !(isIncluded && entered === 0)) {
     const why = 'The tax on parts and labour comes to {tax} on {date}. Enter that tax.';
-    refuse(422, 'TAX_MISMATCH', [why, { tax: majorText(call, onTop + inside), date }]);
+    refuse(422, 'TAX_MISMATCH', [why, { tax: majorText(call, due), date }]);
   }
   const included = { calculationVersion: 2, priceMode: 'inclusive' } as const;
-  return { terms: { saleDate: date, taxCode: bill.tax_code, ...(inside > 0n && included) }, lineTax: taxOf };
+  return { terms: { saleDate: date, taxCode: bill.tax_code, ...(isIncluded && included) }, lineTax: taxOf };
 }
 
 const taxablePart = ({ taxable, net_minor }: SqlRow) => (taxable === 1 ? BigInt(Number(net_minor)) : 0n);

@@ -23,7 +23,7 @@ test('a bill says the tax that its prices hold, and adds none to them', () => {
   };
   expect(told()).toEqual(['160.00', '0.00', '1160.00']);
   expect(form.textContent).toContain('with PKR 160.00 of tax in it');
-  // What comes on top of them is sent: of parts, where only the price of the labour holds its tax.
+  // What is too much shows in the total, before the server refuses it.
   tax.value = '167';
   expect(told()).toEqual(['167', '7.00', '1160.00']);
   expect(form.textContent).toContain('Total PKR 1,167.00, with PKR 167.00 of tax in it');
