@@ -103,11 +103,12 @@ export function recordChange(
  * Notes what somebody did with their account, or tried, in the trail of the business that it opens. It has happened by
  * then: a disk that is full keeps nobody out.
  */
-export function recordAccess(
+export async function recordAccess(
   { businesses, now, headers }: OpenCall,
   account: Actor & { readonly tenantId: string },
   entry: Pick<AuditEntry, 'entity' | 'action' | 'after'>,
-): void {
+): Promise<void> {
+  await businesses.bookBack(account.tenantId);
   try {
     const { book } = businesses.openBusiness(account.tenantId);
     const change = { ...entry, id: account.personId, reference: account.email };

@@ -36,7 +36,7 @@ export function signIn(
     const { platform } = headers;
     return people.sessions.start({ personId: person.id, tenantId: last.tenantId, platform, provedStep: step }, now);
   });
-  recordAccess(call, session, { entity: 'sign_in', action: 'create', after: { platform: session.platform } });
+  void recordAccess(call, session, { entity: 'sign_in', action: 'create', after: { platform: session.platform } });
   return sessionAnswer(call, session, more);
 }
 

@@ -118,7 +118,7 @@ export default defineRoutes(
 );
 
 const noteChange = (call: Call, after: AuditFields): void =>
-  recordAccess(call, call.session, { entity: 'user', action: 'update', after });
+  void recordAccess(call, call.session, { entity: 'user', action: 'update', after });
 
 async function provePassword({ people, session, headers, now }: Call, password: string): Promise<boolean> {
   const right = people.tries.begin('proof', session.personId, headers.address, now);

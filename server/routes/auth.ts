@@ -182,5 +182,5 @@ function noteRefused(call: OpenCall, person: Person | undefined): void {
   const [last] = person ? call.people.memberships(person.id) : [];
   if (!person || !last) return;
   const account = { personId: person.id, email: person.email, tenantId: last.tenantId };
-  recordAccess(call, account, { entity: 'sign_in', action: 'refuse' });
+  void recordAccess(call, account, { entity: 'sign_in', action: 'refuse' });
 }

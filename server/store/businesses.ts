@@ -145,8 +145,12 @@ export function createBusinesses(
     const file = openSqlite(fileOf(tenantId), () => lastBook.enter(tenantId));
     const book: SqliteLike = {
       ...file,
+      // The request may have come before the book was lent. A statement that met its lock would keep all later ones from writing.
+      run(sql, params) {
+        refuseLent(tenantId);
+        file.run(sql, params);
+      },
       transaction(body) {
-        // The request may have come before the book was lent.
         refuseLent(tenantId);
         return file.transaction(body);
       },

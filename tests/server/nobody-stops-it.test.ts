@@ -11,6 +11,7 @@ import { readUploads } from '../../server/http/uploads.ts';
 import { readStatementFile } from '../../server/ledger/banking/statement-file.ts';
 import { soundsLike } from '../../server/ledger/instructions/urdu-names.ts';
 import { openSqlite } from '../../server/sqlite.ts';
+import { createBusinesses } from '../../server/store/businesses.ts';
 import { type Client, test } from './harness.ts';
 
 /** What one business enters must leave the server to all others. Here its end is the end of the test's own process. */
@@ -162,4 +163,26 @@ test('entries typed into 1,900 different years, or the year 0, keep nobody waiti
     INSERT INTO journal_entries (${columns}) SELECT ${values} FROM years, journal_entries e WHERE e.entry_date = '2026-03-01'`);
   book.close();
   expect(await owner.get('/fiscal-periods')).toHaveLength(1901);
+});
+
+test('whoever writes to a book while another thread does is put off, and can write to it afterwards', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'zarlen-lent-'));
+  const businesses = createBusinesses(folder, []);
+  const id = randomUUID();
+  const place = { countryCode: 'PK', subdivision: null, registrationStatus: null };
+  const { book } = businesses.createBusiness(id, { name: 'Shop', currency: 'PKR', timezone: 'Asia/Karachi', ...place });
+  const rename = () => book.run("UPDATE server_business SET name = name || '!'");
+  await businesses.lendBook(id, async () => {
+    const other = openSqlite(businesses.fileToRead(id));
+    other.transaction(() => {
+      other.run("UPDATE server_business SET name = 'Corner shop'");
+      expect(rename).toThrow('This is being saved');
+      expect(() => book.transaction(rename)).toThrow('This is being saved');
+    });
+    other.close();
+  });
+  book.transaction(rename);
+  expect(businesses.openBusiness(id).name).toBe('Corner shop!');
+  businesses.close();
+  await rm(folder, { recursive: true });
 });
