@@ -7,7 +7,7 @@ import { entriesOf, findDocument } from './documents.ts';
 import type { LedgerCall } from './feed.ts';
 import { ownPayments, refundedOf } from './money/payments.ts';
 import { isAdvance, reopenPaid, SETTLEMENT } from './money/settlements.ts';
-import { writeOffsOf } from './money/write-offs.ts';
+import { needNoReturnSince, writeOffsOf } from './money/write-offs.ts';
 import { reopenOrder } from './purchases/purchase-orders.ts';
 import { deliverAgain } from './sales/delivered-goods.ts';
 import { takeBackWithheld } from './tax/withholding.ts';
@@ -89,6 +89,7 @@ export function reversePayment(
   if (refundedOf(call, id) > 0) {
     refuse(409, 'ADVANCE_REFUNDED', 'This advance was refunded. Take the refund back first.');
   }
+  if (payment?.sync_state !== 'deleted') needNoReturnSince(call, id);
   const [entry = ''] = entriesOf(call, 'payment', id);
   if (payment?.sync_state !== 'deleted' && !reversal.despite && confirmedBy(call, entry) === 'lock') {
     refuse(

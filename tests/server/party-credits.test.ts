@@ -422,3 +422,24 @@ test('goods of a sale that was given up lower the loss, and give no money that w
   expect(await balances(owner, '1100', '6500')).toEqual(['550.00', '0']);
   await expectAgreement(owner);
 });
+
+test('money for a sale that was partly given up is taken back before its goods count', async ({ server }) => {
+  const owner = await server.signUp();
+  const { sale, buyer, rice, till } = await openShop(owner);
+  const sold = sale('4');
+  await till.do(['sale', sold]);
+  const pay = () => owner.post(`/sales/${sold.id}/pay`, { amount: '200' });
+  const [, twice] = [await pay(), await pay()];
+  await owner.post(`/customers/${buyer}/write-off`, { amount: '200', reason: 'Moved away' });
+  const giveBack = () => owner.post('/returns', { sale_id: sold.id, items: [{ product_id: rice, qty: '1' }] });
+  const returned = await giveBack();
+  expect(await balances(owner, '1100', '6500')).toEqual(['0', '50.00']);
+  const undo = () => owner.post(`/payments/${twice.id}/reverse`, { reason: 'Typed twice' });
+  await expect(undo()).rejects.toMatchObject({ message: expect.stringContaining(returned.return_no) });
+  await owner.post(`/returns/${returned.id}/reverse`, {});
+  await undo();
+  await undo();
+  await giveBack();
+  expect(await balances(owner, '1100', '6500')).toEqual(['50.00', '200.00']);
+  await expectAgreement(owner);
+});

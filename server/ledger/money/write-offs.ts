@@ -74,3 +74,18 @@ export function needLastReturn(call: LedgerCall, { id, sourceId }: Pick<OwnDocum
     { number: String(later.number) },
   ]);
 }
+
+/** Refuses to take money for a sale back while goods that came back count on it: they went against a write-off, as it was paid. */
+export function needNoReturnSince({ book }: LedgerCall, paymentId: string): void {
+  const back = book.get(
+    `SELECT r.number, MAX(r.rowid) FROM payment_allocations a
+     JOIN server_documents r ON r.source_id = a.sale_id AND +r.kind = 'return' AND r.status <> 'void'
+     WHERE a.payment_id = ? GROUP BY a.sale_id HAVING COUNT(r.content ->> '$.written_off') > 0`,
+    [paymentId],
+  );
+  if (!back) return;
+  refuse(409, 'DOCUMENT_IN_USE', [
+    'After this payment goods came back with {number}. Take that return back first, and enter it again afterwards.',
+    { number: String(back.number) },
+  ]);
+}
