@@ -148,6 +148,32 @@ test.for(
   },
 );
 
+test('nothing costs less than nothing where a place sold more than it had of averaged goods', async () => {
+  const room = await openStockroom('WAC');
+  const hand = hands(room);
+  hand.buy(12, 877, { day: '2026-02-01' });
+  const wrong = hand.buy(9, 10_690, { day: '2026-03-01' });
+  room.call.book.run("UPDATE products SET negative_stock = 'allow'");
+  hand.count(-2);
+  hand.sell(2).giveBack(1);
+  hand.count(2);
+  hand.count(-2);
+  const back = hand.move(1, 'branch');
+  hand.sell(4, 'branch').giveBack(1);
+  back();
+  hand.count(2, 'branch');
+  hand.count(1, 'branch');
+  hand.sell(5, 'branch').giveBack(1);
+  hand.sell(5, 'branch');
+  hand.count(-1, 'branch');
+  hand.buy(9, 1069, { day: '2026-03-01' });
+  wrong();
+  const { book } = room.call;
+  const absurd = "movement_type <> 'reversal' AND qty_delta_scaled * total_cost_minor < 0";
+  expect(book.all(`SELECT movement_type, total_cost_minor FROM stock_movements WHERE ${absurd}`)).toEqual([]);
+  expectLayersAgree(room);
+});
+
 const DAYS = Array.from({ length: 9 }, (_, at) => `2026-03-0${at + 1}`);
 
 test.for(

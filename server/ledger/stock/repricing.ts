@@ -268,8 +268,11 @@ function followAverages(
   const shelves = new Map<string, bigint>();
   const draws = new Map<string, bigint>();
   const add = (sums: Map<string, bigint>, key: string, more: bigint) => sums.set(key, (sums.get(key) ?? 0n) + more);
-  for (const { id, placeId, qty, sourceId, undone } of steps) {
-    const more = (after.get(id) ?? 0n) - (before.get(id) ?? 0n);
+  for (const { id, placeId, qty, worthMinor, sourceId, undone } of steps) {
+    const difference = (after.get(id) ?? 0n) - (before.get(id) ?? 0n);
+    // What was short may have been charged otherwise than by the average, but nothing costs less than nothing.
+    const isTooMuch = id !== knownId && (worthMinor + difference) * qty < 0n;
+    const more = isTooMuch ? -worthMinor : difference;
     if (more === 0n) continue;
     add(shelves, placeId, more);
     const takenBy = qty < 0n ? sourceId : undone;
