@@ -116,6 +116,12 @@ function sellWhileSomeAreBack({ buy, sendBack, sell }: Hands): void {
   takeBack();
 }
 
+function findWhileSomeAreBack({ sendBack, count }: Hands): void {
+  const takeBack = sendBack(3);
+  count(2);
+  takeBack();
+}
+
 test.for(
   METHODS.flatMap((method) =>
     (
@@ -129,6 +135,7 @@ test.for(
         ['sold', ({ sell }) => void sell(7)],
         ['sold, and some returned', ({ sell }) => sell(7).giveBack(3)],
         ['sold beside others while some had gone back to the supplier', sellWhileSomeAreBack],
+        ['counted, with two more, while some had gone back to the supplier', findWhileSomeAreBack],
         ['moved, and counted there', ({ move, count }) => [move(5), count(2, 'branch')]],
       ] satisfies [string, (hands: Hands) => unknown][]
     ).map(([name, use]) => [method, name, use] as const),
