@@ -190,7 +190,9 @@ function followCopies(book: SqliteLike, receipt: Receipt, layers: readonly Layer
     if (here > 0n && found.warehouse_id !== receipt.placeId) continue;
     const others = here > 0n ? here : anywhere;
     const isLatest = costOfSome(receipt, qty) === BigInt(Number(found.cost));
-    const held = others > 0n ? sum(layers.map((layer) => heldBefore(book, layer, Number(found.at)))) : 0n;
+    const at = Number(found.at);
+    const held =
+      others > 0n ? sum(layers.map((layer) => heldBefore(book, layer, at))) - keptAfterAll(book, receipt, at) : 0n;
     const share = others > 0n ? divRound(partFor(held) * qty, others) : isLatest ? partFor(qty) : 0n;
     repriceReceipt(book, String(found.id), share);
   }
@@ -223,6 +225,19 @@ const foundSince = (book: SqliteLike, { productId, since }: Receipt): SqlRow[] =
        AND m.total_cost_minor > 0 GROUP BY m.rowid ORDER BY m.rowid`,
     [productId, since],
   );
+
+/** What was back at the supplier when a movement came, and lies here again because that return was taken back. */
+function keptAfterAll(book: SqliteLike, { productId, placeId, sourceId }: Receipt, at: number): bigint {
+  const kept = book.get(
+    `SELECT COALESCE(SUM(-m.qty_delta_scaled), 0) AS qty FROM server_documents r
+     JOIN stock_movements m ON m.source_type = 'return' AND m.source_id = r.id AND m.movement_type <> 'reversal'
+     WHERE r.source_id = ? AND +r.kind = 'return' AND r.status = 'void' AND m.product_id = ? AND m.warehouse_id = ?
+       AND m.rowid < ? AND EXISTS (SELECT 1 FROM stock_movements v
+         WHERE v.source_type = 'return' AND v.source_id = r.id AND v.movement_type = 'reversal' AND v.rowid > ?)`,
+    [sourceId, productId, placeId, at, at],
+  );
+  return BigInt(Number(kept?.qty));
+}
 
 /** How much of a layer was there before a movement: what is there now, and what left later. */
 function heldBefore(book: SqliteLike, layer: LayerPart, at: number): bigint {
