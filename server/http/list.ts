@@ -216,5 +216,7 @@ export type Condition = readonly [sql: string, ...values: SqlValue[]];
 
 const size = digits({ min: 1, max: 5000 });
 const LATEST = 1000;
+/** How many records are told at once without a thought for the tills. */
+export const FEW = 100;
 /** For a list with a day that is wanted whole. */
 export const ALL = -1;

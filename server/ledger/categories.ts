@@ -6,7 +6,14 @@ import { createMaster } from './masters.ts';
 
 /** The groups that products stand in, each with the number of its products. */
 export const listCategories = ({ book, tenant }: LedgerCall): SqlRow[] =>
-  book.all(`${SELECT} ORDER BY c.name COLLATE NOCASE`, [tenant.id]);
+  book.all(
+    `SELECT c.id, c.name, COALESCE(p.product_count, 0) AS product_count FROM categories c
+       LEFT JOIN (
+         SELECT category_id, COUNT(*) AS product_count FROM products WHERE sync_state <> 'deleted' GROUP BY category_id
+       ) p ON p.category_id = c.id
+     WHERE c.tenant_id = ? AND c.sync_state <> 'deleted' ORDER BY c.name COLLATE NOCASE`,
+    [tenant.id],
+  );
 
 export function liveCategory({ book, tenant }: LedgerCall, id: string): SqlRow {
   const category = book.get(`${SELECT} AND c.id = ?`, [tenant.id, id]);

@@ -6,7 +6,7 @@ import type { ReadAs } from '../../public/services/answers/answer-reading.ts';
 import type { Party, PartyStatement } from '../../public/services/party-contract.ts';
 import { receiptNumberIn } from '../../public/shared/receipt-number.ts';
 import { normalizeSearch, phoneDigits } from '../../public/shared/search-text.ts';
-import { listOf } from '../http/list.ts';
+import { type Condition, listOf } from '../http/list.ts';
 import { oneOf } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { PAYABLES, RECEIVABLES } from './accounts/ageing.ts';
@@ -195,7 +195,7 @@ const MOST_MATCHES = 20;
 /** Parties of the type that have the same name, address or telephone number, archived ones too. */
 export function findDuplicates(call: LedgerCall, type: PartyType, contact: Contact, exceptId?: string) {
   const keys = keysOf(contact);
-  const matches = allParties(call, type)
+  const matches = allParties(call, type, maybeAlike(keys), 'r.id, r.display_name, r.email, r.phone, r.archived_at')
     .filter(({ id }) => id !== exceptId)
     .map((row) => {
       const own = keysOf({ name: String(row.display_name), email: textOf(row.email), phone: textOf(row.phone) });
@@ -214,22 +214,39 @@ const keysOf = ({ name, email, phone }: Contact) => ({
 
 const textOf = (value: unknown) => (value === null ? null : String(value));
 
+/** Leaves out most of those who are somebody else. SQLite folds the letters of English only, so whoever is written in others stays. */
+function maybeAlike({ name, email, phone }: ReturnType<typeof keysOf>): Condition {
+  const around = (parts: readonly string[]) => (parts.join('') ? `%${parts.join('%')}%` : null);
+  return [
+    `r.display_name LIKE ? OR r.email LIKE ? OR r.phone LIKE ?
+     OR r.display_name || COALESCE(r.email, '') || COALESCE(r.phone, '') GLOB '*[^ -~]*'`,
+    around(name.split(' ')),
+    around([email]),
+    around([...phone]),
+  ];
+}
+
 /** All customers, or all suppliers, with those that are archived. */
-export const allParties = ({ book, tenant }: LedgerCall, type: PartyType) =>
+export const allParties = (
+  { book, tenant }: LedgerCall,
+  type: PartyType,
+  [only, ...values]: Condition = ['true'],
+  columns = PARTY.columns,
+): SqlRow[] =>
   book.all(
-    `SELECT ${PARTY.columns} FROM parties r ${PARTY.join}
-     WHERE r.tenant_id = ? AND r.party_type = ? AND r.sync_state <> 'deleted'
+    `SELECT ${columns} FROM parties r ${PARTY.join}
+     WHERE r.tenant_id = ? AND r.party_type = ? AND r.sync_state <> 'deleted' AND (${only})
      ORDER BY r.display_name COLLATE NOCASE, r.id`,
-    [tenant.id, type],
+    [tenant.id, type, ...values],
   );
 
-export const liveParties = (call: LedgerCall, type: PartyType) =>
-  allParties(call, type).filter(({ archived_at }) => archived_at === null);
+export const liveParties = (call: LedgerCall, type: PartyType) => allParties(call, type, ['r.archived_at IS NULL']);
 
 export const archivedParties = (call: LedgerCall, type: PartyType) =>
-  allParties(call, type)
-    .filter(({ archived_at }) => archived_at !== null)
-    .map((party) => ({ ...tellContact(party), name: party.display_name }));
+  allParties(call, type, ['r.archived_at IS NOT NULL']).map((party) => ({
+    ...tellContact(party),
+    name: party.display_name,
+  }));
 
 /** What one customer owes, in minor units. */
 export const owedByCustomer = (call: LedgerCall, id: string): bigint =>

@@ -6,7 +6,7 @@ import { isOtherItem, itemWithZeros, nameKey, nextOwnCode } from '../../public/s
 import { checkPolicy } from '../business/access.ts';
 import { anyNameOf } from '../business/audit.ts';
 import { toldTo } from '../business/roles.ts';
-import { type Condition, type Given, listOf } from '../http/list.ts';
+import { type Condition, FEW, type Given, listOf } from '../http/list.ts';
 import { id, oneOf } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import type { Call, ReadCall } from '../http/route.ts';
@@ -77,9 +77,6 @@ export const PRODUCTS = listOf(
 
 /** The goods that are at their minimum or below, and those that ran out. */
 export const lowStock = (call: ReadCall) => PRODUCTS.rows(call, { status: 'active', low: '1' });
-
-/** How many products are told at once without a thought for the tills. */
-export const FEW = 100;
 
 /** What there is of a row's product, as SQL. */
 const stockAt = (placeId?: string | number): Condition => {

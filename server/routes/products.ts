@@ -5,20 +5,11 @@ import { checkAccess } from '../business/access.ts';
 import { recordChange } from '../business/audit.ts';
 import { toldTo } from '../business/roles.ts';
 import { inLines } from '../http/json.ts';
+import { FEW } from '../http/list.ts';
+import { longList } from '../http/long-list.ts';
 import { day, emptyOr, flag, id, oneOf, optional, record, text, whole } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
-import {
-  type Call,
-  defineRoutes,
-  del,
-  get,
-  patch,
-  post,
-  put,
-  type ReadCall,
-  type Reader,
-  Reply,
-} from '../http/route.ts';
+import { type Call, defineRoutes, del, get, patch, post, put, type ReadCall, type Reader } from '../http/route.ts';
 import { needOpeningRight, postOpeningStock } from '../ledger/accounts/openings.ts';
 import { confirmDate } from '../ledger/accounts/periods.ts';
 import { amount, majorText, priceOf } from '../ledger/amounts.ts';
@@ -29,7 +20,6 @@ import { editMaster, type Fields, stated } from '../ledger/masters.ts';
 import {
   createProduct,
   editProduct,
-  FEW,
   levelOf,
   liveProduct,
   PRODUCTS,
@@ -104,14 +94,12 @@ const edited = record({
 });
 
 export default defineRoutes(
-  /** A few are told at once; all the goods of a large shop are read beside the tills. */
-  get('/products', { query: asked, ownWrites: true }, async (call) => {
-    const { fields, pageSize } = call.query;
-    if (!fields && pageSize && pageSize <= FEW) return listed(call);
-    const goods = await call.readApart('/products/list');
-    return new Reply(goods, { headers: { 'content-type': 'application/json; charset=utf-8' } });
-  }),
-  get('/products/list', { query: asked, apart: true }, listed),
+  ...longList(
+    '/products',
+    asked,
+    listed,
+    ({ fields, pageSize }) => !fields && pageSize !== undefined && pageSize <= FEW,
+  ),
 
   get('/products/:id', (call) => {
     const { id } = call.params;

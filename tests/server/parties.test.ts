@@ -106,6 +106,17 @@ test('a profile is edited as it was read, and nobody is entered twice', async ({
     truncated: false,
   });
   expect(await owner.get(`/customers/duplicates?${likeness}&exclude_id=${id}`)).toMatchObject({ matches: [] });
+  await owner.post('/customers', { name: 'علی  خان', phone: '۰۳۲۱-۷۶۵۴۳۲۱' });
+  await owner.post('/customers', { name: 'Bilal  50%_Khan', email: 'Bilal@shop.example' });
+  for (const [asked, matched_on] of [
+    [{ name: 'علي خان' }, ['name']],
+    [{ phone: '0092 321 7654321' }, ['phone']],
+    [{ name: ' bilal 50%_khan', email: 'bilal@SHOP.example ' }, ['name', 'email']],
+    [{ name: '%' }, undefined],
+  ] as const) {
+    const { matches } = await owner.get(`/customers/duplicates?${new URLSearchParams(asked)}`);
+    expect(matches[0]?.matched_on).toEqual(matched_on);
+  }
   await expect(owner.post('/customers', { ...twin, duplicate_check: true })).rejects.toMatchObject({
     code: 'PARTY_DUPLICATE',
   });
