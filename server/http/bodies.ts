@@ -16,6 +16,8 @@ declare module 'fastify' {
 
 /** A list of some hundred records: a tenth of a second of work, and as much again for a thread. */
 const LONG_BODY = 64 * 1024;
+/** The same for records that hold little more than a name. */
+const MANY_RECORDS = 300;
 /** What is read in one go. */
 const SMALL_BODY = 256 * 1024;
 /** Long lists of like rows shrink to a fiftieth. What shrinks much further was made to fill the server's memory. */
@@ -93,7 +95,7 @@ export async function withBody<T>(
   work: () => Promise<T>,
 ): Promise<T> {
   const text = typeof request.body === 'string' ? request.body : '';
-  request.isLong = text.length > LONG_BODY;
+  request.isLong = text.length > LONG_BODY || text.split('{', MANY_RECORDS + 1).length > MANY_RECORDS;
   const run = async () => {
     // An empty body is none, whatever its content type says.
     request.body = text === '' ? undefined : await readText(request, text);

@@ -9,7 +9,7 @@ import type { Copies } from '../ledger/sync/keep-copies.ts';
 import type { Businesses } from '../store/businesses.ts';
 import type { People } from '../store/people.ts';
 import type { Session } from '../store/sessions.ts';
-import { addressOf } from './address.ts';
+import { addressOf, networkOf } from './address.ts';
 import type { Answering, AskedApart, ReadsApart } from './apart.ts';
 import { commit, replyOf } from './commit.ts';
 import { takesGzip } from './compression.ts';
@@ -50,6 +50,9 @@ const JSON_TYPE = 'application/json; charset=utf-8';
 /** How long a proved password opens the doors that ask for one. */
 const PROOF_HOLDS_MS = 10 * 60_000;
 
+/** Whose requests take turns with those of others: a business, or strangers of one place. */
+export const whoAsks = ({ session, raw }: FastifyRequest) => session?.tenantId ?? networkOf(addressOf(raw));
+
 /** One call of a route, from the checks to the answer. */
 export async function perform(route: Route, request: FastifyRequest, services: Services): Promise<Reply> {
   const open: OpenCall = {
@@ -58,6 +61,7 @@ export async function perform(route: Route, request: FastifyRequest, services: S
     people: services.people,
     businesses: services.businesses,
     session: request.session,
+    nextTurn: () => services.turns.wait(whoAsks(request)),
   };
   const { session } = request;
   const handle = route.handle as (call: object) => unknown;

@@ -1,10 +1,9 @@
 import { Readable } from 'node:stream';
 import type { FastifyInstance, FastifyRequest } from 'fastify';
 import type { Session } from '../store/sessions.ts';
-import { addressOf, networkOf } from './address.ts';
 import { openLines } from './apart.ts';
 import { awaitPlace, readBodies, withBody } from './bodies.ts';
-import { checkBeforeUpload, perform, type Services } from './call.ts';
+import { checkBeforeUpload, perform, type Services, whoAsks } from './call.ts';
 import { compress, shrinks, takesGzip } from './compression.ts';
 import { readCookie } from './cookie.ts';
 import { answerError } from './errors.ts';
@@ -58,6 +57,8 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
       });
 
       const { turns } = services;
+      // To check a password takes a while. However many one place sends, others sign in beside them.
+      const strangers = openLines(2);
       const register = (place: FastifyInstance, route: Route) => {
         const bodyLimit = route.bodyLimit ?? (route.who === 'anyone' ? STRANGERS_BODY_LIMIT : BODY_LIMIT);
         place.route({
@@ -72,10 +73,12 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
           },
           handler: async (request, answer) => {
             const who = whoAsks(request);
-            const work = async () => {
+            const take = async () => {
               await turns.wait(who);
               return perform(route, request, services);
             };
+            const isStrangers = route.who === 'anyone' && route.method === 'POST';
+            const work = () => (isStrangers ? strangers(who, take) : take());
             const { status, headers, body } = await (route.isUpload
               ? work().finally((request.body as Upload).drop)
               : withBody(request, { limit: bodyLimit, who }, work));
@@ -103,9 +106,6 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
     { prefix: '/api' },
   );
 }
-
-/** Whose requests take turns with those of others: a business, or strangers of one place. */
-const whoAsks = ({ session, raw }: FastifyRequest) => session?.tenantId ?? networkOf(addressOf(raw));
 
 /** Finds who is calling, and refuses whoever may not even ask. */
 function admit(request: FastifyRequest, route: Route, { people, now, phoneOrigins }: Services): void {

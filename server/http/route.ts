@@ -98,6 +98,8 @@ export interface OpenCall {
   readonly businesses: Businesses;
   /** Who is signed in, if anybody. */
   readonly session: Session | undefined;
+  /** Lets others in before long work that follows a pause: the pauses of many may end at once. */
+  nextTurn(): Promise<void>;
 }
 
 interface PersonCall extends OpenCall {

@@ -147,6 +147,7 @@ async function signUp(call: OpenCall & { readonly body: ReturnType<typeof newBus
   checkPassphrase(body.password, body.email, body.shop_name);
   people.tries.begin('signup', '', headers.address, now);
   const hash = await people.passwords.hash(body.password);
+  await call.nextTurn();
   if (people.find(body)) refuse(409, 'ACCOUNT_EXISTS', 'An account already exists for that email. Sign in instead.');
   const tenantId = randomUUID();
   const tenant = businesses.createBusiness(tenantId, {

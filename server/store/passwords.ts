@@ -1,4 +1,6 @@
 import { randomBytes, type ScryptOptions, scrypt, timingSafeEqual } from 'node:crypto';
+import { promisify } from 'node:util';
+import { openLines } from '../http/apart.ts';
 
 /** Hashes passwords with scrypt. Each hash names its own parameters, so they can be raised without a migration. */
 export interface Passwords {
@@ -33,10 +35,13 @@ export function createPasswords({ log2, parallel } = PASSWORD_COST): Passwords {
   };
 }
 
+/** The system has four threads for this, for files and for packing answers. One is left to those who are signed in. */
+const inLine = openLines(3);
+
 const derive = (password: string, salt: Buffer, length: number, options: ScryptOptions): Promise<Buffer> =>
-  new Promise((resolve, reject) => {
+  inLine('', () => {
     const maxmem = 256 * Number(options.N) * Number(options.r);
-    scrypt(password.normalize('NFC'), salt, length, { ...options, maxmem }, (error, key) =>
-      error ? reject(error) : resolve(key),
-    );
+    return deriveKey(password.normalize('NFC'), salt, length, { ...options, maxmem });
   });
+
+const deriveKey = promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt);

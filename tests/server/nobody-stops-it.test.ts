@@ -3,16 +3,18 @@ import { mkdtemp, readdir, rm } from 'node:fs/promises';
 import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import fastify from 'fastify';
+import fastify, { type FastifyRequest } from 'fastify';
 import { expect } from 'vitest';
 import { readEntry } from '../../public/shared/instructions/read-entry.ts';
 import { readInstruction } from '../../public/shared/instructions/read-instruction.ts';
+import { withBody } from '../../server/http/bodies.ts';
 import { readUploads } from '../../server/http/uploads.ts';
 import { readStatementFile } from '../../server/ledger/banking/statement-file.ts';
 import { soundsLike } from '../../server/ledger/instructions/urdu-names.ts';
 import { openSqlite } from '../../server/sqlite.ts';
 import { createBusinesses } from '../../server/store/businesses.ts';
-import { type Client, test } from './harness.ts';
+import { PASSWORD_COST } from '../../server/store/passwords.ts';
+import { type Client, startTestServer, test } from './harness.ts';
 
 /** What one business enters must leave the server to all others. Here its end is the end of the test's own process. */
 
@@ -97,6 +99,30 @@ test('however many long lists come at once, each is answered in its turn', async
   const list = { rows: [], note: 'x'.repeat(300_000) };
   const answers = await Promise.all(Array.from({ length: 20 }, () => owner.send('POST', '/import/customers', list)));
   expect(new Set(answers.map(({ status }) => status))).toEqual(new Set([200]));
+});
+
+test('while many sign up at once, the server answers others after each new book', async () => {
+  const server = await startTestServer({ passwordCost: PASSWORD_COST });
+  let made = 0;
+  const signUp = () => server.signUp().finally(() => (made += 1));
+  const all = Promise.all(Array.from({ length: 8 }, signUp));
+  let most = 0;
+  for (let before = 0; made < 8; before = made) {
+    await fetch(`${server.url}/healthz`);
+    most = Math.max(most, made - before);
+  }
+  await all;
+  await server.close();
+  expect(most).toBeLessThan(3);
+});
+
+test('thousands of short records are a long list, too, and are written beside the other shops', async () => {
+  const isLong = (records: number) => {
+    const body = JSON.stringify({ rows: Array.from({ length: records }, () => ({ name: 'A' })) });
+    const request = { body, parseJson: JSON.parse, isLong: false } as unknown as FastifyRequest;
+    return withBody(request, { limit: 1, who: '' }, async () => request.isLong);
+  };
+  expect([await isLong(100), await isLong(4000)]).toEqual([false, true]);
 });
 
 test('of the files that one business sends and never ends, only the latest stay on the disk', async () => {
