@@ -31,7 +31,7 @@ const row: Reader<unknown> = (value) => value;
 /** `as` is the route that does the same for a single record: whoever may not add or edit one may not by a list either. */
 const importRoute = (path: string, as: string, kind: RowImport) => {
   const body = record({ import_id: optional(text(100)), rows: list(row, { max: MOST_ROWS }) });
-  return post(path, { bodyLimit: LISTS, body }, (call) => {
+  return post(path, { bodyLimit: LISTS, readsAll: true, body }, (call) => {
     checkAccess(call.tenant, call.role, 'POST', as, {});
     return once(call, path, call.body.import_id, call.body.rows, () => {
       const { counts, results } = takeRows(call, kind, call.body.rows, as);
@@ -55,7 +55,11 @@ export default defineRoutes(
 
   post(
     '/products/bulk-import',
-    { bodyLimit: LISTS, body: record({ import_id: optional(text(100)), products: list(row, { max: MOST_ROWS }) }) },
+    {
+      bodyLimit: LISTS,
+      readsAll: true,
+      body: record({ import_id: optional(text(100)), products: list(row, { max: MOST_ROWS }) }),
+    },
     (call) => {
       // Its path is that of the goods.
       checkPolicy(call.tenant, call.role, ['data.import.import']);

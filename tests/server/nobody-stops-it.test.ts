@@ -11,6 +11,7 @@ import { withBody } from '../../server/http/bodies.ts';
 import { readUploads } from '../../server/http/uploads.ts';
 import { readStatementFile } from '../../server/ledger/banking/statement-file.ts';
 import { soundsLike } from '../../server/ledger/instructions/urdu-names.ts';
+import imports from '../../server/routes/imports.ts';
 import { openSqlite } from '../../server/sqlite.ts';
 import { createBusinesses } from '../../server/store/businesses.ts';
 import { PASSWORD_COST } from '../../server/store/passwords.ts';
@@ -123,6 +124,8 @@ test('thousands of short records are a long list, too, and are written beside th
     return withBody(request, { limit: 1, who: '' }, async () => request.isLong);
   };
   expect([await isLong(100), await isLong(4000)]).toEqual([false, true]);
+  // The shortest list is compared with everybody whom the shop knows.
+  expect(imports.filter(({ readsAll }) => !readsAll)).toEqual([]);
 });
 
 test('of the files that one business sends and never ends, only the latest stay on the disk', async () => {
