@@ -114,7 +114,7 @@ export async function startTestServer({ families = [], ...options }: Partial<Ser
     async signUp(details = {}) {
       people += 1;
       const account = { email: `owner${people}@shop.example`, password: 'a long password for the test' };
-      const client = createClient(running.url, undefined, account);
+      const client = clientOf(running.url, undefined, account);
       await client.post('/auth/signup', { ...account, shop_name: 'Corner shop', ...details });
       return client;
     },
@@ -125,11 +125,11 @@ export async function startTestServer({ families = [], ...options }: Partial<Ser
       return worker;
     },
     async signIn(account) {
-      const client = createClient(running.url, undefined, account);
+      const client = clientOf(running.url, undefined, account);
       await client.post('/auth/login', account);
       return client;
     },
-    visitor: (platform) => createClient(running.url, platform),
+    visitor: (platform) => clientOf(running.url, platform),
     pass({ days = 0, hours = 0, minutes = 0, seconds = 0 }) {
       moment += (((days * 24 + hours) * 60 + minutes) * 60 + seconds) * 1000;
     },
@@ -147,7 +147,7 @@ export async function startTestServer({ families = [], ...options }: Partial<Ser
   return server;
 }
 
-function createClient(url: string, platform?: string, account = { email: '', password: '' }): Client {
+export function clientOf(url: string, platform?: string, account = { email: '', password: '' }): Client {
   let cookie: string | undefined;
   let bearer: string | undefined;
 
