@@ -5,7 +5,7 @@ import { decodeHlc, encodeHlc, Hlc } from '../../packages/shared/hlc.ts';
 import type { Call } from '../http/route.ts';
 import { FEED_KINDS, type FeedKind } from './sync/kinds.ts';
 import { wake } from './sync/listeners.ts';
-import { isReadWhenAsked, keepMoment, keepTold, READ_WHEN_ASKED, readRecord } from './sync/told.ts';
+import { isReadWhenAsked, keepMoment, keepTold, readRecord } from './sync/told.ts';
 
 /**
  * The feed tells every device what changed in a business. Whoever writes a record that devices hold says so in the same
@@ -65,25 +65,6 @@ export function publishChange(call: LedgerCall, kind: FeedKind, operation: Opera
   }
   wake(tenant.id);
   return seq;
-}
-
-/**
- * Tells that these sales had cost something else, and nothing more. A purchase that is put right may have gone into thousands, and the
- * tills of all shops wait meanwhile.
- */
-export function publishCosts(call: LedgerCall, saleIds: Iterable<string>): void {
-  const { book, tenant, now } = call;
-  for (const id of saleIds) {
-    const hlc = stamp(call);
-    const received = keepMoment('sale', hlc, now.toISOString());
-    book.run(
-      `INSERT INTO server_feed (kind, operation, entity_id, op_id, hlc, payload, received_at)
-       VALUES ('sale', 'UPDATE', ?, ?, ?, ?, ?)`,
-      [id, newOperationId(), hlc, READ_WHEN_ASKED, received],
-    );
-    book.run('UPDATE sales SET server_seq = last_insert_rowid() WHERE id = ?', [id]);
-  }
-  wake(tenant.id);
 }
 
 /** Makes the id by which a device knows whether this is still the book that told it of a change. */

@@ -5,7 +5,7 @@ import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { type NewEntry, postJournalEntry } from '../accounts/journal.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
-import { type LedgerCall, publishCosts } from '../feed.ts';
+import { type LedgerCall, publishChange } from '../feed.ts';
 import { findOwn, type OwnKind, updateDocument } from '../own-documents.ts';
 import { assignLots } from '../pharmacy/lot-moves.ts';
 import { followMaterial, workAccountOf } from '../production/made-goods.ts';
@@ -129,7 +129,7 @@ function postSold(call: LedgerCall, sold: readonly SoldGoods[]): void {
     });
     for (const { productId, from, more } of ofDay) moveCost(call.book, productId, { from, to: date, costMinor: more });
   }
-  publishCosts(call, new Set(sold.map(({ id }) => id)));
+  for (const id of new Set(sold.map(({ id }) => id))) publishChange(call, 'sale', 'UPDATE', id);
 }
 
 /** What the goods of a sale cost beyond what its own entries say: its part of those that it shares with others. */

@@ -15,18 +15,13 @@ const DAILY = ['journal_entry', 'sale'];
 const USUAL = `"document_kind":"","expense_id":"","document_id":"","supplier_id":"","bill_no":"BILL-0","purchase_date":"20","supplier_name":"","unit_cost_minor":"","payment_no":"RCP-0","direction":"receipt","party_id":"","payment_date":"20","amount_minor":"","method":"cash","cash_account_id":"","reference":null,"party_name":"","allocations":[{"id":"","purchase_id":"","sale_id":"","amount_minor":""}]}{"id":"","invoice_no":"INV-0","customer_id":null,"warehouse_id":"","sale_date":"2026-","due_date":null,"notes":null,"currency":"PKR","status":"posted","subtotal_minor":"000","discount_minor":"0","tax_minor":"0","total_minor":"000","cogs_minor":"00","customer_name":null,"items":[{"id":"","line_no":1,"product_id":"","cogs_minor":"00","qty":"1","unit_price_minor":"000","line_total_minor":"000","discount_minor":"0","tax_minor":"0"},{"id":"","line_no":2,"product_id":""}],"service_items":[]}`;
 const dictionary = Buffer.from(USUAL);
 
-/**
- * Of a posted entry the feed keeps nothing: that never changes, so it is read from the journal when a device asks. So is a sale of
- * which only the cost was put right: thousands may be at once.
- */
-export const READ_WHEN_ASKED = '';
-
+/** Of a posted entry the feed keeps nothing: that never changes, so it is read from the journal when a device asks. */
 export const isReadWhenAsked = (kind: string, operation: string): boolean =>
   kind === 'journal_entry' && operation !== 'DELETE';
 
 /** How the feed keeps what a change told. Sales are the most of it, and take a quarter of their room packed. */
 export function keepTold(kind: string, operation: string, told: Told): SqlValue {
-  if (isReadWhenAsked(kind, operation)) return READ_WHEN_ASKED;
+  if (isReadWhenAsked(kind, operation)) return '';
   const json = JSON.stringify(told);
   return READ_BY_SQL.includes(kind) ? json : deflateRawSync(json, { dictionary });
 }
