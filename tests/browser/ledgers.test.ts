@@ -68,8 +68,8 @@ test('what is in the drawer, what an account holds and who owes agree with the s
   await expect
     .poll(() => cells(page, '#debTable'))
     .toEqual([
-      [expect.stringContaining('Ayesha'), '1,250.55', '—', '—', '24.80', '1,275.35'],
-      ['Total', '1,250.55', '0.00', '0.00', '24.80', '1,275.35'],
+      [expect.stringContaining('Ayesha'), '1,175.30', '—', '—', '100.05', '1,275.35'],
+      ['Total', '1,175.30', '0.00', '0.00', '100.05', '1,275.35'],
     ]);
   await page.locator('#debTable').getByRole('button', { name: 'Ayesha' }).click();
   await expect.poll(() => page.locator('#ledClose').textContent()).toBe('1,275.35');
