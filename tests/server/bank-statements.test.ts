@@ -257,20 +257,7 @@ test('money that the bank has shown is taken back once it went back, and a corre
   const rent = await spend('200', '6200');
   const content = 'Date,Description,Amount\n2026-01-11,A,500\n2026-01-12,B,-200';
   const { statement_id } = await bringIn(owner, terms(bank, { content, closing_balance_minor: '130000' }));
-  const matchAll = async (statement: string) => {
-    const { suggestions } = await owner.get(`/bank/statements/${statement}/suggestions?date_window_days=90`);
-    const lines: Answer[] = await owner.get(`/bank/statements/${statement}/lines`);
-    const allocations = suggestions.map(({ lineId, journalId }: Answer) => ({
-      id: uuid(),
-      bank_account_id: bank.id,
-      statement_line_id: lineId,
-      journal_entry_id: journalId,
-      amount_minor: lines.find(({ id }) => id === lineId).amount_minor,
-    }));
-    await owner.post('/bank/match-allocations', { reason: 'Seen on the statement', allocations });
-    return allocations.length;
-  };
-  expect(await matchAll(statement_id)).toBe(2);
+  expect(await matchAll(owner, bank.id, statement_id)).toBe(2);
   const [returned, wrong] = [`/payments/${cheque.id}/reverse`, `/expenses/${rent.id}/reverse`];
   for (const path of [returned, wrong]) {
     await expect(owner.post(path, {})).rejects.toMatchObject({ code: 'MOVEMENT_MATCHED' });
@@ -300,7 +287,7 @@ test('money that the bank has shown is taken back once it went back, and a corre
   const february = await bringIn(owner, terms(bank, { ...back, closing_balance_minor: '80000' }));
   await owner.post(returned, {});
   expect(await open()).toBe(1);
-  expect(await matchAll(february.statement_id)).toBe(1);
+  expect(await matchAll(owner, bank.id, february.statement_id)).toBe(1);
   expect(await open()).toBe(0);
 });
 
@@ -337,16 +324,7 @@ test('behind the lock of its account a payment goes to the right supplier, and m
   const register = async () => (await owner.get(`/bank-accounts/${bank.id}/register`)).rows;
   const content = 'Date,Description,Amount\n2026-01-13,A,70\n2026-01-13,B,-300\n2026-01-13,C,40';
   const { statement_id } = await bringIn(owner, terms(bank, { content, closing_balance_minor: '81000' }));
-  const { suggestions } = await owner.get(`/bank/statements/${statement_id}/suggestions?date_window_days=9`);
-  const lines: Answer[] = await owner.get(`/bank/statements/${statement_id}/lines`);
-  const allocations = suggestions.map(({ lineId, journalId }: Answer) => ({
-    id: uuid(),
-    bank_account_id: bank.id,
-    statement_line_id: lineId,
-    journal_entry_id: journalId,
-    amount_minor: lines.find(({ id }) => id === lineId).amount_minor,
-  }));
-  await owner.post('/bank/match-allocations', { reason: 'Seen on the statement', allocations });
+  await matchAll(owner, bank.id, statement_id);
   await owner.post('/reconciliation', {
     id: uuid(),
     bank_account_id: bank.id,
@@ -748,3 +726,18 @@ test('a statement that was read wrongly is taken out and comes in anew, unless s
   expect(await remove(first)).toMatchObject({ removed: 2 });
   expect(await bringIn(owner, read('MM/DD/YYYY'))).toMatchObject({ line_count: 2 });
 });
+
+/** Matches each line of a statement with what is suggested for it, and tells how many there were. */
+async function matchAll(owner: Client, bank_account_id: string, statement: string): Promise<number> {
+  const { suggestions } = await owner.get(`/bank/statements/${statement}/suggestions?date_window_days=90`);
+  const lines: Answer[] = await owner.get(`/bank/statements/${statement}/lines`);
+  const allocations = suggestions.map(({ lineId, journalId }: Answer) => ({
+    id: uuid(),
+    bank_account_id,
+    statement_line_id: lineId,
+    journal_entry_id: journalId,
+    amount_minor: lines.find(({ id }) => id === lineId).amount_minor,
+  }));
+  await owner.post('/bank/match-allocations', { reason: 'Seen on the statement', allocations });
+  return allocations.length;
+}

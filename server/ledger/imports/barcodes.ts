@@ -3,7 +3,7 @@ import { refuse } from '../../http/refusal.ts';
 import type { LedgerCall } from '../feed.ts';
 import { findMaster } from '../masters.ts';
 
-interface Listed {
+export interface Listed {
   readonly name: string;
   readonly sku?: string | null | undefined;
   readonly barcode?: string | null | undefined;

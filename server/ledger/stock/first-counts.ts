@@ -7,6 +7,7 @@ import type { Migration } from '../../store/migrations.ts';
 import { openedWith, postOpeningStock } from '../accounts/openings.ts';
 import { reversalDay } from '../accounts/reversal-day.ts';
 import { type LedgerCall, stamp } from '../feed.ts';
+import type { Listed } from '../imports/barcodes.ts';
 
 /** What lay of a product on the shelf when somebody named it for the first time, and the clock stamp of that moment. */
 export const firstCountsMigration: Migration = {
@@ -32,12 +33,6 @@ export const isUncounted = ({ book, tenant }: LedgerCall, productId: string): bo
 /** Where goods come from that nobody has to count for the first time, as SQL. */
 const CAME = "'purchase', 'production_completion', 'stock_adjustment'";
 
-interface Entered {
-  readonly name: string;
-  readonly sku?: string | null | undefined;
-  readonly barcode?: string | null | undefined;
-}
-
 /** What a till has sold by its name alone, with the barcode that it has from now on. */
 interface SoldByName {
   readonly id: string;
@@ -50,7 +45,7 @@ interface SoldByName {
  * Whoever enters a thing of which a till has sold some by its name alone, and gives it a code that nothing has, means that very thing.
  * It keeps the code under which it was sold; the till finds it by the new one, too. Each is found once.
  */
-export function soldByName({ book, tenant }: LedgerCall): (entered: Entered) => SoldByName | undefined {
+export function soldByName({ book, tenant }: LedgerCall): (entered: Listed) => SoldByName | undefined {
   let sold: (SoldItem & { readonly id: string })[] | undefined;
   return ({ name, ...entered }) => {
     const [sku, barcode] = [entered.sku, entered.barcode].map((code) => code?.trim() || undefined);
