@@ -1,4 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import { brotliDecompressSync } from 'node:zlib';
 import { expect } from 'vitest';
 import { RESET_CONFIRMATION } from '../../public/shared/reset-confirmation.ts';
 import { readFamilies } from '../../server/start.ts';
@@ -160,28 +162,53 @@ test('a backup that can not be right is named and changes nothing', async ({ ser
   await till.do(['sale', sale('1')]);
 });
 
+// Taken by a release of December 2026 from a business that had used everything once.
 test('a backup of an earlier release is brought up to date', async ({ server }) => {
-  const owner = await server.signUp();
-  const { till, sale } = await openShop(owner);
-  await till.do(['sale', sale('2')]);
-  const then = await booksOf(owner);
-  const older = forged(await owner.get('/backup'), (content) => {
-    content.schema = 29;
-    content.steps = content.steps.filter(
-      (step: string) => !/ documents$| purchase orders$| approvals | wait for their invoice$/.test(step),
-    );
-    for (const table of ['documents', 'document_details', 'approvals', 'delivered_goods'])
-      delete content.data[`server_${table}`];
-    // Each line had an id of its own.
-    const { columns, rows } = content.data.journal_lines;
-    const at = columns.indexOf('former_id');
-    columns[at] = 'id';
-    for (const row of rows) row[at] = randomUUID();
-  });
-  await restore(owner, older);
-  // How a sale was paid was not kept then.
-  const sales = then.sales.map((sold: Answer) => ({ ...sold, payment_method: null }));
-  expect(await booksOf(owner)).toEqual({ ...then, sales });
+  const owner = await server.signUp({ country_code: 'PK' });
+  const { tenant_id } = await owner.get('/backup');
+  const packed = await readFile(new URL('backup-of-december.json.br', import.meta.url));
+  const text = brotliDecompressSync(packed).toString();
+  const older = JSON.parse(text.replaceAll(JSON.parse(text).tenant_id, tenant_id));
+  // Its own business had taken this step, which made an index; new ones don't know it.
+  const isKnown = (step: string) => step !== '2026-12-27 journal by day';
+  await restore(
+    owner,
+    forged(older, (content) => Object.assign(content, { steps: content.steps.filter(isKnown) })),
+  );
+
+  const { rows } = await owner.get('/ledger/trial-balance');
+  expect(
+    rows.map(({ code, net_debit, net_credit }: Answer) => `${code} ${Number(net_debit) - Number(net_credit)}`),
+  ).toEqual([
+    '1000 -664.5',
+    '1011 490',
+    '1100 652.05',
+    '1150 200',
+    '1200 12870',
+    '1300 0',
+    '2000 -1220',
+    '2150 -15',
+    '2170 -40',
+    '3000 -10.5',
+    '3900 -12362.5',
+    '4000 -836.25',
+    '4100 161.7',
+    '5000 450',
+    '5100 100',
+    '6900 225',
+  ]);
+  expect(await owner.get('/customers')).toMatchObject([
+    { name: 'Ayesha', balance: '297.05' },
+    { name: 'Ayesha Traders', balance: '300.00' },
+  ]);
+  const [rice, sack] = await owner.get('/products');
+  expect([rice.stock_qty, sack.stock_qty]).toEqual(['106', '23']);
+
+  // Work goes on in it.
+  const [{ id: place }] = await owner.get('/locations');
+  const items = [{ product_id: rice.id, qty: '6', unit_price: '150' }];
+  await owner.post('/sales', { id: randomUUID(), warehouse_id: place, payment_method: 'cash', items });
+  expect((await owner.get('/products'))[0].stock_qty).toBe('100');
 });
 
 test('only who may reopen a period restores books in which it was open', async ({ server }) => {
