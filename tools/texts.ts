@@ -2,8 +2,9 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 
 import { join } from 'node:path';
 import { PlainError } from './plain-error.ts';
 import { faultsOf, faultsOfTable } from './texts/check.ts';
+import { faultsOfSources } from './texts/places.ts';
 import { languagesOf } from './texts/sources.ts';
-import { CODES, type Code, FOLDER, type Row, readTable, withTexts } from './texts/table.ts';
+import { CODES, type Code, FOLDER, isSameThere, type Row, readTable, withTexts } from './texts/table.ts';
 
 /** So many texts a translator gets at once. */
 const LIST_LENGTH = 300;
@@ -33,7 +34,7 @@ export default function main([command, folder]: string[]) {
     ...Object.fromEntries(table.map(({ name }) => [name, count(name)])),
     'all that is missing': count(),
   });
-  const faults = faultsOfTable(table);
+  const faults = [...faultsOfTable(table), ...faultsOfSources(table)];
   if (faults.length > 0) throw new PlainError(faults.join('\n'));
 }
 
@@ -43,7 +44,9 @@ function readMissing(): { code: Code; area: string; row: Row }[] {
   const needed = languagesOf(table);
   return table.flatMap(({ name, rows }) =>
     rows.flatMap((row) =>
-      (needed.get(row) ?? []).filter((code) => !row.texts[code]).map((code) => ({ code, area: name, row })),
+      (isSameThere(row) ? [] : (needed.get(row) ?? []))
+        .filter((code) => !row.texts[code])
+        .map((code) => ({ code, area: name, row })),
     ),
   );
 }

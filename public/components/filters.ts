@@ -1,5 +1,5 @@
 import type { TrustedMarkup } from '../core/markup.ts';
-import { inMarkup, say } from '../core/phrases.ts';
+import { inMarkup, marksOf, type Phrase, say } from '../core/phrases.ts';
 import { debounce, html, icons, safeHtml } from '../core.ts';
 import { keptChoices } from './kept-choices.ts';
 
@@ -28,7 +28,7 @@ export const searchField = (label: string, hint: string, typed = ''): string =>
     aria-label="${label}" placeholder="${hint}" value="${typed}"></div>`;
 
 /** The value alone, where it is a word that people read. */
-type FilterOption = string | readonly [value: string, label: string];
+type FilterOption = string | readonly [value: string, label: Phrase];
 
 export const filterChoice = (name: string, label: string, choices: readonly FilterOption[], chosen = ''): string =>
   html`<select name="${name}" aria-label="${label}">${wordOptions(choices, chosen)}</select>`;
@@ -38,7 +38,7 @@ export function wordOptions(choices: readonly FilterOption[], chosen = ''): Trus
   const options = choices.map((choice) => {
     const [value, text] = typeof choice === 'string' ? [choice, choice] : choice;
     const isChosen = safeHtml(value === chosen ? 'selected' : '');
-    return html`<option value="${value}" data-i18n="${text}" ${isChosen}>${say(text)}</option>`;
+    return html`<option value="${value}" ${marksOf(text)} ${isChosen}>${say(text)}</option>`;
   });
   return safeHtml(options.join(''));
 }

@@ -1,12 +1,12 @@
 import type { ListView } from '../core/long-list.ts';
 import type { TrustedMarkup } from '../core/markup.ts';
 import { part } from '../core/part.ts';
-import { inMarkup, ownText } from '../core/phrases.ts';
+import { inMarkup, ownText, type Phrase } from '../core/phrases.ts';
 import { html, safeHtml } from '../core.ts';
 import { drawRows, type Identified } from './draw-rows.ts';
 
 export interface Column<Row> {
-  readonly title: string;
+  readonly title: Phrase;
   /** A text is the business's own, and is never translated. Anything else comes as `inMarkup`, `badge` or `dateMarkup`. */
   readonly cell: (row: Row) => string | TrustedMarkup;
   /** An amount or a quantity: its last digits stand below each other. */

@@ -1,4 +1,4 @@
-import { fillMessage, formsOf, type Phrase } from '../shared/fill-message.ts';
+import { fillMessage, formsOf, type Phrase, translationOf } from '../shared/fill-message.ts';
 import { element } from './element.ts';
 import { languages } from './languages.ts';
 import { html, safeHtml, type TrustedMarkup } from './markup.ts';
@@ -60,12 +60,12 @@ export interface Speech {
 /** Says what the language's pack knows; the rest stays in English. `ZarlenI18n.loadPack` fetches the pack. */
 export function speechIn(code: string): Speech {
   const terms = globalThis.ZarlenI18n?.termsFor(code);
-  const translate = (text: string) => terms?.get(text) ?? text;
+  const find = (text: string) => terms?.get(text);
   return {
     say(phrase) {
-      if (typeof phrase === 'string') return translate(phrase);
+      if (typeof phrase === 'string') return find(phrase) ?? phrase;
       const [message, values] = phrase;
-      return fillMessage(message, translate(message), valuesIn(code, values));
+      return fillMessage(message, translationOf(message, values, find), valuesIn(code, values));
     },
     isFromRight: languages.some((language) => language.code === code && language.dir === 'rtl'),
   };
@@ -78,11 +78,14 @@ export function tell(host: Element | null, ...phrases: readonly Phrase[]): void 
 
 /** The phrase for markup that is built with `html`. It follows the person too. */
 export function inMarkup(phrase: Phrase): TrustedMarkup {
-  const text = say(phrase);
-  if (typeof phrase === 'string') return safeHtml(html`<span data-i18n="${phrase}">${text}</span>`);
+  return safeHtml(html`<span ${marksOf(phrase)}>${say(phrase)}</span>`);
+}
+
+/** The marks by which an element's text follows the person, for one that holds the phrase alone. */
+export function marksOf(phrase: Phrase): TrustedMarkup {
+  if (typeof phrase === 'string') return safeHtml(html`data-i18n="${phrase}"`);
   const [message, values] = phrase;
-  const given = JSON.stringify(values);
-  return safeHtml(html`<span data-i18n-template="${message}" data-i18n-values="${given}">${text}</span>`);
+  return safeHtml(html`data-i18n-template="${message}" data-i18n-values="${JSON.stringify(values)}"`);
 }
 
 /** A text of the business's own for such markup: it is never translated. What is markup already stays as it is. */

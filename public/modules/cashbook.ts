@@ -302,7 +302,7 @@ const registerTable = (currency: string) => {
     { title: 'Money in', cell: moved('in'), isFigure: true },
     { title: 'Money out', cell: moved('out'), isFigure: true },
     {
-      title: 'Balance',
+      title: ['Balance', { meaning: 'in an account' }],
       cell: (line) => money(line.balance, 'entry_date' in line ? line.entry_date : undefined),
       isFigure: true,
     },

@@ -262,7 +262,8 @@ const registerTable = (currency: string) => {
     { title: 'Payment (Out)', cell: (row) => side(row.out), isFigure: true },
     {
       title: 'Status',
-      cell: ({ cleared }) => (cleared ? badge('Cleared', 'ok', 'check') : badge('Outstanding', 'warn')),
+      cell: ({ cleared }) =>
+        cleared ? badge('Cleared', 'ok', 'check') : badge(['Outstanding', { meaning: 'at the bank' }], 'warn'),
     },
   ]);
 };

@@ -2,7 +2,7 @@ import { type Language, type LanguageCode, languages } from '../core/languages.t
 import { dayIn, valuesIn } from '../core/messages.ts';
 import type { Platform } from '../platform/platform.ts';
 import { send } from '../shared/events.ts';
-import { fillMessage, type MessageValues } from '../shared/fill-message.ts';
+import { fillMessage, type MessageValues, translationOf } from '../shared/fill-message.ts';
 import { publish } from '../shared/publish.ts';
 import { localKeys } from '../shared/storage-keys.ts';
 import { browserLanguage, linkedLanguage } from './i18n/language-choices.ts';
@@ -57,7 +57,7 @@ export function createMerchantI18n(platform: Platform): MerchantI18n {
   const find = (key: string) => dictionaries.of(current.code).get(key);
   const translate = (key: string) => find(String(key)) ?? String(key);
   const formatMessage: MerchantI18n['formatMessage'] = (key, values) =>
-    fillMessage(String(key), translate(key), valuesIn(current.code, values));
+    fillMessage(String(key), translationOf(String(key), values, find), valuesIn(current.code, values));
   const formatDate: MerchantI18n['formatDate'] = (day) => dayIn(current.code, day);
   const translator = createPageTranslator({
     isEnglish: () => current.code === 'en',

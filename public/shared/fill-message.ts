@@ -23,6 +23,22 @@ export function inEnglish(reason: Reason | Wording): string {
   return fillMessage(message, message, Object.fromEntries(told));
 }
 
+/**
+ * One English word may need several in another language. What it means stands in brackets in `texts/`, such as `To [where]`,
+ * and beside the word in the sources: `['To', { meaning: 'where' }]`. People who read English see the word alone.
+ */
+export const meant = (text: string, meaning: unknown): string => `${text} [${meaning}]`;
+
+/** What a language has for a message with these values, or the English. */
+export function translationOf(
+  message: string,
+  values: MessageValues | undefined,
+  find: (key: string) => string | undefined,
+): string {
+  const special = values?.meaning === undefined ? undefined : find(meant(message, values.meaning));
+  return special ?? find(message) ?? message;
+}
+
 const SLOT = /\{([a-z_]+)\}/g;
 
 /** Fills a translated message. Fails rather than drop a value: a receipt without its amount is worse than none. */

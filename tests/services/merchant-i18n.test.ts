@@ -87,11 +87,28 @@ test('a button says what it does, and a state how something stands, with one Eng
     <a title="Open"></a><span class="badge">Open</span><button><span class="badge">Open</span></button>
     <button role="tab">Open</button>`;
   const english = document.body.innerHTML;
-  i18n.addTerms('ur', { Open: 'کھلی', 'button: Open': 'کھولیں' });
+  i18n.addTerms('ur', { Open: 'کھلی', 'Open [button]': 'کھولیں' });
   i18n.setLanguage('ur');
   expect((await shown()).match(/کھ[^<"]+/g)).toEqual(['کھولیں', 'کھولیں', 'کھولیں', 'کھلی', 'کھلی', 'کھلی']);
   i18n.setLanguage('en');
   expect(await shown()).toBe(english);
+});
+
+test('a word says what it means where it stands: in a badge by itself, elsewhere by the source', async () => {
+  const inAccount = `data-i18n-template="Balance" data-i18n-values='{"meaning":"in an account"}'`;
+  document.body.innerHTML = `<h2>Credit</h2><span class="badge">Credit</span><b data-i18n="Balance"></b><b ${inAccount}></b>`;
+  const words = () => [...document.body.children].map((element) => element.textContent);
+  await platform.settle();
+  expect(words()).toEqual(['Credit', 'Credit', 'Balance', 'Balance']);
+  i18n.addTerms('ar', {
+    Credit: 'دائن',
+    'Credit [badge]': 'آجل',
+    Balance: 'المستحق',
+    'Balance [in an account]': 'الرصيد',
+  });
+  i18n.setLanguage('ar');
+  await platform.settle();
+  expect(words()).toEqual(['دائن', 'آجل', 'المستحق', 'الرصيد']);
 });
 
 test('what a screen writes anew is the new English', async () => {

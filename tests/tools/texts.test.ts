@@ -2,10 +2,29 @@ import { createContext, runInContext } from 'node:vm';
 import { expect, test, vi } from 'vitest';
 import { faultsOf, faultsOfTable } from '../../tools/texts/check.ts';
 import { packOf } from '../../tools/texts/packs.ts';
+import { faultsOfSources } from '../../tools/texts/places.ts';
 import { type Area, type Code, readArea, readTable, withTexts } from '../../tools/texts/table.ts';
 
 test('every translation is written by the rules of its language', () => {
   expect(faultsOfTable(readTable())).toEqual([]);
+});
+
+test('a text has a translation for each thing that it stands for, and none is said that the table lacks', () => {
+  expect(faultsOfSources(readTable())).toEqual([]);
+
+  const faultsOf = (text: string, rows: string) =>
+    faultsOfSources([table(rows)], [{ path: 'a.ts', text }]).map((fault) => /“.*$/.exec(fault)?.[0]);
+  const both = "badge('Credit', 'ok'); const columns = [{ title: 'Credit' }];";
+  expect(faultsOf(both, 'Credit\n  ar دائن\n')).toEqual([expect.stringContaining('Add “Credit [badge]”')]);
+  expect(faultsOf(both, 'Credit\n  ar دائن\nCredit [badge]\n  ar آجل\n')).toEqual([]);
+  expect(
+    faultsOf("const STATES = { open: 'Open' }; badge(STATES[state]); rowAction('open', 'Open')", 'Open\n'),
+  ).toEqual([expect.stringContaining('Add “Open [button]”')]);
+  expect(faultsOf("say(['To', { meaning: 'where' }])", 'To\nTo [which day]\n')).toEqual([
+    '“To [where]” has no translations',
+    '“To [which day]” is a meaning that no source names',
+  ]);
+  expect(faultsOf('<div aria-label="Ways to pay">', 'To pay\n')).toEqual(['“Ways to pay” has no row']);
 });
 
 test.for<[english: string, code: Code, right: string, wrong: string]>([

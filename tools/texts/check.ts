@@ -1,4 +1,4 @@
-import { type Area, CODES, type Code } from './table.ts';
+import { type Area, CODES, type Code, splitMeaning } from './table.ts';
 
 /** The letters of each language, beside those that all of them have. */
 const SHARED = 'اآبتثجحخدذرزسشصضطظعغفقلمنو';
@@ -62,7 +62,8 @@ export function faultsOfTable(table: readonly Area[]): string[] {
 }
 
 /** What is wrong with a translation, each in a few words. */
-export function faultsOf(english: string, code: Code, text: string): string[] {
+export function faultsOf(key: string, code: Code, text: string): string[] {
+  const english = splitMeaning(key).text;
   const faults: string[] = [];
   const same = (what: string, find: (from: string) => readonly string[]) => {
     const [wanted, found] = [english, text].map((from) => [...find(from)].sort().join(' '));

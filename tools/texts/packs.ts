@@ -1,4 +1,4 @@
-import { type Area, BUILT_IN, CODES, type Code, escaped } from './table.ts';
+import { type Area, BUILT_IN, CODES, type Code, escaped, isSameThere } from './table.ts';
 
 /** Arabic has no words built in: its pack brings them all. */
 const BUILT_IN_CODES = ['ur', 'sd', 'pa', 'ps'] as const satisfies readonly Code[];
@@ -16,7 +16,9 @@ const NAMES: Readonly<Record<Code, string>> = {
 
 /** The built-in words as pages get them: each English text with a translation for each of these languages. */
 export function builtInTexts(table: readonly Area[]) {
-  const rows = table.filter(({ name }) => name === BUILT_IN).flatMap((area) => area.rows);
+  const rows = table
+    .filter(({ name }) => name === BUILT_IN)
+    .flatMap((area) => area.rows.filter((row) => !isSameThere(row)));
   return {
     codes: BUILT_IN_CODES,
     rows: rows.map(({ english, texts }) => [english, ...BUILT_IN_CODES.map((code) => texts[code] ?? '')]),

@@ -1,5 +1,5 @@
 import { readdirSync, readFileSync } from 'node:fs';
-import { type Area, BUILT_IN, CODES, type Code, type Row } from './table.ts';
+import { type Area, BUILT_IN, CODES, type Code, type Row, splitMeaning } from './table.ts';
 
 /**
  * What Punjabi, Pashto and Sindhi leave in English: special trades, and work that an accountant does. They speak everything
@@ -40,6 +40,7 @@ function languagesFor(sources: readonly string[]): readonly Code[] {
 
 const LITERAL = /'((?:[^'\\\n]|\\.)*)'|"((?:[^"\\\n]|\\.)*)"|`((?:[^`\\]|\\.)*)`/g;
 const BETWEEN_TAGS = />([^<>{}]+)</g;
+const IN_ATTRIBUTE = /\b(?:aria-label|placeholder|title)="([^"<>{}]+)"/g;
 /** What the code in a template says. */
 const IN_TEMPLATE = /'((?:[^'\\\n]|\\.)*)'/g;
 
@@ -64,11 +65,15 @@ function readSources(): (english: string) => readonly string[] {
         if (/[<$]/.test(text)) for (const piece of text.split(/<[^>]*>|\$\{[^}]*\}/)) add(piece);
       }
       for (const [, text = ''] of source.matchAll(BETWEEN_TAGS)) add(text);
+      for (const [, text = ''] of source.matchAll(IN_ATTRIBUTE)) add(text);
       sources.push({ path, source: asShown(source) });
     }
   }
   return (english) => {
-    const text = asShown(english.replace(/^button: /, ''));
+    const { text: word, meaning } = splitMeaning(english);
+    const meant = sources.filter(({ source }) => meaning && source.includes(`'${word}', { meaning: '${meaning}' }`));
+    if (meant.length > 0) return meant.map(({ path }) => path);
+    const text = asShown(word);
     const whole = shownBy.get(text);
     return whole ? [...whole] : sources.filter(({ source }) => source.includes(text)).map(({ path }) => path);
   };

@@ -66,6 +66,16 @@ export const withTexts = (source: string, texts: ReadonlyMap<string, Row['texts'
 const rowText = ({ english, texts }: Row) =>
   [written(english), ...CODES.flatMap((code) => (texts[code] ? [`  ${code} ${written(texts[code])}`] : []))].join('\n');
 
+/** A word that has another translation here: `Open [button]` is "Open" on a button. */
+export function splitMeaning(english: string): { readonly text: string; readonly meaning?: string | undefined } {
+  const [, text = english, meaning] = /^(.+) \[(.+)\]$/.exec(english) ?? [];
+  return { text, meaning };
+}
+
+/** A meaning alone, without translations, says that they are those of the plain word. */
+export const isSameThere = ({ english, texts }: Row) =>
+  splitMeaning(english).meaning !== undefined && Object.keys(texts).length === 0;
+
 const isCode = (code: string): code is Code => CODES.some((known) => known === code);
 
 /** What nobody sees in an editor is written as its code: direction marks, and blanks at the edges. */

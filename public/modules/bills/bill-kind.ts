@@ -1,4 +1,5 @@
 import { type BadgeTone, badge } from '../../core/badge.ts';
+import type { Phrase } from '../../core/phrases.ts';
 import {
   type BillDetail,
   type BillStatus,
@@ -37,9 +38,9 @@ export const BILL: TradeKind<BillDetail> = {
 };
 
 /** What people call the states of a bill. */
-export const BILL_STATES: readonly (readonly [BillStatus, string])[] = [
+export const BILL_STATES: readonly (readonly [BillStatus, Phrase])[] = [
   ['draft', 'Draft'],
-  ['received', 'Received'],
+  ['received', ['Received', { meaning: 'a bill' }]],
   ['partial', 'Partial'],
   ['paid', 'Paid'],
   ['void', 'Void'],

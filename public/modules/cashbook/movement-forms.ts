@@ -1,7 +1,7 @@
 import { wordOptions } from '../../components/filters.ts';
 import type { Place } from '../../components/page.ts';
 import type { TrustedMarkup } from '../../core/markup.ts';
-import { inMarkup } from '../../core/phrases.ts';
+import { inMarkup, type Phrase } from '../../core/phrases.ts';
 import type { Question } from '../../core/questions.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
@@ -82,7 +82,7 @@ export async function moveModal(
     kind: 'move',
     title: 'Transfer between accounts',
     about: '{currency}. Write the fee of the bank apart from the amount.',
-    fields: html`<div class="grid2">${accountField('from', 'From', accounts, begun('from'))}${accountField('to', 'To', accounts, begun('to'))}
+    fields: html`<div class="grid2">${accountField('from', ['From', { meaning: 'where' }], accounts, begun('from'))}${accountField('to', ['To', { meaning: 'where' }], accounts, begun('to'))}
         ${amountField('amount', 'Amount *', begun('amount'))}${amountField('transfer_fee', 'Transfer fee', begun('transfer_fee') || '0')}</div>
       ${dayField(begun('date'))}${memoField(begun('memo'))}`,
     send: 'Record transfer',
@@ -201,7 +201,7 @@ const beginning =
   (name: string): string =>
     String((instruction ? instruction[name] : { date: fiscalToday(), ...usual }[name]) ?? '');
 
-function accountField(name: string, label: string, accounts: readonly BankAccount[], chosen: string): TrustedMarkup {
+function accountField(name: string, label: Phrase, accounts: readonly BankAccount[], chosen: string): TrustedMarkup {
   const options = accounts.map(
     (bank) =>
       html`<option value="${bank.id}" dir="auto" data-no-i18n ${safeHtml(bank.id === chosen ? 'selected' : '')}>${accountName({ c: bank.account_code, n: bank.name })} · ${bank.currency}</option>`,

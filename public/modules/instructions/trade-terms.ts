@@ -41,7 +41,7 @@ const TRADE: DraftTerms = {
     ['Price of one in line {number}', 'lines.*.unit_price'],
     ['Discount (empty if none)', 'discount'],
     ['Tax in % (empty if you don’t know)', 'tax_percent'],
-    ['Settlement', 'payment_method', { choices: { ...WAYS, credit: 'Credit', split: 'A part now' }, set: payBy }],
+    ['Settlement', 'payment_method', { choices: { ...WAYS, credit: 'On account', split: 'A part now' }, set: payBy }],
     ['Paid now by', 'settlement.method', { when: isPartPaidPurchase, choices: WAYS, set: settleBy }],
     ['Amount already paid / received', 'paid'],
     ['Amount of payment {number}', 'payments.*.amount', { when: sells }],

@@ -94,7 +94,7 @@ function balanceSheetMarkup(sheet: Fields, figure: CellFigure, { asOf, yearStart
   });
   const table = statementTable({
     label: 'Balance Sheet rows',
-    columns: ['Account', 'Balance'],
+    columns: ['Account', ['Balance', { meaning: 'in an account' }]],
     sections: [
       { title: 'Assets', rows: [...rowsOf(assets), subtotal('Total assets', figure(A))] },
       { title: 'Liabilities', rows: [...rowsOf(liabilities), subtotal('Total liabilities', partOf(owed))] },

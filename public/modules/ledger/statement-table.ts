@@ -1,6 +1,6 @@
 import type { TrustedMarkup } from '../../core/markup.ts';
 import { part } from '../../core/part.ts';
-import { inMarkup, ownText, say } from '../../core/phrases.ts';
+import { inMarkup, ownText, type Phrase, say } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import { type Fields, fieldsOf, isList } from '../../services/answers/answer-reading.ts';
 import { accountTitle } from '../../services/ledger/account-name.ts';
@@ -51,7 +51,7 @@ export interface Section {
 interface StatementTable {
   /** Its name for who hears the page. */
   readonly label: string;
-  readonly columns: readonly string[];
+  readonly columns: readonly Phrase[];
   readonly sections: readonly Section[];
   /** Rows that stay in sight. */
   readonly footer: string;

@@ -3,7 +3,7 @@ import type { Page } from '../../components/page.ts';
 import { recordTable } from '../../components/record-table.ts';
 import { type BadgeTone, badge } from '../../core/badge.ts';
 import { dateMarkup } from '../../core/date-markup.ts';
-import { inMarkup, ownText } from '../../core/phrases.ts';
+import { inMarkup, ownText, type Phrase } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import { fieldsOf } from '../../services/answers/answer-reading.ts';
 import { prepareCommand } from '../../services/api.ts';
@@ -46,9 +46,9 @@ async function reviewReversal(page: Page, id: string): Promise<void> {
   await reviewProductionCompletion(draft as unknown as CompletionDraft, page.active, page.redraw);
 }
 
-const STATES: Readonly<Record<string, readonly [name: string, tone: BadgeTone]>> = {
+const STATES: Readonly<Record<string, readonly [name: Phrase, tone: BadgeTone]>> = {
   reserved: ['Reserved', 'plain'],
-  partial: ['Partial', 'warn'],
+  partial: [['Partial', { meaning: 'handed out' }], 'warn'],
   issued: ['Issued', 'ok'],
 };
 
@@ -63,7 +63,7 @@ const MATERIALS = recordTable<Material>('Material requirements', [
     cell: ({ id, name }) => safeHtml(html`<a href="#/inventory?id=${encodeURIComponent(id)}">${ownText(name)}</a>`),
   },
   { title: 'Item code', cell: ({ sku }) => sku, isCode: true },
-  { title: 'Required', cell: ({ required }) => required, isFigure: true },
+  { title: ['Required', { meaning: 'a quantity' }], cell: ({ required }) => required, isFigure: true },
   { title: 'Issued', cell: ({ issued }) => issued, isFigure: true },
   { title: 'Status', cell: stateOf },
 ]);

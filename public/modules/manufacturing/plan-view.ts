@@ -47,5 +47,5 @@ const table = recordTable<Suggestion>('Material requirements plan', [
   { title: 'Action', cell: ({ isMade }) => (isMade ? badge('Make', 'info') : badge('Buy')) },
   { title: 'Quantity', cell: ({ quantity }) => quantity, isFigure: true },
   { title: 'Start', cell: ({ start }) => dateMarkup(start) },
-  { title: 'Due date', cell: ({ due }) => dateMarkup(due) },
+  { title: ['Due date', { meaning: 'of goods' }], cell: ({ due }) => dateMarkup(due) },
 ]);

@@ -1,12 +1,12 @@
 import { html, safeHtml } from '../../core/markup.ts';
-import { say } from '../../core/phrases.ts';
+import { type Phrase, say } from '../../core/phrases.ts';
 import { NONE } from '../../services/reports/report.ts';
 
 /**
  * The figures of a line. A phone has no room for headings, so there each stands behind its name; the last one, which has
  * none, is what the line comes to.
  */
-export const figureCells = (figures: readonly unknown[], names: readonly string[]) =>
+export const figureCells = (figures: readonly unknown[], names: readonly Phrase[]) =>
   safeHtml(
     figures
       .map((figure, at) => {

@@ -6,7 +6,7 @@ const METHODS: Readonly<Record<string, string>> = {
   cash: 'Cash',
   bank: 'Bank',
   split: 'Cash and bank',
-  credit: 'Credit',
+  credit: 'On account',
 };
 
 /** How a sale was settled when it was made. Of older ones nobody knows. */

@@ -98,7 +98,7 @@ export async function openSplitPaymentModal(page: Place, sale: Fields, paid: () 
     ready(form) {
       lines = lineEditor<Line>(part(form, '[data-lines]'), {
         columns: [
-          { label: 'Source', field: 'source', choices: () => sources },
+          { label: ['Source', { meaning: 'of money' }], field: 'source', choices: () => sources },
           { label: 'Amount', field: 'amount' },
         ],
         lines: held.intent?.lines ?? [{ source: 'cash', amount: owed ?? due }],

@@ -13,7 +13,7 @@ import { pickLines } from '../../components/line-picker.ts';
 import type { Dialog, Page } from '../../components/page.ts';
 import { setHidden } from '../../core/attributes.ts';
 import { part } from '../../core/part.ts';
-import { inMarkup } from '../../core/phrases.ts';
+import { inMarkup, type Phrase } from '../../core/phrases.ts';
 import { checked, WrongField } from '../../core/wrong-field.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { fieldsOf, isIdentityText } from '../../services/answers/answer-reading.ts';
@@ -166,7 +166,7 @@ async function instructedLines(
 function fieldsFor(locations: readonly Location[], goods: readonly Choice[], draft: CommandDraft | undefined): string {
   const main = locations.find(({ isMain }) => isMain) ?? locations[0];
   const other = locations.find((location) => location !== main);
-  const list = (name: string, label: string, chosen: unknown) => {
+  const list = (name: string, label: Phrase, chosen: unknown) => {
     const options = locations.map(({ id, name: called }) => {
       return html`<option value="${id}" dir="auto" data-no-i18n ${safeHtml(id === chosen ? 'selected' : '')}>${called}</option>`;
     });
@@ -174,7 +174,7 @@ function fieldsFor(locations: readonly Location[], goods: readonly Choice[], dra
   };
   const picker = recordChoice('add_product', 'Add product', goods, { none: 'Choose a product…', textOf: nameOf });
   return html`<div class="grid2">
-      ${safeHtml(list('from', 'From', draft?.source_location_id ?? other?.id) + list('to', 'To', draft?.destination_location_id ?? main?.id))}
+      ${safeHtml(list('from', ['From', { meaning: 'where' }], draft?.source_location_id ?? other?.id) + list('to', ['To', { meaning: 'where' }], draft?.destination_location_id ?? main?.id))}
     </div>
     <div class="grid2">
       <label class="f">${inMarkup('Date')}<input type="date" name="date" required value="${draft?.date ?? fiscalToday()}"></label>

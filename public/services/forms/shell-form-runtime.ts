@@ -314,7 +314,7 @@ export const itemField = (
 
 /** One of these accounts. */
 export const accountField = <Head extends Pick<AccountHead, 'c' | 'n'>>(
-  label: string,
+  label: Phrase,
   heads: readonly Head[],
   { value = '', needs = 'Choose an account' } = {},
 ): Field<Head> =>
@@ -330,7 +330,7 @@ export const accountField = <Head extends Pick<AccountHead, 'c' | 'n'>>(
 const titled = ({ c, n }: Pick<AccountHead, 'c' | 'n'>) => ({ code: c, name: n });
 
 interface RecordOptions<Entry> {
-  readonly label: string;
+  readonly label: Phrase;
   readonly first: string;
   readonly value: string;
   readonly needs: string;
@@ -391,7 +391,7 @@ export const optionsMarkup = (choices: readonly Choice[], { value, names }: Choi
     .join('');
 
 /** A choice among names out of the book, after a first entry that stands for none. */
-export function picker(id: string, label: string, first: string, choices: readonly Choice[], value = ''): string {
+export function picker(id: string, label: Phrase, first: string, choices: readonly Choice[], value = ''): string {
   const names = optionsMarkup(firstChoices(choices, value), { value, names: true });
   const search = choices.length > LONG_LIST ? narrowingField(id, `${say(label)}: ${say('Search…')}`, choices) : '';
   const list = html`<select id="${id}">${safeHtml(optionsMarkup([['', first]]) + names)}</select>`;

@@ -1,4 +1,4 @@
-import type { MessageValues } from '../../shared/fill-message.ts';
+import { type MessageValues, meant } from '../../shared/fill-message.ts';
 import { normal } from './merchant-i18n-dictionaries.ts';
 
 /** The language in force, as far as the texts of the page need it. */
@@ -40,25 +40,27 @@ const CHROME =
   '.kpi-label, .kpi-l, .kpi-h, .netpill, .lbl, .totals__row, .inv-totals, .ledger-total, [data-i18n-auto]';
 
 /**
- * English has one word for what a button does and for how a record stands, such as "Open" and "Void". A pack may have a word
- * for buttons under this mark: `'button: Open'`.
+ * English has one word for what a button does, for how a record stands and for what a column holds, such as "Open" and
+ * "Received". These places say by themselves what a word means there: a pack may have `Open [button]` and `Received [badge]`.
  */
-const ON_BUTTON = 'button: ';
 const BUTTONS = 'button:not([role="tab"], [role="radio"], [aria-pressed]), a, [role="button"], [role="menuitem"]';
-const STATES = '.badge, .pill, .chip, .tag, .status, td, dd';
+const BADGES = '.badge, .pill, .chip, .tag, .status';
+/** A row that is pressed as a whole still shows its state. */
+const PLACES = `${BUTTONS}, ${BADGES}, td, dd`;
 
 const ATTRIBUTES = ['placeholder', 'title', 'aria-label'] as const;
 const WITH_ATTRIBUTES = ATTRIBUTES.map((name) => `[${name}]`).join();
 const ATTRIBUTES_SKIP = 'script, style, code, pre, [data-no-i18n], #side';
 
 type Say = (speech: Speech, value: string, element: Element) => string;
-const translated: Say = (speech, key, element) => wordOnButton(speech, key, element) ?? speech.translate(key);
+const translated: Say = (speech, key, element) => wordAt(element, key, speech) ?? speech.translate(key);
 
-function wordOnButton(speech: Speech, word: string, element: Element): string | undefined {
-  const entry = speech.find(ON_BUTTON + word);
-  if (entry === undefined) return undefined;
-  // A row that is pressed as a whole still shows its state.
-  return element.closest(`${BUTTONS}, ${STATES}`)?.matches(BUTTONS) ? entry : undefined;
+function wordAt(element: Element, word: string, speech: Speech): string | undefined {
+  const [onButton, inBadge] = ['button', 'badge'].map((place) => speech.find(meant(word, place)));
+  if (onButton === undefined && inBadge === undefined) return undefined;
+  const place = element.closest(PLACES);
+  if (place?.matches(BUTTONS)) return onButton;
+  return place?.matches(BADGES) ? inBadge : undefined;
 }
 
 /** With these a screen names the key of an element's text or attribute itself. */
@@ -101,7 +103,7 @@ export function createPageTranslator(speech: Speech): PageTranslator {
     if (!holder || holder.closest(SKIP)) return;
     const translates = entry !== undefined && (word.includes(' ') || holder.closest(CHROME));
     // The blanks at the edges part the text from its neighbours.
-    const text = wordOnButton(speech, word, holder) ?? entry;
+    const text = wordAt(holder, word, speech) ?? entry;
     const shown = translates && text ? english.replace(/\S(.*\S)?/s, () => text) : english;
     texts.set(node, { english, shown });
     if (node.data !== shown) node.data = shown;
@@ -119,7 +121,7 @@ export function createPageTranslator(speech: Speech): PageTranslator {
       const entry = speech.find(word);
       if ((!record && entry === undefined) || element.closest(ATTRIBUTES_SKIP)) continue;
       const mayBeName = name === 'title' && !word.includes(' ') && !element.matches(CHROME);
-      const shown = entry === undefined || mayBeName ? english : (wordOnButton(speech, word, element) ?? entry);
+      const shown = entry === undefined || mayBeName ? english : (wordAt(element, word, speech) ?? entry);
       attributes.set(element, records.set(name, { english, shown }));
       if (present !== shown) element.setAttribute(name, shown);
     }

@@ -68,7 +68,7 @@ const dashboard = page(
   '<div id="dailyHome"></div>',
   `<section class="workspace-cash">
     ${section('Cash & Bank', link('View all →', 'data-go="cashbook"'))}
-    ${table('dashBank', 'Account', 'Type', num('Balance'))}
+    ${table('dashBank', 'Account', 'Type', num(['Balance', { meaning: 'in an account' }]))}
   </section>
   <section class="workspace-aging">
     ${section('Debtors Ageing', link('Open ledger →', 'data-go="debtors"'))}

@@ -1,3 +1,5 @@
+import { inMarkup, type Phrase } from '../../core/phrases.ts';
+
 /**
  * What the screens of the shell are put together from. Each text is the key of its translation: it stands to the letter,
  * and whole, in an element of its own. Nothing from outside passes through here, so nothing is escaped.
@@ -103,10 +105,10 @@ const figureTile = ([label, id, detail, detailId]: Figure, value: string) =>
     <div class="kpi-d"${idOf(detailId)} data-i18n-auto>${detail}</div>
   </div>`;
 
-type Column = string | { readonly figures: string };
+type Column = string | { readonly figures: Phrase };
 
 /** A column of figures: its heading and cells end at the same edge. */
-export const num = (heading: string): Column => ({ figures: heading });
+export const num = (heading: Phrase): Column => ({ figures: heading });
 
 /** A table without rows yet, in a card in which it can be pushed sideways. A column without a heading holds buttons. */
 export const table = (id: string, ...columns: Column[]) => tableCard(id, columns);
@@ -123,7 +125,7 @@ const tableCard = (id: string, columns: readonly Column[], isRegister = false) =
 
 function columnHead(column: Column) {
   if (column === '') return '<td></td>';
-  return typeof column === 'string' ? `<th>${column}</th>` : `<th class="num">${column.figures}</th>`;
+  return typeof column === 'string' ? `<th>${column}</th>` : `<th class="num">${inMarkup(column.figures).markup}</th>`;
 }
 
 export const card = (content: string) => `<div class="card">${content}</div>`;

@@ -28,7 +28,7 @@ export const registers = () =>
         actions: mainButton('New Account', 'data-sheet="account"'),
       },
       '<div class="tabs" id="coaTabs" role="group" aria-label="Filter accounts by classification"></div>',
-      register('coaTable', 'Code', 'Account', 'Classification', num('Balance')),
+      register('coaTable', 'Code', 'Account', 'Classification', num(['Balance', { meaning: 'in an account' }])),
     ),
     page(
       'customers',
@@ -188,7 +188,15 @@ export const registers = () =>
     page(
       'wip',
       { title: 'Production & WIP', subtitle: 'Raw Material → Work in Process → Finished Goods' },
-      register('wipTable', 'Order', 'Product', 'Stage', num('Planned'), num('Done'), num('Cost so far')),
+      register(
+        'wipTable',
+        'Order',
+        'Product',
+        'Stage',
+        num('Planned'),
+        num(['Done', { meaning: 'a quantity' }]),
+        num('Cost so far'),
+      ),
     ),
     page(
       'invoices',
@@ -229,7 +237,16 @@ export const registers = () =>
         ['Credits', 'ledCr', '—', 'ledCrN'],
         ['Closing', 'ledClose', 'carried forward', 'ledCloseD'],
       ]),
-      register('ledTable', 'Date', 'Ref', 'Description', 'Contra', num('Debit'), num('Credit'), num('Balance')),
+      register(
+        'ledTable',
+        'Date',
+        'Ref',
+        'Description',
+        'Contra',
+        num('Debit'),
+        num('Credit'),
+        num(['Balance', { meaning: 'in an account' }]),
+      ),
     ),
     page(
       'journal',
@@ -246,6 +263,6 @@ export const registers = () =>
     page(
       'cashbook',
       { title: 'Cash & Bank', subtitleId: 'cashSub' },
-      table('cashTable', 'Account', 'Type', num('Balance')),
+      table('cashTable', 'Account', 'Type', num(['Balance', { meaning: 'in an account' }])),
     ),
   ].join('');

@@ -1,7 +1,7 @@
 import { isCalendarDay } from '../../../../packages/shared/calendar-day.ts';
 import { decimalUnits } from '../../../../packages/shared/exact-text.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
-import { inMarkup, type Phrase, say } from '../../../core/phrases.ts';
+import { inMarkup, marksOf, type Phrase, say } from '../../../core/phrases.ts';
 import { fiscalToday } from '../../../services/fiscal-date.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { Shell } from '../context.ts';
@@ -16,7 +16,7 @@ export interface DailyControlFunctions {
   /** The day, or the day on which a moment falls for the business. What is neither is shown as it stands. */
   dailyDate(value: unknown): TrustedMarkup;
   /** A button that carries out an action: see `daily-actions.ts`. */
-  dailyButton(label: string, action: string, value?: string): TrustedMarkup;
+  dailyButton(label: Phrase, action: string, value?: string): TrustedMarkup;
 
   /** Minor units for the eye. Fails where there are none: no zero takes their place. */
   dailyMinorDisplay(minor: bigint | number | string | null | undefined): string;
@@ -55,7 +55,7 @@ export function installDailyControls(shell: Shell): DailyControlFunctions {
 
     dailyButton: (label, action, value = '') =>
       safeHtml(
-        html`<button type="button" class="btn" data-daily="${action}" data-value="${value}" data-i18n="${label}">${say(label)}</button>`,
+        html`<button type="button" class="btn" data-daily="${action}" data-value="${value}" ${marksOf(label)}>${say(label)}</button>`,
       ),
 
     dailyMinorDisplay(minor) {

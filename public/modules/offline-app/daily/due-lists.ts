@@ -48,7 +48,7 @@ const CUSTOMERS = {
   unknown: 'Not uploaded yet',
   actions: [
     ['View', 'party'],
-    ['Receive', 'receive', 'rcpt'],
+    [['Receive', { meaning: 'money' }], 'receive', 'rcpt'],
     ['Remind', 'remind'],
     ['Statement', 'statement'],
   ],

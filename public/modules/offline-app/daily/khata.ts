@@ -1,5 +1,5 @@
 import { html, safeHtml } from '../../../core/markup.ts';
-import { inMarkup, ownText, say } from '../../../core/phrases.ts';
+import { inMarkup, ownText, type Phrase, say } from '../../../core/phrases.ts';
 import { write, writeList } from '../../../core/write-list.ts';
 import { phoneText } from '../../../shared/search-text.ts';
 import type { Shell } from '../context.ts';
@@ -33,7 +33,7 @@ const KINDS = {
   },
 } as const;
 type Kind = keyof typeof KINDS;
-type DailyWork = readonly [label: string, action: string];
+type DailyWork = readonly [label: Phrase, action: string];
 
 const BOTH = 'Customers and suppliers';
 const SOURCES = 'Balances come from the books on this device; current due amounts come from the server.';
@@ -111,7 +111,7 @@ export function installKhata(shell: Shell): KhataFunctions {
           ]
         : [
             ['View', 'party'],
-            may('rcpt') && ['Receive', 'receive'],
+            may('rcpt') && [['Receive', { meaning: 'money' }], 'receive'],
             may('sale') && ['Sale', 'sale-party'],
             ['Remind', 'remind'],
           ];

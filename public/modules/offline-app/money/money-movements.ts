@@ -1,3 +1,4 @@
+import type { Phrase } from '../../../core/phrases.ts';
 import type { AccountClass } from '../../../shared/shell-records.ts';
 
 /** Money out, money in, and money moved between own accounts. */
@@ -13,8 +14,8 @@ export interface Movement {
   title: string;
   subtitle: string;
   example: string;
-  first: string;
-  second: string;
+  first: Phrase;
+  second: Phrase;
   debit: AccountPlace;
   /** Which accounts may stand against the money, the usual ones first. None: it goes to another account of money. */
   against: readonly AccountClass[];
@@ -66,8 +67,8 @@ export const MOVEMENTS: Readonly<Record<MoneyFormKind, Movement>> = {
     title: 'Transfer',
     subtitle: 'Money moved between your own cash and bank accounts.',
     example: 'e.g. Deposit 50000 cash in bank',
-    first: 'From',
-    second: 'To',
+    first: ['From', { meaning: 'where' }],
+    second: ['To', { meaning: 'where' }],
     debit: 'second',
     against: [],
     parties: [],

@@ -32,6 +32,7 @@ const REGISTERS = {
     subtitle: '#invSub',
     type: 'sale',
     reversed: 'sales',
+    reverse: ['Reverse', { meaning: 'a sale' }],
     none: 'No sales invoices yet.',
     one: '{count} invoice',
     many: '{count} invoices',
@@ -43,6 +44,7 @@ const REGISTERS = {
     subtitle: '#billSub',
     type: 'purchase',
     reversed: 'purchases',
+    reverse: ['Reverse', { meaning: 'a purchase' }],
     none: 'No purchase bills yet.',
     one: '{count} bill',
     many: '{count} bills',
@@ -53,6 +55,7 @@ const REGISTERS = {
     subtitle: '#paySub',
     type: 'payment',
     reversed: 'payments',
+    reverse: 'Reverse',
     none: 'No payments yet.',
     one: '{count} movement recorded',
     many: '{count} movements recorded',
@@ -64,7 +67,7 @@ type Register = (typeof REGISTERS)[keyof typeof REGISTERS];
 const NONE = '—';
 
 /** By the status in small letters. What isn't here is shown as it came. */
-const STATES: Readonly<Record<string, readonly [word: string, colour: string]>> = {
+const STATES: Readonly<Record<string, readonly [word: Phrase, colour: string]>> = {
   posted: ['Posted', ''],
   open: ['Open', ''],
   void: ['Reversed', 'p3'],
@@ -73,7 +76,7 @@ const STATES: Readonly<Record<string, readonly [word: string, colour: string]>> 
   paid: ['Paid', 'p4'],
   partial: ['Partial', 'p2'],
   sent: ['Sent', ''],
-  received: ['Received', ''],
+  received: [['Received', { meaning: 'a bill' }], ''],
   draft: ['Draft', ''],
   returned: ['Returned', ''],
   'partly returned': ['Partly returned', ''],
@@ -193,9 +196,9 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
     return html`<button type="button" class="link" data-return="${row.no}" data-return-uid="${row.uid ?? ''}">${inMarkup('Return')}</button>`;
   }
 
-  function reverseMarkup({ reversed }: Register, row: Row): string {
+  function reverseMarkup({ reversed, reverse }: Register, row: Row): string {
     if (!shell.canReverseDoc(reversed, row)) return '';
-    const label = shell.openReversal(reversed, row) === undefined ? 'Reverse' : 'Retry same reversal';
+    const label = shell.openReversal(reversed, row) === undefined ? reverse : 'Retry same reversal';
     return html`<button type="button" class="link" data-reverse-doc="${reversed}/${row.uid ?? ''}">${inMarkup(label)}</button>`;
   }
 
