@@ -19,6 +19,9 @@ export function addressOf({ headers, socket }: Pick<IncomingMessage, 'headers' |
 /** An address of the old kind may come in the dress of the new one. */
 const plainOf = (address: string) => address.trim().replace(/^::ffff:(?=\d+\.)/i, '');
 
+/** The network around one: whoever has a machine there can often have all its addresses. */
+export const neighbourhoodOf = (network: string): string => network.replace(/[.:][^.:]*$/, '');
+
 /** What one household or shop has of the new addresses: each of its devices takes as many of them as it likes. */
 export function networkOf(address: string): string {
   if (isIP(address) !== 6) return address;

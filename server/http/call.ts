@@ -53,6 +53,9 @@ const PROOF_HOLDS_MS = 10 * 60_000;
 /** Whose requests take turns with those of others: a business, or strangers of one place. */
 export const whoAsks = ({ session, raw }: FastifyRequest) => session?.tenantId ?? networkOf(addressOf(raw));
 
+/** Whether nobody waits for the answer any more. */
+export const isGone = ({ raw }: FastifyRequest): boolean => raw.socket.destroyed;
+
 /** One call of a route, from the checks to the answer. */
 export async function perform(route: Route, request: FastifyRequest, services: Services): Promise<Reply> {
   const open: OpenCall = {
@@ -61,6 +64,7 @@ export async function perform(route: Route, request: FastifyRequest, services: S
     people: services.people,
     businesses: services.businesses,
     session: request.session,
+    isGone: () => isGone(request),
     nextTurn: () => services.turns.wait(whoAsks(request)),
   };
   const { session } = request;

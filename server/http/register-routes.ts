@@ -57,8 +57,6 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
       });
 
       const { turns } = services;
-      // To check a password takes a while. However many one place sends, others sign in beside them.
-      const strangers = openLines(2);
       const register = (place: FastifyInstance, route: Route) => {
         const bodyLimit = route.bodyLimit ?? (route.who === 'anyone' ? STRANGERS_BODY_LIMIT : BODY_LIMIT);
         place.route({
@@ -73,12 +71,10 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
           },
           handler: async (request, answer) => {
             const who = whoAsks(request);
-            const take = async () => {
+            const work = async () => {
               await turns.wait(who);
               return perform(route, request, services);
             };
-            const isStrangers = route.who === 'anyone' && route.method === 'POST';
-            const work = () => (isStrangers ? strangers(who, take) : take());
             const { status, headers, body } = await (route.isUpload
               ? work().finally((request.body as Upload).drop)
               : withBody(request, { limit: bodyLimit, who }, work));

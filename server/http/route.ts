@@ -98,6 +98,8 @@ export interface OpenCall {
   readonly businesses: Businesses;
   /** Who is signed in, if anybody. */
   readonly session: Session | undefined;
+  /** Whoever asked has closed the connection. */
+  isGone(): boolean;
   /** Lets others in before long work that follows a pause: the pauses of many may end at once. */
   nextTurn(): Promise<void>;
 }

@@ -3,6 +3,7 @@ import { checkPassphrase } from '../http/passphrase.ts';
 import { oneOf, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
+import { askerOf } from '../http/signed-in.ts';
 import type { SecondProof } from '../store/second-step.ts';
 
 /** What signed-in people do with their own account: prove the password again, two-step sign-in, codes, other devices. */
@@ -50,7 +51,7 @@ export default defineRoutes(
     async (call) => {
       const { people, session, tenant, body } = call;
       // Hashed first: between the proof and the change nothing waits, so no other change is overwritten.
-      const hash = await people.passwords.hash(body.new_password);
+      const hash = await people.passwords.hash(body.new_password, askerOf(call, session.personId));
       if (!(await provePassword(call, body.current_password))) {
         refuse(403, 'PASSWORD_REFUSED', 'Your current password was not accepted.');
       }
@@ -120,9 +121,10 @@ export default defineRoutes(
 const noteChange = (call: Call, after: AuditFields): void =>
   void recordAccess(call, call.session, { entity: 'user', action: 'update', after });
 
-async function provePassword({ people, session, headers, now }: Call, password: string): Promise<boolean> {
+async function provePassword(call: Call, password: string): Promise<boolean> {
+  const { people, session, headers, now } = call;
   const right = people.tries.begin('proof', session.personId, headers.address, now);
-  const person = await people.prove({ id: session.personId }, password);
+  const person = await people.prove({ id: session.personId }, password, askerOf(call, session.personId));
   if (person) right();
   return person !== undefined;
 }

@@ -11,7 +11,7 @@ import { email, oneOf, optional, record, text } from '../http/read.ts';
 import { country, currency, timeZone } from '../http/read-place.ts';
 import { refuse } from '../http/refusal.ts';
 import { defineRoutes, get, type OpenCall, post, Reply } from '../http/route.ts';
-import { sessionAnswer, signIn } from '../http/signed-in.ts';
+import { askerOf, sessionAnswer, signIn } from '../http/signed-in.ts';
 import { percent } from '../ledger/tax/read-tax.ts';
 import { startCharging } from '../ledger/tax/tax-moves.ts';
 import type { Businesses } from '../store/businesses.ts';
@@ -47,8 +47,9 @@ export default defineRoutes(
     { who: 'anyone', body: record({ email: text(254), password }), ownWrites: true },
     async (call) => {
       const { people, body, headers, now } = call;
-      const right = people.tries.begin('login', normalEmail(body.email), headers.address, now);
-      const person = await people.prove({ email: body.email }, body.password);
+      const account = normalEmail(body.email);
+      const right = people.tries.begin('login', account, headers.address, now);
+      const person = await people.prove({ email: body.email }, body.password, askerOf(call, account));
       if (!person) {
         // Once the answer is out: it takes no longer for an address that has an account.
         setImmediate(() => noteRefused(call, people.find(body)));
@@ -86,7 +87,7 @@ export default defineRoutes(
       checkPassphrase(body.new_password, body.email);
       const right = people.tries.begin('recovery', normalEmail(body.email), headers.address, now);
       const answer = await answerOnce(people, body, async () => {
-        const hash = await people.passwords.hash(body.new_password);
+        const hash = await people.passwords.hash(body.new_password, askerOf(call, normalEmail(body.email)));
         return people.transaction(() => {
           const person = people.find(body);
           if (!person || people.secondStep.spendRecoveryCode(person.id, body.code) === undefined) {
@@ -146,7 +147,7 @@ async function signUp(call: OpenCall & { readonly body: ReturnType<typeof newBus
   const { people, businesses, body, headers, now } = call;
   checkPassphrase(body.password, body.email, body.shop_name);
   people.tries.begin('signup', '', headers.address, now);
-  const hash = await people.passwords.hash(body.password);
+  const hash = await people.passwords.hash(body.password, askerOf(call, normalEmail(body.email)));
   await call.nextTurn();
   if (people.find(body)) refuse(409, 'ACCOUNT_EXISTS', 'An account already exists for that email. Sign in instead.');
   const tenantId = randomUUID();

@@ -5,6 +5,7 @@ import { checkPassphrase } from '../http/passphrase.ts';
 import { email, oneOf, onOff, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post, put } from '../http/route.ts';
+import { askerOf } from '../http/signed-in.ts';
 import { normalEmail } from '../store/people.ts';
 import type { Member } from '../store/staff.ts';
 
@@ -116,10 +117,11 @@ function othersAccount(call: Call, id: string): Member {
   return member;
 }
 
-async function newHash({ people, tenant, body }: Call & { body: { password?: string | undefined } }, account: string) {
+async function newHash(call: Call & { body: { password?: string | undefined } }, account: string) {
+  const { people, tenant, body } = call;
   const { password: chosen = '' } = body;
   checkPassphrase(chosen, account, tenant.name);
-  return people.passwords.hash(chosen);
+  return people.passwords.hash(chosen, askerOf(call, account));
 }
 
 /** The password of somebody who has an account on this server already. By typing it they agree to come in. */
@@ -128,7 +130,7 @@ async function provedHash(call: Call & { body: { username: string; password: str
   const { username, password: typed } = call.body;
   // It counts as a sign-in: guessing is no easier here.
   const right = people.tries.begin('login', normalEmail(username), headers.address, now);
-  const person = await people.prove({ email: username }, typed);
+  const person = await people.prove({ email: username }, typed, askerOf(call, username));
   if (!person) {
     refuse(409, 'ACCOUNT_EXISTS', [
       '{name} has an account already. Let them type their own password here to join this business.',

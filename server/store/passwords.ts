@@ -1,15 +1,15 @@
 import { randomBytes, type ScryptOptions, scrypt, timingSafeEqual } from 'node:crypto';
 import { promisify } from 'node:util';
-import { openLines } from '../http/apart.ts';
+import { type Asker, openPasswordLine } from './password-line.ts';
 
 /** Hashes passwords with scrypt. Each hash names its own parameters, so they can be raised without a migration. */
 export interface Passwords {
-  hash(password: string): Promise<string>;
+  hash(password: string, asker: Asker): Promise<string>;
   /**
    * Whether the password is the hashed one. Without a hash it takes its time, too: an unknown address answers no faster than a
    * known one.
    */
-  matches(password: string, hash: string | undefined): Promise<boolean>;
+  matches(password: string, hash: string | undefined, asker: Asker): Promise<boolean>;
 }
 
 /** Two to the 15th, three times: the work that is recommended for scrypt, in 32 MB. */
@@ -24,24 +24,25 @@ export function createPasswords({ log2, parallel } = PASSWORD_COST): Passwords {
   const nobody = hash(randomBytes(16).toString('hex'));
 
   return {
-    hash,
-    async matches(password, known) {
+    hash: (password, asker) => inLine(asker, () => hash(password)),
+    async matches(password, known, asker) {
       const [, n, r, p, salt = '', key = ''] = (known ?? (await nobody)).split('$');
       const expected = Buffer.from(key, 'base64url');
       const options = { N: 2 ** Number(n), r: Number(r), p: Number(p) };
-      const actual = await derive(password, Buffer.from(salt, 'base64url'), expected.length, options);
+      const actual = await inLine(asker, () =>
+        derive(password, Buffer.from(salt, 'base64url'), expected.length, options),
+      );
       return timingSafeEqual(actual, expected) && known !== undefined;
     },
   };
 }
 
 /** The system has four threads for this, for files and for packing answers. One is left to those who are signed in. */
-const inLine = openLines(3);
+const inLine = openPasswordLine(3, 200);
 
-const derive = (password: string, salt: Buffer, length: number, options: ScryptOptions): Promise<Buffer> =>
-  inLine('', () => {
-    const maxmem = 256 * Number(options.N) * Number(options.r);
-    return deriveKey(password.normalize('NFC'), salt, length, { ...options, maxmem });
-  });
+const derive = (password: string, salt: Buffer, length: number, options: ScryptOptions): Promise<Buffer> => {
+  const maxmem = 256 * Number(options.N) * Number(options.r);
+  return deriveKey(password.normalize('NFC'), salt, length, { ...options, maxmem });
+};
 
 const deriveKey = promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt);

@@ -39,6 +39,8 @@ export interface Tries {
    * every account, seen from an address that has guessed too much.
    */
   locked(guess: Guess, account: string, address: string, now: Date): { count: number; until: Date } | undefined;
+  /** Whether the account was guessed rightly from that place lately. */
+  knows(guess: Guess, account: string, address: string, now: Date): boolean;
   /** Opens an account again, everywhere, also where the address is shut for all others. */
   release(guess: Guess, account: string, now: Date): void;
 }
@@ -54,12 +56,14 @@ export const knownPlaces: Migration = {
 };
 
 export function createTries(file: SqliteLike): Tries {
+  const knows: Tries['knows'] = (guess, account, address, now) =>
+    file.get('SELECT 1 FROM known_places WHERE subject = ? AND used_at > ?', [
+      ...[knownAs(guess, account, networkOf(address)), now.getTime() - KNOWN_MS],
+    ]) !== undefined;
   /** What others guess from the address doesn't count for this account. */
-  const isApart = (guess: Guess, account: string, address: string, now: Date) =>
-    file.get(
-      'SELECT 1 FROM tries WHERE subject = ? UNION ALL SELECT 1 FROM known_places WHERE subject = ? AND used_at > ?',
-      [releasedAs(guess, account), knownAs(guess, account, address), now.getTime() - KNOWN_MS],
-    ) !== undefined;
+  const isApart: Tries['knows'] = (guess, account, address, now) =>
+    file.get('SELECT 1 FROM tries WHERE subject = ?', [releasedAs(guess, account)]) !== undefined ||
+    knows(guess, account, address, now);
 
   return {
     begin(guess, account, from, now) {
@@ -77,7 +81,7 @@ export function createTries(file: SqliteLike): Tries {
         // An end beyond the window was written while the clock ran ahead.
         file.run('DELETE FROM tries WHERE ends_at <= ? OR ends_at > ?', [now.getTime(), ends]);
         count(mine, limit.account);
-        if (isApart(guess, account, address, now)) return false;
+        if (isApart(guess, account, from, now)) return false;
         count(place, limit.address);
         return true;
       });
@@ -96,7 +100,7 @@ export function createTries(file: SqliteLike): Tries {
     locked(guess, account, from, now) {
       const address = networkOf(from);
       const limit = LIMITS[guess];
-      const place = isApart(guess, account, address, now) ? '' : `${guess} address ${address}`;
+      const place = isApart(guess, account, from, now) ? '' : `${guess} address ${address}`;
       const row = file.get(
         `SELECT count, MAX(ends_at) AS ends_at FROM tries
          WHERE ends_at > ?1 AND (subject = ?2 AND count >= ?3
@@ -105,6 +109,7 @@ export function createTries(file: SqliteLike): Tries {
       );
       return row?.ends_at == null ? undefined : { count: Number(row.count), until: new Date(Number(row.ends_at)) };
     },
+    knows,
     release: (guess, account, now) =>
       file.transaction(() => {
         const own = 'DELETE FROM tries WHERE subject = ?1 OR substr(subject, 1, length(?2)) = ?2';

@@ -1,0 +1,77 @@
+import { neighbourhoodOf, networkOf } from '../http/address.ts';
+import { Refusal } from '../http/refusal.ts';
+
+/** For whom a password is hashed or checked. That takes a while, and anybody may ask for it. */
+export interface Asker {
+  readonly address: string;
+  /** Whose password it is, as they say. */
+  readonly account: string;
+  /** This account was signed in to from there before. */
+  readonly isKnown: boolean;
+  /** They have closed the connection. */
+  isGone(): boolean;
+}
+
+interface Waiting extends Asker {
+  /** What they may share with others who ask. */
+  readonly marks: readonly string[];
+  begin(): void;
+  refuse(): void;
+}
+
+const MANY = new Refusal(
+  429,
+  'MANY_SIGN_IN',
+  'Very many people are signing in at this moment. Wait a minute, then try again.',
+);
+
+const MOST_MARKS = 10_000;
+
+/**
+ * Lets `most` passwords be worked on at once. The next is that of whoever has had the fewest turns so far, counted with all who
+ * share their network or name the same account; of equals, the latest. So whoever guesses, from however many addresses, waits
+ * behind those who come once. If more than `longest` wait, the last of them is refused.
+ */
+export function openPasswordLine(most: number, longest: number) {
+  const line = new Set<Waiting>();
+  const turns = new Map<string, number>();
+  let atWork = 0;
+
+  const turnsOf = ({ marks, isKnown }: Waiting) =>
+    marks.reduce((sum, mark) => sum + (turns.get(mark) ?? 0), isKnown ? 0 : 1);
+
+  function letNext(): void {
+    for (const one of line) if (one.isGone()) turnAway(one);
+    if (line.size === 0 || turns.size > MOST_MARKS) turns.clear();
+    if (line.size === 0 || atWork === most) return;
+    const next = [...line].reduce((first, one) => (turnsOf(one) <= turnsOf(first) ? one : first));
+    line.delete(next);
+    for (const mark of next.marks) turns.set(mark, (turns.get(mark) ?? 0) + 1);
+    atWork += 1;
+    next.begin();
+  }
+
+  function turnAway(one: Waiting): void {
+    line.delete(one);
+    one.refuse();
+  }
+
+  return async <T>(asker: Asker, work: () => Promise<T>): Promise<T> => {
+    await new Promise<void>((begin, giveUp) => {
+      line.add({ ...asker, marks: marksOf(asker), begin, refuse: () => giveUp(MANY) });
+      if (line.size > longest) turnAway([...line].reduce((last, one) => (turnsOf(one) > turnsOf(last) ? one : last)));
+      letNext();
+    });
+    try {
+      return await work();
+    } finally {
+      atWork -= 1;
+      letNext();
+    }
+  };
+}
+
+function marksOf({ address, account, isKnown }: Asker): string[] {
+  const network = networkOf(address);
+  return isKnown ? [`${account} from ${network}`] : [`for ${account}`, network, neighbourhoodOf(network)];
+}
