@@ -31,8 +31,14 @@ export interface Column<Row> {
  *   bills.draw(card, { rows });
  */
 export function recordTable<Row extends Identified>(label: string, columns: readonly Column<Row>[]) {
+  const figures = columns.filter(({ isFigure }) => isFigure);
   /** Texts wrap, and amounts don't: several of them take the place of one column more. */
-  const room = columns.length + Number(columns.filter(({ isFigure }) => isFigure).length > 3);
+  const room = columns.length + Number(figures.length > 3);
+  /** What a record comes to: a phone shows it beside its name. */
+  const shown = figures.filter(({ isExtra }) => !isExtra);
+  const sum = shown.find(({ title }) => isClear(title)) ?? shown[0];
+  /** Behind a bare code, such as that of an account, stands what people call it. */
+  const named = !sum && columns[0]?.isCode ? columns[1] : undefined;
 
   const headings = () =>
     columns
@@ -43,7 +49,7 @@ export function recordTable<Row extends Identified>(label: string, columns: read
       .join('');
 
   const cellOf = (row: Row, column: Column<Row>) =>
-    html`<td ${classOf(column)}>${labelOf(column)}${contentOf(row, column)}${belowOf(row, column)}</td>`;
+    html`<td ${classOf(column, column === sum ? 'sum' : column === named && 'named')}>${labelOf(column)}${contentOf(row, column)}${belowOf(row, column)}</td>`;
 
   const belowOf = (row: Row, { below }: Column<Row>) =>
     safeHtml(below && html`<div class="cell-below">${labelOf(below)}${contentOf(row, below)}</div>`);
@@ -83,14 +89,46 @@ export function recordTable<Row extends Identified>(label: string, columns: read
   };
 }
 
+/** What says by itself what it is, also without the heading of its column. */
+const CLEAR: ReadonlySet<unknown> = new Set([
+  'Account',
+  'Action',
+  'Actions',
+  'Amount',
+  'Category',
+  'Customer',
+  'Date',
+  'Description',
+  'Entity',
+  'Memo',
+  'Party',
+  'Product',
+  'Selling',
+  'Source',
+  'Status',
+  'Supplier',
+  'Total',
+  'Total Amount',
+  'Total outstanding',
+  'Type',
+  'What',
+]);
+
+const isClear = (title: Phrase) => CLEAR.has([title].flat()[0]);
+
 const labelOf = ({ title }: Pick<Column<never>, 'title'>) =>
-  safeHtml(html`<span class="report-cell-label" aria-hidden="true">${inMarkup(title)}</span>`);
+  safeHtml(isClear(title) ? '' : html`<span class="report-cell-label" aria-hidden="true">${inMarkup(title)}</span> `);
 
-/** A figure runs from the left in every language. One that is missing is marked as every empty cell: a phone leaves it out. */
-const contentOf = <Row>(row: Row, { cell, isFigure }: Column<Row>) =>
-  isFigure ? cell(row) || ownText('') : ownText(cell(row));
+const NONE = safeHtml('<span class="none">—</span>');
 
-function classOf({ isFigure, isCode, isExtra }: Column<never>) {
-  const classes = [isFigure && 'num', isCode && 'nowrap', isExtra && 'wide-only'].filter(Boolean).join(' ');
+/** A figure runs from the left in every language. What is missing is marked: a phone leaves it out. */
+function contentOf<Row>(row: Row, { cell, isFigure }: Column<Row>) {
+  const content = cell(row);
+  if (content === '—') return NONE;
+  return isFigure ? content || ownText('') : ownText(content);
+}
+
+function classOf({ isFigure, isCode, isExtra }: Column<never>, place: string | false = false) {
+  const classes = [place, isFigure && 'num', isCode && 'nowrap', isExtra && 'wide-only'].filter(Boolean).join(' ');
   return safeHtml(classes && html`class="${classes}"`);
 }

@@ -68,8 +68,11 @@ function drawParties(
       currency,
       day,
     );
-    const label = html`<span class="report-cell-label" aria-hidden="true">${inMarkup(title)}</span>`;
-    return html`<td class="num">${safeHtml(label)}${ownText(cellAmount(total, currency, day))}</td>`;
+    const label = html`<span class="report-cell-label" aria-hidden="true">${inMarkup(title)}</span> `;
+    const sum = ownText(cellAmount(total, currency, day));
+    return at === COLUMNS.length - 1
+      ? html`<td class="num sum">${sum}</td>`
+      : html`<td class="num">${safeHtml(label)}${sum}</td>`;
   });
   part(host, 'table').insertAdjacentHTML(
     'beforeend',

@@ -67,7 +67,7 @@ function pageMarkup(hasSeveral: boolean, isOne: boolean): string {
   const all = html`<p><a href="#/stock-transfers">${inMarkup('Show all')}</a></p>`;
   const single = html`<p class="muted">${inMarkup('Add a second location (a godown, a branch) to move stock between them.')}</p>`;
   return html`${safeHtml(head)}
-    <section class="card"><h2>${inMarkup('Locations')}</h2><div data-locations></div>${safeHtml(hasSeveral ? '' : single)}</section>
+    <section class="card"><h2>${inMarkup('Locations')}</h2><div class="card__list" data-locations></div>${safeHtml(hasSeveral ? '' : single)}</section>
     <section class="card"><h2>${inMarkup('Transfers')}</h2>${safeHtml(isOne ? all : '')}<div data-transfers></div></section>
     <section class="card"><h2>${inMarkup('Stock by location')}</h2>
       ${safeHtml(filterBar(searchField('Search stock', 'Search by name or item code…')))}<div data-stock></div></section>`;

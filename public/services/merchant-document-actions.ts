@@ -119,11 +119,12 @@ export function brandedCommitmentModel(content: DocumentContent, identity: Docum
 export function reviewedDocumentBody(model: DocumentContent): string {
   const { title, party, date, currency, notes, columns, rows, totals } = model;
   const written = (cell: unknown, at: number) => writtenCell(cell, at, model);
-  const figure = (at: number) => (holdsFigures(model, at) ? 'num' : '');
+  const last = columns.length - 1;
+  const figure = (at: number) => (holdsFigures(model, at) ? (at === last ? 'num sum' : 'num') : '');
   const head = columns.map((column, at) => html`<th scope="col" class="${figure(at)}">${inMarkup(column)}</th>`);
   // A phone shows a card for each line, with the names of the columns before what they hold.
   const labels = columns.map(
-    (column) => html`<span class="report-cell-label" aria-hidden="true">${inMarkup(column)}</span>`,
+    (column) => html`<span class="report-cell-label" aria-hidden="true">${inMarkup(column)}</span> `,
   );
   const line = ([name, ...others]: readonly unknown[]) => {
     const cells = others.map(

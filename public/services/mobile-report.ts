@@ -31,7 +31,7 @@ function labelCells(row: HTMLTableRowElement, headings: readonly (string | null)
     label.className = 'report-cell-label';
     label.setAttribute('aria-hidden', 'true');
     label.textContent = heading;
-    cell.prepend(label);
+    cell.prepend(label, ' ');
   }
 }
 

@@ -30,7 +30,7 @@ export const trailMarkup = (facets: Facets, chosen: TrailFilters, userId: string
         <button type="submit" class="btn btn--primary">${safeHtml(icons.search)}${inMarkup('Filter')}</button>
       </div>
     </form>
-    <section data-trail></section>
+    <section class="card" data-trail></section>
     <nav class="pager" aria-label="Pages" data-trail-pages></nav>`;
 };
 
@@ -97,7 +97,7 @@ export const TRAIL = recordTable<TrailPage['rows'][number]>('Audit log entries',
   },
   {
     title: 'Amount',
-    cell: ({ amount, currency }) => (amount ? fmt.money(String(amount), String(currency)) : '—'),
+    cell: ({ amount, currency }) => (amount ? fmt.money(String(amount), String(currency)) : ''),
     isFigure: true,
   },
   {

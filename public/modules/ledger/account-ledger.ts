@@ -157,10 +157,11 @@ function postingMarkup(posting: Fields, figure: CellFigure): string {
 function row([first, ...cells]: readonly (string | TrustedMarkup)[], look = ''): string {
   const markup = cells.map((cell, at) => {
     if (cell === '') return '<td></td>';
-    const label = html`<span class="report-cell-label" aria-hidden="true">${inMarkup(COLUMNS[at + 1] ?? '')}</span>`;
+    const label = html`<span class="report-cell-label" aria-hidden="true">${inMarkup(COLUMNS[at + 1] ?? '')}</span> `;
     const text = typeof cell === 'string' ? ownText(cell) : cell;
     const isBalance = at === cells.length - 1;
-    return html`<td class="${at > 1 ? 'num' : ''}">${safeHtml(label)}${isBalance ? safeHtml(html`<b>${text}</b>`) : text}</td>`;
+    if (isBalance) return html`<td class="num sum"><b>${text}</b></td>`;
+    return html`<td class="${at > 1 ? 'num' : ''}">${safeHtml(label)}${text}</td>`;
   });
   return html`<tr class="${look}"><th scope="row">${first}</th>${safeHtml(markup.join(''))}</tr>`;
 }

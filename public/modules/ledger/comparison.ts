@@ -26,7 +26,7 @@ export function comparisonMarkup(comparison: ProfitLossComparison | undefined, e
     figures
       .map(
         (figure, at) =>
-          html`<td class="num"><span class="report-cell-label" aria-hidden="true">${inMarkup(columns[at] ?? '')}</span>${figure}</td>`,
+          html`<td class="num"><span class="report-cell-label" aria-hidden="true">${inMarkup(columns[at] ?? '')}</span> ${figure}</td>`,
       )
       .join('');
   return html`<section>

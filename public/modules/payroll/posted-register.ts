@@ -100,7 +100,7 @@ const rowMarkup = (run: RunRow) => html`<tr data-record="${run.id}">${safeHtml(h
 
 function cellsOf(row: PayrollCsvRow): string {
   const label = (title: string) =>
-    safeHtml(html`<span class="report-cell-label" aria-hidden="true">${inMarkup(title)}</span>`);
+    safeHtml(html`<span class="report-cell-label" aria-hidden="true">${inMarkup(title)}</span> `);
   const figure = (title: 'Gross' | 'Tax' | 'Net accrued') =>
     html`<td class="num">${label(title)}${fmt.amount(row[title], row.Currency)}</td>`;
   const settled = {

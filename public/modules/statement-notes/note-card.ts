@@ -85,7 +85,7 @@ function scheduleMarkup(title: string, lines: readonly ScheduleLine[]): string {
     (key) => html`<th scope="col" class="${look(lines[0]?.[key])}">${inMarkup(columnWords(key))}</th>`,
   );
   const cell = (line: ScheduleLine, key: string) =>
-    html`<td class="${look(line[key])}"><span class="report-cell-label" aria-hidden="true">${inMarkup(columnWords(key))}</span>${ownText(cellText(line[key], key))}</td>`;
+    html`<td class="${look(line[key])}"><span class="report-cell-label" aria-hidden="true">${inMarkup(columnWords(key))}</span> ${ownText(cellText(line[key], key))}</td>`;
   const rows = lines.map((line) => html`<tr>${safeHtml(keys.map((key) => cell(line, key)).join(''))}</tr>`);
   return html`<div class="table-wrap" data-columns="${head.length}" role="region" tabindex="0" aria-label="${say(title)}">
     <table class="table mobile-report-table">
