@@ -1,7 +1,7 @@
 import { startVitest } from 'vitest/node';
 
 /**
- * Measures what has a limit, and prints each figure beside that of a book a tenth as large, or of a slow phone. Takes names
+ * Measures what has a limit, and prints each figure beside that of a book a tenth as large, or of a cheap phone. Takes names
  * of files.
  */
 export default async function main(files: string[]) {
@@ -15,7 +15,7 @@ export default async function main(files: string[]) {
   await vitest.close();
   // The table shows numbers as they are.
   for (const row of Object.values(rows)) for (const [column, value] of Object.entries(row)) row[column] = round(value);
-  console.table(rows, ['large', 'small', 'laptop', 'phone', 'limit']);
+  console.table(rows, ['large', 'small', 'laptop', 'limit', 'phone', 'phone limit']);
 }
 
 /** To what can be told apart from one run to the next. */

@@ -7,9 +7,11 @@ export interface Figure {
   small?: number;
   /** In a large shop, on this machine. */
   laptop?: number;
-  /** … and with its processor slowed four times. */
+  /** … and slowed down to a cheap phone. */
   phone?: number;
   limit: number;
+  /** Where it is another one for the phone. */
+  'phone limit'?: number;
 }
 
 declare module 'vitest' {
@@ -25,4 +27,10 @@ export async function timeOf(work: () => Promise<unknown>): Promise<number> {
   const began = performance.now();
   await work();
   return performance.now() - began;
+}
+
+/** What three of four take at most, and what all do. */
+export function mostAndAll(times: readonly number[]): readonly [most: number, all: number] {
+  const sorted = times.toSorted((a, b) => a - b);
+  return [sorted[Math.ceil(0.75 * sorted.length) - 1] ?? Number.NaN, sorted.at(-1) ?? Number.NaN];
 }

@@ -3,9 +3,10 @@ import { Worker } from 'node:worker_threads';
 import type { CDPSession, Page } from 'playwright-core';
 import { inject, test } from 'vitest';
 import { openShop, type Shop } from '../browser/harness.ts';
-import { type Figure, median } from './figures.ts';
+import { slowToCheapPhone } from './cheap-phone.ts';
+import { type Figure, median, mostAndAll } from './figures.ts';
 import { barcodeOf, largeShop, SALES } from './large-shop.ts';
-import { appears, longestWait, tap, timeToSee, watchTasks } from './stopwatch.ts';
+import { appears, longestWait, tap, timeToSee, waitsOf, watchPage } from './stopwatch.ts';
 
 const PIN = '482913';
 const TRIES = 7;
@@ -21,7 +22,8 @@ const MB = 2 ** 20;
 const DEVICES = 3;
 const UNLOCKS = 3;
 
-type Note = (figure: string, value: number, limit: number) => void;
+/** `phoneLimit` where the cheap phone has another one. */
+type Note = (figure: string, value: number, limit: number, phoneLimit?: number) => void;
 
 /** What grows with the years of a shop. All else has one limit for all. */
 interface Limits {
@@ -36,21 +38,22 @@ const SHOPS = [
   ['a shop of five years', 6, { whole: 60, download: 160, unlock: 1.5, tab: 600 }],
 ] as const;
 const MACHINES = [
-  ['laptop', 1, 1280],
-  ['phone', 4, 360],
+  ['laptop', 1280],
+  ['phone', 360],
 ] as const;
 
-/** What people do in a large shop, on a laptop and on a cheap phone, whose processor has a quarter of the speed. */
+/** What people do in a large shop, on a laptop and on a cheap phone. */
 test.for(
   SHOPS.flatMap(([name, times, limits]) => MACHINES.map((machine) => [name, ...machine, times, limits] as const)),
-)('%s on a %s', { timeout: 3_600_000 }, async ([name, machine, slowness, width, times, limits], ctx) => {
-  const values = new Map<string, { limit: number; all: number[] }>();
-  const note: Note = (what, value, limit) => {
+)('%s on a %s', { timeout: 3_600_000 }, async ([name, machine, width, times, limits], ctx) => {
+  const isPhone = machine === 'phone';
+  const values = new Map<string, Omit<Figure, 'figure'> & { all: number[] }>();
+  const note: Note = (what, value, limit, phoneLimit) => {
     const figure = times > 1 ? `${what} (${name})` : what;
-    const known = values.get(figure) ?? { limit, all: [] };
-    values.set(figure, { limit, all: [...known.all, value] });
+    const known = values.get(figure)?.all ?? [];
+    values.set(figure, { limit, ...(phoneLimit && { 'phone limit': phoneLimit }), all: [...known, value] });
     // It takes minutes: whoever waits sees how far it has come.
-    console.log(`${machine}: ${figure}: ${Math.round(value * 10) / 10} (limit ${limit})`);
+    console.log(`${machine}: ${figure}: ${Math.round(value * 10) / 10} (limit ${(isPhone && phoneLimit) || limit})`);
   };
 
   // As the server that people run: long reads of one page don't hold up what another asks for.
@@ -59,21 +62,21 @@ test.for(
   const { shop, close } = await openShop(await largeShop(times), { readingThread });
   ctx.onTestFinished(close);
   for (let device = 0; device < DEVICES; device += 1) {
-    const page = await shop.open({ signedIn: false, path: '/offline-fallback.html', width });
+    const page = await shop.open({ signedIn: false, path: 'about:blank', width });
     page.setDefaultTimeout(600_000);
     const browser = await page.context().newCDPSession(page);
-    await browser.send('Emulation.setCPUThrottlingRate', { rate: slowness });
-    await watchTasks(page);
+    if (isPhone) await slowToCheapPhone(page, browser);
+    await watchPage(page);
     await page.goto('/app.html');
     const sold = device * SALES_IN_A_ROW;
     await measure(shop, page, browser, sold, { note, sales: SALES * times, limits });
     if (device === DEVICES - 1) await measureMemory(page, browser, sold + SALES_IN_A_ROW, { note, limits });
     await page.context().close();
   }
-  ctx.task.meta.figures = [...values].map(([figure, { limit, all }]): Figure => {
+  ctx.task.meta.figures = [...values].map(([figure, { all, ...limits }]): Figure => {
     const value = median(all);
-    console.log(`${machine}, the middle one: ${figure}: ${Math.round(value * 10) / 10} (limit ${limit})`);
-    return { figure, [machine]: value, limit };
+    console.log(`${machine}, the middle one: ${figure}: ${Math.round(value * 10) / 10}`);
+    return { figure, [machine]: value, ...limits };
   });
 });
 
@@ -87,7 +90,7 @@ async function measure(
 ): Promise<void> {
   const downloaded = await countBytes(browser);
   const { goods, whole } = await signIn(shop, page, sales);
-  note('First sign-in: first goods at the till, s', goods / 1000, 2);
+  note('First sign-in: first goods at the till, s', goods / 1000, 2, 3);
   note('… the whole book is there, s', whole / 1000, limits.whole);
   note('… longest wait of a tap meanwhile, ms', await longestWait(page), 100);
   note('… downloaded, MB', downloaded() / MB, limits.download);
@@ -98,7 +101,7 @@ async function measure(
     await page.reload();
     await type(page, '#pinSheet.on #pinIn', PIN);
     await longestWait(page);
-    note('Unlock: the till takes a tap, s', (await unlock(page)) / 1000, limits.unlock);
+    note('Unlock: the till takes a tap, s', (await unlock(page)) / 1000, limits.unlock, 2);
     note('… longest wait of a tap, ms', await longestWait(page), 50);
     // A second tap right behind the first one counts as the same.
     await page.waitForTimeout(500);
@@ -107,14 +110,25 @@ async function measure(
 
   const scans: number[] = [];
   for (let at = 0; at < TRIES; at += 1) scans.push(await scan(page, sold + at));
-  note('A scan to the item on the bill, ms', median(scans), 50);
-  note('… at worst, ms', Math.max(...scans), 100);
+  note('A scan to the item on the bill, ms', median(scans), 50, 150);
+  note('… at worst, ms', Math.max(...scans), 100, 500);
   note('A customer is chosen to what he owes, ms', await chooseCustomers(page), 100);
 
   const times = await sellInARow(page, sold);
-  note('A sale, from its item to its receipt: the first ten, ms', median(times.slice(0, 10)), 300);
-  note('… the last ten, ms', median(times.slice(-10)), 300);
+  note('A sale, from its item to its receipt: the first ten, ms', median(times.slice(0, 10)), 300, 500);
+  note('… the last ten, ms', median(times.slice(-10)), 300, 500);
   note('… sales in a row, in three minutes at most', times.length, SALES_IN_A_ROW);
+
+  for (const [what, act] of [
+    ['Selling', sellByTaps],
+    ['From page to page by the bottom bar', walkThroughPages],
+  ] as const) {
+    // A laptop has no bottom bar.
+    if (act === walkThroughPages && !(await page.locator('.botnav').isVisible())) continue;
+    const [most, all] = mostAndAll(await waitsOf(page, () => act(page)));
+    note(`${what}: three taps of four are painted within, ms`, most, 200);
+    note('… all of them, ms', all, 500);
+  }
 
   const pages = [
     ['Dashboard', 'dashboard', '.kpis:not([aria-busy])'],
@@ -292,4 +306,31 @@ async function sellInARow(page: Page, first: number): Promise<number[]> {
     await page.locator('#posSaleDone').getByRole('button', { name: 'New sale' }).click();
   }
   return times;
+}
+
+/** Nobody taps the next thing before they have seen what the last one did. */
+const LOOK_MS = 500;
+const ROUNDS = 8;
+
+/** Sells as people without a scanner do: two goods, one of them twice, for cash. */
+async function sellByTaps(page: Page): Promise<void> {
+  const goods = '#posGrid [data-add]:not([aria-disabled])';
+  const taps = [goods, `${goods}:not(.chosen)`, '#posCart [data-inc]', '#posQuickCash [data-tender]', '#posComplete'];
+  await open(page, 'pos', goods);
+  for (let sale = 0; sale < ROUNDS; sale += 1) {
+    for (const next of [...taps, '#posSaleDone .btn--primary']) {
+      await tap(page, next);
+      await page.waitForTimeout(LOOK_MS);
+    }
+  }
+}
+
+async function walkThroughPages(page: Page): Promise<void> {
+  const entries = await page.locator('.botnav [data-go]').evaluateAll((all) => all.map(({ dataset }) => dataset.go));
+  for (let round = 0; round < ROUNDS; round += 1) {
+    for (const id of entries) {
+      await tap(page, `.botnav [data-go="${id}"]`);
+      await page.waitForTimeout(2 * LOOK_MS);
+    }
+  }
 }

@@ -5,17 +5,49 @@ import type { Page } from 'playwright-core';
 interface Watched {
   /** Of the task that held up the page longest, since `longestWait` was last asked. */
   longestTask: number;
+  /** From each tap or key to the next paint, by its number. The browser leaves out what took less than a frame. */
+  taps: Map<number, number>;
+  /** Ends with the time at which the page was painted with what the selector finds. `isShown`: that itself is to be seen. */
+  whenThere(selector: string, isShown?: boolean): Promise<number>;
   seen?: Promise<number>;
 }
 
 /** Belongs before the first page of a device. */
-export const watchTasks = (page: Page) =>
+export const watchPage = (page: Page) =>
   page.addInitScript(() => {
     const watched = globalThis as unknown as Watched;
     watched.longestTask = 0;
     new PerformanceObserver((tasks) => {
       for (const { duration } of tasks.getEntries()) watched.longestTask = Math.max(watched.longestTask, duration);
     }).observe({ type: 'longtask' });
+
+    watched.taps = new Map();
+    new PerformanceObserver((events) => {
+      for (const { interactionId, duration } of events.getEntries() as PerformanceEventTiming[]) {
+        if (interactionId) watched.taps.set(interactionId, Math.max(duration, watched.taps.get(interactionId) ?? 0));
+      }
+    }).observe({ type: 'event', durationThreshold: 16 } as PerformanceObserverInit);
+
+    watched.whenThere = (selector, isShown = false) =>
+      new Promise((resolve) => {
+        let isLooking = false;
+        // To ask at each frame would itself take a slow phone's time.
+        const changes = new MutationObserver(look);
+        function look(): void {
+          if (isLooking || !document.querySelector(selector)) return;
+          isLooking = true;
+          requestAnimationFrame(() => {
+            isLooking = false;
+            const found = document.querySelector(selector);
+            if (!found || (isShown && !found.checkVisibility())) return;
+            changes.disconnect();
+            // Behind the frame that is being drawn.
+            setTimeout(() => resolve(performance.now()));
+          });
+        }
+        changes.observe(document, { subtree: true, childList: true, attributes: true });
+        look();
+      });
   });
 
 /** How long a tap would have waited at worst since this was last asked, in milliseconds. */
@@ -29,27 +61,40 @@ export const longestWait = (page: Page) =>
     return longest;
   });
 
-/** Ends with the frame in which it is there. A locator's own wait looks only twice a second, and each look takes the page's time. */
-export const appears = (page: Page, selector: string) =>
-  // What `waitForFunction` brings into a new page would itself hold up a tap.
-  page.evaluate(
-    (wanted) =>
-      new Promise<void>((resolve) => {
-        const look = () => {
-          if (document.querySelector(wanted)?.checkVisibility()) resolve();
-          else requestAnimationFrame(look);
-        };
-        look();
-      }),
-    selector,
-  );
+/** How long each tap and each key of `act` waited for the next paint, in milliseconds. */
+export async function waitsOf(page: Page, act: () => Promise<unknown>): Promise<number[]> {
+  const count = () => page.evaluate(() => (performance as unknown as { interactionCount: number }).interactionCount);
+  await page.evaluate(() => (globalThis as unknown as Watched).taps.clear());
+  const before = await count();
+  await act();
+  // The browser tells of them in its next pause.
+  await page.waitForTimeout(1000);
+  const told = await page.evaluate(() => [...(globalThis as unknown as Watched).taps.values()]);
+  const untold = Math.max(0, (await count()) - before - told.length);
+  return [...told, ...Array.from({ length: untold }, () => 16)];
+}
 
-/** Taps it in the frame in which it is there, as a finger does that waits for it. A locator's own click first looks for several frames whether it moves. */
+/** Ends once it has been painted. A locator's own wait looks only twice a second, and each look takes the page's time. */
+export const appears = (page: Page, selector: string) =>
+  page.evaluate(async (wanted) => {
+    await (globalThis as unknown as Watched).whenThere(wanted, true);
+  }, selector);
+
+/**
+ * Taps it once it is there, as a finger does that waits for it. A locator's own click first looks for several frames whether it
+ * moves, and during the tap what lies there.
+ */
 export async function tap(page: Page, selector: string): Promise<void> {
   await appears(page, selector);
   const [x, y] = await page.evaluate((wanted) => {
-    const { left, top, width, height } = (document.querySelector(wanted) as Element).getBoundingClientRect();
-    return [left + width / 2, top + height / 2] as const;
+    const element = document.querySelector(wanted) as Element;
+    const isThere = () => {
+      const { left, top, width, height } = element.getBoundingClientRect();
+      const at = [left + width / 2, top + height / 2] as const;
+      return { at, isHit: element.contains(document.elementFromPoint(...at)) };
+    };
+    if (!isThere().isHit) element.scrollIntoView({ block: 'center' });
+    return isThere().at;
   }, selector);
   await page.mouse.click(x, y);
 }
@@ -57,21 +102,22 @@ export async function tap(page: Page, selector: string): Promise<void> {
 /** From the last tap or key of `act` until what `selector` finds has been painted, in milliseconds. */
 export async function timeToSee(page: Page, selector: string, act: () => Promise<unknown>): Promise<number> {
   await page.evaluate((wanted) => {
-    let began: number | undefined;
-    const begin = ({ timeStamp }: Event) => {
-      began = timeStamp;
-    };
-    const acts = ['click', 'keydown', 'change'] as const;
-    for (const name of acts) addEventListener(name, begin, { capture: true });
-    (globalThis as unknown as Watched).seen = new Promise((resolve) => {
-      const look = () => {
-        if (began === undefined || !document.querySelector(wanted)) return void requestAnimationFrame(look);
-        for (const name of acts) removeEventListener(name, begin, { capture: true });
-        const from = began;
-        // Behind the frame that is being drawn.
-        setTimeout(() => resolve(performance.now() - from));
+    const watched = globalThis as unknown as Watched;
+    watched.seen = new Promise((resolve) => {
+      const heard = new AbortController();
+      let began: number | undefined;
+      const begin = ({ timeStamp }: Event) => {
+        const isFirst = began === undefined;
+        began = timeStamp;
+        if (isFirst) void watched.whenThere(wanted).then(end);
       };
-      look();
+      const end = (seen: number) => {
+        heard.abort();
+        resolve(seen - (began as number));
+      };
+      for (const name of ['click', 'keydown', 'change']) {
+        addEventListener(name, begin, { capture: true, signal: heard.signal });
+      }
     });
   }, selector);
   await act();
