@@ -594,3 +594,18 @@ test('what is paid by bank, in part or on account is in the books once; only who
   const paid = sales.map(({ total, paid: part }) => `${part} of ${total}`).sort();
   expect(paid).toEqual(['0.00 of 120.00', '120.00 of 120.00', '45.00 of 45.00', '50.00 of 120.00']);
 });
+
+test('the goods never lie over the bill, however wide the window is and however large the text', async ({ shop }) => {
+  const till = await openTill(shop);
+  for (const product of await till.locator('.till [data-product]').all()) await product.click();
+  for (const text of ['100%', '150%', '200%']) {
+    await till.evaluate((size) => document.documentElement.style.setProperty('font-size', size), text);
+    for (const width of [901, 950, 1000, 1150, 1300]) {
+      await till.setViewportSize({ width, height: 800 });
+      for (const name of ['discount', 'tender', 'search']) {
+        // Refused where something else would take the click.
+        await till.locator(`.till [name="${name}"]`).click({ trial: true, timeout: 10_000 });
+      }
+    }
+  }
+});

@@ -1,4 +1,3 @@
-import { PHONE_ON_ITS_SIDE } from '../../../core/widths.ts';
 import { fieldId } from '../../../services/forms/shell-form-runtime.ts';
 import { topLayer } from '../../../services/shell-accessibility/layers.ts';
 import { attempt } from '../../../services/till/shell-pos/values.ts';
@@ -69,9 +68,9 @@ export function installCounterKeys(shell: Shell): CounterKeyFunctions {
 
   /** Where the goods stay beside the bill, a long bill moves on to what was scanned last. */
   function showLine(code: string): void {
-    if (matchMedia(PHONE_ON_ITS_SIDE).matches) return;
     // By then the page has been laid out for its own sake.
     shell.platform.timers.nextFrame(() => {
+      if ($('#posToBill')?.getClientRects().length) return;
       const line = $(`#posCart [data-inc="${CSS.escape(code)}"]`)?.closest('.cart-row');
       line?.scrollIntoView({ block: 'nearest' });
     });
