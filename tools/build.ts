@@ -102,10 +102,21 @@ export async function build({ outDir = 'dist', release, dev = false }: BuildOpti
   if (dev) await addDevelopment(files, pages, release);
   for (const [path, html] of pages) files.set(path, Buffer.from(stamp(html, release)));
   const serverChanged = await writeTree(join(outDir, 'server'), server.files);
-  await writeTree(join(outDir, 'public'), files);
+  await writeTree(join(outDir, 'public'), files, await chunksInUse(outDir, release));
   // Last: a running server takes up the new release when this file changes.
   await writeFile(join(outDir, 'release.json'), `${JSON.stringify({ release })}\n`);
   return { release, outDir, serverChanged };
+}
+
+/**
+ * Pages that were open before an update fetch further chunks of their own release. So those of the last one stay, also when
+ * the same release is built again.
+ */
+async function chunksInUse(outDir: string, release: string): Promise<(path: string) => boolean> {
+  const read = async (path: string) => JSON.parse(await readFile(join(outDir, path), 'utf8').catch(() => '{}'));
+  const isAgain = (await read('release.json')).release === release;
+  const last = new Set(isAgain ? [] : Object.values(await read('public/sw-assets.json')));
+  return (path) => path.startsWith('chunks/') && (isAgain || last.has(`/${path}`));
 }
 
 export default async function main() {

@@ -2,6 +2,7 @@ import { onScreen } from '../core/on-screen.ts';
 import type { PageFunction, PageRoute } from '../shared/page.ts';
 import type { PagePath } from '../shared/pages.ts';
 import { publish } from '../shared/publish.ts';
+import { PART_NOT_LOADED } from '../shared/reason-of.ts';
 
 type LoadPage = () => Promise<PageFunction>;
 
@@ -90,7 +91,7 @@ export function callableRoute(load: LoadPage): PageRoute {
   return async (container, params, isCurrent = () => true) => {
     const isOnScreen = onScreen(container);
     const draw = await load().catch((cause) => {
-      throw new Error('This screen could not be loaded. Check the connection and open it again.', { cause });
+      throw new Error(PART_NOT_LOADED, { cause });
     });
     if (!container.isConnected || !isCurrent() || !isOnScreen()) return;
     await draw(container, params);

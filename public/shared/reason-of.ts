@@ -5,13 +5,21 @@ export { messageOf } from '../../packages/shared/message-of.ts';
 /** What browsers say of a lost line is for programmers. */
 const LOST_LINE = /^(failed to fetch|networkerror|network error|load failed)/i;
 
+/** A part of the application that is fetched at its first use. Each browser has words of its own for it. */
+const LOST_PART = /dynamically imported module|importing a module script/i;
+
 /** Something between the page and the server answered in its place. */
 const BARE_STATUS = /^HTTP 5\d\d$/;
 
 const NO_ANSWER = 'The server did not answer.';
 
+/** Servers keep the parts of the last release, but not for ever. */
+export const PART_NOT_LOADED =
+  'This could not be opened. Check the connection, then reload the page: a newer version may be there.';
+
 /** What went wrong, as a sentence for the person. `otherwise` is said where the failure has no words. */
 export function reasonOf(error: unknown, otherwise = NO_ANSWER): string {
+  if (error instanceof TypeError && LOST_PART.test(error.message)) return PART_NOT_LOADED;
   if (error instanceof TypeError && LOST_LINE.test(error.message)) return NO_ANSWER;
   const words = wordsOf(error);
   return words && !BARE_STATUS.test(words) ? words : otherwise;

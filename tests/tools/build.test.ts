@@ -1,9 +1,12 @@
-import { mkdtemp, readFile, rm, stat } from 'node:fs/promises';
+import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { list } from '../../tools/build/files.ts';
+import { list, writeTree } from '../../tools/build/files.ts';
 import { build } from '../../tools/build.ts';
+
+/** What an earlier build left in the folder: a chunk of the last release, and one of the release before. */
+const LAST_CHUNKS = { 'chunks/last.js': 'last()', 'chunks/older.js': 'older()' };
 
 let outDir: string;
 let release: string;
@@ -11,6 +14,12 @@ const read = (path: string) => readFile(join(outDir, 'public', path), 'utf8');
 
 beforeAll(async () => {
   outDir = await mkdtemp(join(tmpdir(), 'zarlen-build-'));
+  const site = { 'sw-assets.json': '["/chunks/last.js","/last.js"]', 'last.js': '', ...LAST_CHUNKS };
+  await writeTree(
+    join(outDir, 'public'),
+    new Map(Object.entries(site).map(([path, text]) => [path, Buffer.from(text)])),
+  );
+  await writeFile(join(outDir, 'release.json'), '{"release":"last"}');
   ({ release } = await build({ outDir }));
 });
 afterAll(() => rm(outDir, { recursive: true }));
@@ -18,6 +27,9 @@ afterAll(() => rm(outDir, { recursive: true }));
 test('the same sources are the same release', async () => {
   expect(release).toMatch(/^[\w.-]{1,80}$/);
   expect(await build({ outDir })).toMatchObject({ release, serverChanged: false });
+  // A page that was open before the update goes on, also after one more start.
+  const files = await list(join(outDir, 'public'), /(last|older)\.js$/);
+  expect(files).toEqual(['chunks/last.js']);
 });
 
 test('pages name only code that was built, each with the release', async () => {

@@ -18,8 +18,8 @@ export async function list(folder: string, matching = /./): Promise<string[]> {
     .sort();
 }
 
-/** Makes a folder hold these files and no others, and says whether that changed anything. */
-export async function writeTree(folder: string, files: Files) {
+/** Makes a folder hold these files and no others but those to keep, and says whether that changed anything. */
+export async function writeTree(folder: string, files: Files, keeps: (path: string) => boolean = () => false) {
   let changed = false;
   for (const [path, content] of files) {
     const target = join(folder, path);
@@ -30,7 +30,7 @@ export async function writeTree(folder: string, files: Files) {
     changed = true;
   }
   for (const path of await list(folder)) {
-    if (files.has(path)) continue;
+    if (files.has(path) || keeps(path)) continue;
     await rm(join(folder, path));
     changed = true;
   }
