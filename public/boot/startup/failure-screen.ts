@@ -8,7 +8,7 @@ export interface FailureFacts {
 const STYLE = `
 .boot-failure { position: fixed; inset: 0; z-index: 9800; overflow: auto; box-sizing: border-box;
   padding: calc(24px + env(safe-area-inset-top, 0px)) 16px 16px; background: #fff; color: #14201a;
-  color-scheme: light; font: 400 16px/1.5 system-ui, sans-serif; }
+  color-scheme: light; font: 400 16px/1.5 var(--font-body, system-ui, sans-serif); }
 .boot-failure p { margin: 0 0 8px; }
 .boot-failure > :not(style) { display: block; box-sizing: border-box; width: 100%; max-width: 640px;
   margin: 0 auto 16px; }
