@@ -32,9 +32,9 @@ export const offlineDownloadPage = definePage(async ({ root, signal, ...page }) 
 
   function paint(): void {
     const { auto, pages } = downloadStatus();
-    const progress = downloadProgress();
     automatic.checked = auto;
-    button.disabled = progress !== null || downloadBlocked() !== null;
+    // Not while it works: it would lose the focus.
+    button.disabled = downloadBlocked() !== null;
     tell(part(root, '[role="status"]'), ...stateNow());
     const rows = downloadPages().map(({ id, label }) => rowMarkup(id, label, pages[id]));
     part(root, 'tbody').innerHTML = rows.join('') || NO_SCREENS();

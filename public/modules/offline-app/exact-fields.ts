@@ -1,6 +1,7 @@
 import { decimalUnits } from '../../../packages/shared/exact-text.ts';
 import { largestTyped } from '../../../packages/shared/largest-amount.ts';
 import { type Phrase, say } from '../../core/phrases.ts';
+import { showProblem } from '../../services/dialogs/empty-fields.ts';
 import { amountExample, currencyDecimals, typedNumber, ungrouped } from '../../services/exact-input.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { documentMoney } from '../../services/values/shell-document-money.ts';
@@ -66,8 +67,9 @@ export function installExactFields(shell: Shell): ExactFieldFunctions {
 
   function refuse(id: string, label: string, problem: string): null {
     shell.toast(`${say(label)}: ${problem}`);
-    field(id)?.setAttribute('aria-invalid', 'true');
-    field(id)?.focus();
+    const control = field(id);
+    if (control) showProblem(control, problem);
+    control?.focus();
     return null;
   }
 

@@ -22,15 +22,30 @@ function tellBelow(event: Event): void {
   event.preventDefault();
   const control = field as Control;
   if (firstOf(control) !== control) return;
-  clear(control);
+  showProblem(control, say(problemOf(control))).setAttribute('role', 'alert');
+  if (control.form?.querySelector(`${CONTROLS}:invalid`) === control) control.focus();
+}
+
+/** Says below a field what is wrong with it, until it is changed or `clearProblem` is told. */
+export function showProblem(control: HTMLElement, problem: string): HTMLElement {
+  clearProblem(control);
   last += 1;
   const id = `refused-${last}`;
-  const note = element('small', { id, role: 'alert' }, say(problemOf(control)));
+  const note = element('small', { id }, problem);
   (control.closest('.f, .fld, .check') ?? control.parentElement)?.append(note);
-  control.ariaInvalid = 'true';
+  control.setAttribute('aria-invalid', 'true');
   describe(control, id);
   notes.set(control, note);
-  if (control.form?.querySelector(`${CONTROLS}:invalid`) === control) control.focus();
+  return note;
+}
+
+export function clearProblem(control: HTMLElement): void {
+  control.removeAttribute('aria-invalid');
+  const note = notes.get(control);
+  if (!note) return;
+  notes.delete(control);
+  endDescription(control, note.id);
+  note.remove();
 }
 
 let last = 0;
@@ -43,12 +58,7 @@ const firstOf = (field: Control): Element =>
 function clear(changed: EventTarget | null): void {
   if (!(changed instanceof HTMLElement) || !changed.matches(CONTROLS)) return;
   const field = firstOf(changed as Control);
-  const note = notes.get(field);
-  if (!note) return;
-  notes.delete(field);
-  endDescription(field, note.id);
-  note.remove();
-  field.ariaInvalid = null;
+  if (notes.has(field) && field instanceof HTMLElement) clearProblem(field);
 }
 
 function problemOf({ validity, validationMessage, type }: Control): string {

@@ -21,6 +21,7 @@
 import { html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import type { AccountHead, Party, ShellBook, StockItem } from '../../shared/shell-records.ts';
+import { showProblem } from '../dialogs/empty-fields.ts';
 import { firstChoices, isOffered, LONG_LIST, narrowingField } from '../dialogs/narrow-choices.ts';
 import { accountChoice } from '../ledger/account-name.ts';
 
@@ -176,7 +177,7 @@ export const fieldId = (name: string): string => `form-${name}`;
 export function refuseField(ground: Pick<FormGround, '$' | 'toast'>, name: string, problem: Phrase): false {
   const control = ground.$(`#${fieldId(name)}`);
   ground.toast(problem);
-  control?.setAttribute('aria-invalid', 'true');
+  if (control) showProblem(control, say(problem));
   control?.focus();
   return false;
 }

@@ -1,4 +1,5 @@
 import { say, tell } from '../../../core/phrases.ts';
+import { clearProblem } from '../../../services/dialogs/empty-fields.ts';
 import type { EntryForm, FormKind, FormTable, SaveForm } from '../../../services/forms/shell-form-runtime.ts';
 import { isVisible } from '../../../services/shell-accessibility/layers.ts';
 import { wasNotSent } from '../../../shared/api-error.ts';
@@ -191,7 +192,7 @@ function freeze(controls: readonly Control[]): () => void {
   const before = controls.map((control) => ({ control, disabled: control.disabled }));
   for (const control of controls) {
     control.disabled = true;
-    control.removeAttribute('aria-invalid');
+    clearProblem(control);
   }
   return () => {
     for (const { control, disabled } of before) if (control.isConnected) control.disabled = disabled;
