@@ -1,4 +1,5 @@
 import { isCalendarDay } from '../../packages/shared/calendar-day.ts';
+import { groupThousands } from '../shared/group-thousands.ts';
 import { esc } from './markup.ts';
 import { dayIn } from './messages.ts';
 import { type Settings, state } from './state.ts';
@@ -6,7 +7,10 @@ import { type Settings, state } from './state.ts';
 /** An amount as its decimal text. A number is taken by its shortest text. */
 export type Amount = string | number | bigint | null | undefined;
 
-/** Writes values for the eye, in the way of the device's language. Nothing here throws, and money is never rounded. */
+/**
+ * Writes values for the eye. Figures look the same on every page, device and paper, as the application's languages write them
+ * where it is used: 1,234.50, and below zero -1,234.50. Nothing here throws, and money is never rounded.
+ */
 export const fmt = { money, amount, num, qty, date, time, moment, esc };
 
 const UNKNOWN = '—';
@@ -47,6 +51,10 @@ export function moneyAs(
   return sign + withSymbol(figure, (isHome && own) || code, code, format);
 }
 
+/** A figure that is written already, with the code of its currency. A minus stands before both. */
+export const withCode = (code: string, figure: string): string =>
+  figure.startsWith('-') ? `-${code} ${figure.slice(1)}` : `${code} ${figure}`;
+
 /** The figure alone, for a statement that names its currency once. "—" exactly when `money` is. */
 function amount(value: Amount, currency?: string, asOf?: string): string {
   const exact = exactFigure(value, currency, asOf);
@@ -55,7 +63,7 @@ function amount(value: Amount, currency?: string, asOf?: string): string {
 
 /** A grouped number with at most three decimals. */
 function num(value: unknown): string {
-  return numbers(0, 3).format(asNumber(value));
+  return NUMBER.format(asNumber(value));
 }
 
 /** A quantity as a person would type it. */
@@ -79,7 +87,7 @@ function englishDay(day: string): string {
   return `${date} ${MONTHS[(month ?? 1) - 1]} ${year}`;
 }
 
-/** Hour and minute on this device. Empty when the text holds no time. */
+/** Hour and minute, by 12 or 24 hours as on this device. Empty when the text holds no time. */
 function time(value: unknown): string {
   const moment = readMoment(value);
   if (!moment?.hasTime) return '';
@@ -119,7 +127,8 @@ function exactFigure(value: Amount, currency?: string, asOf?: string): ExactFigu
 
   const shown = fraction.slice(0, decimals);
   const isZero = !/[1-9]/.test(whole + shown);
-  return { sign: minus && !isZero ? '-' : '', figure: grouped(whole, shown, decimals), code, isHome: code === home };
+  const figure = groupThousands(`${BigInt(whole)}${decimals > 0 ? `.${shown.padEnd(decimals, '0')}` : ''}`);
+  return { sign: minus && !isZero ? '-' : '', figure, code, isHome: code === home };
 }
 
 /** Undefined when nobody can say how many decimals the currency has. */
@@ -129,14 +138,6 @@ function decimalsOf(code: string, asOf?: string): number | undefined {
   } catch {
     return undefined;
   }
-}
-
-/** The whole part goes through a big integer and the decimals alone through a number, so that no digit is lost. */
-function grouped(whole: string, fraction: string, decimals: number): string {
-  const decimalPart = numbers(decimals, decimals)
-    .formatToParts(Number(`0.${fraction || 0}`))
-    .filter(({ type }) => type === 'decimal' || type === 'fraction');
-  return numbers(0, 0).format(BigInt(whole)) + decimalPart.map((part) => part.value).join('');
 }
 
 function withSymbol(figure: string, symbol: string, code: string, format: string | undefined): string {
@@ -181,14 +182,15 @@ function readMoment(value: unknown): Moment | null {
 const dayOf = ({ at, zone }: Moment): string =>
   new Date(zone ? at : at.getTime() - at.getTimezoneOffset() * 60_000).toISOString().slice(0, 10);
 
-// Making a formatter costs far more than using it, and tables use them by the thousand.
-const numbers = kept(
-  (minimumFractionDigits: number, maximumFractionDigits: number) =>
-    new Intl.NumberFormat(undefined, { minimumFractionDigits, maximumFractionDigits }),
-);
+const NUMBER = new Intl.NumberFormat('en', { maximumFractionDigits: 3 });
+
+/** Whether the device counts 12 hours or 24. */
+const ownHours = () => new Intl.DateTimeFormat(undefined, { hour: 'numeric' }).resolvedOptions().hourCycle;
+
+/** Making a formatter costs far more than using it, and tables use them by the thousand. */
 const times = kept(
   (timeZone: string | undefined) =>
-    new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit', timeZone }),
+    new Intl.DateTimeFormat('en', { hour: '2-digit', minute: '2-digit', timeZone, hourCycle: ownHours() }),
 );
 
 function kept<Choice extends readonly unknown[], Formatter>(make: (...choice: Choice) => Formatter) {

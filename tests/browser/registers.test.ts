@@ -60,7 +60,7 @@ test('the registers show what was sold, bought, paid and posted, the latest firs
   await expect
     .poll(() => rows(page, '#payTable'))
     .toEqual([
-      [dated('PAY-000001'), 'Karim Mills', 'Cash', '−1,000.00', sent, 'Reverse'],
+      [dated('PAY-000001'), 'Karim Mills', 'Cash', '-1,000.00', sent, 'Reverse'],
       [dated('RCP-000001'), 'Ayesha', 'Cash', '+75.25', sent, 'Reverse'],
     ]);
 

@@ -143,7 +143,7 @@ function showInvoice(
       lines.draw(body, { rows: shown.items.map((line, at) => ({ ...line, id: String(at) })) });
       const figures: (readonly [Phrase, string, string?])[] = [
         [words.subtotal, money(sale.subtotal_exact)],
-        ...(hasDiscount ? [['Discount', `−${money(sale.discount_exact)}`] as const] : []),
+        ...(hasDiscount ? [['Discount', `-${money(sale.discount_exact)}`] as const] : []),
         ['Tax', money(sale.tax_amount_exact)],
         ['Total', money(shown.total), 'totals__row--total'],
         ['Received', money(shown.paid)],

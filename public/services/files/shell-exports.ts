@@ -29,9 +29,8 @@ export function reportCSV({ sub, cols, rows }: DrawnReport, { currency, business
   );
 }
 
-/** Not every spreadsheet takes parentheses for a minus, and none can add up a dash. */
-const figureCell = (figure: string | number): string | number =>
-  figure === NONE ? '' : String(figure).replace(/^\((.+)\)$/, '-$1');
+/** No spreadsheet can add up a dash. */
+const figureCell = (figure: string | number): string | number => (figure === NONE ? '' : figure);
 
 /** The report as a page of its own, for printing. */
 export function printableReport({ n, sub, cols, rows }: DrawnReport, paper: ReportPaper): string {
@@ -80,7 +79,7 @@ const parts = (...texts: readonly string[]) =>
 const SHORT = /^\S{1,14}$/;
 
 const PRINT_STYLE = `
-body { margin: 24px; color: #14201a; font: 13px/1.45 system-ui, sans-serif; }
+body { margin: 24px; color: #14201a; font: 13px/1.45 -apple-system, "Segoe UI", Roboto, "Noto Sans", "Noto Naskh Arabic", system-ui, sans-serif; }
 h1 { margin: 0 0 4px; font-size: 20px; }
 p { margin: 0 0 4px; color: #4b5a52; }
 header img { max-width: 160px; max-height: 64px; }

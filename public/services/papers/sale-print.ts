@@ -85,7 +85,7 @@ export function fillPrintArea(
   const { paid, credited } = receivedOf(sale);
   const totals = [
     row(`${words.subtotal}:`, exact(subtotal)),
-    minor(discount) > 0n ? row('Discount:', safeHtml(html`<bdi dir="ltr">−${discounted}</bdi>`)) : '',
+    minor(discount) > 0n ? row('Discount:', safeHtml(html`<bdi dir="ltr">-${discounted}</bdi>`)) : '',
     row('Tax:', exact(tax)),
     row('TOTAL:', total, 'sale-paper__total'),
     row('Paid:', exact(paid)),

@@ -62,7 +62,7 @@ export function primaryStatements(statements: StatementsPackage, notes: NoteNumb
     line('Cash at the start of the period', ({ cash_flow }) => major(cash_flow.opening_minor)),
     ...ACTIVITIES.flatMap(([activity, received, paid]) => [
       line(received, ({ cash_flow }) => major(cash_flow[activity].inflowMinor)),
-      line(paid, ({ cash_flow }) => inBrackets(major(cash_flow[activity].outflowMinor))),
+      line(paid, ({ cash_flow }) => lessened(major(cash_flow[activity].outflowMinor))),
     ]),
     line('Net change in cash', ({ cash_flow }) => major(cash_flow.net_change_minor)),
     total('Cash at the end of the period', ({ cash_flow }) => major(cash_flow.closing_minor)),
@@ -90,7 +90,7 @@ export const grouped = (figure: string): string => figure.replace(/\d+(?:\.\d+)?
 
 const ZERO = /^-?0+(?:\.0+)?$/;
 
-const inBrackets = (amount: string) => (ZERO.test(amount) ? amount : `(${amount})`);
+const lessened = (amount: string) => (ZERO.test(amount) ? amount : `-${amount}`);
 
 export const numberText = (number: number | undefined): string => String(number ?? '');
 

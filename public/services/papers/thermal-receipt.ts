@@ -98,7 +98,7 @@ export function formatThermalReceipt(sale: ReceiptSale, given?: ReceiptSettings 
     ${block(
       words.note && html`<p>${inMarkup(words.note)}</p>`,
       row(`${words.subtotal}:`, money(subtotal)),
-      ifAny(discount, () => row('Discount:', figure(`−${fmt.money(String(discount), currency, day)}`))),
+      ifAny(discount, () => row('Discount:', figure(`-${fmt.money(String(discount), currency, day)}`))),
       ifAny(tax, () => row('Tax:', money(tax))),
       row('TOTAL:', bold(money(total)), 'receipt__total'),
       row(['Paid ({method}):', { method }], money(paid)),

@@ -36,7 +36,7 @@ function rowsOf(needs: ReportNeeds): ReportRow[] {
 }
 
 function flowRows({ read, D, day, currency }: ReportNeeds): ReportRow[] {
-  const { orNone, signed } = amountsIn(currency);
+  const { orNone, plain } = amountsIn(currency);
   const flow = read().cashFlow({ cashCodes: bookCashCodes(D), from: monthStart({ day }), to: day });
   const [opening, closing] = [whole(flow.openingMinor), whole(flow.closingMinor)];
   let [incoming, outgoing] = [0n, 0n];
@@ -45,14 +45,14 @@ function flowRows({ read, D, day, currency }: ReportNeeds): ReportRow[] {
     if (inflow < 0n || outflow < 0n) throw new Error('Canonical cash flow direction is invalid');
     incoming += inflow;
     outgoing += outflow;
-    return row(say(title), orNone(inflow), orNone(outflow), signed(inflow - outflow));
+    return row(say(title), orNone(inflow), orNone(outflow), plain(inflow - outflow));
   });
   const gap = opening + incoming - outgoing - closing;
   return [
-    row(say('Opening cash and bank'), '', '', signed(opening)),
+    row(say('Opening cash and bank'), '', '', plain(opening)),
     ...bands,
-    total(say('Net change in cash'), orNone(incoming), orNone(outgoing), signed(incoming - outgoing)),
-    total(say('Closing cash and bank'), '', '', signed(closing)),
-    ...(gap === 0n ? [] : [warning(say('Does not reconcile to the ledger by'), '', '', signed(gap))]),
+    total(say('Net change in cash'), orNone(incoming), orNone(outgoing), plain(incoming - outgoing)),
+    total(say('Closing cash and bank'), '', '', plain(closing)),
+    ...(gap === 0n ? [] : [warning(say('Does not reconcile to the ledger by'), '', '', plain(gap))]),
   ];
 }

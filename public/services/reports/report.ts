@@ -126,14 +126,11 @@ export function amountsIn(currency: string) {
   // Asked once: a ledger has tens of thousands of amounts.
   const decimals = pageMoney().currencyExponent(currency);
   const plain = (minor: bigint | number) => groupThousands(writeDecimal(BigInt(minor), decimals));
-  const signed = (minor: bigint) => (minor < 0n ? `(${plain(-minor)})` : plain(minor));
   return {
     plain,
     /** A dash for nothing. */
     orNone: (minor: bigint) => (minor === 0n ? NONE : plain(minor)),
-    /** Below zero in parentheses. */
-    signed,
-    /** What is taken away stands in parentheses; a cost that has brought something, as stock found in a count, doesn't. */
-    less: (minor: bigint) => (minor === 0n ? NONE : signed(-minor)),
+    /** What is taken away has a minus; a cost that has brought something, as stock found in a count, has none. */
+    less: (minor: bigint) => (minor === 0n ? NONE : plain(-minor)),
   };
 }

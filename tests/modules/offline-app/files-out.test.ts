@@ -75,7 +75,7 @@ const report = {
   n: 'Profit & Loss',
   sub: 'March',
   cols: [{ h: 'Head' }, { h: 'Amount', n: 1 }],
-  rows: [{ c: ['=Sales', '-1,250.00'] }, { c: ['2026-03-01', '(1,250.00)'] }, { c: ['Rent', '—'] }],
+  rows: [{ c: ['=Sales', '-1,250.00'] }, { c: ['2026-03-01', '-1,250.00'] }, { c: ['Rent', '—'] }],
 } as const;
 
 describe('a report goes out', () => {
@@ -125,9 +125,7 @@ describe('a report goes out', () => {
     vi.stubGlobal('open', () => null);
     await shell.exportReportPrintable();
     expect(saved[0]?.name).toBe('profit-loss-2026-03-02.html');
-    expect(await saved[0]?.text).toMatch(
-      /<td class="num">-1,250.00<.*<bdi>1 Mar 2026<.*<td class="num">\(1,250.00\)</s,
-    );
+    expect(await saved[0]?.text).toMatch(/<td class="num">-1,250.00<.*<bdi>1 Mar 2026<.*<td class="num">-1,250.00</s);
   });
 });
 

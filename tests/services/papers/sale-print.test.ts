@@ -39,7 +39,7 @@ test('an invoice numbers its lines, and a draft says that it is one', () => {
   const draft = { ...sale, invoice_no: 'DRAFT', due_date: '2026-04-09', discount_exact: '5.00', customer_id: 'x' };
   fillPrintArea(draft, settings, { layout: 'a4' });
   expect(printed()).toMatch(/Invoice Draft preview .* Due: 9 Apr 2026 .*Customer: Name unavailable .*#Item.*1<b>Tea/);
-  expect(printed()).toMatch(/Draft tax classification — review before posting.*Discount: −5\.00/);
+  expect(printed()).toMatch(/Draft tax classification — review before posting.*Discount: -5\.00/);
 });
 
 test('a sale that was taken back says so on its papers', () => {

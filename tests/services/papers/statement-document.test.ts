@@ -77,7 +77,7 @@ test('accounts stand beside the earlier period, and point to the first note that
   expect(rowOf('1000 Cash')).toEqual(['1000 Cash', '2', '70.00', '0.00']);
   expect(rowOf('1000 Van')).toEqual(['1000 Van', '3', '0.00', '9.00']);
   expect(rowOf('1000 Empty')).toBeUndefined();
-  expect(rowOf('Operating activities: paid')?.slice(2)).toEqual(['(150.00)', '(150.00)']);
+  expect(rowOf('Operating activities: paid')?.slice(2)).toEqual(['-150.00', '-150.00']);
   expect(rowOf('Investing activities: paid')?.[2]).toBe('0.00');
   const alone = build();
   expect(alone.rowOf('1000 Cash')).toEqual(['1000 Cash', '2', '70.00', '']);

@@ -44,7 +44,7 @@ test('a receipt shows what was sold, and only the rows that say something', () =
   expect(owed).toContain('Paid (On account):PKR 0.00');
   expect(owed).toContain('Balance Due:PKR 150.00');
   const draft = textOf({ invoice_no: undefined, discount: '10', tax_amount: '5', change: '50' });
-  for (const part of ['*DRAFT*', 'Discount:−PKR 10.00', 'Tax:PKR 5.00', 'Change:PKR 50.00'])
+  for (const part of ['*DRAFT*', 'Discount:-PKR 10.00', 'Tax:PKR 5.00', 'Change:PKR 50.00'])
     expect(draft).toContain(part);
 });
 

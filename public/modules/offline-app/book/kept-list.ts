@@ -72,7 +72,7 @@ function sentFacts(sent: Fields, nameOf: (id: unknown) => string | undefined): u
     [`${fmt.qty(qty)} × ${nameOf(product_id) ?? product_id}`, money(unit_cost_minor)].filter(Boolean).join(' @ '),
   );
   const lines = rowsIn(sent.lines).map(({ account_id, account_code, debit_minor, credit_minor }) => {
-    const side = Number(debit_minor) > 0 ? `+${money(debit_minor)}` : `−${money(credit_minor)}`;
+    const side = Number(debit_minor) > 0 ? `+${money(debit_minor)}` : `-${money(credit_minor)}`;
     return `${nameOf(account_id) ?? nameOf(account_code) ?? account_code} ${side}`;
   });
   return [

@@ -1,4 +1,5 @@
 import { keyFigure } from '../../../components/key-figures.ts';
+import { withCode } from '../../../core/fmt.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase } from '../../../core/phrases.ts';
 import { write, writeList } from '../../../core/write-list.ts';
@@ -173,7 +174,7 @@ export function installPartyPage(shell: Shell): PartyPageFunctions {
     const { isSupplier, party } = open;
     const { amount, word } = shell.dailyBalance(open);
     const title = isSupplier ? 'Payable balance' : 'Receivable balance';
-    const balance = keyFigure(title, amount === undefined ? '—' : `${S.cur} ${amount}`, { detail: word });
+    const balance = keyFigure(title, amount === undefined ? '—' : withCode(S.cur, amount), { detail: word });
     writeList(
       $('[data-party-balances]'),
       isSupplier ? [balance] : [balance, keyFigure('Credit limit', limitOf(party))],
@@ -182,7 +183,7 @@ export function installPartyPage(shell: Shell): PartyPageFunctions {
 
   function limitOf({ clm }: DailyParty['party']): string | TrustedMarkup {
     if (clm === null) return inMarkup('Not set');
-    return clm === undefined ? inMarkup('Unavailable') : `${S.cur} ${shell.dailyMinorDisplay(clm)}`;
+    return clm === undefined ? inMarkup('Unavailable') : withCode(S.cur, shell.dailyMinorDisplay(clm));
   }
 
   Object.assign(ACTIONS, { party: leaveView } satisfies DailyActions);

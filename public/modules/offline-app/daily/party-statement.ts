@@ -1,4 +1,5 @@
 import type { StatementRow } from '../../../../packages/database/reads/ledger.ts';
+import { withCode } from '../../../core/fmt.ts';
 import { writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, say } from '../../../core/phrases.ts';
@@ -98,7 +99,7 @@ export function installPartyStatement(shell: Shell): Record<string, never> {
 
   const closingMarkup = (statement: PartyStatement) =>
     html`<p><b>${inMarkup(wordsOf(statement).balance)}</b>
-      <b class="daily-amount" dir="ltr" data-no-i18n>${S.cur} ${documentMoney.amount(closing(statement))}</b></p>`;
+      <b class="daily-amount" dir="ltr" data-no-i18n>${withCode(S.cur, documentMoney.amount(closing(statement)))}</b></p>`;
 
   function lineMarkup({ date, reference, debitMinor, creditMinor, balanceMinor }: StatementRow, isSupplier: boolean) {
     const figures = [debitMinor, creditMinor, owedAfter(isSupplier, balanceMinor)].map(

@@ -100,7 +100,8 @@ export function simpleHome(shell: Shell): SimpleHome {
   function amountMarkup(minor: bigint | undefined): TrustedMarkup {
     if (minor === undefined) return UNREAD;
     const amount = documentMoney.amount(shell.majorOf(minor));
-    return safeHtml(html`<span dir="ltr" data-no-i18n><small>${S.cur}</small> ${amount}</span>`);
+    const [, minus = '', figure = ''] = /^(-?)(.*)/.exec(amount) ?? [];
+    return safeHtml(html`<span dir="ltr" data-no-i18n>${minus}<small>${S.cur}</small> ${figure}</span>`);
   }
 
   function moneyMarkup(figures: HomeFigures | undefined): string {

@@ -1,5 +1,5 @@
 import { element } from '../../../core/element.ts';
-import { fmt } from '../../../core/fmt.ts';
+import { fmt, withCode } from '../../../core/fmt.ts';
 import { say } from '../../../core/phrases.ts';
 import { reachesServer } from '../../../services/api/network-manager.ts';
 import { markSection } from '../../../services/frame/shell-navigation.ts';
@@ -156,7 +156,7 @@ export function installSearch(shell: Shell): SearchFunctions {
   }
 
   const amountOf = (minor: number | string | null) =>
-    minor === null ? undefined : `${S.cur} ${documentMoney.amount(shell.majorOf(minor))}`;
+    minor === null ? undefined : withCode(S.cur, documentMoney.amount(shell.majorOf(minor)));
 
   const hasScreen = (row: object) => shell.callIfThere('hasRoute', searchDestination(row).path) !== false;
 

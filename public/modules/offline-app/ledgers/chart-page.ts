@@ -1,3 +1,4 @@
+import { withCode } from '../../../core/fmt.ts';
 import { writeRows } from '../../../core/long-list.ts';
 import { html } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase, say, tell } from '../../../core/phrases.ts';
@@ -44,7 +45,7 @@ export function installChartPage(shell: Shell): ChartPageFunctions {
   function headMarkup(head: AccountHead, net: bigint | undefined, isNew: boolean): string {
     const { c: code, k: kind, s: group } = head;
     const balance = net === undefined ? '—' : shell.dailyMinorDisplay(isDebitKind(kind) ? net : -net);
-    const name = `${say(['Balance', { meaning: 'in an account' }])} · ${S.cur} ${balance}`;
+    const name = `${say(['Balance', { meaning: 'in an account' }])} · ${withCode(S.cur, balance)}`;
     return html`<tr data-acc="${code}" class="${isNew ? 'new' : ''}">
       <td>${code}</td>
       <td><button type="button" class="link" data-acc="${code}"><b>${ownText(accountName(head))}</b></button></td>

@@ -107,7 +107,7 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
   }
 
   /** Negative and positive are told apart by more than the colour. */
-  const movedAmount = (row: Row) => `${row.dir < 0 ? '−' : '+'}${amountOf(row)}`;
+  const movedAmount = (row: Row) => `${row.dir < 0 ? '-' : '+'}${amountOf(row)}`;
 
   /** What came back of each sale, by its id. */
   function returnedAmounts(): ReadonlyMap<string, number> {
