@@ -7,6 +7,7 @@ import type { LedgerRow, StatementRow } from '../../packages/database/reads/ledg
 import { earnedOn, type FinancialReport, type ReportRange } from '../../packages/database/reads/ledger-report.ts';
 import { TAX_ACCOUNTS } from '../../packages/database/reads/tax-accounts.ts';
 import { type GoodsSold, goodsSold, owedToSuppliers, salesOn } from '../../packages/database/reads/trade.ts';
+import { soldWithoutCost } from '../../packages/database/reads/unknown-costs.ts';
 import type { SqliteLike, SqlRow, SqlValue } from '../../packages/database/sqlite-like.ts';
 import { CodedError } from '../../packages/shared/coded-error.ts';
 import {
@@ -57,6 +58,8 @@ export interface CanonicalReader {
   salesOn(day: string): number;
   /** What is left of a day's sales after the cost of the goods and all expenses, as Profit & Loss has it. */
   earnedOn(day: string): number;
+  /** Of how many goods nobody knows what they cost that were sold: on a day, or in all time. No profit knows them. */
+  soldWithoutCost(day?: string): number;
   /** What was sold in all, item by item. */
   goodsSold(): GoodsSold;
   /** How much came in with a purchase, all goods together, in ten-thousandths. Fails while the book has none of them. */
@@ -257,6 +260,9 @@ export function canonicalReads(
     earnedOn(day) {
       const { db, identity } = rememberingBook();
       return safeAmount(String(earnedOn(db, identity.functionalCurrency, day)));
+    },
+    soldWithoutCost(day) {
+      return soldWithoutCost(canonicalBook().db, day ? { from: day, to: day } : {});
     },
     goodsSold() {
       const { db, identity } = canonicalBook();

@@ -334,7 +334,7 @@ function pageMarkup(): string {
       <h2>${inMarkup('Accounts')} <small class="muted" data-count></small></h2>
       <div class="money-accounts" data-accounts></div>
       <div data-linkable></div>
-      <p>${safeHtml(actionButton('opening', 'What do you have today?', { posts: '/opening-balances/money' }))}</p>
+      <p>${safeHtml(actionButton('opening', 'What you began with', { posts: '/opening-balances/money' }))}</p>
     </section>
     <section class="card">
       <div class="page-head">

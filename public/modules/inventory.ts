@@ -162,6 +162,7 @@ const STOCK_LEVELS = [
   ['', 'All stock levels'],
   ['low', 'Low stock'],
   ['out', 'Out of stock'],
+  ['uncosted', 'Sold, cost not known'],
 ] as const;
 const STATES = [
   ['active', 'Active'],

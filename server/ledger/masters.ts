@@ -5,6 +5,7 @@ import { HIDDEN, recordChange } from '../business/audit.ts';
 import { standWithMoney } from './accounts/cash-and-bank.ts';
 import { type LedgerCall, publishChange, stamp } from './feed.ts';
 import { tell } from './record.ts';
+import { costSoldAhead } from './stock/typed-costs.ts';
 
 /**
  * Records that several people edit at once, each field for itself: products, parties, accounts, warehouses. Their
@@ -44,6 +45,7 @@ const MASTERS = {
     stamps: 'products',
     more: { table: 'server_products', columns: ['tax_class', 'unit', 'brand', 'created_at'] },
     scaled: ['reorder_level'],
+    settle: (book, id, before) => before && costSoldAhead(book, id),
   },
 } satisfies Record<string, Master>;
 

@@ -1,5 +1,6 @@
 import { exactToNumber, qtyToScaled, quantityText } from '../../packages/database/offline/exact-amounts.ts';
 import { localStockOnHandScaled } from '../../packages/database/offline/stock-on-hand.ts';
+import { SOLD_WITHOUT_COST } from '../../packages/database/reads/unknown-costs.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { isRecord } from '../../packages/shared/record.ts';
 import { isOtherItem, itemWithZeros, nameKey, nextOwnCode } from '../../public/shared/own-codes.ts';
@@ -42,10 +43,11 @@ export const PRODUCTS = listOf(
       /** Where `sellable_qty` is counted: the main place, unless one is named. */
       location: [id],
       category: [id, 'r.category_id = ?'],
-      /** `low`: there is some, but no more than the minimum. With a location, what lies there counts. */
+      /** `low`: there is some, but no more than the minimum. With a location, what lies there counts. `uncosted`: sold, and nobody knows what it cost. */
       stock: [
-        oneOf('low', 'out'),
+        oneOf('low', 'out', 'uncosted'),
         (level: string, { location }: Given): Condition => {
+          if (level === 'uncosted') return [`r.id IN (${SOLD_WITHOUT_COST})`];
           const [onHand, ...place] = stockAt(location);
           const isLow = `${onHand} BETWEEN 1 AND COALESCE(r.reorder_level_scaled, 0)`;
           return [level === 'low' ? isLow : `${onHand} <= 0`, ...place];

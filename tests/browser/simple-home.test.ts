@@ -48,6 +48,24 @@ test('the simple home says what was sold and who owes what, to the paisa as the 
   await expect.poll(() => amounts(page)).toEqual(['840.00', '890.25', '1,330.00', '890.25', '1,600.25', '89,900.00']);
 });
 
+test('a profit that lacks the cost of something says so, until its purchase price is entered where that leads', async ({
+  shop,
+}) => {
+  const { id: product_id } = await shop.owner.post('/products', { name: 'Soap', negative_stock: 'allow' });
+  await shop.owner.post('/sales', { amount_received: '165', items: [{ product_id, qty: '1', unit_price: '165' }] });
+  const page = await openHome(shop);
+  const earned = page.locator('#simpleHome [data-daily="earned-today"] [dir="ltr"]');
+  await expect.poll(() => earned.innerText()).toContain('165.00');
+  await page.getByRole('link', { name: 'The cost of 1 thing sold isn’t known yet' }).click();
+  await page.getByRole('button', { name: 'Edit' }).click();
+  await page.getByLabel('Purchase price').fill('140');
+  await page.getByRole('button', { name: 'Save' }).click();
+  await page.getByText('No products found').waitFor();
+  await page.click('.botnav [data-go="dashboard"]');
+  await expect.poll(() => earned.innerText()).toContain('25.00');
+  expect(await page.getByText('isn’t known yet').count()).toBe(0);
+});
+
 test('as long as the book hasn’t come, the simple home says so and shows no zero', async ({ shop }) => {
   shop.expectError(/./);
   const page = await shop.open({ width: 360, signedIn: false });

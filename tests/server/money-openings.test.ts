@@ -41,6 +41,10 @@ test('what lay in the drawer and the bank is posted once, also after sales and f
   expect(await balances(owner, '1000', '3900')).toEqual(['1500.50', '-1200.50']);
   expect((await moneyOf(owner)).till).toMatchObject({ balance: '1500.50', opening: '1200.50' });
   await expect(state('-5', '1200.50')).rejects.toMatchObject({ code: 'INVALID_AMOUNT' });
+  // What is counted in the evening is no answer to what lay there on the first day.
+  await owner.post('/expenses', { amount: '1400', account_code: '6000', payment_method: 'cash' });
+  await expect(state('550', '1200.50')).rejects.toMatchObject({ code: 'INVALID_AMOUNT' });
+  expect((await moneyOf(owner)).till.balance).toBe('100.50');
   // What is counted stands in the list of tills from then on, and a bank may have lent.
   expect(await owner.get('/bank-accounts')).toMatchObject([{ account_code: '1000', is_main: true }]);
   await owner.post(PATH, { id: randomUUID(), accounts: [{ account_id: bank.account_id, opening: '-70', seen: '0' }] });

@@ -73,7 +73,7 @@ test('what was sold before it came gets its cost once it is bought, on the day o
   const books = () => balances(owner, '1200', '5000');
 
   await buy(owner, early.id, '1', '30');
-  expect(await books()).toEqual(['0', '30.00']);
+  expect(await books()).toEqual(['-30.00', '60.00']);
   await buy(owner, early.id, '9', '40');
   expect(await books()).toEqual(['320.00', '70.00']);
   await expectAgreement(owner);
@@ -97,6 +97,45 @@ test('what was sold before it came gets its cost once it is bought, on the day o
   expect(await earned()).toEqual(['100.00', '-20.00']);
   for (const day of ['2026-02-28', '2026-03-10']) {
     expect(await owner.get(`/reports/stock-history?as_of=${day}`)).toMatchObject({ reconciliation_status: 'agrees' });
+  }
+  await expectAgreement(owner);
+});
+
+test('a cost that is typed only after the sale reaches it by every door, and until then each profit says that it lacks one', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const till = device(owner);
+  const doors = [
+    (id: string) => owner.put(`/products/${id}`, { name: 'Chai', purchase_price: '30' }),
+    (id: string) => till.do(['product', { id, cost_price_minor: 3000, field_hlc: { cost_price_minor: till.stamp() } }]),
+    (_id: string, sku: string) =>
+      owner.post('/products/bulk-import', { products: [{ name: `Chai ${sku}`, sku, purchase_price: '30' }] }),
+  ];
+  const day = 'from=2026-03-10&to=2026-03-10';
+  const uncosted = async () => [
+    ...(await Promise.all(
+      ['/dashboard', '/reports/summary', '/ledger/pl'].map(
+        async (path) => (await owner.get(`${path}?${day}`)).uncosted_goods,
+      ),
+    )),
+    (await owner.get('/products?stock=uncosted')).length,
+  ];
+  for (const [at, tell] of doors.entries()) {
+    const sku = `ITM-00${at + 1}`;
+    const chai = soldAtOnce(till, `Chai ${sku}`, { sku });
+    await chai.done;
+    expect(await uncosted()).toEqual([1, 1, 1, 1]);
+    const profits = async () => (await owner.get(`/reports/products?${day}`)).map(({ profit }: Answer) => profit);
+    expect(await profits()).toContain(null);
+    await tell(chai.id, sku);
+    expect(await uncosted()).toEqual([0, 0, 0, 0]);
+    expect(await profits()).toEqual(Array(at + 1).fill('40.00'));
+    expect(await balances(owner, '1200', '5000')).toEqual([`-${60 * (at + 1)}.00`, `${60 * (at + 1)}.00`]);
+    // Typed wrongly, it is typed again.
+    if (at > 0) continue;
+    await owner.put(`/products/${chai.id}`, { name: 'Chai', purchase_price: '300' });
+    await owner.put(`/products/${chai.id}`, { name: 'Chai', purchase_price: '30' });
   }
   await expectAgreement(owner);
 });

@@ -3,6 +3,7 @@ import { sum } from '../../shared/decimal.ts';
 import type { SqliteLike } from '../sqlite-like.ts';
 import { minorColumn } from './ledger-columns.ts';
 import { accountTotals } from './ledger-totals.ts';
+import { SOLD_WITHOUT_COST } from './unknown-costs.ts';
 
 /** What all sales of the book come to, item by item. */
 export interface GoodsSold {
@@ -29,7 +30,7 @@ interface ItemSums {
   readonly quantity: bigint;
   /** What the item brought after the discounts of its lines and before tax. */
   readonly revenue: bigint;
-  /** Null where the server has yet to say what some of it had cost. */
+  /** Null where nobody knows yet what some of it had cost. */
   readonly cost: bigint | null;
 }
 
@@ -98,6 +99,7 @@ const taxesInSome = (some: string) => {
 /** A sum that a number can't hold exactly fails once it is read. */
 type Sums = [id: string, quantity: number, revenue: number, cost: number | null];
 const REVENUE = 2;
+const COST = 3;
 
 const serviceNamesOf = (which: string) => `
   SELECT service_id AS id, MIN(description) AS description, (SELECT notes FROM sales WHERE id = sale_id) AS notes
@@ -173,6 +175,8 @@ export function goodsSold(db: SqliteLike, tenantId: string, days?: { from: strin
     return JSON.parse(String(found?.sums));
   };
   const goods = sumsIn(goodsOf);
+  const uncosted = new Set(db.all(SOLD_WITHOUT_COST).map(({ id }) => id));
+  for (const sums of goods) if (uncosted.has(sums[0])) sums[COST] = null;
   const services = sumsIn(servicesOf);
   const described = services.length > 0 ? db.all(serviceNamesOf(which), given) : [];
   const serviceNames = new Map(

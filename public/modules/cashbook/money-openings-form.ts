@@ -41,13 +41,13 @@ export async function openMoneyOpenings(place: Place, changed: () => unknown): P
   const currency = summaryCurrency() ?? '';
   const dialog = place.dialog();
   const { day, accounts, others } = readMoney(await dialog.get('/opening-balances/money'), currency);
-  const isBegun = accounts.every(({ opening }) => opening !== undefined);
+  const isStated = ({ opening }: Money) => opening !== undefined;
+  const isBegun = accounts.every(isStated);
 
   openHeldForm(dialog, heldRecord('money-openings'), {
-    title: 'What do you have today?',
-    fields: html`<p class="hint">${inMarkup('Count the drawer, and look up what lies at the bank. Leave empty what you don’t use.')}</p>
-      ${safeHtml(accounts.map((account) => fieldMarkup(account, currency)).join(''))}
-      ${isBegun ? '' : safeHtml(dayField(day))}
+    title: isBegun ? BEGAN : 'What do you have today?',
+    fields: html`${safeHtml(isBegun ? '' : todayMarkup(accounts, currency) + dayField(day))}
+      ${safeHtml(accounts.some(isStated) ? beganMarkup(accounts.filter(isStated), currency, isBegun) : '')}
       ${others ? safeHtml(html`<p class="hint">${inMarkup([FOREIGN, { currency }])}</p>`) : ''}`,
     texts: {
       send: 'Save',
@@ -74,6 +74,7 @@ export async function openMoneyOpenings(place: Place, changed: () => unknown): P
         if (amount === undefined) return [];
         const opening = openingFrom(account, amount);
         if (account.isCash && opening < 0n) throw new WrongField(account.id, TOO_LITTLE);
+        if (account.isCash && leftToday(account, opening) < 0n) throw new WrongField(account.id, NOT_TODAY);
         const text = (minor: bigint) => pageMoney().format(minor, currency);
         return { account_id: account.id, opening: text(opening), seen: text(account.opening ?? 0n) };
       });
@@ -89,6 +90,11 @@ export async function openMoneyOpenings(place: Place, changed: () => unknown): P
   });
 }
 
+const BEGAN = 'What did you have when you began?';
+const COUNTED =
+  'Did you count the drawer today, and it doesn’t agree? Don’t change this. Write what is missing under "Money out", "Other payment", and what is too much under "Money in", "Other income".';
+const NOT_TODAY =
+  'With that, there would be less than nothing in the drawer today. Write what lay there on the first day, not what you count now.';
 const FOREIGN = 'Accounts in another currency than {currency} aren’t asked for here.';
 const TOO_LITTLE =
   'The books count more there than you found. First enter what was taken out, such as an expense, then count again.';
@@ -143,16 +149,38 @@ function typedIn(typed: FormData, { id, opening }: Money, currency: string): big
 const openingFrom = ({ opening, balance }: Money, typed: bigint): bigint =>
   opening === undefined ? typed - balance : typed;
 
-function resultOf({ balance, opening }: Money, typed: bigint, currency: string) {
+/** What the books count there today once it began with that. */
+const leftToday = ({ balance, opening = 0n }: Money, began: bigint): bigint => balance - opening + began;
+
+function resultOf(account: Money, typed: bigint, currency: string) {
+  const { balance, opening } = account;
   const amount = (minor: bigint) => fmt.money(pageMoney().format(minor, currency), currency);
   if (opening !== undefined) {
-    return [['Then your books count {amount} there today.', { amount: amount(balance - opening + typed) }]] as const;
+    return [['Then your books count {amount} there today.', { amount: amount(leftToday(account, typed)) }]] as const;
   }
   if (balance === 0n) return [];
   return [
     ['Your books have counted {amount} there since you began.', { amount: amount(balance) }],
     ['So {amount} was there before.', { amount: amount(typed - balance) }],
   ] as const;
+}
+
+/** Asks for what nobody has said yet. */
+function todayMarkup(accounts: readonly Money[], currency: string): string {
+  const asked = accounts.filter(({ opening }) => opening === undefined);
+  const hint =
+    asked.length === accounts.length
+      ? 'Count the drawer, and look up what lies at the bank. Leave empty what you don’t use.'
+      : 'Leave empty what you don’t use.';
+  return html`<p class="hint">${inMarkup(hint)}</p>${safeHtml(asked.map((one) => fieldMarkup(one, currency)).join(''))}`;
+}
+
+/** Where something else is asked, too, it is folded away: nobody shall take one question for the other. */
+function beganMarkup(accounts: readonly Money[], currency: string, isAlone: boolean): string {
+  const fields = html`<p class="hint">${inMarkup(COUNTED)}</p>${safeHtml(accounts.map((one) => fieldMarkup(one, currency)).join(''))}`;
+  return isAlone
+    ? fields
+    : html`<details class="card"><summary>${inMarkup(BEGAN)}</summary>${safeHtml(fields)}</details>`;
 }
 
 function fieldMarkup({ id, name, opening }: Money, currency: string) {

@@ -49,7 +49,7 @@ export function chosenGoods(goods: readonly Goods[], choice: GoodsChoice, curren
     (item) =>
       (status === 'all' || item.isArchived === (status === 'archived')) &&
       (!category || String(item.record.category_id) === category) &&
-      isAtLevel(item, stock) &&
+      (stock === 'uncosted' ? isUncosted(item) : isAtLevel(item, stock)) &&
       (!wanted || searchedText(item).includes(wanted)),
   );
   if (sort === 'name') {
@@ -70,6 +70,10 @@ function isAtLevel({ stock, minimum }: Goods, level = ''): boolean {
   if (level === 'out') return stock <= 0n;
   return level !== 'low' || (stock > 0n && stock <= minimum);
 }
+
+/** Sold before it came, at a cost that nobody has said. */
+const isUncosted = ({ stock, record }: Goods): boolean =>
+  stock < 0n && !/[1-9]/.test(String(record.purchase_price_exact ?? record.purchase_price ?? ''));
 
 const searchedText = ({ name, record: { sku, barcode, brand } }: Goods) =>
   [name, sku, barcode, brand]

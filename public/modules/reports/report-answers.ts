@@ -45,6 +45,7 @@ export function readSummary(answer: unknown, { from, to, currency }: ReportScope
     avg: amount,
     due: amount,
     count,
+    uncosted_goods: count,
   });
 }
 

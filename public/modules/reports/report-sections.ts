@@ -4,6 +4,7 @@ import { type Column, recordTable } from '../../components/record-table.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { amountMinor, chartFraction } from '../../services/financial-summary.ts';
+import { unknownCosts } from '../../services/reports/unknown-costs.ts';
 import {
   type ReportScope,
   readCustomers,
@@ -92,7 +93,7 @@ function drawTable<Row extends { readonly id: string }>(
 }
 
 function drawSummary(host: HTMLElement, answer: unknown, scope: ReportScope): void {
-  const { count, ...amounts } = readSummary(answer, scope);
+  const { count, uncosted_goods, ...amounts } = readSummary(answer, scope);
   const tile = (label: string, amount: string) => keyFigure(label, fmt.money(amount, scope.currency, scope.to));
   const tiles = [
     tile('Revenue', amounts.revenue),
@@ -106,7 +107,10 @@ function drawSummary(host: HTMLElement, answer: unknown, scope: ReportScope): vo
     tile('Customers owe on the last day', amounts.due),
     keyFigure('How many sales', String(count)),
   ];
-  host.insertAdjacentHTML('beforeend', html`<div class="kpis">${safeHtml(tiles.join(''))}</div>`);
+  host.insertAdjacentHTML(
+    'beforeend',
+    html`<div class="kpis">${safeHtml(tiles.join(''))}</div><p class="muted">${unknownCosts(uncosted_goods)}</p>`,
+  );
   note(host, 'A sale counts on its day, paid or not.');
 }
 

@@ -22,7 +22,7 @@ export const GOODS = headings({
   purchase_price:
     'purchase price, cost, buy price, unit cost, cost price, purchase cost, purchase rate, purchase, cost rate, buying price, buying rate, trade price, tp, قیمت خرید, خرید قیمت, خرید ریٹ, خریداری ریٹ, خرید, لاگت, rate, ریٹ, نرخ',
   selling_price:
-    'selling price, price, sell price, sale price, sale rate, sales price, sales rate, selling rate, retail price, retail rate, retail, mrp, rp, rate, unit price, قیمت فروخت, فروخت قیمت, فروخت ریٹ, سیل ریٹ, فروخت, قیمت, ریٹ, نرخ',
+    'selling price, price, selling, sell price, sale price, sale rate, sales price, sales rate, selling rate, retail price, retail rate, retail, mrp, rp, rate, unit price, قیمت فروخت, فروخت قیمت, فروخت ریٹ, سیل ریٹ, فروخت, قیمت, ریٹ, نرخ',
   total_value: 'total value, stock value, total cost',
   opening_qty:
     'closing qty, closing quantity, closing stock, opening qty, opening stock, opening quantity, stock qty, stock, quantity, qty, stock in hand, current stock, stock on hand, qty on hand, quantity on hand, qty in hand, quantity in hand, available qty, available quantity, balance qty, in stock, on hand, available, تعداد, مقدار, اسٹاک, سٹاک',
@@ -67,9 +67,37 @@ export function folded(heading: string): string {
   return named.replace(/[^\p{L}\p{N}]/gu, '');
 }
 
+/** The words of Urdu in Latin letters, which everybody spells as they like, with the English that the columns are known by. */
+const ROMAN_URDU: readonly (readonly [RegExp, string])[] = [
+  [/^n+aa?m$/, 'name'],
+  [/^(?:m+aa?l|che+i*z(?:ein|en|e)?|saa?maa?n|ash?ya)$/, 'item'],
+  [/^(?:[qk]+[ei]+m+a*t(?:ein|en)?|bh?aa?o|daa?m|re+t)$/, 'price'],
+  [/^(?:kh?a?ree?d|kh?a?ri+d)(?:i|aa?ri|na|ne|nay|a|e)?$/, 'purchase'],
+  [/^(?:be+ch(?:na|ne|nay|ni|i)?|fa?ro+kh?a?t)$/, 'selling'],
+  [/^(?:ta+da+d|te+da+d|mi[qk]da+r|ginti|kitn(?:a|e|ay|i)|m(?:o|au|ou)ju+da?|m(?:o|au|ou)joo?da?)$/, 'quantity'],
+  [/^(?:gaa?ha?k|khareedaa?r)$/, 'customer'],
+  // "of", "for", "is".
+  [/^(?:k[aei]|kay|e|wal[aei]|walay|hai|hain|mein)$/, ''],
+];
+
+/** "Qeemat-e-farokht" as "selling price", and "Maal ki tadaad" as "quantity". */
+function fromRomanUrdu(heading: string): string {
+  const words = normalizeSearch(heading)
+    .split(/[^\p{L}\p{N}]+/u)
+    .map((word) => ROMAN_URDU.find(([spelling]) => spelling.test(word))?.[1] ?? word)
+    .filter(Boolean);
+  const said = words.length > 1 ? words.filter((word) => word !== 'item') : words;
+  return said.sort((one, other) => Number(one === 'price') - Number(other === 'price')).join(' ');
+}
+
 /** "Item / آئٹم" says one thing in two languages. */
 const inEachScript = (heading: string): readonly string[] =>
-  [heading, heading.replace(/\p{Script=Arabic}+/gu, ' '), heading.replace(/\p{Script=Latin}+/gu, ' ')].map(folded);
+  [
+    heading,
+    heading.replace(/\p{Script=Arabic}+/gu, ' '),
+    heading.replace(/\p{Script=Latin}+/gu, ' '),
+    fromRomanUrdu(heading),
+  ].map(folded);
 
 /** How many rows are searched for headings: titles and addresses may stand above them. */
 const DEEPEST = 20;
@@ -130,21 +158,27 @@ export function likeTemplate(rows: string[][], known: Headings<string>): string[
  * which may be just that, or one could count goods as well. One that only numbers the rows doesn't matter.
  */
 export function unknownPrice(rows: readonly (readonly string[])[]): Phrase | undefined {
-  const { at, columns } = findHeadings(rows, GOODS);
+  const { at, columns: found } = findHeadings(rows, GOODS);
   const names = rows[at]?.map(folded) ?? [];
   if (names.includes('purchase') && names.includes('sale')) return PRICE_OR_COUNT;
-  if (columns.selling_price >= 0) return undefined;
-  const known = Object.values(columns);
+  if (found.selling_price >= 0) return undefined;
+  const known = Object.values(found);
   const [head = [], ...list] = rows.slice(at);
-  const column = head.findIndex((_, place) => {
+  const unknown = head.flatMap((heading, place) => {
     const cells = list.map((row) => plainNumber(row[place]?.trim() ?? '')).filter(Boolean);
     const isNumbering = cells.every((cell, row) => Number(cell) === (cells.length > 1 ? Number(cells[0]) : 1) + row);
-    return !known.includes(place) && cells.length > 0 && cells.every(isFigure) && !isNumbering;
+    const isUnknown = !known.includes(place) && cells.length > 0 && cells.every(isFigure) && !isNumbering;
+    return isUnknown ? [heading.trim() || String(place + 1)] : [];
   });
-  return column < 0 ? undefined : [PRICE_UNKNOWN, { column: head[column]?.trim() || String(column + 1) }];
+  const [column, ...more] = unknown;
+  if (column === undefined) return undefined;
+  const columns = unknown.map((one) => `"${one}"`).join(', ');
+  return more.length === 0 ? [PRICE_UNKNOWN, { column }] : [PRICE_AMONG, { columns }];
 }
 
 const PRICE_OR_COUNT =
   'Are "Purchase" and "Sale" prices? Then write "Purchase price" and "Sale price" above them. If they count goods, take both columns out.';
 const PRICE_UNKNOWN =
   'No column is known as the price at which the goods are sold. If it is "{column}", write "Price" above it and choose the file again.';
+const PRICE_AMONG =
+  'No column is known as the price at which the goods are sold. Is it one of these: {columns}? Write "Price" above that one, "Purchase price" above what you pay, and choose the file again.';

@@ -4,6 +4,7 @@ import { reasonOf } from '../../shared/reason-of.ts';
 import { ungrouped } from '../exact-input.ts';
 import { cellText, figureText, isShortened, separatorOf } from '../files/shell-csv.ts';
 import { findHeadings, GOODS, isTotal, unknownPrice } from './list-headings.ts';
+import { writtenQuantity } from './written-amount.ts';
 
 /** What a valid row of the file says. Prices and quantities are as the checks write them. */
 export type ProductCsvRow = { line: number } & Record<Field, string>;
@@ -176,9 +177,20 @@ function rowOf({ line, values }: CsvRecord, columns: Record<Field, number>, toda
   const textOf = (field: Field) => cellText(values[columns[field]]);
   const cells = FIELDS.map((field) => {
     const text = FIGURES.has(field) ? ungrouped(figureText(textOf(field))) : textOf(field);
-    return [field, text || (defaults[field] ?? '')];
+    return [field, text];
   });
-  return { line, ...(Object.fromEntries(cells) as Record<Field, string>) };
+  const row = Object.fromEntries(cells) as Record<Field, string>;
+  const { quantity, unit } = writtenQuantity(row.opening_qty);
+  const told = {
+    ...row,
+    opening_qty: quantity,
+    min_stock: writtenQuantity(row.min_stock).quantity,
+    unit: row.unit || unit,
+  };
+  return {
+    line,
+    ...(Object.fromEntries(FIELDS.map((field) => [field, told[field] || (defaults[field] ?? '')])) as typeof row),
+  };
 }
 
 /** Stock or prices under a heading that nobody knows would come in as zero, and look saved. */

@@ -1,6 +1,12 @@
 import { powerOfTen, scaleDecimal, writeShortDecimal } from '../../../packages/shared/decimal.ts';
 import { knownExponent } from '../values/shell-to-minor.ts';
 
+/** "10 pcs" is ten, and says in what they are counted. */
+export function writtenQuantity(text: string): { readonly quantity: string; readonly unit: string } {
+  const [, quantity = text, unit = ''] = /^(-?\d[\d.,]*)\s*(\p{L}{1,12})\.?$/u.exec(text.trim()) ?? [];
+  return { quantity, unit };
+}
+
 /** How people write the money of a country, beside its code. */
 const SIGNS: Readonly<Record<string, string>> = { PKR: 'rs\\.?|₨|روپے', GBP: '£', USD: '\\$', EUR: '€' };
 /** The longest amount that is read. */

@@ -23,6 +23,7 @@ import {
   total,
   warning,
 } from './report.ts';
+import { costsUnknown } from './unknown-costs.ts';
 
 /** Whose balances are those of customers and suppliers. */
 const TRADE_CODES = ['1100', '2000'];
@@ -43,6 +44,7 @@ export const profitAndLoss: ReportMaker = (needs) => {
   const net = totalOf(income, 'earned') - spent;
   const operating = expenses.filter((account) => !isCostOfSales(account) && account.earned !== 0n);
   const share = (amount: bigint) => percentage(amount, revenue);
+  const uncosted = needs.read().soldWithoutCost();
   return {
     sub: allDates(needs),
     cols: columns('Line', 'Amount*', '% revenue*'),
@@ -59,6 +61,7 @@ export const profitAndLoss: ReportMaker = (needs) => {
         .filter(({ earned }) => earned !== 0n)
         .map(({ code, name, earned }) => ({ ...indented(name, plain(earned), share(earned)), led: `ac:${code}` })),
       total(say('Net Profit'), plain(net), share(net)),
+      ...(uncosted === 0 ? [] : [warning(say(costsUnknown(uncosted)), NONE, NONE)]),
     ],
   };
 };

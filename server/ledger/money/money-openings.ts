@@ -20,9 +20,7 @@ export interface MoneyOpening {
 
 /** Every till and bank account with what is in it by now, and what of it was there at the beginning. */
 export function moneyOpenings(call: LedgerCall) {
-  const balances = new Map(
-    accountSums(call, { to: call.today }).map(({ account, debit, credit }) => [account.id, debit - credit]),
-  );
+  const balances = balancesToday(call);
   const openings = datedOpenings(call);
   return {
     /** The day before which everything lay there: money may have moved since. */
@@ -51,6 +49,7 @@ export function stateMoneyOpenings(call: Call, stated: readonly MoneyOpening[], 
   if (date > call.today) refuse(422, 'INVALID_DATE', 'Choose today or an earlier day.');
   const accounts = new Map(moneyAccounts(call).map((account) => [account.id, account]));
   const openings = datedOpenings(call);
+  const balances = balancesToday(call);
   for (const { accountId, wanted, seen } of stated) {
     const account =
       accounts.get(accountId) ?? refuse(404, 'ACCOUNT_NOT_FOUND', 'There is no such cash or bank account.');
@@ -62,12 +61,22 @@ export function stateMoneyOpenings(call: Call, stated: readonly MoneyOpening[], 
         { amount: majorText(call, net), name: account.name },
       ]);
     }
+    const left = (balances.get(accountId) ?? 0n) + BigInt(wanted - net);
+    if (account.method === 'cash' && wanted < net && left < 0n) {
+      refuse(422, 'INVALID_AMOUNT', [
+        'With that, there would be less than nothing in {name} today.',
+        { name: account.name },
+      ]);
+    }
     const day = openedOn ? reversalDay(call, openedOn) : date;
     if (net !== wanted) postMoneyOpening(call, { ...account, type: 'Asset' }, wanted - net, day);
     // What is counted there belongs to the list of tills and banks.
     if (!account.bank) linkBankAccount(call, accountId, { name: account.name, institution: '' });
   }
 }
+
+const balancesToday = (call: LedgerCall) =>
+  new Map(accountSums(call, { to: call.today }).map(({ account, debit, credit }) => [account.id, debit - credit]));
 
 function needPostable(call: LedgerCall, { name, currency, method }: MoneyAccount, wanted: number): void {
   if (wanted !== 0 && currency !== call.tenant.currency) {

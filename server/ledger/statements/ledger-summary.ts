@@ -1,5 +1,6 @@
 import { isOtherIncome } from '../../../packages/accounting-core/chart.ts';
 import { isBroughtIn } from '../../../packages/database/brought-in.ts';
+import { soldWithoutCost } from '../../../packages/database/reads/unknown-costs.ts';
 import { isCostOfSales } from '../../../public/shared/expense-breakdown.ts';
 import type { ReadCall } from '../../http/route.ts';
 import { moneyWriter } from '../amounts.ts';
@@ -109,6 +110,7 @@ export function readDashboard(call: ReadCall, { from = call.today, to = call.tod
     expenses_minor: String(figures.expenses),
     other_income_minor: String(figures.otherIncome),
     net_profit_minor: String(figures.net),
+    uncosted_goods: soldWithoutCost(call.book, { from, to }),
     product_count: PRODUCTS.count(call, { status: 'active' }),
     sales_count: countSold(call, { from, to }),
     low_stock_count: PRODUCTS.count(call, { status: 'active', low: '1' }),

@@ -1,3 +1,4 @@
+import { soldWithoutCost } from '../../../packages/database/reads/unknown-costs.ts';
 import { refuse } from '../../http/refusal.ts';
 import { moneyWriter } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
@@ -44,6 +45,7 @@ function profitAndLoss(call: LedgerCall, { from, to }: Days) {
       cogs: money(cogs),
       gross_profit: money(gross),
     },
+    uncosted_goods: soldWithoutCost(call.book, { from, to }),
   };
 }
 

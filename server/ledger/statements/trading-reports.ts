@@ -4,6 +4,7 @@ import { quantityText } from '../../../packages/database/offline/exact-amounts.t
 import { minorColumn } from '../../../packages/database/reads/ledger-columns.ts';
 import { ENTRIES_WITH_LINES } from '../../../packages/database/reads/ledger-totals.ts';
 import { goodsSold } from '../../../packages/database/reads/trade.ts';
+import { soldWithoutCost } from '../../../packages/database/reads/unknown-costs.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { divRound, sum } from '../../../packages/shared/decimal.ts';
 import type { ReadCall } from '../../http/route.ts';
@@ -61,6 +62,7 @@ export function readTradingSummary(call: ReadCall, { from, to }: Period) {
     avg: money(count === 0 ? 0n : divRound(revenue, BigInt(count))),
     due: money(owedIn(balances)),
     count,
+    uncosted_goods: soldWithoutCost(book, { from, to }),
   };
 }
 

@@ -74,6 +74,21 @@ test.each<[list: string, file: string | Uint8Array, goods: string[]]>([
     '\uFEFFنام,قیمت خرید,قیمت فروخت,تعداد\nچائے,۱۱۰۰,"۱٬۲۵۰",۴\nٹوٹل,,,۴',
     ['چائے | 1100.00 | 1250.00 | 4'],
   ],
+  [
+    'headings in Roman Urdu, and quantities with their unit',
+    'Naam,Khareed rate,Bechnay ka rate,Tadaad\nTea 950g,Rs 1100/=,Rs 1250/=,4 pcs\nCafé ½ kg,90,100,12',
+    STOCKED,
+  ],
+  ...[
+    ['Maal,Khareed,Farokht,Kitna hai', 'Tea 950g,1100,1250,4'],
+    ['Maal ka naam,Qeemat e khareed,Qeemat-e-farokht,Miqdar', 'Tea 950g,1100,1250,4'],
+    ['Cheez,Kharid qimat,Keemat,Mojood maal', 'Tea 950g,1100,1250,4'],
+  ].map(([head, row]): [string, string, string[]] => [`"${head}"`, `${head}\n${row}`, STOCKED.slice(0, 1)]),
+  [
+    'several columns that may be the price',
+    'Item,Thok,Parchoon\nTea,1100,1250\nSalt,30,40',
+    [expect.stringMatching(/"Thok", "Parchoon"/)],
+  ],
   ['empty columns, and what stands in no column of ours', ',Item,,Price (Rs.),Rack\n,Tea 950g,,1250,B,\n', [TEA]],
   [
     'shortened barcodes',

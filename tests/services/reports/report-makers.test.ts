@@ -34,6 +34,7 @@ function rowsOf(
   { rows = [posted('1000', 'Asset', '100')], heads = [cash], customers = [], ...reads }: Known = {},
 ) {
   const reader = {
+    soldWithoutCost: () => 0,
     financialReport: () => ({ rows }),
     accountBalanceByCode: () => null,
     partyPositions: () => [],

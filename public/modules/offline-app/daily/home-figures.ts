@@ -10,6 +10,8 @@ export interface HomeFigures {
   readonly sales: bigint;
   /** What is left of it after the goods' cost and the expenses of the day. */
   readonly earned: bigint;
+  /** How many of the goods sold today have a cost that nobody knows. */
+  readonly uncosted: number;
   /** What lies in the tills alone. */
   readonly drawer: bigint;
   /** What is in every till and bank account together. */
@@ -31,13 +33,14 @@ const PAYABLES = ['2000', '1160'];
  */
 export async function readHomeFigures(shell: Shell, signal: AbortSignal): Promise<HomeFigures> {
   const { isPartial } = readyBook(shell.canonicalRead());
-  const read = async (ask: () => bigint) => {
+  const read = async <Figure>(ask: () => Figure) => {
     await shell.platform.timers.wait(0, signal);
     return ask();
   };
   return {
     sales: await read(() => salesToday(shell)),
     earned: await read(() => earnedToday(shell)),
+    uncosted: await read(() => shell.canonicalRead().soldWithoutCost(shell.isoToday())),
     drawer: await read(() => balanceOn(shell, drawers())),
     money: await read(() => sum(cashHeld(shell).map(({ balance }) => balance))),
     toReceive: await read(() => balanceOn(shell, RECEIVABLES)),

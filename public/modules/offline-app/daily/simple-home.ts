@@ -4,6 +4,7 @@ import { inMarkup, ownText } from '../../../core/phrases.ts';
 import { write, writeList } from '../../../core/write-list.ts';
 import { moneyIcons } from '../../../services/frame/shell-build-actions.ts';
 import { hasReturns } from '../../../services/reports/report.ts';
+import { unknownCosts } from '../../../services/reports/unknown-costs.ts';
 import { icons } from '../../../services/shell-assets/icons.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { areBooksComing, isKeptByPageOnly, openingOr } from '../../../shared/device-book.ts';
@@ -124,9 +125,13 @@ export function simpleHome(shell: Shell): SimpleHome {
         <span class="kpi-v">${amountMarkup(minor)}</span>
         ${safeHtml(detail && html`<span class="kpi-d">${inMarkup(detail)}</span>`)}
       </button>`;
+    const uncosted = figures?.uncosted
+      ? html`<small>${unknownCosts(figures.uncosted, shell.findsPage('inventoryregister'))}</small>`
+      : '';
     const evening =
       card('Earned today', figures?.earned, 'earned-today', '') +
-      card('In the drawer', figures?.drawer, 'go', 'cashbook');
+      card('In the drawer', figures?.drawer, 'go', 'cashbook') +
+      uncosted;
     const ahead = (figures?.toReceive ?? 0n) < 0n ? 'Customers have paid ahead' : '';
     const { toReceive, toPay, isPartial } = figures ?? {};
     const source = isPartial

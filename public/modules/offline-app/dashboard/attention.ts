@@ -4,12 +4,14 @@ import { inMarkup, ownText } from '../../../core/phrases.ts';
 import { writeList } from '../../../core/write-list.ts';
 import { type DueSums, readDueSums } from '../../../services/parties/due-sums.ts';
 import { panelRead, type Settled, settled } from '../../../services/reports/panel-read.ts';
+import { UNCOSTED_GOODS } from '../../../services/reports/unknown-costs.ts';
 import { type LowItem, readLowStock } from '../../../services/stock/low-stock.ts';
 import { isBookOpening, openingOr } from '../../../shared/device-book.ts';
 import { send } from '../../../shared/events.ts';
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
 import { pageOf } from '../../../shared/pages.ts';
 import { onRelease } from '../../../shared/release-events.ts';
+import { keepsBooks } from '../../../shared/roles.ts';
 import type { Shell } from '../context.ts';
 
 /** What wants action now: what this device couldn't send, who is late, and which goods run out. */
@@ -37,6 +39,8 @@ interface Alert {
   readonly count: number;
   readonly label: string;
   readonly page: string;
+  /** Where the page shows more than what is meant. */
+  readonly address?: string;
 }
 
 const SOURCES = [
@@ -48,7 +52,7 @@ const SOURCES = [
 export function installAttention(shell: Shell): AttentionFunctions {
   const { $, $$, S, platform } = shell;
   /** Looking through the whole book takes a while, and a visit draws these lines several times. */
-  let heldBack: { readonly version: number; readonly count: number } | undefined;
+  let heldBack: { readonly version: number; readonly count: number; readonly uncosted: number } | undefined;
   let known: { owner: OwnerSnapshot; sources: Sources } | undefined;
   onRelease(platform.page, 'identity', () => {
     known = undefined;
@@ -95,23 +99,38 @@ export function installAttention(shell: Shell): AttentionFunctions {
     for (const host of $$('.attention-list')) writeList(host, list);
   }
 
-  function heldNow(): number {
+  function heldNow() {
     const version = shell.bookVersion();
     if (heldBack?.version !== version) {
       const { blocked, unsupported } = shell.syncBuckets();
-      heldBack = { version, count: blocked.length + unsupported };
+      heldBack = { version, count: blocked.length + unsupported, uncosted: uncostedNow() };
     }
-    return heldBack.count;
+    return heldBack;
+  }
+
+  /** Who sees no profit isn't asked for costs. */
+  function uncostedNow(): number {
+    const reader = shell.canonicalRead();
+    return keepsBooks(shell.dailyRole()) && reader.available() ? reader.soldWithoutCost() : 0;
   }
 
   /** What only this device knows, as it is now. */
   function ownLines(): Alert[] {
     const pending = shell.pendingCount();
     // While the books are opening, that is what it says.
-    const held = isBookOpening() || shell.callIfThere('areDocumentsComing') ? 0 : heldNow();
+    const isComing = isBookOpening() || shell.callIfThere('areDocumentsComing');
+    const { count: held, uncosted } = isComing ? { count: 0, uncosted: 0 } : heldNow();
     const lines = [
       counted(pending ?? 0, ['record waiting to sync', 'records waiting to sync'], 'sync'),
       counted(held, ['entry needs a look', 'entries need a look'], 'sync'),
+      {
+        ...counted(
+          uncosted,
+          ['thing sold whose cost isn’t known', 'things sold whose cost isn’t known'],
+          'inventoryregister',
+        ),
+        address: UNCOSTED_GOODS,
+      },
     ];
     const shown = lines.filter(({ count }) => count > 0);
     return pending === null
@@ -158,13 +177,16 @@ export function installAttention(shell: Shell): AttentionFunctions {
   const findsPage = (id: string) =>
     shell.hasScreen(id) && shell.mayOpen(id) && shell.merchantHasModule(pageOf(id)?.module ?? '');
   const wayTo = (page: string) => (page === 'lowstock' ? pageOfLowStock() : page);
-  function alertMarkup({ count, label, page }: Alert): string {
+  function alertMarkup({ count, label, page, address }: Alert): string {
     const way = wayTo(page);
     const words = safeHtml(
       html`${safeHtml(count > 0 ? html`<b class="num">${count}</b> ` : '')}<span>${inMarkup(label)}</span>`,
     );
     // Who only keeps the books still hears of it.
-    return findsPage(way) ? html`<button type="button" data-go="${way}">${words}</button>` : html`<div>${words}</div>`;
+    if (!findsPage(way)) return html`<div>${words}</div>`;
+    return address
+      ? html`<a href="${address}">${words}</a>`
+      : html`<button type="button" data-go="${way}">${words}</button>`;
   }
 
   return {

@@ -29,6 +29,8 @@ interface Totals {
 }
 
 const UNREAD = '—';
+const UNCOSTED = 'The cost of some goods isn’t known yet';
+const UNCOSTED_TODAY = 'Earned today: {amount}. The cost of some goods isn’t known yet';
 const NOT_HERE = 'Not available on this device yet';
 const CONTROL_NAMES: Readonly<Record<string, string>> = { '1000': 'Cash control', '1010': 'Bank control' };
 
@@ -51,7 +53,10 @@ export function dashboardCards(shell: Shell): DashboardCards {
         ? 'Today’s posted sales are unavailable on this device'
         : earned === undefined
           ? ['Sold on {day} · from this device', { day: shell.isoToday() }]
-          : ['Earned today, after all costs: {amount}', { amount: money(earned) }],
+          : [
+              known(read.uncosted)?.today ? UNCOSTED_TODAY : 'Earned today, after all costs: {amount}',
+              { amount: money(earned) },
+            ],
     );
     drawOwed(read);
     writeList($('#dashBank tbody'), cashRows(read));
@@ -124,7 +129,8 @@ export function dashboardCards(shell: Shell): DashboardCards {
   }
 
   function showTotals(read: Figures, totals: Totals | undefined, notes: Partial<Notes> = {}, source?: 'ledger'): void {
-    const all = totals ? { ...notesOf(totals), ...notes } : undefined;
+    const uncosted = known(read.uncosted)?.all ? { gross: UNCOSTED } : {};
+    const all = totals ? { ...notesOf(totals), ...uncosted, ...notes } : undefined;
     card('kpiMtd', totals?.revenue, all?.revenue ?? NOT_HERE);
     card('kpiExp', totals?.spent, all?.spent ?? NOT_HERE);
     card('kpiGp', totals && totals.revenue - totals.cogs, all?.gross ?? NOT_HERE);

@@ -12,6 +12,8 @@ export type Read<Value> = { readonly value: Value } | { readonly failure: string
 export interface Figures {
   today?: Read<bigint>;
   earned?: Read<bigint>;
+  /** Of how many goods nobody knows what they cost: of those sold today, and of all that were ever sold. */
+  uncosted?: Read<{ readonly today: number; readonly all: number }>;
   expenses?: Read<ExpenseBreakdown>;
   cash?: Read<readonly MoneyHeld[]>;
   owed?: Read<{ readonly toReceive: bigint; readonly toPay: bigint }>;
@@ -31,6 +33,10 @@ export async function readFigures(shell: Shell, rest: () => Promise<void>): Prom
     isPartial: 'value' in state && state.value.isPartial,
     today: await ask(() => salesToday(shell)),
     earned: await ask(() => earnedToday(shell)),
+    uncosted: await ask(() => {
+      const all = shell.canonicalRead().soldWithoutCost();
+      return { all, today: all && shell.canonicalRead().soldWithoutCost(shell.isoToday()) };
+    }),
     expenses: await ask(() => dashboardExpenses.local(shell.canonicalRead(), S.cur, shell.isoToday(), groupOf)),
     cash: await ask(() => cashHeld(shell)),
     owed: await ask(() => owed(shell)),

@@ -5,6 +5,7 @@ import { isOtherItem, itemWithZeros, soldAs } from '../../../shared/own-codes.ts
 import type { StockItem } from '../../../shared/shell-records.ts';
 import { documentMoney } from '../../values/shell-document-money.ts';
 import { GOODS, unknownPrice } from '../list-headings.ts';
+import { writtenQuantity } from '../written-amount.ts';
 import {
   archivedLeft,
   codeKeeper,
@@ -151,7 +152,7 @@ function itemFile(ground: ImportGround): ImportFile {
       if (typed) codes.add(sku);
       // Nobody has seen the code that stands for a missing one.
       const item = { sku: typed || name };
-      const quantityText = row.figure('opening_qty');
+      const quantityText = writtenQuantity(row.figure('opening_qty')).quantity;
       if (quantityText && !QUANTITY.test(quantityText)) {
         refuseCell(['the quantity of {sku} is not a number', item], quantityText, 'quantity');
       }
