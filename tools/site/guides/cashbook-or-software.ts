@@ -3,7 +3,7 @@ import type { Guide } from '../guides.ts';
 export const cashbookOrSoftware: Guide = {
   slug: 'khata-vs-accounting-software',
   published: '2026-12-30',
-  modified: '2026-12-30',
+  modified: '2026-12-31',
   en: {
     topic: 'Khata',
     title: 'Khata book or accounting software?',

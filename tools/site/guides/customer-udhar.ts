@@ -4,7 +4,7 @@ import { screen } from '../parts.ts';
 export const customerUdhar: Guide = {
   slug: 'managing-customer-udhar',
   published: '2026-12-30',
-  modified: '2026-12-30',
+  modified: '2026-12-31',
   en: {
     topic: 'Udhar',
     title: 'Keeping customers’ udhar in hand',
@@ -19,13 +19,13 @@ export const customerUdhar: Guide = {
       </ol>
       <p>How much somebody may take is up to you: open [Customers], [View], [Edit] and set the [Credit limit]. Above it a cashier can’t sell on khata. You still can, and the till warns you.</p>
       <h2>Getting it back</h2>
-      <p>[Customers] shows everybody with what they owe. When somebody pays, tap [Receive] beside the name, enter the amount and tap [Save]. It pays the oldest bills first. Half is welcome, too: the rest stays on the khata.</p>
+      <p>[Customers], on a computer [Khata], shows everybody with what they owe. When somebody pays, tap [Receive] beside the name, enter the amount and tap [Save]. It pays the oldest bills first. Half is welcome, too: the rest stays on the khata.</p>
       ${screen('khata-phone', 'The list of customers with what each of them owes')}
       <h2>When somebody doubts the amount</h2>
       <p>Don’t argue, show it. Under [Customers] tap [View] beside the name, then [Statement]: each bill and each payment with its day. [Share PDF] sends it to the customer.</p>
       <h2>Once a week</h2>
       <ol>
-        <li>Open [Customers] and tap [Open collections].</li>
+        <li>Open [Customers], on a computer [Khata], and tap [Open collections].</li>
         <li>Tap [Sort by amount]. The first five names are worth a minute each.</li>
         <li>Tap [Remind]. The message is written; <a href="/guides/payment-reminders-on-whatsapp.html">you send it on WhatsApp</a>.</li>
         <li>Who hasn’t paid for two months gets no more on khata until something has come in.</li>
@@ -45,13 +45,13 @@ export const customerUdhar: Guide = {
       </ol>
       <p>کس کو کتنا دینا ہے، آپ طے کرتے ہیں: [Customers]، [View]، پھر [Edit] کھولیں اور [Credit limit] لکھ دیں۔ اس سے اوپر کیشیئر ادھار نہیں دے سکتا۔ آپ دے سکتے ہیں، کاؤنٹر بس بتا دیتا ہے۔</p>
       <h2>ادھار واپس لیں</h2>
-      <p>[Customers] میں سب کے نام ہیں اور ہر ایک سے کتنا لینا ہے۔ کوئی پیسے دے تو نام کے ساتھ [Receive] دبائیں، رقم لکھیں اور [Save] دبائیں۔ پہلے سب سے پرانا بل اترتا ہے۔ آدھے پیسے بھی چلیں گے، باقی کھاتے میں رہتے ہیں۔</p>
+      <p>[Customers] میں، کمپیوٹر پر [Khata] میں، سب کے نام ہیں اور ہر ایک سے کتنا لینا ہے۔ کوئی پیسے دے تو نام کے ساتھ [Receive] دبائیں، رقم لکھیں اور [Save] دبائیں۔ پہلے سب سے پرانا بل اترتا ہے۔ آدھے پیسے بھی چلیں گے، باقی کھاتے میں رہتے ہیں۔</p>
       ${screen('khata-phone', 'گاہکوں کی فہرست، ہر ایک کے ادھار کے ساتھ', { language: 'ur' })}
       <h2>گاہک کہے ”اتنا نہیں بنتا“</h2>
       <p>بحث نہ کریں، دکھا دیں۔ [Customers] میں نام کے ساتھ [View]، پھر [Statement] دبائیں: ہر بل اور ہر ادائیگی تاریخ کے ساتھ لکھی ہے۔ [Share PDF] سے اسے بھیج بھی سکتے ہیں۔</p>
       <h2>ہفتے میں ایک بار</h2>
       <ol>
-        <li>[Customers] کھولیں اور [Open collections] دبائیں۔</li>
+        <li>[Customers]، کمپیوٹر پر [Khata]، کھولیں اور [Open collections] دبائیں۔</li>
         <li>[Sort by amount] دبائیں۔ اوپر کے پانچ ناموں کو ایک ایک منٹ دیں۔</li>
         <li>[Remind] دبائیں۔ پیغام لکھا ہوا ملتا ہے، [WhatsApp] دبائیں اور خود بھیج دیں۔</li>
         <li>جس نے دو مہینے سے کچھ نہیں دیا، اسے اور ادھار تب دیں جب کچھ واپس آئے۔</li>

@@ -1,4 +1,5 @@
 import type { Guide } from '../guides.ts';
+import { WHERE_THINGS_ARE } from '../names.ts';
 import { SIGN_UP } from '../page.ts';
 import { chapters, screen } from '../parts.ts';
 
@@ -7,14 +8,14 @@ const ZARLEN = '<span lang="en" dir="ltr">Zarlen</span>';
 export const firstMonth: Guide = {
   slug: 'free-pos-and-accounting-app-for-pakistani-shops',
   published: '2026-12-30',
-  modified: '2026-12-30',
+  modified: '2026-12-31',
   en: {
     topic: 'First month',
     title: 'Your first month with Zarlen',
     description: 'What comes up in a new shop’s books, in the order in which it comes up.',
     body: `
       <p>Nobody learns everything on the first day. Read the first part today, and come back for the others.</p>
-      <p>Words in bold are buttons. On a phone, what isn’t at Home is under [More]. On a computer it stands in the menu at the side.</p>
+      <p>Words in bold are buttons. ${WHERE_THINGS_ARE.en}</p>
       ${chapters([
         [
           'first-sale',
@@ -49,18 +50,19 @@ export const firstMonth: Guide = {
           'khata',
           'Selling on khata',
           `<p>At the till tap [Credit customer], choose who it is, then [Complete Sale]. Nothing goes into the drawer; the amount goes onto the customer’s khata.</p>
-          <p>When they pay, open [Customers] and tap [Receive] beside the name. How to keep udhar in hand has <a href="/guides/managing-customer-udhar.html">a guide of its own</a>.</p>`,
+          <p>When they pay, open [Customers], on a computer [Khata], and tap [Receive] beside the name. How to keep udhar in hand has <a href="/guides/managing-customer-udhar.html">a guide of its own</a>.</p>`,
         ],
         [
           'evening',
           'The cash in the evening',
-          `<p>Home says under [In the drawer] what should lie there. Count, and compare.</p>
+          `<p>Home says under [In the drawer] what should lie there; on a computer tap [Cash & bank], it stands beside [Cash in Hand]. Count, and compare.</p>
           <p>If there is less, something wasn’t written down. Most often it is one of these:</p>
           <ul>
-            <li>tea, transport, a bill: [Shop expense]</li>
+            <li>tea, transport, a bill: [Shop expense], on a computer [More], [Expenses], [Add Expense]</li>
             <li>money that you took home: [Money out], [Owner withdrawal]</li>
             <li>a supplier whom you paid: [Money out], [Supplier payment]</li>
           </ul>
+          <p>[Money out] and [Money in] are at Home, on a computer under [More].</p>
           <p>If it still doesn’t agree, write the difference down and sleep well: [Money out], [Other payment] for what is missing, [Money in], [Other income] for what is too much. Tomorrow begins with the right amount.</p>`,
         ],
         [
@@ -82,7 +84,7 @@ export const firstMonth: Guide = {
         [
           'no-internet',
           'The internet is gone',
-          `<p>Go on selling. Home counts what waits, and sends it by itself later. <a href="/guides/selling-when-the-internet-drops.html">What works without internet, and what doesn’t</a></p>`,
+          `<p>Go on selling. What you enter is sent by itself later. <a href="/guides/selling-when-the-internet-drops.html">What works without internet, and what doesn’t</a></p>`,
         ],
         [
           'backup',
@@ -96,7 +98,7 @@ export const firstMonth: Guide = {
           `<ol>
             <li>Enter the bills that are still in your pocket: rent, electricity, wages.</li>
             <li>Open [More], [Reports], [Board pack]. It shows last month: what you sold, what was left of it, who owes you and whom you owe.</li>
-            <li>Is there something that surprises you? Tap [Earned today] at Home and choose [This Month] or other days. There you see what sold best.</li>
+            <li>Is there something that surprises you? Tap [Earned today] at Home and choose [This Month] or other days: there you see what sold best. On a computer that is under [More], [Reports], [Sales by Item].</li>
           </ol>`,
         ],
         [
@@ -114,7 +116,7 @@ export const firstMonth: Guide = {
     description: 'نئی دکان کے حساب میں جو سوال اٹھتے ہیں، اسی ترتیب سے جس میں اٹھتے ہیں۔',
     body: `
       <p>پہلے دن سب کچھ کوئی نہیں سیکھتا۔ آج بس پہلا حصہ پڑھیں، باقی کے لیے پھر آ جائیں۔</p>
-      <p>موٹے لفظ بٹنوں کے نام ہیں۔ موبائل پر جو چیز ہوم پر نہ ملے وہ [More] میں ہے، کمپیوٹر پر ساتھ والے مینو میں۔</p>
+      <p>موٹے لفظ بٹنوں کے نام ہیں۔ ${WHERE_THINGS_ARE.ur}</p>
       ${chapters([
         [
           'first-sale',
@@ -149,18 +151,19 @@ export const firstMonth: Guide = {
           'khata',
           'ادھار بیچنا',
           `<p>کاؤنٹر پر [Credit customer] دبائیں، گاہک چنیں، پھر [Complete Sale]۔ گلّے میں کچھ نہیں آتا، رقم گاہک کے کھاتے میں چڑھ جاتی ہے۔</p>
-          <p>پیسے آئیں تو [Customers] کھولیں اور نام کے ساتھ [Receive] دبائیں۔ <a href="/guides/ur/managing-customer-udhar.html">ادھار کا پورا طریقہ الگ لکھا ہے۔</a></p>`,
+          <p>پیسے آئیں تو [Customers]، کمپیوٹر پر [Khata]، کھولیں اور نام کے ساتھ [Receive] دبائیں۔ <a href="/guides/ur/managing-customer-udhar.html">ادھار کا پورا طریقہ الگ لکھا ہے۔</a></p>`,
         ],
         [
           'evening',
           'شام کو گلّہ گننا',
-          `<p>ہوم پر [In the drawer] کے نیچے لکھا ہے کہ گلّے میں کتنا ہونا چاہیے۔ گنیں اور ملا لیں۔</p>
+          `<p>ہوم پر [In the drawer] کے نیچے لکھا ہے کہ گلّے میں کتنا ہونا چاہیے؛ کمپیوٹر پر [Cash & bank] دبائیں، وہاں یہ [Cash in Hand] کے ساتھ لکھا ہے۔ گنیں اور ملا لیں۔</p>
           <p>کم نکلے تو کچھ لکھنا رہ گیا ہے۔ اکثر یہی ہوتا ہے:</p>
           <ul>
-            <li>چائے، کرایہ، کوئی بل: [Shop expense]</li>
+            <li>چائے، کرایہ، کوئی بل: [Shop expense]، کمپیوٹر پر [More]، [Expenses]، پھر [Add Expense]</li>
             <li>جو پیسے آپ گھر لے گئے: [Money out]، پھر [Owner withdrawal]</li>
             <li>سپلائر کو دیے: [Money out]، پھر [Supplier payment]</li>
           </ul>
+          <p>[Money out] اور [Money in] ہوم پر ہیں، کمپیوٹر پر [More] میں۔</p>
           <p>پھر بھی نہ ملے تو فرق لکھ دیں اور آرام سے سوئیں۔ کم ہے تو [Money out] میں [Other payment]، زیادہ ہے تو [Money in] میں [Other income]۔ کل کا دن صحیح رقم سے شروع ہوگا۔</p>`,
         ],
         [
@@ -182,7 +185,7 @@ export const firstMonth: Guide = {
         [
           'no-internet',
           'انٹرنیٹ چلا گیا',
-          `<p>بیچتے رہیں۔ جو بھیجنا باقی ہے وہ ہوم پر لکھا رہتا ہے اور بعد میں خود چلا جاتا ہے۔ <a href="/guides/ur/selling-when-the-internet-drops.html">انٹرنیٹ کے بغیر کیا چلتا ہے اور کیا نہیں</a></p>`,
+          `<p>بیچتے رہیں۔ جو لکھیں گے وہ بعد میں خود چلا جاتا ہے۔ <a href="/guides/ur/selling-when-the-internet-drops.html">انٹرنیٹ کے بغیر کیا چلتا ہے اور کیا نہیں</a></p>`,
         ],
         [
           'backup',
@@ -196,7 +199,7 @@ export const firstMonth: Guide = {
           `<ol>
             <li>جو بل ابھی جیب میں ہیں وہ لکھ لیں: کرایہ، بجلی، تنخواہیں۔</li>
             <li>[More]، [Reports]، پھر [Board pack] کھولیں۔ پچھلا مہینہ سامنے ہے: کتنا بیچا، کتنا بچا، کس سے لینا ہے، کسے دینا ہے۔</li>
-            <li>کوئی بات سمجھ نہ آئے تو ہوم پر [Earned today] دبائیں اور [This Month] چنیں۔ وہاں لکھا ہے کہ کیا سب سے زیادہ بکا۔</li>
+            <li>کوئی بات سمجھ نہ آئے تو ہوم پر [Earned today] دبائیں اور [This Month] چنیں۔ وہاں لکھا ہے کہ کیا سب سے زیادہ بکا۔ کمپیوٹر پر یہ [More]، [Reports]، پھر [Sales by Item] میں ہے۔</li>
           </ol>`,
         ],
         [

@@ -3,7 +3,7 @@ import type { Guide } from '../guides.ts';
 export const khataOnPhone: Guide = {
   slug: 'keeping-khata-on-your-phone',
   published: '2026-12-30',
-  modified: '2026-12-30',
+  modified: '2026-12-31',
   en: {
     topic: 'Khata',
     title: 'Bringing your khata to the phone',
@@ -26,7 +26,7 @@ export const khataOnPhone: Guide = {
       <h2>From then on</h2>
       <ul>
         <li>They take something: put it on the bill, [Credit customer], [Complete Sale].</li>
-        <li>They pay something: [Customers], [Receive].</li>
+        <li>They pay something: [Customers], on a computer [Khata], then [Receive].</li>
         <li>An entry was wrong: take it back where it stands, and enter it anew. Both stay in sight, so nobody can say later that something was rubbed out.</li>
       </ul>
       <p>Keep the paper book. You won’t need it, but it lets you sleep.</p>`,
@@ -53,7 +53,7 @@ export const khataOnPhone: Guide = {
       <h2>اس کے بعد</h2>
       <ul>
         <li>کچھ لے جائے: بل بنائیں، [Credit customer]، پھر [Complete Sale]۔</li>
-        <li>پیسے دے: [Customers]، پھر [Receive]۔</li>
+        <li>پیسے دے: [Customers]، کمپیوٹر پر [Khata]، پھر [Receive]۔</li>
         <li>غلط لکھا گیا: وہیں سے واپس لیں اور نئے سرے سے لکھیں۔ دونوں اندراج نظر آتے رہتے ہیں، کوئی نہیں کہہ سکتا کہ کچھ مٹایا گیا۔</li>
       </ul>
       <p>کاغذ والا کھاتہ سنبھال کر رکھیں۔ کام شاید نہ آئے، مگر تسلی رہتی ہے۔</p>`,

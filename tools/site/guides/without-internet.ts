@@ -4,7 +4,7 @@ import { screen } from '../parts.ts';
 export const withoutInternet: Guide = {
   slug: 'selling-when-the-internet-drops',
   published: '2026-12-30',
-  modified: '2026-12-30',
+  modified: '2026-12-31',
   en: {
     topic: 'Internet',
     title: 'Selling when the internet drops',
@@ -18,7 +18,7 @@ export const withoutInternet: Guide = {
         <li>Put Zarlen on the home screen: in Chrome with the menu ⋮, in Safari with the share button. Phones keep the data of such an app more faithfully.</li>
       </ol>
       <h2>What goes on</h2>
-      <p>You sell, for cash and on khata. You take payments, enter expenses and purchases, and add customers. Home says how many records wait.</p>
+      <p>You sell, for cash and on khata. You take payments, enter expenses and purchases, and add customers. How many records wait stands under [More], [Sync & backup].</p>
       ${screen('offline-phone', 'A sale without internet, saved on the phone until the connection returns')}
       <h2>What has to wait</h2>
       <ul>
@@ -28,7 +28,7 @@ export const withoutInternet: Guide = {
         <li>What you enter on another device. Two phones without internet can sell the same last piece.</li>
       </ul>
       <h2>When the line is back</h2>
-      <p>You do nothing. Home says [All saved] once everything has arrived. Until then don’t clear the browser’s data: what waits is only on this phone.</p>`,
+      <p>You do nothing. Once everything has arrived, Home says [All saved], and [Sync & backup] says [nothing waiting]. Until then don’t clear the browser’s data: what waits is only on this phone.</p>`,
   },
   ur: {
     topic: 'انٹرنیٹ',
@@ -43,7 +43,7 @@ export const withoutInternet: Guide = {
         <li>ایپ کو ہوم اسکرین پر رکھ لیں: کروم میں مینو ⋮ سے، سفاری میں شیئر کے بٹن سے۔ اس طرح موبائل اس کا ڈیٹا سنبھال کر رکھتا ہے۔</li>
       </ol>
       <h2>کیا چلتا رہتا ہے</h2>
-      <p>نقد اور ادھار دونوں بیچیں۔ پیسے وصول کریں، خرچے اور خریداری لکھیں، نئے گاہک شامل کریں۔ کتنی چیزیں بھیجنی باقی ہیں، ہوم پر لکھا رہتا ہے۔</p>
+      <p>نقد اور ادھار دونوں بیچیں۔ پیسے وصول کریں، خرچے اور خریداری لکھیں، نئے گاہک شامل کریں۔ کتنی چیزیں بھیجنی باقی ہیں، یہ [More]، پھر [Sync & backup] میں لکھا ہے۔</p>
       ${screen('offline-phone', 'انٹرنیٹ کے بغیر فروخت، جو انٹرنیٹ آنے تک موبائل پر محفوظ ہے', { language: 'ur' })}
       <h2>کیا رکتا ہے</h2>
       <ul>
@@ -53,6 +53,6 @@ export const withoutInternet: Guide = {
         <li>جو دوسرے موبائل پر لکھا گیا۔ دونوں پر انٹرنیٹ نہ ہو تو ایک ہی آخری دانہ دو بار بک سکتا ہے۔</li>
       </ul>
       <h2>انٹرنیٹ آ گیا</h2>
-      <p>آپ کو کچھ نہیں کرنا۔ سب پہنچ جائے تو ہوم پر [All saved] لکھا آتا ہے۔ تب تک براؤزر کا ڈیٹا صاف نہ کریں، جو باقی ہے وہ صرف اسی موبائل پر ہے۔</p>`,
+      <p>آپ کو کچھ نہیں کرنا۔ سب پہنچ جائے تو ہوم پر [All saved] لکھا آتا ہے، اور [Sync & backup] میں [nothing waiting]۔ تب تک براؤزر کا ڈیٹا صاف نہ کریں، جو باقی ہے وہ صرف اسی موبائل پر ہے۔</p>`,
   },
 };

@@ -8,7 +8,7 @@ export const about: Page = {
   name: 'About',
   title: 'About Zarlen',
   description: 'What Zarlen is for, why it works without internet, and how it is built.',
-  modified: '2026-12-30',
+  modified: '2026-12-31',
   priority: 0.5,
   body: (page, facts) =>
     [

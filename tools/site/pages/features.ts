@@ -31,7 +31,7 @@ export const features: Page = {
   title: 'Features',
   description:
     'All that Zarlen does for a small business, by what you do: till, khata, stock, purchases, books, staff and reports.',
-  modified: '2026-12-30',
+  modified: '2026-12-31',
   priority: 0.8,
   scripts: ['site-nav', 'features-catalog', 'site-privacy'],
   body: (page, facts) =>

@@ -10,7 +10,7 @@ export const guidesIndex: Page = {
   name: 'How it works',
   title: 'How it works',
   description: 'From a new account to your first figures, and guides for what a small shop does every day.',
-  modified: '2026-12-30',
+  modified: '2026-12-31',
   priority: 0.7,
   body: (page, facts) =>
     [

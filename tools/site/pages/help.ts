@@ -1,7 +1,7 @@
 import { SHORTCUTS } from '../../../public/services/dialogs/keyboard-shortcuts.ts';
 import type { Facts } from '../facts.ts';
 import { guideAddress } from '../guides.ts';
-import { withNames } from '../names.ts';
+import { WHERE_THINGS_ARE, withNames } from '../names.ts';
 import type { Page } from '../page.ts';
 import { type Card, cards, opening, questions, section } from '../parts.ts';
 import { supportLink } from '../template.ts';
@@ -35,13 +35,13 @@ const QUESTIONS = [
     `<p>What is saved isn’t changed but taken back, so that everybody can see what happened. Then you enter it anew.</p>
      <ul>
        <li>A sale of this minute: [Take it back] stands above the till.</li>
-       <li>A sale of today: at Home tap [Today's sales], then [Reverse] beside the bill.</li>
+       <li>A sale of today: at Home tap [Today's sales], on a computer [Today Sales], then [Reverse] beside the bill.</li>
        <li>An expense: [More], [Expenses], [Take back].</li>
      </ul>`,
   ],
   [
     'A customer brings something back.',
-    `<p>At Home tap [Today's sales]. All your bills are there. Tap [Return] beside the right one, and say what came back and how many.</p>`,
+    `<p>At Home tap [Today's sales], on a computer [Today Sales]. All your bills are there. Tap [Return] beside the right one, and say what came back and how many.</p>`,
   ],
   [
     'I forgot my password.',
@@ -58,7 +58,7 @@ const QUESTIONS = [
   ],
   [
     'I can’t find a page that somebody told me about.',
-    '<p>At first you see only what a shop needs each day. Choose [Professional] under [More], and everything is there. Restaurants, workshops, pharmacies and rentals switch their own pages on under [More], [Settings], [Capabilities].</p>',
+    '<p>A phone shows at first only what a shop needs each day. Choose [Professional] under [More], and everything is there, as it is on a computer. Restaurants, workshops, pharmacies and rentals switch their own pages on under [More], [Settings], [Capabilities].</p>',
   ],
   ['How do I change the language?', '<p>Under [More], [Language]. What you have entered stays as it is.</p>'],
   [
@@ -111,14 +111,14 @@ export const help: Page = {
   name: 'Help',
   title: 'Help centre',
   description: 'Answers for the first weeks with Zarlen, and what to do when something goes wrong.',
-  modified: '2026-12-30',
+  modified: '2026-12-31',
   priority: 0.6,
   body: (page, facts) =>
     withNames(
       [
         opening(page, facts, {
           title: 'How can we help?',
-          lead: 'Words in bold are buttons. On a computer, what is under [More] stands in the menu at the side.',
+          lead: `Words in bold are buttons. ${WHERE_THINGS_ARE.en}`,
           more: `<p class="note"><a href="${guideAddress(MONTH, 'ur')}" lang="ur" hreflang="ur">پہلے مہینے کی پوری مدد اردو میں</a></p>`,
         }),
         section({ id: 'topics', title: 'Your first month', look: 'tinted' }, cards(TOPICS)),

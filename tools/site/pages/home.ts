@@ -66,7 +66,7 @@ const homePage = (language: Language, texts: HomeTexts) =>
     language,
     scripts: SCRIPTS,
     tells: ['organization', 'application'],
-    modified: '2026-12-30',
+    modified: '2026-12-31',
     ...texts.page,
     body: (_, facts) => bodyOf(language, texts, facts),
   }) satisfies Partial<Page>;

@@ -8,7 +8,7 @@ export const landing: Page = {
   name: 'Zarlen',
   title: 'Zarlen — the book for your shop',
   description: 'Bills, khata, stock and profit on your phone, with or without internet.',
-  modified: '2026-12-30',
+  modified: '2026-12-31',
   scripts: ['site-privacy'],
   menu: [
     ['#features', 'What it does'],

@@ -7,7 +7,7 @@ export const notFound: Page = {
   name: 'Not found',
   title: 'Page not found',
   description: 'There is no page at this address.',
-  modified: '2026-12-30',
+  modified: '2026-12-31',
   tells: [],
   body: () => `
       <section class="opening wrap">

@@ -7,7 +7,7 @@ export const pricing: Page = {
   name: 'Pricing',
   title: 'Pricing',
   description: 'What Zarlen costs, and what is in it.',
-  modified: '2026-12-30',
+  modified: '2026-12-31',
   priority: 0.7,
   tells: ['organization', 'application'],
   body: (page, facts) =>

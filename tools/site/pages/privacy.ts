@@ -6,7 +6,7 @@ export const privacy = legalPage({
   name: 'Privacy',
   title: 'Privacy policy',
   description: 'What Zarlen keeps about you and your business, where, and for how long.',
-  modified: '2026-12-30',
+  modified: '2026-12-31',
   lead: 'What is kept about you, where, and for how long.',
   text: (facts) => `        <h2>Who is responsible</h2>
         <p>Zarlen runs on a server. Whoever runs the one that you sign in to keeps your data and answers for it. The makers of the software get none of it.${

@@ -9,7 +9,7 @@ export const security: Page = {
   name: 'Security',
   title: 'Security and your data',
   description: 'What protects your books, what doesn’t, and what you can do yourself.',
-  modified: '2026-12-30',
+  modified: '2026-12-31',
   priority: 0.6,
   body: (page, facts) =>
     [

@@ -88,7 +88,7 @@ export const solutions: Page = {
   title: 'Solutions by kind of business',
   description:
     'How shops, wholesalers, manufacturers, freelancers, restaurants, workshops, pharmacies and rentals keep their books with Zarlen.',
-  modified: '2026-12-30',
+  modified: '2026-12-31',
   priority: 0.8,
   body: (page, facts) =>
     [

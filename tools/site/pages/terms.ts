@@ -6,7 +6,7 @@ export const terms = legalPage({
   name: 'Terms',
   title: 'Terms of use',
   description: 'What you can expect of Zarlen, and what it expects of you.',
-  modified: '2026-12-30',
+  modified: '2026-12-31',
   text: (facts) => `        <h2>Between whom</h2>
         <p>These terms hold between you and whoever runs the server that you sign in to.${
           facts.supportEmail ? ` You reach them at ${supportLink(facts)}.` : ''
