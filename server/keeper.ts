@@ -55,7 +55,8 @@ export function keepRunning(program: string, argument: string): void {
 
 /** Tells whoever keeps this server running that it can be reached at this port, and from then on that it still answers. */
 export function reportTo(keeper: Pick<NodeJS.Process, 'connected' | 'send'>, port: string): void {
-  const tell = () => keeper.connected && keeper.send?.(port);
+  // It may be gone before this process has heard of it.
+  const tell = () => keeper.connected && keeper.send?.(port, undefined, undefined, () => {});
   tell();
   setInterval(tell, SIGN_MS).unref();
 }

@@ -7,7 +7,7 @@ import type { Tenant } from '../store/businesses.ts';
 import { noteProgress } from '../store/progress.ts';
 import { refusalOf } from './errors.ts';
 import { piecesOf } from './json.ts';
-import { Refusal } from './refusal.ts';
+import { needAsker, Refusal } from './refusal.ts';
 import type { ReadCall, Route } from './route.ts';
 import { type AskedWrite, writeBook } from './write-book.ts';
 
@@ -39,9 +39,15 @@ type Told = { readonly id: number } & (
 /** Answers in the thread that posts what a read asks of it. */
 export type Answering = (question: never) => unknown;
 
+interface ReadTerms {
+  readonly answer?: Answering;
+  /** Whether nobody waits for it any more. */
+  readonly isGone?: () => boolean;
+}
+
 /** Runs the routes that are marked `apart`. */
 export interface ReadsApart {
-  read(asked: AskedApart, answer?: Answering): Promise<Buffer>;
+  read(asked: AskedApart, terms?: ReadTerms): Promise<Buffer>;
   close(): Promise<unknown>;
 }
 
@@ -83,7 +89,7 @@ export function openBriefReads(routes: readonly Route[], start?: () => Worker): 
   const [ofOne, ofAll] = [openLines(1), openLines(MOST_THREADS)];
   return {
     ...reads,
-    read: (asked, answer) => ofOne(asked.tenant.id, () => ofAll('', () => reads.read(asked, answer))),
+    read: (asked, terms) => ofOne(asked.tenant.id, () => ofAll('', () => reads.read(asked, terms))),
   };
 }
 
@@ -97,7 +103,7 @@ export function openReadsApart(
   const bytesOf = (json: Answer) => Buffer.from(json.buffer);
   if (!start) {
     // A copy, so that what can't change threads fails here, too.
-    const read: ReadsApart['read'] = (asked, answer = () => {}) =>
+    const read: ReadsApart['read'] = (asked, { answer = () => {} } = {}) =>
       readSnapshot(routes, structuredClone(asked), () => {}, answer as (question: unknown) => unknown).then(bytesOf);
     return { read, close: async () => {} };
   }
@@ -141,8 +147,9 @@ export function openReadsApart(
   open(start());
   const inLine = openLines(MOST_OF_ONE);
   return {
-    read: (asked, answer = () => {}) =>
-      inLine(asked.tenant.id, () => {
+    read: (asked, { answer = () => {}, isGone = () => false } = {}) =>
+      inLine(asked.tenant.id, async () => {
+        needAsker(isGone);
         const [freest] = [...threads].sort((one, other) => one.waiting.size - other.waiting.size);
         // It keeps its thread for minutes, and others would wait until the next has started.
         const isLong = asked.packed !== undefined && statSync(asked.file).size > WHOLE_BOOKS;

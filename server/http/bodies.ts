@@ -11,6 +11,8 @@ declare module 'fastify' {
     parseJson(text: string): unknown;
     /** What came with it is longer than a person types: what is done with it may take long, too. */
     isLong: boolean;
+    /** Makes room for the next request, when the answer takes as long as somebody listens. */
+    leave(): void;
   }
 }
 
@@ -35,6 +37,7 @@ export function readBodies(api: FastifyInstance): void {
     return value;
   });
   api.decorateRequest('isLong', false);
+  api.decorateRequest('leave', () => {});
   api.removeAllContentTypeParsers();
   api.addContentTypeParser(
     'application/json',
@@ -65,22 +68,39 @@ export function readBodies(api: FastifyInstance): void {
   });
 }
 
-/** How many large bodies of one business lie in memory. Further ones are let in when those are answered, and stay on the line. */
-const places = openLines(8);
+/** How many requests of one session are in hand. What is written doesn't wait for what is read. */
+const places = openLines(200);
+/** How many large bodies of one business lie in memory. */
+const largePlaces = openLines(8);
 /** A packed one may be as much longer. */
 const SMALL_PACKED = 4 * 1024;
 
-/** Waits until there is a place for the body of this request, if it may be large. It isn't read before. */
-export async function awaitPlace({ headers, raw }: FastifyRequest, answer: FastifyReply, who: string): Promise<void> {
+/**
+ * Waits until there is a place for this request. Further ones are let in when those are answered; until then they stay on the
+ * line, and take neither memory nor time.
+ */
+export async function awaitPlace(request: FastifyRequest, answer: FastifyReply, who: string): Promise<void> {
+  const answered = new Promise<void>((end) => {
+    request.leave = end;
+    answer.raw.once('close', end);
+  });
+  await takePlace(places, `${request.method === 'GET' ? 'reads' : 'writes'} ${who}`, answered);
+}
+
+/** The same for a request whose body may be large. */
+export async function awaitLargePlace({ headers }: FastifyRequest, answer: FastifyReply, who: string): Promise<void> {
   const length = headers['transfer-encoding'] ? Number.POSITIVE_INFINITY : Number(headers['content-length'] ?? 0);
   if (length <= (headers['content-encoding'] ? SMALL_PACKED : SMALL_BODY)) return;
-  await new Promise<void>((begin) => {
-    void places(who, async () => {
+  await takePlace(largePlaces, who, new Promise<void>((end) => answer.raw.once('close', end)));
+}
+
+const takePlace = (line: typeof places, who: string, answered: Promise<void>) =>
+  new Promise<void>((begin) => {
+    void line(who, () => {
       begin();
-      if (!raw.socket.destroyed) await new Promise((end) => answer.raw.once('close', end));
+      return answered;
     });
   });
-}
 
 /** How many large bodies are read at once: each takes a multiple of its length in memory. */
 const [ofOne, ofAll] = [openLines(1), openLines(3)];

@@ -75,14 +75,20 @@ export async function perform(route: Route, request: FastifyRequest, services: S
 
   const tenant = services.businesses.openBusiness(session.tenantId);
   const today = businessDay(open.now, tenant.timezone);
-  const apart = readerApart(services, open.now);
+  const apart = readerApart(services, open);
   services.beginDay({
     book: tenant.book,
     tenant,
     now: open.now,
     today,
     businesses: services.businesses,
-    fileApart: (path) => apart.file(path, { tenant, role: session.role, query: undefined }),
+    // Whoever happens to come first that day may leave.
+    fileApart: (path) =>
+      readerApart(services, { ...open, isGone: () => false }).file(path, {
+        tenant,
+        role: session.role,
+        query: undefined,
+      }),
   });
   services.copies.renew(tenant.id);
   const submission = submissionOf(route, request, session, open.headers.idempotencyKey);
@@ -163,7 +169,10 @@ const mayTakeLong = (
   size: () => number,
 ) => method !== 'GET' && !ownWrites && !asksOthers && (isLong || (readsAll && size() > LARGE_BOOK));
 
-function readerApart({ readsApart, briefReads, writesApart, businesses }: Services, now: Date) {
+function readerApart(
+  { readsApart, briefReads, writesApart, businesses }: Services,
+  { now, isGone }: Pick<OpenCall, 'now' | 'isGone'>,
+) {
   type Content = Pick<AskedApart, 'params' | 'body'>;
   const askedOf = (path: string, content: Content, { tenant, ...asked }: ApartFrom): AskedApart => {
     const { book: _, ...profile } = tenant;
@@ -171,14 +180,15 @@ function readerApart({ readsApart, briefReads, writesApart, businesses }: Servic
     return { path, now, today, ...content, ...asked, tenant: profile, file: businesses.fileToRead(tenant.id) };
   };
   return {
-    read: (path: string, content: Content, from: ApartFrom) => readsApart.read(askedOf(path, content, from)),
+    read: (path: string, content: Content, from: ApartFrom) =>
+      readsApart.read(askedOf(path, content, from), { isGone }),
     readBriefly: (path: string, content: Content, from: ApartFrom, answer: Answering) =>
-      briefReads.read(askedOf(path, content, from), answer),
+      briefReads.read(askedOf(path, content, from), { answer, isGone }),
     write: (path: string, content: Content, from: ApartFrom, terms: Omit<AskedWrite, 'dataDir'>) =>
-      writesApart.write(askedOf(path, content, from), terms),
+      writesApart.write(askedOf(path, content, from), terms, isGone),
     async file(path: string, from: ApartFrom, packed = businesses.newPassingFile()): Promise<string> {
       try {
-        await readsApart.read({ ...askedOf(path, { params: {} }, from), packed });
+        await readsApart.read({ ...askedOf(path, { params: {} }, from), packed }, { isGone });
         // Whoever asked notes in the book what became of it.
         await businesses.bookBack(from.tenant.id);
         return packed;

@@ -20,6 +20,11 @@ export class Refusal extends Error {
 /** Whether a book only isn't ready yet, after an update or while a backup is brought back. Nothing has failed. */
 export const isPutOff = (error: unknown): boolean => error instanceof Refusal && error.code === 'BOOK_RENEWED';
 
+/** Ends work that nobody waits for any more, before it begins. Nobody hears this. */
+export function needAsker(isGone: () => boolean): void {
+  if (isGone()) throw new Refusal(408, 'ASKER_GONE', '');
+}
+
 /** Ends the request with this refusal; in a write nothing stays written. */
 export function refuse(
   status: number,

@@ -2,13 +2,13 @@ import { Readable } from 'node:stream';
 import type { FastifyInstance, FastifyRequest } from 'fastify';
 import type { Session } from '../store/sessions.ts';
 import { openLines } from './apart.ts';
-import { awaitPlace, readBodies, withBody } from './bodies.ts';
-import { checkBeforeUpload, perform, type Services, whoAsks } from './call.ts';
+import { awaitLargePlace, awaitPlace, readBodies, withBody } from './bodies.ts';
+import { checkBeforeUpload, isGone, perform, type Services, whoAsks } from './call.ts';
 import { compress, shrinks, takesGzip } from './compression.ts';
 import { readCookie } from './cookie.ts';
 import { answerError } from './errors.ts';
 import { checkOrigin } from './origin.ts';
-import { refuse } from './refusal.ts';
+import { needAsker, refuse } from './refusal.ts';
 import type { Route } from './route.ts';
 import { registerServiceReads } from './service-access.ts';
 import { readUploads, type Upload } from './uploads.ts';
@@ -49,7 +49,7 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
       const packing = openLines(2);
       api.addHook('onSend', async (request, answer, content) => {
         const isLong = (typeof content === 'string' || Buffer.isBuffer(content)) && content.length > COMPRESSED_FROM;
-        if (!isLong || !takesGzip(request.headers['accept-encoding'])) return content;
+        if (!isLong || isGone(request) || !takesGzip(request.headers['accept-encoding'])) return content;
         if (answer.hasHeader('content-encoding') || !shrinks(String(answer.getHeader('content-type')))) return content;
         answer.header('content-encoding', 'gzip').removeHeader('content-length');
         // Many large answers at once would keep the small ones of others waiting.
@@ -65,14 +65,17 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
           bodyLimit,
           // Before the body is read: without a session nobody uploads anything.
           onRequest: async (request, answer) => {
+            // Before the session is looked up, so that thousands at once cost little.
+            await awaitPlace(request, answer, tokenOf(request) ?? whoAsks(request));
             admit(request, route, services);
             if (bodyLimit > BODY_LIMIT) checkBeforeUpload(route, request, services);
-            if (!route.isUpload) await awaitPlace(request, answer, whoAsks(request));
+            if (!route.isUpload) await awaitLargePlace(request, answer, whoAsks(request));
           },
           handler: async (request, answer) => {
             const who = whoAsks(request);
             const work = async () => {
               await turns.wait(who);
+              needAsker(() => isGone(request));
               return perform(route, request, services);
             };
             const { status, headers, body } = await (route.isUpload
@@ -80,6 +83,7 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
               : withBody(request, { limit: bodyLimit, who }, work));
             // Nobody reads it, and a stream of events has no end.
             if (request.method === 'HEAD' && body instanceof Readable) body.destroy();
+            if (body instanceof Readable) request.leave();
             return answer
               .code(status)
               .headers({ 'content-type': 'application/json; charset=utf-8', ...headers })
@@ -103,14 +107,17 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
   );
 }
 
+const bearerOf = ({ headers }: FastifyRequest) => /^Bearer (.+)$/i.exec(headers.authorization ?? '')?.[1];
+const tokenOf = (request: FastifyRequest) => bearerOf(request) ?? readCookie(request.headers.cookie);
+
 /** Finds who is calling, and refuses whoever may not even ask. */
 function admit(request: FastifyRequest, route: Route, { people, now, phoneOrigins }: Services): void {
   const { headers } = request;
   const phone = headers.origin !== undefined && phoneOrigins.includes(headers.origin);
   checkOrigin(headers, phoneOrigins);
-  const bearer = /^Bearer (.+)$/i.exec(headers.authorization ?? '')?.[1];
-  const cookie = phone || bearer ? undefined : readCookie(headers.cookie);
-  const session = people.sessions.find(bearer ?? cookie ?? '', new Date(now()));
+  const bearer = bearerOf(request);
+  const token = phone ? bearer : tokenOf(request);
+  const session = people.sessions.find(token ?? '', new Date(now()));
   if (session?.carrier === (bearer ? 'bearer' : 'cookie')) request.session = session;
   if (route.who === 'anyone') return;
   if (!request.session) refuse(401, 'AUTH_REQUIRED', 'Your session has ended. Sign in again.');
