@@ -3,7 +3,7 @@ import { decodeHlc } from '../../packages/shared/hlc.ts';
 import { normalizeSearch, searchedPhone } from '../../public/shared/search-text.ts';
 import { mayRead } from '../business/access.ts';
 import { oneOf, optional, record, text } from '../http/read.ts';
-import { type Call, defineRoutes, get } from '../http/route.ts';
+import { defineRoutes, get, type ReadCall } from '../http/route.ts';
 
 /** The search field of the top bar: the business's records by number, name, phone or reference. */
 
@@ -19,7 +19,7 @@ interface Source {
   /** What is searched besides. */
   more?: string;
   /** Tells apart records that even the secondary text doesn't. */
-  detail?(call: Call, id: unknown): string;
+  detail?(call: ReadCall, id: unknown): string;
 }
 
 const party = (type: string, isInUse = 'archived_at IS NULL'): Omit<Source, 'path'> => ({
@@ -132,7 +132,7 @@ const LEAST_QUERY = 2;
 const LONGEST_LABEL = 600;
 
 export default defineRoutes(
-  get('/search', { query: record({ q: text(120), with_archived: optional(oneOf('true')) }) }, (call) => {
+  get('/search', { query: record({ q: text(120), with_archived: optional(oneOf('true')) }), apart: true }, (call) => {
     const query = normalizeSearch(call.query.q);
     const search = (sources: typeof SOURCES) =>
       query.length < LEAST_QUERY
@@ -159,7 +159,7 @@ const tellResult = (kind: string, { id, label, secondary }: SqlRow) => ({
 });
 
 /** The records whose name or number begins with the query first, then the latest. */
-function find({ book, tenant }: Call, source: Source, query: string): SqlRow[] {
+function find({ book, tenant }: ReadCall, source: Source, query: string): SqlRow[] {
   const { from, where = 'true', label, secondary, more = "''" } = source;
   const records = `SELECT r.id, ${label} AS label, ${secondary} AS secondary, r.rowid AS age,
     ${label} || ' ' || COALESCE(${secondary}, '') || ' ' || COALESCE(${more}, '') AS searched
@@ -184,7 +184,7 @@ function find({ book, tenant }: Call, source: Source, query: string): SqlRow[] {
   return [...found, ...others].slice(0, MOST_OF_A_KIND);
 }
 
-function tellApart(call: Call, { detail }: Source, found: SqlRow[]): SqlRow[] {
+function tellApart(call: ReadCall, { detail }: Source, found: SqlRow[]): SqlRow[] {
   const isShared = (text: unknown) => found.filter(({ secondary }) => secondary === text).length > 1;
   return found.map((row) => {
     if (!detail || !isShared(row.secondary)) return row;
@@ -193,7 +193,7 @@ function tellApart(call: Call, { detail }: Source, found: SqlRow[]): SqlRow[] {
   });
 }
 
-function openedGoods({ book }: Call, id: unknown): string {
+function openedGoods({ book }: ReadCall, id: unknown): string {
   const goods = book.all(
     `SELECT p.name FROM journal_entries e
      JOIN stock_movements m ON m.tenant_id = e.tenant_id AND m.source_type = e.source_type AND m.source_id = e.source_id
@@ -203,7 +203,7 @@ function openedGoods({ book }: Call, id: unknown): string {
   return goods.map(({ name }) => name).join(', ');
 }
 
-function whenAndWhat({ book, tenant }: Call, id: unknown): string {
+function whenAndWhat({ book, tenant }: ReadCall, id: unknown): string {
   const sale = book.get('SELECT hlc, sale_date FROM sales WHERE id = ?', [String(id)]);
   const lines = book.all(
     `SELECT printf('%.10g × ', i.qty_scaled / 10000.0) || p.name AS goods
