@@ -26,7 +26,7 @@ const RIGHT_TO_LEFT = '\u200f';
  * What begins with a figure and has several parts, and what ends in a sign. Among Arabic letters they change places:
  * 0300-1234567 would read 1234567-0300, 27 Dec 2026 would read Dec 2026 27, and Soap (large) would read (Soap (large.
  */
-const IN_PARTS = /^(?:(?=.*[-+ ])[-+ \d.,:/()]|(?=.*[a-z].*[).!?%+]$))[^\p{Script=Arabic}]*$/iu;
+const IN_PARTS = /^(?:(?=.*[-+% ])[-+% \d.,:/()]|(?=.*[a-z].*[).!?%+]$))[^\p{Script=Arabic}]*$/iu;
 
 /** Values as the language writes them in a sentence: days in its words, and what has several parts in its order. */
 export function valuesIn(code: string, values: MessageValues | undefined): MessageValues | undefined {

@@ -1,4 +1,5 @@
 import { html } from '../core/markup.ts';
+import { inMarkup, say } from '../core/phrases.ts';
 import type { PageFunction } from '../shared/page.ts';
 
 /** The sign-in and sign-up screens are the shell's. These two routes of the hosted front end lead there. */
@@ -11,7 +12,7 @@ async function handOver(container: HTMLElement, mode: 'login' | 'signup', label:
   const isThere = new URLSearchParams(location.search).get('auth') === mode;
   // Asked for this very screen, the shell did not start: sending the person there again would never end.
   if (isThere && !globalThis.__dodevaVhellStarted) return showUnavailable();
-  container.innerHTML = html`<p><span>Opening</span> <span>${label}</span>… <a href="${target}">Continue</a></p>`;
+  container.innerHTML = html`<p>${inMarkup(['Opening {page}…', { page: say(label) }])} <a href="${target}">Continue</a></p>`;
   location.replace(target);
 }
 

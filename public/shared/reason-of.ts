@@ -17,12 +17,20 @@ const NO_ANSWER = 'The server did not answer.';
 export const PART_NOT_LOADED =
   'This could not be opened. Check the connection, then reload the page: a newer version may be there.';
 
+/** What the engine says of amounts and quantities, as people say it. */
+const PLAINLY: readonly (readonly [said: RegExp, plain: string])[] = [
+  [/ is past what this device (can hold|holds) exactly$/, 'This amount is too large. Was a barcode scanned into it?'],
+  [/^Line \d+: quantity must be positive$/, 'Enter a quantity above zero.'],
+];
+
+export const plainly = (sentence: string): string => PLAINLY.find(([said]) => said.test(sentence))?.[1] ?? sentence;
+
 /** What went wrong, as a sentence for the person. `otherwise` is said where the failure has no words. */
 export function reasonOf(error: unknown, otherwise = NO_ANSWER): string {
   if (error instanceof TypeError && LOST_PART.test(error.message)) return PART_NOT_LOADED;
   if (error instanceof TypeError && LOST_LINE.test(error.message)) return NO_ANSWER;
   const words = wordsOf(error);
-  return words && !BARE_STATUS.test(words) ? words : otherwise;
+  return words && !BARE_STATUS.test(words) ? plainly(words) : otherwise;
 }
 
 /** The name of the failure, for the program. */

@@ -2,6 +2,7 @@ import type { FastifyReply, FastifyRequest } from 'fastify';
 import { CodedError } from '../../packages/shared/coded-error.ts';
 import { UnknownCurrencyError } from '../../packages/shared/currency.ts';
 import type { Phrase } from '../../public/shared/fill-message.ts';
+import { plainly } from '../../public/shared/reason-of.ts';
 import { isPutOff, Refusal } from './refusal.ts';
 
 /** Every failure leaves as `{error, code}`: a sentence and a word, never a stack trace or a statement. */
@@ -71,7 +72,7 @@ function saidOnline({ code, message }: CodedError): Phrase {
   const [, account] = MISSING_ACCOUNT.exec(message) ?? [];
   if (account) return [NO_ACCOUNT, { code: account }];
   const [, name, need, left] = SHORTAGE.exec(message) ?? [];
-  if (!name) return SAID_ONLINE[code] ?? message;
+  if (!name) return SAID_ONLINE[code] ?? plainly(message);
   const counts = { need: String(Number(need)), left: String(Math.max(0, Number(left))) };
   return ['There is not enough of {name} at this location. Needed: {need}, left: {left}.', { name, ...counts }];
 }

@@ -1,7 +1,7 @@
 import { createContext, runInContext } from 'node:vm';
 import { expect, test, vi } from 'vitest';
 import { faultsOf, faultsOfTable } from '../../tools/texts/check.ts';
-import { packOf } from '../../tools/texts/packs.ts';
+import { entriesOf, packOf } from '../../tools/texts/packs.ts';
 import { faultsOfSources } from '../../tools/texts/places.ts';
 import { type Area, type Code, readArea, readTable, withTexts } from '../../tools/texts/table.ts';
 
@@ -59,6 +59,15 @@ test('a pack brings its entries as pages look them up, and does nothing on a pag
     ['ar', { Cash: 'النقد' }],
   ]);
   runInContext(`var window = globalThis; ${pack}`, createContext({}));
+});
+
+test.for([
+  ['such as -3', 'جیسے -3', 'جیسے \u200e-3'],
+  ['{rate}% of it', '{rate}% اس کا', '\u200f\u200e{rate}% اس کا'],
+  ['for 30+ days', 'دن 30+', 'دن \u200e30+\u200e'],
+  ['Call 0300-1234567, 2 of 3', 'فون 0300-1234567، 3 میں سے 2', 'فون 0300-1234567، 3 میں سے 2'],
+] as const)('“%s”: each sign stays on its side of the figure', ([english, written, shown]) => {
+  expect(entriesOf('ur', [table(`${english}\n  ur ${written}\n`)])).toEqual({ [english]: shown });
 });
 
 test('a translation takes its place beside the others, and nothing else changes', () => {

@@ -14,6 +14,15 @@ const NAMES: Readonly<Record<Code, string>> = {
   sd: 'Sindhi, as shopkeepers speak it',
 };
 
+/** Among Arabic letters a sign goes to the other side of its figure: 15% would read %15, and -3 would read 3-. */
+const SIGNED = /(?<![\w}\u200e])(?:[-+](?:\d[\d.,]*|\{\w+\})%?|(?:\d[\d.,]*|\{\w+\})[%+])/g;
+const readable = (text: string) =>
+  // What stands first turns the whole text.
+  text.replace(
+    SIGNED,
+    (figure, at: number) => `${at === 0 ? '\u200f' : ''}\u200e${figure}${figure.endsWith('+') ? '\u200e' : ''}`,
+  );
+
 /** The built-in words as pages get them: each English text with a translation for each of these languages. */
 export function builtInTexts(table: readonly Area[]) {
   const rows = table
@@ -21,7 +30,7 @@ export function builtInTexts(table: readonly Area[]) {
     .flatMap((area) => area.rows.filter((row) => !isSameThere(row)));
   return {
     codes: BUILT_IN_CODES,
-    rows: rows.map(({ english, texts }) => [english, ...BUILT_IN_CODES.map((code) => texts[code] ?? '')]),
+    rows: rows.map(({ english, texts }) => [english, ...BUILT_IN_CODES.map((code) => readable(texts[code] ?? ''))]),
   };
 }
 
@@ -55,7 +64,9 @@ ${call(
 
 export const entriesOf = (code: Code, areas: readonly Area[]): Record<string, string> =>
   Object.fromEntries(
-    areas.flatMap(({ rows }) => rows.flatMap(({ english, texts }) => (texts[code] ? [[english, texts[code]]] : []))),
+    areas.flatMap(({ rows }) =>
+      rows.flatMap(({ english, texts }) => (texts[code] ? [[english, readable(texts[code])]] : [])),
+    ),
   );
 
 const literal = (entries: object) => JSON.stringify(entries).replace(/[\u200e\u200f]/g, escaped);

@@ -1,7 +1,7 @@
 import { addStyle } from '../../core/add-style.ts';
 import type { Amount } from '../../core/fmt.ts';
 import type { TrustedMarkup } from '../../core/markup.ts';
-import { inMarkup, ownText } from '../../core/phrases.ts';
+import { inMarkup, ownText, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { fiscalTime, fiscalToday } from '../../services/fiscal-date.ts';
 import { shownCopyTime } from '../../services/offline/offline-copies-label.ts';
@@ -70,7 +70,7 @@ function scopeOf({ asOf, from, to }: StatementHeader): string {
 
 /** The moment in the business's calendar and on its clock: 25 Nov 2026, 16:58. */
 export function generatedTime(at = new Date()): string {
-  return `${fmt.date(fiscalToday(at))}, ${fiscalTime(at)}`;
+  return say(['{day}, {time}', { day: fmt.date(fiscalToday(at)), time: fiscalTime(at) }]);
 }
 
 /** How a button names its days. "This Year" is the calendar's, whenever the business's own year begins. */

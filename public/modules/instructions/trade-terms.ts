@@ -90,7 +90,7 @@ const opens = only('inventory.opening');
 const STOCK: DraftTerms = {
   terms: [
     ['What has happened', 'stock.mode', { when: moves, choices: { transfer: 'Transfer' } }],
-    ['What has happened', 'stock.mode', { when: opens, choices: { opening: 'Opening' } }],
+    ['What has happened', 'stock.mode', { when: opens, choices: { opening: 'Opening stock' } }],
     [
       'What has happened',
       'stock.mode',

@@ -1,3 +1,4 @@
+import { say } from '../../core/phrases.ts';
 import { writeText } from '../../core/write-list.ts';
 import type { KeyValueStore } from '../../platform/platform.ts';
 import { isBusinessType } from '../../services/taxes/shell-learn-server-tax-rate.ts';
@@ -64,7 +65,10 @@ export function installBusinessType(shell: Shell): BusinessTypeFunctions {
 
   function bizSub(): void {
     const tax = callIfThere('taxNameToday') ?? 'GST';
-    const taxed = shell.callIfThere('asksForTax') === false ? '' : ` · ${shell.syncWord(tax)} ${S.gst}%`;
+    const taxed =
+      shell.callIfThere('asksForTax') === false
+        ? ''
+        : ` · ${say(['{tax} {rate}', { tax: shell.syncWord(tax), rate: `${S.gst}%` }])}`;
     writeText($('#bizSub'), shell.syncWord(BUSINESS_NAMES[S.biz]) + taxed);
   }
 

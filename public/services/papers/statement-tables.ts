@@ -30,7 +30,7 @@ export function primaryStatements(statements: StatementsPackage, notes: NoteNumb
   const equityNote = numberText(notes.ofKey.get('equity_movement'));
   const incomeNote = numberText(notes.ofKey.get('revenue_by_category'));
   const comparativeHead = comparative ? inMarkup('Comparative') : '';
-  const columns = ['', inMarkup('Note'), inMarkup('This period'), comparativeHead];
+  const columns = ['', inMarkup(['Note', { meaning: 'to a statement' }]), inMarkup('This period'), comparativeHead];
 
   const position = [
     accounts(({ balance_sheet }) => balance_sheet.assets),
@@ -68,7 +68,12 @@ export function primaryStatements(statements: StatementsPackage, notes: NoteNumb
     total('Cash at the end of the period', ({ cash_flow }) => major(cash_flow.closing_minor)),
   ];
 
-  const positionColumns = ['', inMarkup('Note'), ownText(writtenDay(to)), ownText(writtenDay(comparative?.to))];
+  const positionColumns = [
+    '',
+    inMarkup(['Note', { meaning: 'to a statement' }]),
+    ownText(writtenDay(to)),
+    ownText(writtenDay(comparative?.to)),
+  ];
   return [
     statement('Statement of financial position', ['As at {date}', { date: to }], positionColumns, position),
     statement('Statement of profit or loss', ['For the period from {from} to {to}', { from, to }], columns, profit),

@@ -40,7 +40,7 @@ export function goodsTile({ name, price, stock, isFree, onBill, notes = [], mark
   return html`<button type="button" class="prod${isOut ? ' out' : ''}${onBill === undefined ? '' : ' chosen'}" ${mark}${safeHtml(state)}>
     <span class="sr-only">${inMarkup(['Add {item} to bill', { item: name }])}</span>
     <span class="bdg${isUncounted ? ' none' : isLow ? ' low' : ''}">${isUncounted ? '0' : badge}</span>
-    <b aria-hidden="true"${safeHtml(name.length > MOST_IN_NAME ? ' class="long"' : '')}><bdi data-no-i18n>${name}</bdi></b>
+    <b dir="auto" data-no-i18n aria-hidden="true"${safeHtml(name.length > MOST_IN_NAME ? ' class="long"' : '')}>${name}</b>
     <span class="num${price && price.length > MOST_IN_TILE ? ' long' : ''}">${price ?? inMarkup('Unavailable')}</span>
     ${safeHtml(notes.length > 0 ? html`<small>${safeHtml(notes.join(' · '))}</small>` : '')}
     ${safeHtml(onBill === undefined ? '' : chosen(onBill, stock, isFree))}

@@ -1,6 +1,7 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { say } from '../../../core/phrases.ts';
 import { isKeptByPageOnly } from '../../../shared/device-book.ts';
+import { plainly } from '../../../shared/reason-of.ts';
 import type { DocumentCounters } from '../../../shared/shell-records.ts';
 import { ownedKeys } from '../../../shared/storage-keys.ts';
 import { lastReceipt } from '../book/last-receipt.ts';
@@ -79,7 +80,8 @@ export function installLocalDocuments(shell: Shell): LocalDocumentFunctions {
     return isRecord(given) ? given : {};
   }
 
-  const textOf = (meaning: string | undefined, reason = '') => meaning && `${say(meaning)} (${reason})`;
+  const textOf = (meaning: string | undefined, reason = '') =>
+    meaning ? `${say(meaning)} (${reason})` : say(plainly(reason) || 'the books on this device aren’t open yet');
 
   return {
     nextNo(kind, prefix) {
@@ -93,10 +95,7 @@ export function installLocalDocuments(shell: Shell): LocalDocumentFunctions {
       return ` · ${say(isKeptByPageOnly() ? KEEP_OPEN : kept)}`;
     },
     keptByPage: () => (isKeptByPageOnly() && !S.online ? ` · ${say(KEEP_OPEN)}` : ''),
-    saleRefusalText(reason) {
-      return textOf(REFUSED_SALE[reason ?? ''], reason) || reason || 'the books on this device aren’t open yet';
-    },
-    refusalText: (reason) =>
-      textOf(REFUSED_ENTRY[reason ?? ''], reason) || say(reason || 'the books on this device aren’t open yet'),
+    saleRefusalText: (reason) => textOf(REFUSED_SALE[reason ?? ''], reason),
+    refusalText: (reason) => textOf(REFUSED_ENTRY[reason ?? ''], reason),
   };
 }

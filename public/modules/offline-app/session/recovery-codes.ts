@@ -119,7 +119,7 @@ export function installRecoveryCodes(shell: Shell): RecoveryCodeFunctions {
       speak('Zarlen — recovery codes'),
       `${speak('Business')}: ${S.tenant}`,
       `${speak('Your account')}: ${S.user?.email ?? ''}`,
-      `${speak('Issued')}: ${new Date(platform.clock.now()).toLocaleString()}`,
+      `${speak(['Issued', { meaning: 'a day' }])}: ${new Date(platform.clock.now()).toLocaleString()}`,
       '',
       speak('Each code works ONCE. Keep this with your shop papers.'),
       '',
