@@ -1,5 +1,6 @@
 import type { TrustedMarkup } from '../core/markup.ts';
 import { inMarkup, marksOf, type Phrase, say } from '../core/phrases.ts';
+import { isNarrow } from '../core/widths.ts';
 import { debounce, html, icons, safeHtml } from '../core.ts';
 import { keptChoices } from './kept-choices.ts';
 
@@ -19,8 +20,13 @@ export const filterBar = (...fields: readonly string[]): string =>
   html`<form class="toolbar" role="search" data-no-draft>${safeHtml(fields.join(''))}</form>`;
 
 /** Those that few people need: they open below the others, and stand open while one of them is in use. */
-export const moreFilters = (...fields: readonly string[]): string =>
-  html`<details class="more-filters"><summary class="btn">${inMarkup('More filters')}</summary><div class="toolbar">${safeHtml(fields.join(''))}</div></details>`;
+export const moreFilters = (...fields: readonly string[]): string => foldedFilters(fields, '');
+
+/** Days and the like above figures: there is room for both, but a phone shows the figures first. */
+export const phoneFilters = (...fields: readonly string[]): string => foldedFilters(fields, isNarrow() ? '' : 'open');
+
+const foldedFilters = (fields: readonly string[], open: '' | 'open') =>
+  html`<details class="more-filters" ${safeHtml(open && 'open data-wide')}><summary class="btn">${inMarkup('More filters')}</summary><div class="toolbar">${safeHtml(fields.join(''))}</div></details>`;
 
 /** Its name is `q`. */
 export const searchField = (label: string, hint: string, typed = ''): string =>

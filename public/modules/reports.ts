@@ -1,4 +1,5 @@
 import { actionButton, serveActions } from '../components/actions.ts';
+import { phoneFilters } from '../components/filters.ts';
 import { keyFigure } from '../components/key-figures.ts';
 import { definePage, fromServer } from '../components/page.ts';
 import { pageHead, pageName } from '../components/page-head.ts';
@@ -80,7 +81,7 @@ const detailedReports = definePage(async (page) => {
     }
     const answers = await Promise.allSettled(SECTIONS.map(({ path }) => get(path(range))));
     if (!active()) return;
-    body.innerHTML = statementHeader({ title: inMarkup('Detailed Reports'), ...scope });
+    body.innerHTML = statementHeader({ title: inMarkup('Detailed Reports'), isTitled: true, ...scope });
     const isWhole = SECTIONS.map(({ title, draw }, at) => {
       const card = element('section', { class: 'card' });
       card.dataset.report = title;
@@ -162,7 +163,7 @@ function pageMarkup({ preset, range }: ChosenRange): string {
   return html`${safeHtml(head)}
     <div class="toolbar stmt-header__controls" role="group" aria-label="Report period">
       <div class="preset-chips">${safeHtml(chips.join(''))}</div>
-      ${safeHtml(dateField('repFrom', 'From date', 'From date', range.from) + dateField('repTo', 'To date', 'To date', range.to))}
+      ${safeHtml(phoneFilters(dateField('repFrom', 'From date', 'From date', range.from), dateField('repTo', 'To date', 'To date', range.to)))}
     </div>
     <div data-report-body>${safeHtml(loadingMarkup())}</div>`;
 }
@@ -171,7 +172,7 @@ function deviceMarkup(scope: ReportScope): string {
   const { currency, revenueMinor, otherIncomeMinor, expensesMinor, netMinor } = readLocalFinancialReport(scope);
   if (currency !== scope.currency) refuse('Report currency changed');
   const tile = (label: string, minor: string) => keyFigure(label, reportMajor(minor, currency));
-  return html`${safeHtml(statementHeader({ title: inMarkup('Detailed Reports'), ...scope, device: true }))}
+  return html`${safeHtml(statementHeader({ title: inMarkup('Detailed Reports'), isTitled: true, ...scope, device: true }))}
     <div class="kpis">${safeHtml(
       tile('Revenue', revenueMinor) +
         tile('Expenses including cost of sales', expensesMinor) +

@@ -29,10 +29,12 @@ export interface StatementHeader {
   readonly sub?: TrustedMarkup | undefined;
   /** The figures come from the book on this device. */
   readonly device?: boolean | undefined;
+  /** The page says the title already: only paper repeats it. */
+  readonly isTitled?: boolean;
 }
 
 export function statementHeader(statement: StatementHeader): string {
-  const { title, currency, status, controls, sub, device = false } = statement;
+  const { title, currency, status, controls, sub, device = false, isTitled = false } = statement;
   addStyle(look);
   // On paper nothing else says that the figures are those of an earlier day.
   const copied = device ? undefined : shownCopyTime();
@@ -42,7 +44,7 @@ export function statementHeader(statement: StatementHeader): string {
     ? html`${inMarkup('from the books on this device')} · ${inMarkup('Review pending sync before sharing.')}`
     : html`${inMarkup('from the ledger')}${safeHtml(copied ? html` · ${inMarkup('Offline copy')}` : '')}`;
   return html`<header class="stmt-header stmt-head" data-statement-header>
-    <div class="stmt-header__title">
+    <div class="stmt-header__title ${isTitled && 'is-titled'}">
       <h2>${title}</h2>
       ${safeHtml(business && html`<p class="stmt-header__business">${ownText(business)}</p>`)}
       ${safeHtml(sub && html`<p class="stmt-header__sub">${sub}</p>`)}

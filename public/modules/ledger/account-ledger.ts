@@ -1,5 +1,6 @@
 import { type Choice, choicesOf, recordChoice } from '../../components/choices.ts';
 import { drawRows } from '../../components/draw-rows.ts';
+import { phoneFilters } from '../../components/filters.ts';
 import { statementHeader } from '../../components/statements/statement-header.ts';
 import { sayNote } from '../../core/entry-note.ts';
 import type { TrustedMarkup } from '../../core/markup.ts';
@@ -90,7 +91,9 @@ function ledgerMarkup({ ledger, totals, accounts, accountId, range }: Shown, fig
       saved: { id: accountId, name: String(fieldsOf(ledger.account).name ?? '—') },
       textOf: (choice) => `${nameOf(choice)} (${say(String(choice.type))})`,
     }),
-  )}${safeHtml(dateField('glFrom', 'From date', 'From date', from) + dateField('glTo', 'To date', 'To date', to))}`;
+  )}${safeHtml(
+    phoneFilters(dateField('glFrom', 'From date', 'From date', from), dateField('glTo', 'To date', 'To date', to)),
+  )}`;
   const header = statementHeader({
     title: inMarkup('General Ledger'),
     currency: String(ledger.currency),

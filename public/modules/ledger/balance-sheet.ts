@@ -1,4 +1,5 @@
 import { sum } from '../../../packages/shared/decimal.ts';
+import { phoneFilters } from '../../components/filters.ts';
 import { statementHeader } from '../../components/statements/statement-header.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
@@ -85,7 +86,7 @@ function balanceSheetMarkup(sheet: Fields, figure: CellFigure, { asOf, yearStart
     title: inMarkup('Balance Sheet'),
     currency,
     asOf,
-    controls: safeHtml(dateField('bsAsOf', 'As of', 'As of Date', asOf)),
+    controls: safeHtml(phoneFilters(dateField('bsAsOf', 'As of', 'As of Date', asOf))),
     status: sheet.balanced
       ? safeHtml(html`<span class="chip chip--ok">${inMarkup('✓ Assets = Liabilities + Equity')}</span>`)
       : safeHtml(

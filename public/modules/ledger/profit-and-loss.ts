@@ -1,4 +1,4 @@
-import { wordOptions } from '../../components/filters.ts';
+import { phoneFilters, wordOptions } from '../../components/filters.ts';
 import { presetName, statementHeader } from '../../components/statements/statement-header.ts';
 import { part } from '../../core/part.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
@@ -218,7 +218,12 @@ function controlsMarkup({ from = '', to = '' }: StatementScope, preset: Preset |
       html`<button type="button" class="chip chip--btn" data-preset="${name}" aria-pressed="${name === preset}">${presetName(name)}</button>`,
   );
   return html`<div class="preset-chips" role="group" aria-label="Statement period">${safeHtml(presets.join(''))}</div>
-    ${safeHtml(dateField('plFrom', 'From date', 'From date', from) + dateField('plTo', 'To date', 'To date', to))}
-    <label class="f">${inMarkup('Compare')}<select id="plCompare" aria-label="Compare">${wordOptions(MODES, mode)}</select></label>
-    <button type="button" class="btn" id="plRefresh" aria-label="Refresh figures" title="Refresh figures">${safeHtml(icons.refresh)}</button>`;
+    ${safeHtml(
+      phoneFilters(
+        dateField('plFrom', 'From date', 'From date', from),
+        dateField('plTo', 'To date', 'To date', to),
+        html`<label class="f">${inMarkup('Compare')}<select id="plCompare" aria-label="Compare">${wordOptions(MODES, mode)}</select></label>`,
+        html`<button type="button" class="btn" id="plRefresh" aria-label="Refresh figures" title="Refresh figures">${safeHtml(icons.refresh)}</button>`,
+      ),
+    )}`;
 }

@@ -1,4 +1,5 @@
 import { magnitude } from '../../../packages/shared/decimal.ts';
+import { phoneFilters } from '../../components/filters.ts';
 import { statementHeader } from '../../components/statements/statement-header.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { html, isOffline, safeHtml } from '../../core.ts';
@@ -109,7 +110,7 @@ function trialBalanceMarkup(
     currency: String(statement.currency),
     asOf,
     device: isDevice,
-    controls: safeHtml(dateField('tbAsOf', 'As of', 'As of Date', asOf)),
+    controls: safeHtml(phoneFilters(dateField('tbAsOf', 'As of', 'As of Date', asOf))),
     status: statement.balanced
       ? safeHtml(html`<span class="chip chip--ok">${inMarkup('✓ In balance')}</span>`)
       : safeHtml(html`<span class="chip chip--out"><span class="chip__pulse"></span>${inMarkup('✗ Out of balance · difference')}

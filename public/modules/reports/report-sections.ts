@@ -97,19 +97,24 @@ function drawSummary(host: HTMLElement, answer: unknown, scope: ReportScope): vo
   const tile = (label: string, amount: string) => keyFigure(label, fmt.money(amount, scope.currency, scope.to));
   const tiles = [
     tile('Revenue', amounts.revenue),
-    tile('Cost of sales', amounts.cogs),
     tile('Gross profit', amounts.profit),
-    tile('Operating expenses excluding cost of sales', amounts.expenses),
-    ...(/[1-9]/.test(amounts.other_income) ? [tile('Other income', amounts.other_income)] : []),
     tile('Net income', amounts.net),
-    tile('Tax owed for these days', amounts.tax),
-    tile('Average sale', amounts.avg),
-    tile('Customers owe on the last day', amounts.due),
     keyFigure('How many sales', String(count)),
+    tile('Tax owed for these days', amounts.tax),
+    tile('Customers owe on the last day', amounts.due),
+  ];
+  const line = (label: string, amount: string) =>
+    html`<div><dt>${inMarkup(label)}</dt><dd>${money(amount, scope)}</dd></div>`;
+  const others = [
+    line('Cost of sales', amounts.cogs),
+    line('Operating expenses excluding cost of sales', amounts.expenses),
+    ...(/[1-9]/.test(amounts.other_income) ? [line('Other income', amounts.other_income)] : []),
+    line('Average sale', amounts.avg),
   ];
   host.insertAdjacentHTML(
     'beforeend',
-    html`<div class="kpis">${safeHtml(tiles.join(''))}</div><p class="muted">${unknownCosts(uncosted_goods)}</p>`,
+    html`<div class="kpis">${safeHtml(tiles.join(''))}</div><dl class="record-fields">${safeHtml(others.join(''))}</dl>
+      <p class="muted">${unknownCosts(uncosted_goods)}</p>`,
   );
   note(host, 'A sale counts on its day, paid or not.');
 }

@@ -2,6 +2,7 @@ import { element } from '../../core/element.ts';
 import { type Phrase, say, tell } from '../../core/phrases.ts';
 import type { ModuleRow } from '../../shared/module-row.ts';
 import { publish } from '../../shared/publish.ts';
+import { newArea } from '../settings/settings-hub/groups.ts';
 import { adviceSection } from './business-capabilities-screen/advice.ts';
 import { presetSection } from './business-capabilities-screen/presets.ts';
 import { TOOL_GROUPS, type Tool } from './business-capabilities-screen/tools.ts';
@@ -67,16 +68,19 @@ const render: BusinessCapabilities['render'] = (host, rows, types, applyPreset, 
       toolRow(tool, tool.module && !enabled.has(tool.module) ? nameOf(tool.module) : undefined),
     ),
   }));
-  const sections = [{ title: 'Business capabilities', rows: modules }, ...groups].map((section) => ({
-    rows: section.rows,
-    element: element('section', {}, element('h3', {}, section.title), ...section.rows),
-  }));
+  const openBefore = [...host.querySelectorAll('.settings-area[open] > summary')].map(({ textContent }) => textContent);
+  const sections = [{ title: 'Business capabilities', rows: modules }, ...groups].map(({ title, rows }) => {
+    const area = newArea(title, rows === modules || openBefore.includes(title));
+    area.append(element('div', {}, ...rows));
+    return { rows, area, isOpen: area.open };
+  });
 
   function filter(): void {
     const query = search.value.trim().toLocaleLowerCase();
     for (const section of sections) {
       for (const row of section.rows) row.hidden = !row.textContent.toLocaleLowerCase().includes(query);
-      section.element.hidden = section.rows.every(({ hidden }) => hidden);
+      section.area.hidden = section.rows.every(({ hidden }) => hidden);
+      section.area.open = section.isOpen || query !== '';
     }
     const shown = (list: readonly HTMLElement[]) => list.filter(({ hidden }) => !hidden).length;
     tellCount(count, shown(modules), shown(groups.flatMap((group) => group.rows)));
@@ -91,7 +95,7 @@ const render: BusinessCapabilities['render'] = (host, rows, types, applyPreset, 
     element('label', { class: 'f' }, element('span', {}, 'Find a capability or tool'), search),
     ...(presets ? [presets.section] : []),
     count,
-    ...sections.map((section) => section.element),
+    ...sections.map(({ area }) => area),
   );
 };
 
@@ -115,6 +119,7 @@ function moduleRow(row: ModuleRow, dependencies: readonly string[], users: reado
   if (dependencies.length > 0) {
     const needs = element('p', { class: 'muted' });
     tell(needs, 'Requires:', dependencies.map(say).join(', '));
+    needs.hidden = enabled;
     texts.push(needs);
   }
 
@@ -158,7 +163,9 @@ function rowOf(
   isOn: boolean,
   button: HTMLElement,
 ): HTMLElement {
-  const badge = element('span', { class: isOn ? 'badge badge--ok' : 'badge' });
+  // Most is on: only what isn't needs a mark. The search finds both.
+  const badge = element('span', { class: 'badge' });
+  badge.hidden = isOn;
   tell(badge, typeof state === 'string' ? state : [state[0], { name: say(state[1]) }]);
   const words = element('div', {}, element('h4', {}, name), ...texts, badge);
   return element('div', { class: 'capability' }, words, button);

@@ -68,7 +68,7 @@ const NONE = '—';
 
 /** By the status in small letters. What isn't here is shown as it came. */
 const STATES: Readonly<Record<string, readonly [word: Phrase, colour: string]>> = {
-  posted: ['Posted', ''],
+  posted: ['Posted', 'usual'],
   open: ['Open', ''],
   void: ['Reversed', 'p3'],
   overdue: ['Overdue', 'p3'],
