@@ -24,7 +24,7 @@ export function partyStatementContent(
   {
     isSupplier,
     amount,
-    notes = 'Device statement. Review pending sync before sending.',
+    notes = '',
     ...head
   }: Pick<DocumentContent, 'party' | 'currency' | 'date'> & {
     readonly isSupplier: boolean;

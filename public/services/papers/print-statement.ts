@@ -1,13 +1,15 @@
+import { addStyle } from '../../core/add-style.ts';
 import { fmt } from '../../core/fmt.ts';
 import { withAllRows } from '../../core/long-list.ts';
 import { esc, html, safeHtml } from '../../core/markup.ts';
 import { inMarkup, say } from '../../core/phrases.ts';
 import { type AccountingDocumentModel, holdsFigures } from '../../shared/accounting-document.ts';
+import paperLook from '../../styles/sale-print.css';
 import { fiscalMoment } from '../fiscal-date.ts';
 import { type DocumentIdentity, identityFooterHtml, identityHeaderHtml } from './letterhead.ts';
 import { placeLogo } from './loaded-logo.ts';
 import { openPrintDialog, preparePrintArea } from './print-area.ts';
-import { writtenAmount, writtenCell, writtenDay } from './written-document.ts';
+import { writtenCell, writtenDay, writtenTotals } from './written-document.ts';
 
 export interface StatementPrint {
   /** The figures that are shown; nothing while they are still read. */
@@ -54,41 +56,44 @@ export function printDisplayedStatement(
   print();
 }
 
-/** Prints a document as a plain statement. `root` is the page on which it prints. */
+/** Prints a document as the invoice of a sale looks. `root` is the page on which it prints. */
 export function printAccountingDocumentModel(
   model: AccountingDocumentModel,
   identity: DocumentIdentity | null | undefined,
   root: Pick<Window, 'document' | 'print'> = window,
 ): void {
-  const { title, party, date, currency, notes, columns, rows, totals } = model;
-  const section = root.document.createElement('section');
-  const cells = (tag: 'th' | 'td', values: readonly unknown[]) =>
-    safeHtml(
-      values
-        .map((value, at) => {
-          const figure = holdsFigures(model, at) ? 'num' : '';
-          return tag === 'th'
-            ? html`<th class="${figure}">${inMarkup(String(value))}</th>`
-            : html`<td class="${figure}" data-no-i18n><bdi>${writtenCell(value, at, model)}</bdi></td>`;
-        })
-        .join(''),
-    );
-  section.innerHTML = html`<h2 class="stmt-head">${inMarkup(title)}</h2>
-    <p data-no-i18n>${party}</p>
-    <p><bdi>${writtenDay(date)}</bdi> · <bdi>${currency}</bdi></p>
-    <p>${notes}</p>
-    <table><thead><tr>${cells('th', columns)}</tr></thead>
-      <tbody>${safeHtml(rows.map((row) => html`<tr>${cells('td', row)}</tr>`).join(''))}</tbody></table>
-    ${safeHtml(
-      totals
-        .map(
-          ([label, amount]) =>
-            html`<p class="statement-total"><span>${inMarkup(label)}:</span> <span class="num" data-no-i18n>${writtenAmount(amount, model)}</span></p>`,
-        )
-        .join(''),
-    )}`;
-  const print = root === window ? openPrintDialog : () => root.print();
-  printDisplayedStatement(section, { ready: model, identity, document: root.document, print });
+  const { title, party, date, currency, notes = '', columns, rows } = model;
+  if (identity && !identity.name) throw new Error('Business identity is unavailable.');
+  const own = (text: unknown) => safeHtml(html`<bdi data-no-i18n>${text}</bdi>`);
+  const look = (at: number) => (holdsFigures(model, at) ? 'num' : '');
+  const headings = columns.map((column, at) => html`<th scope="col" class="${look(at)}">${inMarkup(column)}</th>`);
+  const line = (row: readonly unknown[]) => {
+    const cells = row.map((cell, at) => html`<td class="${look(at)}">${own(writtenCell(cell, at, model))}</td>`);
+    return html`<tr>${safeHtml(cells.join(''))}</tr>`;
+  };
+  const totals = writtenTotals(model).map(
+    ({ label, amount, isTotal }) =>
+      html`<p class="sale-paper__row ${isTotal && 'sale-paper__total'}"><span>${inMarkup(label)}</span> <bdi class="num" dir="ltr" data-no-i18n>${amount}</bdi></p>`,
+  );
+  const area = preparePrintArea(root.document);
+  const sheet = columns.length > UPRIGHT_COLUMNS ? 'wide' : 'upright';
+  area.innerHTML = html`<article class="sale-paper sale-paper--a4 sale-paper--listed" data-sheet="${sheet}">
+    <header>
+      <div>${safeHtml(identityHeaderHtml(identity, esc))}</div>
+      <div><h2>${inMarkup(title)}</h2><p>${own(writtenDay(date))}</p></div>
+    </header>
+    <p class="sale-paper__about"><b>${own(party)}</b><span>${inMarkup('Amounts in')} ${own(currency)}</span></p>
+    <table><thead><tr>${safeHtml(headings.join(''))}</tr></thead><tbody>${safeHtml(rows.map(line).join(''))}</tbody></table>
+    <section>${safeHtml(totals.join(''))}</section>
+    ${safeHtml(notes && html`<p class="sale-paper__notes">${notes}</p>`)}
+    ${safeHtml(identityFooterHtml(identity, esc))}
+  </article>`;
+  addStyle(paperLook);
+  placeLogo(area);
+  globalThis.ZarlenI18n?.applyTo(area);
+  root.document.body.dataset.printSale = '';
+  if (root === window) openPrintDialog();
+  else root.print();
 }
 
 /** Without controls: what was chosen stands there as text. */

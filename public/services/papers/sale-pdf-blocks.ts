@@ -1,4 +1,4 @@
-import type { PDFImage } from 'pdf-lib';
+import type { PDFImage, PDFPage } from 'pdf-lib';
 import type { SaleDocument } from './sale-document.ts';
 import { mustFit } from './sale-pdf-ink.ts';
 import { type Block, centered, drawRule, endsOf, gap, lineBlock, pile, ruled, type Sheet } from './sale-pdf-sheet.ts';
@@ -39,10 +39,24 @@ export function rollHead(sheet: Sheet, title: string, document: SaleDocument): B
   ];
 }
 
-/** What stands above the items on A4: the letterhead on the side from which the paper or its name is read, the title opposite. */
-export function pageHead(sheet: Sheet, title: string, document: SaleDocument, logo: SaleLogo | null): Block[] {
+/** What a page of any paper begins with. */
+export interface PageHead {
+  readonly business: string;
+  /** Below its name. */
+  readonly lines: readonly string[];
+  readonly title: string;
+  /** Below the title, such as number and day. */
+  readonly facts: readonly string[];
+  /** Such as "Bill to". */
+  readonly partyLabel?: string;
+  readonly party: string;
+  readonly currency: string;
+}
+
+/** The letterhead stands on the side from which the paper or its name is read, the title opposite. */
+export function pageHead(sheet: Sheet, head: PageHead, logo: SaleLogo | null): Block[] {
   const { ink, left, right, inner, size, small, words } = sheet;
-  const isFromRight = sheet.isFromRight || ink.rtl(document.business);
+  const isFromRight = sheet.isFromRight || ink.rtl(head.business);
   const [start, end] = endsOf(sheet, isFromRight);
   const width = inner * 0.58;
   const near = { ...start, width };
@@ -52,67 +66,85 @@ export function pageHead(sheet: Sheet, title: string, document: SaleDocument, lo
 
   const letterhead = pile([
     ...(logo ? [logoBlock(logo, isFromRight ? right - logo.width : left)] : []),
-    ...lines(near, document.business, sheet.name, 1.25, true),
-    ...document.letterhead.lines.flatMap((line) => lines(near, line, small, 1.4)),
+    ...lines(near, head.business, sheet.name, 1.25, true),
+    ...head.lines.flatMap((line) => lines(near, line, small, 1.4)),
   ]);
   const name = pile([
-    ...lines(far, title, sheet.title, 1.3, true),
-    ...lines(far, `${words.number} ${document.number}`, size, 1.5),
-    ...lines(far, `${words.date} ${writtenDay(document.date)}`, size, 1.5),
-    ...(document.due ? lines(far, `${words.due} ${writtenDay(document.due)}`, size, 1.5) : []),
+    ...lines(far, head.title, sheet.title, 1.3, true),
+    ...head.facts.flatMap((fact) => lines(far, fact, size, 1.5)),
   ]);
-  const party = pile([...lines(near, words.billTo, small, 1.4), ...lines(near, document.party, size + 1, 1.35, true)]);
-  const currency = pile(lines(far, `${words.currency} ${document.currency}`, small, 1.4));
+  const party = pile([
+    ...(head.partyLabel ? lines(near, head.partyLabel, small, 1.4) : []),
+    ...lines(near, head.party, size + 1, 1.35, true),
+  ]);
+  const currency = pile(lines(far, `${words.currency} ${head.currency}`, small, 1.4));
   return [beside(letterhead, name), ruled(sheet, 14, 1), beside(party, currency), gap(10)];
 }
 
-/** What the items come to. */
+/** What the items of a sale come to. */
 export function totals(sheet: Sheet, document: SaleDocument): Block {
-  const { ink, isPage, left, right, inner, size, small, lead, isFromRight, words } = sheet;
-  const width = isPage ? Math.min(250, inner) : inner;
-  const box = isFromRight ? { left, right: left + width } : { left: right - width, right };
-  const [start, end] = endsOf(box, isFromRight);
-  const row = (label: string, value: string, textSize = size, strong = false): Block => {
-    const [name, amount] = [ink.line(label, textSize, strong), ink.line(value, textSize, strong)];
-    mustFit(width, name, ink.line('  ', textSize, strong), amount);
-    return {
-      height: lead,
-      draw(page, top) {
-        ink.put(page, name, start.x, top - textSize, start.align);
-        ink.put(page, amount, end.x, top - textSize, end.align);
-      },
-    };
-  };
-  const grand = size + (isPage ? 3 : 2);
-  const total = row(words.total, `${document.currency} ${document.total}`, grand, true);
+  const { ink, inner, small, words } = sheet;
   const classification = document.taxClassification && `${words.taxStatus} ${document.taxClassification}`;
   return pile([
     gap(6),
     ...(classification ? ink.wrap(classification, small, inner) : []).map((line) =>
       lineBlock(sheet, line, 1.4, sheet.start.x, sheet.start.align),
     ),
-    row(document.holdsTax ? words.beforeTax : words.subtotal, document.subtotal),
-    ...(/[1-9]/.test(document.discount) ? [row(words.discount, `-${document.discount}`)] : []),
-    row(words.tax, document.tax),
-    {
-      height: grand * 1.9,
-      draw(page, top) {
-        drawRule(page, box, top - grand * 0.2, 1);
-        total.draw?.(page, top - grand * 0.35);
-        drawRule(page, box, top - grand * 1.7, 1);
-      },
-    },
-    row(words.paid, document.paid),
-    ...(document.credited ? [row(words.credited, document.credited)] : []),
-    // Nobody owes what was taken back.
-    ...(document.isVoid ? [] : [row(words.balance, document.balance)]),
+    ...sums(sheet, [
+      { label: document.holdsTax ? words.beforeTax : words.subtotal, amount: document.subtotal },
+      ...(/[1-9]/.test(document.discount) ? [{ label: words.discount, amount: `-${document.discount}` }] : []),
+      { label: words.tax, amount: document.tax },
+      { label: words.total, amount: `${document.currency} ${document.total}`, isTotal: true },
+      { label: words.paid, amount: document.paid },
+      ...(document.credited ? [{ label: words.credited, amount: document.credited }] : []),
+      // Nobody owes what was taken back.
+      ...(document.isVoid ? [] : [{ label: words.balance, amount: document.balance }]),
+    ]),
     gap(4),
   ]);
 }
 
-export function footer(sheet: Sheet, { letterhead }: SaleDocument): Block[] {
-  if (!letterhead.footer) return [];
-  return [gap(sheet.isPage ? 14 : 6), ...centered(sheet, letterhead.footer, sheet.small)];
+export interface Sum {
+  readonly label: string;
+  readonly amount: string;
+  /** What all comes to: it stands larger, between two rules. */
+  readonly isTotal?: boolean;
+}
+
+/** Amounts in a column of their own below those of the items, with their names beside them. */
+export function sums(sheet: Sheet, all: readonly Sum[]): Block[] {
+  const { ink, isPage, left, right, inner, size, lead, isFromRight } = sheet;
+  const grand = size + (isPage ? 3 : 2);
+  const set = all.map(({ label, amount, isTotal = false }) => {
+    const textSize = isTotal ? grand : size;
+    const [name, space, figure] = [label, '  ', amount].map((text) => ink.line(text, textSize, isTotal));
+    if (!name || !space || !figure) throw new Error('A sum without its amount');
+    mustFit(inner, name, space, figure);
+    return { name, figure, isTotal, textSize, width: name.width + space.width + figure.width };
+  });
+  const width = isPage ? Math.max(Math.min(250, inner), ...set.map((one) => one.width)) : inner;
+  const box = isFromRight ? { left, right: left + width } : { left: right - width, right };
+  const [start, end] = endsOf(box, isFromRight);
+  return set.map(({ name, figure, isTotal, textSize }) => {
+    const write = (page: PDFPage, top: number) => {
+      ink.put(page, name, start.x, top - textSize, start.align);
+      ink.put(page, figure, end.x, top - textSize, end.align);
+    };
+    if (!isTotal) return { height: lead, draw: write };
+    return {
+      height: grand * 1.9,
+      draw(page, top) {
+        drawRule(page, box, top - grand * 0.2, 1);
+        write(page, top - grand * 0.35);
+        drawRule(page, box, top - grand * 1.7, 1);
+      },
+    };
+  });
+}
+
+export function footer(sheet: Sheet, text: string): Block[] {
+  if (!text) return [];
+  return [gap(sheet.isPage ? 14 : 6), ...centered(sheet, text, sheet.small)];
 }
 
 function logoBlock({ image, width, height }: SaleLogo, x: number): Block {

@@ -1,6 +1,5 @@
-import { type PDFPage, rgb } from 'pdf-lib';
+import { type PDFDocument, type PDFPage, rgb } from 'pdf-lib';
 import { isReadFromRight } from '../../core/phrases.ts';
-import { SALE_PAPER, type SalePaperName } from './sale-document.ts';
 import type { Align, Ink, SetLine } from './sale-pdf-ink.ts';
 import type { SaleWords } from './sale-pdf-words.ts';
 
@@ -40,8 +39,14 @@ export interface Block {
 
 const GREY = rgb(0.6, 0.6, 0.6);
 
-export function sheetOf(paper: SalePaperName, ink: Ink, words: SaleWords): Sheet {
-  const { width, margin, ...sizes } = SALE_PAPER[paper];
+interface PaperSizes extends Pick<Sheet, 'size' | 'lead' | 'title' | 'name'> {
+  readonly width: number;
+  /** A roll is as long as what is on it. */
+  readonly height: number | undefined;
+  readonly margin: number;
+}
+
+export function sheetOf({ width, height, margin, ...sizes }: PaperSizes, ink: Ink, words: SaleWords): Sheet {
   const small = sizes.size - 1;
   const [left, right] = [margin, width - margin];
   const isFromRight = isReadFromRight();
@@ -50,7 +55,7 @@ export function sheetOf(paper: SalePaperName, ink: Ink, words: SaleWords): Sheet
     ...sizes,
     ink,
     small,
-    isPage: paper === 'a4',
+    isPage: height !== undefined,
     left,
     right,
     inner: right - left,
@@ -109,3 +114,51 @@ export function pile(blocks: readonly Block[]): Required<Pick<Block, 'height' | 
 }
 
 export const heightOf = (blocks: readonly Block[]) => blocks.reduce((sum, { height }) => sum + height, 0);
+
+export interface Layout {
+  readonly height: number;
+  /** How far down a page is written on. */
+  readonly bottom: number;
+  /** What a further page begins with, above the block that didn't fit on the one before. */
+  again(next: Block): readonly Block[];
+  /** Before anything is written on it. */
+  begin?(page: PDFPage): void;
+  /** Said of a block that no page has room for. */
+  readonly tooLong: string;
+}
+
+/** Lays blocks below each other on as many pages as they take. */
+export function layOut(
+  pdf: PDFDocument,
+  { left, right }: Sheet,
+  blocks: readonly Block[],
+  { height, bottom, again, begin, tooLong }: Layout,
+): PDFPage[] {
+  const top = height - left;
+  const pages: PDFPage[] = [];
+  let y = 0;
+
+  const lay = (page: PDFPage | undefined, block: Block) => {
+    if (!page || y - block.height < bottom) throw new Error(tooLong);
+    block.draw?.(page, y);
+    y -= block.height;
+  };
+  const startPage = () => {
+    const page = pdf.addPage([right + left, height]);
+    begin?.(page);
+    pages.push(page);
+    y = top;
+    return page;
+  };
+
+  startPage();
+  blocks.forEach((block, at) => {
+    const needed = block.height + (block.part === 'heading' ? (blocks[at + 1]?.height ?? 0) : 0);
+    if (y - needed < bottom && y < top) {
+      const page = startPage();
+      for (const repeated of again(block)) lay(page, repeated);
+    }
+    lay(pages.at(-1), block);
+  });
+  return pages;
+}

@@ -1,4 +1,4 @@
-import { rgb } from 'pdf-lib';
+import { type PDFPage, rgb } from 'pdf-lib';
 import type { SaleDocument } from './sale-document.ts';
 import { mustFit, type SetLine } from './sale-pdf-ink.ts';
 import { type Block, drawRule, endsOf, type Sheet } from './sale-pdf-sheet.ts';
@@ -82,18 +82,18 @@ const placed = <Figures extends { readonly width: number; readonly right: number
 ): Figures => (isFromRight ? { ...figures, right: left + right - figures.right + figures.width } : figures);
 
 function headingBlock(sheet: Sheet, item: SetLine, names: Span, columns: readonly Column[]): Block {
-  const { ink, isPage, left, inner, size, lead, isFromRight } = sheet;
+  const { ink, isPage, size, lead, isFromRight } = sheet;
   const [start] = endsOf(names, isFromRight);
   const height = lead + rowSpace(sheet) + 2;
   return {
     height,
     part: 'heading',
     draw(page, top) {
-      if (isPage) page.drawRectangle({ x: left, y: top - height, width: inner, height, color: BAND });
+      if (isPage) drawBand(page, sheet, top, height);
       const y = top - rowSpace(sheet) / 2 - size;
       ink.put(page, item, start.x, y, start.align);
       for (const { heading, right } of columns) ink.put(page, heading, right, y, 'right');
-      drawRule(page, sheet, top - height, isPage ? 0.8 : 0.6);
+      if (!isPage) drawRule(page, sheet, top - height, 0.6);
     },
   };
 }
@@ -123,6 +123,12 @@ function rowBlock(
       if (isPage) drawRule(page, sheet, top - height, 0.3);
     },
   };
+}
+
+/** Behind the headings of a page. */
+export function drawBand(page: PDFPage, sheet: Sheet, top: number, height: number): void {
+  page.drawRectangle({ x: sheet.left, y: top - height, width: sheet.inner, height, color: BAND });
+  drawRule(page, sheet, top - height, 0.8);
 }
 
 const rowSpace = ({ isPage }: Sheet) => (isPage ? 6 : 3);

@@ -6,10 +6,10 @@ import type { PdfTextOptions } from './pdf-text.ts';
 import { SALE_PAPER, type SaleDocument, type SalePaperName, saleTitle } from './sale-document.ts';
 import { footer, pageHead, rollHead, totals } from './sale-pdf-blocks.ts';
 import { saleInk } from './sale-pdf-ink.ts';
-import { type Block, heightOf, type Sheet, sheetOf } from './sale-pdf-sheet.ts';
+import { type Block, heightOf, layOut, type Sheet, sheetOf } from './sale-pdf-sheet.ts';
 import { itemTable } from './sale-pdf-table.ts';
-import { saleWords } from './sale-pdf-words.ts';
-import { writtenAmount } from './written-document.ts';
+import { type SaleWords, saleWords } from './sale-pdf-words.ts';
+import { writtenAmount, writtenDay } from './written-document.ts';
 
 /** The tallest page, in points, that readers of PDFs take. */
 export const MAX_PAGE = 14_400;
@@ -37,17 +37,29 @@ export async function renderSalePdf(
   const own = [business, number, party, ...letterhead.lines, letterhead.footer, taxClassification];
   const written = [...own, title, pageNumber(1, 1), ...Object.values(words)];
   const ink = await saleInk(pdf, [...written, ...lines.map(({ name }) => name)], options);
-  const sheet = sheetOf(paperOf(document), ink, words);
+  const sheet = sheetOf(SALE_PAPER[paperOf(document)], ink, words);
   const logo = sheet.isPage ? await embedLogo(pdf, letterhead.logo) : null;
   const blocks = [
-    ...(sheet.isPage ? pageHead(sheet, title, document, logo) : rollHead(sheet, title, document)),
+    ...(sheet.isPage ? pageHead(sheet, headOf(document, title, words), logo) : rollHead(sheet, title, document)),
     ...itemTable(sheet, document),
     totals(sheet, document),
-    ...footer(sheet, document),
+    ...footer(sheet, letterhead.footer),
   ];
-  layOut(pdf, sheet, blocks, { name: `${title} ${number}`, isVoid: document.isVoid });
+  drawPages(pdf, sheet, blocks, { name: `${title} ${number}`, isVoid: document.isVoid });
   return new Uint8Array(await pdf.save());
 }
+
+const headOf = ({ number, date, due, letterhead, ...document }: SaleDocument, title: string, words: SaleWords) => ({
+  ...document,
+  title,
+  lines: letterhead.lines,
+  facts: [
+    `${words.number} ${number}`,
+    `${words.date} ${writtenDay(date)}`,
+    ...(due ? [`${words.due} ${writtenDay(due)}`] : []),
+  ],
+  partyLabel: words.billTo,
+});
 
 /** With their thousands apart, but on the narrowest roll, which has no room for that. */
 function withWrittenAmounts(document: SaleDocument): SaleDocument {
@@ -72,45 +84,23 @@ function paperOf({ kind, paper }: SaleDocument): SalePaperName {
   return paper === '58mm' ? '58mm' : '80mm';
 }
 
-function layOut(
+function drawPages(
   pdf: PDFDocument,
   sheet: Sheet,
   blocks: readonly Block[],
   { name, isVoid }: { name: string; isVoid: boolean },
 ) {
-  const { left, right, isPage } = sheet;
-  const margin = left;
+  const { left: margin, isPage } = sheet;
   const length = Math.ceil(heightOf(blocks) + 2 * margin);
-  const height = isPage ? SALE_PAPER.a4.height : Math.min(length, MAX_PAGE);
   const isNumbered = isPage || length > MAX_PAGE;
-  // Sums of fractions miss whole points by a hair.
-  const bottom = margin + (isNumbered ? NUMBER_SPACE : 0) - 0.01;
-  const top = height - margin;
-  const heading = blocks.find(({ part }) => part === 'heading');
-  const pages: PDFPage[] = [];
-  let y = 0;
-
-  const lay = (page: PDFPage | undefined, block: Block) => {
-    if (!page || y - block.height < bottom) throw new Error('A document line is too long for one PDF page');
-    block.draw?.(page, y);
-    y -= block.height;
-  };
-  const startPage = () => {
-    const page = pdf.addPage([right + margin, height]);
-    if (isVoid) stamp(page, sheet);
-    pages.push(page);
-    y = top;
-    return page;
-  };
-
-  startPage();
-  blocks.forEach((block, at) => {
-    const needed = block.height + (block.part === 'heading' ? (blocks[at + 1]?.height ?? 0) : 0);
-    if (y - needed < bottom && y < top) {
-      const page = startPage();
-      if (block.part === 'row' && heading) lay(page, heading);
-    }
-    lay(pages.at(-1), block);
+  const heading = blocks.filter(({ part }) => part === 'heading');
+  const pages = layOut(pdf, sheet, blocks, {
+    height: isPage ? SALE_PAPER.a4.height : Math.min(length, MAX_PAGE),
+    // Sums of fractions miss whole points by a hair.
+    bottom: margin + (isNumbered ? NUMBER_SPACE : 0) - 0.01,
+    again: ({ part }) => (part === 'row' ? heading : []),
+    begin: (page) => isVoid && stamp(page, sheet),
+    tooLong: 'A document line is too long for one PDF page',
   });
   if (!isNumbered) return;
   for (const [at, page] of pages.entries()) numberPage(page, sheet, name, pageNumber(at + 1, pages.length));

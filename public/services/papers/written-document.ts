@@ -20,3 +20,15 @@ export function writtenCell(cell: unknown, at: number, document: Scope): string 
   const text = String(cell ?? '');
   return document.amountColumns.includes(at) ? writtenAmount(text, document) : writtenDay(text);
 }
+
+/** What the document comes to stands out: the total, or else the last of its sums. */
+export function writtenTotals(document: Scope & Pick<AccountingDocumentModel, 'totals'>) {
+  const { totals, currency } = document;
+  const named = totals.findIndex(([label]) => label === 'Total');
+  const total = named < 0 ? totals.length - 1 : named;
+  return totals.map(([label, exact], at) => {
+    const amount = writtenAmount(exact, document);
+    const isTotal = at === total;
+    return { label, amount: isTotal ? `${currency} ${amount}` : amount, isTotal };
+  });
+}

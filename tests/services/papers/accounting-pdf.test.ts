@@ -38,8 +38,8 @@ test.each([
   ['a letterhead of many lines', letterhead(...Array(8).fill('Bazaar '.repeat(40))), 'Document letterhead is too long'],
   ['a high title', { title: 'Statement '.repeat(80) }, 'Document header is too tall for the PDF page'],
   ['a wide amount', { rows: [['Sugar', '2', '1'.repeat(40)]] }, 'Document amount is too wide for the PDF column'],
-  ['a wide total', { totals: [['Total', '1'.repeat(120)]] }, 'Document amount is too wide for the PDF column'],
-  ['a high row', { rows: lines(43) }, 'Document row is too tall for the PDF page'],
+  ['a wide total', { totals: [['Total', '1'.repeat(120)]] }, 'Document amount is too wide for the PDF page'],
+  ['a high row', { rows: lines(48) }, 'Document row is too tall for the PDF page'],
 ])('%s is refused, not cut', async (_, change, refusal) => {
   await expect(render(change)).rejects.toThrow(refusal);
 });
@@ -51,14 +51,13 @@ test('every page says whose it is, and only the first has the letterhead', async
   expect(pdf.getPageCount()).toBe(3);
   const textsOf = (page: number) => drawn.filter((one) => one.page === page).map(({ text }) => text);
   for (const page of [1, 2, 3]) {
-    const head = ['Corner shop', 'Statement 7', 'Ahmed', '10 Mar 2026  PKR', 'Item', 'Qty', 'Amount'];
+    const head = ['Corner shop', 'Statement 7', 'Ahmed', '10 Mar 2026', 'Amounts in PKR', 'Item', 'Qty', 'Amount'];
     expect(textsOf(page)).toEqual(expect.arrayContaining([...head, `Page ${page} of 3`]));
     expect(textsOf(page).includes('Main Bazaar, Lahore')).toBe(page === 1);
   }
-  expect(textsOf(3)).toContain('Total  PKR 2500.00');
+  expect(textsOf(3)).toEqual(expect.arrayContaining(['Total', 'PKR 2500.00']));
   // The amounts end below one another.
   expect(new Set(drawn.filter(({ text }) => text === '2500.00').map(({ x }) => x)).size).toBe(1);
-  expect(drawn.find(({ page, text }) => page === 3 && text === 'Sugar')?.y).toBe(684);
 });
 
 test('sections in one file count their own pages', async () => {

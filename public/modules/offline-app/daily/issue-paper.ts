@@ -1,4 +1,3 @@
-import { say } from '../../../core/phrases.ts';
 import { deliverPdf, documentPlatform, shareOrDownload } from '../../../services/document-delivery.ts';
 import { brandedCommitmentModel } from '../../../services/merchant-document-actions.ts';
 import { renderAccountingPdf } from '../../../services/papers/accounting-pdf.ts';
@@ -10,7 +9,7 @@ import type { PartyPaper } from './party-papers.ts';
 
 /** What a paper needs besides its words. It is fetched with the first one, because it draws PDF files. */
 export async function issuePaper(
-  { S, platform, tenantGeneration, authorizeShellReport }: Shell,
+  { S, platform, tenantGeneration, authorizeShellReport, toast }: Shell,
   { as, report, isOnDevice = false, read }: PartyPaper,
   isCurrent: () => boolean,
 ): Promise<void> {
@@ -32,8 +31,9 @@ export async function issuePaper(
       const getSettings = () => server.get('/settings');
       const offline = !isConnected;
       const { identity, note } = await reviewedDocumentIdentity({ isCurrent, getSettings, platform, offline });
-      const notes = [content.notes, say(note)].filter(Boolean).join('\n');
-      const model = brandedCommitmentModel({ ...content, notes }, identity);
+      // For who sends it, not for who gets it.
+      if (note) toast(note);
+      const model = brandedCommitmentModel(content, identity);
       return { model, identity, fileName, pdf: as === 'print' ? null : await renderAccountingPdf(model) };
     },
     async issue({ model, identity, fileName, pdf }) {
