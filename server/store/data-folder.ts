@@ -4,6 +4,7 @@ import Database from 'libsql';
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
 import { openSqlite } from '../sqlite.ts';
 import { isReadable } from './readable.ts';
+import { openReserve } from './reserve.ts';
 import { openSecrets, type Secrets } from './secrets.ts';
 
 export type StartErrorCode =
@@ -36,6 +37,7 @@ export interface DataFolder {
 
 const PEOPLE = 'people.sqlite';
 const KEY = 'server.key';
+const RESERVE = 'reserve';
 
 /** Takes the data folder for this server alone, and makes it where there is none. */
 export function openDataFolder(path: string): DataFolder {
@@ -46,11 +48,13 @@ export function openDataFolder(path: string): DataFolder {
   } catch (error) {
     throw new StartError('DATA_FOLDER_UNWRITABLE', `The data folder ${path} can't be written to.`, error);
   }
+  const makeRoom = openReserve(join(path, RESERVE));
+  makeRoom();
   const release = lock(path);
   try {
     const secrets = openSecrets(join(path, KEY));
     keepToOurselves(path, businesses);
-    const people = openSqlite(join(path, PEOPLE));
+    const people = openSqlite(join(path, PEOPLE), makeRoom);
     checkPeople(people, businesses);
     const close = () => {
       people.close();

@@ -1,10 +1,12 @@
-import { access, copyFile, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { access, copyFile, mkdtemp, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect } from 'vitest';
 import { openSnapshot, openSqlite } from '../../server/sqlite.ts';
 import { startServer } from '../../server/start.ts';
 import { createPeople } from '../../server/store/people.ts';
 import { isReadable, mendIndexes } from '../../server/store/readable.ts';
+import { openReserve } from '../../server/store/reserve.ts';
 import { type Answer, type Client, test } from './harness.ts';
 
 test('books whose people are gone are not taken for a new server', async ({ server }) => {
@@ -72,6 +74,23 @@ test('whoever is signed in can still read when nothing can be written', () => {
   const { token } = sessions.start({ personId: id, tenantId: 'shop', platform: undefined }, new Date(0));
   file.exec('PRAGMA query_only = ON');
   expect(sessions.find(token, new Date(3_600_000))).toMatchObject({ personId: id });
+});
+
+test('on a full disk there is room left for signing in, and it is kept again once there is more', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'zarlen-reserve-'));
+  const path = join(folder, 'reserve');
+  const [room, kept] = [{ free: 1e9 }, async () => (await stat(path)).size];
+  const open = () => openReserve(path, (_folder, bytes) => room.free > bytes);
+  const makeRoom = open();
+  makeRoom();
+  const whole = await kept();
+  room.free = 0;
+  open()();
+  expect([whole > 4e6, await kept()]).toEqual([true, 0]);
+  room.free = 1e9;
+  open();
+  expect(await kept()).toBe(whole);
+  await rm(folder, { recursive: true });
 });
 
 test('a damaged letter is found where a record holds it, and mended where an index repeats it', async ({ server }) => {
