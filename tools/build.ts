@@ -12,7 +12,7 @@ import { namedWidths } from './build/widths.ts';
 import { readFacts } from './site/facts.ts';
 import { languageSample } from './site/language-sample.ts';
 import { writeSite } from './site/site.ts';
-import { builtInTexts, packsOf } from './texts/packs.ts';
+import { builtInTexts, firstTexts, packsOf } from './texts/packs.ts';
 import { readTable } from './texts/table.ts';
 
 export interface BuildOptions {
@@ -72,7 +72,10 @@ export async function build({ outDir = 'dist', release, dev = false }: BuildOpti
     bundle('public', scripts.classics, {
       ...readable,
       format: 'iife',
-      define: { LANGUAGE_SAMPLE: JSON.stringify(languageSample(texts)) },
+      define: {
+        LANGUAGE_SAMPLE: JSON.stringify(languageSample(texts)),
+        FIRST_TEXTS: JSON.stringify(JSON.stringify(firstTexts(texts))),
+      },
       plugins,
     }),
     bundle('public', sheets, look),

@@ -5,7 +5,7 @@ import { send } from '../shared/events.ts';
 import { fillMessage, type MessageValues, translationOf } from '../shared/fill-message.ts';
 import { publish } from '../shared/publish.ts';
 import { localKeys } from '../shared/storage-keys.ts';
-import { browserLanguage, linkedLanguage } from './i18n/language-choices.ts';
+import { firstLanguage, linkedLanguage } from './i18n/language-choices.ts';
 import { createDictionaries, type Entries } from './i18n/merchant-i18n-dictionaries.ts';
 import { createPageTranslator } from './i18n/merchant-i18n-page.ts';
 
@@ -44,12 +44,11 @@ declare global {
 
 export function createMerchantI18n(platform: Platform): MerchantI18n {
   const { storage, page } = platform;
-  const known = (wanted: string | null | undefined) => languages.find(({ code }) => code === wanted);
-  const chosen = known(storage.local.read(localKeys.language));
-  const linked = known(linkedLanguage());
-  let current = chosen ?? linked ?? known(browserLanguage()) ?? languages[0];
+  const chosen = storage.local.read(localKeys.language);
+  let current = firstLanguage(chosen);
   // Later visits don't come from there.
-  if (!chosen && linked) storage.local.write(localKeys.language, linked.code);
+  if (current.code !== chosen && current.code === linkedLanguage())
+    storage.local.write(localKeys.language, current.code);
 
   const dictionaries = createDictionaries(platform, (code) => {
     if (code === current.code) translator.refresh();
@@ -75,6 +74,7 @@ export function createMerchantI18n(platform: Platform): MerchantI18n {
   }
 
   speak();
+  globalThis.ZarlenEarlyShell?.returnToEnglish();
   translator.keep(document.body);
 
   return {

@@ -3,7 +3,9 @@
  * is kept and reaches the shell's own handlers once they are there.
  */
 import { publish } from '../shared/publish.ts';
-import type { sessionKeys } from '../shared/storage-keys.ts';
+import type { localKeys, sessionKeys } from '../shared/storage-keys.ts';
+import { firstLanguage } from './i18n/language-choices.ts';
+import { asksForSignUp, showAuthTab } from './session/sign-up-link.ts';
 
 export interface EarlyShell {
   /** The shell's root element, mounted at the first call; nothing while there is no markup or no body for it. */
@@ -12,6 +14,10 @@ export interface EarlyShell {
   release(): void;
   /** Gives the held tap to the handlers that are there now. */
   deliver(): void;
+  /** What the forms say in a language, by the English: the dictionary of the page comes much later. */
+  wordsOf(code: string): Readonly<Record<string, string>>;
+  /** For the translator of the page, which begins with English texts. */
+  returnToEnglish(): void;
 }
 
 declare global {
@@ -21,7 +27,13 @@ declare global {
 }
 
 const IDENTITY_KEY: (typeof sessionKeys)['identity'] = 'zarlen_auth_context';
+const LANGUAGE_KEY: (typeof localKeys)['language'] = 'dodevav.language';
 const LONGEST_RESTORE_MS = 10_000;
+
+/** By language. The build takes them from `texts/`. */
+declare const FIRST_TEXTS: string | undefined;
+const texts: Readonly<Record<string, Readonly<Record<string, string>>>> =
+  typeof FIRST_TEXTS === 'undefined' ? {} : JSON.parse(FIRST_TEXTS);
 
 /** Fields can be typed into from the first moment. A page that opens in a new tab needs the tap itself: a later one is blocked. */
 const SERVED_BY_BROWSER = 'input, textarea, select, label, a[target]';
@@ -30,7 +42,8 @@ const HELD_EVENTS = ['click', 'keydown'] as const;
 function createEarlyShell(): EarlyShell {
   let root: HTMLElement | undefined;
   let heldTarget: HTMLElement | undefined;
-  let signInLabel: string | undefined;
+  let signInLabel: readonly ChildNode[] | undefined;
+  let translated: readonly { node: Node; english: string; text: string }[] = [];
 
   const find = (id: string) => root?.querySelector<HTMLElement>(`#${id}`) ?? undefined;
   const signInButton = () => find('btnSignIn') as HTMLButtonElement | undefined;
@@ -52,7 +65,7 @@ function createEarlyShell(): EarlyShell {
   function showSigningIn(): void {
     const button = signInButton();
     if (!button || signInLabel !== undefined) return;
-    signInLabel = button.innerHTML;
+    signInLabel = [...button.childNodes];
     button.disabled = true;
     button.setAttribute('aria-busy', 'true');
     button.textContent = 'Signing in…';
@@ -61,14 +74,34 @@ function createEarlyShell(): EarlyShell {
   function restoreSignInButton(): void {
     const button = signInButton();
     if (button && signInLabel !== undefined) {
-      button.innerHTML = signInLabel;
+      button.replaceChildren(...signInLabel);
       button.disabled = false;
       button.removeAttribute('aria-busy');
     }
     signInLabel = undefined;
   }
 
+  const wordsOf = (code: string) => texts[code] ?? {};
+
+  function translate(page: HTMLElement): void {
+    const { code, dir } = firstLanguage(chosenLanguage());
+    Object.assign(document.documentElement, { lang: code, dir });
+    const words = wordsOf(code);
+    translated = textsIn(page).flatMap((node) => {
+      const english = node.nodeValue ?? '';
+      const text = words[english.trim()];
+      return text ? [{ node, english, text }] : [];
+    });
+    for (const { node, text } of translated) node.nodeValue = text;
+  }
+
   return {
+    wordsOf,
+    returnToEnglish() {
+      // What was written anew since then is English.
+      for (const { node, english, text } of translated) if (node.nodeValue === text) node.nodeValue = english;
+      translated = [];
+    },
     mount() {
       if (root?.isConnected) return root;
       const assets = globalThis.DodevaVhellAssets;
@@ -84,6 +117,9 @@ function createEarlyShell(): EarlyShell {
       root.innerHTML = assets.html;
       document.body.append(root);
       for (const type of HELD_EVENTS) root.addEventListener(type, hold, true);
+      const forms = find('auth');
+      if (forms) translate(forms);
+      if (asksForSignUp(globalThis.location)) showAuthTab(root, 'up');
       const card = find('authCard');
       if (card && wasSignedIn()) showRestoring(card);
       globalThis.DodevaVtartup?.mark('shell-visible');
@@ -115,6 +151,23 @@ function wasSignedIn(): boolean {
   } catch {
     return false;
   }
+}
+
+function chosenLanguage(): string | null {
+  try {
+    return localStorage.getItem(LANGUAGE_KEY);
+  } catch {
+    return null;
+  }
+}
+
+/** The texts of a part of the page, and what stands in its empty fields. */
+function textsIn(part: HTMLElement): readonly Node[] {
+  const fields = [...part.querySelectorAll('[placeholder]')].map((field) => field.getAttributeNode('placeholder'));
+  const found: Node[] = fields.filter((attribute) => attribute !== null);
+  const walker = document.createTreeWalker(part, NodeFilter.SHOW_TEXT);
+  while (walker.nextNode()) found.push(walker.currentNode);
+  return found;
 }
 
 /** The form steps back, for a while: most likely nobody has to sign in again. */

@@ -8,7 +8,7 @@ declare global {
 }
 
 /** A page on a line so slow that nothing but the page itself has come yet, and what lets the application through. */
-async function openOnSlowLine(shop: Shop, prepare = () => {}) {
+async function openOnSlowLine(shop: Shop, prepare = () => {}, path = '/app.html') {
   const page = await shop.open({ path: 'about:blank', signedIn: false, width: 360 });
   await page.clock.install();
   await page.addInitScript(() => {
@@ -20,7 +20,7 @@ async function openOnSlowLine(shop: Shop, prepare = () => {}) {
   await page.addInitScript(prepare);
   const waiting: Route[] = [];
   await page.route(/\/(start|app)\.js/, (route) => void waiting.push(route));
-  await page.goto('/app.html', { waitUntil: 'commit' });
+  await page.goto(path, { waitUntil: 'commit' });
   const load = () => Promise.all(waiting.map((route) => route.continue()));
   return { page, load };
 }
@@ -78,4 +78,27 @@ test('a tab that was signed in says that its books open, for ten seconds at most
   await page.clock.fastForward(10_000);
   await page.locator('#inEmail').waitFor();
   await load();
+});
+
+test('a link to the sign-up shows that form at once, in the language of the link, and keeps what is typed', async ({
+  shop,
+}) => {
+  const { page, load } = await openOnSlowLine(shop, undefined, '/app.html?language=ur&auth=signup');
+  await page.getByRole('heading', { name: 'آپ کا اکاؤنٹ' }).waitFor();
+  expect(await page.locator('#paneIn').isVisible()).toBe(false);
+  expect(await page.locator('html').getAttribute('dir')).toBe('rtl');
+  await page.locator('#uName').fill('Ayesha');
+
+  await load();
+  await applicationRuns(page);
+  expect(await page.locator('#uName').inputValue()).toBe('Ayesha');
+  await page.locator('#authLanguage').selectOption('en');
+  await page.getByRole('heading', { name: 'Your account' }).waitFor();
+  await page.getByRole('button', { name: 'Sign in' }).first().click();
+  await page.locator('#inEmail').fill(shop.owner.email);
+  await page.locator('#inPass').fill(shop.owner.password);
+  await page.locator('#btnSignIn').click();
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  // After a reload without a connection somebody with an account would find a new sign-up.
+  expect(new URL(page.url()).search).toBe('');
 });

@@ -1,3 +1,4 @@
+import { signInScreen } from '../../public/services/shell-assets/sign-in.ts';
 import { type Area, BUILT_IN, CODES, type Code, escaped, isSameThere } from './table.ts';
 
 /** Arabic has no words built in: its pack brings them all. */
@@ -32,6 +33,16 @@ export function builtInTexts(table: readonly Area[]) {
     codes: BUILT_IN_CODES,
     rows: rows.map(({ english, texts }) => [english, ...BUILT_IN_CODES.map((code) => readable(texts[code] ?? ''))]),
   };
+}
+
+/** What the sign-in and the first step of the sign-up say, by language: people read them before anything has loaded. */
+export function firstTexts(table: readonly Area[]) {
+  const [screen = ''] = signInScreen('').split('id="up2"');
+  const shown = new Set(
+    Array.from(screen.matchAll(/>([^<>]+)<|placeholder="([^"]+)"/g), ([, a, b]) => (a ?? b ?? '').trim()),
+  );
+  const textsOf = (code: Code) => Object.entries(entriesOf(code, table)).filter(([english]) => shown.has(english));
+  return Object.fromEntries(CODES.map((code) => [code, Object.fromEntries(textsOf(code))]));
 }
 
 /** The dictionary of a language, as pages load it once somebody chooses that. */

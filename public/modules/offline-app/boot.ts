@@ -1,4 +1,5 @@
 import { reachesServer } from '../../services/api/network-manager.ts';
+import { asksForSignUp } from '../../services/session/sign-up-link.ts';
 import { listen } from '../../shared/events.ts';
 import { fullBookAllowed } from '../../shared/offline-access.ts';
 import { messageOf } from '../../shared/reason-of.ts';
@@ -48,7 +49,10 @@ function followSession(shell: Shell): void {
   const { page, storage } = shell.platform;
 
   listen(page, 'zarlen:tenant-reset', () => callIfThere('clearTenantView'));
-  listen(page, 'zarlen:tenant-active', (identity) => callIfThere('openTenantView', identity));
+  listen(page, 'zarlen:tenant-active', (identity) => {
+    forgetLink();
+    callIfThere('openTenantView', identity);
+  });
   listen(page, 'zarlen:session-cleared', () => {
     shell.lockApp();
     callIfThere('releaseCounterDrafts');
@@ -70,14 +74,22 @@ function followSession(shell: Shell): void {
 
 /** A link from the website may ask for the sign-up, and name the business type. */
 function followLink({ $, authTab, upStep }: Shell, { search = '', hash = '' }: Partial<Location> = {}): void {
-  const query = new URLSearchParams(search);
-  if (query.get('auth') === 'signup' || /^#\/signup\b/.test(hash)) {
+  if (asksForSignUp({ search, hash })) {
     authTab('up');
     upStep(1);
   }
-  const type = SEGMENTS.get(query.get('segment'));
+  const type = SEGMENTS.get(new URLSearchParams(search).get('segment'));
   const choice = $<HTMLSelectElement>('#uType');
   if (type && choice && [...choice.options].some(({ value }) => value === type)) choice.value = type;
+}
+
+/** Whoever is in has an account: after a reload without a connection the link would ask for a new one. */
+function forgetLink(): void {
+  const { search = '', pathname, hash } = globalThis.location ?? {};
+  const query = new URLSearchParams(search);
+  if (!query.has('auth')) return;
+  for (const name of ['auth', 'segment', 'language']) query.delete(name);
+  history.replaceState(history.state, '', `${pathname}${query.size > 0 ? `?${query}` : ''}${hash}`);
 }
 
 async function hydrate(shell: Shell): Promise<void> {

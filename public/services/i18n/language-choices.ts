@@ -1,4 +1,4 @@
-import { languages } from '../../core/languages.ts';
+import { type Language, type LanguageCode, languages } from '../../core/languages.ts';
 import type { MerchantI18n } from '../merchant-i18n.ts';
 
 /** Punjabi and Sindhi in the letters of India, which our dictionaries don't have. */
@@ -13,6 +13,12 @@ export const browserLanguage = (): string | undefined =>
 
 /** Pages of the website lead on in their own language. */
 export const linkedLanguage = (): string | null => new URLSearchParams(globalThis.location?.search).get('language');
+
+/** The language with which the page begins: what was chosen on this device goes before what a link or the browser asks for. */
+export const firstLanguage = (chosen: string | null | undefined): Language & { code: LanguageCode } =>
+  [chosen, linkedLanguage(), browserLanguage()]
+    .map((wanted) => languages.find(({ code }) => code === wanted))
+    .find((known) => known !== undefined) ?? languages[0];
 
 /** What a language picker offers: each by its own name, the one in force chosen. */
 export const languageChoices = (i18n: MerchantI18n): readonly HTMLOptionElement[] =>

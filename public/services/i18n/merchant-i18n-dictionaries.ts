@@ -51,7 +51,8 @@ export function createDictionaries(
     const known = dictionaries.get(wanted);
     const code = languages.find((language) => language.code === wanted)?.code;
     if (known || !code) return known;
-    const made = { code, terms: new Map(builtInOf(code)), packLoaded: code === 'en', download: null };
+    const first = Object.entries(globalThis.ZarlenEarlyShell?.wordsOf(code) ?? {});
+    const made = { code, terms: new Map([...first, ...builtInOf(code)]), packLoaded: code === 'en', download: null };
     dictionaries.set(code, made);
     return made;
   }

@@ -7,6 +7,7 @@ import { nextTurn } from '../../../platform/next-turn.ts';
 import { SILENT_SERVER } from '../../../services/api/attempts.ts';
 import { languageChoices } from '../../../services/i18n/language-choices.ts';
 import { NO_WAY_IN, offlineIdentity } from '../../../services/session/offline-identity.ts';
+import { showAuthTab } from '../../../services/session/sign-up-link.ts';
 import { gotNoAnswer } from '../../../shared/api-error.ts';
 import { listen } from '../../../shared/events.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
@@ -75,9 +76,7 @@ export function installSignIn(shell: Shell): SignInFunctions {
 
   function authTab(tab: 'in' | 'up'): void {
     shell.abandonCode();
-    for (const one of $$('.authtab')) one.classList.toggle('on', one.dataset.atab === tab);
-    $('#paneIn')?.classList.toggle('hide', tab !== 'in');
-    $('#paneUp')?.classList.toggle('hide', tab !== 'up');
+    showAuthTab(shell.root, tab);
     show('');
     err('upErr', '');
   }
