@@ -44,7 +44,10 @@ function takeOut(call: LedgerCall, id: string): void {
   forgetCopies(call, id);
 }
 
-/** Devices that are set up later read old changes too, and a repeated request gets its old answer. */
+/**
+ * Devices that are set up later read old changes too, a repeated request gets its old answer, and what a device sent in vain is
+ * shown to whoever decides about it.
+ */
 function forgetCopies({ book }: LedgerCall, id: string): void {
   const without = (column: string) =>
     `${column} = json_replace(${column}, ${CONTACTS.map((field) => `'$.${field}', NULL`)})`;
@@ -53,13 +56,18 @@ function forgetCopies({ book }: LedgerCall, id: string): void {
     [id],
   );
   book.run('UPDATE server_ledger SET erased_seq = (SELECT MAX(seq) FROM server_feed)');
+  const forget = (json: unknown) =>
+    JSON.stringify(JSON.parse(String(json), (_, value) => (names(value, id) ? withoutContacts(value) : value)));
+  for (const refused of book.all('SELECT id, operation FROM server_conflicts WHERE instr(operation, ?)', [id])) {
+    book.run('UPDATE server_conflicts SET operation = ? WHERE id = ?', [forget(refused.operation), String(refused.id)]);
+  }
   const answers = book.all(
     'SELECT person_id, key, method, path, answer FROM server_submissions WHERE instr(answer, ?)',
     [id],
   );
   for (const { answer, ...key } of answers) {
     book.run('UPDATE server_submissions SET answer = ? WHERE person_id = ? AND key = ? AND method = ? AND path = ?', [
-      JSON.stringify(JSON.parse(String(answer), (_, value) => (names(value, id) ? withoutContacts(value) : value))),
+      forget(answer),
       ...Object.values(key),
     ]);
   }
