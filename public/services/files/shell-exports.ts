@@ -76,7 +76,7 @@ const parts = (...texts: readonly string[]) =>
   );
 
 /** Days and numbers of documents, which would break at their hyphens. */
-const SHORT = /^\S{1,14}$/;
+const SHORT = /^\S{1,18}$/;
 
 const PRINT_STYLE = `
 body { margin: 24px; color: #14201a; font: 13px/1.45 -apple-system, "Segoe UI", Roboto, "Noto Sans", "Noto Naskh Arabic", system-ui, sans-serif; }
