@@ -53,7 +53,7 @@ export const settingsPage = definePage(async (page) => {
     const { markup, serve } = shown;
     const section = element('section', { class: 'card', ...(card.id && { id: card.id }) });
     section.innerHTML = markup;
-    if (card.title) section.prepend(element('h3', { 'data-i18n': card.title }, say(card.title)));
+    if (card.title) section.prepend(element('h2', { 'data-i18n': card.title }, say(card.title)));
     page.root.append(section);
     serve?.(section);
     if (!card.isForAll && !desk.mayChange) close(section);

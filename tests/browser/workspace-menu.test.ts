@@ -122,3 +122,19 @@ test('after a till was left, two quick presses at one place of the menu are two 
   await press();
   await expect.poll(() => shown(page)).toBe('p-customers');
 });
+
+test('what is said of a newer version is seen beside the open menu, and not over a drawer', async ({ shop }) => {
+  const page = await openShell(shop);
+  await page.evaluate(() => {
+    const note = Object.assign(document.createElement('p'), { id: 'zarlenUiReleaseStatus', className: 'note' });
+    note.textContent = 'A newer UI is available.';
+    note.dataset.status = 'update';
+    document.body.append(note);
+  });
+  const note = page.locator('#zarlenUiReleaseStatus');
+  expect(await page.getAttribute('#menuBtn', 'aria-expanded')).toBe('true');
+  expect(await note.isVisible()).toBe(true);
+  await page.setViewportSize({ width: 360, height: 740 });
+  await page.click('#menuBtn');
+  await expect.poll(() => note.isVisible()).toBe(false);
+});

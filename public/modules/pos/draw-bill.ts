@@ -76,7 +76,7 @@ export function drawFigures(page: TillPage, form: BillForm, sale: ShownSale): vo
   label(page, form, money(total));
   paint(root, {
     subtotal: money(figures.subtotal),
-    discount: `-${money(figures.discount)}`,
+    discount: money(`-${figures.discount}`),
     taxable: written(minor(total) - minor(figures.tax)),
     tax: money(figures.tax),
     total: money(total),

@@ -41,7 +41,7 @@ export const backupCard: SettingsCard = {
         ${safeHtml(filesMarkup())}
         <p class="muted" role="status" data-progress></p>
         <input type="file" accept=".json,.enc.json" hidden>
-        <h4>${inMarkup('Backup history')}</h4>
+        <h4 aria-level="3">${inMarkup('Backup history')}</h4>
         <div data-history></div>`,
 
       serve(card) {

@@ -67,7 +67,7 @@ function markupOf(desk: SettingsDesk): string {
       ${safeHtml(field('phone', 'Phone', { max: 40, is: safeHtml('type="tel" dir="ltr"') }))}
     </div>
     ${safeHtml(field('address', 'Address', { max: 500, isLong: true }))}
-    <h4>${inMarkup('On your documents')}</h4>
+    <h4 aria-level="3">${inMarkup('On your documents')}</h4>
     <p class="muted">${inMarkup('Printed on invoices, bills, statements and reports. Leave a field blank to keep it off.')}</p>
     <div class="grid2">
       ${safeHtml(field('legal_name', 'Registered name', { max: 160 }))}
@@ -77,7 +77,7 @@ function markupOf(desk: SettingsDesk): string {
       ${safeHtml(field('registration_number', 'Registration number', { max: 60, is: code }))}
     </div>
     ${safeHtml(field('document_footer', 'Footer note', { max: 500, isLong: true }))}
-    <h4>${inMarkup('Getting paid')}</h4>
+    <h4 aria-level="3">${inMarkup('Getting paid')}</h4>
     <p class="muted">${inMarkup('Shown on balance reminders with the amount and a reference. Payments are recorded by you when they arrive.')}</p>
     <div class="grid2">
       ${safeHtml(isBritish ? '' : field('payment_raast_id', 'Raast ID', { is: safeHtml(`inputmode="tel" dir="ltr" ${example('03001234567')}`) }))}

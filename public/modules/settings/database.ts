@@ -21,7 +21,7 @@ export const databaseCard: SettingsCard = {
     return {
       markup: html`<dl class="record-fields" data-details>${rowsMarkup(details)}</dl>
         <div>${safeHtml(actionButton('refresh', 'Refresh', { icon: 'refresh' }))}</div>
-        <h4>${inMarkup('About')}</h4>
+        <h4 aria-level="3">${inMarkup('About')}</h4>
         <dl class="record-fields">${rowMarkup('App', ownText(`${productName} ${version}`))}
           ${rowMarkup('Storage', ownText(details[0]?.[1] ?? ''))}</dl>`,
       serve(card) {

@@ -52,7 +52,7 @@ async function showDevices(place: HTMLElement): Promise<void> {
       ({ device_id: id, platform, last_seen_at: seen }) => html`<li><b data-no-i18n>${id || 'Unknown'}</b>
         <small class="muted">${platform || 'web'} · ${inMarkup('Last seen:')} ${seen ? dateMarkup(seen) : inMarkup('Never')}</small></li>`,
     );
-    place.innerHTML = html`<h4>${inMarkup('Registered Devices:')}</h4><ul class="tax-rows">${safeHtml(rows.join(''))}</ul>`;
+    place.innerHTML = html`<h4 aria-level="3">${inMarkup('Registered Devices:')}</h4><ul class="tax-rows">${safeHtml(rows.join(''))}</ul>`;
   } catch (error) {
     tell(place, ['Device list unavailable: {reason}', { reason: reasonOf(error, 'server error') }]);
   }

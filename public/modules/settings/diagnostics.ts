@@ -129,7 +129,8 @@ function markupOf(): string {
       html`<div><dt>${inMarkup(label)}</dt><dd class="num" data-figure="${name}" data-no-i18n>—</dd></div>`,
   );
   const lists = Object.values(LISTS).map(
-    ({ place, title }) => html`<section><h4>${inMarkup(title)}</h4><div data-timings="${place}"></div></section>`,
+    ({ place, title }) =>
+      html`<section><h4 aria-level="3">${inMarkup(title)}</h4><div data-timings="${place}"></div></section>`,
   );
   return html`<p class="muted">${inMarkup('How long pages and answers took on this device. For whoever helps you when it is slow.')}</p>
     <div>${safeHtml(actionButton('show', 'Show Developer Settings', { icon: 'cog' }))}</div>

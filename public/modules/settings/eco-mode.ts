@@ -77,6 +77,6 @@ const markupOf = (desk: SettingsDesk) => html`${safeHtml(
   ${safeHtml(isHostedAccess() ? '' : BY_HAND())}`;
 
 /** Who works against the server has nothing to sync. */
-const BY_HAND = () => html`<h4>${inMarkup('Sync once')}</h4>
+const BY_HAND = () => html`<h4 aria-level="3">${inMarkup('Sync once')}</h4>
   <p class="muted">${inMarkup('Sends and fetches everything now, also while Eco-Mode is on.')}</p>
   <div><button type="button" class="btn" data-sync>${inMarkup('Sync Everything Now')}</button></div>`;

@@ -12,7 +12,7 @@ export const voiceCommandsCard: SettingsCard = {
   isForAll: true,
   open: ({ page }) => ({
     markup: html`<p class="note">${inMarkup(ABOUT)}</p>
-      <h4>${inMarkup('Voice Commands Overlay')}</h4>
+      <h4 aria-level="3">${inMarkup('Voice Commands Overlay')}</h4>
       <p class="muted">${inMarkup('See what you can say, and try the microphone.')}</p>
       <div><button type="button" class="btn" data-voice-commands>${inMarkup('🎤 Voice Commands Help')}</button></div>`,
     serve: (card) =>

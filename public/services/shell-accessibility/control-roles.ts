@@ -12,8 +12,21 @@ export function equip(within: ParentNode): void {
     table.setAttribute('role', 'region');
     table.setAttribute('aria-label', 'Scrollable table');
     table.dataset.i18nAriaLabel = 'Scrollable table';
+    const heading = headingOf(table);
+    if (!heading) continue;
+    headings += 1;
+    heading.id ||= `table-heading-${headings}`;
+    table.setAttribute('aria-labelledby', heading.id);
   }
 }
+
+let headings = 0;
+
+/** Several tables of a page are told apart by the headings that they follow. */
+const headingOf = (table: Element): Element | undefined =>
+  [...(table.closest('.page')?.querySelectorAll('h1, h2, h3') ?? [])].findLast(
+    (heading) => heading.compareDocumentPosition(table) & Node.DOCUMENT_POSITION_FOLLOWING,
+  );
 
 function equipCounterControl(control: HTMLElement): void {
   const isProduct = control.hasAttribute('data-add');

@@ -184,6 +184,7 @@ export async function updateLowStockBadge(): Promise<void> {
     showBadge('lowStockBadge', count);
     bell.title =
       count > 0 ? say(['Low Stock Alert: {count} item(s) below threshold', { count }]) : say('No low stock warnings');
+    bell.setAttribute('aria-label', bell.title);
   } catch {
     // The badge shows what was known last.
   }

@@ -1,5 +1,6 @@
 import { busy } from '../../../core/busy-button.ts';
 import { element } from '../../../core/element.ts';
+import { fmt } from '../../../core/fmt.ts';
 import { html } from '../../../core/markup.ts';
 import { say as speak, tell } from '../../../core/phrases.ts';
 import { saveFile } from '../../../core/save-file.ts';
@@ -119,7 +120,7 @@ export function installRecoveryCodes(shell: Shell): RecoveryCodeFunctions {
       speak('Zarlen — recovery codes'),
       `${speak('Business')}: ${S.tenant}`,
       `${speak('Your account')}: ${S.user?.email ?? ''}`,
-      `${speak(['Issued', { meaning: 'a day' }])}: ${new Date(platform.clock.now()).toLocaleString()}`,
+      `${speak(['Issued', { meaning: 'a day' }])}: ${fmt.moment(new Date(platform.clock.now()).toISOString())}`,
       '',
       speak('Each code works ONCE. Keep this with your shop papers.'),
       '',

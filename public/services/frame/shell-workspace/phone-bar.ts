@@ -137,8 +137,10 @@ function nameScreen(platform: Platform, root: HTMLElement, bar: Element): void {
     if (frame?.classList.contains('locked')) return '';
     const screen = root.querySelector('.page.on');
     const own = screen?.querySelector('.page-head:has([data-act="back"]) .page-title, #mh-selectedrecord .page-title');
-    const heading = own ?? screen?.querySelector('.phead h1') ?? screen?.querySelector('h1');
-    return textOf(heading) || textOf(root.querySelector('#workspaceBusiness'));
+    const heading = screen?.querySelector('.phead h1') ?? screen?.querySelector('h1');
+    // "Creditors (Accounts Payable)" has no room there.
+    const name = own ? textOf(own) : textOf(heading).replace(/ \([^()]+\)$/, '');
+    return name || textOf(root.querySelector('#workspaceBusiness'));
   }
 
   const nameSoon = namePages(platform, { place, line, nameNow });
