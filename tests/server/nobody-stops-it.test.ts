@@ -102,6 +102,12 @@ test('however many long lists come at once, each is answered in its turn', async
   expect(new Set(answers.map(({ status }) => status))).toEqual(new Set([200]));
 });
 
+test('of hundreds of requests that one session sends at once, all are answered', async ({ server }) => {
+  const owner = await server.signUp();
+  const ask = (at: number) => (at % 2 ? owner.get('/auth/me') : owner.post('/customers', { name: `Customer ${at}` }));
+  expect(await Promise.all(Array.from({ length: 600 }, (_, at) => ask(at)))).toHaveLength(600);
+});
+
 test('while many sign up at once, the server answers others after each new book', async () => {
   const server = await startTestServer({ passwordCost: PASSWORD_COST });
   let made = 0;

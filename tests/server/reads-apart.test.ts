@@ -30,6 +30,13 @@ test('however much one business asks for, another gets its report', async () => 
   await reads.close();
 });
 
+test('what nobody waits for any more is not read', async () => {
+  const reads = openReadsApart([], () => new Worker(program, { eval: true }), 1500);
+  const left = reads.read({ path: '/endless', tenant: { id: 'one' } } as AskedApart, { isGone: () => true });
+  await expect(left).rejects.toMatchObject({ code: 'ASKER_GONE' });
+  await reads.close();
+});
+
 test('a sentence that is read without end is refused after a moment, and keeps no other from being read', async () => {
   const reads = openBriefReads([], () => new Worker(program, { eval: true }));
   const read = (path: string, id: string) => reads.read({ path, tenant: { id } } as AskedApart);
