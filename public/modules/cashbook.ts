@@ -162,13 +162,17 @@ export async function openBankMovementCommandDraft(instruction: CommandDraft): P
 /** One account that can't be read takes nothing from the others. */
 async function readAccounts(page: Page): Promise<AccountList> {
   if (isOffline()) throw new Error(OFFLINE);
-  const listed = page.get('/bank-accounts').then(readBanks);
+  const permits = readPermissions(page);
+  // The counter sees what is in the drawer, and nothing of the bank.
+  const listed = Promise.all([page.get('/bank-accounts').then(readBanks), permits]).then(([banks, may]) =>
+    may('report.view') ? banks : banks.filter(({ type }) => type === 'cash'),
+  );
   // Who only takes payments links no accounts.
   const mayLink = globalThis.ZarlenBusinessAccess?.may('GET', '/accounts') !== false;
   const heads = Promise.all([mayLink ? page.get('/accounts') : [], listed]).then(([chart, banks]) =>
     linkableLedgerAccounts(chart, banks),
   );
-  const [[linkable], may, banks] = await Promise.all([Promise.allSettled([heads]), readPermissions(page), listed]);
+  const [[linkable], may, banks] = await Promise.all([Promise.allSettled([heads]), permits, listed]);
   const rows = banks.map(async (bank) => {
     const path = `/bank-accounts/${encodeURIComponent(bank.id)}/register?limit=${LATEST}`;
     const [register] = await Promise.allSettled([page.get(path).then((answer) => readRegister(answer, bank))]);
@@ -215,7 +219,8 @@ function fundsMarkup(rows: readonly Account[]): string {
   const isWhole = balances.length === rows.length;
   const total = isWhole && rows.length > 0 && safeHtml(html`<span data-no-i18n>${figures.join(' · ')}</span>`);
   const none = inMarkup(isWhole ? 'No accounts yet' : 'No total');
-  return keyFigure('In cash and bank', total || none);
+  const label = rows.length > 0 && rows.every(({ type }) => type === 'cash') ? 'In the drawer' : 'In cash and bank';
+  return keyFigure(label, total || none);
 }
 
 function accountMarkup(

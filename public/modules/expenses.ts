@@ -97,7 +97,7 @@ function reverse(place: Place, { id, date, text, amount }: Expense, changed: () 
     danger: true,
     takesBack: { day: date, id },
     texts: {
-      send: 'Reverse',
+      send: 'Take back',
       retry: 'Retry same reversal',
       offline: 'This needs a connection. What you entered is kept: connect, then save again.',
       unconfirmed: 'It isn’t known whether this was taken back. Look under Pending submissions before you try again.',

@@ -35,10 +35,11 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
   customers:
     'buyers gahak گاہک who owes me udhaar baqaya lena hai bad debt ادھار بقایا لینا ہے add new customer naya نیا client money',
   parties:
-    'credit balance udhaar khata ادھار کھاتہ who owes me کس سے لینا ہے quotation quote کوٹیشن estimate takhmina تخمینہ',
-  debtors: 'who owes me receivable lena hai udhaar لینا ہے ادھار kis se paise lene hain کس سے پیسے لینے ہیں money',
+    'credit balance udhaar udhar khata ادھار کھاتہ who owes me کس سے لینا ہے quotation quote کوٹیشن estimate takhmina تخمینہ',
+  debtors:
+    'who owes me receivable lena hai udhaar udhar لینا ہے ادھار kis se paise lene hain کس سے پیسے لینے ہیں money',
   collections:
-    'نہیں دیے unpaid bills overdue not paid due paid for meals on account wasooli baqaya udhaar وصولی بقایا ادھار who owes me paise lene hain پیسے لینے ہیں کھانے کے پیسے نہیں دیے دئیے unpaid invoices money client reminder remind',
+    'نہیں دیے unpaid bills overdue not paid due paid for meals on account wasooli baqaya udhaar udhar وصولی بقایا ادھار who owes me paise lene hain پیسے لینے ہیں کھانے کے پیسے نہیں دیے دئیے unpaid invoices money client reminder remind',
   returns: 'approve approval manzoori منظوری refund credit note wapsi واپسی exchange money back maal wapas مال واپس',
   restauranttables: 'dine seats mez میز',
   restaurantmenu: 'food dishes khana کھانا مینو',
@@ -93,7 +94,7 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
   budgets: 'spending limit بجٹ',
   assets: 'equipment machine machines worth depreciation مشین اثاثے laptop computer',
   assetsregister: 'equipment machine machines worth depreciation oven مشین اثاثے گھسائی laptop computer',
-  payroll: 'salary wages staff tankhwah تنخواہ ملازم pay staff advance mulazim مزدوری ایڈوانس',
+  payroll: 'salary wages staff helper naukar nokar نوکر tankhwah تنخواہ ملازم pay staff advance mulazim مزدوری ایڈوانس',
   payrollops:
     'salary پیشگی wages pay overtime attendance leave advance raise payslip tankhwah hazri تنخواہ حاضری اوور ٹائم staff mazdoori مزدوری ملازم absent worker bonus deduction ghair hazir غیر حاضر کٹوتی',
   consolidation: 'group companies گروپ',
@@ -109,7 +110,7 @@ export const PAGE_WORDS: Readonly<Partial<Record<PageId, string>>> = {
   conflicts: 'two versions فرق',
   audit: 'who changed history kis ne badla کس نے بدلا',
   users:
-    'staff employee cashier account mulazim password عملہ ملازم new cashier add worker naya mulazim نیا ملازم change password پاس ورڈ',
+    'staff employee cashier account helper naukar nokar نوکر mulazim password عملہ ملازم new cashier add worker naya mulazim نیا ملازم change password پاس ورڈ',
   controls: 'close month end period unlock reopen discount limit mahina band مہینہ بند رعایت lock',
   integrations: 'api webhook connect',
   capabilities:

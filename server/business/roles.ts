@@ -1,6 +1,6 @@
 import { MODULES } from '../../packages/accounting-core/modules.ts';
 import type { Reason } from '../../public/shared/fill-message.ts';
-import { isRole, type Role } from '../../public/shared/roles.ts';
+import { isRole, type Role, worksAtCounter } from '../../public/shared/roles.ts';
 import { refuse } from '../http/refusal.ts';
 
 const ALL_PERMISSIONS = [...new Set(MODULES.flatMap(({ permissions }) => permissions))];
@@ -108,17 +108,20 @@ const PERMISSIONS: Readonly<Record<Role, readonly string[]>> = {
 /** The permissions of a role; none for a role that isn't known. */
 export const permissionsOf = (role: string): readonly string[] => (isRole(role) ? PERMISSIONS[role] : []);
 
-const COSTS = ['purchase_price', 'purchase_price_exact', 'value', 'value_minor', 'opening'];
+const COSTS = ['purchase_price', 'purchase_price_exact', 'value', 'value_minor', 'opening', 'cost', 'total_cost_minor'];
 
-/** A record of goods or of a place as the role is told it: an employee learns neither what goods cost nor what stock is worth. */
+/** A record of goods or of a place as the role is told it: the counter and employees learn neither what goods cost nor what stock is worth. */
 export const toldTo = <T extends object>(role: string, record: T): Partial<T> =>
-  role === 'employee'
+  role === 'employee' || worksAtCounter(role)
     ? (Object.fromEntries(Object.entries(record).filter(([name]) => !COSTS.includes(name))) as Partial<T>)
     : record;
 
 /** An administrator lacks only what the owner alone may do. */
 export const notAllowed = (role: string): string =>
   role === 'admin' ? 'Only the owner may do this.' : 'Your role may not do this. Ask the owner or an administrator.';
+
+/** Whether a role sees the books. The counter sees what is in its drawer. */
+export const seesBooks = (role: string): boolean => permissionsOf(role).includes('report.view');
 
 /** Refuses whoever lacks the permission, where the rights of the request don't decide that already. */
 export function needPermission(role: string, permission: string, reason: Reason = notAllowed(role)): void {

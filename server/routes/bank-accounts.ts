@@ -1,6 +1,7 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import type { ReadAs } from '../../public/services/answers/answer-reading.ts';
 import type { BankAccount as ReadBank } from '../../public/services/bank-account-contract.ts';
+import { notAllowed, seesBooks } from '../business/roles.ts';
 import { day, digits, id, Misfit, onOff, optional, record, text } from '../http/read.ts';
 import { currency } from '../http/read-place.ts';
 import { refuse } from '../http/refusal.ts';
@@ -49,7 +50,9 @@ export default defineRoutes(
     { apart: true, query: record({ limit: optional(digits({ min: 1 })), from: optional(day), to: optional(day) }) },
     (call) => {
       const account = findBankAccount(call, call.params.id);
-      const { opening_balance, closing_balance, rows } = readRegister(call, account, call.query);
+      const forCounter = !seesBooks(call.role);
+      if (forCounter && account.method !== 'cash') refuse(403, 'FORBIDDEN', notAllowed(call.role));
+      const { opening_balance, closing_balance, rows } = readRegister(call, account, { ...call.query, forCounter });
       return { ba: { ...tellBank(account), opening_balance }, closing_balance, rows };
     },
   ),

@@ -1,6 +1,7 @@
 import { uuidv7 } from '../../packages/shared/uuid.ts';
 import { type EntryNote, entryNote } from '../../public/shared/entry-notes.ts';
 import { recordChange } from '../business/audit.ts';
+import { needPermission } from '../business/roles.ts';
 import { day, id, oneOf, optional, record, text } from '../http/read.ts';
 import { refuse } from '../http/refusal.ts';
 import { type Call, defineRoutes, get, post } from '../http/route.ts';
@@ -30,7 +31,10 @@ const transfer = record({ ...common, from: id, to: id, transfer_fee: optional(am
 const reversal = record({ id: optional(id), reason: optional(text(1000)), expected_reversal_date: optional(day) });
 
 export default defineRoutes(
-  get('/cashbook', { query: JOURNAL.query }, (call) => JOURNAL.list(call, { ...call.query, source_type: 'cashbook' })),
+  get('/cashbook', { query: JOURNAL.query }, (call) => {
+    needPermission(call.role, 'report.view');
+    return JOURNAL.list(call, { ...call.query, source_type: 'cashbook' });
+  }),
 
   post('/cashbook/transaction', { body: transaction }, (call) => {
     const { type, bank_account_id, amount: sent } = call.body;

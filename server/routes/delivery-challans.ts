@@ -7,7 +7,7 @@ import { confirmDate } from '../ledger/accounts/periods.ts';
 import { quantity } from '../ledger/read-amounts.ts';
 import { tellReversal } from '../ledger/reversals.ts';
 import { reverseChallan } from '../ledger/sales/order-deliveries.ts';
-import { CHALLANS, mayDispatch, postChallan, readChallan } from '../ledger/stock/challans.ts';
+import { CHALLANS, mayDispatch, postChallan, readChallan, withoutCosts } from '../ledger/stock/challans.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
 /** Notes that travel with goods. */
@@ -31,7 +31,7 @@ const challan = record({
 
 export default defineRoutes(
   get('/delivery-challans', { query: CHALLANS.query }, (call) => CHALLANS.list(call, call.query)),
-  get('/delivery-challans/:id', (call) => readChallan(call, call.params.id)),
+  get('/delivery-challans/:id', (call) => withoutCosts(call.role, readChallan(call, call.params.id))),
 
   post(
     '/delivery-challans',

@@ -252,8 +252,9 @@ test('who was added at the till a moment ago buys on account at once, once, with
   await till.getByRole('button', { name: 'Add customer' }).click();
   const form = till.locator('#formSheet');
   await form.getByLabel('Customer name').fill('Sana');
+  // It holds the bill, and the old debt is added to it.
+  expect(Number(await form.getByLabel('Credit limit').inputValue())).toBeGreaterThan(0);
   await form.getByLabel('Owes you already').fill('500');
-  await form.getByLabel('Credit limit').fill('2500');
   await form.locator('#formSave').click();
   await expect.poll(() => till.locator('#posCust').inputValue()).not.toBe('');
   const complete = till.locator('#posComplete');

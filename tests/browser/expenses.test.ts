@@ -75,7 +75,7 @@ test('an expense is entered with the tax of its day, and taken back for the righ
   await row.getByRole('button', { name: 'Take back' }).click();
   const correction = page.getByRole('dialog', { name: 'Take back' });
   await shot('reverse');
-  await correction.getByRole('button', { name: 'Reverse', exact: true }).click();
+  await correction.getByRole('button', { name: 'Take back', exact: true }).click();
   await correction.getByRole('button', { name: 'Retry same reversal' }).click();
   await form.waitFor();
   await form.getByRole('button', { name: 'Cancel' }).click();
@@ -158,7 +158,7 @@ test('what takes the place of an expense of a finished month counts in the month
   await page.locator('[data-record]').getByRole('button', { name: 'Take back' }).click();
   const correction = page.getByRole('dialog', { name: 'Take back' });
   await correction.getByText('Date what you enter in its place the same day').waitFor();
-  await correction.getByRole('button', { name: 'Reverse', exact: true }).click();
+  await correction.getByRole('button', { name: 'Take back', exact: true }).click();
   const next = page.getByRole('dialog', { name: 'Add Expense' }).locator('[name="expense_date"]');
   expect(await next.inputValue()).toBe(today);
 });

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { expect } from 'vitest';
 import { openSqlite } from '../../server/sqlite.ts';
+import { openFullShop } from './full-shop.ts';
 import { type Answer, test } from './harness.ts';
 import { device } from './ledger/device.ts';
 
@@ -139,4 +140,35 @@ test('what the chart calls cash and bank is money in every list, also if it was 
   const told = (await phone.pull()).filter(({ entity_id }) => entity_id === id).at(-1);
   const { id: cash } = (await owner.get('/accounts')).find(({ code }: Answer) => code === '1000');
   expect(told).toMatchObject({ payload: { code: '1090', parent_id: cash } });
+});
+
+test('the counter sees what is in its drawer, but neither what others took out for nor the bank', async ({
+  server,
+}) => {
+  const owner = await server.signUp();
+  await openFullShop(owner);
+  const cashier = await server.hire(owner, 'cashier');
+  expect(JSON.stringify(await owner.get('/delivery-challans'))).toContain('cost');
+  expect(JSON.stringify(await cashier.get('/delivery-challans'))).not.toContain('cost');
+  await expect(cashier.get('/cashbook')).rejects.toMatchObject({ status: 403 });
+
+  const sources: Answer[] = await owner.get('/payment-sources');
+  const listed = (await owner.get('/bank-accounts')).map(({ account_code }: Answer) => account_code);
+  for (const { id, code, name } of sources) {
+    if (!listed.includes(code)) await owner.post('/bank-accounts', { account_id: id, name });
+  }
+  await owner.post('/expenses', { amount: '5', account_code: '6000', payment_method: 'cash', description: 'Rent' });
+  const accounts: Answer[] = await owner.get('/bank-accounts');
+  for (const { id, type } of accounts) {
+    const path = `/bank-accounts/${id}/register`;
+    const { rows, closing_balance } = await owner.get(path);
+    if (type !== 'cash') {
+      await expect(cashier.get(path)).rejects.toMatchObject({ status: 403 });
+      continue;
+    }
+    const drawer = await cashier.get(path);
+    expect([drawer.closing_balance, drawer.rows.length]).toEqual([closing_balance, rows.length]);
+    expect([rows.at(-1), drawer.rows.at(-1)].map(({ ref, memo }) => Boolean(ref ?? memo))).toEqual([true, false]);
+  }
+  expect(new Set(accounts.map(({ type }) => type))).toEqual(new Set(['cash', 'bank']));
 });

@@ -294,13 +294,16 @@ test('the costing method is chosen before the first stock comes in', async ({ se
   });
 });
 
-test('an employee is told neither what goods cost nor what the stock is worth', async ({ server }) => {
-  const owner = await server.signUp();
-  await openFullShop(owner);
-  const employee = await server.hire(owner, 'employee');
-  const [{ id }] = await owner.get('/products');
-  for (const path of ['/products', `/products/${id}`, '/locations', '/warehouses', '/stock/by-location']) {
-    expect(JSON.stringify(await owner.get(path)), path).toMatch(/"(purchase_price|value)"/);
-    expect(JSON.stringify(await employee.get(path)), path).not.toMatch(/purchase_price|"value/);
-  }
-});
+test.for(['employee', 'cashier'])(
+  '%s: told neither what goods cost nor what the stock is worth',
+  async (role, { server }) => {
+    const owner = await server.signUp();
+    await openFullShop(owner);
+    const employee = await server.hire(owner, role);
+    const [{ id }] = await owner.get('/products');
+    for (const path of ['/products', `/products/${id}`, '/locations', '/warehouses', '/stock/by-location']) {
+      expect(JSON.stringify(await owner.get(path)), path).toMatch(/"(purchase_price|value)"/);
+      expect(JSON.stringify(await employee.get(path)), path).not.toMatch(/purchase_price|"value/);
+    }
+  },
+);

@@ -58,11 +58,16 @@ test('a person hears when the files could not be kept', async () => {
   await Promise.resolve();
   installing.state = 'redundant';
   installing.dispatchEvent(new Event('statechange'));
-  expect([ui.status, notes.at(-1)]).toEqual(['blocked', expect.stringContaining('Offline UI preparation failed.')]);
+  expect(notes.at(-1)).not.toContain('failed');
   // The line had only broken.
   happen('zarlen:server-reached');
   happen('zarlen:server-reached');
   expect(register).toHaveBeenCalledTimes(2);
+  await Promise.resolve();
+  installing.dispatchEvent(new Event('statechange'));
+  expect([ui.status, notes.at(-1)]).toEqual(['blocked', expect.stringContaining('Offline UI preparation failed.')]);
+  happen('zarlen:server-reached');
+  expect(register).toHaveBeenCalledTimes(3);
 });
 
 test('a page with a worker says its release, and asks for news at most once a minute', async () => {

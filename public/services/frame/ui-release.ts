@@ -46,6 +46,7 @@ export function createUiRelease(
   let status: UiRelease['status'] = 'preparing';
   let checkedAt = Number.NEGATIVE_INFINITY;
   let registered = false;
+  let hasFailed = false;
   let stopUpdates: (() => void) | undefined;
   let stopRetry: (() => void) | undefined;
 
@@ -73,24 +74,34 @@ export function createUiRelease(
       const { installing } = registration;
       installing?.addEventListener('statechange', () => {
         // The connection broke, or the device is full. Where an older worker goes on, nothing is lost.
-        if (installing.state === 'redundant' && !registration.active) fail('The worker was not installed');
+        if (installing.state === 'redundant' && !registration.active) retryOrFail();
       });
     } catch (error) {
       fail(error);
     }
   }
 
+  /** On a weak line the many files often need a second go. Nobody has to hear of the first. */
+  function retryOrFail() {
+    hasFailed ? fail('The worker was not installed') : retryLater();
+    hasFailed = true;
+  }
+
   function fail(reason: unknown) {
     enter('blocked', 'Offline UI preparation failed. Keep current drafts open and reconnect before reloading.');
     console.warn('[bootstrap] ServiceWorker registration failed:', reason);
-    // A line that broke comes back, and nobody thinks of a reload then.
+    retryLater();
+  }
+
+  /** A line that broke comes back, and nobody thinks of a reload then. */
+  function retryLater() {
     registered = false;
     stopRetry = timers.after(CHECK_PAUSE_MS, register);
   }
 
   hello();
   listen(page, 'zarlen:server-reached', () => {
-    if (status === 'blocked') void register();
+    if (status === 'blocked' || hasFailed) void register();
   });
   workers.addEventListener('controllerchange', hello);
   workers.addEventListener('message', ({ source, data }) => {

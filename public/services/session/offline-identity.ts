@@ -32,6 +32,9 @@ export async function offlineIdentity(): Promise<TenantIdentity | null> {
   return isOnDevice ? kept : null;
 }
 
+/** What the sign-in card promises to whom this device keeps a book for. */
+export const WORKS_OFFLINE = 'Sell and write down as always. It is kept on this device, and uploaded once you sign in.';
+
 /** What people read instead of the advice to work offline. */
 export const NO_WAY_IN =
   'There is no connection. Until it returns, nobody can sign in again or open the books on this device.';

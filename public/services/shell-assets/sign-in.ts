@@ -1,3 +1,4 @@
+import { WORKS_OFFLINE } from '../session/offline-identity.ts';
 import { icons } from './icons.ts';
 import { lines } from './parts.ts';
 import { codeRow, emailField, passwordField, publicPages } from './sign-in-fields.ts';
@@ -42,9 +43,6 @@ const signInPane = `
   <button type="button" class="btn btn--primary btn--wide" id="btnSignIn">${icons.lock}<span>Sign in</span></button>
   <div class="or" data-i18n-auto>OR</div>
   <button type="button" class="offline-card" id="goOffline">
-    ${icons.book}${lines(
-      'Work offline',
-      'Sell and write down as always. It is kept on this device, and uploaded once you sign in.',
-    )}
+    ${icons.book}${lines('Work offline', WORKS_OFFLINE, { line: 'offlineLine' })}
   </button>
   ${publicPages}`;

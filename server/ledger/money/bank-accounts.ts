@@ -138,11 +138,16 @@ export function setMainBankAccount(call: LedgerCall, id: string): void {
 export const bankParent = ({ book, tenant }: LedgerCall): string =>
   String(book.get('SELECT id FROM accounts WHERE tenant_id = ? AND code = ?', [tenant.id, BANK])?.id);
 
+/** What the counter writes itself. */
+const AT_COUNTER = ['sale', 'payment', 'return', 'refund'];
+
 /** Which lines of a register are wanted: those of some days, or the latest ones. */
 export interface RegisterPart {
   readonly from?: string | undefined;
   readonly to?: string | undefined;
   readonly limit?: number | undefined;
+  /** Leaves out what the lines say that the counter hasn't written itself. */
+  readonly forCounter?: boolean;
 }
 
 /**
@@ -152,11 +157,11 @@ export interface RegisterPart {
 export function readRegister(
   call: BookRead,
   account: MoneyAccount,
-  { from = '', to = '~', limit = ALL }: RegisterPart = {},
+  { from = '', to = '~', limit = ALL, forCounter = false }: RegisterPart = {},
 ) {
   const lines = call.book
     .all(
-      `SELECT l.id, l.journal_entry_id, e.entry_date, e.reference, COALESCE(l.memo, e.memo) AS memo,
+      `SELECT l.id, l.journal_entry_id, e.entry_date, e.reference, e.source_type, COALESCE(l.memo, e.memo) AS memo,
          (SELECT s.notes FROM sales s WHERE s.id = e.source_id) AS sale_notes,
          CAST(l.debit_minor AS TEXT) AS debit, CAST(l.credit_minor AS TEXT) AS credit
        ${LINES} AND e.entry_date >= ? ORDER BY e.entry_date DESC, e.created_at DESC, e.rowid DESC, l.line_no DESC LIMIT ?`,
@@ -178,13 +183,14 @@ export function readRegister(
     const [debit, credit] = [String(line.debit), String(line.credit)];
     const { clearedOn = null, left = 0n, isPresumed = false } = atBank.get(String(line.journal_entry_id)) ?? {};
     balance += BigInt(debit) - BigInt(credit);
+    const isTold = !forCounter || AT_COUNTER.includes(String(line.source_type));
     return {
       line_id: line.id,
       entry_id: line.journal_entry_id,
       entry_date: line.entry_date,
-      ref: line.reference,
+      ref: isTold ? line.reference : null,
       // Who counts the drawer has the receipts at hand.
-      memo: line.memo ?? receiptNumberIn(line.sale_notes) ?? null,
+      memo: isTold ? (line.memo ?? receiptNumberIn(line.sale_notes) ?? null) : null,
       in: amount(debit),
       out: amount(credit),
       balance: amount(balance),

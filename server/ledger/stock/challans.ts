@@ -1,6 +1,6 @@
 import { negated, qtyToScaled, quantityText } from '../../../packages/database/offline/exact-amounts.ts';
 import { sum } from '../../../packages/shared/decimal.ts';
-import { permissionsOf } from '../../business/roles.ts';
+import { permissionsOf, toldTo } from '../../business/roles.ts';
 import { refuse } from '../../http/refusal.ts';
 import { postJournalEntry } from '../accounts/journal.ts';
 import { checkPeriod } from '../accounts/periods.ts';
@@ -190,7 +190,7 @@ export function settledOf(call: Pick<LedgerCall, 'book'>, saleId: string): Reado
 
 export const CHALLANS = ownList(
   'delivery_challan',
-  (call) => (challan: OwnDocument<ChallanContent>) => tellChallan(call, challan),
+  (call) => (challan: OwnDocument<ChallanContent>) => withoutCosts(call.role, tellChallan(call, challan)),
   {
     search: [
       'r.number',
@@ -238,6 +238,10 @@ export const challansOf = (call: LedgerCall, orderId: string) =>
 
 export const readChallan = (call: LedgerCall, id: string) =>
   tellChallan(call, readOwn<ChallanContent>(call, 'delivery_challan', id));
+
+/** A challan as the role may read it. */
+export const withoutCosts = (role: string, challan: ReturnType<typeof tellChallan>) =>
+  toldTo(role, { ...challan, items: challan.items.map((item) => toldTo(role, item)) });
 
 function tellChallan(call: LedgerCall, challan: OwnDocument<ChallanContent>) {
   const { id, number, date, partyId, status, totalMinor, content } = challan;

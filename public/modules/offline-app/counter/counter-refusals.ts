@@ -42,7 +42,9 @@ declare module '../context.ts' {
 type Problem = BlockedSale['problem'];
 
 const SHORT =
-  'Enter all the cash that was given, or choose a customer and On A/c to sell on account. The bill is kept.';
+  'Enter all the cash that was given. Does the rest come later? Choose "Credit customer" and who it is. The bill is kept.';
+const REST_LATER =
+  'Does the rest come later? Tap "On A/c" and complete the sale. Then write what came now under "Receive" at this customer.';
 
 /** Problems that a person settles where the tax rules are reviewed. */
 const SETTLED_BY_REVIEW = ['TAX_RULE_REVIEW_REQUIRED', 'TAX_LOCATION_UNCONFIGURED', 'TAX_RULE_RATE_CHANGED'];
@@ -126,10 +128,11 @@ export function installCounterRefusals(shell: Shell): CounterRefusalFunctions {
     posCartKey,
 
     posPayWarnOnly() {
+      const short = bill.cmode === 'credit' && bill.cust ? REST_LATER : SHORT;
       const sentences = [
         counterDiscountRefusal(),
         counterPaymentRefusal(),
-        isShortOfCash() ? (bill.tender ? SHORT : TOO_LITTLE_CASH) : null,
+        isShortOfCash() ? (bill.tender ? short : TOO_LITTLE_CASH) : null,
       ];
       const warnings = sentences.flatMap((sentence) => (sentence ? [inMarkup(sentence).markup] : []));
       shell.showCounterWarnings([counterTaxWarnHtml(), ...warnings]);

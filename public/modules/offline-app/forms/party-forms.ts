@@ -78,6 +78,28 @@ export function installPartyForms(shell: Shell): object {
     };
   };
 
+  /** What the till is about to sell on account. */
+  function onAccount(): bigint {
+    const isWaiting = shell.callIfThere('shownPage') === 'pos' && shell.COUNTER_STATE.cmode === 'credit';
+    return isWaiting && shell.COUNTER_STATE.cart.length > 0 ? shell.calc().totalMinor : 0n;
+  }
+
+  /** Whoever comes from a bill on account wants to sell it: without a limit, the form begins with one that holds it. */
+  function limitFor(customer: Party | undefined): string | undefined {
+    const bill = onAccount();
+    if (bill === 0n || Number(customer?.clm ?? 0) > 0) return customer && limitOf(shell, customer);
+    const debt = (customer && owed(customer)) ?? 0n;
+    return shell.majorOf(debt > 0n ? debt + bill : bill);
+  }
+
+  /** Who is new may bring an old debt, too. */
+  function withOldDebt(limit: ExactAmount, opening: ExactAmount | undefined): ExactAmount {
+    const bill = onAccount();
+    if (bill === 0n || limit.minor !== bill || !opening || opening.minor <= 0n) return limit;
+    const minor = bill + opening.minor;
+    return { ...limit, minor, major: shell.majorOf(minor) };
+  }
+
   /** Who keeps the books knows them by their accounts. */
   const bookNote = (list: PartyList) =>
     shell.callIfThere('phoneSimple') ? {} : { note: noteField(PARTIES[list].note) };
@@ -132,13 +154,18 @@ export function installPartyForms(shell: Shell): object {
     edits: true,
     fields: (customer?: Party) => ({
       ...fieldsOf('customers', customer),
-      limit: moneyField('Credit limit', { value: customer && limitOf(shell, customer) }),
+      limit: moneyField('Credit limit', { value: limitFor(customer) }),
       noLimit: noteField(customer ? NO_LIMIT : FIRST_LIMIT),
       ...bookNote('customers'),
       ...archiveField('customers', customer),
     }),
     save: ({ limit, ...edit }, customer) =>
-      saveParty('customers', edit, customer, limitTerms(shell, limit, customer, edit.opening)),
+      saveParty(
+        'customers',
+        edit,
+        customer,
+        limitTerms(shell, customer ? limit : withOldDebt(limit, edit.opening), customer, edit.opening),
+      ),
   });
 
   FORMS.supplier = fieldForm(shell, {

@@ -3,7 +3,7 @@ import { nextTurn } from '../../../platform/next-turn.ts';
 import { onceShown } from '../../../platform/once-shown.ts';
 import { whenIdle } from '../../../platform/when-idle.ts';
 import { reachesServer } from '../../../services/api/network-manager.ts';
-import { NO_WAY_IN, offlineIdentity } from '../../../services/session/offline-identity.ts';
+import { NO_WAY_IN, offlineIdentity, WORKS_OFFLINE } from '../../../services/session/offline-identity.ts';
 import { waitingToUpload } from '../../../services/sync/shell-sync-screen.ts';
 import { listen } from '../../../shared/events.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
@@ -38,6 +38,8 @@ declare global {
   var __zarlenZeroTaxCode: boolean | undefined;
 }
 
+/** Nobody is promised a book that this device doesn’t keep. */
+const NEEDS_PIN = 'For this, sign in first and set a PIN under Sync & Backup, Book lock.';
 const ASK_SERVER = { withinMs: 1_000, otherwiseMs: 0 };
 
 export function installSession(shell: Shell): SessionFunctions {
@@ -118,17 +120,18 @@ export function installSession(shell: Shell): SessionFunctions {
     markShellNetwork(isReached);
     $('#netPill')?.classList.toggle('off', !isReached);
     write('#netLbl', isReached ? 'Online' : 'Offline');
-    if (!isReached) return void tellWayIn();
-    wayIn = null;
-    write('#inHint', 'Sign in to sync with your business on the server.');
+    if (isReached) write('#inHint', 'Sign in to sync with your business on the server.');
+    void tellWayIn(isReached);
   }
 
-  async function tellWayIn(): Promise<void> {
+  async function tellWayIn(isReached: boolean): Promise<void> {
     const own = offlineIdentity();
     wayIn = own;
-    const hint = (await own) ? 'No connection. You can still work offline and sync later.' : NO_WAY_IN;
+    const isKept = (await own) !== null;
     // The connection may be back, or the person signed out.
-    if (wayIn === own) write('#inHint', hint);
+    if (wayIn !== own) return;
+    write('#offlineLine', isKept ? WORKS_OFFLINE : NEEDS_PIN);
+    if (!isReached) write('#inHint', isKept ? 'No connection. You can still work offline and sync later.' : NO_WAY_IN);
   }
 
   function write(selector: string, text: string): void {

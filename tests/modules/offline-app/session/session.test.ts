@@ -175,6 +175,7 @@ test.each([
   platform.network.cut();
   await platform.settle();
   expect(shell.$('#inHint')?.textContent).toContain(isOffered ? 'You can still work offline' : 'nobody can sign in');
+  expect(shell.$('#offlineLine')?.textContent).toContain(isOffered ? 'Sell and write down' : 'set a PIN');
   shell.$('#goOffline')?.click();
   await platform.settle();
   expect(isOpen()).toBe(!refusal);
