@@ -173,6 +173,12 @@ test('a spreadsheet is imported whole or not at all, and once', async ({ shop })
   await button.click();
   await dialog.waitFor({ state: 'detached' });
   expect((await shop.owner.get('/products')).map(({ name }: Answer) => name)).toContain('Tea');
+
+  // What a later list would like to change isn't shown as if it did.
+  await page.getByRole('button', { name: 'Import CSV' }).click();
+  await choose(['Salt,S-1,12,25,1']);
+  await dialog.getByText('What was here before keeps its price').waitFor();
+  expect(await dialog.getByRole('row', { name: 'Salt' }).innerText()).toMatch(/10\.00\s.*20\.00/s);
   // As other screens lead here.
   await page.evaluate(() => {
     location.hash = '#/inventory?stock=low&new=1';

@@ -5,7 +5,7 @@ import { part } from '../../core/part.ts';
 import { inMarkup, type Phrase, say, tell } from '../../core/phrases.ts';
 import { saveFile } from '../../core/save-file.ts';
 import { fmt, html, icons, safeHtml } from '../../core.ts';
-import { fieldsOf } from '../../services/answers/answer-reading.ts';
+import { type Fields, fieldsOf } from '../../services/answers/answer-reading.ts';
 import { moneyString, ungrouped } from '../../services/exact-input.ts';
 import { LIST_FILES, listText } from '../../services/files/list-text.ts';
 import { financialDate, summaryCurrency } from '../../services/financial-summary.ts';
@@ -65,12 +65,17 @@ export function csvImportModal(page: Page, imported: () => unknown): void {
     part(el, '[data-held]').hidden = held.busy || !isRetry;
   }
 
-  function showRows(rows: readonly ImportedRow[]): void {
+  function showRows(read: readonly ImportedRow[], known: KnownGoods): void {
+    const rows = read.map((row) => ({ ...row, ...keptPrices(row, known) }));
     const message = rows.length === 1 ? '{count} product ready to import' : '{count} products ready to import';
     tell(summary, [message, { count: fmt.num(rows.length) }]);
     chip.innerHTML = html`${badge('Ready for import', 'ok')}`;
     rowsPlace.replaceChildren();
     previewTable(currency).draw(rowsPlace, { rows: rows.slice(0, PREVIEWED).map(previewed) });
+    const isOther = (row: ImportedRow, at: number) =>
+      row.selling_price !== read[at]?.selling_price || row.purchase_price !== read[at]?.purchase_price;
+    if (rows.some(isOther))
+      rowsPlace.insertAdjacentHTML('afterbegin', html`<p class="note">${inMarkup(PRICES_KEPT)}</p>`);
     const more = rows.length - PREVIEWED;
     if (more > 0)
       rowsPlace.insertAdjacentHTML(
@@ -105,13 +110,14 @@ export function csvImportModal(page: Page, imported: () => unknown): void {
         quantity: (text) => quantityTotal([text]),
         isDate: (text) => financialDate(text) !== undefined,
       });
-      const isUnvalued = csv.isUnvalued && csv.errors.length === 0 && !(await areValued(dialog, csv.rows));
+      const known = csv.errors.length === 0 ? await readKnown(dialog) : NOTHING_KNOWN;
+      const isUnvalued = csv.isUnvalued && csv.errors.length === 0 && !areValued(known, csv.rows);
       if (own !== newest || !dialog.active()) return;
       const whole = csv.rows.length === 0 ? 'No product rows were found in this file.' : isUnvalued && UNVALUED;
       const errors = whole && csv.errors.length === 0 ? [{ line: 0, message: say(whole) }] : csv.errors;
       showProblems(problems, { ...csv, errors });
       if (errors.length > 0) return;
-      showRows(csv.rows);
+      showRows(csv.rows, known);
       const read = importOf(csv.rows);
       // The same file again is the same import, as long as nobody knows what became of it.
       chosen = held.intent && isSameImport(held.intent, read) ? held.intent : read;
@@ -168,7 +174,7 @@ export function csvImportModal(page: Page, imported: () => unknown): void {
   });
   button.addEventListener('click', () => (isAcknowledged ? file.click() : send()));
   part(el, '[data-template]').addEventListener('click', () => downloadTemplate(dialog));
-  if (chosen) showRows(rowsOf(chosen));
+  if (chosen) showRows(rowsOf(chosen), NOTHING_KNOWN);
   draw();
 }
 
@@ -191,18 +197,31 @@ const PRICES_KEPT = 'What was here before keeps its price: change it with "Edit"
 const UNVALUED =
   'This list has stock, but no column with what the goods cost. Write "Purchase price" above that column, or take the stock out, and choose the file again.';
 
-/** Whether this business knows already what the goods of a list cost that doesn't say it. */
-async function areValued(place: Dialog, rows: readonly ImportedRow[]): Promise<boolean> {
+/** The goods that are here already, by their codes, and by their names as they are searched. */
+type KnownGoods = ReadonlyMap<string, Fields>;
+const NOTHING_KNOWN: KnownGoods = new Map();
+
+async function readKnown(place: Dialog): Promise<KnownGoods> {
   const answer = await place.get('/products?all=1').catch(() => []);
-  const known = new Set(
-    (Array.isArray(answer) ? answer.map(fieldsOf) : [])
-      .filter(({ purchase_price }) => Number(purchase_price) > 0)
-      .flatMap(({ sku, name }) => [String(sku), normalizeSearch(name)]),
+  const goods = Array.isArray(answer) ? answer.map(fieldsOf) : [];
+  return new Map(
+    goods.flatMap((one) => [one.sku, one.barcode, normalizeSearch(one.name)].map((key) => [String(key), one])),
   );
-  return rows.every(({ sku, name, opening_qty }) => {
-    return opening_qty === '0' || known.has(sku) || known.has(normalizeSearch(name));
-  });
 }
+
+const knownAs = ({ sku, barcode, name }: ImportedRow, known: KnownGoods): Fields | undefined =>
+  known.get(sku) ?? known.get(barcode) ?? known.get(normalizeSearch(name));
+
+/** The prices that stay: a list only brings those that an item lacks. */
+function keptPrices(row: ImportedRow, known: KnownGoods): Partial<ImportedRow> {
+  const there = knownAs(row, known);
+  const kept = (['purchase_price', 'selling_price'] as const).filter((price) => Number(there?.[price]) > 0);
+  return Object.fromEntries(kept.map((price) => [price, String(there?.[price])]));
+}
+
+/** Whether this business knows already what the goods of a list cost that doesn't say it. */
+const areValued = (known: KnownGoods, rows: readonly ImportedRow[]): boolean =>
+  rows.every((row) => row.opening_qty === '0' || Number(knownAs(row, known)?.purchase_price) > 0);
 
 /** What is wrong with the file, line by line, and what is worth knowing about it. */
 function showProblems(place: HTMLElement, { errors, warnings, rows, records }: Omit<ProductCsv, 'isUnvalued'>): void {

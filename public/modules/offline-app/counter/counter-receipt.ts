@@ -38,6 +38,8 @@ declare module '../context.ts' {
 
 const JUST_DONE_MS = 30_000;
 const PAUSE_MS = 2_000;
+/** Between the end of the last sale and the goods, in pixels. */
+const GAP = 8;
 const SAVED_OFFLINE = 'Saved on this device. It uploads by itself when the connection returns.';
 const HELD_BY_PAGE = 'Keep this page open until the sale is uploaded, or set a PIN under Sync & Backup.';
 const UNCONFIRMED = 'Saved, but its total could not be confirmed here. Check Sales before giving a receipt.';
@@ -86,7 +88,24 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
       </section>`,
     );
     // By then the page has been laid out for its own sake.
-    platform.timers.nextFrame(() => box()?.scrollIntoView({ block: 'nearest' }));
+    platform.timers.nextFrame(() => {
+      makeRoom();
+      box()?.scrollIntoView({ block: 'nearest' });
+    });
+  }
+
+  /**
+   * In large letters it is taller than what it may cover. The goods go below it then, and stay there while the next bill is
+   * entered: nobody taps what has just moved.
+   */
+  function makeRoom(): void {
+    const [end, goods] = [box(), $('#posGrid')];
+    if (!end || !goods) return;
+    goods.style.marginBlockStart = '';
+    if (getComputedStyle(end).position !== 'absolute') return;
+    const covered = end.getBoundingClientRect().bottom - goods.getBoundingClientRect().top;
+    const own = Number.parseFloat(getComputedStyle(goods).marginBlockStart) || 0;
+    if (covered > 0) goods.style.marginBlockStart = `${own + covered + GAP}px`;
   }
 
   const mayTakeBack = () => globalThis.ZarlenBusinessAccess?.may('POST', '/sales/:id/reverse') !== false;
@@ -145,6 +164,7 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
     if (button.dataset.receipt === 'undo') return void shell.reverseDocument('sales', latest?.id ?? '', button);
     if (button.dataset.receipt !== 'new') return void counterReceipt(button.dataset.receipt as ReceiptAction);
     hideCounterSaleDone();
+    $('#posGrid')?.style.removeProperty('margin-block-start');
     $('#posQ')?.focus();
   });
   listen(platform.page, 'zarlen:tenant-reset', hideCounterSaleDone);

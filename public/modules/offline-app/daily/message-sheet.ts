@@ -101,7 +101,7 @@ const ENDS: Readonly<Record<ManualResult['status'], string>> = {
   cancelled: 'Share cancelled. Nothing was confirmed as sent.',
   share_sheet_closed: 'Closed. Zarlen can’t see whether it was sent.',
 };
-const CHAT_REQUESTED = 'WhatsApp opens. Read the message and send it there.';
+const CHAT_REQUESTED = 'WhatsApp opens. Look for this person’s chat there, and send the message.';
 
 export function installMessageSheet(shell: Shell): MessageSheetFunctions {
   const { S, root, platform, dailyButton, DAILY_ACTIONS_STATE: ACTIONS } = shell;
