@@ -160,13 +160,14 @@ const recurrenceOf = (
 };
 
 /**
- * Whoever takes back what "Run Now" posted ahead of its day wants it on that day: it comes due again. What was posted on its day
- * or later stays taken back.
+ * Whoever takes back what "Run Now" posted ahead of its day wants it on that day, also if that has passed by now: it comes due
+ * again. What was posted on its day or later stays taken back.
  */
 export function undoRun(call: LedgerCall, scheduleId: string, entryId: string): void {
   const run = call.book.get(
-    'DELETE FROM server_recurring_runs WHERE schedule_id = ? AND entry_id = ? AND run_date > ? RETURNING run_date',
-    [scheduleId, entryId, call.today],
+    `DELETE FROM server_recurring_runs WHERE schedule_id = ? AND entry_id = ?
+       AND run_date > (SELECT entry_date FROM journal_entries WHERE id = entry_id) RETURNING run_date`,
+    [scheduleId, entryId],
   );
   const row = run && call.book.get('SELECT * FROM server_recurring WHERE id = ?', [scheduleId]);
   if (!row) return;

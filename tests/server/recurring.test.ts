@@ -109,7 +109,7 @@ test('rent that was posted ahead and taken back comes on its day, and what was p
   const { id } = await plan('Rent', 'Monthly', '2026-04-05', { max_runs: 3 });
   const runNow = (run_date: string) => owner.post(`/recurring/run-now/${id}`, { run_date });
   const april = await runNow('2026-04-05');
-  await runNow('2026-05-05');
+  const may = await runNow('2026-05-05');
   const june = await runNow('2026-06-05');
   for (const { entry_id } of [june, april]) await owner.post(`/journal/${entry_id}/reverse`, {});
   expect((await owner.get('/recurring')).rows).toMatchObject([
@@ -124,6 +124,11 @@ test('rent that was posted ahead and taken back comes on its day, and what was p
   // What its own day has brought stays taken back.
   const [last] = await owner.get('/journal?source_type=recurring_journal&limit=1');
   await owner.post(`/journal/${last.id}/reverse`, {});
+  expect((await owner.get('/recurring')).executed).toEqual([]);
+  // What was posted ahead belongs to its month, also when somebody notices only later.
+  await owner.post(`/journal/${may.entry_id}/reverse`, {});
+  expect((await owner.get('/recurring')).executed).toMatchObject([{ run_date: '2026-05-05' }]);
+  expect(await daysOf(owner, 'Rent')).toContain('2026-05-05');
   expect((await owner.get('/recurring')).executed).toEqual([]);
 });
 
