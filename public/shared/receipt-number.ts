@@ -10,11 +10,8 @@ export const receiptNote = (number: string): string => `Receipt ${number}`;
 export const receiptNumberIn = (notes: unknown): string | undefined =>
   typeof notes === 'string' ? /^Receipt ([A-Z]{1,8}-\d{1,16})$/.exec(notes)?.[1] : undefined;
 
-/** What people call a sale: by the number on the customer's paper, with that of the ledger beside it where it is another. */
-export const calledSale = (number: string, notes: unknown): string => {
-  const paper = receiptNumberIn(notes);
-  return paper && paper !== number ? `${paper} · ${number}` : number;
-};
+/** What people call a sale: the number on the customer's paper, or that of the ledger where a till gave none. The search knows both. */
+export const calledSale = (number: string, notes: unknown): string => receiptNumberIn(notes) ?? number;
 
 const START = receiptNote('INV-');
 

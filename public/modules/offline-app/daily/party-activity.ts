@@ -25,7 +25,8 @@ export function recentEntries(shell: Shell, { party, isSupplier }: DailyParty): 
     .reverse()
     .map(({ reference, date, debitMinor, creditMinor, balanceMinor }) => {
       const balance = shell.dailyMinorDisplay(isSupplier ? -balanceMinor : balanceMinor);
-      const [side, minor] = creditMinor === 0 ? (['You gave', debitMinor] as const) : (['You got', creditMinor] as const);
+      const [side, minor] =
+        creditMinor === 0 ? (['You gave', debitMinor] as const) : (['You got', creditMinor] as const);
       // Else what is owed altogether looks like the amount of this one document.
       const moved = safeHtml(html`${inMarkup(side)} <bdi>${shell.dailyMinorDisplay(minor)}</bdi>`);
       return html`<div class="daily-row">
