@@ -27,7 +27,8 @@ test('a bill is written once, posted, paid in parts and taken back, though answe
 
   const created = await cutFirstAnswer(page, '**/api/bills');
   await page.getByRole('button', { name: 'Create Bill' }).click();
-  await form.getByText('Tax preview unavailable: Required financial amount is unavailable').waitFor();
+  await form.getByRole('button', { name: 'Create', exact: true }).waitFor();
+  expect(await form.getByText('Tax preview unavailable').count()).toBe(0);
   // Goods have a way of their own, and a bill brings no cash.
   const offered = (code: string) => line.locator(`option[value="${idOf(code)}"]`).count();
   expect(await Promise.all(['1200', '1000', '1500'].map(offered))).toEqual([0, 0, 1]);

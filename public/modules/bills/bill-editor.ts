@@ -275,6 +275,7 @@ function isSavedAs(now: BillDetail, bill: BillDetail, { body, total }: BillReque
 
 /** What the bill comes to, or why that can't be said yet. */
 function totalOf(lines: readonly BillLine[], pricing: () => Pricing): [isComputed: boolean, text: Phrase] {
+  if (lines.some(({ unit_price }) => !unit_price?.trim())) return [false, ''];
   try {
     const terms = pricing();
     const { currency, day } = terms;

@@ -100,7 +100,7 @@ async function openForm(page: Page, dialog: Dialog, source: ChallanSource, issue
     ({ id, name, is_default }) =>
       html`<option value="${id}" dir="auto" data-no-i18n ${safeHtml(is_default ? 'selected' : '')}>${name}</option>`,
   );
-  const standalone = html`<div class="fields">
+  const standalone = html`<div class="grid2">
       <label class="f">${inMarkup('Dispatch from')}<select name="warehouse_id">${safeHtml(place.join(''))}</select></label>
       <label class="f">${inMarkup('Reason *')}<input name="reason" required maxlength="500" dir="auto" placeholder="e.g. Samples for a trade show"></label>
     </div>`;
@@ -116,7 +116,7 @@ async function openForm(page: Page, dialog: Dialog, source: ChallanSource, issue
   openHeldForm<ChallanRequest>(dialog, held, {
     title: 'Issue Delivery Challan',
     terms: html`<p class="muted">${inMarkup(EFFECTS[kind])} ${isStandalone ? inMarkup(BILLED_LATER) : ''}</p>`,
-    fields: html`<div class="fields">
+    fields: html`<div class="grid2">
         ${safeHtml(consignee)}
         <label class="f">${inMarkup('Dispatch Date *')}<input type="date" name="dispatch_date" required value="${fiscalToday()}"></label>
         ${safeHtml(field('carrier_name', 'Transporter / Carrier'))}

@@ -28,7 +28,7 @@ export const openNewCustomerPOModal = (page: Page, saved: () => unknown): Promis
         <label class="f">${inMarkup('PO / Order # (Auto if blank)')}<input name="po_no" maxlength="60" placeholder="e.g. CPO-0001"></label>
         ${safeHtml(place)}
         <label class="f">${inMarkup('Salesperson / Agent')}<input name="salesperson" maxlength="500"></label>`,
-      foot: html`<div class="fields">
+      foot: html`<div class="grid2">
           <label class="f">${inMarkup('Order discount (amount)')}<input name="discount" inputmode="decimal" value="0"></label>
           ${safeHtml(taxFields(html`<label class="f">${inMarkup('Order tax (amount)')}<input name="tax_amount" inputmode="decimal" value="0"></label>`))}
         </div>

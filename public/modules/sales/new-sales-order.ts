@@ -18,7 +18,7 @@ export const openNewSalesOrderModal = (page: Page, saved: () => unknown): Promis
       head: () => html`
         <label class="f">${inMarkup('Order Date *')}<input type="date" name="order_date" required value="${fiscalToday()}"></label>
         <label class="f">${inMarkup('Expected Delivery Date')}<input type="date" name="expected_date"></label>`,
-      foot: html`<div class="fields">
+      foot: html`<div class="grid2">
           <label class="f">${inMarkup('Discount Amount')}<input name="discount" inputmode="decimal" value="0"></label>
           <label class="f">${inMarkup('Tax Amount')}<input name="tax_amount" inputmode="decimal" value="0"></label>
         </div>

@@ -118,7 +118,7 @@ export async function openOrderForm(page: Page, order: OrderForm, saved: () => u
 
   openHeldForm<OrderRequest>(dialog, held, {
     title,
-    fields: html`<div class="fields">
+    fields: html`<div class="grid2">
         ${safeHtml(recordChoice('customer_id', 'Customer *', customers, { none: 'Walk-in Customer', isRequired: true, textOf: ({ name, phone }) => (phone ? `${name} (${phone})` : name) }))}
         ${safeHtml(order.head(home, place))}
       </div>

@@ -48,7 +48,7 @@ export async function openPartialDeliveryModal(page: Place, order: Fields, deliv
 
   openHeldForm<DeliveryRequest>(dialog, held, {
     title: ['Issue Partial Delivery Challan — PO {number}', { number: String(order.po_no) }],
-    fields: html`<div class="fields">
+    fields: html`<div class="grid2">
         <label class="f">${inMarkup('Consignee / Customer')}<input readonly dir="auto" value="${order.customer_name || 'Walk-in customer'}"></label>
         <label class="f">${inMarkup('Dispatch Date *')}<input type="date" name="dispatch_date" required value="${fiscalToday()}"></label>
         <label class="f">${inMarkup('Transporter / Carrier')}<input name="carrier_name" placeholder="Self Delivery"></label>

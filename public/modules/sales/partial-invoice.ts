@@ -98,7 +98,7 @@ export async function openPartialInvoiceModal(page: Place, given: Fields, invoic
 
   openHeldForm<InvoiceRequest>(dialog, held, {
     title: ['Partial Sales Invoice — CPO {number}', { number: String(order.po_no) }],
-    fields: html`<div class="fields">
+    fields: html`<div class="grid2">
         <label class="f">${inMarkup('Customer')}<input readonly dir="auto" value="${order.customer_name || 'Walk-in customer'}"></label>
         <label class="f">${inMarkup('Invoice / Sale Date *')}<input type="date" name="sale_date" required value="${fiscalToday()}"></label>
         <label class="f">${inMarkup('Payment Method')}<select name="payment_method">

@@ -84,7 +84,7 @@ function duesMarkup({ dailyDate }: Shell, due: DueParty | undefined): string {
     keyFigure('Due today', documentMoney.amount(due.due_today)),
     keyFigure('Earliest due date', earliest),
   ];
-  return `<div class="kpis">${figures.join('')}</div>`;
+  return figures.join('');
 }
 
 /** The last document and the last payment. One of them may fail. */

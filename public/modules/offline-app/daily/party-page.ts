@@ -78,6 +78,7 @@ export function installPartyPage(shell: Shell): PartyPageFunctions {
   const { $, S, DAILY_STATE, DAILY_ACTIONS_STATE: ACTIONS, PARTY_PARTS_STATE: PARTS } = shell;
   let view: PartyView | undefined;
   let presses = 0;
+  const named = new WeakMap<Element, string>();
 
   // What stands in place of the page has an entry of its own in the browser's history: Back leads to the page.
   const isViewEntry = () => Boolean(history.state?.zarlenPartyView);
@@ -105,6 +106,7 @@ export function installPartyPage(shell: Shell): PartyPageFunctions {
     if (!host) return;
     if (!open) {
       host.replaceChildren();
+      nameScreen(inMarkup('Party'), inMarkup('Transactions and statement'));
       queueMicrotask(leave);
       return;
     }
@@ -116,6 +118,14 @@ export function installPartyPage(shell: Shell): PartyPageFunctions {
     if (shown && other) shown.draw(other, open);
     else other?.replaceChildren();
     drawPage(open);
+  }
+
+  function nameScreen(...texts: readonly [title: TrustedMarkup, below: TrustedMarkup]): void {
+    for (const [at, place] of [$('#p-party h1'), $('#p-party .phead .sub')].entries()) {
+      const markup = texts[at]?.markup ?? '';
+      if (place && named.get(place) !== markup) place.innerHTML = markup;
+      if (place) named.set(place, markup);
+    }
   }
 
   /** Leads to the list where the party was removed, or nobody has chosen one. */
@@ -137,10 +147,8 @@ export function installPartyPage(shell: Shell): PartyPageFunctions {
         <div class="daily-page" id="${id}" aria-live="polite"></div>`,
     );
     host.innerHTML = html`<div class="daily-page" data-party-page="${open.key}">
-        <div data-party-head></div>
-        <div class="kpis" data-party-balances></div>
+        <div class="kpis party-figures"><div data-party-balances></div><div id="dailyPartyDues"></div></div>
         <div data-party-source></div>
-        <div class="daily-page" id="dailyPartyDues"></div>
         <div class="daily-actions" data-party-actions></div>
         <div class="card" id="dailyPartyLatest"></div>
         <div class="sec"><h2>${inMarkup('Recent activity')}</h2></div>
@@ -153,10 +161,7 @@ export function installPartyPage(shell: Shell): PartyPageFunctions {
 
   function drawPage(open: DailyParty): void {
     const { party } = open;
-    write(
-      $('[data-party-head]'),
-      html`<div><h2>${ownText(party.n)}</h2><p class="daily-note">${ownText(party.p || party.c)}</p></div>`,
-    );
+    nameScreen(ownText(party.n), ownText(party.p || party.c));
     drawBalances(open);
     write($('[data-party-source]'), bookNoteMarkup(shell));
     writeList($('[data-party-actions=""]'), actionsOf(shell, open));
