@@ -121,9 +121,10 @@ const isClear = (title: Phrase) => CLEAR.has([title].flat()[0]);
 const labelOf = ({ title }: Pick<Column<never>, 'title'>) =>
   safeHtml(isClear(title) ? '' : html`<span class="report-cell-label" aria-hidden="true">${inMarkup(title)}</span> `);
 
-const NONE = safeHtml('<span class="none">—</span>');
+/** Marks what is missing: a phone leaves it out. */
+export const NONE = safeHtml('<span class="none">—</span>');
 
-/** A figure runs from the left in every language. What is missing is marked: a phone leaves it out. */
+/** A figure runs from the left in every language. */
 function contentOf<Row>(row: Row, { cell, isFigure }: Column<Row>) {
   const content = cell(row);
   if (content === '—') return NONE;

@@ -1,6 +1,7 @@
 import { type Choice, choicesOf, recordChoice } from '../../components/choices.ts';
 import { drawRows } from '../../components/draw-rows.ts';
 import { phoneFilters } from '../../components/filters.ts';
+import { NONE } from '../../components/record-table.ts';
 import { statementHeader } from '../../components/statements/statement-header.ts';
 import { sayNote } from '../../core/entry-note.ts';
 import type { TrustedMarkup } from '../../core/markup.ts';
@@ -161,7 +162,7 @@ function row([first, ...cells]: readonly (string | TrustedMarkup)[], look = ''):
   const markup = cells.map((cell, at) => {
     if (cell === '') return '<td></td>';
     const label = html`<span class="report-cell-label" aria-hidden="true">${inMarkup(COLUMNS[at + 1] ?? '')}</span> `;
-    const text = typeof cell === 'string' ? ownText(cell) : cell;
+    const text = cell === '—' ? NONE : typeof cell === 'string' ? ownText(cell) : cell;
     const isBalance = at === cells.length - 1;
     if (isBalance) return html`<td class="num sum"><b>${text}</b></td>`;
     return html`<td class="${at > 1 ? 'num' : ''}">${safeHtml(label)}${text}</td>`;

@@ -125,7 +125,7 @@ export async function openTradePayment<Document extends TradeDocument>(
       return {
         notice: texts.paid,
         after() {
-          showFormalPaymentReceipt(receipt, body);
+          showFormalPaymentReceipt(receipt, body, () => place.get('/settings'));
           return paid();
         },
       };

@@ -9,6 +9,11 @@ import { reasonOf } from '../../shared/reason-of.ts';
 import type { Fields } from '../answers/answer-reading.ts';
 import { documentLease } from '../document-delivery.ts';
 import { amountMinor } from '../financial-summary.ts';
+import {
+  bindReviewedDocumentActions,
+  type DocumentContent,
+  reviewedDocumentActions,
+} from '../merchant-document-actions.ts';
 
 /** The payment that was posted against an invoice or a bill. */
 export interface PaymentRequest {
@@ -19,8 +24,15 @@ export interface PaymentRequest {
   readonly reference: string | null;
 }
 
-/** Shows the saved payment as a receipt. Fails, and shows nothing, unless it is the very payment that was sent. */
-export function showFormalPaymentReceipt(receipt: unknown, body: PaymentRequest): void {
+/**
+ * Shows the saved payment as a receipt, which the customer gets on paper. Fails, and shows nothing, unless it is the very payment
+ * that was sent.
+ */
+export function showFormalPaymentReceipt(
+  receipt: unknown,
+  body: PaymentRequest,
+  getSettings: () => Promise<unknown>,
+): void {
   if (!isRecord(receipt) || !isPaymentReceipt(receipt, body)) {
     throw new Error('It isn’t known whether this payment was saved. Look for it before you enter another');
   }
@@ -35,10 +47,17 @@ export function showFormalPaymentReceipt(receipt: unknown, body: PaymentRequest)
       <button type="button" class="btn btn--ghost" data-close>${inMarkup('Close')}</button>
     </div>
     <dl class="record-fields">${safeHtml(list.join(''))}</dl>
+    ${safeHtml(reviewedDocumentActions('Print'))}
     <div class="dialog__actions">
-      <button type="button" class="btn btn--primary" data-download>${inMarkup('Download receipt text')}</button>
+      <button type="button" class="btn" data-download>${inMarkup('Download receipt text')}</button>
     </div>
   </div>`);
+  bindReviewedDocumentActions(el, {
+    isCurrent,
+    getSettings,
+    getSource: async () => receipt,
+    getContent: paperOf,
+  });
 
   part(el, '[data-download]').addEventListener('click', async () => {
     if (!isCurrent()) return;
@@ -66,6 +85,20 @@ export function isPaymentReceipt(receipt: Fields, body: PaymentRequest): boolean
     minor(amount) === minor(body.amount)
   );
 }
+
+const paperOf = (receipt: Fields): DocumentContent => ({
+  kind: 'voucher',
+  title: say('Payment receipt'),
+  party: String(receipt.party_name ?? '—'),
+  currency: String(receipt.currency),
+  date: String(receipt.payment_date),
+  columns: ['Document', 'Source / received into', 'Amount'],
+  columnWidths: [200, 203, 120],
+  amountColumns: [2],
+  rows: [[receipt.document_number, receipt.cash_account_name, String(receipt.amount)]],
+  totals: [['Total', String(receipt.amount)]],
+  notes: receipt.reference ? `${say('Reference')}: ${receipt.reference}` : '',
+});
 
 const factsOf = (receipt: Fields): (readonly [name: string, value: unknown])[] => [
   ['Document', receipt.document_number ?? ''],

@@ -30,8 +30,6 @@ export interface PrintedSale extends SavedSale {
 export interface PrintOptions {
   /** The confirmed letterhead; without it, the one of the settings. */
   identity?: DocumentIdentity;
-  /** Printed above the letterhead. */
-  identityNote?: string;
   /** An invoice on A4, or a receipt on a roll of 80 mm or 58 mm. */
   layout?: 'a4' | 'thermal' | 'thermal58';
 }
@@ -40,7 +38,7 @@ export interface PrintOptions {
 export function fillPrintArea(
   sale: PrintedSale,
   settings: LetterheadSettings | null | undefined,
-  { identity = currentLetterhead(settings), identityNote = '', layout = 'thermal' }: PrintOptions = {},
+  { identity = currentLetterhead(settings), layout = 'thermal' }: PrintOptions = {},
 ): void {
   const { kind } = salePaper(layout);
   const { items, invoice_no: number, currency } = sale;
@@ -97,7 +95,7 @@ export function fillPrintArea(
 
   const markup = html`<article class="sale-paper sale-paper--${layout}">
     <header>
-      <div>${safeHtml(identityNote && html`<p>${inMarkup(identityNote)}</p>`)}${safeHtml(identityHeaderHtml(identity, esc))}</div>
+      <div>${safeHtml(identityHeaderHtml(identity, esc))}</div>
       <div>
         <h2>${inMarkup(saleTitle(kind, isVoid))}</h2>
         <p>${isDraft ? inMarkup('Draft preview') : safeHtml(html`${inMarkup('No.')} ${ownText(number)}`)}</p>

@@ -1,5 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import type { DeliveryResult } from '../../core/save-file.ts';
+import { ui } from '../../core/ui.ts';
 import { browserPlatform } from '../../platform/browser-platform.ts';
 import { receiptNumberIn } from '../../shared/receipt-number.ts';
 import { validators } from '../response-validators.ts';
@@ -65,7 +66,9 @@ export function savedSalePapers(
         await exportSavedSalePdf(async () => sale, settings, paper, 'share', platform, undefined, assertActive);
         return;
       }
-      fillPrintArea(sale, settings, { identity, identityNote: note, layout });
+      // For who prints it, not for the customer.
+      if (note) ui.toast(note);
+      fillPrintArea(sale, settings, { identity, layout });
       printArea();
     },
 

@@ -6,6 +6,7 @@ import { installPageMoney } from '../../shared/money/fixture.ts';
 installPageMoney('PKR');
 
 const body = { id: 'p1', payment_date: '2026-03-10', amount: '100', cash_account_id: 'till', reference: null };
+const settings = async () => ({});
 const receipt = {
   ...body,
   status: 'posted',
@@ -26,7 +27,7 @@ test.each([
   { cash_account_id: 'bank' },
 ])('a payment that was saved with %j has no receipt', (change) => {
   document.body.innerHTML = '<div id="overlay-root"></div>';
-  const show = () => showFormalPaymentReceipt({ ...receipt, ...change }, body);
+  const show = () => showFormalPaymentReceipt({ ...receipt, ...change }, body, settings);
   expect(show).toThrow('It isn’t known whether this payment was saved. Look for it before you enter another');
   expect(document.querySelector('.overlay')).toBeNull();
 });
@@ -35,7 +36,7 @@ test('the receipt can be kept as text', async () => {
   document.body.innerHTML = '<div id="overlay-root"></div>';
   const files: Blob[] = [];
   vi.spyOn(URL, 'createObjectURL').mockImplementation((file) => `blob:${files.push(file as Blob)}`);
-  showFormalPaymentReceipt(receipt, body);
+  showFormalPaymentReceipt(receipt, body, settings);
   expect(document.querySelector('dl')?.textContent).toContain('<b>Ayesha & Sons');
   document.querySelector<HTMLElement>('[data-download]')?.click();
   await vi.waitFor(() => expect(files).toHaveLength(1));

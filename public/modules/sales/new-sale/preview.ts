@@ -13,7 +13,8 @@ export async function previewDraft(page: TillPage, bill: Bill, customer: string 
     isCurrent: page.active,
     getSettings: () => page.get('/settings'),
   });
-  fillPrintArea(draft, undefined, { identity, identityNote: note });
+  if (note) page.toast(note);
+  fillPrintArea(draft, undefined, { identity });
   printArea();
 }
 
