@@ -122,9 +122,9 @@ export function reviewedDocumentBody(model: DocumentContent): string {
   const last = columns.length - 1;
   const figure = (at: number) => (holdsFigures(model, at) ? (at === last ? 'num sum' : 'num') : '');
   const head = columns.map((column, at) => html`<th scope="col" class="${figure(at)}">${inMarkup(column)}</th>`);
-  // A phone shows a card for each line, with the names of the columns before what they hold.
-  const labels = columns.map(
-    (column) => html`<span class="report-cell-label" aria-hidden="true">${inMarkup(column)}</span> `,
+  // A phone shows what each line comes to beside its name, and the rest below with the names of the columns.
+  const labels = columns.map((column, at) =>
+    at === last ? '' : html`<span class="report-cell-label" aria-hidden="true">${inMarkup(column)}</span> `,
   );
   const line = ([name, ...others]: readonly unknown[]) => {
     const cells = others.map(
