@@ -20,7 +20,7 @@ export interface Column<Row> {
 }
 
 /**
- * A table of records, which a phone shows as cards. The first column names the record:
+ * A table of records. The first column names the record: a phone shows it with what the record comes to, and the rest below.
  *
  *   const bills = recordTable<Bill>('Bills', [
  *     { title: 'Bill', cell: ({ number }) => number, isCode: true },

@@ -1,5 +1,5 @@
 /**
- * Makes the report tables below `root` readable as cards on a phone: each cell gets the heading of its column, which
+ * Makes the report tables below `root` readable on a phone: each cell gets the heading of its column, which
  * only narrow tables show. A table marked `data-keep-table` stays a table.
  */
 export function adaptReportTables(root: ParentNode): void {

@@ -13,7 +13,8 @@ import type { DocumentAction } from '../report-document-access.ts';
  * ```
  *
  * How the papers look: `sale-print.ts` with `styles/sale-print.css` prints a sale, `sale-pdf.ts` draws its PDF, and
- * `thermal-receipt.ts` prints the receipt of the shell's till. `accounting-pdf.ts` draws statements and reports. The name and
+ * `thermal-receipt.ts` prints the receipt of the shell's till. `accounting-pdf.ts` draws all other papers with
+ * the same blocks, and `print-statement.ts` prints them. The name and
  * the logo above them all come from `letterhead.ts`. A paper's words are said in the person's language while it is built, so
  * that its print, its PDF and the screen agree.
  */
