@@ -31,6 +31,7 @@ const DB_NAME = 'dodevav_selftest';
 const KEY_ALIAS = 'dodevav.db.key.v1';
 const DATABASE = { database: DB_NAME, readonly: false };
 const PROBE = 'dodevav storage probe';
+const LONGEST_ANSWER_MS = 8000;
 
 const TABLES = `
 CREATE TABLE IF NOT EXISTS journal_entries (
@@ -60,7 +61,10 @@ const element = (id: string) => document.getElementById(id);
 
 async function runSelfTest(): Promise<Report> {
   const phone = phoneBridge();
-  const { nativeSqlite, secureStorage, files, share } = phone ?? {};
+  const nativeSqlite = answering(phone?.nativeSqlite);
+  const secureStorage = answering(phone?.secureStorage);
+  const files = answering(phone?.files);
+  const share = answering(phone?.share);
   record('1.1 The native runtime of the phone bridge is available', phone !== null, phone?.platform ?? 'missing');
   record(
     '1.2 Native SQLite plugin is available',
@@ -250,6 +254,25 @@ async function testShare(share: ShareSheet | undefined) {
   await check('4.7 This device can present a share sheet', async () => {
     const value = await share.canShare?.();
     return expected(value === true, JSON.stringify({ value }));
+  });
+}
+
+/** A service of the phone of which every call ends: one that never answers would leave its line, and all after it, unsaid. */
+const answering = <Service extends object>(service: Service | undefined): Service | undefined =>
+  service &&
+  new Proxy({} as Service, {
+    get(_, name) {
+      const member: unknown = Reflect.get(service, name);
+      return typeof member === 'function' ? (...told: unknown[]) => inTime(member.apply(service, told)) : member;
+    },
+  });
+
+function inTime<Answer>(answer: Answer): Promise<Awaited<Answer>> {
+  return new Promise((resolve, reject) => {
+    const wait = setTimeout(() => reject(new Error('no answer')), LONGEST_ANSWER_MS);
+    Promise.resolve(answer)
+      .then(resolve, reject)
+      .finally(() => clearTimeout(wait));
   });
 }
 

@@ -84,6 +84,19 @@ test.each<[PhoneFault, ...string[]]>([
   expect((await press()).failed.slice(before)).toEqual([]);
 });
 
+test('a service that never answers fails its own line, and the others are still tested', async () => {
+  const { setTimeout: wait } = globalThis;
+  vi.stubGlobal('setTimeout', (work: () => void, ms: number) => wait(work, ms / 100));
+  const { bridge, controls } = fakePhone();
+  const share = { ...bridge.share, canShare: () => new Promise<boolean>(() => {}) };
+  const files = { ...bridge.files, uri: () => new Promise<string>(() => {}) };
+  vi.stubGlobal('ZarlenPhone', { ...bridge, nativeSqlite: fakeNativeSqlite(controls), share, files });
+  await import('../public/device-selftest.ts');
+  const { failed, lines } = await press();
+  expect(failed).toEqual(['4.3', '4.3', '4.3', '4.7']);
+  expect(lines).toContain('FAIL  4.7 This device can present a share sheet — no answer');
+});
+
 test('a browser has no phone to test', async () => {
   await import('../public/device-selftest.ts');
   const { failed, text } = await press();

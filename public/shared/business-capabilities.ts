@@ -196,13 +196,7 @@ const FEATURE_ROWS: FeatureRow[] = [
     ['/backup', '/cloud-backups'],
     { mandatory: true },
   ],
-  [
-    'data.integrations',
-    'Data & integrations',
-    'Integrations, webhooks and bank connections',
-    'core',
-    ['/integrations', '/webhooks'],
-  ],
+  ['data.integrations', 'Data & integrations', 'Integrations and webhooks', 'core', ['/integrations', '/webhooks']],
   ['assistance.voice', 'AI & voice', 'Voice capture and transcription', 'core', ['/ai-entry/transcribe']],
   [
     'assistance.commands',

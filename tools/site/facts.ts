@@ -12,12 +12,14 @@ export interface Facts {
   readonly supportEmail?: string;
   /** What the operator asks for the use of the application, in one line. */
   readonly price?: string;
+  /** Who runs the server, and where. */
+  readonly operator?: string;
   /** The phone application, if it lies in `public/downloads`. */
   readonly apk?: { readonly version: string; readonly size: string; readonly digest: string };
 }
 
 export function readFacts(settings: NodeJS.ProcessEnv = process.env): Facts {
-  const { ZARLEN_SITE, ZARLEN_PORT, ZARLEN_PRICE } = settings;
+  const { ZARLEN_SITE, ZARLEN_PORT, ZARLEN_PRICE, ZARLEN_OPERATOR, ZARLEN_PLACE } = settings;
   const { supportEmail } = supportIn(settings);
   const apk = readApk();
   const site = ZARLEN_SITE || `http://127.0.0.1:${ZARLEN_PORT || 4180}`;
@@ -26,6 +28,7 @@ export function readFacts(settings: NodeJS.ProcessEnv = process.env): Facts {
     origin: new URL(site).origin,
     ...(supportEmail && { supportEmail: esc(supportEmail) }),
     ...(ZARLEN_PRICE && { price: esc(ZARLEN_PRICE) }),
+    ...(ZARLEN_OPERATOR && { operator: esc([ZARLEN_OPERATOR, ZARLEN_PLACE].filter(Boolean).join(', ')) }),
     ...(apk && { apk }),
   };
 }

@@ -100,8 +100,22 @@ export const chapters = (
             )
             .join('')}`;
 
-const TO_BE_CHECKED =
-  '<p class="to-check"><strong>For the operator of this server:</strong> this text describes what the software does. Have it checked by somebody who knows the law where you are, and add who you are, before others rely on it.</p>';
+const PRICE = {
+  en: ['Nothing to pay in the application.', 'What it costs'],
+  ur: ['ایپ کے کوئی پیسے نہیں۔', 'قیمت'],
+} as const;
+
+/** What it costs, with the way to the page of prices. */
+export function priceLine(language: Language, { price }: Facts): string {
+  const [free, more] = PRICE[language];
+  return `${price ? `<bdi>${price}</bdi> ·` : free} <a href="/pricing.html">${more}</a>`;
+}
+
+/** Who answers for this server, as far as its settings say. */
+export const whoRunsIt = ({ operator }: Facts): string =>
+  operator
+    ? `This server is run by <strong>${operator}</strong>.`
+    : 'This is somebody’s own server. Whoever gave you its address runs it and answers for it.';
 
 interface LegalPage extends Pick<Page, 'path' | 'name' | 'title' | 'description' | 'modified'> {
   /** Where it isn't the description. */
@@ -109,7 +123,7 @@ interface LegalPage extends Pick<Page, 'path' | 'name' | 'title' | 'description'
   readonly text: (facts: Facts) => string;
 }
 
-/** A text that binds people: it says since when it holds, and that the operator should have it checked. */
+/** A text that binds people: it says since when it holds. */
 export const legalPage = ({ lead, text, ...page }: LegalPage): Page => ({
   ...page,
   language: 'en',
@@ -120,7 +134,6 @@ export const legalPage = ({ lead, text, ...page }: LegalPage): Page => ({
     return `
       ${opening(shown, facts, { title: page.title, lead: lead ?? page.description, more })}
       <div class="prose wrap">
-        ${TO_BE_CHECKED}
 ${text(facts)}
       </div>`;
   },
@@ -130,22 +143,26 @@ interface Screen {
   readonly language?: Language;
   /** For what is seen first. Other pictures load when somebody comes near. */
   readonly isFirst?: boolean;
-  /** For a picture that phones don't show: one that they have in any case, so that they fetch no other. */
+  /** What phones get instead: by itself that of their own size. Of a picture that they don't show, one that they have already. */
   readonly onPhones?: string;
 }
 
 const addressOf = (name: string, language: Language) => `/assets/screens/${name}${language === 'ur' ? '-ur' : ''}`;
 
 /** A picture of the application in the reader's own colours. What there is stands in `screens.ts`. */
-export function screen(name: string, alt: string, { language = 'en', isFirst = false, onPhones }: Screen = {}): string {
+export function screen(
+  name: string,
+  alt: string,
+  { language = 'en', isFirst = false, onPhones = name.replace('-desktop', '-phone') }: Screen = {},
+): string {
   const address = addressOf(name, language);
-  const spare = onPhones && addressOf(onPhones, language);
+  const spare = onPhones === name ? '' : addressOf(onPhones, language);
   const [look, width, height] = name.endsWith('-phone') ? ['phone', 390, 844] : ['desktop', 1280, 800];
   return `<picture class="screen screen-${look}">${some(
     spare,
     `
-            <source srcset="${spare}-dark.png" media="(max-width: 600px) and (prefers-color-scheme: dark)" />
-            <source srcset="${spare}.png" media="(max-width: 600px)" />`,
+            <source srcset="${spare}-dark.png" media="(max-width: 600px) and (prefers-color-scheme: dark)" width="390" height="844" />
+            <source srcset="${spare}.png" media="(max-width: 600px)" width="390" height="844" />`,
   )}
             <source srcset="${address}-dark.png" media="(prefers-color-scheme: dark)" />
             <img src="${address}.png" width="${width}" height="${height}" alt="${alt}"${isFirst ? '' : ' loading="lazy" decoding="async"'} />

@@ -31,7 +31,8 @@ const PICTURES: Readonly<Record<string, { languages: readonly string[]; show: Sh
   'reminder-phone': { languages: ['en', 'ur'], show: remind },
   'dashboard-desktop': { languages: ['en'], show: (page) => open(page, 'dashboard') },
   'pos-desktop': { languages: ['en'], show: fillBill },
-  'trial-balance-desktop': { languages: ['en', 'ur'], show: (page) => open(page, 'trialbalance') },
+  'trial-balance-phone': { languages: ['en', 'ur'], show: showTrialBalance },
+  'trial-balance-desktop': { languages: ['en', 'ur'], show: showTrialBalance },
 };
 
 const SCREENS = { phone: { width: 390, height: 844 }, desktop: { width: 1280, height: 800 } };
@@ -55,7 +56,7 @@ export default async function main(asked: string[]) {
         ),
       );
     }
-    await drawPreview(browser);
+    for (const preview of PREVIEWS) await drawPreview(browser, preview);
   } finally {
     await browser.close();
     server.process.kill();
@@ -118,8 +119,13 @@ async function fillBill(page: Page) {
   }
 }
 
+const PREVIEWS = [
+  { ending: '', look: 'letter-spacing: -0.03em', words: 'Sell.<br>Keep khata.<br>Know your profit.' },
+  { ending: '-ur', look: 'direction: rtl; line-height: 1.5', words: 'بل بنائیں۔<br>کھاتہ لکھیں۔<br>منافع جانیں۔' },
+];
+
 /** What others see when somebody shares a link to the website. */
-async function drawPreview(browser: Browser) {
+async function drawPreview(browser: Browser, { ending, look, words }: (typeof PREVIEWS)[number]) {
   const read = async (path: string) => `data:image/png;base64,${await readFile(`public/assets/${path}`, 'base64')}`;
   const page = await browser.newPage({ viewport: { width: 1200, height: 630 } });
   await page.setContent(`<style>
@@ -127,15 +133,22 @@ async function drawPreview(browser: Browser) {
       background: radial-gradient(60% 90% at 80% 40%, #cfe6d8, #f4f7f2); color: #14201a; font: 700 76px/1.1 system-ui; }
     header { display: flex; align-items: center; gap: 18px; margin-bottom: 74px; font-size: 40px; }
     header img { width: 64px; border-radius: 16px; }
-    p { margin: 0; letter-spacing: -0.03em; }
+    p { width: 600px; margin: 0; ${look}; }
     aside { position: absolute; right: 84px; top: 64px; width: 330px; overflow: hidden; border: 10px solid #14201a;
       border-radius: 46px; box-shadow: 0 30px 70px rgb(20 32 26 / 30%); }
     aside img { display: block; width: 100%; }</style>
     <header><img src="${await read('korvel-icon-512.png')}">Zarlen</header>
-    <p>Sell.<br>Keep khata.<br>Know your profit.</p>
-    <aside><img src="${await read('screens/dashboard-phone.png')}"></aside>`);
-  await page.screenshot({ path: 'public/assets/og-image.png' });
-  await shrink('public/assets/og-image.png');
+    <p>${words}</p>
+    <aside><img src="${await read(`screens/dashboard-phone${ending}.png`)}"></aside>`);
+  const file = `public/assets/og-image${ending}.png`;
+  await page.screenshot({ path: file });
+  await shrink(file);
+}
+
+/** On a phone only the Professional view has it. */
+async function showTrialBalance(page: Page) {
+  await page.evaluate(() => globalThis.ZarlenInterfaceMode?.set('professional'));
+  await open(page, 'trialbalance');
 }
 
 /** Who owes what comes below the totals. */

@@ -23,8 +23,8 @@ const WORDS = {
   },
   ur: {
     skip: 'سیدھا مضمون پر جائیں',
-    menu: 'مینیو کھولیں',
-    main: 'مینیو',
+    menu: 'مینو کھولیں',
+    main: 'مینو',
     logIn: 'سائن اِن',
     start: 'شروع کریں',
     breadcrumb: 'آپ یہاں ہیں',
@@ -71,7 +71,7 @@ function headOf(page: Page, { origin }: Facts) {
   const title = page.title.includes(NAME) ? page.title : `${page.title} | ${NAME}`;
   const english = language === 'en' ? path : (twin ?? path);
   const urdu = language === 'ur' ? path : twin;
-  const image = `${origin}/assets/og-image.png`;
+  const image = previewOf(page, origin);
   const isFound = path !== '/404.html';
   const meta = (name: string, content: string) =>
     `<meta ${name.startsWith('og:') ? 'property' : 'name'}="${name}" content="${content}" />`;
@@ -151,6 +151,7 @@ function headerOf(page: Page) {
       ${opensMenu(page) ? `<button type="button" class="menu-toggle" aria-label="${words.menu}" aria-expanded="false" aria-controls="site-nav">☰</button>` : ''}
       <nav class="site-nav" id="site-nav" aria-label="${words.main}">
         ${[...links, ...(menu ? [] : [otherLanguage(page)])].join('\n        ')}
+        <a class="on-phones" href="/app.html">${words.logIn}</a>
       </nav>
       <div class="header-actions">
         <a class="btn btn-ghost" href="/app.html">${words.logIn}</a>
@@ -209,12 +210,23 @@ ${schemaOf(page, facts)}
     </footer>`;
 }
 
+/** What others see when somebody shares a link to the page. */
+const previewOf = ({ language }: Page, origin: string) =>
+  `${origin}/assets/og-image${language === 'ur' ? '-ur' : ''}.png`;
+
+/** A price in words is told as such: search engines take no guess for a sum. */
+const offerOf = ({ origin, price }: Facts) => `<div itemprop="offers" itemscope itemtype="https://schema.org/Offer">
+            ${price ? `<meta itemprop="description" content="${price}" />` : '<meta itemprop="price" content="0" /><meta itemprop="priceCurrency" content="PKR" />'}
+            <link itemprop="url" href="${origin}/pricing.html" />
+          </div>`;
+
 /** A maker or publisher, as search engines read it. */
 export const organization = ({ origin }: Facts) => `
           <meta itemprop="name" content="${NAME}" />
           <link itemprop="url" href="${origin}/" />`;
 
-function schemaOf({ tells = ['organization'], language, description }: Page, facts: Facts) {
+function schemaOf(page: Page, facts: Facts) {
+  const { tells = ['organization'], language, description } = page;
   const { origin, supportEmail } = facts;
   const blocks = {
     organization: `<!-- organization -->
@@ -231,7 +243,8 @@ function schemaOf({ tells = ['organization'], language, description }: Page, fac
           <link itemprop="url" href="${origin}/" />
           <meta itemprop="inLanguage" content="${language}" />
           <meta itemprop="description" content="${description}" />
-          <link itemprop="image" href="${origin}/assets/og-image.png" />
+          <link itemprop="image" href="${previewOf(page, origin)}" />
+          ${offerOf(facts)}
       </div>
       <!-- /application -->`,
   };

@@ -11,6 +11,7 @@ import { fiscalToday } from '../../services/fiscal-date.ts';
 import { withProgress } from '../../services/imports/backup-progress.ts';
 import { fetchBackup } from '../../services/imports/restore-backup.ts';
 import { validators } from '../../services/response-validators.ts';
+import { BACKUP_LIMITS } from '../../shared/backup-limits.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import type { Uploader } from '../../shared/uploader.ts';
 import { type Follow, restoreFromFile } from './backup/restore-dialog.ts';
@@ -39,6 +40,7 @@ export const backupCard: SettingsCard = {
     return {
       markup: html`${safeHtml(daily)}
         ${safeHtml(filesMarkup())}
+        <p class="muted">${inMarkup(BACKUP_LIMITS)}</p>
         <p class="muted" role="status" data-progress></p>
         <input type="file" accept=".json,.enc.json" hidden>
         <h4 aria-level="3">${inMarkup('Backup history')}</h4>

@@ -1,3 +1,4 @@
+import { BACKUP_LIMITS } from '../../shared/backup-limits.ts';
 import { icons } from './icons.ts';
 import { alternatives, answers, block, button, count, lines, mainButton, option, page } from './parts.ts';
 
@@ -51,6 +52,7 @@ const data = `
   ${standing('Signed in on other devices', 'sessStat', 'Sign in to check')}
   ${button('Sign out everywhere else', 'id="sessEnd"')}
   ${answers(button('Export data', 'id="expAll"'), button('Import data', 'id="impAll"'))}
+  <p class="hint">${BACKUP_LIMITS}</p>
   <input type="file" id="impFile" accept="application/json,.json" hidden>
   <button type="button" class="btn hide" id="keptDl">Download records kept from a rebuild</button>
   <p class="hint" id="keptStat" role="status" aria-live="polite"></p>

@@ -89,7 +89,7 @@ export const firstMonth: Guide = {
         [
           'backup',
           'A copy of your own',
-          `<p>Once a week open [More], [Sync & backup] and tap [Export data]. That file is your whole book. Keep it somewhere else than on this phone. [Import data] on the same page brings it back.</p>
+          `<p>Once a week open [More], [Sync & backup] and tap [Export data]. That file is your whole book. Keep it somewhere else than on this phone. [Import data] on the same page brings it back, into this business only. A lost server needs more than that: whoever runs it also keeps a copy of its data folder.</p>
           <p>The server can keep one each day, too: [More], [Settings], [Business settings], [Data & Integrations], [Automatic daily backup].</p>`,
         ],
         [
@@ -190,7 +190,7 @@ export const firstMonth: Guide = {
         [
           'backup',
           'حساب کی اپنی کاپی',
-          `<p>ہفتے میں ایک بار [More]، پھر [Sync & backup] کھولیں اور [Export data] دبائیں۔ اس فائل میں پورا حساب ہے۔ اسے اس موبائل سے الگ کہیں رکھیں۔ اسی صفحے پر [Import data] اسے واپس لے آتا ہے۔</p>
+          `<p>ہفتے میں ایک بار [More]، پھر [Sync & backup] کھولیں اور [Export data] دبائیں۔ اس فائل میں پورا حساب ہے۔ اسے اس موبائل سے الگ کہیں رکھیں۔ اسی صفحے پر [Import data] اسے واپس لے آتا ہے، مگر صرف اسی کاروبار میں۔ سرور ہی خراب ہو جائے تو یہ کافی نہیں: جو سرور چلاتا ہے وہ اس کے ڈیٹا فولڈر کی کاپی بھی رکھے۔</p>
           <p>سرور بھی روز ایک کاپی رکھ سکتا ہے: [More]، [Settings]، [Business settings]، [Data & Integrations]، پھر [Automatic daily backup]۔</p>`,
         ],
         [

@@ -69,7 +69,10 @@ const FEATURES: Readonly<Record<string, readonly [segments: string, text: string
   'accounting.reversals': [EVERY, 'Take a mistake back, with both entries in sight.'],
   'accounting.assets': ['manufacturing rental accountant', 'Machines and vehicles, and what they lose in value.'],
   'accounting.budgets': ['manufacturing accountant', 'Plan a year and see how it goes.'],
-  'accounting.recurring': ['freelance rental accountant', 'Rent and monthly invoices that come again by themselves.'],
+  'accounting.recurring': [
+    'freelance rental accountant',
+    'Set up rent and monthly invoices once, and make each next one from there.',
+  ],
   'administration.business': [EVERY, 'Name, address, receipts, and how you like to work.'],
   'administration.taxes': [EVERY, 'Tax by place and registration, worked out on each bill.'],
   'administration.users': [EVERY, 'Staff with an account of their own, and what each may do.'],

@@ -28,7 +28,7 @@ export const features: Page = {
   path: '/features.html',
   language: 'en',
   name: 'Features',
-  title: 'Features',
+  title: 'Till, khata, stock and accounting: all features',
   description:
     'All that Zarlen does for a small business, by what you do: till, khata, stock, purchases, books, staff and reports.',
   modified: '2026-12-31',

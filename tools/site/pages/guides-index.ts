@@ -8,7 +8,7 @@ export const guidesIndex: Page = {
   path: '/guides.html',
   language: 'en',
   name: 'How it works',
-  title: 'How it works',
+  title: 'How to keep a shop’s khata, stock and cash',
   description: 'From a new account to your first figures, and guides for what a small shop does every day.',
   modified: '2026-12-31',
   priority: 0.7,

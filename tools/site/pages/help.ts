@@ -60,6 +60,10 @@ const QUESTIONS = [
     'I can’t find a page that somebody told me about.',
     '<p>A phone shows at first only what a shop needs each day. Choose [Professional] under [More], and everything is there, as it is on a computer. Restaurants, workshops, pharmacies and rentals switch their own pages on under [More], [Settings], [Capabilities].</p>',
   ],
+  [
+    'Is my backup enough if everything is lost?',
+    '<p>It brings your book back into the business it was taken from, and into no other. If the server itself is lost, its people, sign-ins and businesses come back only from a copy of its data folder: ask whoever runs it to keep one.</p>',
+  ],
   ['How do I change the language?', '<p>Under [More], [Language]. What you have entered stays as it is.</p>'],
   [
     'Can I print receipts?',
@@ -109,7 +113,7 @@ export const help: Page = {
   path: '/help.html',
   language: 'en',
   name: 'Help',
-  title: 'Help centre',
+  title: 'Help with khata, billing, stock and offline selling',
   description: 'Answers for the first weeks with Zarlen, and what to do when something goes wrong.',
   modified: '2026-12-31',
   priority: 0.6,

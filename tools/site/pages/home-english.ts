@@ -2,7 +2,7 @@ import type { HomeTexts } from './home.ts';
 
 export const english: HomeTexts = {
   page: {
-    title: 'Zarlen: sell, keep khata, know your profit',
+    title: 'Zarlen: khata, billing and stock app for shops in Pakistan',
     description:
       'The book for your shop, on your phone. Bills, khata, stock and profit, in English and Urdu, with or without internet.',
   },
@@ -65,7 +65,7 @@ export const english: HomeTexts = {
         points: [
           'Quotations and invoices that look the part',
           'Projects with their hours and costs',
-          'Invoices that come again every month',
+          'Monthly invoices, drafted from one that you set up once',
         ],
       },
     ],
@@ -102,7 +102,10 @@ export const english: HomeTexts = {
     title: 'Your books stay yours',
     points: [
       ['Locked with a PIN', 'The copy on your phone is encrypted. After a while without a touch it locks itself.'],
-      ['Nothing is rubbed out', 'A mistake is taken back by an entry of its own. You see who did what, and when.'],
+      [
+        'Corrections stay in sight',
+        'A posted mistake is taken back by an entry of its own. You see who did what, and when.',
+      ],
       ['Staff see their part', 'A cashier sells and doesn’t see your profit. You decide who may do what.'],
       ['Take everything with you', 'The whole book is one file that you can save, under a password if you like.'],
     ],

@@ -14,7 +14,7 @@ import type { Facts } from '../facts.ts';
 import { guideCards } from '../guides.ts';
 import { languageSample, SAMPLE } from '../language-sample.ts';
 import { type Language, type Page, SIGN_UP } from '../page.ts';
-import { button, type Card, callToAction, cards, screen, section } from '../parts.ts';
+import { button, type Card, callToAction, cards, priceLine, screen, section } from '../parts.ts';
 import { english } from './home-english.ts';
 import { urdu } from './home-urdu.ts';
 
@@ -95,7 +95,7 @@ const bodyOf = (language: Language, texts: HomeTexts, facts: Facts) =>
       </a>`,
   ].join('');
 
-const heroOf = (language: Language, { hero, install }: HomeTexts, { apk }: Facts) => `
+const heroOf = (language: Language, { hero, install }: HomeTexts, facts: Facts) => `
       <section class="hero">
         <div class="wrap">
           <div class="hero-words">
@@ -104,9 +104,9 @@ const heroOf = (language: Language, { hero, install }: HomeTexts, { apk }: Facts
             <div class="actions">
               ${button(SIGN_UP, hero.start)}
               ${button('#try', hero.look, 'secondary')}
-              ${apk ? button('/downloads/zarlen.apk', install.apk, 'secondary', 'download data-apk-hero') : ''}
+              ${facts.apk ? button('/downloads/zarlen.apk', install.apk, 'secondary', 'download data-apk-hero') : ''}
             </div>
-            <p class="note">${hero.note}</p>
+            <p class="note">${hero.note} ${priceLine(language, facts)}</p>
           </div>
           <div class="hero-screens">
             ${screen('dashboard-phone', hero.home, { language, isFirst: true })}

@@ -1,5 +1,5 @@
 import { type Page, SIGN_UP } from '../page.ts';
-import { button, callToAction, cards, screen, section } from '../parts.ts';
+import { button, callToAction, cards, priceLine, screen, section } from '../parts.ts';
 
 /** For whoever comes from an advertisement or a printed code: the least that one must know. */
 export const landing: Page = {
@@ -16,13 +16,14 @@ export const landing: Page = {
     ['#access', 'Begin'],
   ],
   tells: [],
-  body: () => `
+  body: (_, facts) => `
       <section class="hero">
         <div class="wrap">
           <div class="hero-words">
             <h1>The shop’s book, on your phone.</h1>
             <p class="lead">Bills, khata, stock and profit. With or without internet.</p>
             <div class="actions">${button(SIGN_UP, 'Open your book')}</div>
+            <p class="note">${priceLine('en', facts)}</p>
           </div>
           <div class="hero-screens">
             ${screen('dashboard-phone', 'The first page with the figures of the day', { isFirst: true })}
@@ -44,8 +45,8 @@ export const landing: Page = {
       ${section({
         id: 'security',
         look: 'tinted',
-        title: 'Only you open it',
-        lead: 'A PIN locks the book on your phone, and staff see only their part.',
+        title: 'Locked with a PIN',
+        lead: 'Without it nobody reads the book on your phone, and staff see only their part.',
       })}
       <div id="access">${callToAction()}</div>`,
 };

@@ -5,7 +5,7 @@ export const pricing: Page = {
   path: '/pricing.html',
   language: 'en',
   name: 'Pricing',
-  title: 'Pricing',
+  title: 'What Zarlen costs a shop',
   description: 'What Zarlen costs, and what is in it.',
   modified: '2026-12-31',
   priority: 0.7,

@@ -1,4 +1,4 @@
-import { legalPage } from '../parts.ts';
+import { legalPage, whoRunsIt } from '../parts.ts';
 import { supportLink } from '../template.ts';
 
 export const privacy = legalPage({
@@ -9,7 +9,7 @@ export const privacy = legalPage({
   modified: '2026-12-31',
   lead: 'What is kept about you, where, and for how long.',
   text: (facts) => `        <h2>Who is responsible</h2>
-        <p>Zarlen runs on a server. Whoever runs the one that you sign in to keeps your data and answers for it. The makers of the software get none of it.${
+        <p>Zarlen runs on a server. Whoever runs the one that you sign in to keeps your data and answers for it. ${whoRunsIt(facts)} The makers of the software get none of it.${
           facts.supportEmail ? ` You reach the operator of this server at ${supportLink(facts)}.` : ''
         }</p>
         <h2>What the server keeps</h2>

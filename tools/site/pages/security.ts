@@ -7,7 +7,7 @@ export const security: Page = {
   path: '/security.html',
   language: 'en',
   name: 'Security',
-  title: 'Security and your data',
+  title: 'How your books are protected',
   description: 'What protects your books, what doesn’t, and what you can do yourself.',
   modified: '2026-12-31',
   priority: 0.6,
@@ -29,7 +29,10 @@ export const security: Page = {
             'Yours is a file of its own on the server. Other businesses have no way into it.',
           ],
           ['Staff see their part', 'A cashier sells, and doesn’t see your profit. The server checks that each time.'],
-          ['Nothing is rubbed out', 'A mistake is taken back by an entry of its own. You see who did what, and when.'],
+          [
+            'Corrections stay in sight',
+            'A posted mistake is taken back by an entry of its own. You see who did what, and when.',
+          ],
           [
             'Passwords that nobody knows',
             'The server can check yours, but not read it. Who guesses too often has to wait.',
@@ -47,6 +50,7 @@ export const security: Page = {
             <li><strong>An unlocked phone is open to whoever holds it.</strong> Tap “Lock app” before you hand it to somebody.</li>
             <li><strong>Six digits keep out the curious, not an expert with much time.</strong> A longer PIN does.</li>
             <li><strong>A copy that you save is as open as a paper khata.</strong> Under “Business settings” you can save one with a password.</li>
+            <li><strong>A copy that you save opens only in the business it was taken from.</strong> It doesn’t bring back a lost server: for that, whoever runs the server keeps a copy of its data folder.</li>
             <li><strong>What waits on a phone is only there.</strong> If it is lost before it had a connection, so are the entries that it hadn’t sent.</li>
           </ul>`,
       ),

@@ -43,7 +43,7 @@ const SOLUTIONS: readonly Solution[] = [
     points: [
       ['Offer, then invoice', 'An accepted quotation becomes the invoice.'],
       ['Hours that are paid', 'Time and costs by project, and what is left to invoice.'],
-      ['Month after month', 'Invoices that come again by themselves.'],
+      ['Month after month', 'Set an invoice up once, and draft each next one from it.'],
       ['Who has paid', 'Open invoices by age, and a reminder for each.'],
     ],
   },
@@ -85,7 +85,7 @@ export const solutions: Page = {
   path: '/solutions.html',
   language: 'en',
   name: 'Solutions',
-  title: 'Solutions by kind of business',
+  title: 'Accounting software by kind of business',
   description:
     'How shops, wholesalers, manufacturers, freelancers, restaurants, workshops, pharmacies and rentals keep their books with Zarlen.',
   modified: '2026-12-31',

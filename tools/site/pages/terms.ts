@@ -1,4 +1,4 @@
-import { legalPage } from '../parts.ts';
+import { legalPage, whoRunsIt } from '../parts.ts';
 import { supportLink } from '../template.ts';
 
 export const terms = legalPage({
@@ -8,7 +8,7 @@ export const terms = legalPage({
   description: 'What you can expect of Zarlen, and what it expects of you.',
   modified: '2026-12-31',
   text: (facts) => `        <h2>Between whom</h2>
-        <p>These terms hold between you and whoever runs the server that you sign in to.${
+        <p>These terms hold between you and whoever runs the server that you sign in to. ${whoRunsIt(facts)}${
           facts.supportEmail ? ` You reach them at ${supportLink(facts)}.` : ''
         }</p>
         <h2>Your books are yours</h2>
