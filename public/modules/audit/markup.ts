@@ -97,7 +97,7 @@ export const TRAIL = recordTable<TrailPage['rows'][number]>('Audit log entries',
   },
   {
     title: 'Amount',
-    cell: ({ amount, currency }) => (amount ? fmt.money(String(amount), String(currency)) : ''),
+    cell: ({ amount, currency }) => (amount ? fmt.money(String(amount), String(currency)) : '—'),
     isFigure: true,
   },
   {

@@ -64,7 +64,7 @@ export function drawAccounts(card: HTMLElement, shown: ShownAccounts): void {
     { title: 'Role', cell: roleBadge },
     { title: 'Status', cell: (account) => statusBadge(account, now) },
     { title: 'Created', cell: ({ createdAt }) => dateMarkup(createdAt) },
-    { title: 'Actions', cell: (account) => (mayManage && account.id !== userId ? actionsFor(account, now) : '') },
+    { title: 'Actions', cell: (account) => (mayManage && account.id !== userId ? actionsFor(account, now) : '—') },
   ]);
   if (accounts instanceof Error) {
     table.drawMessage(
