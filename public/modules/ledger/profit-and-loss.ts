@@ -6,7 +6,7 @@ import { html, icons, safeHtml } from '../../core.ts';
 import { type Fields, fieldsOf, refuse } from '../../services/answers/answer-reading.ts';
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { comparisonRange, type DayRange, profitLossComparison } from '../../services/report-comparison.ts';
-import { unknownCosts } from '../../services/reports/unknown-costs.ts';
+import { unknownCostsNote } from '../../services/reports/unknown-costs.ts';
 import { comparisonMarkup } from './comparison.ts';
 import { type CellFigure, reportMoney } from './report-money.ts';
 import { queryOf, rangeText, type StatementScope, statementRange } from './statement-scope.ts';
@@ -179,7 +179,7 @@ function profitLossMarkup(statement: Fields, figure: CellFigure, { range, preset
       <p class="muted">${inMarkup(below)}: ${ownText(figure(belowAmount))}</p>
     </div>`;
 
-  const uncosted = html`<p class="muted">${unknownCosts(Number(statement.uncosted_goods ?? 0))}</p>`;
+  const uncosted = unknownCostsNote(Number(statement.uncosted_goods ?? 0)).markup;
   const header = statementHeader({
     title: inMarkup('Profit & Loss'),
     currency: String(statement.currency),

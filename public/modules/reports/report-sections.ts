@@ -4,7 +4,7 @@ import { type Column, recordTable } from '../../components/record-table.ts';
 import { inMarkup, ownText } from '../../core/phrases.ts';
 import { fmt, html, safeHtml } from '../../core.ts';
 import { amountMinor, chartFraction } from '../../services/financial-summary.ts';
-import { unknownCosts } from '../../services/reports/unknown-costs.ts';
+import { unknownCostsNote } from '../../services/reports/unknown-costs.ts';
 import {
   type ReportScope,
   readCustomers,
@@ -114,7 +114,7 @@ function drawSummary(host: HTMLElement, answer: unknown, scope: ReportScope): vo
   host.insertAdjacentHTML(
     'beforeend',
     html`<div class="kpis">${safeHtml(tiles.join(''))}</div><dl class="record-fields">${safeHtml(others.join(''))}</dl>
-      <p class="muted">${unknownCosts(uncosted_goods)}</p>`,
+      ${unknownCostsNote(uncosted_goods)}`,
   );
   note(host, 'A sale counts on its day, paid or not.');
 }

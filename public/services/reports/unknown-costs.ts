@@ -14,5 +14,9 @@ export function unknownCosts(count: number, mayOpen = true): TrustedMarkup {
   return safeHtml(mayOpen ? html`<a class="link" href="${UNCOSTED_GOODS}">${told}</a>` : html`<span>${told}</span>`);
 }
 
+/** The same below the figures of a page. */
+export const unknownCostsNote = (count: number, mayOpen = true): TrustedMarkup =>
+  safeHtml(count > 0 ? html`<p class="muted">${unknownCosts(count, mayOpen)}</p>` : '');
+
 const ONE = 'The cost of {count} thing sold isn’t known yet';
 const MORE = 'The cost of {count} things sold isn’t known yet';
