@@ -127,7 +127,7 @@ export function installDelegation(shell: Shell): Record<string, never> {
   function openPage(page: string): void {
     if (!S.authed && !S.offlineSession) return;
     tap();
-    shell.go(page);
+    shell.goByTap(page);
   }
 
   return {};

@@ -26,6 +26,10 @@ export interface NavigationNeeds {
   drawArrival(id: string): void;
   /** What of it is so much work that a phone shows the page first. */
   drawAfterPaint(id: string): void;
+  /** How far the page was scrolled before anything changed on it: afterwards the browser would lay it out for the answer. */
+  scrolledTo(): number;
+  /** Somebody has tapped on the way to the page, and nothing on it is chosen, written or focused with the same tap. */
+  isTapped(): boolean;
 }
 
 /** Puts one page of the shell in the place of another, and the person where they were on it. */
@@ -69,11 +73,14 @@ export function createShellNavigation({ page: events, timers, phone }: Platform)
   let revision = 0;
   let places = new WeakMap<Element, Place>();
   let owner: OwnerSnapshot | null = null;
+  /** The page of which only the head is on the screen yet. */
+  let coming: Element | undefined;
 
   function forget(): void {
     places = new WeakMap();
     owner = null;
     revision += 1;
+    showWhole();
   }
   onRelease(events, 'document', forget);
 
@@ -107,17 +114,20 @@ export function createShellNavigation({ page: events, timers, phone }: Platform)
     const step = revision;
     const previous = $('.page.on');
     const wasOn = previous === page;
-    if (isSameOwner && previous && !wasOn) places.set(previous, placeOn(previous, main, needs.bookVersion()));
+    if (isSameOwner && previous && !wasOn) places.set(previous, placeOn(previous, needs));
     const place = places.get(page);
-    const top = isSameOwner ? topOf({ wasOn, push, main, place }) : 0;
-
-    // Read before the page changes: afterwards the browser would lay it out for the answer, and again once it is drawn.
-    const before = main.scrollTop;
+    const before = needs.scrolledTo();
+    const top = isSameOwner ? topOf({ wasOn, push, before, place }) : 0;
 
     const motion = globalThis.ZarlenMobileMotion;
     motion?.cancel();
-    // For the same reason the old page goes to its beginning, not the new one.
-    if (top === 0 && before > 0) main.scrollTop = 0;
+    showWhole();
+    // A cheap phone takes half a second for a page, and whoever sees nothing for so long taps again.
+    if (isNarrow() && needs.isTapped() && !wasOn && top === 0) coming = page;
+    if (coming) coming.classList.add('coming');
+    // The old page goes to its beginning, not the new one, which would be laid out for it, and again once it is drawn. Where only
+    // the head comes, nothing is left to scroll.
+    else if (top === 0 && before > 0) main.scrollTop = 0;
     for (const other of $$('.page')) other.classList.toggle('on', other === page);
     for (const entry of $$('#side .nav')) entry.classList.toggle('on', entry.dataset.go === id);
     markSection(needs, sectionOf(needs, id));
@@ -144,6 +154,7 @@ export function createShellNavigation({ page: events, timers, phone }: Platform)
       returnsFocus = false;
       focus.focus({ preventScroll: true });
     };
+    let isHeadShown = false;
     const afterPaint = (draw: () => unknown) => {
       const generation = globalThis.ZarlenTenantSession?.generation();
       const run = () => {
@@ -153,18 +164,37 @@ export function createShellNavigation({ page: events, timers, phone }: Platform)
         if (drawing instanceof Promise) void drawing.then(restore, restore);
       };
       // Drawn again, a page costs less than a frame without its rows, and whatever waits would come before them.
-      if (phone?.platform === 'android' || (isNarrow() && !place)) onceShown(timers, run);
+      const isSlow = phone?.platform === 'android' || (isNarrow() && !place);
+      if (isSlow && !isHeadShown) onceShown(timers, run);
       else run();
     };
 
-    needs.drawArrival(id);
-    restore();
-    if (modulePage && isDue(needs, modulePage, id, wasOn)) afterPaint(() => needs.mountModule(id));
-    afterPaint(() => needs.drawAfterPaint(id));
-    timers.nextFrame(() => {
+    const fill = () => {
+      needs.drawArrival(id);
       restore();
-      if (previous && isHere()) enterPage(main, page);
+      if (modulePage && isDue(needs, modulePage, id, wasOn)) afterPaint(() => needs.mountModule(id));
+      afterPaint(() => needs.drawAfterPaint(id));
+      timers.nextFrame(() => {
+        restore();
+        if (previous && isHere()) enterPage(main, page);
+      });
+    };
+    if (!coming) {
+      fill();
+      return;
+    }
+    onceShown(timers, () => {
+      if (step !== revision) return;
+      main.scrollTop = 0;
+      showWhole();
+      isHeadShown = true;
+      if (isHere()) fill();
     });
+  }
+
+  function showWhole(): void {
+    coming?.classList.remove('coming');
+    coming = undefined;
   }
 
   return { go };
@@ -173,21 +203,21 @@ export function createShellNavigation({ page: events, timers, phone }: Platform)
 export const installShellNavigation = (platform: Platform) =>
   publish('DodevaVhellNavigation', createShellNavigation(platform));
 
-function placeOn(page: Element, main: Element, version: number): Place {
+function placeOn(page: Element, { bookVersion, scrolledTo }: NavigationNeeds): Place {
   const { activeElement } = document;
   const focus = activeElement instanceof HTMLElement && page.contains(activeElement) ? activeElement : null;
-  return { top: main.scrollTop, focus, version };
+  return { top: scrolledTo(), focus, version: bookVersion() };
 }
 
 interface Arrival {
   wasOn: boolean;
   push: boolean;
-  main: Element;
+  before: number;
   place: Place | undefined;
 }
 
-function topOf({ wasOn, push, main, place }: Arrival): number {
-  if (wasOn) return main.scrollTop;
+function topOf({ wasOn, push, before, place }: Arrival): number {
+  if (wasOn) return before;
   return push ? 0 : (place?.top ?? 0);
 }
 

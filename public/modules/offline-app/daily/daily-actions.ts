@@ -75,13 +75,13 @@ export function installDailyActions(shell: Shell): DailyActionFunctions {
     (name: keyof DailyState, page: string): DailyAction =>
     (value) => {
       Object.assign(DAILY_STATE, { [name]: value });
-      shell.go(page);
+      shell.goByTap(page);
     };
 
   Object.assign(ACTIONS, {
     go(page) {
       shell.closeSheets();
-      shell.go(page);
+      shell.goByTap(page);
     },
     form(form) {
       if (isPayment(form) && shell.shownPage() === 'party') openDailyPayment(form);

@@ -10,6 +10,8 @@ import { formControls } from '../form-controls.ts';
 export interface RoutingFunctions {
   /** `push` false is a step back or one that the system takes. `routeHash` is the address of a module route. */
   go(id: string, push?: boolean, routeHash?: string): void;
+  /** For a tap that does nothing else: a phone shows the page's head at once, and what fills it follows. */
+  goByTap(id: string): void;
   /** False when there was nowhere to go. */
   shellBack(): boolean;
   /** The id of the page on screen. */
@@ -48,9 +50,13 @@ export function installRouting(shell: Shell): RoutingFunctions {
     mountModule,
     drawArrival,
     drawAfterPaint,
+    scrolledTo: () => scrolled,
+    isTapped: () => isTapped,
   };
   const parameters = new Map<string, string>();
   let revision = 0;
+  let scrolled = 0;
+  let isTapped = false;
 
   const isSignedIn = () => S.authed || S.offlineSession;
   const isInside = () => isSignedIn() && !callIfThere('bookLocked');
@@ -63,6 +69,7 @@ export function installRouting(shell: Shell): RoutingFunctions {
   }
 
   function go(asked: string, push = true, routeHash?: string): void {
+    scrolled = $('#main')?.scrollTop ?? 0;
     if (callIfThere('openInstead', asked, !push)) return;
     const id = asked === 'report' && !$('#repTitle')?.textContent?.trim() ? 'reports' : asked;
     const goAgain = () => go(asked, push, routeHash);
@@ -84,6 +91,8 @@ export function installRouting(shell: Shell): RoutingFunctions {
 
     const gate = gateOf(id);
     const target = gate ? placeOfGate() : id;
+    // What is said there comes on top of the page.
+    if (gate) isTapped = false;
     if (push && $(`#p-${target}`)) globalThis.DodevaVearchNavigation?.navigate(target);
     revision += 1;
     callIfThere('keepHandoffOf', target);
@@ -158,6 +167,14 @@ export function installRouting(shell: Shell): RoutingFunctions {
 
   return {
     go,
+    goByTap(id) {
+      isTapped = true;
+      try {
+        go(id);
+      } finally {
+        isTapped = false;
+      }
+    },
     shellBack,
     shownPage,
     mayOpen,
