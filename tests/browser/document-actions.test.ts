@@ -39,7 +39,7 @@ test('a document is printed and saved as it is on the server now, under the busi
   await page.getByRole('button', { name: 'Print sales order' }).click();
   await page.getByText('Document prepared.').waitFor();
   const printed = await page.evaluate(() => document.body.dataset.printed);
-  expect(printed).toMatch(/Karim Store.*CPO\/1.*<Asif & Sons>.*2 Mar 2026 · PKR.*Rice.*100\.00.*Thank you/s);
+  expect(printed).toMatch(/Karim Store.*CPO\/1.*2 Mar 2026.*<Asif & Sons>.*Amounts in PKR.*Rice.*100\.00.*Thank you/s);
   await page.evaluate(() => window.dispatchEvent(new Event('afterprint')));
   expect(await page.locator('#print-area').textContent()).toBe('');
 

@@ -105,5 +105,5 @@ test('what is found without a connection opens from the device', async ({ shop }
   await page.keyboard.press('Escape');
   await find('Ahmed Khan');
   await expect.poll(() => shown(page)).toBe('p-party');
-  await page.locator('#dailyParty').getByText('Ahmed Khan').first().waitFor();
+  await page.locator('#p-party').getByRole('heading', { name: 'Ahmed Khan' }).waitFor();
 });
