@@ -37,15 +37,18 @@ const AMOUNTS = [
   new RegExp(String.raw`(?<=^|\s)(${NUMBER})(?=\s|$|[,.;](?:\s|$))`),
 ];
 
-/** Lower case, one blank between words, and digits that every keyboard writes. */
-export const plainSentence = (text: string): string =>
+/**
+ * Lower case, one blank between words, and digits that every keyboard writes. `currency` is written for the "/-" that marks an
+ * amount.
+ */
+export const plainSentence = (text: string, currency = ''): string =>
   plainDigits(text)
     .replaceAll('٫', '.')
     .replaceAll('٬', ',')
     .toLowerCase()
     .replace(/[،؛]/g, ' ')
     .replace(/[£€₹₨]/g, (sign) => ` ${SIGNS[sign]} `)
-    .replace(/(\d)\s*\/[-=](?=\s|$|[.,;])/g, '$1')
+    .replace(/(\d)\s*\/[-=](?=\s|$|[.,;])/g, `$1 ${currency.toLowerCase()}`)
     .replace(/(?<![a-z\d])(rs\.?|rupees)(?=\d)/g, '$1 ')
     .replace(/(?<=^|\s)(\d+(?:\.\d+)?)([a-z]+)(?![a-z\d])/g, splitUnit)
     .replace(/(?<=^|\s)(\d{1,3}(?:\.\d+)?) k(?= (?:for|to|from|by|in|into)\s)/g, '$1 thousand')

@@ -12,6 +12,16 @@ const MONEY_WORDS: readonly (readonly [words: string, currencies: RegExp])[] = [
 export const moneyWords = (currency: string, isOwn: boolean) =>
   MONEY_WORDS.flatMap(([words, currencies]) => (currencies.test(currency) === isOwn ? [words] : [])).join('|');
 
+/** All words that mark an amount as the book's own money. */
+export const ownWords = (currency: string): string =>
+  [
+    currency.toLowerCase(),
+    moneyWords(currency, true),
+    /^(?:PKR|INR)$/.test(currency) && 'rs|rupees?|rupay[ae]?|rup[ey]+',
+  ]
+    .filter(Boolean)
+    .join('|');
+
 /** True for "50 dollars" and "50usd" in a book of rupees. Rupees themselves are for the caller to judge. */
 export function namesOtherCurrency(text: string, currency: string): boolean {
   const codes = text.match(new RegExp(`(?<![a-z_])(?:${CURRENCY_CODES.join('|')})(?![a-z_])`, 'g')) ?? [];

@@ -4,6 +4,7 @@ import { takenBy } from './bank-charge.ts';
 import { readBooking } from './booking-command.ts';
 import { asGiven } from './clause.ts';
 import { blankCommand, type Command } from './command.ts';
+import { withoutCountedMoney } from './counted-money.ts';
 import { moneyWords, namesOtherCurrency } from './currency-words.ts';
 import { isSomeDay, namedDays } from './days.ts';
 import { folded } from './grammar-words.ts';
@@ -56,7 +57,7 @@ const SCALE_UNCLEAR = 'Write the amount in full, for example 5000.';
 
 export function readInstruction(text: string, day: ReadingDay): InstructionReading {
   const original = text.replace(/["“”]/g, ' ').trim();
-  const said = plainSentence(day.names ? withKnownNames(original, day.names) : original);
+  const said = plainSentence(day.names ? withKnownNames(original, day.names) : original, day.currency);
   const plain = said.replace(/(?:(?<=\d)\.|:)(?=\s)/g, ' ').replace(/[.۔!?؟\s]+$/, '');
   if (!plain) return { question: 'Say or type the entry first.' };
   if (plain.search(SOMEBODY) >= 0) return { question: ASK_WHOM };
@@ -72,7 +73,7 @@ function readAhead(said: string, original: string, { today, currency, timezone =
   const sentence: Sentence = { original, text: said.replace(/[.۔!?؟\s]+$/, ''), today };
   const answer =
     readBooking(sentence, timezone) ??
-    readJob(sentence) ??
+    withoutCountedMoney(sentence.text, currency, (text) => readJob({ ...sentence, text })) ??
     readAgreement({ ...sentence, text: folded(sentence.text).replace(ownMoney(currency), '') });
   return answer && isOtherCurrency(folded(sentence.text), currency) ? OTHER_CURRENCY : answer;
 }
@@ -83,7 +84,9 @@ function readStatement(plain: string, original: string, day: ReadingDay): Answer
   const priced = folded(undated);
   if (isOtherCurrency(priced, currency)) return OTHER_CURRENCY;
   const [, note] = NOTED.exec(priced) ?? [];
-  const text = priced.replace(ownMoney(currency), '').replace(NOTED, ' ').replace(/\s+/g, ' ').trim();
+  const withoutMoney = (words: string) =>
+    words.replace(ownMoney(currency), '').replace(NOTED, ' ').replace(/\s+/g, ' ').trim();
+  const text = withoutMoney(priced);
   if (DOUBTS.test(withoutOldDebts(withoutLife(text)))) return NOT_DONE;
   if (/\d k\b/.test(text) || UNEVEN.test(text) || isUnread(text)) return SCALE_UNCLEAR;
   const [date = null] = days;
@@ -97,16 +100,13 @@ function readStatement(plain: string, original: string, day: ReadingDay): Answer
   // "Ali ne 500 kaat liye" paid less.
   if (taken?.isDeducted && taken.name !== 'bank') return ASK_DIRECTION;
 
-  const documents = documentsIn(text);
-  // "Bijli ka bill 8500" names no document: without that number no amount would be left.
-  const { references, rest } = /\d/.test(documents.rest) ? documents : { references: [], rest: text };
+  const { references } = documentsOf(text);
   if (references.length > 1) return ONE_DOCUMENT;
   const [reference] = references.map((number) => asGiven(original, number));
   const goods = names?.goods.map((name) => name.toLowerCase()) ?? [];
-  const whole: Sentence = { original, text, today, goods, assets: names?.assets };
-  const sentence = { ...whole, text: rest };
-  const answer =
-    readReturn(whole) ?? readOther(whole) ?? readStock(sentence) ?? readTrade(sentence) ?? readMoney(sentence);
+  const answer = withoutCountedMoney(priced, currency, (words) =>
+    readEvent({ original, text: withoutMoney(words), today, goods, assets: names?.assets }),
+  );
   if (!answer || typeof answer === 'string') return answer;
   const payer = comesFrom(text, answer);
   if (payer && !isOwnBank(payer)) return ASK_DIRECTION;
@@ -130,6 +130,17 @@ function readStatement(plain: string, original: string, day: ReadingDay): Answer
     ...(note && { reference: asGiven(original, note) }),
     ...(reference && (isSettled ? { payment: { document_reference: reference } } : { reference })),
   };
+}
+
+const readEvent = (whole: Sentence): Answer => {
+  const sentence = { ...whole, text: documentsOf(whole.text).rest };
+  return readReturn(whole) ?? readOther(whole) ?? readStock(sentence) ?? readTrade(sentence) ?? readMoney(sentence);
+};
+
+/** "Bijli ka bill 8500" names no document: without that number no amount would be left. */
+function documentsOf(text: string): ReturnType<typeof documentsIn> {
+  const documents = documentsIn(text);
+  return /\d/.test(documents.rest) ? documents : { references: [], rest: text };
 }
 
 const SOMEBODY = alone(

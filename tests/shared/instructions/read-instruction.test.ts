@@ -404,6 +404,20 @@ recieved 4500 form bilal => receipt.create Bilal 4500
 bilal ne sirf 500 diye => receipt.create Bilal 500
 bilal ko 50 kilo cheeni 140 rupay kilo udhaar di => sale.create Bilal credit [50 kilo cheeni @140]
 
+# Money is no quantity
+sold 100 rupees tea cash => ?
+sold 100/- sugar cash => ?
+bought rs 500 tea from Rashid cash => ?
+100 rupees tea damaged => ?
+returned 100 rupees sugar to Rashid => ?
+move 500 rupees tea from shop to godown => ?
+sold tea rs 100, received 100 cash => ?
+سو روپے چائے بیچی نقد => ?
+new job for Rashid: 500 rupees oil => ?
+sold 100 soap for rs 100 cash => sale.create 100 cash [100 soap @1]
+sold 500 rupees 5 kg sugar cash => sale.create 500 cash [5 kg sugar]
+bought 5 kg sugar 140/- per kg from Rashid => purchase.create Rashid [5 kg sugar @140]
+
 # Whoever says "him" has to say whom
 gave him 2000 => ?
 usko 2000 diye => ?
