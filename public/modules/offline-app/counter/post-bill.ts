@@ -1,5 +1,7 @@
 import { say } from '../../../core/phrases.ts';
+import { isNarrow } from '../../../core/widths.ts';
 import { holdUploads } from '../../../local/unconfirmed-saves.ts';
+import { onceShown } from '../../../platform/once-shown.ts';
 import { counterPostedAmounts } from '../../../services/papers/shell-counter-receipt.ts';
 import type { PostedSale } from '../../../services/shell-confirm-counter-sale-storage.ts';
 import { NO_ZERO_RATE } from '../../../services/taxes/shell-tax-state.ts';
@@ -52,7 +54,7 @@ export async function postBill(shell: Shell, quote: Quote): Promise<void> {
   // On disk before the sale can be: a power cut between the two would leave a sale of which nobody is told.
   const begun = { no, id: uid };
   bill.saleReview = begun;
-  await shell.keepBillOfSale(begun.id);
+  await Promise.all([shell.keepBillOfSale(begun.id), showPosting(shell)]);
   if (bill.saleReview !== begun) return;
   bill.saleReview = null;
   if (!prepared.owns() || shell.bookLocked()) return;
@@ -80,6 +82,15 @@ export async function postBill(shell: Shell, quote: Quote): Promise<void> {
   // A phone may drop the page as soon as the customer has gone.
   await shell.callIfThere('keepUnsent');
   await shell.confirmCounterSaleStorage(review);
+}
+
+/** Posting keeps a cheap phone busy for half a second: whoever has tapped sees first that it is done. */
+async function showPosting({ $, platform }: Shell): Promise<void> {
+  const complete = isNarrow() && $('#posComplete');
+  if (!complete) return;
+  complete.setAttribute('aria-busy', 'true');
+  await new Promise<void>((resolve) => onceShown(platform.timers, resolve));
+  complete.removeAttribute('aria-busy');
 }
 
 /** The server wants a tax code of its own for what isn't taxed. */
