@@ -92,7 +92,7 @@ export function postPurchase(call: LedgerCall, purchase: OfflinePurchase, taxRul
     hlc,
   );
   keepPurchaseTaxes(call, posted.id, pricePurchase(purchase, taxRule), purchase.taxCode);
-  for (const { productId } of purchase.items) costSoldAhead(call.book, productId);
+  for (const { productId } of purchase.items) costSoldAhead(call, productId);
   return posted;
 }
 

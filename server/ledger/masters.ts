@@ -1,5 +1,5 @@
 import { insert } from '../../packages/database/insert.ts';
-import type { SqliteLike, SqlRow, SqlValue } from '../../packages/database/sqlite-like.ts';
+import type { SqlRow, SqlValue } from '../../packages/database/sqlite-like.ts';
 import { CONTACTS } from '../../packages/shared/contact-fields.ts';
 import { HIDDEN, recordChange } from '../business/audit.ts';
 import { standWithMoney } from './accounts/cash-and-bank.ts';
@@ -22,7 +22,7 @@ const MASTERS = {
     table: 'accounts',
     stamps: 'server_field_stamps',
     more: { table: 'server_accounts', columns: ['sub_classification'] },
-    settle: (book, id, before) => standWithMoney(book, id, before?.sub_classification),
+    settle: ({ book }, id, before) => standWithMoney(book, id, before?.sub_classification),
     ownTrail: true,
   },
   warehouse: { table: 'warehouses', stamps: 'server_field_stamps' },
@@ -45,7 +45,7 @@ const MASTERS = {
     stamps: 'products',
     more: { table: 'server_products', columns: ['tax_class', 'unit', 'brand', 'created_at'] },
     scaled: ['reorder_level'],
-    settle: (book, id, before) => before && costSoldAhead(book, id),
+    settle: (call, id, before) => before && costSoldAhead(call, id, before),
   },
 } satisfies Record<string, Master>;
 
@@ -60,7 +60,7 @@ interface Master {
   /** Fields of which the trail only says that they changed. */
   readonly personal?: readonly string[];
   /** What else follows from its fields, before anybody is told. */
-  readonly settle?: (book: SqliteLike, id: string, before?: SqlRow) => unknown;
+  readonly settle?: (call: LedgerCall, id: string, before?: SqlRow) => unknown;
   /** The routes of this kind keep the trail themselves. */
   readonly ownTrail?: true;
 }
@@ -90,7 +90,7 @@ export function createMaster(call: LedgerCall, kind: MasterKind, id: string, fie
   const [own, other] = columnsOf(kind, fields);
   insert(book, table, { id, tenant_id: tenant.id, ...own });
   if (more) insert(book, more.table, { id, ...other });
-  settle?.(book, id);
+  settle?.(call, id);
   writeStamps(call, kind, id, { ...stampsNow(call, fields), ...stamps });
   publishChange(call, kind, 'CREATE', id);
   keepTrail(
@@ -142,7 +142,7 @@ export function editMaster(
     if (Object.keys(other).length > 0) call.book.run(`INSERT OR IGNORE INTO ${more.table} (id) VALUES (?)`, [id]);
     update(call, more.table, id, other);
   }
-  settle?.(call.book, id, row);
+  settle?.(call, id, row);
   publishChange(call, kind, 'UPDATE', id);
   keepTrail(call, kind, id, changed, row);
   return true;

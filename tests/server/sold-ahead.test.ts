@@ -140,6 +140,37 @@ test('a cost that is typed only after the sale reaches it by every door, and unt
   await expectAgreement(owner);
 });
 
+test('a new purchase price is that of new goods: what was sold at a known one keeps it, unless it was typed wrongly today', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const chai = { name: 'Chai', negative_stock: 'allow' };
+  const { id } = await owner.post('/products', { ...chai, purchase_price: '30' });
+  const till = device(owner);
+  const type = (purchase_price: string) => owner.put(`/products/${id}`, { ...chai, purchase_price });
+  const cost = async () => (await balances(owner, '5000'))[0];
+  await sellLate(till, id, { qty: '10', at: till.stamp() });
+  await type('3');
+  expect(await cost()).toBe('30.00');
+  await type('30');
+  expect(await cost()).toBe('300.00');
+
+  server.pass({ days: 5 });
+  for (const price of ['40', '30', '35', '0', '35']) {
+    await type(price);
+    expect(await cost()).toBe('300.00');
+  }
+  await sellLate(till, id, { qty: '1', at: till.stamp(), day: '2026-03-15' });
+  await type('36');
+  expect(await cost()).toBe('336.00');
+  // Two of the first ten come, at 60 and 70. The others keep theirs.
+  await buy(owner, id, '1', '60');
+  await buy(owner, id, '1', '70');
+  await type('90');
+  expect(await cost()).toBe('406.00');
+  await expectAgreement(owner);
+});
+
 test('what was sold before it came follows a purchase that is entered again at another cost', async ({ server }) => {
   const owner = await server.signUp({ currency: 'PKR' });
   const chai = soldAtOnce(device(owner), 'Chai', {});

@@ -149,7 +149,7 @@ function postMixedPurchase(call: LedgerCall, purchase: Purchase, taxRule: TaxRul
     })),
   } satisfies Details);
   keepPurchaseTaxes(call, id, priced, purchase.taxCode);
-  for (const { productId } of items) costSoldAhead(book, productId);
+  for (const { productId } of items) costSoldAhead(call, productId);
   publishChange(call, 'purchase', 'CREATE', id);
   postJournalEntry(call, {
     date,

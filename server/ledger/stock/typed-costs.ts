@@ -1,31 +1,47 @@
 import { QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
-import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { businessDay } from '../../../packages/shared/business-day.ts';
 import { divRound } from '../../../packages/shared/decimal.ts';
-import { change, chargeDraw, countMovements, partOf } from './stock-layers.ts';
+import { decodeHlc } from '../../../packages/shared/hlc.ts';
+import type { LedgerCall } from '../feed.ts';
+import { change, chargeDraw, countMovements, partOf, TAKES } from './stock-layers.ts';
 
 /**
- * What was sold before it came costs as much as the last that was bought, or what somebody says that one costs: also when that is
- * said only afterwards. The ledger follows at the end of the transaction, in `settleMoves`.
+ * What was sold before it came, and before anybody knew its cost, costs as much as the first that is bought, or what somebody says
+ * that one costs. What was sold at a known cost keeps it: a new price is that of other goods. Only a price of today that is typed
+ * again had been wrong, so what it said is said anew. The ledger follows at the end of the transaction, in `settleMoves`.
  */
-export function costSoldAhead(book: SqliteLike, productId: string): void {
+export function costSoldAhead(call: LedgerCall, productId: string, before?: SqlRow): void {
+  const { book } = call;
   const product = book.get(
-    `SELECT COALESCE(c.cached_unit_cost, p.cost_price_minor, 0) AS cost FROM products p
+    `SELECT c.cached_unit_cost AS bought, COALESCE(p.cost_price_minor, 0) AS typed FROM products p
      LEFT JOIN product_cost_cache c ON c.product_id = p.id WHERE p.id = ?`,
     [productId],
   );
-  const unitCost = BigInt(Number(product?.cost ?? 0));
-  if (unitCost <= 0n) return;
+  const unitCost = BigInt(Number(product?.bought ?? product?.typed ?? 0));
+  const wrong = before && product?.bought == null ? typedToday(call, before) : 0n;
+  if (unitCost === wrong) return;
   countMovements(book);
   const ahead = book.all(
     `SELECT d.*, l.place_id FROM server_stock_layers l JOIN server_stock_draws d ON d.layer_id = l.id AND d.qty > 0
-     WHERE l.product_id = ? AND l.qty < 0`,
-    [productId],
+     WHERE l.product_id = ?1 AND l.qty < 0 AND (d.cost_minor = 0 OR (?2 > 0 AND EXISTS (
+       SELECT 1 FROM stock_movements m WHERE m.source_type IN (${TAKES}) AND m.source_id = d.source_id
+         AND m.product_id = ?1 AND (m.movement_date >= ?3 OR m.unit_cost_minor = 0))))`,
+    [productId, wrong, call.today],
   );
   for (const row of ahead) {
     const { id, layerId, qty, costMinor } = partOf(row);
-    const more = divRound(unitCost * qty, QTY_SCALE) - costMinor;
+    const costOf = (one: bigint) => divRound(one * qty, QTY_SCALE);
+    const more = costMinor === 0n || costMinor === costOf(wrong) ? costOf(unitCost) - costMinor : 0n;
     if (more === 0n || !chargeDraw(book, { productId, placeId: String(row.place_id) }, id, more)) continue;
     change(book, 'server_stock_draws', id, 0n, more);
     change(book, 'server_stock_layers', layerId, 0n, -more);
   }
+}
+
+/** The purchase price that a product had before an edit, if nobody had said it before today. */
+function typedToday({ today, tenant }: LedgerCall, { cost_price_minor, field_hlc }: SqlRow): bigint {
+  const stamp = decodeHlc(JSON.parse(String(field_hlc ?? '{}')).cost_price_minor ?? '');
+  const isOfToday = stamp && businessDay(new Date(stamp.physical), tenant.timezone) === today;
+  return isOfToday ? BigInt(Number(cost_price_minor ?? 0)) : 0n;
 }
