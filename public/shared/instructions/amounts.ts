@@ -1,4 +1,5 @@
 import { plainDigits } from '../search-text.ts';
+import { withFractions } from './fractions.ts';
 import { NUMBER_WORDS, type NumberWord } from './number-words.ts';
 import { isCost } from './word-order.ts';
 import { isSlip, UNIT_WORDS } from './words.ts';
@@ -42,6 +43,9 @@ const AMOUNTS = [
  * amount.
  */
 export const plainSentence = (text: string, currency = ''): string =>
+  withFractions(plainSigns(text, currency).replace(/\s+/g, ' ').trim());
+
+const plainSigns = (text: string, currency: string): string =>
   plainDigits(text)
     .replaceAll('٫', '.')
     .replaceAll('٬', ',')
@@ -52,9 +56,7 @@ export const plainSentence = (text: string, currency = ''): string =>
     .replace(/(?<![a-z\d])(rs\.?|rupees)(?=\d)/g, '$1 ')
     .replace(/(?<=^|\s)(\d+(?:\.\d+)?)([a-z]+)(?![a-z\d])/g, splitUnit)
     .replace(/(?<=^|\s)(\d{1,3}(?:\.\d+)?) k(?= (?:for|to|from|by|in|into)\s)/g, '$1 thousand')
-    .replace(/(?<=^|\s)[a-z]+(?:-[a-z]+)+(?![a-z\d-])/g, splitNumber)
-    .replace(/\s+/g, ' ')
-    .trim();
+    .replace(/(?<=^|\s)[a-z]+(?:-[a-z]+)+(?![a-z\d-])/g, splitNumber);
 
 const SIGNS: Readonly<Record<string, string>> = { '£': 'gbp', '€': 'eur', '₹': 'inr', '₨': 'rs' };
 
@@ -132,6 +134,12 @@ export function spokenNumbers(text: string): SpokenNumbers {
   for (let at = 0; at < tokens.length; ) {
     const end = Math.max(endOfRun(tokens, at), at + 1);
     const run = tokens.slice(at, end);
+    // "Sawa chaar baje" is 4:15, not 4.25.
+    if (/^(?:baj|بج)/.test(tokens[end]?.word ?? '')) {
+      out.push(...run.map(({ word, tail }) => word + tail));
+      at = end;
+      continue;
+    }
     const numbers = numbersOf(run);
     const isAmong = numbers.some((number) => number.isSpoken());
     if (isCutOff(tokens, at, end, isAmong) || numbers.some((number) => number.isShort())) {
@@ -192,7 +200,8 @@ function numberWord(word: string, before: string, next: string): Token['number']
     return isCounted && !AFTER_SO.has(next) ? { kind: 'hundred' } : undefined;
   }
   // "5 hazar do" asks to give them.
-  const mayAsk = (word === 'do' || word === 'دو') && (DIGITS.test(before) || NUMBER_WORDS.has(before));
+  const isBehindNumber = DIGITS.test(before) || (NUMBER_WORDS.get(before)?.kind ?? 'quarter') !== 'quarter';
+  const mayAsk = (word === 'do' || word === 'دو') && isBehindNumber;
   return mayAsk && !RUPEES.has(next) && !isMultiplier(next) ? undefined : NUMBER_WORDS.get(word.replace(VOWELS, ''));
 }
 
@@ -250,10 +259,12 @@ class SpokenNumber {
   constructor(readonly joiners: readonly string[]) {}
 
   take(word: string, number: Token['number']): boolean {
+    // "Sarhe teen", where "teen" alone may be English.
+    const isChanged = this.pending !== 0n;
     if (number && !this.grow(word, number)) return false;
     this.words.push(word);
     const isWeak = !number || number === 'digits' || number.kind === 'quarter';
-    this.isStrong ||= !isWeak && !(number.kind === 'value' && number.language === 'roman');
+    this.isStrong ||= !isWeak && (isChanged || !(number.kind === 'value' && number.language === 'roman'));
     return true;
   }
 
@@ -281,6 +292,12 @@ class SpokenNumber {
       return this.add(BigInt(number.value) * ONE, isTens ? TENS_ROOM : 0n);
     }
     if (number.kind === 'half') return this.room === null && this.add((BigInt(number.quarters) * ONE) / 4n, 0n);
+    if (number.kind === 'part') {
+      if (this.room === null || this.pending !== 0n) return false;
+      this.group += (BigInt(number.quarters) * ONE) / 4n;
+      this.room = 0n;
+      return true;
+    }
     if (number.kind === 'quarter') {
       if (this.room !== null || this.pending !== 0n) return false;
       this.pending = (BigInt(number.quarters) * ONE) / 4n;

@@ -4,6 +4,7 @@ import { ASK_ONE } from './sentence.ts';
 import { UNIT_WORDS } from './words.ts';
 
 export const ASK_GOODS = 'Say how many of what, for example "5 bags cement".';
+const ASK_PART = 'Write the quantity as one number, for example "1.5 kg".';
 const ASK_PRICE = 'Say whether that is the price of one, as in "at 500 each", or of all, as in "for 2500".';
 
 export interface Goods {
@@ -44,6 +45,7 @@ export function goodsIn(pieces: readonly Piece[], original: string, isOnPriceLis
     else if (mark === '@' && last && !last.unit_price) last.unit_price = number;
     else if (mark === '@') return ASK_PRICE;
     else if (!item) bare.push(number);
+    else if (PART.test(item)) return ASK_PART;
     else if (DOZEN.test(item)) return 'Say how many pieces.';
     else
       lines.push({ ...blankCommandLine(), item_name: asGiven(original, item), quantity: `${number} ${unit}`.trim() });
@@ -73,6 +75,8 @@ const UNIT_SAID = new RegExp(`^(?:${UNIT_WORDS})(?= )`);
 const UNIT_OF = new RegExp(`^(?:${UNIT_WORDS}) (?:of )?`);
 /** Said for anything. */
 export const GOODS = /^(?:stock|goods|items?|maal|saman|samaan)$/;
+/** "2 half kg", "1 3/8 kg" */
+const PART = new RegExp(String.raw`^(?:\d+/\d+|(?:half|quarter|aa?dh[aiy]|آدھا|آدھی) (?:${UNIT_WORDS}))(?= |$)`);
 const DOZEN = /^(?:dozens?|darjan|gross|pairs?)\b/;
 
 /** The price of one, where the total can be shared out exactly. */

@@ -162,7 +162,8 @@ const FOLDS = [
     ['(?<=\\d )form', 'from'],
     ['sirf|poora|pura|kul', ' '],
     [`(?<=\\d )(?:rs|rupees?|rupay[ae]?|rupe|روپے)(?= (?:${UNIT_WORDS})(?:$|\\s))`, 'per'],
-    [`(?:an? )?(?:half(?: an?)?|1/2|aa?dh[ai]|آدھا|آدھی)(?= (?:${UNIT_WORDS})(?:$|\\s))`, '0.5'],
+    [`(?:sawa|sava|سوا)(?= (?:${UNIT_WORDS})(?:$|\\s))`, '1.25'],
+    [`(?:pau?n[aei]|پون[اےی])(?= (?:${UNIT_WORDS})(?:$|\\s))`, '0.75'],
     ['(?<![\\d.] )(?:pao(?: bhar)?|پاؤ(?: بھر)?)|(?:ek|1) (?:pao|پاؤ)', '0.25 kg'],
     // What was done to the end is said with a second verb.
     ['jama (?:kar|karwa|karva|kara) (?:diy[ae]|di|liy[ae])', 'jama'],

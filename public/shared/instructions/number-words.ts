@@ -6,6 +6,8 @@ export type NumberWord =
   | { readonly kind: 'half'; readonly quarters: number }
   /** Changes the number behind it by so many quarters. */
   | { readonly kind: 'quarter'; readonly quarters: number }
+  /** Adds so many quarters to the number before it. */
+  | { readonly kind: 'part'; readonly quarters: number }
   | { readonly kind: 'hundred' }
   | { readonly kind: 'scale'; readonly value: number };
 
@@ -49,12 +51,15 @@ const SCALES: readonly (readonly [value: number, words: string])[] = [
 ];
 
 /** Words for halves and quarters, with what they are worth in quarters. */
-const PARTS: readonly (readonly [kind: 'half' | 'quarter', quarters: number, words: string])[] = [
+const PARTS: readonly (readonly [kind: 'half' | 'quarter' | 'part', quarters: number, words: string])[] = [
   ['half', 6, 'derh dedh dairh ڈیڑھ'],
   ['half', 10, 'dhai dhaai adhai ڈھائی'],
   ['quarter', 1, 'sawa sava سوا'],
   ['quarter', 2, 'sarhe sarhay saarhe saarhay sade saade sadhe saadhe ساڑھے'],
   ['quarter', -1, 'paune paunay pauna pone پونے'],
+  ['part', 1, '¼'],
+  ['part', 2, '½'],
+  ['part', 3, '¾'],
 ];
 
 export const NUMBER_WORDS: ReadonlyMap<string, NumberWord> = new Map([

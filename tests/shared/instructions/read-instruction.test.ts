@@ -418,6 +418,17 @@ sold 100 soap for rs 100 cash => sale.create 100 cash [100 soap @1]
 sold 500 rupees 5 kg sugar cash => sale.create 500 cash [5 kg sugar]
 bought 5 kg sugar 140/- per kg from Rashid => purchase.create Rashid [5 kg sugar @140]
 
+# Parts of a kilo
+sold 1 1/2 kg sugar cash => sale.create cash [1.5 kg sugar]
+sold two and a half kg sugar cash => sale.create cash [2.5 kg sugar]
+rashid ko sarhe teen kilo cheeni udhaar di => sale.create Rashid credit [3.5 kilo cheeni]
+rashid ko sawa kilo cheeni udhaar di => sale.create Rashid credit [1.25 kilo cheeni]
+1 1/2 kg sugar damaged => inventory.adjust decrease [1.5 kg sugar]
+received 1 1/2 lakh from Rashid => receipt.create Rashid 150000
+sold 2 half kg sugar cash => ?
+sold 1 3/8 kg sugar cash => ?
+sold 1 1/2 sugar cash => ?
+
 # Whoever says "him" has to say whom
 gave him 2000 => ?
 usko 2000 diye => ?

@@ -19,6 +19,7 @@ book sana with hina today at 6 for half an hour => service.booking Sana ~Hina 20
 schedule Ali with Dr Hina for checkup day after tomorrow at noon => service.booking Ali ~Dr Hina 2026-12-30T12:00 [checkup]
 Sana ko kal 4 baje facial ke liye Hina ke saath book karo => service.booking Sana ~Hina 2026-12-29T16:00 [facial]
 sana ka facial kal shaam sarhe chaar baje hina ke sath book kar do => service.booking Sana ~Hina 2026-12-29T16:30 [facial]
+sana ka facial kal shaam sawa chaar baje book kar do => service.booking Sana 2026-12-29T16:15 [facial]
 sana ki kal subah 9 baje hina ke saath facial ki appointment => service.booking Sana ~Hina 2026-12-29T09:00 [facial]
 sana ko kal paanch baje ki appointment de do => service.booking Sana 2026-12-29T17:00
 ثنا کی کل شام 4 بجے حنا کے ساتھ فیشل کی اپائنٹمنٹ => service.booking ثنا ~حنا 2026-12-29T16:00 [فیشل]
