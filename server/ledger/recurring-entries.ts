@@ -11,7 +11,7 @@ import { postJournalEntry } from './accounts/journal.ts';
 import { openDayFrom } from './accounts/periods.ts';
 import { dayText } from './day-text.ts';
 import type { LedgerCall } from './feed.ts';
-import { changePause, pausesOf } from './schedule-pauses.ts';
+import { changePause, keepPause, pausesOf } from './schedule-pauses.ts';
 import { needLatest } from './versions.ts';
 
 /** Entries that come again: rent, interest, the share of something paid ahead. */
@@ -110,6 +110,7 @@ function leaveOutPast(call: LedgerCall, row: SqlRow): void {
     status,
     String(row.id),
   ]);
+  keepPause(call, String(row.id), { since: String(row.next_run_date), until: next });
 }
 
 const isDue = (row: SqlRow, today: string) => row.status === 'active' && String(row.next_run_date) <= today;
@@ -171,9 +172,10 @@ export function undoRun(call: LedgerCall, scheduleId: string, entryId: string): 
   );
   const row = run && call.book.get('SELECT * FROM server_recurring WHERE id = ?', [scheduleId]);
   if (!row) return;
+  const due = recurrenceOf(call, row).from(String(run.run_date));
   call.book.run(
     'UPDATE server_recurring SET next_run_date = MIN(next_run_date, ?), run_count = run_count - 1, status = ? WHERE id = ?',
-    [String(run.run_date), isComplete(row) ? 'active' : String(row.status), scheduleId],
+    [due, isComplete(row) ? 'active' : String(row.status), scheduleId],
   );
 }
 

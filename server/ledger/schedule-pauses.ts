@@ -28,6 +28,16 @@ export const pausesOf = ({ book }: LedgerCall, scheduleId: string): Pause[] =>
     .all('SELECT since, until FROM server_schedule_pauses WHERE schedule_id = ? AND until IS NOT NULL', [scheduleId])
     .map(({ since, until }) => ({ since: String(since), until: String(until) }));
 
+/** Keeps what was left out without a pause of its own, so that it stays so when something earlier comes due again. */
+export function keepPause({ book }: LedgerCall, scheduleId: string, { since, until }: Pause): void {
+  if (since === until) return;
+  book.run(
+    `INSERT INTO server_schedule_pauses VALUES (?, ?, ?)
+     ON CONFLICT (schedule_id, since) DO UPDATE SET until = MAX(until, excluded.until)`,
+    [scheduleId, since, until],
+  );
+}
+
 /** Keeps when a pause begins and ends. True where the schedule goes on; `due` is where it had stopped. */
 export function changePause(
   { book, today }: LedgerCall,

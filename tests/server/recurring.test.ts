@@ -139,6 +139,8 @@ test('what came due while recurring entries were switched off was entered by han
   await plan('Rent', 'Monthly', '2026-03-10');
   await plan('Lease', 'Monthly', '2026-03-10', { max_runs: 3 });
   await plan('Insurance', 'Monthly', '2026-03-10', { max_runs: 3, recognition: true });
+  const { id: cleaning } = await plan('Cleaning', 'Monthly', '2026-04-10');
+  const { entry_id } = await owner.post(`/recurring/run-now/${cleaning}`, { run_date: '2026-04-10' });
   await owner.get('/recurring');
   await owner.post('/modules/advanced-accounting/disable');
   server.pass({ days: 70 });
@@ -151,6 +153,25 @@ test('what came due while recurring entries were switched off was entered by han
   expect(await daysOf(later, 'Lease')).toEqual(['2026-03-10']);
   // What was paid ahead is used up all the same.
   expect(await daysOf(later, 'Insurance')).toEqual(['2026-03-10', '2026-04-10', '2026-05-10']);
+  // What was posted ahead and is taken back now brings its own month, not those after it.
+  await later.post(`/journal/${entry_id}/reverse`, {});
+  await later.get('/recurring');
+  expect((await daysOf(later, 'Cleaning')).sort()).toEqual(['2026-03-10', '2026-04-10', '2026-06-10']);
+});
+
+test('what was posted ahead for a month of a later pause, and taken back, stays left out with it', async ({
+  server,
+}) => {
+  const { owner, plan } = await openOffice(server);
+  const { id } = await plan('Rent', 'Monthly', '2026-04-05');
+  const { entry_id } = await owner.post(`/recurring/run-now/${id}`, { run_date: '2026-04-05' });
+  await owner.post(`/recurring/${id}/toggle`);
+  server.pass({ days: 29 });
+  await owner.get('/recurring');
+  server.pass({ days: 29 });
+  await owner.post(`/recurring/${id}/toggle`);
+  await owner.post(`/journal/${entry_id}/reverse`, {});
+  expect(await owner.get('/recurring')).toMatchObject({ executed: [], rows: [{ next_run_date: '2026-06-05' }] });
 });
 
 test('each draft of a subscription is made once, with its own number, and only while it is due', async ({ server }) => {
