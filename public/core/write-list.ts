@@ -24,9 +24,10 @@ export function writeList(host: Element | null, entries: readonly string[]): voi
   elements.forEach((element, at) => {
     if (entries[at] === before[at]) return;
     const next = read(entries[at]);
-    if (!renewRow(element, read(before[at])[0], next[0])) element.replaceWith(...next);
+    const isRenewed = hasParts(element) && renewRow(element, read(before[at])[0], next[0]);
+    if (!isRenewed) element.replaceWith(...next);
   });
-  host.append(...read(entries.slice(elements.length).join('')));
+  if (entries.length > elements.length) host.append(...read(entries.slice(elements.length).join('')));
 }
 
 /**
@@ -35,7 +36,7 @@ export function writeList(host: Element | null, entries: readonly string[]): voi
  * page may be translated.
  */
 function renewRow(row: Element, old: Node | undefined, next: Node | undefined): boolean {
-  if (!hasParts(row) || !hasParts(old) || !hasParts(next)) return false;
+  if (!hasParts(old) || !hasParts(next)) return false;
   const cells = [...row.children];
   const isSameRecord = frameOf(old).isEqualNode(frameOf(next));
   if (!isSameRecord || old.children.length !== cells.length || next.children.length !== cells.length) return false;
