@@ -397,7 +397,7 @@ function pageMarkup(banks: readonly BankAccount[], day: string, tab: string | nu
       <div class="grid2">
         <label class="f">${inMarkup('Bank Account *')}<select id="recBankSelect">${safeHtml(options.join('') || none)}</select></label>
         <label class="f">${inMarkup('Statement Ending Date *')}<input type="date" id="recStmtDate" required value="${day}"></label>
-        <label class="f">${inMarkup('Statement Ending Balance *')}<input id="recStmtBalance" inputmode="decimal" autocomplete="off" dir="ltr" value="0.00" data-no-voice></label>
+        <label class="f">${inMarkup('Statement Ending Balance *')}<input id="recStmtBalance" inputmode="decimal" autocomplete="off" dir="ltr" value="${fmt.amount('0')}" data-no-voice></label>
       </div>
       <p>${safeHtml(actionButton('fetch', 'Show Entries', { icon: 'refresh', isMain: true, id: 'startRecBtn' }))}</p>
     </form>
