@@ -64,6 +64,23 @@ test('Back brings the person to their place on the page before, and to what they
   expect(await row.evaluate((button) => button === document.activeElement)).toBe(true);
 });
 
+test('on a phone a tap shows the head of a page first, and whoever taps on at once has the last page whole', async ({
+  shop,
+}) => {
+  const page = await openShell(shop, { width: 360 });
+  const partsInSight = await page.evaluate(
+    (ids) => {
+      for (const id of ids) document.querySelector<HTMLElement>(`.botnav [data-go="${id}"]`)?.click();
+      return [...document.querySelectorAll('.page.on > *')].filter((part) => part.checkVisibility()).length;
+    },
+    ['parties', 'stock', 'parties', 'more'],
+  );
+  expect(partsInSight).toBeLessThan(2);
+  await page.locator('#p-more.on .daily-page').waitFor();
+  await expect.poll(() => focused(page)).toBe('main');
+  expect(await page.locator('.page.coming').count()).toBe(0);
+});
+
 test('nothing leads to a screen that this version doesn’t have', async ({ shop }) => {
   const page = await openShell(shop, { width: 360 });
   await page.click('#menuBtn');
