@@ -2,7 +2,7 @@ import type { Phrase } from '../fill-message.ts';
 import { isUnread, numbersIn, plainSentence, positive, spokenNumbers } from './amounts.ts';
 import { asGiven } from './clause.ts';
 import type { Command } from './command.ts';
-import { namedDays } from './days.ts';
+import { lacksYear, namedDays } from './days.ts';
 import { priceOfOne } from './goods-lines.ts';
 import type { CommandReview, Selections } from './review.ts';
 import { documentsIn } from './sentence.ts';
@@ -75,7 +75,7 @@ export function applyCommandCorrection(said: string, draft: DraftToCorrect): Cor
 
   if (DAY_WORDS.test(text) || (days.length > 0 && references.length === 0)) {
     const [date, ...others] = days;
-    if (!date || others.length > 0) return { error: ASK_DAY };
+    if (!date || others.length > 0 || lacksYear(text, date, draft.today)) return { error: ASK_DAY };
     command.date = date;
     applied.push(['dated {date}', { date }]);
   }

@@ -1,5 +1,4 @@
 import { calendarShift, isCalendarDay } from '../../../packages/shared/calendar-day.ts';
-import { VERBS } from './grammar-words.ts';
 import { NUMBER_WORDS } from './number-words.ts';
 import { alone } from './words.ts';
 
@@ -31,8 +30,8 @@ export const URDU_WEEKDAYS = [
 
 export const monthNumbered = (name = '') => String(MONTHS.indexOf(name.slice(0, 3)) + 1);
 
-const LED = String.raw`(?<=^|\s)(?:(?:on|dated?|for) )?`;
-const CLOSED = String.raw`(?: ko)?(?=\s|$|[,.](?!\d))`;
+const LED = String.raw`(?<=^|\s)(?:(?:on|dated?|for) (?:the )?)?`;
+const CLOSED = String.raw`(?: (?:ko|کو))?(?=\s|$|[,.](?!\d))`;
 const day = (pattern: string) => new RegExp(LED + pattern + CLOSED, 'g');
 
 /** "Friday Traders" are no day. */
@@ -41,12 +40,53 @@ const NO_FIRM =
 
 const RELATIVE: readonly (readonly [days: number, words: RegExp])[] = [
   [-2, day('(?:day before yesterday|parson|parso|پرسوں)')],
-  [-1, day("(?:yesterday(?:'s)?|kal|کل|گزشتہ روز)(?: (?:raat|subah|shaa?m|dopahar|morning|evening|night))?")],
-  [0, day("(?:today(?:'s)?|aaj|aj|آج)(?: (?:subah|shaa?m|dopahar))?|this (?:morning|afternoon|evening)")],
+  [
+    -1,
+    day(
+      "(?:yesterday(?:'s)?|last (?:night|evening)|kal|کل|گزشتہ روز)(?: (?:raat|subah|shaa?m|dopahar|morning|evening|night))?",
+    ),
+  ],
+  [0, day("(?:today(?:'s)?|aaj|aj|آج)(?: (?:subah|shaa?m|dopahar))?|(?:this|in the) (?:morning|afternoon|evening)")],
 ];
 
+const ORDINALS =
+  `first second third fourth fifth sixth seventh eighth ninth tenth eleventh twelfth thirteenth fourteenth fifteenth
+sixteenth seventeenth eighteenth nineteenth twentieth`.split(/\s/);
+const FIRST = /^(?:pehli|pahli|yak[au]m|پہلی|یکم)$/;
+const SAID = String.raw`(?<=^|\s)(?:(?<tens>twenty|thirty)[ -])?(?<word>[^\s\d]+)(?=$|[\s,.])`;
+/** "The first floor" is no day. */
+const NO_PLACE = '(?! (?:floor|time|attempt|visit|hand|try|step|phase|day))';
+const IN_WORDS: readonly (readonly [isOrdinal: boolean, words: RegExp])[] = [
+  [false, `${SAID}(?= (?:of )?(?:${MONTH}|${URDU_MONTHS.join('|')})(?=$|[\\s,.]))`],
+  [false, `${SAID}(?= (?:tar(?:ee|i)kh|تاریخ)(?=$|\\s))`],
+  [true, `(?<=(?:^|\\s)${MONTH} )${SAID}`],
+  [true, `(?<=(?:^|\\s)(?:on|dated) (?:the )?)${SAID}${NO_PLACE}`],
+  [true, `(?<=^)${SAID}(?= (?:ko|کو)(?=$|\\s))`],
+].map(([isOrdinal, words]) => [isOrdinal as boolean, new RegExp(words as string, 'g')]);
+const URDU_MONTH = new RegExp(String.raw`(?<=(?:^|\s)\d{1,2} )(?:${URDU_MONTHS.join('|')})(?=$|[\s,.])`, 'g');
+
+/** Writes "the fifth of december", "das december" and "یکم دسمبر" with digits, as the patterns below know them. */
+const withDates = (sentence: string): string =>
+  IN_WORDS.reduce(
+    (text, [isOrdinal, words]) =>
+      text.replace(words, (said, ...rest) => {
+        const { tens, word = '' } = rest.at(-1) as { tens?: string; word?: string };
+        const date = dateCalled(word, isOrdinal) + (tens ? dateCalled(tens, false) : 0);
+        return date > 0 && date <= 31 ? `${date}${isOrdinal ? 'th' : ''}` : said;
+      }),
+    sentence,
+  ).replace(URDU_MONTH, (name) => MONTHS[URDU_MONTHS.indexOf(name)] ?? name);
+
+/** NaN for another word. */
+function dateCalled(word: string, isOrdinal: boolean): number {
+  if (FIRST.test(word)) return 1;
+  if (word === 'thirtieth') return 30;
+  return ORDINALS.indexOf(word) + 1 || (isOrdinal ? Number.NaN : (countOf(word) ?? Number.NaN));
+}
+
 /** Takes a plain sentence. What was today or yesterday is so on the day `today`. */
-export function namedDays(sentence: string, today: string): NamedDays {
+export function namedDays(said: string, today: string): NamedDays {
+  const sentence = withDates(said);
   const found: { at: number; day: string | null }[] = [];
   let text = sentence;
   const take = (pattern: RegExp, read: (...groups: string[]) => string | null) => {
@@ -80,13 +120,13 @@ export function namedDays(sentence: string, today: string): NamedDays {
     calendar(date, monthNumbered(month), year),
   );
   take(day(`${MONTH} ${ORDINAL}${YEAR}`), (month, date = '', year) => calendar(date, monthNumbered(month), year));
-  take(/(?<=^|\s)(\S+) (?:days? ago|din peh?le|دن پہلے)(?=\s|$|[,.])/g, (said = '') => {
+  take(/(?<=^|\s)(?:a )?(\S+) (?:days? ago|din peh?le|دن پہلے)(?=\s|$|[,.])/g, (said = '') => {
     const days = countOf(said);
     return days === null ? null : calendarShift(today, -days);
   });
   take(/(?<=^|\s)(\d{1,2}) (?:tar(?:ee|i)kh|تاریخ) (?:ko|کو)(?=\s|$|[,.])/g, (date = '') => lastDated(date, today));
   take(
-    /(?<=^|\s)(?:(?:on|dated?) (?:the )?(\d{1,2})(?:st|nd|rd|th)|(\d{1,2})(?:st|nd|rd|th) ko|(?:pehli|pahli|پہلی) (?:tar(?:ee|i)kh|تاریخ) (?:ko|کو))(?=\s|$|[,.])/g,
+    /(?<=^|\s)(?:(?:on|dated?) (?:the )?(\d{1,2})(?:st|nd|rd|th)(?: of (?:this|the) month)?|(\d{1,2})(?:st|nd|rd|th) (?:ko|کو)|(?:pehli|pahli|پہلی) (?:tar(?:ee|i)kh|تاریخ) (?:ko|کو))(?=\s|$|[,.])/g,
     (english, mixed) => lastDated(english ?? mixed ?? '1', today),
   );
   for (const [days, pattern] of RELATIVE) take(pattern, () => calendarShift(today, days));
@@ -102,6 +142,10 @@ export function namedDays(sentence: string, today: string): NamedDays {
   return { text: text.replace(/\s+/g, ' ').trim(), days: found.map(({ day }) => day) };
 }
 
+/** "5 january", said in december, may be the one that comes: whether only the year tells which is meant. */
+export const lacksYear = (sentence: string, day: string, today: string): boolean =>
+  day < calendarShift(today, -275) && !new RegExp(String.raw`(?:20|[/.-])${day.slice(2, 4)}(?!\d)`).test(sentence);
+
 /** "Do din pehle". Nobody knows how many "a few" are. */
 function countOf(said: string): number | null {
   if (/^\d{1,2}$/.test(said)) return Number(said);
@@ -109,29 +153,11 @@ function countOf(said: string): number | null {
   return number?.kind === 'value' ? number.value : null;
 }
 
-/** "Last week" names no day, unless it only tells whose bill it was. */
-export const isSomeDay = (sentence: string): boolean => {
-  const [said, next = ''] = SOME_DAY.exec(sentence)?.slice(1) ?? [];
-  return said !== undefined && (URDU_TIME.test(said) || !next || VERBS.has(next) || /^(?:\d|i$|we$|rs$)/.test(next));
-};
-const URDU_TIME = /haft|mahin|mah$|saal|[\u0600-\u06ff]/;
-const SOME_DAY =
-  /(?<=^|\s)((?:last|previous|earlier) (?:week|month|year)|earlier this (?:week|month)|(?:pichh?l[aei]y?|guz[ai]shta|پچھلے|پچھلی|گزشتہ) (?:haft[aei]y?|mahin[aei]y?|mah|saal|ہفتے|مہینے|ماہ|سال))(?: (?:mein|میں))?(?=$|[\s,])(?! k[aie]y?(?:\s|$))(?:,? (\S+))?/;
-
 /** "5 tareekh ko": of this month, or of the last where it hasn't come yet. */
 function lastDated(date: string, today: string): string | null {
   const own = `${today.slice(0, 7)}-${date.padStart(2, '0')}`;
   if (own <= today) return real(own);
   return real(`${calendarShift(`${today.slice(0, 7)}-01`, -1).slice(0, 7)}-${date.padStart(2, '0')}`);
-}
-
-const OTHER_DAY = day(`(?:tomorrow|(?:last )?(?:${WEEKDAYS.join('|')})${NO_FIRM})`);
-
-/** The sentence without its "kal", "today" or "on monday", and whether that is another day than today. */
-export function withoutDay(sentence: string): { text: string; isOther: boolean } {
-  const [days, words] = [...RELATIVE, [1, OTHER_DAY] as const].find(([, words]) => sentence.search(words) >= 0) ?? [0];
-  const text = words ? sentence.replace(words, ' ').replace(/\s+/g, ' ').trim() : sentence;
-  return { text, isOther: days !== 0 };
 }
 
 /** "In november": the last one that has begun, as YYYY-MM. */

@@ -21,7 +21,7 @@ export const ASK_DIRECTION = 'Say who paid whom, for example "received 5000 from
 const ASK_PURPOSE = 'Say whom you paid or what it was for, for example "paid 5000 to Bilal" or "paid 5000 for rent".';
 const ASK_COST = 'Choose whether this is an expense. Goods for sale are entered as a purchase.';
 const ASK_AHEAD = 'Choose whether this is an expense of now, or paid ahead for later months.';
-const ASK_PAID = 'Say whether it is paid, for example "paid 5000 for rent" or "rent 5000 on credit".';
+export const ASK_PAID = 'Say whether it is paid, for example "paid 5000 for rent" or "rent 5000 on credit".';
 const ASK_CHANGE =
   'Say what has happened, for example "paid 5000 for rent". What is posted already is corrected in its own entry, under Journal.';
 const ASK_PRIVATE = 'Choose whether the business bears this cost. What the family spends is taken out by the owner.';
@@ -68,7 +68,7 @@ export function readMoney({ original, text }: Sentence): Answer {
   const { operation, party, cost, source = walletIn(text) } = movement;
   const isAhead = operation === 'expense.create' && AHEAD.test(text);
   if (operation !== 'expense.create' && /\bon credit\b/.test(text)) return ASK_PAID;
-  if (operation === 'expense.create' && whole.verbs.length === 0 && UNPAID.test(text)) return ASK_PAID;
+  if (operation === 'expense.create' && isUnpaid(text)) return ASK_PAID;
   const isPrivate = operation === 'expense.create' && FAMILY.test(text);
   const question = isAhead ? ASK_AHEAD : isPrivate ? ASK_PRIVATE : (movement.question ?? null);
   const way = method ?? (movement.source ? (/\bcash\b/.test(movement.source) ? 'cash' : 'bank') : null);
@@ -90,6 +90,8 @@ const ON_CREDIT = alone('(?:on |in )?(?:credit(?! (?:card|se))|udh?a+r)(?: (?:pa
 /** A bill that came, and what something costs. */
 const UNPAID =
   /\b(?:to be|to pay|due|outstanding|unpaid|pending|payable|ba+qi|baqaya|is|are|was|were|now|price|rate|increased?|decreased?|raised|reduced|went|goes|barha?i?|badha?i?|mehng\w*|expected|estimated?|budget|next|every|monthly|agl[aei]y?|hoga|hogi|honge)\b/;
+/** "Rent 45000 due" tells of no payment. */
+export const isUnpaid = (text: string): boolean => UNPAID.test(text) && clauseOf(text).verbs.length === 0;
 /** "Change the rent to 40000", "kiraya 40000 kar do": a second one would be posted beside the first. */
 const TO_CHANGE =
   /^(?:please )?(?:change|correct|update|edit|fix|amend|modify|adjust|replace|delete|remove|reverse|void)\b|(?:\b(?:delete|remove|change|update|theek|thik|sahi|badal|khatam|hata)(?: kar)?|\d kar) (?:do|dein|den)$/;

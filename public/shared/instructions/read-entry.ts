@@ -5,13 +5,13 @@ import { type AccountMatch, accountMatch } from './account-match.ts';
 import { numbersIn, plainSentence, positive, readAmount, spokenNumbers } from './amounts.ts';
 import { takenBy } from './bank-charge.ts';
 import { namesOtherCurrency } from './currency-words.ts';
-import { withoutDay } from './days.ts';
 import { folded } from './grammar-words.ts';
 import { ASK_LENT, isPaidBack, LOANED, readLoan } from './loan-command.ts';
-import { ASK_DIRECTION, comesFrom, leavesOpen, toldOf } from './money-command.ts';
+import { ASK_DIRECTION, ASK_PAID, comesFrom, isUnpaid, leavesOpen, toldOf } from './money-command.ts';
 import { DRAWINGS, ownerMoney } from './owner-command.ts';
 import { activeVoice, type PersonMovement, personMovement, WORKER } from './person-movement.ts';
 import { DOUBTS } from './sentence.ts';
+import { withoutDay } from './some-day.ts';
 import { readTrade } from './trade-command.ts';
 import { accountWords, fromUrdu, isBankOrCash } from './word-order.ts';
 import { significant, title, wordsOf } from './words.ts';
@@ -56,13 +56,13 @@ export function readEntry(sentence: string, accounts: readonly SpokenAccount[] |
   const plain = folded(text).replace(OWN_WORDS, '');
   const own = fundsIn(plain, reading) ?? paidBack(plain, reading) ?? bankCharge(plain, reading);
   if (own) return { ...head, ...own, problems };
-  const movement = personMovement(spoken.text) ?? toldIn(plain, reading);
+  const movement = isUnpaid(plain) ? 'unpaid' : (personMovement(spoken.text) ?? toldIn(plain, reading));
   if (movement === 'cost') {
     return { ...head, ...(kindOf(reading.rest) === 'transfer' ? payment : entryOf)(reading), problems };
   }
-  if (movement === 'open') {
+  if (movement === 'open' || movement === 'unpaid') {
     const none = { kind: null, debit: null, credit: null, narration: sentence.trim() };
-    return { ...head, ...none, problems: [...problems, ASK_DIRECTION] };
+    return { ...head, ...none, problems: [...problems, movement === 'open' ? ASK_DIRECTION : ASK_PAID] };
   }
   // "5000 from HBL" is the business's own money.
   const isOwn =

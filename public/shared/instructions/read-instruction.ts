@@ -6,7 +6,7 @@ import { asGiven } from './clause.ts';
 import { blankCommand, type Command } from './command.ts';
 import { withoutCountedMoney } from './counted-money.ts';
 import { moneyWords, namesOtherCurrency } from './currency-words.ts';
-import { isSomeDay, namedDays } from './days.ts';
+import { lacksYear, namedDays } from './days.ts';
 import { folded } from './grammar-words.ts';
 import { readJob } from './job-command.ts';
 import { type KnownNames, withKnownNames } from './known-names.ts';
@@ -17,6 +17,7 @@ import { readAgreement } from './payroll-command.ts';
 import { readQuestion } from './question-command.ts';
 import { readReturn } from './return-command.ts';
 import { type Answer, DOUBTS, documentsIn, type Sentence } from './sentence.ts';
+import { someDayIn } from './some-day.ts';
 import { readStock } from './stock-command.ts';
 import { readTrade } from './trade-command.ts';
 import { ASK_ACCOUNTS } from './transfer-command.ts';
@@ -50,6 +51,7 @@ const UNKNOWN =
 const NOT_DONE =
   'Only what has happened can be recorded. Say it without "not", "or" and "will", for example "paid 5000 to Bilal".';
 const NO_DAY = 'Say one day that has come already, for example "yesterday" or "20 december".';
+const ASK_YEAR = 'Say the year, too, for example "5 january 2027".';
 const ONE_DOCUMENT = 'Name one document at a time.';
 const OTHER_CURRENCY = 'That is not the currency of this book. Enter the amount in the foreign-currency form.';
 const ASK_WHOM = 'Say the name itself: "him" or "them" may be anybody.';
@@ -91,6 +93,7 @@ function readStatement(plain: string, original: string, day: ReadingDay): Answer
   if (/\d k\b/.test(text) || UNEVEN.test(text) || isUnread(text)) return SCALE_UNCLEAR;
   const [date = null] = days;
   if (days.length > 1 || (days.length === 1 && (date === null || date > today))) return NO_DAY;
+  if (date && lacksYear(plain, date, today)) return ASK_YEAR;
 
   const taken = takenBy(text);
   if (taken && (/\S bank$/.test(taken.name) || isOwnBank(taken.name))) {
@@ -111,7 +114,8 @@ function readStatement(plain: string, original: string, day: ReadingDay): Answer
   const payer = comesFrom(text, answer);
   if (payer && !isOwnBank(payer)) return ASK_DIRECTION;
   const isSettled = answer.operation === 'receipt.create' || answer.operation === 'payment.create';
-  if (!date && !answer.date && ON_A_DAY.test(answer.operation) && isSomeDay(text)) return NO_DAY;
+  if (ON_A_DAY.test(answer.operation) && !answer.date && someDayIn(date ? text.replace(BILLED, ' ') : text))
+    return NO_DAY;
   if (isSpentOn(answer) && KNOWN_PARTY.test(text)) return ASK_DIRECTION;
   // "5000 from HBL Bank" is the business's own money.
   if (isSettled && isOwnBank(answer.party_name ?? '')) return ASK_ACCOUNTS;
@@ -147,7 +151,9 @@ const SOMEBODY = alone(
   'him|them|he|she|they|her(?= (?:rs |pkr )?\\d|$)|(?:us|un|is|in) ?(?:ko|ne|se)|usay|unhon ?ne|unhein|inhein|اس نے|اس کو|اسے|اس سے|ان کو|ان سے|انہیں|انہوں نے',
 );
 
-const ON_A_DAY = /^(?:receipt|payment|expense|sale|purchase|bank|journal)\b/;
+const ON_A_DAY = /^(?:receipt|payment|expense|sale|purchase|bank|journal|inventory|liability|customer\.refund)\b/;
+/** "Paid today for last month" */
+const BILLED = /(?<=\s)(?:for|of) (?:the )?(?:last|previous) (?:week|month|year)(?=$|[\s,])/;
 /** Whether a sentence tells of a cost and names nobody. A salary is none: the list of staff tells whose it is. */
 const isSpentOn = ({ operation, party_name, lines }: Command) =>
   operation === 'expense.create' && !party_name && !/salary|wages/.test(lines[0]?.account_name ?? '');

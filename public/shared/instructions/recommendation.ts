@@ -3,10 +3,10 @@ import type { SpokenAccount, SpokenEntry } from '../voice-entry.ts';
 import type { NamedParty, ProposedAccount, VoiceDirectory, VoiceRecommendation } from '../voice-services.ts';
 import { plainSentence } from './amounts.ts';
 import { takenBy } from './bank-charge.ts';
-import { namedDays } from './days.ts';
 import { folded } from './grammar-words.ts';
 import { LOANED } from './loan-command.ts';
 import { ASK_DIRECTION } from './money-command.ts';
+import { withoutDay } from './some-day.ts';
 import { readTrade } from './trade-command.ts';
 
 /**
@@ -200,10 +200,8 @@ function kindOf({ phrase, entry, isNamed, debit }: Said): Kind {
   return isReceipt ? 'income' : 'expense';
 }
 
-const SOME_DAY = '2001-01-01';
-
 function isForServer(text: string, phrase: string, kind: Kind): boolean {
-  const isDated = namedDays(plainSentence(text), SOME_DAY).days.some((day) => day !== SOME_DAY);
+  const isDated = withoutDay(plainSentence(text)).isOther;
   // What somebody lends is no payment of what they owe.
   const isLoan = (kind === 'receipt' || kind === 'payment') && (LOANED.test(phrase) || oneOf('borrowed lent')(phrase));
   return isDated || isLoan || needsServer(phrase) || (kind !== 'transfer' && oneOf('deposit')(phrase));

@@ -132,6 +132,12 @@ test.each([
   expect(problems.map(spoken).join()).toContain('Say who paid whom');
 });
 
+test('what is due opens no payment', () => {
+  const { kind, credit, problems } = readEntry('rent 45000 due', CHART, 'PKR');
+  expect([kind, credit]).toEqual([null, null]);
+  expect(problems.map(spoken).join()).toContain('Say whether it is paid');
+});
+
 test('what a bank took is found under its charges', () => {
   const chart = [BANK, { ...account('6350', 'Bank Charges', 'expense'), m: 'unverified' as const }];
   for (const words of ['paid bank charges 500', 'hbl ne 500 liye']) {
@@ -144,14 +150,19 @@ test('an amount in words is to be checked', () => {
   expect([amount, problems.map(spoken)]).toEqual(['1000', ['Heard "one thousand" as 1000. Check the amount.']]);
 });
 
-test.each(['kal kamrel se 5000 mile', 'received 5000 from kamrel on monday', 'received 5000 from kamrel tomorrow'])(
-  'another day is no part of a name, and not forgotten: %s',
-  (words) => {
-    const { payee, problems } = readEntry(words, CHART, 'PKR');
-    expect(payee).toBe('Kamrel');
-    expect(problems).toContain('The words name another day. Set the date of the entry.');
-  },
-);
+test.each([
+  'kal kamrel se 5000 mile',
+  'received 5000 from kamrel on monday',
+  'received 5000 from kamrel tomorrow',
+  'received 5000 from kamrel last month',
+  'received 5000 from kamrel on the first',
+  'received 5000 from kamrel on 5 december',
+  'eid par kamrel se 5000 mile',
+])('another day is no part of a name, and not forgotten: %s', (words) => {
+  const { payee, problems } = readEntry(words, CHART, 'PKR');
+  expect(payee).toBe('Kamrel');
+  expect(problems).toContain('The words name another day. Set the date of the entry.');
+});
 
 test('of several accounts that fit, none is picked', () => {
   const chart = [CASH, PETTY, ...OTHERS];

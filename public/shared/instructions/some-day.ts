@@ -1,0 +1,52 @@
+import { namedDays } from './days.ts';
+import { BEFORE, VERBS } from './grammar-words.ts';
+
+/** Words for a time of which nobody can tell the day: "last week", "mid december", "on eid". */
+
+const MONTH =
+  '(?:jan(?:uary)?|feb(?:ruary)?|march|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?)';
+const FEAST =
+  "(?:(?:ch?hoti|bari|meethi|bakra?) )?(?:eid(?:[- ]?(?:ul|al)[- ]?[a-z]+)?|ramzaa?n|ramadh?an|m[ou]harram|ashura|shab[- ]e[- ][a-z]+|chaa?nd raa?t|christmas|easter|diwali|holi|new year(?:'s)?(?: (?:day|eve))?|عید|رمضان|محرم|عاشورہ|چاند رات|کرسمس)";
+const PART = '(?:mid|middle|early|late|end|start|beginning)(?: of)?(?: (?:the|this|last))*';
+const MANY = '(?:haft[aeoy]+|mahin[aeoy]+|mah|saa?l|ہفتے|ہفتہ|مہینے|مہینہ|ماہ|سال)';
+const MEIN = '(?:mein|men|میں)';
+
+/** They say what was paid for as often: "last week's bill". Only what follows tells. */
+const ENGLISH = [
+  '(?:last|previous|earlier) (?:week|month|year)|earlier this (?:week|month)',
+  // "Rent for next month" may be paid today.
+  '(?<!(?:for|of) )(?:next|coming) (?:week|month|year)',
+  String.raw`\S+ (?:weeks?|months?|years?) (?:ago|back|earlier)|the other day|recently|some time ago`,
+  `(?:on |at |over )?(?:the |last )*weekend`,
+  `(?:(?:in|at|by|around) )?(?:the )?${PART} (?:${MONTH}|week|month|year)|(?:at|by|on) (?:the )?(?:month|year)[- ]end`,
+  `(?:in|during|last) ${MONTH}`,
+  `(?:on|at|before|after|during|since|around) (?:the )?${FEAST}`,
+].join('|');
+const URDU = [
+  String.raw`(?:pichh?l[aei]y?|guz[ai]shta|پچھلے|پچھلی|گزشتہ) ${MANY}(?: ${MEIN})?(?! (?:k[aie]y?|کا|کی|کے)(?:\s|$))`,
+  String.raw`\S+ ${MANY} (?:peh?le|qabl|پہلے|قبل)`,
+  `(?:${MANY}|${MONTH}) (?:k[aei]|کے) (?:shuru|start|aa?khir|end|beech|darmiyaa?n|شروع|آخر|درمیان)(?: ${MEIN})?`,
+  `${MONTH} ${MEIN}`,
+  `${FEAST} (?:par|پر|ko|کو|${MEIN}|(?:se|سے) (?:peh?le|پہلے)|(?:k[aei]|کے) (?:baad|din|moq[ae]y?|بعد|دن|موقع)|wal[ei] din)`,
+].join('|');
+const SOME_DAY = new RegExp(`(?<=^|\\s)(?:(${URDU})|(${ENGLISH}))(?=$|[\\s,])(?:,? (\\S+))?`);
+
+/** The words themselves. Takes a plain sentence. */
+export function someDayIn(sentence: string): string | null {
+  const [, urdu, english, next = ''] = SOME_DAY.exec(sentence) ?? [];
+  const isTime = !next || VERBS.has(next) || BEFORE.has(next) || /^(?:\d|(?:i|we|rs|cash|bank)$)/.test(next);
+  return urdu ?? (english && isTime ? english : null);
+}
+
+/** A plain sentence without its "kal", "on monday" or "last month", and whether that is another day than today. */
+export function withoutDay(sentence: string): { text: string; isOther: boolean } {
+  const past = sentence.replace(/(?<=^|\s)tomorrow(?=$|[\s,.])/g, 'yesterday');
+  // "On the 1st" may be one of them, and never both.
+  const isOther = ['2001-01-01', '2001-01-02'].some((day) => namedDays(past, day).days.some((named) => named !== day));
+  const { text } = namedDays(past, '2001-01-01');
+  const vague = someDayIn(text);
+  return {
+    text: vague ? text.replace(vague, ' ').replace(/\s+/g, ' ').trim() : text,
+    isOther: isOther || vague !== null,
+  };
+}
