@@ -1,10 +1,8 @@
-import { allocateProportionalMinor } from '../../packages/accounting-core/calculators/allocation.ts';
 import { insert } from '../../packages/database/insert.ts';
-import { exactMoneyTimesQty, exactToNumber } from '../../packages/database/offline/exact-amounts.ts';
+import { exactToNumber } from '../../packages/database/offline/exact-amounts.ts';
 import { localStockOnHandScaled } from '../../packages/database/offline/stock-on-hand.ts';
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { laterOf } from '../../packages/shared/calendar-day.ts';
-import { magnitude, sum } from '../../packages/shared/decimal.ts';
 import { entryNote } from '../../public/shared/entry-notes.ts';
 import { refuse } from '../http/refusal.ts';
 import { type ReversalTerms, reversalOf, reverseJournalEntry } from './accounts/journal.ts';
@@ -12,9 +10,7 @@ import { reversalDay } from './accounts/reversal-day.ts';
 import { type DocumentKind, entriesOf, findDocument } from './documents.ts';
 import { type LedgerCall, publishChange, stamp } from './feed.ts';
 import { costPostedTogether, postDifference, postLateCosts } from './stock/late-costs.ts';
-import { replaceGone, repriceShort } from './stock/repricing.ts';
-import { keepLatestCost, latestCost, valueOfReversal } from './stock/stock-cost.ts';
-import { moveCost, usedByMonth } from './stock/stock-layers.ts';
+import { keepLatestCost, valueOfReversal } from './stock/stock-cost.ts';
 
 export type Voidable = Exclude<DocumentKind, 'journal_entry'>;
 
@@ -78,13 +74,8 @@ export function returnStock(call: LedgerCall, kind: string, id: string): void {
   );
   const date = reversalDay(call, movements.map(({ movement_date }) => String(movement_date)).reduce(laterOf, ''));
   const hlc = stamp(call);
-  const brought = movements.filter(({ qty_delta_scaled }) => kind !== 'return' && Number(qty_delta_scaled) > 0);
-  const shelves = new Map(brought.map((movement) => [`${movement.product_id} ${movement.warehouse_id}`, movement]));
-  for (const { product_id, warehouse_id } of shelves.values()) {
-    replaceGone(call, { productId: String(product_id), placeId: String(warehouse_id) }, id);
-  }
-  /** What the goods had cost that were sold meanwhile, by the day on which that is put right. */
-  const differences = new Map<string, bigint>();
+  /** What the goods are worth now beyond what they were worth then. */
+  let more = 0n;
   for (const movement of movements) {
     const qty = -Number(movement.qty_delta_scaled);
     if (qty < 0) refuseMissingStock(call, movement, qty);
@@ -98,47 +89,21 @@ export function returnStock(call: LedgerCall, kind: string, id: string): void {
       hlc,
       server_seq: null,
     });
-    const difference = value + BigInt(Number(movement.total_cost_minor ?? 0));
-    for (const [day, part] of byMonthOfUse(call, movement, { date, difference })) {
-      differences.set(day, (differences.get(day) ?? 0n) + part);
-      moveCost(book, String(movement.product_id), { from: date, to: day, costMinor: part });
-    }
+    more += value + BigInt(Number(movement.total_cost_minor ?? 0));
   }
   const [entry = null] = entriesOf(call, kind, id);
   const posted = book.get('SELECT reference FROM journal_entries WHERE id = ?', [entry]);
   const common = {
+    date,
     other: '5000',
     ...(posted && { reference: String(posted.reference) }),
     source: { type: 'stock_cost', id },
   };
-  for (const [day, more] of differences) {
-    // The entries of the document are taken back as they were posted; what its goods are worth otherwise stands beside them.
-    const memo = entryNote('Cost of goods that were sold before their document was taken back');
-    postDifference(call, { ...common, date: day, more, memo });
-  }
-  if (kind === 'sale') postDifference(call, { ...common, date, more: costPostedTogether(call, id) });
-  for (const movement of brought) repriceShort(call, movement);
+  // The entries of the document are taken back as they were posted; what its goods are worth otherwise stands beside them.
+  const memo = entryNote('Cost of goods that were sold before their document was taken back');
+  postDifference(call, { ...common, more, memo });
+  if (kind === 'sale') postDifference(call, { ...common, more: costPostedTogether(call, id) });
   postLateCosts(call);
-}
-
-/** Shares a difference in cost by month: each bears what its own sales were charged wrongly. */
-function byMonthOfUse(
-  call: LedgerCall,
-  { source_id, product_id, warehouse_id }: SqlRow,
-  { date, difference }: { date: string; difference: bigint },
-): [day: string, part: bigint][] {
-  if (difference === 0n) return [];
-  const shelf = { productId: String(product_id), placeId: String(warehouse_id) };
-  const used = usedByMonth(call.book, shelf, String(source_id), date);
-  if (used.length === 0) return [[date, difference]];
-  const right = latestCost(call, shelf.productId, String(source_id)) ?? 0;
-  const wrong = used.map(({ qty, costMinor }) => magnitude(costMinor - BigInt(exactMoneyTimesQty(right, qty))));
-  const weights = sum(wrong) > 0n ? wrong : used.map(({ qty }) => qty);
-  const parts = allocateProportionalMinor(magnitude(difference), weights);
-  return used.map(({ day }, at) => {
-    const part = parts[at] ?? 0n;
-    return [reversalDay(call, day), difference < 0n ? -part : part];
-  });
 }
 
 function refuseMissingStock({ book, tenant }: LedgerCall, movement: SqlRow, qty: number): void {

@@ -155,6 +155,23 @@ test.for(
   },
 );
 
+test.for(METHODS)(
+  '%s: what was found costs as much as the others, also where the wrong purchase goes before the right one comes',
+  async (method) => {
+    const room = await openStockroom(method);
+    room.call.book.run('UPDATE products SET cost_price_minor = 5000');
+    const { buy, sell, count } = hands(room);
+    count(2);
+    const wrong = buy(10, 50_000);
+    sell(2);
+    count(2);
+    wrong();
+    buy(10, 5_000);
+    expect(booksOf(room)).toMatchObject({ accounts: { 1200: 60_000 }, sold: [10_000] });
+    expectLayersAgree(room);
+  },
+);
+
 test('nothing costs less than nothing where a place sold more than it had of averaged goods', async () => {
   const room = await openStockroom('WAC');
   const hand = hands(room);
@@ -227,6 +244,7 @@ test.for(
         refused.push(place);
       }
     };
+    if (seed % 2 === 1) room.call.book.run("UPDATE products SET negative_stock = 'allow'");
     hand.buy(first.qty, first.cost, { day: '2026-02-01' });
     const enter = (cost: number, qty = right.qty) => hand.buy(qty, cost, { day: right.day });
     const undo = isWrong ? enter(isDear ? right.cost * 10 : Math.round(right.cost / 10)) : enter(right.cost);

@@ -262,6 +262,38 @@ test('what a device tells only now of goods that came before a count is in the s
   await expectAgreement(owner);
 });
 
+test.for<[way: string, count: (owner: Client, id: string) => Promise<Answer>]>([
+  ['the form of the product', (owner, id) => owner.put(`/products/${id}`, { ...CHAI, on_hand: '8' })],
+  [
+    'a count of the stock',
+    (owner, product_id) =>
+      owner.post('/stock-adjustments', {
+        reason: 'Counted',
+        items: [{ product_id, counted_qty: '8', unit_cost: '30' }],
+      }),
+  ],
+])(
+  'what a device had bought before the very first count is in the stock once, and paid once, by %s',
+  async ([, count], { server }) => {
+    const owner = await server.signUp({ currency: 'PKR' });
+    const till = device(owner);
+    const { id, done } = soldAtOnce(till, 'Chai', {});
+    await done;
+    const hlc = till.stamp();
+    server.pass({ minutes: 1 });
+    await count(owner, id);
+    const purchase = { id: uuidv7(), purchase_date: '2026-03-10', currency: 'PKR', tax_minor: 0 };
+    const lines = [{ id: uuidv7(), product_id: id, qty: '10', unit_cost_minor: 4000 }];
+    const sent = { ...till.operation('purchase', { ...purchase, items: lines }), hlc };
+    for (const status of ['applied', 'duplicate']) {
+      expect((await till.push([sent])).results).toMatchObject([{ status }]);
+      expect((await owner.get(`/products/${id}`)).stock_qty).toBe('8');
+      expect(await balances(owner, '1200', '5000', '3900', '5100')).toEqual(['320.00', '80.00', '0', '0']);
+    }
+    await expectAgreement(owner);
+  },
+);
+
 test('what a device dispatched or took back before a count, and tells only now, leaves the shelf as it was counted', async ({
   server,
 }) => {

@@ -1,5 +1,6 @@
 import { insert } from '../../../packages/database/insert.ts';
 import { exactMoneyTimesQty, exactToNumber, qtyToScaled } from '../../../packages/database/offline/exact-amounts.ts';
+import { magnitude } from '../../../packages/shared/decimal.ts';
 import { entryNote } from '../../../public/shared/entry-notes.ts';
 import { checkPolicy, ENTER_OPENINGS } from '../../business/access.ts';
 import { refuse } from '../../http/refusal.ts';
@@ -118,7 +119,10 @@ export interface OpeningStock {
   readonly date: string;
   /** The main location when absent. */
   readonly placeId?: string;
-  /** Each lot of a medicine is an opening of its own, and so is what was sold before somebody counted. */
+  /**
+   * Each lot of a medicine is an opening of its own, and so is what was sold before somebody counted. Less than none is what was bought
+   * before.
+   */
   readonly isMore?: boolean;
   readonly items: readonly {
     readonly productId: string;
@@ -137,7 +141,7 @@ export function postOpeningStock(call: LedgerCall, id: string, { date, placeId, 
   let value = 0n;
   for (const [index, { productId, qty, unitCostMinor }] of items.entries()) {
     const scaled = qtyToScaled(qty);
-    if (scaled <= 0n) refuse(422, 'BAD_QTY', 'Opening stock needs a quantity above zero.');
+    if (isMore ? scaled === 0n : scaled <= 0n) refuse(422, 'BAD_QTY', 'Opening stock needs a quantity above zero.');
     if (!isMore) needUnopened(call, productId);
     const cost = exactMoneyTimesQty(unitCostMinor, scaled);
     value += BigInt(cost);
@@ -161,13 +165,14 @@ export function postOpeningStock(call: LedgerCall, id: string, { date, placeId, 
   }
   publishChange(call, 'opening_stock', 'CREATE', id);
   if (value === 0n) return;
+  const [debited, credited] = value > 0n ? [STOCK, OPENING_EQUITY] : [OPENING_EQUITY, STOCK];
   postJournalEntry(call, {
     date,
     reference: entryNote('Opening stock'),
     source: { type: 'opening_balance', id },
     lines: [
-      { account: STOCK, debit: value },
-      { account: OPENING_EQUITY, credit: value },
+      { account: debited, debit: magnitude(value) },
+      { account: credited, credit: magnitude(value) },
     ],
   });
 }

@@ -131,17 +131,21 @@ export function isCountedAs(call: LedgerCall, productId: string, qty: bigint): b
   return openedWith(call, productId) === qty || (first !== undefined && BigInt(Number(first.qty)) === qty);
 }
 
-/** A till without a connection may have sold or dispatched goods before they were counted, and tells of it only now. */
-export function openSoldBefore(call: LedgerCall, documentId: string, soldAt: string): void {
+/**
+ * A till without a connection may have moved goods before they were counted, and tells of it only now. What it had sold was there
+ * when the book began, too; what it had bought, or taken back, the count has found, so that was no opening stock.
+ */
+export function openMovedBefore(call: LedgerCall, documentId: string, movedAt: string): void {
   const { book, tenant } = call;
-  const sold = book.all(
+  const moved = book.all(
     `SELECT m.product_id, m.warehouse_id, -SUM(m.qty_delta_scaled) AS qty, c.unit_cost_minor, c.day
      FROM stock_movements m JOIN server_first_counts c
        ON c.product_id = m.product_id AND iif(c.hlc = '', m.movement_date < c.day, c.hlc > ?)
-     WHERE m.tenant_id = ? AND m.source_type IN ('sale', 'delivery_challan') AND m.source_id = ? GROUP BY m.product_id, m.warehouse_id`,
-    [soldAt, tenant.id, documentId],
+     WHERE m.tenant_id = ? AND m.source_type IN ('sale', 'delivery_challan', 'purchase', 'return') AND m.source_id = ?
+     GROUP BY m.product_id, m.warehouse_id`,
+    [movedAt, tenant.id, documentId],
   );
-  for (const row of sold) openMore(call, { ...row, day: reversalDay(call, String(row.day)) });
+  for (const row of moved) openMore(call, { ...row, day: reversalDay(call, String(row.day)) });
 }
 
 function openMore(call: LedgerCall, { product_id, warehouse_id, qty, unit_cost_minor, day }: SqlRow): void {

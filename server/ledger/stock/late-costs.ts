@@ -9,7 +9,7 @@ import { type LedgerCall, publishChange } from '../feed.ts';
 import { findOwn, type OwnKind, updateDocument } from '../own-documents.ts';
 import { assignLots } from '../pharmacy/lot-moves.ts';
 import { followMaterial, workAccountOf } from '../production/made-goods.ts';
-import { passOn, repriceReceipt } from './repricing.ts';
+import { reprice } from './repricing.ts';
 import { unitCostOf } from './stock-cost.ts';
 import { countMovements, moveCost } from './stock-layers.ts';
 
@@ -25,7 +25,8 @@ export function settleMoves(call: LedgerCall): void {
  */
 export function postLateCosts(call: LedgerCall): void {
   const { book } = call;
-  const sold: SoldGoods[] = [];
+  const sold: MovedGoods[] = [];
+  const others = new Map<string, MovedGoods>();
   for (;;) {
     countMovements(book);
     const late = book.all(
@@ -36,34 +37,36 @@ export function postLateCosts(call: LedgerCall): void {
     );
     book.run('DELETE FROM server_late_costs');
     if (late.length === 0) break;
+    const grown = new Map<string, Map<string, bigint>>();
+    for (const { id, product_id, is_followed, more } of late) {
+      if (is_followed === 1) continue;
+      const ofProduct = grown.get(String(product_id)) ?? new Map<string, bigint>();
+      grown.set(String(product_id), ofProduct.set(String(id), BigInt(Number(more))));
+    }
+    for (const [productId, movements] of grown) reprice(book, productId, movements);
     for (const movement of late) {
       const more = BigInt(Number(movement.more));
-      if (movement.is_followed === 0 && Number(movement.qty_delta_scaled) > 0) passOn(book, movement, more);
       FOLLOW[String(movement.source_type)]?.(call, movement, more);
-      if (movement.source_type === 'sale') sold.push({ ...goodsOf(movement), more });
-      else postCost(call, movement, more);
+      const goods = { ...goodsOf(movement), more };
+      if (movement.source_type === 'sale') sold.push(goods);
+      else {
+        // What was taken back costs nobody more.
+        const key = [goods.id, goods.productId, goods.from].join(' ');
+        others.set(key, { ...goods, ...others.get(key), more: more + (others.get(key)?.more ?? 0n) });
+      }
     }
   }
+  for (const goods of others.values()) postCost(call, goods);
   if (sold.length > 0) postSold(call, sold);
 }
 
 /** What else there is of a movement's cost, by the kind of its document. */
-const FOLLOW: Readonly<Record<string, (call: LedgerCall, movement: SqlRow, more: bigint) => void>> = {
+const FOLLOW: Readonly<Record<string, (call: LedgerCall, movement: SqlRow, more: bigint) => unknown>> = {
   sale: followSale,
   stock_adjustment: followDocument,
   delivery_challan: followDocument,
-  stock_transfer(call, movement, more) {
-    if (Number(movement.qty_delta_scaled) > 0) return;
-    followDocument(call, movement, more);
-    if (movement.is_followed === 1) return;
-    const { source_id = null, product_id = null, qty_delta_scaled } = movement;
-    const came = call.book.get(
-      `SELECT id FROM stock_movements WHERE source_type = 'stock_transfer' AND source_id = ? AND product_id = ?
-         AND qty_delta_scaled = ? LIMIT 1`,
-      [source_id, product_id, -Number(qty_delta_scaled)],
-    );
-    repriceReceipt(call.book, String(came?.id), -more);
-  },
+  stock_transfer: (call, movement, more) =>
+    Number(movement.qty_delta_scaled) < 0 && followDocument(call, movement, more),
   production_issue: (call, movement, more) => followMaterial(call, String(movement.source_id), -more),
 };
 
@@ -100,21 +103,23 @@ function followDocument(call: LedgerCall, movement: SqlRow, more: bigint): void 
   });
 }
 
-interface SoldGoods extends ReturnType<typeof goodsOf> {
+interface MovedGoods extends ReturnType<typeof goodsOf> {
   readonly more: bigint;
 }
 
-const goodsOf = ({ source_id, product_id, movement_date }: SqlRow) => ({
+const goodsOf = ({ source_type, source_id, product_id, movement_date, qty_delta_scaled }: SqlRow) => ({
+  type: String(source_type),
   id: String(source_id),
+  isIn: Number(qty_delta_scaled) > 0,
   productId: String(product_id),
   from: String(movement_date),
 });
 
 /** A purchase may have gone into thousands of sales. Those of a day share an entry, and `costPostedTogether` knows their parts. */
-function postSold(call: LedgerCall, sold: readonly SoldGoods[]): void {
+function postSold(call: LedgerCall, sold: readonly MovedGoods[]): void {
   const days = new Map(sold.map(({ from }) => [from, '']));
   for (const from of days.keys()) days.set(from, reversalDay(call, from));
-  const dayOf = ({ from }: SoldGoods) => days.get(from) ?? from;
+  const dayOf = ({ from }: MovedGoods) => days.get(from) ?? from;
   for (const date of new Set(days.values())) {
     const ofDay = sold.filter((one) => dayOf(one) === date);
     const more = sum(ofDay.map((one) => one.more));
@@ -145,10 +150,8 @@ export function costPostedTogether({ book, tenant }: LedgerCall, saleId: string)
   return BigInt(Number(row?.cost ?? 0));
 }
 
-function postCost(call: LedgerCall, movement: SqlRow, more: bigint): void {
-  const type = String(movement.source_type);
-  const { id, productId, from } = goodsOf(movement);
-  const other = accountOf(call, type, id, Number(movement.qty_delta_scaled) > 0);
+function postCost(call: LedgerCall, { type, id, productId, from, isIn, more }: MovedGoods): void {
+  const other = more !== 0n && accountOf(call, type, id, isIn);
   if (!other) return;
   const date = reversalDay(call, from);
   // It goes with its document when that is taken back.

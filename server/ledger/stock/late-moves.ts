@@ -85,7 +85,7 @@ function correctCounts(
   }
 }
 
-/** The first count of a shelf after a moment. Of sales before the very first count of a product `openSoldBefore` takes care. */
+/** The first count of a shelf after a moment. Of what moved before the very first count of a product `openMovedBefore` takes care. */
 function countAfter(
   { book }: LedgerCall,
   { productId, placeId }: { readonly productId: string; readonly placeId: string },

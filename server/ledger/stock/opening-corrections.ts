@@ -79,7 +79,7 @@ function reprice(call: Call, productId: string, unitCostMinor: number): void {
   const came = book.all(
     `SELECT m.id, m.qty_delta_scaled, m.total_cost_minor FROM stock_movements m
      LEFT JOIN server_documents d ON m.source_type = 'stock_adjustment' AND d.id = m.source_id
-     WHERE m.tenant_id = ? AND m.product_id = ? AND m.qty_delta_scaled > 0
+     WHERE m.tenant_id = ? AND m.product_id = ?
        AND (m.movement_type = 'opening_stock' OR (d.content ->> '$.is_opening' AND d.status <> 'void'))`,
     [tenant.id, productId],
   );

@@ -1,5 +1,4 @@
 import { QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
-import { insert } from '../../../packages/database/insert.ts';
 import { exactMoneyTimesQty, exactToNumber, negated } from '../../../packages/database/offline/exact-amounts.ts';
 import { localStockOnHandScaled } from '../../../packages/database/offline/stock-on-hand.ts';
 import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
@@ -77,54 +76,28 @@ export const costOfReturned = ({ book }: LedgerCall, sourceId: string, productId
 export function costOfUndone(
   call: LedgerCall,
   shelf: Shelf,
-  {
-    qty,
-    broughtMinor,
-    restAtMinor = 0,
-    ...undoing
-  }: Undoing & {
-    readonly qty: bigint;
-    readonly broughtMinor: bigint;
-    /** What one of the others costs, where the average says nothing any more. */
-    readonly restAtMinor?: number | undefined;
-  },
+  { qty, broughtMinor, ...undoing }: Undoing & { readonly qty: bigint; readonly broughtMinor: bigint },
 ): bigint {
   const cost = costOfNext(call, shelf, qty, undoing);
   if (!isAveraged(call.book)) return cost;
   // The average becomes what it was without them.
   const onHand = localStockOnHandScaled(call.book, shelf.productId, call.tenant.id, shelf.placeId);
   if (onHand <= qty) return cost;
-  const all = costOfNext(call, shelf, onHand);
-  if (broughtMinor <= all) return broughtMinor;
-  const rest = BigInt(exactMoneyTimesQty(restAtMinor, onHand - qty));
-  return rest > 0n && rest <= all ? all - rest : cost;
+  return broughtMinor <= costOfNext(call, shelf, onHand) ? broughtMinor : cost;
 }
 
-/** What the last goods had cost that were bought or made, and not taken back, leaving out one document. */
-export function latestCost({ book, tenant }: LedgerCall, productId: string, except = ''): number | undefined {
-  const latest = book.get(
-    `SELECT unit_cost_minor AS cost FROM stock_movements WHERE rowid =
-       (SELECT MAX(m.rowid) FROM stock_movements m WHERE m.tenant_id = ?1 AND m.product_id = ?2 AND m.source_id IS NOT ?3
+/** What isn't in stock is sold at what the last goods had cost that were bought or made, and not taken back. */
+export function keepLatestCost({ book, tenant, now }: LedgerCall, productId: string): void {
+  book.run('DELETE FROM product_cost_cache WHERE product_id = ?', [productId]);
+  book.run(
+    `INSERT INTO product_cost_cache (product_id, tenant_id, cached_unit_cost, updated_at)
+     SELECT product_id, tenant_id, unit_cost_minor, ?3 FROM stock_movements WHERE rowid =
+       (SELECT MAX(m.rowid) FROM stock_movements m WHERE m.tenant_id = ?1 AND m.product_id = ?2
           AND (m.movement_type = 'purchase_receipt' OR (m.movement_type = 'production_receipt' AND m.total_cost_minor > 0))
           AND NOT EXISTS (SELECT 1 FROM stock_movements v WHERE v.tenant_id = m.tenant_id
             AND v.source_type = m.source_type AND v.source_id = m.source_id AND v.movement_type = 'reversal'))`,
-    [tenant.id, productId, except],
+    [tenant.id, productId, now.toISOString()],
   );
-  return latest && Number(latest.cost);
-}
-
-/** What isn't in stock is sold at what the last goods had cost. */
-export function keepLatestCost(call: LedgerCall, productId: string): void {
-  const { book, tenant, now } = call;
-  book.run('DELETE FROM product_cost_cache WHERE product_id = ?', [productId]);
-  const cost = latestCost(call, productId);
-  if (cost === undefined) return;
-  insert(book, 'product_cost_cache', {
-    product_id: productId,
-    tenant_id: tenant.id,
-    cached_unit_cost: cost,
-    updated_at: now.toISOString(),
-  });
 }
 
 /** What a movement is worth that takes another one back. */
@@ -132,19 +105,12 @@ export function valueOfReversal(call: LedgerCall, reversal: SqlRow): bigint {
   const [sourceId, productId] = [String(reversal.source_id), String(reversal.product_id)];
   const qty = BigInt(Number(reversal.qty_delta_scaled));
   const broughtMinor = BigInt(Number(reversal.total_cost_minor ?? 0));
-  const undoing = undoingOf(call.book, reversal, sourceId);
-  if (qty > 0n || !undoing) return costOfReturned(call, sourceId, productId, qty);
-  return -costOfUndone(
-    call,
-    { productId, placeId: String(reversal.warehouse_id) },
-    {
-      ...undoing,
-      qty: -qty,
-      broughtMinor,
-      // It was entered wrongly, and so was what the others cost on average with it.
-      restAtMinor: reversal.source_type === 'purchase' ? latestCost(call, productId, sourceId) : undefined,
-    },
-  );
+  if (qty > 0n) return costOfReturned(call, sourceId, productId, qty);
+  const undoing = reversal.source_type === 'return' && undoingOf(call.book, reversal, sourceId);
+  // What came by mistake goes as it came: whatever has left of it gets the cost of others.
+  if (!undoing) return -broughtMinor;
+  const shelf = { productId, placeId: String(reversal.warehouse_id) };
+  return -costOfUndone(call, shelf, { ...undoing, qty: -qty, broughtMinor });
 }
 
 /** What a document had brought, by product and place; refused where some of it has left since. */

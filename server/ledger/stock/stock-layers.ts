@@ -1,8 +1,10 @@
 import { insert } from '../../../packages/database/insert.ts';
 import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.ts';
-import { divRound, sum } from '../../../packages/shared/decimal.ts';
+import { sum } from '../../../packages/shared/decimal.ts';
 import type { Migration } from '../../store/migrations.ts';
 import { costingMethod } from './costing-method.ts';
+import { type Goods, take } from './lived-through.ts';
+import { layProduct, reprice } from './repricing.ts';
 
 /**
  * The stock in the layers in which it came, each with what is left of it and of its cost. They follow from the movements
@@ -60,7 +62,7 @@ export const lateCostsMigration: Migration = {
     CREATE TABLE server_late_costs (sale_id TEXT NOT NULL, product_id TEXT NOT NULL, day TEXT NOT NULL, cost_minor INTEGER NOT NULL);
     CREATE INDEX IF NOT EXISTS server_draws_of_layer ON server_stock_draws (layer_id);`,
   // Goods that came before charge nobody: a report could be the first to count them, and posts nothing.
-  run: (book) => countMovements(book, { isAnew: true }),
+  run: layStock,
 };
 
 /** What turned out to have cost more or less than its movement says, until it is posted at the end of the same transaction. */
@@ -91,13 +93,7 @@ export function moveCost(
 
 /** Makes all layers anew. */
 export function layStock(book: SqliteLike): void {
-  for (const table of ['server_stock_draws', 'server_stock_layers', 'server_uncounted_movements']) {
-    book.run(`DELETE FROM ${table}`);
-  }
-  book.run(
-    'INSERT INTO server_uncounted_movements (movement_id) SELECT id FROM stock_movements NOT INDEXED ORDER BY rowid',
-  );
-  countMovements(book, { isAnew: true });
+  for (const { id } of book.all('SELECT id FROM products')) layProduct(book, String(id));
 }
 
 /** A product in one place. */
@@ -131,8 +127,12 @@ export function nextParts(book: SqliteLike, shelf: Shelf, qty: bigint, undoing?:
 }
 
 /** All that lies on a shelf, or in every place, with what it had cost. */
-export function heldGoods(book: SqliteLike, productId: string, placeId?: string): { qty: bigint; costMinor: bigint } {
+export function heldGoods(book: SqliteLike, productId: string, placeId?: string): Goods {
   countMovements(book);
+  return heldNow(book, productId, placeId);
+}
+
+function heldNow(book: SqliteLike, productId: string, placeId?: string): Goods {
   const row = book.get(
     `SELECT COALESCE(SUM(qty), 0) AS qty, COALESCE(SUM(cost_minor), 0) AS cost FROM server_stock_layers
      WHERE product_id = ?1 AND (?2 IS NULL OR place_id = ?2) AND qty > 0`,
@@ -180,30 +180,6 @@ export function isStillThere(book: SqliteLike, { productId, placeId }: Shelf, so
   return BigInt(Number(row?.qty)) >= qty;
 }
 
-/**
- * What left of the goods that a document had brought, and at which cost, month by month, each with the last day of it: of averaged
- * goods, all that left since.
- */
-export function usedByMonth(
-  book: SqliteLike,
-  { productId, placeId }: Shelf,
-  sourceId: string,
-  since: string,
-): { day: string; qty: bigint; costMinor: bigint }[] {
-  countMovements(book);
-  return book
-    .all(
-      `SELECT MAX(m.day) AS day, SUM(d.qty) AS qty, SUM(d.cost_minor) AS cost FROM (
-         SELECT source_id, MIN(movement_date) AS day FROM stock_movements
-         WHERE product_id = ?1 AND qty_delta_scaled < 0 AND movement_date >= ?4 AND source_id <> ?3 GROUP BY source_id
-       ) m CROSS JOIN server_stock_draws d ON d.source_id = m.source_id AND d.qty > 0
-       CROSS JOIN server_stock_layers l ON l.id = d.layer_id AND l.product_id = ?1 AND l.place_id = ?2
-       WHERE l.source_id = ?3 OR ?5 GROUP BY substr(m.day, 1, 7)`,
-      [productId, placeId, sourceId, since, Number(isAveraged(book))],
-    )
-    .map(({ day, qty, cost }) => ({ day: String(day), qty: BigInt(Number(qty)), costMinor: BigInt(Number(cost)) }));
-}
-
 export const isAveraged = (book: SqliteLike): boolean => costingMethod({ book }) === 'WAC';
 
 interface Movement extends Shelf {
@@ -211,16 +187,23 @@ interface Movement extends Shelf {
   readonly qty: bigint;
   readonly valueMinor: bigint;
   readonly sourceId: string;
+  /** Whether it takes back what never moved. */
+  readonly isMistake: boolean;
   readonly undoing?: Undoing;
 }
 
-/** Brings the layers up to the last movement. Made anew, they charge nothing that the movements don't say already. */
-export function countMovements(book: SqliteLike, { isAnew = false } = {}): void {
-  for (const { id = null, movement_id = null } of book.all('SELECT * FROM server_uncounted_movements ORDER BY id')) {
-    const row = book.get("SELECT * FROM stock_movements WHERE id = ? AND sync_state <> 'deleted'", [movement_id]);
+/** Brings the layers up to the last movement. */
+export function countMovements(book: SqliteLike): void {
+  for (const { id = null } of book.all('SELECT id FROM server_uncounted_movements ORDER BY id')) {
+    const row = book.get(
+      `SELECT m.* FROM server_uncounted_movements u JOIN stock_movements m ON m.id = u.movement_id AND m.sync_state <> 'deleted'
+       WHERE u.id = ?`,
+      [id],
+    );
     const movement = row && movementOf(book, row);
-    if (movement && movement.qty > 0n) bringIn(book, movement, isAnew);
-    else if (movement) takeOut(book, movement);
+    if (movement && !(movement.qty > 0n ? bringIn(book, movement) : takeOut(book, movement))) {
+      reprice(book, movement.productId);
+    }
     book.run('DELETE FROM server_uncounted_movements WHERE id = ?', [id]);
   }
 }
@@ -235,6 +218,9 @@ function movementOf(book: SqliteLike, row: SqlRow): Movement {
     qty: BigInt(Number(row.qty_delta_scaled)),
     valueMinor: BigInt(Number(row.total_cost_minor ?? 0)),
     sourceId,
+    // What a return had brought was there before.
+    isMistake:
+      row.movement_type === 'opening_stock' || (row.movement_type === 'reversal' && row.source_type !== 'return'),
     ...(undoing && { undoing }),
   };
 }
@@ -248,9 +234,13 @@ export function undoingOf(book: SqliteLike, movement: SqlRow, sourceId: string):
   return first ? { undone: String(first), drawnBy: sourceId } : undefined;
 }
 
-/** The layers of a shelf are worth what its movements come to, so what a movement says of its cost holds. */
-function takeOut(book: SqliteLike, movement: Movement): void {
-  if (movement.undoing) uncover(book, movement, movement.undoing.undone);
+/**
+ * The layers of a shelf are worth what its movements come to, so what a movement says of its cost holds. False where that changes
+ * what others cost that were before it.
+ */
+function takeOut(book: SqliteLike, movement: Movement): boolean {
+  if (movement.isMistake) return false;
+  if (movement.undoing && heldNow(book, movement.productId, movement.placeId).qty < -movement.qty) return false;
   const parts = take(openLayers(book, movement, movement.undoing), -movement.qty);
   const { missing, rest } = leftOf(parts, -movement.qty, -movement.valueMinor);
   if (missing > 0n) {
@@ -268,14 +258,24 @@ function takeOut(book: SqliteLike, movement: Movement): void {
       cost_minor: at === parts.length - 1 ? costMinor + more : costMinor,
     });
   }
-  if (more === 0n) return;
+  if (more === 0n) return true;
   const [next = parts.at(-1)] = openLayers(book, movement);
   if (next) change(book, 'server_stock_layers', next.id, 0n, -more);
+  return true;
 }
 
-/** Goods that were here before go back into the layers from which they came. */
-function bringIn(book: SqliteLike, movement: Movement, isAnew: boolean): void {
+/**
+ * Goods that were here before go back into the layers from which they came. False where some were sold before these came: they cost
+ * what these came for.
+ */
+function bringIn(book: SqliteLike, movement: Movement): boolean {
   const { undoing, productId, placeId } = movement;
+  const isAhead = () =>
+    book.get('SELECT 1 FROM server_stock_layers WHERE product_id = ? AND place_id = ? AND qty < 0', [
+      productId,
+      placeId,
+    ]) !== undefined;
+  if (!undoing && isAhead()) return false;
   const parts = undoing ? take(drawsOf(book, undoing.undone, productId), movement.qty) : [];
   const { missing, rest } = leftOf(parts, movement.qty, movement.valueMinor);
   for (const [at, { id, layerId, qty, costMinor }] of parts.entries()) {
@@ -297,83 +297,7 @@ function bringIn(book: SqliteLike, movement: Movement, isAnew: boolean): void {
     }
   }
   if (missing > 0n) change(book, 'server_stock_layers', layerFor(book, movement), missing, rest);
-  coverSoldAhead(book, movement, isAnew);
-}
-
-/**
- * Goods that are there belong to those first who were sold them before they came, and cost these what they came for. Made anew,
- * the movements say that already.
- */
-function coverSoldAhead(book: SqliteLike, shelf: Shelf, isAnew: boolean): void {
-  const row = book.get(
-    `SELECT id, id AS layer_id, -qty AS qty, -cost_minor AS cost_minor FROM server_stock_layers
-     WHERE product_id = ? AND place_id = ? AND qty < 0`,
-    [shelf.productId, shelf.placeId],
-  );
-  if (!row) return;
-  const short = partOf(row);
-  const draws = book.all('SELECT * FROM server_stock_draws WHERE layer_id = ? AND qty > 0 ORDER BY id DESC', [
-    short.id,
-  ]);
-  const ahead = take(draws.map(partOf), short.qty).reverse();
-  const { missing, rest } = leftOf(ahead, short.qty, short.costMinor);
-  // It came back elsewhere.
-  if (missing > 0n) ahead.unshift({ id: 0, layerId: short.id, qty: missing, costMinor: rest });
-  for (const draw of ahead) {
-    let { qty, costMinor } = draw;
-    for (const part of take(openLayers(book, shelf), qty)) {
-      const charged = divRound(costMinor * part.qty, qty);
-      const worth = part.costMinor > 0n ? part.costMinor : 0n;
-      const cost = !isAnew && chargeDraw(book, shelf, draw.id, worth - charged) ? worth : charged;
-      change(book, 'server_stock_layers', short.id, part.qty, charged);
-      change(book, 'server_stock_layers', part.id, -part.qty, -cost);
-      moveDraw(book, { ...draw, qty: part.qty, costMinor: charged }, part.id, cost);
-      qty -= part.qty;
-      costMinor -= charged;
-    }
-    if (qty > 0n) return;
-  }
-}
-
-/** Brings the cost of a movement to what its goods had really cost. The ledger follows in `postLateCosts`. */
-export function changeCost(book: SqliteLike, movementId: string, more: bigint, { isFollowed = false } = {}): void {
-  if (more === 0n) return;
-  book.run('UPDATE stock_movements SET total_cost_minor = COALESCE(total_cost_minor, 0) + ? WHERE id = ?', [
-    more,
-    movementId,
-  ]);
-  insert(book, 'server_late_costs', { movement_id: movementId, cost_minor: more, is_followed: Number(isFollowed) });
-}
-
-/** Whether it is known what took the goods of a draw. That costs so much more now. */
-export function chargeDraw(book: SqliteLike, { productId, placeId }: Shelf, drawId: number, more: bigint): boolean {
-  const taken = book.get(
-    `SELECT m.id FROM server_stock_draws d JOIN stock_movements m ON m.source_type IN (${TAKES}) AND m.source_id = d.source_id
-     WHERE d.id = ? AND m.product_id = ? AND m.warehouse_id = ? AND m.qty_delta_scaled < 0 LIMIT 1`,
-    [drawId, productId, placeId],
-  );
-  if (taken) changeCost(book, String(taken.id), -more);
-  return taken !== undefined;
-}
-
-/** Documents by which goods leave, or go back, as SQL: their index begins with the kind. */
-export const TAKES = `'sale', 'return', 'delivery_challan', 'stock_adjustment', 'stock_transfer', 'production_issue', 'purchase',
-  'opening_balance', 'production_completion'`;
-
-/** Follows a receipt that is undone after its goods were sold: they count as sold before others come. */
-function uncover(book: SqliteLike, movement: Movement, undone: string): void {
-  const held = book.get(
-    'SELECT COALESCE(SUM(qty), 0) AS qty FROM server_stock_layers WHERE product_id = ? AND place_id = ? AND qty > 0',
-    [movement.productId, movement.placeId],
-  );
-  const lacking = -movement.qty - BigInt(Number(held?.qty));
-  if (lacking <= 0n) return;
-  for (const draw of soldSince(book, movement, undone, lacking)) {
-    const short = layerFor(book, movement, { isShort: true });
-    change(book, 'server_stock_layers', draw.layerId, draw.qty, draw.costMinor);
-    change(book, 'server_stock_layers', short, -draw.qty, -draw.costMinor);
-    moveDraw(book, draw, short, draw.costMinor);
-  }
+  return !isAhead() || heldNow(book, productId, placeId).qty === 0n;
 }
 
 /** What was sold of the goods that a document had brought, the last first. */
@@ -386,23 +310,13 @@ const soldSince = (book: SqliteLike, { productId, placeId }: Shelf, broughtBy: s
   return take(sold.map(partOf), qty);
 };
 
-export function moveDraw(book: SqliteLike, { id, qty, costMinor }: LayerPart, layerId: number, cost: bigint): void {
-  change(book, 'server_stock_draws', id, -qty, -costMinor);
-  book.run(
-    `INSERT INTO server_stock_draws (source_id, layer_id, qty, cost_minor)
-     SELECT source_id, ?, ?, ? FROM server_stock_draws WHERE id = ?`,
-    [layerId, qty, cost, id],
-  );
-  book.run('DELETE FROM server_stock_draws WHERE id = ? AND qty = 0', [id]);
-}
-
 const leftOf = (parts: readonly LayerPart[], qty: bigint, costMinor: bigint) => ({
   missing: qty - sum(parts.map((part) => part.qty)),
   rest: costMinor - sum(parts.map((part) => part.costMinor)),
 });
 
 /** Mostly a new one. What is sold before it comes has one of its own, and averaged stock is one layer. */
-export function layerFor(
+function layerFor(
   book: SqliteLike,
   { productId, placeId, date, sourceId }: Pick<Movement, 'productId' | 'placeId' | 'date' | 'sourceId'>,
   { isShort = false } = {},
@@ -427,20 +341,8 @@ export function change(book: SqliteLike, table: string, id: number, qty: bigint,
   book.run(`UPDATE ${table} SET qty = qty + ?, cost_minor = cost_minor + ? WHERE id = ?`, [qty, cost, id]);
 }
 
-/** The whole of a part takes all of its cost, so nothing is lost in rounding. */
-export function take(from: Iterable<LayerPart>, wanted: bigint): LayerPart[] {
-  const parts: LayerPart[] = [];
-  for (const part of from) {
-    const qty = part.qty < wanted ? part.qty : wanted;
-    parts.push({ ...part, qty, costMinor: divRound(part.costMinor * qty, part.qty) });
-    wanted -= qty;
-    if (wanted === 0n) break;
-  }
-  return parts;
-}
-
 /** Read one by one: mostly the first is enough. */
-export function* openLayers(book: SqliteLike, shelf: Shelf, undoing?: Undoing): Generator<LayerPart> {
+function* openLayers(book: SqliteLike, shelf: Shelf, undoing?: Undoing): Generator<LayerPart> {
   const { productId, placeId } = shelf;
   const back = undoing && !isAveraged(book) ? givenBack(book, shelf, undoing.undone) : [];
   yield* back;

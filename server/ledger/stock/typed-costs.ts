@@ -1,10 +1,11 @@
 import { QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
-import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
+import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { businessDay } from '../../../packages/shared/business-day.ts';
 import { divRound } from '../../../packages/shared/decimal.ts';
 import { decodeHlc } from '../../../packages/shared/hlc.ts';
 import type { LedgerCall } from '../feed.ts';
-import { change, chargeDraw, countMovements, partOf, TAKES } from './stock-layers.ts';
+import { changeCost } from './repricing.ts';
+import { change, countMovements, partOf, type Shelf } from './stock-layers.ts';
 
 /**
  * What was sold before it came, and before anybody knew its cost, costs as much as the first that is bought, or what somebody says
@@ -45,3 +46,18 @@ function typedToday({ today, tenant }: LedgerCall, { cost_price_minor, field_hlc
   const isOfToday = stamp && businessDay(new Date(stamp.physical), tenant.timezone) === today;
   return isOfToday ? BigInt(Number(cost_price_minor ?? 0)) : 0n;
 }
+
+/** Whether it is known what took the goods of a draw. That costs so much more now. */
+function chargeDraw(book: SqliteLike, { productId, placeId }: Shelf, drawId: number, more: bigint): boolean {
+  const taken = book.get(
+    `SELECT m.id FROM server_stock_draws d JOIN stock_movements m ON m.source_type IN (${TAKES}) AND m.source_id = d.source_id
+     WHERE d.id = ? AND m.product_id = ? AND m.warehouse_id = ? AND m.qty_delta_scaled < 0 LIMIT 1`,
+    [drawId, productId, placeId],
+  );
+  if (taken) changeCost(book, String(taken.id), -more);
+  return taken !== undefined;
+}
+
+/** Documents by which goods leave, or go back, as SQL: their index begins with the kind. */
+const TAKES = `'sale', 'return', 'delivery_challan', 'stock_adjustment', 'stock_transfer', 'production_issue', 'purchase',
+  'opening_balance', 'production_completion'`;

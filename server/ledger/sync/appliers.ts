@@ -37,7 +37,7 @@ import { minor, quantity } from '../read-amounts.ts';
 import { postReturn } from '../sales/returns.ts';
 import { pushedSale } from '../sales/sale-references.ts';
 import { mayDispatch, postChallan } from '../stock/challans.ts';
-import { isCountedAs, isUncounted, needFirst, openSoldBefore, soldByName } from '../stock/first-counts.ts';
+import { isCountedAs, isUncounted, needFirst, openMovedBefore, soldByName } from '../stock/first-counts.ts';
 import { bringBackDispatched, bringBackMissed, takeOutFound, takeOutReturned } from '../stock/late-moves.ts';
 import { isMerged, keepAlias } from './aliases.ts';
 import type { Outcome } from './push.ts';
@@ -368,7 +368,7 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
     const sale = pushedSale(call, payload);
     bringBackMissed(call, sale, hlc);
     const posted = postSale(call, sale, { hlc });
-    if (!posted.replayed) openSoldBefore(call, posted.id, hlc);
+    if (!posted.replayed) openMovedBefore(call, posted.id, hlc);
     return posted;
   }),
 
@@ -392,7 +392,10 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
     // The shell says "no tax" by its amount.
     const purchase = purchaseFromPayload(tax_minor === 0 ? { tax_rate_ppm: 0, ...payload } : payload);
     const posted = postPurchase(call, purchase, pushedPurchaseRules(call, purchase, payload.client_computed), hlc);
-    if (!posted.replayed) takeOutFound(call, purchase, hlc);
+    if (!posted.replayed) {
+      takeOutFound(call, purchase, hlc);
+      openMovedBefore(call, posted.id, hlc);
+    }
     return posted;
   }),
 
@@ -409,7 +412,10 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
       reason,
       items: items.map((item) => ({ productId: item.product_id, qty: item.qty })),
     });
-    if (!posted.replayed) takeOutReturned(call, posted.id, hlc);
+    if (!posted.replayed) {
+      takeOutReturned(call, posted.id, hlc);
+      openMovedBefore(call, posted.id, hlc);
+    }
     return posted;
   }),
 
@@ -426,7 +432,7 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
     };
     bringBackDispatched(call, challan, hlc);
     const posted = postChallan(call, challan);
-    if (!posted.replayed) openSoldBefore(call, posted.id, hlc);
+    if (!posted.replayed) openMovedBefore(call, posted.id, hlc);
     return posted;
   }),
 

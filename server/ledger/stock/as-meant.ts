@@ -1,0 +1,127 @@
+import type { SqliteLike, SqlRow } from '../../../packages/database/sqlite-like.ts';
+import { noGoods, type Step, take } from './lived-through.ts';
+
+/** The latest movements of a product, or all. */
+export function readSteps(book: SqliteLike, productId: string, many = -1): Step[] {
+  /** What transfers took from elsewhere, line by line. */
+  const moved = new Map<string, string[]>();
+  return book
+    .all(
+      `SELECT m.rowid AS at, m.id, m.warehouse_id, m.movement_date, m.movement_type, m.qty_delta_scaled, m.total_cost_minor,
+         m.unit_cost_minor, m.source_id, d.source_id AS first, d.content ->> '$.is_opening' AS is_opening
+       FROM stock_movements m LEFT JOIN server_documents d
+         ON m.source_type IN ('return', 'stock_transfer', 'stock_adjustment') AND d.id = m.source_id
+       WHERE m.product_id = ? AND m.sync_state <> 'deleted' AND m.qty_delta_scaled <> 0 ORDER BY m.rowid DESC LIMIT ?`,
+      [productId, many],
+    )
+    .reverse()
+    .map((row) => {
+      const step = stepOf(row);
+      if (step.type !== 'transfer') return step;
+      const lines = moved.get(step.sourceId) ?? [];
+      moved.set(step.sourceId, lines);
+      if (step.qty > 0n) return { ...step, cameBy: lines.shift() };
+      lines.push(step.id);
+      return step;
+    });
+}
+
+function stepOf(row: SqlRow): Step {
+  const type = String(row.movement_type);
+  const sourceId = String(row.source_id ?? row.id);
+  const first = row.first == null ? undefined : String(row.first);
+  const isReversal = type === 'reversal';
+  return {
+    at: Number(row.at),
+    id: String(row.id),
+    placeId: String(row.warehouse_id),
+    date: String(row.movement_date),
+    type,
+    qty: BigInt(Number(row.qty_delta_scaled)),
+    worthMinor: BigInt(Number(row.total_cost_minor ?? 0)),
+    unitCostMinor: BigInt(Number(row.unit_cost_minor ?? 0)),
+    hasOwnCost: !isReversal && (RECEIPTS.includes(type) || row.is_opening === 1),
+    sourceId,
+    undone: isReversal ? sourceId : first,
+    drawnBy: isReversal ? (first ?? sourceId) : sourceId,
+  };
+}
+
+const RECEIPTS = ['purchase_receipt', 'opening_stock', 'production_receipt'];
+
+/**
+ * The movements as if what came by mistake had never come. What was entered for it, on the same day and while the wrong one still
+ * stood, came in its place.
+ */
+export function asMeant(all: readonly Step[]): Step[] {
+  const steps = openedOnce(all);
+  const places = new Map(steps.map((step, at) => [step, at]));
+  const anew = new Map<string, string>();
+  const taken = new Set<string>();
+  for (const [end, back] of steps.entries()) {
+    if (back.type !== 'reversal' || back.qty > 0n || !places.has(back)) continue;
+    const own = steps.filter(({ sourceId }) => sourceId === back.sourceId);
+    const wrong = own.filter(({ type, qty }) => qty > 0n && (RECEIPTS.includes(type) || type === 'adjustment'));
+    const [first] = wrong;
+    if (!first) continue;
+    const isLike = (step: Step) =>
+      wrong.some(({ qty, worthMinor }) => qty === step.qty || worthMinor * step.qty === step.worthMinor * qty);
+    const instead = steps
+      .slice(steps.indexOf(first), end)
+      .findLast(
+        (step) =>
+          step.hasOwnCost &&
+          places.has(step) &&
+          step.sourceId !== back.sourceId &&
+          !taken.has(step.sourceId) &&
+          step.placeId === first.placeId &&
+          (step.date === first.date || step.date === back.date) &&
+          isLike(step),
+      );
+    const place = places.get(first) ?? 0;
+    for (const step of own) places.delete(step);
+    if (instead) {
+      anew.set(back.sourceId, instead.sourceId);
+      taken.add(instead.sourceId);
+      for (const step of steps) {
+        if (step.sourceId === instead.sourceId && step.type !== 'reversal' && places.has(step)) places.set(step, place);
+      }
+    }
+    const worthMinor = own.reduce((total, step) => total + step.worthMinor, 0n);
+    // In books of earlier releases, other goods had gone in its place, at their cost.
+    if (worthMinor !== 0n) places.set({ ...back, qty: 0n, worthMinor }, end);
+  }
+  if (places.size === steps.length && anew.size === 0) return [...steps];
+  const nameOf = (id: string): string => {
+    const next = anew.get(id);
+    return next ? nameOf(next) : id;
+  };
+  return [...places]
+    .sort(([, one], [, other]) => one - other)
+    .map(([step]) => ({ ...step, undone: step.undone && nameOf(step.undone), drawnBy: nameOf(step.drawnBy) }));
+}
+
+/** What was bought before the first count, though it was entered later, that count has found: so it was no opening stock. */
+function openedOnce(all: readonly Step[]): readonly Step[] {
+  const isBought = ({ type, qty }: Step) => type === 'opening_stock' && qty < 0n;
+  if (!all.some(isBought)) return all;
+  const steps = [...all];
+  for (const [place, { placeId }] of all.entries()) {
+    for (const [at, found] of steps.entries()) {
+      const bought = steps[place] as Step;
+      if (!isBought(bought)) break;
+      const isCount = found.type === 'opening_stock' || (found.type === 'adjustment' && at < place);
+      if (!isCount || found.qty <= 0n || found.placeId !== placeId) continue;
+      const [{ qty, costMinor } = noGoods()] = take([{ qty: found.qty, costMinor: found.worthMinor }], -bought.qty);
+      const more = (step: Step, qty: bigint, worth: bigint) => ({
+        ...step,
+        qty: step.qty + qty,
+        worthMinor: step.worthMinor + worth,
+        hasOwnCost: true,
+      });
+      steps[at] = more(found, -qty, -costMinor);
+      steps[place] = more(bought, qty, costMinor);
+    }
+  }
+  return steps.filter(({ qty, worthMinor }) => qty !== 0n || worthMinor !== 0n);
+}

@@ -1,0 +1,411 @@
+import { QTY_SCALE } from '../../../packages/accounting-core/calculators/exact-units.ts';
+import { divRound, sum } from '../../../packages/shared/decimal.ts';
+
+/** Some goods and what they had cost. */
+export interface Goods {
+  readonly qty: bigint;
+  readonly costMinor: bigint;
+}
+
+type Sums = { -readonly [field in keyof Goods]: Goods[field] };
+
+/** A movement of one product. */
+export interface Step {
+  /** In the order in which they were written. */
+  readonly at: number;
+  readonly id: string;
+  readonly placeId: string;
+  readonly date: string;
+  readonly type: string;
+  readonly qty: bigint;
+  /** What the book says that it is worth, with the sign of the quantity. */
+  readonly worthMinor: bigint;
+  readonly unitCostMinor: bigint;
+  /** Whether its goods cost what they came for, whatever else lies there. */
+  readonly hasOwnCost: boolean;
+  readonly sourceId: string;
+  /** The document of which all or a part is undone, and the one that gives its goods back, if they come back. */
+  readonly undone?: string | undefined;
+  readonly drawnBy: string;
+  /** The movement by which a transfer took from elsewhere what comes here. */
+  readonly cameBy?: string | undefined;
+}
+
+/** Goods that came together, or were sold before any came: then less than none. */
+export interface Layer extends Sums {
+  readonly placeId: string;
+  readonly day: string;
+  readonly sourceId: string;
+  /** Of those of a day, the first that came. */
+  readonly no: number;
+}
+
+/** What a document took from a layer, as far as it isn't back; below zero, what a return gave back to it. */
+interface Draw extends Sums {
+  readonly sourceId: string;
+  readonly stepId: string;
+  readonly layer: Layer;
+}
+
+export interface Lived {
+  /** What each movement is worth, with the sign of its quantity. */
+  readonly worth: ReadonlyMap<string, bigint>;
+  readonly layers: readonly Layer[];
+  readonly draws: readonly Draw[];
+  /** What of each movement hasn't come yet, and the cost at which it is believed to come. */
+  readonly ahead: ReadonlyMap<string, Goods>;
+}
+
+export interface Terms {
+  readonly method: string;
+  /** What lay on the shelves before the first of the movements. */
+  readonly known: readonly Layer[];
+  /** What the last had cost that were bought before, or what one costs of which none was ever bought. */
+  readonly firstCostMinor: bigint;
+}
+
+/**
+ * Lives through what happened to a product and says what each movement should have cost. Where some was moved to another place
+ * before it had come, its cost is known only later: then all is lived through again.
+ */
+export function liveThrough(steps: readonly Step[], terms: Terms): Lived {
+  let lived = liveOnce(steps, terms);
+  for (let more = MOST; more > 0; more--) {
+    const { worth } = lived;
+    if (steps.every(({ id, cameBy }) => !cameBy || worth.get(id) === -(worth.get(cameBy) ?? 0n))) break;
+    lived = liveOnce(steps, terms, worth);
+  }
+  return lived;
+}
+
+/** Goods that went there and back before any had come tell their cost only nearly. */
+const MOST = 20;
+
+function liveOnce(
+  steps: readonly Step[],
+  { method, known, firstCostMinor }: Terms,
+  worthBefore?: ReadonlyMap<string, bigint>,
+): Lived {
+  const isAveraged = method === 'WAC';
+  const worth = new Map<string, bigint>();
+  const layers = known.map((layer) => ({ ...layer }));
+  const shelves = new Map<string, ShelfThen>();
+  const draws: Draw[] = [];
+  const drawsOf = new Map<string, Draw[]>();
+  const brought = new Map<string, Sums>();
+  const left: Step[] = [];
+  const undone = new Set<string>();
+  let lastCostMinor = firstCostMinor;
+
+  const shelfAt = (placeId: string) =>
+    getOr(shelves, placeId, () => {
+      const open = layers.filter((layer) => layer.placeId === placeId && layer.qty > 0n);
+      open.sort((one, other) => one.day.localeCompare(other.day) || one.no - other.no);
+      return { open, ahead: [], restMinor: 0n };
+    });
+  const atLast = (qty: bigint) => divRound(lastCostMinor * qty, QTY_SCALE);
+
+  function addLayer(placeId: string, day: string, sourceId: string): Layer {
+    const layer = { placeId, day, sourceId, no: (layers.at(-1)?.no ?? 0) + 1, qty: 0n, costMinor: 0n };
+    layers.push(layer);
+    return layer;
+  }
+
+  function addDraw(draw: Draw): void {
+    draws.push(draw);
+    getOr(drawsOf, draw.sourceId, () => []).push(draw);
+    const { short, ahead } = shelfAt(draw.layer.placeId);
+    if (draw.layer === short) ahead.push(draw);
+  }
+
+  function moveDraw(draw: Draw, { qty, costMinor }: Goods, layer: Layer, cost: bigint): void {
+    add(draw, -qty, -costMinor);
+    addDraw({ ...draw, layer, qty, costMinor: cost });
+  }
+
+  /** By the method; where a document is undone, its own goods first, and the very ones that it had given back. */
+  function* openParts({ placeId, undone, drawnBy }: Taking): Generator<Part> {
+    const { open } = shelfAt(placeId);
+    if (!undone) {
+      for (let at = 0; at < open.length; at++) {
+        const layer = open.at(method === 'LIFO' ? -1 - at : at) as Layer;
+        yield { layer, qty: layer.qty, costMinor: layer.costMinor };
+      }
+      return;
+    }
+    const given = new Map<Layer, Sums>();
+    for (const { layer, qty, costMinor } of isAveraged ? [] : (drawsOf.get(undone) ?? [])) {
+      if (qty < 0n && layer.placeId === placeId && layer.qty > 0n) add(getOr(given, layer, noGoods), -qty, -costMinor);
+    }
+    for (const [layer, { qty, costMinor }] of given) {
+      const [part = layer] = take([layer], qty);
+      const back = part.qty < layer.qty && costMinor <= layer.costMinor ? { qty: part.qty, costMinor } : part;
+      given.set(layer, { qty: back.qty, costMinor: back.costMinor });
+      yield { layer, qty: back.qty, costMinor: back.costMinor };
+    }
+    const drawn = new Set((drawsOf.get(drawnBy) ?? []).map(({ layer }) => layer));
+    const isOwn = (layer: Layer) => layer.sourceId === undone || drawn.has(layer);
+    const inOrder = method === 'LIFO' ? open.toReversed() : open;
+    for (const layer of [...inOrder.filter(isOwn), ...inOrder.filter((one) => !isOwn(one))]) {
+      const { qty, costMinor } = given.get(layer) ?? noGoods();
+      if (layer.qty > qty) yield { layer, qty: layer.qty - qty, costMinor: layer.costMinor - costMinor };
+    }
+  }
+
+  /** What was sold of the goods that a document had brought, the last first. */
+  function* soldOf({ placeId, undone }: Taking): Generator<Part> {
+    for (const part of lastOf(draws)) {
+      const { layer } = part;
+      const isOwn = layer.placeId === placeId && layer.qty >= 0n && (isAveraged || layer.sourceId === undone);
+      if (isOwn) yield part;
+    }
+  }
+
+  function costOfNext(step: Step): bigint {
+    const parts = take(openParts(step), -step.qty);
+    if (step.undone) parts.push(...take(soldOf(step), -step.qty - totalOf(parts).qty));
+    const { qty, costMinor } = totalOf(parts);
+    // What isn't there costs as much as the last that was bought.
+    return (costMinor > 0n ? costMinor : 0n) + atLast(-step.qty - qty);
+  }
+
+  function costOfLeaving(step: Step): bigint {
+    const { placeId, type, undone } = step;
+    if (step.hasOwnCost) return -step.worthMinor;
+    const qty = -step.qty;
+    const cost = costOfNext(step);
+    const came = undone && type !== 'adjustment' && isAveraged && brought.get(undone);
+    const { open, short } = shelfAt(placeId);
+    const all = totalOf(open);
+    if (!came || all.qty + (short?.qty ?? 0n) <= qty) return cost;
+    // The average becomes what it was without them.
+    const own = costOfSome(came, qty);
+    return own <= all.costMinor ? own : cost;
+  }
+
+  function costOfComing(step: Step): bigint {
+    const { placeId, type, qty, worthMinor, undone, cameBy, hasOwnCost } = step;
+    if (hasOwnCost) return worthMinor;
+    if (cameBy) return -((worthBefore ?? worth).get(cameBy) ?? -worthMinor);
+    const back = totalOf(undone ? take(lastOf(drawsOf.get(undone)), qty) : []);
+    if (type !== 'adjustment' || back.qty === qty) return back.costMinor;
+    if (worthMinor === 0n) return 0n;
+    // What was found costs as much as the others there, or elsewhere, or as the last that left.
+    const more = qty - back.qty;
+    const here = totalOf(shelfAt(placeId).open);
+    const all = totalOf([...shelves.values()].flatMap(({ open }) => open));
+    const others = [here, all].find(({ costMinor }) => costMinor > 0n) ?? lastToLeave(more);
+    if (others) return back.costMinor + costOfSome(others, more);
+    return lastCostMinor > 0n ? atLast(qty) : worthMinor;
+  }
+
+  function lastToLeave(qty: bigint): Goods | undefined {
+    const all = noGoods();
+    for (let at = left.length - 1; at >= 0 && all.qty < qty; at--) {
+      const step = left[at] as Step;
+      if (!undone.has(step.sourceId)) add(all, -step.qty, -(worth.get(step.id) ?? 0n));
+    }
+    return all.costMinor > 0n ? all : undefined;
+  }
+
+  function put(layer: Layer, qty: bigint, costMinor: bigint): void {
+    const shelf = shelfAt(layer.placeId);
+    const wasOpen = layer.qty > 0n;
+    add(layer, qty, costMinor);
+    if (layer === shelf.short || wasOpen) return;
+    layer.costMinor += shelf.restMinor;
+    shelf.restMinor = 0n;
+    const isBefore = ({ day, no }: Layer) => (day === layer.day ? no < layer.no : day < layer.day);
+    shelf.open.splice(shelf.open.findLastIndex(isBefore) + 1, 0, layer);
+  }
+
+  function takeFrom(layer: Layer, qty: bigint, costMinor: bigint): void {
+    const shelf = shelfAt(layer.placeId);
+    add(layer, -qty, -costMinor);
+    if (layer === shelf.short || layer.qty > 0n) return;
+    shelf.open.splice(shelf.open.indexOf(layer), 1);
+    shelf.restMinor += layer.costMinor;
+    layer.costMinor = 0n;
+  }
+
+  /** What goods took with them above the cost of their layers, the next ones lack. */
+  function changeShelf(placeId: string, more: bigint): void {
+    const shelf = shelfAt(placeId);
+    const next = shelf.open.at(method === 'LIFO' ? -1 : 0);
+    if (next) next.costMinor += more;
+    else shelf.restMinor += more;
+  }
+
+  function bringIn({ id: stepId, placeId, date, sourceId, undone, drawnBy, ...step }: Step, value: bigint): void {
+    const { open } = shelfAt(placeId);
+    const parts = undone ? take(lastOf(drawsOf.get(undone)), step.qty) : [];
+    const total = totalOf(parts);
+    const [missing, rest] = [step.qty - total.qty, value - total.costMinor];
+    const layerOf = (day: string) => (isAveraged && open[0]) || addLayer(placeId, day, sourceId);
+    for (const [at, { draw, layer, qty, costMinor }] of parts.entries()) {
+      if (draw) add(draw, -qty, -costMinor);
+      const isBack = layer.placeId === placeId && (layer.qty < 0n || !isAveraged);
+      const target = isBack ? layer : layerOf(layer.day);
+      const cost = missing === 0n && at === parts.length - 1 ? costMinor + rest : costMinor;
+      put(target, qty, cost);
+      // A return may be taken back itself.
+      if (drawnBy === sourceId && undone !== sourceId) {
+        addDraw({ sourceId, stepId, layer: target, qty: -qty, costMinor: -cost });
+      }
+    }
+    if (missing > 0n) put(layerOf(date), missing, rest);
+    coverSoldAhead(placeId);
+  }
+
+  function takeOut(step: Step, value: bigint): void {
+    const { placeId, date, sourceId, id: stepId } = step;
+    const shelf = shelfAt(placeId);
+    const shortOne = () => {
+      shelf.short ??= addLayer(placeId, date, sourceId);
+      return shelf.short;
+    };
+    const qty = -step.qty;
+    if (step.undone) {
+      // Its goods were sold: they count as sold before others come.
+      for (const { draw, layer, ...part } of take(soldOf(step), qty - totalOf(shelf.open).qty)) {
+        put((isAveraged && shelf.open[0]) || layer, part.qty, part.costMinor);
+        add(shortOne(), -part.qty, -part.costMinor);
+        if (draw) moveDraw(draw, part, shortOne(), part.costMinor);
+      }
+    }
+    const parts = take(openParts(step), qty);
+    const total = totalOf(parts);
+    const [missing, rest] = [qty - total.qty, -value - total.costMinor];
+    if (missing > 0n) parts.push({ layer: shortOne(), qty: missing, costMinor: rest });
+    for (const [at, { layer, qty, costMinor }] of parts.entries()) {
+      takeFrom(layer, qty, costMinor);
+      const more = missing === 0n && at === parts.length - 1 ? rest : 0n;
+      addDraw({ sourceId: step.undone ? step.drawnBy : sourceId, stepId, layer, qty, costMinor: costMinor + more });
+    }
+    if (missing === 0n) changeShelf(placeId, -rest);
+  }
+
+  /** What was sold before anybody knew its cost costs as much as the first that is bought. */
+  function costUnknown(): void {
+    for (const draw of [...shelves.values()].flatMap(({ ahead }) => ahead)) {
+      if (draw.qty <= 0n || draw.costMinor !== 0n) continue;
+      const more = atLast(draw.qty);
+      draw.costMinor += more;
+      draw.layer.costMinor -= more;
+      worth.set(draw.stepId, (worth.get(draw.stepId) ?? 0n) - more);
+    }
+  }
+
+  /** Goods that are there belong to those first who were sold them before they came, and cost these what they came for. */
+  function coverSoldAhead(placeId: string): void {
+    const { short, ahead: draws } = shelfAt(placeId);
+    if (!short || short.qty >= 0n) return;
+    const ahead = take(lastOf(draws), -short.qty).reverse();
+    const total = totalOf(ahead);
+    const [missing, rest] = [-short.qty - total.qty, -short.costMinor - total.costMinor];
+    const last = ahead.at(-1);
+    // The rest came back elsewhere.
+    if (missing > 0n || !last) ahead.unshift({ layer: short, qty: missing, costMinor: rest });
+    else ahead[ahead.length - 1] = { ...last, costMinor: last.costMinor + rest };
+    for (const { draw, ...sold } of ahead) {
+      let { qty, costMinor } = sold;
+      for (const part of take(openParts({ placeId, drawnBy: '' }), qty)) {
+        const charged = divRound(costMinor * part.qty, qty);
+        const cost = draw ? (part.costMinor > 0n ? part.costMinor : 0n) : charged;
+        add(short, part.qty, charged);
+        takeFrom(part.layer, part.qty, cost);
+        if (draw) {
+          worth.set(draw.stepId, (worth.get(draw.stepId) ?? 0n) - cost + charged);
+          moveDraw(draw, { qty: part.qty, costMinor: charged }, part.layer, cost);
+        }
+        qty -= part.qty;
+        costMinor -= charged;
+      }
+      if (qty > 0n) return;
+    }
+  }
+
+  for (const step of steps) {
+    const { id, placeId, type, qty, sourceId } = step;
+    const value = qty > 0n ? costOfComing(step) : -costOfLeaving(step);
+    worth.set(id, value);
+    if (qty > 0n) bringIn(step, value);
+    else if (qty < 0n) takeOut(step, value);
+    else changeShelf(placeId, value);
+    if (qty > 0n) add(getOr(brought, sourceId, noGoods), qty, value);
+    if (type === 'reversal') undone.add(sourceId);
+    else if (qty < 0n && type !== 'transfer') left.push(step);
+    if (type !== 'purchase_receipt' && (type !== 'production_receipt' || value <= 0n)) continue;
+    const isFirst = lastCostMinor === 0n;
+    lastCostMinor = step.unitCostMinor;
+    if (isFirst) costUnknown();
+  }
+  for (const [placeId, { restMinor }] of shelves) {
+    if (restMinor !== 0n) addLayer(placeId, '', '').costMinor = restMinor;
+  }
+  const ahead = new Map<string, Sums>();
+  for (const { stepId, qty, costMinor } of [...shelves.values()].flatMap((shelf) => shelf.ahead)) {
+    if (qty > 0n) add(getOr(ahead, stepId, noGoods), qty, costMinor);
+  }
+  return { worth, layers, draws, ahead };
+}
+
+interface ShelfThen {
+  /** In the order in which they came. */
+  readonly open: Layer[];
+  /** What was sold before it came, and who took it. */
+  short?: Layer;
+  readonly ahead: Draw[];
+  /** What is left of a cost without goods. The next ones bear it. */
+  restMinor: bigint;
+}
+
+type Taking = Pick<Step, 'placeId' | 'undone' | 'drawnBy'>;
+
+function* lastOf(draws: readonly Draw[] = []): Generator<Part> {
+  for (let at = draws.length - 1; at >= 0; at--) {
+    const draw = draws[at] as Draw;
+    if (draw.qty > 0n) yield { draw, layer: draw.layer, qty: draw.qty, costMinor: draw.costMinor };
+  }
+}
+
+/** Some of a layer, or of what was taken from one. */
+interface Part extends Goods {
+  readonly layer: Layer;
+  readonly draw?: Draw;
+}
+
+export const costOfSome = ({ qty, costMinor }: Goods, some: bigint): bigint => divRound(costMinor * some, qty);
+
+/** The whole of a part takes all of its cost, so nothing is lost in rounding. */
+export function take<T extends Goods>(from: Iterable<T>, wanted: bigint): T[] {
+  const parts: T[] = [];
+  if (wanted <= 0n) return parts;
+  for (const part of from) {
+    const qty = part.qty < wanted ? part.qty : wanted;
+    parts.push({ ...part, qty, costMinor: costOfSome(part, qty) });
+    wanted -= qty;
+    if (wanted === 0n) break;
+  }
+  return parts;
+}
+
+export const noGoods = (): Sums => ({ qty: 0n, costMinor: 0n });
+
+export const totalOf = (all: readonly Goods[]): Sums => ({
+  qty: sum(all.map(({ qty }) => qty)),
+  costMinor: sum(all.map(({ costMinor }) => costMinor)),
+});
+
+function add(goods: Sums, qty: bigint, costMinor: bigint): void {
+  goods.qty += qty;
+  goods.costMinor += costMinor;
+}
+
+function getOr<K, V>(all: Map<K, V>, key: K, make: () => V): V {
+  const found = all.get(key);
+  if (found !== undefined) return found;
+  const made = make();
+  all.set(key, made);
+  return made;
+}
