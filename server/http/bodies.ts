@@ -4,6 +4,7 @@ import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify';
 import { openLines } from './apart.ts';
 import { readJson } from './json.ts';
 import { Refusal, refuse } from './refusal.ts';
+import { takeTurns } from './turns.ts';
 
 declare module 'fastify' {
   interface FastifyRequest {
@@ -25,6 +26,9 @@ const SMALL_BODY = 256 * 1024;
 /** Long lists of like rows shrink to a fiftieth. What shrinks much further was made to fill the server's memory. */
 const MOST_SHRUNK = 200;
 
+/** A line that broke unheard says nothing for as long. Whoever sends the same again would wait for its place. */
+const SILENT_MS = 60_000;
+
 /** Takes JSON, plain or compressed, as text. It is read by `withBody`. */
 export function readBodies(api: FastifyInstance): void {
   const parse = api.getDefaultJsonParser('error', 'error');
@@ -45,6 +49,10 @@ export function readBodies(api: FastifyInstance): void {
     async (_request: FastifyRequest, body: string) => body,
   );
   api.addHook('preParsing', async (request, _answer, payload) => {
+    if (lengthIn(request.headers) > 0) {
+      request.raw.setTimeout(SILENT_MS);
+      payload.once('end', () => request.raw.setTimeout(0));
+    }
     const encoding = request.headers['content-encoding'] ?? 'identity';
     if (encoding === 'identity') return payload;
     if (encoding !== 'gzip') refuse(415, 'UNSUPPORTED_CONTENT', 'This server reads plain and gzip content only.');
@@ -70,8 +78,8 @@ export function readBodies(api: FastifyInstance): void {
 
 /** How many requests of one session are in hand. What is written doesn't wait for what is read. */
 const places = openLines(200);
-/** How many large bodies of one business lie in memory. */
-const largePlaces = openLines(8);
+/** How many bodies of one business lie in memory, from however many sessions. */
+const [bodyPlaces, largePlaces] = [openLines(200), openLines(8)];
 /** A packed one may be as much longer. */
 const SMALL_PACKED = 4 * 1024;
 
@@ -87,12 +95,16 @@ export async function awaitPlace(request: FastifyRequest, answer: FastifyReply, 
   await takePlace(places, `${request.method === 'GET' ? 'reads' : 'writes'} ${who}`, answered);
 }
 
-/** The same for a request whose body may be large. */
-export async function awaitLargePlace({ headers }: FastifyRequest, answer: FastifyReply, who: string): Promise<void> {
-  const length = headers['transfer-encoding'] ? Number.POSITIVE_INFINITY : Number(headers['content-length'] ?? 0);
-  if (length <= (headers['content-encoding'] ? SMALL_PACKED : SMALL_BODY)) return;
-  await takePlace(largePlaces, who, new Promise<void>((end) => answer.raw.once('close', end)));
+/** The same for its body, if there is one. */
+export async function awaitBodyPlace({ headers }: FastifyRequest, answer: FastifyReply, who: string): Promise<void> {
+  const length = lengthIn(headers);
+  if (length === 0) return;
+  const line = length > (headers['content-encoding'] ? SMALL_PACKED : SMALL_BODY) ? largePlaces : bodyPlaces;
+  await takePlace(line, who, new Promise<void>((end) => answer.raw.once('close', end)));
 }
+
+const lengthIn = (headers: FastifyRequest['headers']): number =>
+  headers['transfer-encoding'] ? Number.POSITIVE_INFINITY : Number(headers['content-length'] ?? 0);
 
 const takePlace = (line: typeof places, who: string, answered: Promise<void>) =>
   new Promise<void>((begin) => {
@@ -106,28 +118,34 @@ const takePlace = (line: typeof places, who: string, answered: Promise<void>) =>
 const [ofOne, ofAll] = [openLines(1), openLines(3)];
 
 /**
- * Reads the body of a request, then does the work. Large ones take their turn, one of each business; those that may be larger
- * still wait in a line of their own.
+ * Reads the body of a request, then does the work. Each takes its turn in the thread that posts, which `wait` gives: what one
+ * person sends in hundreds is read one by one, too. Of large bodies one of each business is read at a time, with pauses; those
+ * that may be larger still wait in a line of their own.
  */
 export async function withBody<T>(
   request: FastifyRequest,
-  { limit, who }: { readonly limit: number; readonly who: string },
+  { limit, who, wait }: { readonly limit: number; readonly who: string; wait(): Promise<void> },
   work: () => Promise<T>,
 ): Promise<T> {
   const text = typeof request.body === 'string' ? request.body : '';
-  request.isLong = text.length > LONG_BODY || text.split('{', MANY_RECORDS + 1).length > MANY_RECORDS;
+  if (text.length <= SMALL_BODY) {
+    await wait();
+    await readBody(request, text, () => undefined);
+    return work();
+  }
   const run = async () => {
-    // An empty body is none, whatever its content type says.
-    request.body = text === '' ? undefined : await readText(request, text);
+    await readBody(request, text, takeTurns());
+    await wait();
     return work();
   };
-  if (text.length <= SMALL_BODY) return run();
   return ofOne(`${limit} ${who}`, () => ofAll(String(limit), run));
 }
 
-async function readText(request: FastifyRequest, text: string): Promise<unknown> {
+async function readBody(request: FastifyRequest, text: string, letOthers: ReturnType<typeof takeTurns>): Promise<void> {
+  request.isLong = text.length > LONG_BODY || text.split('{', MANY_RECORDS + 1).length > MANY_RECORDS;
   try {
-    return await readJson(text, (piece) => request.parseJson(piece));
+    // An empty body is none, whatever its content type says.
+    request.body = text === '' ? undefined : await readJson(text, (piece) => request.parseJson(piece), letOthers);
   } catch {
     refuse(400, 'UNREADABLE_REQUEST', 'The server could not read this request.');
   }

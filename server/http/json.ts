@@ -27,9 +27,12 @@ interface Open {
  * Reads JSON as `JSON.parse` does, but a large text piece by piece, with other requests in between. `parse` reads one
  * piece.
  */
-export async function readJson(text: string, parse: (text: string) => unknown): Promise<unknown> {
+export async function readJson(
+  text: string,
+  parse: (text: string) => unknown,
+  letOthers = takeTurns(),
+): Promise<unknown> {
   const open: Open[] = [];
-  const letOthers = takeTurns();
   let [records, looked] = [0, 0];
 
   const add = (one: Open, members: object): void => {

@@ -2,7 +2,7 @@ import { Readable } from 'node:stream';
 import type { FastifyInstance, FastifyRequest } from 'fastify';
 import type { Session } from '../store/sessions.ts';
 import { openLines } from './apart.ts';
-import { awaitLargePlace, awaitPlace, readBodies, withBody } from './bodies.ts';
+import { awaitBodyPlace, awaitPlace, readBodies, withBody } from './bodies.ts';
 import { checkBeforeUpload, isGone, perform, type Services, whoAsks } from './call.ts';
 import { compress, shrinks, takesGzip } from './compression.ts';
 import { readCookie } from './cookie.ts';
@@ -69,18 +69,20 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
             await awaitPlace(request, answer, tokenOf(request) ?? whoAsks(request));
             admit(request, route, services);
             if (bodyLimit > BODY_LIMIT) checkBeforeUpload(route, request, services);
-            if (!route.isUpload) await awaitLargePlace(request, answer, whoAsks(request));
+            if (!route.isUpload) await awaitBodyPlace(request, answer, whoAsks(request));
           },
           handler: async (request, answer) => {
             const who = whoAsks(request);
-            const work = async () => {
+            const wait = async () => {
               await turns.wait(who);
               needAsker(() => isGone(request));
-              return perform(route, request, services);
             };
+            const work = () => perform(route, request, services);
             const { status, headers, body } = await (route.isUpload
-              ? work().finally((request.body as Upload).drop)
-              : withBody(request, { limit: bodyLimit, who }, work));
+              ? wait()
+                  .then(work)
+                  .finally((request.body as Upload).drop)
+              : withBody(request, { limit: bodyLimit, who, wait }, work));
             // Nobody reads it, and a stream of events has no end.
             if (request.method === 'HEAD' && body instanceof Readable) body.destroy();
             if (body instanceof Readable) request.leave();

@@ -93,9 +93,9 @@ export default defineRoutes(
 
   post('/auth/mfa/enable', { ...own, stepUp: true, body: record({ code }) }, (call) => {
     const { people, session, headers, now, body } = call;
-    const right = people.tries.begin('code', session.personId, headers.address, now);
+    const guess = people.tries.begin('code', session.personId, headers.address, now);
     if (!people.secondStep.enable(session.personId, body.code, now)) refuseCode();
-    right();
+    guess.right();
     noteChange(call, { two_step: true });
     return { recovery_codes: people.secondStep.newRecoveryCodes(session.personId) };
   }),
@@ -123,16 +123,16 @@ const noteChange = (call: Call, after: AuditFields): void =>
 
 async function provePassword(call: Call, password: string): Promise<boolean> {
   const { people, session, headers, now } = call;
-  const right = people.tries.begin('proof', session.personId, headers.address, now);
-  const person = await people.prove({ id: session.personId }, password, askerOf(call, session.personId));
-  if (person) right();
+  const guess = people.tries.begin('proof', session.personId, headers.address, now);
+  const person = await people.prove({ id: session.personId }, password, askerOf(call, session.personId, guess));
+  if (person) guess.right();
   return person !== undefined;
 }
 
 function proveCode({ people, session, headers, now }: Call, code: string): SecondProof | undefined {
-  const right = people.tries.begin('code', session.personId, headers.address, now);
+  const guess = people.tries.begin('code', session.personId, headers.address, now);
   const proof = people.secondStep.judge(session.personId, code, now, session.provedStep);
-  if (proof) right();
+  if (proof) guess.right();
   return proof;
 }
 

@@ -48,14 +48,14 @@ export default defineRoutes(
     async (call) => {
       const { people, body, headers, now } = call;
       const account = normalEmail(body.email);
-      const right = people.tries.begin('login', account, headers.address, now);
-      const person = await people.prove({ email: body.email }, body.password, askerOf(call, account));
+      const guess = people.tries.begin('login', account, headers.address, now);
+      const person = await people.prove({ email: body.email }, body.password, askerOf(call, account, guess));
       if (!person) {
         // Once the answer is out: it takes no longer for an address that has an account.
         setImmediate(() => noteRefused(call, people.find(body)));
         refuse(401, 'LOGIN_REFUSED', 'That email and password were not accepted.');
       }
-      right();
+      guess.right();
       if (!people.secondStep.enabledAt(person.id)) return signIn(call, person);
       return { mfa_required: true, mfa_token: people.secondStep.ask(person.id, now) };
     },
@@ -66,11 +66,11 @@ export default defineRoutes(
     const id = people.secondStep.asked(body.mfa_token, now);
     const person = id === undefined ? undefined : people.find({ id });
     if (!person) refuse(409, 'MFA_EXPIRED', 'This sign-in took too long. Enter your password again.');
-    const right = people.tries.begin('code', person.id, headers.address, now);
+    const guess = people.tries.begin('code', person.id, headers.address, now);
     const proof = people.secondStep.judge(person.id, body.code, now);
     if (!proof) noteRefused(call, person);
     if (!proof) refuse(422, 'MFA_CODE_REJECTED', 'That code was not accepted. Enter the code that is showing now.');
-    right();
+    guess.right();
     people.secondStep.answered(body.mfa_token);
     return signIn(call, person, { step: proof.step, recovery_codes_remaining: proof.recoveryCodesLeft });
   }),
@@ -85,9 +85,9 @@ export default defineRoutes(
     async (call) => {
       const { people, body, headers, now } = call;
       checkPassphrase(body.new_password, body.email);
-      const right = people.tries.begin('recovery', normalEmail(body.email), headers.address, now);
+      const guess = people.tries.begin('recovery', normalEmail(body.email), headers.address, now);
       const answer = await answerOnce(people, body, async () => {
-        const hash = await people.passwords.hash(body.new_password, askerOf(call, normalEmail(body.email)));
+        const hash = await people.passwords.hash(body.new_password, askerOf(call, normalEmail(body.email), guess));
         return people.transaction(() => {
           const person = people.find(body);
           if (!person || people.secondStep.spendRecoveryCode(person.id, body.code) === undefined) {
@@ -99,7 +99,7 @@ export default defineRoutes(
           return signIn(call, person, { recovery_codes_remaining: people.secondStep.recoveryCodesLeft(person.id) });
         });
       });
-      right();
+      guess.right();
       return answer;
     },
   ),
@@ -146,8 +146,8 @@ export default defineRoutes(
 async function signUp(call: OpenCall & { readonly body: ReturnType<typeof newBusiness> }): Promise<Reply> {
   const { people, businesses, body, headers, now } = call;
   checkPassphrase(body.password, body.email, body.shop_name);
-  people.tries.begin('signup', '', headers.address, now);
-  const hash = await people.passwords.hash(body.password, askerOf(call, normalEmail(body.email)));
+  const begun = people.tries.begin('signup', '', headers.address, now);
+  const hash = await people.passwords.hash(body.password, askerOf(call, normalEmail(body.email), begun));
   await call.nextTurn();
   if (people.find(body)) refuse(409, 'ACCOUNT_EXISTS', 'An account already exists for that email. Sign in instead.');
   const tenantId = randomUUID();

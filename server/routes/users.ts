@@ -129,15 +129,15 @@ async function provedHash(call: Call & { body: { username: string; password: str
   const { people, headers, now } = call;
   const { username, password: typed } = call.body;
   // It counts as a sign-in: guessing is no easier here.
-  const right = people.tries.begin('login', normalEmail(username), headers.address, now);
-  const person = await people.prove({ email: username }, typed, askerOf(call, username));
+  const guess = people.tries.begin('login', normalEmail(username), headers.address, now);
+  const person = await people.prove({ email: username }, typed, askerOf(call, normalEmail(username), guess));
   if (!person) {
     refuse(409, 'ACCOUNT_EXISTS', [
       '{name} has an account already. Let them type their own password here to join this business.',
       { name: username },
     ]);
   }
-  right();
+  guess.right();
   return person.passwordHash;
 }
 

@@ -1,5 +1,6 @@
 import { neighbourhoodOf, networkOf } from '../http/address.ts';
 import { Refusal } from '../http/refusal.ts';
+import type { Begun } from './tries.ts';
 
 /** For whom a password is hashed or checked. That takes a while, and anybody may ask for it. */
 export interface Asker {
@@ -10,6 +11,8 @@ export interface Asker {
   readonly isKnown: boolean;
   /** They have closed the connection. */
   isGone(): boolean;
+  /** Counts what they try. It is told when there is no room for them. */
+  readonly begun?: Begun | undefined;
 }
 
 interface Waiting extends Asker {
@@ -30,7 +33,8 @@ const MOST_MARKS = 10_000;
 /**
  * Lets `most` passwords be worked on at once. The next is that of whoever has had the fewest turns so far, counted with all who
  * share their network or name the same account; of equals, the latest. So whoever guesses, from however many addresses, waits
- * behind those who come once. If more than `longest` wait, the last of them is refused.
+ * behind those who come once. The turn of somebody new who `isRight` doesn't count: all tills of a shop may come at once. If more
+ * than `longest` wait, the last of them is refused.
  */
 export function openPasswordLine(most: number, longest: number) {
   const line = new Set<Waiting>();
@@ -56,14 +60,22 @@ export function openPasswordLine(most: number, longest: number) {
     one.refuse();
   }
 
-  return async <T>(asker: Asker, work: () => Promise<T>): Promise<T> => {
+  return async <T>(asker: Asker, work: () => Promise<T>, isRight = (_done: T) => false): Promise<T> => {
+    const marks = marksOf(asker);
     await new Promise<void>((begin, giveUp) => {
-      line.add({ ...asker, marks: marksOf(asker), begin, refuse: () => giveUp(MANY) });
-      if (line.size > longest) turnAway([...line].reduce((last, one) => (turnsOf(one) > turnsOf(last) ? one : last)));
+      line.add({ ...asker, marks, begin, refuse: () => giveUp(MANY) });
+      if (line.size > longest) {
+        const last = [...line].reduce((behind, one) => (turnsOf(one) > turnsOf(behind) ? one : behind));
+        last.begun?.unjudged();
+        turnAway(last);
+      }
       letNext();
     });
     try {
-      return await work();
+      const done = await work();
+      if (!asker.isKnown && isRight(done))
+        for (const mark of marks) turns.set(mark, Math.max(0, (turns.get(mark) ?? 0) - 1));
+      return done;
     } finally {
       atWork -= 1;
       letNext();

@@ -29,10 +29,11 @@ export function createPasswords({ log2, parallel } = PASSWORD_COST): Passwords {
       const [, n, r, p, salt = '', key = ''] = (known ?? (await nobody)).split('$');
       const expected = Buffer.from(key, 'base64url');
       const options = { N: 2 ** Number(n), r: Number(r), p: Number(p) };
-      const actual = await inLine(asker, () =>
-        derive(password, Buffer.from(salt, 'base64url'), expected.length, options),
-      );
-      return timingSafeEqual(actual, expected) && known !== undefined;
+      const check = async () => {
+        const actual = await derive(password, Buffer.from(salt, 'base64url'), expected.length, options);
+        return timingSafeEqual(actual, expected) && known !== undefined;
+      };
+      return inLine(asker, check, (isRight) => isRight);
     },
   };
 }

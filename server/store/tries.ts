@@ -27,13 +27,17 @@ const KNOWN_MS = 90 * 86_400_000;
 
 export type Guess = keyof typeof LIMITS;
 
+/** A guess that is counted as a wrong one until somebody knows better. */
+export interface Begun {
+  right(): void;
+  /** Nobody has looked at it: too many were waiting. */
+  unjudged(): void;
+}
+
 /** Counts wrong guesses, also over a restart. */
 export interface Tries {
-  /**
-   * Counts a guess before it is judged, so that many at once don't slip through, and refuses it when there were too
-   * many. The returned function takes it back: call it when the guess was right.
-   */
-  begin(guess: Guess, account: string, address: string, now: Date): () => void;
+  /** Counts a guess before it is judged, so that many at once don't slip through, and refuses it when there were too many. */
+  begin(guess: Guess, account: string, address: string, now: Date): Begun;
   /**
    * How often an account was guessed wrongly, from the place where that shut it for now, and until when. So it is with
    * every account, seen from an address that has guessed too much.
@@ -85,17 +89,25 @@ export function createTries(file: SqliteLike): Tries {
         count(place, limit.address);
         return true;
       });
-      return () =>
-        file.transaction(() => {
-          file.run('DELETE FROM tries WHERE subject = ?', [mine]);
-          file.run('DELETE FROM known_places WHERE used_at <= ?', [now.getTime() - KNOWN_MS]);
-          file.run('INSERT OR REPLACE INTO known_places VALUES (?, ?)', [
-            knownAs(guess, account, address),
-            now.getTime(),
-          ]);
-          if (!isAddressCounted) return;
-          file.run('UPDATE tries SET count = count - 1 WHERE subject = ? AND count > 0', [place]);
-        });
+      const takeBack = (subject: string) =>
+        file.run('UPDATE tries SET count = count - 1 WHERE subject = ? AND count > 0', [subject]);
+      return {
+        right: () =>
+          file.transaction(() => {
+            file.run('DELETE FROM tries WHERE subject = ?', [mine]);
+            file.run('DELETE FROM known_places WHERE used_at <= ?', [now.getTime() - KNOWN_MS]);
+            file.run('INSERT OR REPLACE INTO known_places VALUES (?, ?)', [
+              knownAs(guess, account, address),
+              now.getTime(),
+            ]);
+            if (isAddressCounted) takeBack(place);
+          }),
+        unjudged: () =>
+          file.transaction(() => {
+            takeBack(mine);
+            if (isAddressCounted) takeBack(place);
+          }),
+      };
     },
     locked(guess, account, from, now) {
       const address = networkOf(from);

@@ -64,16 +64,17 @@ test('contact details are erased for the person of the request alone, and once n
   await refused(path, erasure(), 'STEP_UP_REQUIRED');
   await owner.post('/auth/step-up', { password: owner.password });
   const vain = { id: ayesha.id, display_name: '', email: ayesha.email };
-  expect((await till.push([till.operation('party', vain, 'UPDATE')])).results).toMatchObject([{ status: 'rejected' }]);
+  const [early, after] = [till.operation('party', vain, 'UPDATE'), till.operation('party', vain, 'UPDATE')];
+  expect((await till.push([early])).results).toMatchObject([{ status: 'rejected' }]);
   const last = erasure();
   const backup = await owner.get('/backup');
   const erased = await shown(owner, path, last);
   expect(await owner.post(path, last)).toEqual(erased);
   // Nor are they told to a repeat of what was sent before.
   expect(await note()).toMatchObject({ notes: 'Comes on Fridays', email: null });
-  expect(await owner.get('/sync/conflicts')).toMatchObject({
-    conflicts: [{ original_payload: { email: null } }],
-  });
+  expect((await till.push([after])).results).toMatchObject([{ status: 'rejected' }]);
+  const without = { original_payload: { email: null } };
+  expect(await owner.get('/sync/conflicts')).toMatchObject({ conflicts: [without, without] });
   // A till was without connection since before.
   await till.push([late]);
 

@@ -123,11 +123,24 @@ test('while many sign up at once, the server answers others after each new book'
   expect(most).toBeLessThan(3);
 });
 
+test('what one person sends in hundreds is read one by one, each in its turn', async () => {
+  let turns = 0;
+  const read: number[] = [];
+  const parseJson = (text: string) => read.push(turns) && JSON.parse(text);
+  const wait = async () => {
+    await new Promise(setImmediate);
+    turns += 1;
+  };
+  const send = () => withBody({ body: '{}', parseJson } as FastifyRequest, { limit: 1, who: '', wait }, async () => {});
+  for (let sent = 0; sent < 3; sent += 1) await send();
+  expect(read).toEqual([1, 2, 3]);
+});
+
 test('thousands of short records are a long list, too, and are written beside the other shops', async () => {
   const isLong = (records: number) => {
     const body = JSON.stringify({ rows: Array.from({ length: records }, () => ({ name: 'A' })) });
     const request = { body, parseJson: JSON.parse, isLong: false } as unknown as FastifyRequest;
-    return withBody(request, { limit: 1, who: '' }, async () => request.isLong);
+    return withBody(request, { limit: 1, who: '', wait: async () => {} }, async () => request.isLong);
   };
   expect([await isLong(100), await isLong(4000)]).toEqual([false, true]);
   // The shortest list is compared with everybody whom the shop knows.

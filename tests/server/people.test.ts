@@ -21,13 +21,20 @@ test("a stranger's guesses shut the owner out nowhere but at the stranger's own 
 test('whoever signed in from an address before still can when others have guessed too much there', () => {
   const address = '203.0.113.9';
   const tryAs = (account: string) => people.tries.begin('login', account, address, now);
-  tryAs('sana@shop.example')();
+  tryAs('sana@shop.example').right();
   expect(() => {
     for (let at = 0; ; at += 1) tryAs(`guess${at}@shop.example`);
   }).toThrow('Too many attempts');
   expect(() => tryAs('never-here@shop.example')).toThrow('Too many attempts');
   for (let wrong = 0; wrong < 10; wrong += 1) tryAs('sana@shop.example');
   expect(() => tryAs('sana@shop.example')).toThrow('Too many attempts');
+});
+
+test('a guess that nobody had time to judge counts neither for the account nor for its address', () => {
+  for (let at = 0; at < 100; at += 1) {
+    people.tries.begin('login', 'till@shop.example', '203.0.113.12', now).unjudged();
+  }
+  expect(people.tries.locked('login', 'till@shop.example', '203.0.113.12', now)).toBeUndefined();
 });
 
 test('a password that is changed while it is being checked opens nothing', async () => {
@@ -66,3 +73,22 @@ test.each([
     expect(served.length).toBeLessThan(60);
   },
 );
+
+test('all tills of a shop sign in at a new address while hundreds guess from everywhere', async () => {
+  const inLine = openPasswordLine(1, 300);
+  const done: string[] = [];
+  const ask = (address: string, account: string, isRight: boolean) =>
+    inLine(
+      { ...owner, isKnown: false, address, account },
+      async () => {
+        await new Promise(setImmediate);
+        done.push(isRight ? 'till' : 'guess');
+        return isRight;
+      },
+      (right) => right,
+    );
+  const guesses = Array.from({ length: 200 }, (_, at) => ask(`${at + 1}.0.0.1`, `${at}`, false));
+  await Promise.all(Array.from({ length: 20 }, (_, at) => ask('192.0.2.1', `till ${at}`, true)));
+  expect(done.length).toBeLessThan(60);
+  await Promise.all(guesses);
+});

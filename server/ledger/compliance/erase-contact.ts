@@ -56,10 +56,9 @@ function forgetCopies({ book }: LedgerCall, id: string): void {
     [id],
   );
   book.run('UPDATE server_ledger SET erased_seq = (SELECT MAX(seq) FROM server_feed)');
-  const forget = (json: unknown) =>
-    JSON.stringify(JSON.parse(String(json), (_, value) => (names(value, id) ? withoutContacts(value) : value)));
   for (const refused of book.all('SELECT id, operation FROM server_conflicts WHERE instr(operation, ?)', [id])) {
-    book.run('UPDATE server_conflicts SET operation = ? WHERE id = ?', [forget(refused.operation), String(refused.id)]);
+    const operation = forget(refused.operation, id);
+    book.run('UPDATE server_conflicts SET operation = ? WHERE id = ?', [operation, String(refused.id)]);
   }
   const answers = book.all(
     'SELECT person_id, key, method, path, answer FROM server_submissions WHERE instr(answer, ?)',
@@ -67,11 +66,24 @@ function forgetCopies({ book }: LedgerCall, id: string): void {
   );
   for (const { answer, ...key } of answers) {
     book.run('UPDATE server_submissions SET answer = ? WHERE person_id = ? AND key = ? AND method = ? AND path = ?', [
-      forget(answer),
+      forget(answer, id),
       ...Object.values(key),
     ]);
   }
 }
+
+/** What a device entered at that moment, without the details of those who were erased since. */
+export function forgetErased({ book }: LedgerCall, json: string, entered: Date): string {
+  const erased = book.all(
+    `SELECT DISTINCT entity_id FROM server_audit
+     WHERE action = 'erase' AND entity_type = 'party' AND created_at >= ? AND instr(?, entity_id)`,
+    [entered.toISOString(), json],
+  );
+  return erased.reduce((told, { entity_id }) => forget(told, String(entity_id)), json);
+}
+
+const forget = (json: unknown, id: string): string =>
+  JSON.stringify(JSON.parse(String(json), (_, value) => (names(value, id) ? withoutContacts(value) : value)));
 
 const names = (value: unknown, id: string): value is object => isRecord(value) && Object.values(value).includes(id);
 

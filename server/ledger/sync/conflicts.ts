@@ -1,3 +1,4 @@
+import { decodeHlc } from '../../../packages/shared/hlc.ts';
 import { isRecord } from '../../../packages/shared/record.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { mayDo, mayView } from '../../business/access.ts';
@@ -5,6 +6,7 @@ import { type Refusal, refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import { isClosed } from '../accounts/periods.ts';
 import { majorText } from '../amounts.ts';
+import { forgetErased } from '../compliance/erase-contact.ts';
 import { findMaster } from '../masters.ts';
 import { APPLIERS } from './appliers.ts';
 import type { Operation } from './push.ts';
@@ -16,13 +18,16 @@ export const SETTLING = 'tools.conflicts.edit';
 export type Decision = 'accepted' | 'ignored';
 
 /** Keeps a refused operation for a person to look at; once, however often the device sends it. */
-export function openConflict({ book, now }: Call, operation: Operation, { code, message }: Refusal): void {
-  const { op_id, entity_type = '' } = operation;
-  book.run(
+export function openConflict(call: Call, operation: Operation, { code, message }: Refusal): void {
+  const { op_id, entity_type = '', hlc = '' } = operation;
+  // The clock of a device may run ahead, by any number of years.
+  const entered = new Date(Math.min(decodeHlc(hlc)?.physical ?? 0, call.now.getTime()));
+  const kept = forgetErased(call, JSON.stringify(operation), entered);
+  call.book.run(
     `INSERT INTO server_conflicts (id, op_id, entity_type, reason, operation, code, server_message, created_at)
      VALUES (?, ?, ?, 'rejected', ?, ?, ?, ?)
      ON CONFLICT (op_id) DO UPDATE SET code = excluded.code, server_message = excluded.server_message`,
-    [uuidv7(), op_id, entity_type, JSON.stringify(operation), code, message, now.toISOString()],
+    [uuidv7(), op_id, entity_type, kept, code, message, call.now.toISOString()],
   );
 }
 
