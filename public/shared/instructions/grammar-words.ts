@@ -138,7 +138,9 @@ const SCRIPT: readonly (readonly [words: string, roman: string])[] = [
   ['پیسے|پیسہ', 'paise'],
   ['دکان(?= mein)', 'dukan'],
   ['مالک(?= ne)', 'malik'],
-  ['گھر(?= keliye)', 'ghar'],
+  ['گھر(?= (?:keliye|ka|par|mein))', 'ghar'],
+  ['بچوں(?= (?:keliye|ka))', 'bachon'],
+  ['بیوی(?= (?:keliye|ka))', 'biwi'],
   ['کاٹ', 'kaat'],
 ];
 

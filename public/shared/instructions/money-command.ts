@@ -1,6 +1,7 @@
 import { type Clause, clauseOf, nameGiven, phrasesOf } from './clause.ts';
 import { blankCommand, blankCommandLine, type Command } from './command.ts';
 import { VERBS } from './grammar-words.ts';
+import { isForFamily } from './owner-command.ts';
 import {
   activeVoice,
   FEES,
@@ -24,7 +25,9 @@ const ASK_AHEAD = 'Choose whether this is an expense of now, or paid ahead for l
 export const ASK_PAID = 'Say whether it is paid, for example "paid 5000 for rent" or "rent 5000 on credit".';
 const ASK_CHANGE =
   'Say what has happened, for example "paid 5000 for rent". What is posted already is corrected in its own entry, under Journal.';
-const ASK_PRIVATE = 'Choose whether the business bears this cost. What the family spends is taken out by the owner.';
+export const ASK_PRIVATE =
+  'Choose whether the business bears this cost. What the family spends is taken out by the owner.';
+const ASK_TAKEN = 'What the family spends is taken out by the owner. Say so, for example "took 4000 for home".';
 const ASK_METHOD = 'Say either cash or bank. Enter a payment that was split as two entries.';
 
 /** Receipts, payments, expenses, and money that moves between the business's own accounts. */
@@ -69,8 +72,14 @@ export function readMoney({ original, text }: Sentence): Answer {
   const isAhead = operation === 'expense.create' && AHEAD.test(text);
   if (operation !== 'expense.create' && /\bon credit\b/.test(text)) return ASK_PAID;
   if (operation === 'expense.create' && isUnpaid(text)) return ASK_PAID;
-  const isPrivate = operation === 'expense.create' && FAMILY.test(text);
-  const question = isAhead ? ASK_AHEAD : isPrivate ? ASK_PRIVATE : (movement.question ?? null);
+  const isPrivate = isForFamily(text);
+  // "Paid groceries for home" names nobody.
+  if (isPrivate && operation === 'payment.create' && !isKnownParty(party ?? '')) return ASK_TAKEN;
+  const question = isAhead
+    ? ASK_AHEAD
+    : isPrivate && operation === 'expense.create'
+      ? ASK_PRIVATE
+      : (movement.question ?? null);
   const way = method ?? (movement.source ? (/\bcash\b/.test(movement.source) ? 'cash' : 'bank') : null);
   const isOwed = operation === 'expense.create' && ON_CREDIT.test(text);
   const isRefund = operation === 'payment.create' && /\brefund/.test(text);
@@ -95,8 +104,6 @@ export const isUnpaid = (text: string): boolean => UNPAID.test(text) && clauseOf
 /** "Change the rent to 40000", "kiraya 40000 kar do": a second one would be posted beside the first. */
 const TO_CHANGE =
   /^(?:please )?(?:change|correct|update|edit|fix|amend|modify|adjust|replace|delete|remove|reverse|void)\b|(?:\b(?:delete|remove|change|update|theek|thik|sahi|badal|khatam|hata)(?: kar)?|\d kar) (?:do|dein|den)$/;
-const FAMILY =
-  /\bmy (?:own )?(?:son|daughter|wife|husband|mother|father|mum|mom|dad|kids?|child(?:ren)?|family|parents?)\b/;
 /** Cups and pieces, rather than money. */
 const FEW = 20;
 

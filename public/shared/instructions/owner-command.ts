@@ -1,5 +1,6 @@
 import { blankCommand, blankCommandLine, type Command } from './command.ts';
 import type { Sentence } from './sentence.ts';
+import { alone } from './words.ts';
 
 /** What stands on the side of the owner, by the name that most charts have for it. */
 export const DRAWINGS = 'drawings';
@@ -10,9 +11,20 @@ const SOURCE =
 const OWNER = '(?:(?:i|we|the owner|owner|malik ne|mein) )?';
 const OWN_USE =
   '(?:for (?:my |our |the )?(?:home|house|household|family|personal(?: use| expenses?)?|myself|own use)|as drawings?|ghar keliye|zaati (?:kharch|istemal)(?: keliye)?|apne liye)';
+const HOME = '(?:home|house|household|flat|family)';
+const HOME_COST = `(?:expenses?|rent|electric(?:ity)?|gas|water|internet|grocer(?:y|ies)|food|ration|kharch[ae]?)(?: bills?)?`;
 /** Costs of the household are none of the business. */
-const PRIVATE =
-  "(?:(?:ghar|bachon|bacha?y|bache|beti|bete|biwi|ammi|abbu|walid|walida) (?:ka|ki|ke) (?:[a-z]+ ){1,4}|(?:(?:the )?(?:kids'?|children'?s?|my (?:son|daughter)'?s?) )?school fees? |(?:home|house|household|family) (?:expenses?|rent|electric(?:ity)?|gas|water|internet|grocer(?:y|ies)|food|ration|kharch[ae]?)(?: bills?)? )";
+const PRIVATE = `(?:${[
+  String.raw`(?:(?:apn[aei]|mer[aei]|ha?mar[aei]|اپنے|میرے|ہمارے) )?(?:ghar|bachon|bacha?y|bache|beti|bete|biwi|ammi|abbu|walid|walida) (?:ka|ki|ke)(?: [^\d\s]+){1,4}`,
+  "(?:(?:the )?(?:kids'?|children'?s?|my (?:son|daughter)'?s?) )?school fees?",
+  `(?:(?:the|my|our|own) )*${HOME} ${HOME_COST}`,
+  `(?:(?:the|my|our) )*${HOME_COST} (?:of|for|at) (?:(?:the|my|our|own) )*${HOME}`,
+].join('|')})`;
+/** What may be for the family, however it is said. */
+const FAMILY = alone(
+  `(?:my|our) (?:own )?(?:son|daughter|wife|husband|mother|father|mum|mom|dad|kids?|child(?:ren)?|family|parents?|wedding|grocer(?:y|ies)|${HOME})(?:['’]?s)?|(?:for|at|of) (?:the )?${HOME}|personal|zaati|(?:ghar|biwi|bachon|ammi|abbu) (?:ka|ki|ke|keliye|par|mein)`,
+);
+export const isForFamily = (text: string): boolean => text.search(FAMILY) >= 0;
 const BUSINESS = '(?:(?:in|into|to|mein) )*(?:the |my |our )?(?:business|shop|company|dukaa?n|karobar)(?: mein)?';
 const PUT_IN = '(?:dal[ae]y?|daal[ae]y?|lagay[ae]|lagaa?ya)';
 const AS_CAPITAL =
@@ -21,7 +33,8 @@ const AS_CAPITAL =
 const SHAPES: readonly (readonly [isTaken: boolean, shape: RegExp])[] = [
   [true, `${OWNER}(?:took|taken|take|withdrew|withdraw|drew) ${MONEY}${SOURCE} ${OWN_USE}`],
   [true, `${OWNER}${OWN_USE}${SOURCE} ${MONEY}${SOURCE} (?:liy[ae]|nikal[ae]y?|nikalway[ae]|diy[ae])`],
-  [true, `(?:paid )?${PRIVATE}${MONEY}${SOURCE}(?: (?:diy[ae]|di|paid|liy[ae]|nikal[ae]y?|kharch|kiy[ae]|lag[ae]))*`],
+  [true, `(?:paid|spent) ${MONEY}${SOURCE} (?:for|on) ${PRIVATE}${SOURCE}`],
+  [true, `(?:paid )?${PRIVATE} ${MONEY}${SOURCE}(?: (?:diy[ae]|di|paid|liy[ae]|nikal[ae]y?|kharch|kiy[ae]|lag[ae]))*`],
   [
     true,
     `(?:(?:cash|bank|galla|galle|dukaa?n) (?:se|mein) )?${MONEY} ghar (?:bhej[ae]|diy[ae]|liy[ae]|uthaya|(?:ka )?kharcha?)`,

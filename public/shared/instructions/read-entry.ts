@@ -7,8 +7,8 @@ import { takenBy } from './bank-charge.ts';
 import { namesOtherCurrency } from './currency-words.ts';
 import { folded } from './grammar-words.ts';
 import { ASK_LENT, isPaidBack, LOANED, readLoan } from './loan-command.ts';
-import { ASK_DIRECTION, ASK_PAID, comesFrom, isUnpaid, leavesOpen, toldOf } from './money-command.ts';
-import { DRAWINGS, ownerMoney } from './owner-command.ts';
+import { ASK_DIRECTION, ASK_PAID, ASK_PRIVATE, comesFrom, isUnpaid, leavesOpen, toldOf } from './money-command.ts';
+import { DRAWINGS, isForFamily, ownerMoney } from './owner-command.ts';
 import { activeVoice, type PersonMovement, personMovement, WORKER } from './person-movement.ts';
 import { DOUBTS } from './sentence.ts';
 import { withoutDay } from './some-day.ts';
@@ -45,7 +45,9 @@ export function readEntry(sentence: string, accounts: readonly SpokenAccount[] |
   };
 
   const money = chart.filter(isBankOrCash);
+  const plain = folded(text).replace(OWN_WORDS, '');
   const reading: Reading = {
+    isPrivate: isForFamily(plain),
     sentence,
     chart,
     money,
@@ -53,7 +55,6 @@ export function readEntry(sentence: string, accounts: readonly SpokenAccount[] |
     match: accountMatch(),
     rest: ` ${raw === null ? working : working.replace(raw, ' ')} `.replace(/\s+/g, ' '),
   };
-  const plain = folded(text).replace(OWN_WORDS, '');
   const own = fundsIn(plain, reading) ?? paidBack(plain, reading) ?? bankCharge(plain, reading);
   if (own) return { ...head, ...own, problems };
   const movement = isUnpaid(plain) ? 'unpaid' : (personMovement(spoken.text) ?? toldIn(plain, reading));
@@ -105,6 +106,8 @@ interface Reading {
   sentence: string;
   /** The sentence without the amount. */
   rest: string;
+  /** It may be the family's. */
+  isPrivate: boolean;
   chart: readonly SpokenAccount[];
   money: readonly SpokenAccount[];
   problems: Phrase[];
@@ -308,7 +311,7 @@ const FILLER =
   /\b(?:amount|cash paid|paid|pay|paying|spent|spend|gave|given|payment|bills?|charges|please|today|for|on|as|towards|the|an?|i|we|rs|rupees?|pkr)\b/g;
 
 function payment(reading: Reading): Sides {
-  const { sentence, chart, match, problems } = reading;
+  const { sentence, chart, isPrivate, match, problems } = reading;
   const source = sourceOf(reading);
   const credit = source.account ? sideOf(source.account) : source.name ? missingMoney(source.name) : { code: '' };
   if (!source.name) problems.push('Choose the exact source account before saving.');
@@ -345,8 +348,9 @@ function payment(reading: Reading): Sides {
   const head = account
     ? sideOf(account)
     : purpose && missing(`${expenseName(purpose)} Expense`, 'expense', 'Operating Expense');
-  const debit = (!isLent && head) || { code: '' };
+  const debit = (!isLent && !isPrivate && head) || { code: '' };
   if (isLent) problems.push(ASK_LENT);
+  if (isPrivate) problems.push(ASK_PRIVATE);
   if (!purpose) problems.push('Say what the money was for, for example "for entertainment".');
 
   const isCash = /cash/i.test(nameOf(credit));

@@ -49,6 +49,8 @@ test.each([
   ['dukaan ka kiraya 15000 cash se diya', '6000', '1000', '15000', 'Cash paid as rent'],
   ['Owner put 50000 capital in cash', '1000', '3000', '50000', 'Capital brought into Cash in Hand'],
   ['malik ne Rs 50000 dukaan mein daale', '1000', '3000', '50000', 'Capital brought into Cash in Hand'],
+  ['my home electricity 3000 from bank', '3000', '1010', '3000', 'Taken by the owner from HBL Bank'],
+  ['paid 3000 for my wife from cash', '', '1000', '3000', 'Cash paid as expense'],
   ['took 5000 from bank for home', '3000', '1010', '5000', 'Taken by the owner from HBL Bank'],
   ['borrowed 50000 from ali in cash', '1000', '+Ali Loan', '50000', 'Loan received in Cash in Hand'],
   ['paid loan 5000 from bank', '+Loan', '1010', '5000', 'Loan paid back from HBL Bank'],

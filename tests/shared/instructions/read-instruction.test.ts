@@ -417,6 +417,14 @@ bilal ko 2 chai di => ?
 
 # The household's is the owner's
 paid home rent 30000 => journal.create 30000 [drawings+30000] [cash-30000]
+my home electricity 3000 => journal.create 3000 [drawings+3000] [cash-3000]
+paid rent of my house 30000 by bank => journal.create 30000 [drawings+30000] [bank-30000]
+spent 4000 on groceries for home => journal.create 4000 [drawings+4000] [cash-4000]
+apne ghar ka bijli 3000 => journal.create 3000 [drawings+3000] [cash-3000]
+گھر کی بجلی کا بل 3000 دیا => journal.create 3000 [drawings+3000] [cash-3000]
+paid my personal phone bill 1000 => ?
+paid doctor for my mother 3000 => ?
+paid warehouse rent 5000 => expense.create 5000 [warehouse rent]
 
 # Everyday Urdu
 مجھے بلال سے پانچ ہزار روپے ملے => receipt.create بلال 5000
