@@ -37,13 +37,13 @@ export function createMobileMotion({ page: events }: Platform, root: HTMLElement
   function enter(page: Element, { tab, back }: { tab: boolean; back: boolean }): void {
     stopPage();
     if (!isEnabled() || !page.isConnected || !page.classList.contains('on')) return;
-    const forward = getComputedStyle(root).direction === 'rtl' ? -1 : 1;
-    const from = (back ? -forward : forward) * 18;
+    // The style is worked out for the answer: whoever taps on the bar at the foot doesn't wait for it.
+    const from = () => 18 * (back ? -1 : 1) * (getComputedStyle(root).direction === 'rtl' ? -1 : 1);
     try {
       const motion = tab
         ? page.animate({ opacity: [0.5, 1] }, { duration: 160, easing: EASING })
         : page.animate(
-            { opacity: [0.65, 1], transform: [`translateX(${from}px)`, 'none'] },
+            { opacity: [0.65, 1], transform: [`translateX(${from()}px)`, 'none'] },
             { duration: 200, easing: EASING },
           );
       pageMotion = motion;
