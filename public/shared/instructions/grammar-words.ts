@@ -142,6 +142,8 @@ const SCRIPT: readonly (readonly [words: string, roman: string])[] = [
   ['بچوں(?= (?:keliye|ka))', 'bachon'],
   ['بیوی(?= (?:keliye|ka))', 'biwi'],
   ['کاٹ', 'kaat'],
+  ['ریفنڈ', 'refund'],
+  ['انوائس', 'invoice'],
 ];
 
 /** "Ali and Sons" are one party. */

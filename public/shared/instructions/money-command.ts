@@ -28,6 +28,7 @@ const ASK_CHANGE =
 export const ASK_PRIVATE =
   'Choose whether the business bears this cost. What the family spends is taken out by the owner.';
 const ASK_TAKEN = 'What the family spends is taken out by the owner. Say so, for example "took 4000 for home".';
+const ASK_REFUND = 'Say who refunded whom, for example "refunded 500 to Bilal" or "Al Noor refunded 500".';
 const ASK_METHOD = 'Say either cash or bank. Enter a payment that was split as two entries.';
 
 /** Receipts, payments, expenses, and money that moves between the business's own accounts. */
@@ -55,7 +56,7 @@ export function readMoney({ original, text }: Sentence): Answer {
     return earned ? { ...blankCommand('bank.interest'), total: earned.replaceAll(',', '') } : ASK_DIRECTION;
   }
   const whole = clauseOf(plain);
-  if (whole.verbs.length > 1) return ASK_ONE;
+  if (whole.verbs.length > 1) return REFUND.test(text) ? ASK_REFUND : ASK_ONE;
   const transfer = readTransfer(whole);
   if (transfer) return transfer instanceof Object ? (withWallet(text) ?? transfer) : transfer;
 
@@ -64,6 +65,8 @@ export function readMoney({ original, text }: Sentence): Answer {
   const settled = rest.replace(ON_ACCOUNT, ' ');
   const clause = clauseOf(settled);
   const movement = clause.isJoined && !isOneCost(clause) ? ASK_ONE : movementIn(clause);
+  // A supplier may have refunded it.
+  if (REFUND.test(text) && !(movement instanceof Object && movement.party)) return ASK_REFUND;
   if (!movement || typeof movement === 'string') return movement;
   const total = amountIn(clause);
   if (!total) return ASK_AMOUNT;
@@ -82,7 +85,7 @@ export function readMoney({ original, text }: Sentence): Answer {
       : (movement.question ?? null);
   const way = method ?? (movement.source ? (/\bcash\b/.test(movement.source) ? 'cash' : 'bank') : null);
   const isOwed = operation === 'expense.create' && ON_CREDIT.test(text);
-  const isRefund = operation === 'payment.create' && /\brefund/.test(text);
+  const isRefund = operation === 'payment.create' && REFUND.test(text);
   return {
     ...blankCommand(isRefund ? 'customer.refund' : operation),
     total,
@@ -95,6 +98,9 @@ export function readMoney({ original, text }: Sentence): Answer {
   };
 }
 
+const REFUND = /\brefund/;
+/** What goes back may have come back as well. */
+const BACK = /\b(?:refund(?:ed)?|wapis|returned|reversed|back)\b/;
 const ON_CREDIT = alone('(?:on |in )?(?:credit(?! (?:card|se))|udh?a+r)(?: (?:par|mein))?');
 /** A bill that came, and what something costs. */
 const UNPAID =
@@ -126,6 +132,7 @@ function withWallet(text: string): Answer {
 export function toldOf(sentence: Sentence, isOwn: (account: string) => boolean): Command | 'open' | null {
   const answer = readMoney(sentence);
   if (answer instanceof Object) return answer;
+  if (BACK.test(sentence.text)) return 'open';
   if (answer !== ASK_DIRECTION && answer !== ASK_PURPOSE) return null;
   const clause = clauseOf(methodIn(withVerb(settling(activeVoice(sentence.text)))).rest);
   const payers = phrasesOf(clause, 'from', 'by').filter(
@@ -167,6 +174,12 @@ export const comesFrom = (text: string, { operation, settlement }: Command): str
   /^(?:(?:the|an?|shop|office|house) )?(?:rent|commission|fees?) (?:(?:rs )?\d\S* )?from /.test(text)
     ? (settlement?.source_name ?? null)
     : null;
+
+/** What somebody pays for beside goods and services: "for rent", "kiraye ke 5000". */
+const OTHER_INCOME =
+  /(?<=^|\s)(?:rent|kiray[ae]|کرای[ہےا]|commission|interest|sood|سود|dividends?|donations?|gift|capital|salary|wages|scrap)(?=$|\s)/;
+export const isOtherIncome = (text: string): boolean =>
+  phrasesOf(clauseOf(text), 'for', 'of').some((words) => OTHER_INCOME.test(words));
 
 /** What would pass for money that went the other way. */
 export const leavesOpen = (text: string): boolean =>
@@ -212,7 +225,7 @@ function settling(text: string): string {
     })
     .replace(/(?<= ne )(?:bill|khata|udh?a+r)(?: (?:ka|ki|ke|mein))?(?= )/, '')
     .replace(SETTLED, ' ')
-    .replace(/\b((?:paid|gave)(?: \D+?)?) back(?= (?:(?:rs )?\d|to )|$)/, '$1')
+    .replace(/\b((?:paid|gave|given)(?: \D+?)?) back(?= (?:(?:rs )?\d|to )|$)/, '$1')
     .replace(/(?<= ko )udh?a+r (?=wapis )/, '')
     .replace(/\b(?:puran[aei]|pichh?l[aei]|ba+qi) (?=(?:rs )?\d)/, '')
     .replace(/\bwapis (?=aay|aya|aye|mil|li)/, '')

@@ -15,7 +15,7 @@ export interface PersonMovement {
   method: 'cash' | 'bank' | null;
 }
 
-const MOVE_GIVE = `diye|diya|di|dye|diay|de diye|de diya|de di|bhej diye|bhej diya|bhej di|wapis kiye|wapis kiya|wapas kiye|wapas kiya
+const MOVE_GIVE = `refund kiye|refund kiya|refund kar diye|diye|diya|di|dye|diay|de diye|de diya|de di|bhej diye|bhej diya|bhej di|wapis kiye|wapis kiya|wapas kiye|wapas kiya
 wapis kar diye|wapas kar diye|lauta diye|lotaye|lautaye|bheje|bheja|bhejay|ada kiye|ada kiya|ada kie|payment ki|payment kar di
 payment kiya|paid`;
 const MOVE_RECEIVE = `mil gaye|mil gaya|mil gayi|mil gae|aa gaye|aa gaya|a gaye|a gaya|mile|mila|mili|milay|miley|wapis liye|wapas liye|wapis mile|wapas mile|liye|liya|li|wasool
@@ -46,9 +46,9 @@ const MOVE_RULES: readonly (readonly [PersonMovement['kind'], RegExp])[] = [
   ['receipt', shape('(?:(?:i|we) )?(?:received|receive|got|collected|collect) A from P')],
   ['payment', shape('(?:(?:i|we) )?(?:paid|gave|sent|transferred) to P A')],
   ['payment', shape('(?:i|we) (?:paid|gave|sent|transferred) P A')],
-  ['payment', shape(String.raw`(?:paid|gave|sent|refunded|repaid) (?!supplier\b)P A`)],
+  ['payment', shape(String.raw`(?:paid|gave|sent|refund|refunded|repaid) (?!supplier\b)P A`)],
   ['payment', shape('(?:(?:i|we) )?(?:paid|gave|sent|transferred|returned|repaid|refunded) A to P')],
-  ['payment', shape('A (?:paid|given|sent|transferred) to P')],
+  ['payment', shape('A (?:paid|given|sent|transferred|refunded|repaid) to P')],
   ['receipt', shape('(?:(?:i|we) )?(?:received|got|collected) from P A')],
   ['receipt', shape('A (?:received|collected) from P')],
   ['payment', shape(`${NOT_US}P ne (?:(?:mujh|hum|ham) se )?A ${ending(MOVE_TAKE, MOVE_AUX)}`)],
@@ -164,7 +164,7 @@ export const activeVoice = (text: string): string =>
     });
 
 /** A name ends before these: what follows is told of the money. */
-const TOLD_OF_MONEY = /\b(?:from|by|via|through|using|against|towards|not|never|se)\b/;
+const TOLD_OF_MONEY = /\b(?:as|from|by|via|through|using|against|towards|not|never|se)\b/;
 const FROM_OWN = /\bfrom (?:bank|cash|cheque|online)\b/;
 const isCostOrFee = (word: string) => isCost(word) || FEES.test(word);
 const TITLES = /^(?:supplier|vendor|customer|client|mrs?\.?|ms\.?)\s+/i;

@@ -7,7 +7,16 @@ import { takenBy } from './bank-charge.ts';
 import { namesOtherCurrency } from './currency-words.ts';
 import { folded } from './grammar-words.ts';
 import { ASK_LENT, isPaidBack, LOANED, readLoan } from './loan-command.ts';
-import { ASK_DIRECTION, ASK_PAID, ASK_PRIVATE, comesFrom, isUnpaid, leavesOpen, toldOf } from './money-command.ts';
+import {
+  ASK_DIRECTION,
+  ASK_PAID,
+  ASK_PRIVATE,
+  comesFrom,
+  isOtherIncome,
+  isUnpaid,
+  leavesOpen,
+  toldOf,
+} from './money-command.ts';
 import { DRAWINGS, isForFamily, ownerMoney } from './owner-command.ts';
 import { activeVoice, type PersonMovement, personMovement, WORKER } from './person-movement.ts';
 import { DOUBTS } from './sentence.ts';
@@ -57,7 +66,7 @@ export function readEntry(sentence: string, accounts: readonly SpokenAccount[] |
   };
   const own = fundsIn(plain, reading) ?? paidBack(plain, reading) ?? bankCharge(plain, reading);
   if (own) return { ...head, ...own, problems };
-  const movement = isUnpaid(plain) ? 'unpaid' : (personMovement(spoken.text) ?? toldIn(plain, reading));
+  const movement = personMovement(spoken.text) ?? (isUnpaid(plain) ? 'unpaid' : toldIn(plain, reading));
   if (movement === 'cost') {
     return { ...head, ...(kindOf(reading.rest) === 'transfer' ? payment : entryOf)(reading), problems };
   }
@@ -80,6 +89,8 @@ export function readEntry(sentence: string, accounts: readonly SpokenAccount[] |
 /** What the commands make of it: somebody's money, or a bill, that would pass for something else. */
 function toldIn(text: string, { sentence, rest, money, match }: Reading): PersonMovement | 'open' | 'cost' | null {
   if (LOANED.test(text)) return null;
+  // It is income, and settles nothing that they owe.
+  if (kindOf(rest) === 'receipt' && isOtherIncome(text)) return null;
   if (leavesOpen(text)) return 'open';
   const said = { original: sentence, text, today: '' };
   const trade = readTrade(said);

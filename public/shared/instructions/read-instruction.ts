@@ -10,7 +10,7 @@ import { lacksYear, namedDays } from './days.ts';
 import { folded } from './grammar-words.ts';
 import { readJob } from './job-command.ts';
 import { type KnownNames, withKnownNames } from './known-names.ts';
-import { ASK_DIRECTION, comesFrom, readMoney } from './money-command.ts';
+import { ASK_DIRECTION, comesFrom, isOtherIncome, readMoney } from './money-command.ts';
 import { withoutOldDebts } from './opening-command.ts';
 import { readOther } from './other-command.ts';
 import { readAgreement } from './payroll-command.ts';
@@ -52,6 +52,8 @@ const NOT_DONE =
   'Only what has happened can be recorded. Say it without "not", "or" and "will", for example "paid 5000 to Bilal".';
 const NO_DAY = 'Say one day that has come already, for example "yesterday" or "20 december".';
 const ASK_YEAR = 'Say the year, too, for example "5 january 2027".';
+const ASK_INVOICE =
+  'Say which invoice that pays, for example "received 5000 from Bilal for invoice 105". Enter other income under Journal.';
 const ONE_DOCUMENT = 'Name one document at a time.';
 const OTHER_CURRENCY = 'That is not the currency of this book. Enter the amount in the foreign-currency form.';
 const ASK_WHOM = 'Say the name itself: "him" or "them" may be anybody.';
@@ -116,6 +118,7 @@ function readStatement(plain: string, original: string, day: ReadingDay): Answer
   const isSettled = answer.operation === 'receipt.create' || answer.operation === 'payment.create';
   if (ON_A_DAY.test(answer.operation) && !answer.date && someDayIn(date ? text.replace(BILLED, ' ') : text))
     return NO_DAY;
+  if (answer.operation === 'receipt.create' && !reference && isOtherIncome(text)) return ASK_INVOICE;
   if (isSpentOn(answer) && KNOWN_PARTY.test(text)) return ASK_DIRECTION;
   // "5000 from HBL Bank" is the business's own money.
   if (isSettled && isOwnBank(answer.party_name ?? '')) return ASK_ACCOUNTS;

@@ -91,6 +91,8 @@ test.each([
   ['sales tax 500 cash', '+Sale Tax Expense', '1000', '500', 'Cash paid as sale tax expense'],
   ['chai 200 cash', '6300', '1000', '200', 'Cash paid as tea and entertainment'],
   ['kamrel paid 5000', null, null, '5000', 'Received from Kamrel'],
+  ['kamrel was refunded 500', null, null, '500', 'Paid to Kamrel'],
+  ['received 5000 from kamrel as rent', '', '+Rent Income', '5000', 'Received from Kamrel as rent income'],
   ['paid kamrel 5000 cash', null, '1000', '5000', 'Paid to Kamrel'],
   ['kamrel ko 1,00,000 diye', null, null, '100000', 'Paid to Kamrel'],
   ['kamrel ko 0 diye', null, null, null, 'Paid to Kamrel'],
@@ -127,6 +129,8 @@ test.each([
   'kamrel ko 5000 dene hain',
   'bank ne 500 munafa diya',
   'kamrel still has to pay 500',
+  '500 refunded',
+  '500 wapis kiye',
 ])('who paid is asked, not guessed: %s', (words) => {
   const { kind, debit, credit, narration, problems } = readEntry(words, CHART, 'PKR');
   // That of an earlier sentence must not stay in its form.
