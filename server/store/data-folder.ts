@@ -49,12 +49,19 @@ export function openDataFolder(path: string): DataFolder {
     throw new StartError('DATA_FOLDER_UNWRITABLE', `The data folder ${path} can't be written to.`, error);
   }
   const makeRoom = openReserve(join(path, RESERVE));
-  makeRoom();
   const release = lock(path);
   try {
     const secrets = openSecrets(join(path, KEY));
     keepToOurselves(path, businesses);
-    const people = openSqlite(join(path, PEOPLE), makeRoom);
+    const file = openSqlite(join(path, PEOPLE));
+    const people: SqliteLike = {
+      ...file,
+      // Not before reads: each sale begins with one, and would take what is kept.
+      run(sql, params) {
+        makeRoom();
+        file.run(sql, params);
+      },
+    };
     checkPeople(people, businesses);
     const close = () => {
       people.close();

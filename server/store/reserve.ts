@@ -7,22 +7,28 @@ const WHOLE = 8 * 1024 * 1024;
 const PIECE = 128 * 1024;
 
 /**
- * Keeps some room of the disk for signing in: whoever finds it full wants to bring the books into safety first. What this gives
- * makes room of it, if there is none. The next start on a disk with room fills it up again.
+ * Keeps some room of the disk for signing in: whoever finds it full wants to bring the books into safety first. What this gives is
+ * called before each such write. It makes room, if there is none, and takes it back once there is plenty.
  */
 export function openReserve(path: string, isFree = hasRoom): () => void {
   const folder = dirname(path);
   const sizeOf = () => statSync(path, { throwIfNoEntry: false })?.size ?? 0;
-  try {
-    if (sizeOf() < WHOLE && isFree(folder, 4 * WHOLE)) writeFileSync(path, Buffer.alloc(WHOLE, 1), { mode: 0o600 });
-  } catch {
-    // The server runs without it, too.
-  }
-  let left = sizeOf();
-  return () => {
+  let [whole, left] = [WHOLE, sizeOf()];
+  const makeRoom = () => {
+    if (left < whole && isFree(folder, 4 * WHOLE)) {
+      try {
+        writeFileSync(path, Buffer.alloc(WHOLE, 1), { mode: 0o600 });
+      } catch {
+        // The server runs with less of it, too, and doesn't try again before its next start.
+        whole = sizeOf();
+      }
+      left = sizeOf();
+    }
     while (left > 0 && !isFree(folder, PIECE)) {
       left = Math.max(0, left - PIECE);
       truncateSync(path, left);
     }
   };
+  makeRoom();
+  return makeRoom;
 }

@@ -80,15 +80,13 @@ test('on a full disk there is room left for signing in, and it is kept again onc
   const folder = await mkdtemp(join(tmpdir(), 'zarlen-reserve-'));
   const path = join(folder, 'reserve');
   const [room, kept] = [{ free: 1e9 }, async () => (await stat(path)).size];
-  const open = () => openReserve(path, (_folder, bytes) => room.free > bytes);
-  const makeRoom = open();
-  makeRoom();
+  const makeRoom = openReserve(path, (_folder, bytes) => room.free > bytes);
   const whole = await kept();
   room.free = 0;
-  open()();
+  makeRoom();
   expect([whole > 4e6, await kept()]).toEqual([true, 0]);
   room.free = 1e9;
-  open();
+  makeRoom();
   expect(await kept()).toBe(whole);
   await rm(folder, { recursive: true });
 });
