@@ -171,6 +171,19 @@ test('a new purchase price is that of new goods: what was sold at a known one ke
   await expectAgreement(owner);
 });
 
+test('where the only purchase was taken back, nobody knows the cost until it is typed', async ({ server }) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const chai = soldAtOnce(device(owner), 'Chai', {});
+  await chai.done;
+  const { id } = await buy(owner, chai.id, '1', '60');
+  await owner.post(`/purchases/${id}/reverse`, { id: randomUUID(), reason: 'Mistake', with_payments: true });
+  expect(await owner.get('/products?stock=uncosted')).toHaveLength(1);
+  await owner.put(`/products/${chai.id}`, { name: 'Chai', purchase_price: '30' });
+  expect(await owner.get('/products?stock=uncosted')).toEqual([]);
+  expect(await balances(owner, '1200', '5000')).toEqual(['-60.00', '60.00']);
+  await expectAgreement(owner);
+});
+
 test('what was sold before it came follows a purchase that is entered again at another cost', async ({ server }) => {
   const owner = await server.signUp({ currency: 'PKR' });
   const chai = soldAtOnce(device(owner), 'Chai', {});

@@ -20,20 +20,24 @@ export function costSoldAhead(call: LedgerCall, productId: string, before?: SqlR
     [productId],
   );
   const unitCost = BigInt(Number(product?.bought ?? product?.typed ?? 0));
-  const wrong = before && product?.bought == null ? typedToday(call, before) : 0n;
+  const isTyped = before !== undefined && product?.bought == null;
+  const wrong = isTyped ? typedToday(call, before) : 0n;
   if (unitCost === wrong) return;
+  // Then all that is known is from a purchase that was taken back.
+  const isFirst = isTyped && !(Number(before.cost_price_minor) > 0);
   countMovements(book);
   const ahead = book.all(
     `SELECT d.*, l.place_id FROM server_stock_layers l JOIN server_stock_draws d ON d.layer_id = l.id AND d.qty > 0
-     WHERE l.product_id = ?1 AND l.qty < 0 AND (d.cost_minor = 0 OR (?2 > 0 AND EXISTS (
+     WHERE l.product_id = ?1 AND l.qty < 0 AND (d.cost_minor = 0 OR (?2 AND EXISTS (
        SELECT 1 FROM stock_movements m WHERE m.source_type IN (${TAKES}) AND m.source_id = d.source_id
          AND m.product_id = ?1 AND (m.movement_date >= ?3 OR m.unit_cost_minor = 0))))`,
-    [productId, wrong, call.today],
+    [productId, Number(isFirst || wrong > 0n), wrong > 0n ? call.today : '~'],
   );
   for (const row of ahead) {
     const { id, layerId, qty, costMinor } = partOf(row);
     const costOf = (one: bigint) => divRound(one * qty, QTY_SCALE);
-    const more = costMinor === 0n || costMinor === costOf(wrong) ? costOf(unitCost) - costMinor : 0n;
+    const isOpen = isFirst || costMinor === 0n || costMinor === costOf(wrong);
+    const more = isOpen ? costOf(unitCost) - costMinor : 0n;
     if (more === 0n || !chargeDraw(book, { productId, placeId: String(row.place_id) }, id, more)) continue;
     change(book, 'server_stock_draws', id, 0n, more);
     change(book, 'server_stock_layers', layerId, 0n, -more);
