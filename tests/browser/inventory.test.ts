@@ -149,6 +149,7 @@ test('a spreadsheet is imported whole or not at all, and once', async ({ shop })
   const rows = ['Ghee,G-1,500,550,2', 'Salt,S-1,10,20,1', 'Tea,T-1,0,20,1'];
   await choose(rows);
   await dialog.getByText('3 products ready to import').waitFor();
+  await dialog.getByRole('listitem').getByText('Write what one of them cost you').waitFor();
   const sent = await cutFirstAnswer(page, '**/api/products/bulk-import', 'POST');
   await button.click();
   await expect.poll(() => button.textContent()).toBe('Retry same import');

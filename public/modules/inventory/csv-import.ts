@@ -111,11 +111,13 @@ export function csvImportModal(page: Page, imported: () => unknown): void {
         isDate: (text) => financialDate(text) !== undefined,
       });
       const known = csv.errors.length === 0 ? await readKnown(dialog) : NOTHING_KNOWN;
-      const isUnvalued = csv.isUnvalued && csv.errors.length === 0 && !areValued(known, csv.rows);
+      const uncosted = csv.errors.length === 0 ? csv.rows.filter((row) => lacksCost(row, known)) : [];
+      const isUnvalued = csv.isUnvalued && uncosted.length > 0;
       if (own !== newest || !dialog.active()) return;
       const whole = csv.rows.length === 0 ? 'No product rows were found in this file.' : isUnvalued && UNVALUED;
       const errors = whole && csv.errors.length === 0 ? [{ line: 0, message: say(whole) }] : csv.errors;
-      showProblems(problems, { ...csv, errors });
+      const notes = uncosted.map(({ line }) => ({ line, column: say('purchase price'), message: say(COST_LACKS) }));
+      showProblems(problems, { ...csv, errors, warnings: isUnvalued ? csv.warnings : [...csv.warnings, ...notes] });
       if (errors.length > 0) return;
       showRows(csv.rows, known);
       const read = importOf(csv.rows);
@@ -197,6 +199,8 @@ const PRICES_KEPT = 'What was here before keeps its price: change it with "Edit"
 const UNVALUED =
   'This list has stock, but no column with what the goods cost. Write "Purchase price" above that column, or take the stock out, and choose the file again.';
 
+const COST_LACKS = 'Write what one of them cost you: the books need it for the stock you have now.';
+
 /** The goods that are here already, by their codes, and by their names as they are searched. */
 type KnownGoods = ReadonlyMap<string, Fields>;
 const NOTHING_KNOWN: KnownGoods = new Map();
@@ -219,9 +223,9 @@ function keptPrices(row: ImportedRow, known: KnownGoods): Partial<ImportedRow> {
   return Object.fromEntries(kept.map((price) => [price, String(there?.[price])]));
 }
 
-/** Whether this business knows already what the goods of a list cost that doesn't say it. */
-const areValued = (known: KnownGoods, rows: readonly ImportedRow[]): boolean =>
-  rows.every((row) => row.opening_qty === '0' || Number(knownAs(row, known)?.purchase_price) > 0);
+/** Whether there is stock of which neither the list nor this business says what it cost: it would be refused. */
+const lacksCost = (row: ImportedRow, known: KnownGoods): boolean =>
+  row.opening_qty !== '0' && !(Number(row.purchase_price) > 0 || Number(knownAs(row, known)?.purchase_price) > 0);
 
 /** What is wrong with the file, line by line, and what is worth knowing about it. */
 function showProblems(place: HTMLElement, { errors, warnings, rows, records }: Omit<ProductCsv, 'isUnvalued'>): void {

@@ -35,7 +35,7 @@ import { heldRecord } from '../../services/reviews/held-form.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { type PaymentSettings, payBlockOf } from '../../shared/pay-block.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { receiptNumberIn } from '../../shared/receipt-number.ts';
+import { calledSale } from '../../shared/receipt-number.ts';
 import { type AdjustmentLine, moneyActionModal, reverseAdjustment } from './party-adjustment.ts';
 import { balanceMeaning, CFG, type PartyProfile, partyPath, readProfile } from './party-kind.ts';
 import { type PartyPaymentRow, readPayments } from './party-payments.ts';
@@ -359,7 +359,7 @@ const statementTable = recordTable<StatementLine>('Statement table', [
   { title: 'Date', cell: ({ date }) => dateMarkup(date) },
   {
     title: 'Reference',
-    cell: ({ reference, receipt_no: receipt }) => numbersOf(sayNote(reference) || '—', receipt),
+    cell: ({ reference, receipt_no: receipt }) => String(receipt || sayNote(reference) || '—'),
     isCode: true,
   },
   {
@@ -378,8 +378,6 @@ const statementTable = recordTable<StatementLine>('Statement table', [
 ]);
 
 /** The sale's own number, and that of the receipt that a till gave for it. */
-const numbersOf = (...numbers: readonly unknown[]): string => numbers.filter(Boolean).join(' · ');
-
 const figure = (amount: string) => (/[1-9]/.test(amount) ? fmt.amount(amount, summaryCurrency()) : '');
 
 const money = ({ currency }: PartyDocument, amount: unknown, day: unknown) =>
@@ -387,7 +385,7 @@ const money = ({ currency }: PartyDocument, amount: unknown, day: unknown) =>
 
 const documentTables = {
   customers: recordTable<PartyDocument>('Party transactions', [
-    { title: 'Document', cell: ({ invoice_no, notes }) => numbersOf(invoice_no, receiptNumberIn(notes)), isCode: true },
+    { title: 'Document', cell: ({ invoice_no, notes }) => calledSale(String(invoice_no), notes), isCode: true },
     { title: 'Date', cell: ({ sale_date: day }) => dateMarkup(day) },
     { title: 'Total', cell: (sale) => money(sale, sale.total_exact, sale.sale_date), isFigure: true },
     {

@@ -25,6 +25,7 @@ import type { ReviewedRequest } from '../../services/reviews/held-submission.ts'
 import { type FormDraft, keepForm } from '../../services/reviews/kept-form.ts';
 import type { Transport } from '../../shared/http-client.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { calledSale } from '../../shared/receipt-number.ts';
 import { REASONS } from './return-reasons.ts';
 
 /** What an instruction to take goods back came to, or the document that the person has on the screen. */
@@ -390,7 +391,8 @@ function serveChoices(
         const isMeant = (row: Fields) => isAnybody || String(row[partyField] ?? '') === party();
         const open = rows.filter((row) => row.status === 'posted' && isMeant(row));
         for (const row of open) {
-          const text = `${row[number]} · ${fmt.date(row[day])} · ${fmt.money(String(row.total))}`;
+          const called = calledSale(String(row[number]), row.notes);
+          const text = `${called} · ${fmt.date(row[day])} · ${fmt.money(String(row.total))}`;
           const facts = {
             'data-number': String(row[number]),
             'data-party': String(row[partyField] ?? ''),

@@ -5,6 +5,7 @@ import { dateMarkup } from '../../core/date-markup.ts';
 import { fmt } from '../../core.ts';
 import { isIdentityText, must } from '../../services/answers/answer-reading.ts';
 import { validators } from '../../services/response-validators.ts';
+import { calledSale } from '../../shared/receipt-number.ts';
 import { customerOf, type Desk, openDeskList } from './desk.ts';
 import { openInvoice } from './invoice-view.ts';
 import { openNewDeliveryChallanModal } from './new-challan.ts';
@@ -61,7 +62,7 @@ function readInvoice(row: unknown) {
   const invoice = validators.requiredObject(row, 'GET /sales', ['id', 'invoice_no', 'total', 'balance_due']);
   return {
     id: identity(invoice.id),
-    number: identity(invoice.invoice_no),
+    number: calledSale(identity(invoice.invoice_no), invoice.notes),
     status: invoice.status,
     date: invoice.sale_date,
     customer: String(invoice.customer_name ?? ''),

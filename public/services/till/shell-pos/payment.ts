@@ -1,3 +1,4 @@
+import { divRound } from '../../../../packages/shared/decimal.ts';
 import { element } from '../../../core/element.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say, tell } from '../../../core/phrases.ts';
@@ -113,9 +114,11 @@ function creditPanel(values: CounterValues, total: bigint): string {
   const isRefused = isOver && money.refusal(credit, values.isCounterRole()) !== null;
   const row = (name: string, figure: unknown, mark = '') =>
     html`<div class="totals__row"><span>${inMarkup(name)}</span><span class="num${mark}">${figure}</span></div>`;
+  // The bar is full at the limit, the figure goes on.
+  const percent = over && limit > 0n ? String(divRound(after * 100n, limit)) : meter;
   const usedUp: Phrase = [
     '{after} of {limit} ({percent}%)',
-    { after: posMoney(after), limit: posMoney(limit), percent: meter },
+    { after: posMoney(after), limit: posMoney(limit), percent },
   ];
   const exceeded: Phrase = ['Credit limit exceeded by {amount}.', { amount: posMoney(after - limit) }];
   const advice = 'Take payment now, or ask a manager before billing on account.';
