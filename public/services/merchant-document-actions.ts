@@ -3,6 +3,7 @@ import { fmt } from '../core/fmt.ts';
 import { html, safeHtml } from '../core/markup.ts';
 import { part } from '../core/part.ts';
 import { inMarkup, type Phrase, tell } from '../core/phrases.ts';
+import { toast } from '../core/toast.ts';
 import { browserPlatform } from '../platform/browser-platform.ts';
 import { type AccountingDocumentModel, holdsFigures } from '../shared/accounting-document.ts';
 import { reasonOf } from '../shared/reason-of.ts';
@@ -63,7 +64,9 @@ export function bindReviewedDocumentActions<Source>(
           : Promise.resolve(() => mustBe(isActive())),
       async prepare() {
         const content = getContent(await getSource());
-        const { identity } = await reviewedDocumentIdentity({ isCurrent: isActive, getSettings });
+        const { identity, note } = await reviewedDocumentIdentity({ isCurrent: isActive, getSettings });
+        // For who sends it, not for who gets it.
+        if (note) toast(note);
         const model = brandedCommitmentModel(content, identity);
         if (as === 'print') return { model, identity };
         const { renderAccountingPdf } = await import('./papers/accounting-pdf.ts');

@@ -40,7 +40,9 @@ test('the page of a customer or supplier reads every list of their papers, and e
     expect(await renderAccountingPdf({ ...content, business: 'Corner shop' })).toBeInstanceOf(Uint8Array);
     expect(() => tradePaper(answer, { ...selection, partyId: 'another' })).toThrow('does not match this party');
     // Nothing is due on what was taken back.
-    expect(tradePaper({ ...answer, status: 'void' }, selection).content.totals).toEqual([['Total', '150.00']]);
+    const takenBack = tradePaper({ ...answer, status: 'void' }, selection).content;
+    expect(takenBack.totals).toEqual([['Total', '150.00']]);
+    expect([content.title, takenBack.title].map((title) => title.endsWith(' (VOID)'))).toEqual([false, true]);
   }
   const totals = [
     ['Total', '150.00'],

@@ -50,7 +50,9 @@ export function payrollDocuments(place: Place, readEntries: () => Promise<Payrol
         const currency = await readPayrollCurrency(slips, (path) => place.get(path));
         const money = pageMoney();
         if (as === 'csv') return { csv: payrollRegisterCsvRows(entries, currency, money) };
-        const { identity } = await reviewedDocumentIdentity({ isCurrent, getSettings: () => place.get('/settings') });
+        const getSettings = () => place.get('/settings');
+        const { identity, note } = await reviewedDocumentIdentity({ isCurrent, getSettings });
+        if (note) place.toast(note);
         const [first] = entries;
         const model =
           slipId && first

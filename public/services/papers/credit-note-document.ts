@@ -4,7 +4,7 @@ import { say } from '../../core/phrases.ts';
 import { isIdentityText, isList, isOneOf, must, optional, readRows, refuse } from '../answers/answer-reading.ts';
 import type { DocumentContent } from '../merchant-document-actions.ts';
 import { amountsOf, type DocumentSelection, documentDay, partyOf, selectedSource } from './commitment-source.ts';
-import { needTodaysDecimals, sumOf } from './paper-source.ts';
+import { needTodaysDecimals, paperTitle, sumOf } from './paper-source.ts';
 
 /** The paper of a credit that a customer was given, with each use of it. */
 export function creditNoteContent(record: unknown, selection: DocumentSelection): DocumentContent {
@@ -56,7 +56,7 @@ export function creditNoteContent(record: unknown, selection: DocumentSelection)
   if (reason) said.push(say(['Issue reason: {reason}', { reason }]));
   return {
     kind: 'report',
-    title: `${say('Credit note')} · ${reference}`,
+    title: paperTitle(`${say('Credit note')} · ${reference}`, status),
     party: partyOf(note, 'customer_name'),
     currency,
     date,

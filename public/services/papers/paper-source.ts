@@ -1,3 +1,4 @@
+import { say } from '../../core/phrases.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { type Check, refuse } from '../answers/answer-reading.ts';
 import { amountMinor } from '../financial-summary.ts';
@@ -25,5 +26,9 @@ export function needTodaysDecimals(currency: string, day: string, sentence: stri
   const money = pageMoney();
   if (money.currencyExponent(currency, day) !== money.currencyExponent(currency)) refuse(sentence);
 }
+
+/** Nobody may take a paper for valid whose record is a draft or was taken back: its title says so. */
+export const paperTitle = (title: string, status: unknown): string =>
+  status === 'draft' || status === 'void' ? `${title} (${say(status).toUpperCase()})` : title;
 
 export const sumOf = (amounts: readonly bigint[]): bigint => amounts.reduce((sum, amount) => sum + amount, 0n);

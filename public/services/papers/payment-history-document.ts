@@ -16,7 +16,7 @@ import {
 } from '../answers/answer-reading.ts';
 import type { DocumentContent } from '../merchant-document-actions.ts';
 import { isSettlement } from '../parties/party-context.ts';
-import { needTodaysDecimals, paperAmounts } from './paper-source.ts';
+import { needTodaysDecimals, paperAmounts, paperTitle } from './paper-source.ts';
 
 /** The payment that a person chose among the documents of a party. */
 export interface PaymentSelection {
@@ -67,7 +67,7 @@ export function paymentHistoryContent(source: unknown, selection: PaymentSelecti
   const words = WORDS[kind];
   return {
     kind: 'voucher',
-    title: `${say(words.title)} · ${reference}`,
+    title: paperTitle(`${say(words.title)} · ${reference}`, status),
     party: name,
     currency,
     date,
@@ -98,9 +98,7 @@ function findPayment(source: unknown, { id, reference, currency, settlement }: P
 
 function meaningOf(status: string, kind: keyof typeof WORDS): string {
   if (status !== 'posted') return say(['Status: {status}. This is not a posted payment.', { status: say(status) }]);
-  return say(
-    MEANINGS[kind] ?? 'Status: posted. This voucher records the saved payment; it does not verify a provider transfer.',
-  );
+  return say(MEANINGS[kind] ?? 'This voucher records the saved payment; it does not verify a provider transfer.');
 }
 
 /** The account that the money went through. */

@@ -124,11 +124,13 @@ export function sums(sheet: Sheet, all: readonly Sum[]): Block[] {
   });
   const width = isPage ? Math.max(Math.min(250, inner), ...set.map((one) => one.width)) : inner;
   const box = isFromRight ? { left, right: left + width } : { left: right - width, right };
-  const [start, end] = endsOf(box, isFromRight);
+  const [start] = endsOf(box, isFromRight);
+  // Their points stand below one another, from whichever side the paper is read.
+  const figuresEnd = isFromRight ? left + Math.max(...set.map(({ figure }) => figure.width)) : right;
   return set.map(({ name, figure, isTotal, textSize }) => {
     const write = (page: PDFPage, top: number) => {
       ink.put(page, name, start.x, top - textSize, start.align);
-      ink.put(page, figure, end.x, top - textSize, end.align);
+      ink.put(page, figure, figuresEnd, top - textSize, 'right');
     };
     if (!isTotal) return { height: lead, draw: write };
     return {

@@ -13,7 +13,7 @@ import {
 } from '../answers/answer-reading.ts';
 import type { DocumentContent } from '../merchant-document-actions.ts';
 import { saleQuantity } from '../pos-cart-values.ts';
-import { paperAmounts } from './paper-source.ts';
+import { paperAmounts, paperTitle } from './paper-source.ts';
 import { taxInPrices } from './tax-in-prices.ts';
 
 /** An invoice or a bill that a person chose among the documents of a customer or supplier. */
@@ -67,7 +67,7 @@ export function tradePaper(answer: unknown, { kind, id, partyId, party, currency
     notes: isFilledText(notes) ? notes : '',
     content: {
       kind,
-      title: say([TITLES[kind], { number }]),
+      title: paperTitle(say([TITLES[kind], { number }]), status),
       party,
       date,
       currency,
@@ -97,9 +97,7 @@ export function tradePaper(answer: unknown, { kind, id, partyId, party, currency
               ['Due', due],
             ] as const)),
       ],
-      notes: [words.note && say(words.note), say(['Status: {status}', { status: say(status) }]), until]
-        .filter(Boolean)
-        .join(' · '),
+      notes: [words.note && say(words.note), until].filter(Boolean).join(' · '),
     },
   };
 }

@@ -81,7 +81,7 @@ test('a voucher says whether money has moved', () => {
     [['Received from Ayesha', 'cash', '40.5']],
     [['Received', '40.5']],
   ]);
-  expect(notes).toMatch(/^Status: posted\..*\nSource: Till\nExternal reference: none recorded$/);
+  expect(notes).toMatch(/^This voucher .*\nSource: Till\nExternal reference: none recorded$/);
 
   const waiting = voucher({ status: 'pending_approval', cash_account_id: null, cash_account_name: null });
   expect(waiting.totals).toEqual([['Recorded amount', '40.5']]);

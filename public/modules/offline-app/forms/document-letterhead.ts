@@ -1,4 +1,3 @@
-import { say } from '../../../core/phrases.ts';
 import { withPdfIdentity } from '../../../services/papers/letterhead.ts';
 import { type ReviewedIdentity, reviewedDocumentIdentity } from '../../../services/papers/reviewed-letterhead.ts';
 import type { AccountingDocumentModel } from '../../../shared/accounting-document.ts';
@@ -17,7 +16,9 @@ declare module '../context.ts' {
   interface ShellFunctions extends DocumentLetterheadFunctions {}
 }
 
-export function installDocumentLetterhead({ S, platform }: Shell): DocumentLetterheadFunctions {
+export function installDocumentLetterhead(shell: Shell): DocumentLetterheadFunctions {
+  const { S, platform } = shell;
+
   async function getSettings(): Promise<unknown> {
     const uploader = globalThis.ZarlenUploader;
     if (!uploader?.isAuthenticated()) throw new Error('Business identity needs a signed-in connection');
@@ -41,8 +42,9 @@ export function installDocumentLetterhead({ S, platform }: Shell): DocumentLette
     confirmedLetterhead,
     async withLetterhead(model, isCurrent) {
       const { identity, note } = await confirmedLetterhead(isCurrent);
-      const branded = withPdfIdentity(model, identity);
-      return note ? { ...branded, notes: [model.notes, say(note)].filter(Boolean).join(' ') } : branded;
+      // For who sends it, not for who gets it.
+      if (note) shell.toast(note);
+      return withPdfIdentity(model, identity);
     },
   };
 }

@@ -8,7 +8,7 @@ import { type Ageing, type AgeingRow, isListed, readAgeing } from '../../../serv
 import { AGEING_BANDS } from '../../../shared/ageing-bands.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
-import { codeMarkup, namesakeMarkup } from '../daily/party-markup.ts';
+import { knownByMarkup, namesakeMarkup } from '../daily/party-markup.ts';
 import { figureCells } from '../figure-cells.ts';
 import { type AgedParties, ageInSteps, type PartyKind } from './aged-parties.ts';
 
@@ -68,7 +68,7 @@ export function installAgeingPages(shell: Shell): AgeingPageFunctions {
         ? figureCells([...buckets.map((minor) => (minor === 0n ? NONE : amount(minor))), amount(total)], AGES)
         : statusCell(isNew ? 'Pending sync: no balance yet' : 'Just added: counted once it is uploaded', COLUMNS - 1);
     return html`<tr data-led="${key}">
-      <td><button type="button" class="link" data-led="${key}">${ownText(party.n)}</button> ${pill}<br><small>${codeMarkup(party.c)}</small></td>
+      <td><button type="button" class="link" data-led="${key}">${ownText(party.n)}</button> ${pill}<br>${knownByMarkup(party)}</td>
       ${figures}</tr>`;
   }
 

@@ -168,7 +168,7 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
     const amount = type === 'payment' ? movedAmount(row) : amountOf(row);
     return html`<tr class="${added.has(row) ? 'new' : ''}">
       <td>${numberMarkup(row)} <small>${shell.dailyDate(row.dt)}${receiptMarkup(row)}</small></td>
-      <td><b>${partyMarkup(nameOf(row))}</b></td>
+      ${safeHtml(partyCell(nameOf(row)))}
       ${safeHtml(type === 'payment' ? html`<td>${inMarkup(modeOf(row))}</td>` : dueCell(due))}
       <td class="num"><bdi dir="ltr" data-no-i18n>${amount}</bdi></td>
       <td>${safeHtml(state)}</td>
@@ -308,7 +308,10 @@ const paidOn = (document: 'sale' | 'purchase') => `
 
 /** The till writes this where nobody is named; from the server such a sale comes without a name. */
 const WALK_IN = 'Walk-in';
-const partyMarkup = (name: string) => (name === WALK_IN ? inMarkup(name) : ownText(name));
+const partyCell = (name: string) =>
+  name === NONE
+    ? html`<td class="none">${NONE}</td>`
+    : html`<td><b>${name === WALK_IN ? inMarkup(name) : ownText(name)}</b></td>`;
 
 /** What one drawing looks up once. */
 interface Drawing {
