@@ -30,6 +30,7 @@ const columns = (number: string, date: string): Column<Order>[] => [
     title: 'Delivered',
     cell: ({ delivered }) => delivered,
     isFigure: true,
+    isExtra: true,
     below: { title: 'Remaining', cell: ({ remaining }) => remaining, isFigure: true },
   },
   { title: 'Total Amount', cell: (order) => fmt.money(order.total, order.currency, order.date), isFigure: true },
