@@ -265,7 +265,7 @@ function drawRegister(host: HTMLElement, account: Account | undefined, retry: ()
     tell(host, 'No account selected.');
     return;
   }
-  const { register, currency } = account;
+  const { register, currency, type } = account;
   if (!isRead(register)) {
     renderReportFailure(host, register.reason, retry);
     return;
@@ -278,7 +278,7 @@ function drawRegister(host: HTMLElement, account: Account | undefined, retry: ()
     rows.length >= LATEST && inMarkup(['the latest {count} entries', { count: LATEST }]).markup,
   ].filter(Boolean);
   host.innerHTML = limits.length > 0 ? html`<p class="muted">${safeHtml(limits.join(' · '))}</p>` : '';
-  registerTable(currency).draw(host, {
+  registerTable(currency, type !== 'cash').draw(host, {
     rows: [
       { id: 'opening', label: 'Balance before listed entries', balance: opening },
       ...lines.filter(({ entry_date }) => entry_date <= today),
@@ -294,7 +294,7 @@ function drawRegister(host: HTMLElement, account: Account | undefined, retry: ()
 /** A posting, or the balance before or after all of them. */
 type Line = { readonly id: string; readonly balance: string } & (RegisterRow | { readonly label: string });
 
-const registerTable = (currency: string) => {
+const registerTable = (currency: string, hasStatements: boolean) => {
   const money = (amount: string, day?: string) => fmt.amount(amount, currency, day);
   const posted = (cell: (row: RegisterRow) => string | TrustedMarkup) => (line: Line) =>
     'entry_date' in line ? cell(line) : '';
@@ -311,7 +311,9 @@ const registerTable = (currency: string) => {
       cell: (line) => money(line.balance, 'entry_date' in line ? line.entry_date : undefined),
       isFigure: true,
     },
-    { title: 'Statement match', cell: posted(({ cleared }) => inMarkup(cleared ? 'Matched' : 'Not matched')) },
+    ...(hasStatements
+      ? [{ title: 'Statement match', cell: posted(({ cleared }) => inMarkup(cleared ? 'Matched' : 'Not matched')) }]
+      : []),
   ]);
 };
 

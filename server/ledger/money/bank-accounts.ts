@@ -188,9 +188,9 @@ export function readRegister(
       line_id: line.id,
       entry_id: line.journal_entry_id,
       entry_date: line.entry_date,
-      ref: isTold ? line.reference : null,
       // Who counts the drawer has the receipts at hand.
-      memo: isTold ? (line.memo ?? receiptNumberIn(line.sale_notes) ?? null) : null,
+      ref: isTold ? (receiptNumberIn(line.sale_notes) ?? line.reference) : null,
+      memo: isTold ? line.memo : null,
       in: amount(debit),
       out: amount(credit),
       balance: amount(balance),
