@@ -27,7 +27,7 @@ const SMALL_BODY = 256 * 1024;
 const MOST_SHRUNK = 200;
 
 /** A line that broke unheard says nothing for as long. Whoever sends the same again would wait for its place. */
-const SILENT_MS = 60_000;
+const SILENT_MS = 30_000;
 
 /** Takes JSON, plain or compressed, as text. It is read by `withBody`. */
 export function readBodies(api: FastifyInstance): void {

@@ -16,11 +16,8 @@ export function answerError(error: unknown, request: FastifyRequest, answer: Fas
 }
 
 const TOO_LARGE = new Refusal(413, 'BODY_TOO_LARGE', 'This is too much for one request.');
-const FULL = new Refusal(
-  503,
-  'STORAGE_FULL',
-  "The server's disk is full. Nothing was saved. Free some space there, then try again.",
-);
+/** Whether an earlier sending was saved, the page says by itself. */
+const FULL = new Refusal(503, 'STORAGE_FULL', "The server's disk is full. Free some space there, then try again.");
 
 /** What the web framework, SQLite and the system say by code, in our words. */
 const KNOWN: Readonly<Record<string, Refusal>> = {
@@ -94,7 +91,7 @@ export function refusalOf(error: unknown): Refusal {
   const known = code === undefined ? undefined : KNOWN[code];
   if (known) return known;
   if (code !== undefined && DISK_FAILURE.test(code)) {
-    const sentence = "The server can't read or write its files. Nothing was saved. Check its disk and its data folder.";
+    const sentence = "The server can't read or write its files. Check its disk and its data folder.";
     return new Refusal(503, 'STORAGE_FAILED', sentence);
   }
   if (code?.startsWith('SQLITE_CONSTRAINT')) {
