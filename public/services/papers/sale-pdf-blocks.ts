@@ -69,8 +69,11 @@ export function pageHead(sheet: Sheet, head: PageHead, logo: SaleLogo | null): B
     ...lines(near, head.business, sheet.name, 1.25, true),
     ...head.lines.flatMap((line) => lines(near, line, small, 1.4)),
   ]);
+  // A number that finds no room beside the name of its paper stands below it.
+  const isLong = ink.line(head.title, sheet.title, true).width > far.width;
+  const title = isLong ? head.title.split(' · ') : [head.title];
   const name = pile([
-    ...lines(far, head.title, sheet.title, 1.3, true),
+    ...title.flatMap((part) => lines(far, part, sheet.title, 1.3, true)),
     ...head.facts.flatMap((fact) => lines(far, fact, size, 1.5)),
   ]);
   const party = pile([

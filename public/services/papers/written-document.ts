@@ -24,7 +24,7 @@ export function writtenCell(cell: unknown, at: number, document: Scope): string 
 /** What the document comes to stands out: the total, or else the last of its sums. */
 export function writtenTotals(document: Scope & Pick<AccountingDocumentModel, 'totals'>) {
   const { totals, currency } = document;
-  const named = totals.findIndex(([label]) => label === 'Total');
+  const named = totals.findIndex(([label]) => label === 'Total' || label === 'Saved purchase total');
   const total = named < 0 ? totals.length - 1 : named;
   return totals.map(([label, exact], at) => {
     const amount = writtenAmount(exact, document);

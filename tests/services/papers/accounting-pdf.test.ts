@@ -60,6 +60,18 @@ test('every page says whose it is, and only the first has the letterhead', async
   expect(new Set(drawn.filter(({ text }) => text === '2500.00').map(({ x }) => x)).size).toBe(1);
 });
 
+test('what a purchase comes to stands out, not its tax, and a long title breaks before its number', async () => {
+  const drawn = watchText();
+  const totals = [
+    ['Saved purchase total', '950.00'],
+    ['Saved tax', '17.00'],
+  ];
+  await render({ totals, title: 'Customer purchase order · CPO-000001' });
+  const texts = drawn.map(({ text }) => text);
+  expect(texts).toEqual(expect.arrayContaining(['PKR 950.00', '17.00', 'CPO-000001']));
+  expect(texts.some((text) => text.endsWith('·'))).toBe(false);
+});
+
 test('sections in one file count their own pages', async () => {
   const drawn = watchText();
   const pdf = await PDFDocument.create();
