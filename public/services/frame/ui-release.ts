@@ -148,6 +148,7 @@ export async function retireWebsiteWorker(workers: ServiceWorkerContainer, origi
 const IN_SHORT: Readonly<Partial<Record<UiRelease['status'], string>>> = {
   preparing: 'Getting ready for work without internet',
   retained: 'You have the version from your last visit',
+  blocked: 'Save your work, then reload this page while you have internet',
 };
 
 /** The note is seen for some seconds over whatever the page shows, so a new sentence needs a new note. */
