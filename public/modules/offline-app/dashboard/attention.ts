@@ -3,6 +3,7 @@ import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText } from '../../../core/phrases.ts';
 import { writeList } from '../../../core/write-list.ts';
 import { type DueSums, readDueSums } from '../../../services/parties/due-sums.ts';
+import { type DueSchedules, readDueSchedules } from '../../../services/reports/due-schedules.ts';
 import { panelRead, type Settled, settled } from '../../../services/reports/panel-read.ts';
 import { UNCOSTED_GOODS } from '../../../services/reports/unknown-costs.ts';
 import { type LowItem, readLowStock } from '../../../services/stock/low-stock.ts';
@@ -33,6 +34,7 @@ interface Sources {
   readonly customers: Settled<DueSums>;
   readonly suppliers: Settled<DueSums>;
   readonly stock: Settled<readonly LowItem[]>;
+  readonly schedules: Settled<DueSchedules>;
 }
 
 interface Alert {
@@ -47,6 +49,7 @@ const SOURCES = [
   ['customers', 'Receivables'],
   ['suppliers', 'Payables'],
   ['stock', 'Stock'],
+  ['schedules', 'Recurring'],
 ] as const;
 
 export function installAttention(shell: Shell): AttentionFunctions {
@@ -65,19 +68,21 @@ export function installAttention(shell: Shell): AttentionFunctions {
     owner: shell.stockOwner,
     async ask() {
       const get = async (path: string) => globalThis.ZarlenUploader?.get(path);
-      const [customers, suppliers, stock] = await Promise.all([
+      const may = { billing: findsPage('recurringbilling'), expenses: findsPage('recurringexpenses') };
+      const [customers, suppliers, stock, schedules] = await Promise.all([
         settled(() => readDueSums(get, S.cur, false)),
         settled(() => readDueSums(get, S.cur, true)),
         settled(async () => readLowStock(await get('/reports/lowstock'))),
+        settled(() => readDueSchedules(get, shell.isoToday(), may)),
       ]);
-      return { customers, suppliers, stock };
+      return { customers, suppliers, stock, schedules };
     },
     tell(outcome) {
       if (!outcome.ok) return;
       const { value: sources } = outcome;
       known = { owner: businessOwner(() => [S.cur]), sources };
-      const { customers, suppliers, stock } = sources;
-      const isWhole = customers.ok && suppliers.ok && stock.ok;
+      const { customers, suppliers, stock, schedules } = sources;
+      const isWhole = customers.ok && suppliers.ok && stock.ok && schedules.ok;
       send(platform.page, 'zarlen:attention-counts', {
         lowstock: stock.ok ? stock.value.length : null,
         alerts: isWhole ? alertsOf(sources).length : null,
@@ -226,12 +231,19 @@ const undatedOf = ({ customers, suppliers }: Sources): Alert[] =>
   ].filter((alert) => alert.count > 0);
 
 /** The lines of the sources that have something to say. */
-function alertsOf({ customers, suppliers, stock }: Sources): Alert[] {
+function alertsOf({ customers, suppliers, stock, schedules }: Sources): Alert[] {
+  const { billing, expenses } = schedules.ok ? schedules.value : { billing: 0, expenses: 0 };
   return [
     counted(count(customers, 'overdue'), ['overdue customer', 'overdue customers'], 'collections'),
     counted(count(suppliers, 'due_today'), ['supplier due today', 'suppliers due today'], 'payables'),
     counted(count(suppliers, 'overdue'), ['overdue supplier', 'overdue suppliers'], 'payables'),
     counted(stock.ok ? stock.value.length : 0, ['item below reorder level', 'items below reorder level'], 'lowstock'),
+    counted(
+      billing,
+      ['recurring invoice or bill to be made', 'recurring invoices or bills to be made'],
+      'recurringbilling',
+    ),
+    counted(expenses, ['recurring expense to be entered', 'recurring expenses to be entered'], 'recurringexpenses'),
   ].filter((alert) => alert.count > 0);
 }
 
