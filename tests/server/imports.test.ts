@@ -214,6 +214,12 @@ test('a list of what lay on the shelves brings new goods and first stock, and ch
   ]);
   expect(await balances(owner)).toEqual({ 1200: 870, 3900: -870 });
 
+  // The till makes goods without a minimum.
+  await owner.post('/products', { name: 'Tea', purchase_price: '5', selling_price: '6' });
+  const levels = ['Tea', 'Soap'].map((name) => ({ ...products[0], name, sku: '', opening_qty: '0', min_stock: '7' }));
+  expect(counted(await owner.post('/products/bulk-import', { products: levels }))).toEqual([0, 1, 1, 0]);
+  expect(await owner.get('/products')).toMatchObject([{}, { min_stock: '2' }, { name: 'Tea', min_stock: '7' }]);
+
   // Another list that begins to count at the same code.
   const other = { ...products[1], name: 'Lipstick', sku: 'SOAP' };
   expect((await owner.post('/products/bulk-import', { products: [other] })).errors).toMatchObject([

@@ -22,12 +22,13 @@ export const GOODS = headings({
   purchase_price:
     'purchase price, cost, buy price, unit cost, cost price, purchase cost, purchase rate, purchase, cost rate, buying price, buying rate, trade price, tp, قیمت خرید, خرید قیمت, خرید ریٹ, خریداری ریٹ, خرید, لاگت, rate, ریٹ, نرخ',
   selling_price:
-    'selling price, price, selling, sell price, sale price, sale rate, sales price, sales rate, selling rate, retail price, retail rate, retail, mrp, rp, rate, unit price, قیمت فروخت, فروخت قیمت, فروخت ریٹ, سیل ریٹ, فروخت, قیمت, ریٹ, نرخ',
+    'selling price, price, selling, sell price, sale price, sale rate, sales price, sales rate, selling rate, retail price, retail rate, retail, mrp, rp, rate, unit price, wholesale price, wholesale rate, قیمت فروخت, فروخت قیمت, فروخت ریٹ, سیل ریٹ, فروخت, قیمت, ریٹ, نرخ',
   total_value: 'total value, stock value, total cost',
   opening_qty:
     'closing qty, closing quantity, closing stock, opening qty, opening stock, opening quantity, stock qty, stock, quantity, qty, stock in hand, current stock, stock on hand, qty on hand, quantity on hand, qty in hand, quantity in hand, available qty, available quantity, balance qty, in stock, on hand, available, تعداد, مقدار, اسٹاک, سٹاک',
   opening_date: 'opening date, opening stock date',
-  min_stock: 'min stock, min, minimum stock, minimum qty, reorder level, reorder point, کم از کم اسٹاک',
+  min_stock:
+    'min stock, min, minimum stock, minimum qty, minimum quantity, minimum, min qty, low stock level, low stock alert, alert qty, reorder level, reorder point, کم از کم اسٹاک',
   unit: 'unit, uom, units, یونٹ, اکائی',
   tax_rate: 'tax rate, gst, gst rate, sales tax, tax, vat, vat rate',
 });

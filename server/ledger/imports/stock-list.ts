@@ -1,3 +1,4 @@
+import type { SqlRow } from '../../../packages/database/sqlite-like.ts';
 import { uuidv7 } from '../../../packages/shared/uuid.ts';
 import { nameKey } from '../../../public/shared/own-codes.ts';
 import { day, emptyOr, record, text } from '../../http/read.ts';
@@ -28,7 +29,7 @@ const stocked = record({
   opening_date: (value) => day(typeof value === 'string' ? value.slice(0, 10) : value),
 });
 
-/** Goods as they lay on the shelves when the book began. An item that is known gets its first stock and the prices that it lacks, and keeps its terms. */
+/** Goods as they lay on the shelves when the book began. An item that is known gets its first stock, and the prices and the minimum that it lacks, and keeps its terms. */
 export const importStockList = rowImport(stocked, (call) => {
   let uncoded: ReturnType<typeof productsByName> | undefined;
   const soldAs = soldByName(call);
@@ -78,15 +79,17 @@ export const importStockList = rowImport(stocked, (call) => {
       barcodes.add(productId, name, sku, barcode);
       return 'created';
     }
-    const isPriced = addPrices(call, productId, { cost_price_minor: cost, selling_price_minor: price });
-    return isOpened || isPriced ? 'updated' : 'skipped';
+    const lacking = { cost_price_minor: cost, selling_price_minor: price, reorder_level: levelOf(item.min_stock) };
+    const isCompleted = addMissing(call, productId, lacking);
+    return isOpened || isCompleted ? 'updated' : 'skipped';
   };
 });
 
-/** An earlier list may have come without them. A price that somebody has set stays. */
-function addPrices(call: Call, productId: string, prices: Readonly<Record<string, number>>): boolean {
+/** An earlier list, or the till, may have brought the item without them. What somebody has set stays. */
+function addMissing(call: Call, productId: string, figures: Readonly<Record<string, number>>): boolean {
   const product = findMaster(call, 'product', productId);
-  const missing = Object.entries(prices).filter(([field, price]) => price > 0 && !Number(product?.[field]));
+  const held: SqlRow = { ...product, reorder_level: product?.reorder_level_scaled ?? 0 };
+  const missing = Object.entries(figures).filter(([field, figure]) => figure > 0 && !Number(held[field]));
   return missing.length > 0 && product?.active !== 0 && editProduct(call, productId, Object.fromEntries(missing));
 }
 

@@ -79,6 +79,7 @@ test.each<[list: string, file: string | Uint8Array, goods: string[]]>([
     'Naam,Khareed rate,Bechnay ka rate,Tadaad\nTea 950g,Rs 1100/=,Rs 1250/=,4 pcs\nCafé ½ kg,90,100,12',
     STOCKED,
   ],
+  ['the list of a wholesaler', 'Item,Purchase price,Wholesale price,Qty\nTea 950g,1100,1250,4', STOCKED.slice(0, 1)],
   ...[
     ['Maal,Khareed,Farokht,Kitna hai', 'Tea 950g,1100,1250,4'],
     ['Maal ka naam,Qeemat e khareed,Qeemat-e-farokht,Miqdar', 'Tea 950g,1100,1250,4'],
