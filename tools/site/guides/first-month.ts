@@ -23,7 +23,7 @@ export const firstMonth: Guide = {
           `<ol>
             <li><a href="${SIGN_UP}">Create your account</a> with your email address, a long password and the name of your shop. Three or four words in a row make a good password.</li>
             <li>Write down the ten recovery codes and keep them with the shop’s papers. If you forget your password, one of them lets you in. You see them only this once.</li>
-            <li>Choose a PIN of at least six digits. It locks the books on this phone, and opens them without internet.</li>
+            <li>Choose a PIN of at least six digits; on a computer tap [Set a PIN for this device] at Home. It locks the books on this device, and opens them without internet.</li>
             <li>Tap [New sale]. Type what you sell and its price, and tap [Add to bill]. It needn’t be on any list.</li>
             <li>Tap [Complete Sale], then the amount that the customer gives you, and [Complete Sale] again. You see the change to give back.</li>
           </ol>
@@ -73,7 +73,7 @@ export const firstMonth: Guide = {
             <li>Enter an email address and a password for them. [Cashier] is the right role for the counter: a cashier sells and takes payments, and sees neither your profit nor your settings.</li>
             <li>They sign in with it on their own phone, at the same address as you.</li>
           </ol>
-          <p>Staff need a connection to sell. When somebody leaves, tap [Edit] beside the account and take the tick from [Account Status (Active)].</p>`,
+          <p>Staff need a connection to sell. When somebody leaves, tap [Edit] beside the account and take the tick from [Account Status (Active)], then tap [Update User].</p>`,
         ],
         [
           'another-device',
@@ -89,7 +89,7 @@ export const firstMonth: Guide = {
         [
           'backup',
           'A copy of your own',
-          `<p>Once a week open [More], [Sync & backup] and tap [Export data]. That file is your whole book. Keep it somewhere else than on this phone. [Import data] on the same page brings it back, into this business only. A lost server needs more than that: whoever runs it also keeps a copy of its data folder.</p>
+          `<p>Once a week open [More], [Sync & backup] and tap [Export data]. That file is your whole book. Keep it somewhere else than on this phone. [Import data] on the same page brings it back, into this business only. Each device then asks for the books anew: tap [Rebuild this device from the server]. A lost server needs more than that: whoever runs it also keeps a copy of its data folder.</p>
           <p>The server can keep one each day, too: [More], [Settings], [Business settings], [Data & Integrations], [Automatic daily backup].</p>`,
         ],
         [
@@ -105,8 +105,8 @@ export const firstMonth: Guide = {
           'tax',
           'Sales tax',
           `<p>Not registered? Then you charge none, and there is nothing to do.</p>
-          <p>If you said at the sign-up that you are registered, the till asks for your tax rates before the first taxed sale: tap [Open tax settings], compare the rates with your papers, and save. From then on each bill has its tax.</p>
-          <p>If you register later, open [More], [Settings], [Business settings], [Accounting & Taxes] and change it there under [Tax registration]. Ask your accountant when you aren’t sure. Zarlen works tax out and adds it up, but you file the return yourself.</p>`,
+          <p>If you said at the sign-up that you are registered, you entered your rate there, and each bill has its tax.</p>
+          <p>If you register later, open [More], [Settings], [Business settings], [Accounting & Taxes] and change it there under [Tax registration]. At the next sale the till asks for your rates: tap [Open tax settings], compare them with your papers, and save. Ask your accountant when you aren’t sure. Zarlen works tax out and adds it up, but you file the return yourself.</p>`,
         ],
       ])}`,
   },
@@ -124,7 +124,7 @@ export const firstMonth: Guide = {
           `<ol>
             <li><a href="${SIGN_UP}">اپنا اکاؤنٹ بنائیں</a>: ای میل، لمبا پاس ورڈ اور دکان کا نام۔ تین چار لفظ ملا کر اچھا پاس ورڈ بن جاتا ہے۔ زبان اوپر سے بدل سکتے ہیں۔</li>
             <li>دس ریکوری کوڈ لکھ کر دکان کے کاغذوں میں رکھ لیں۔ پاس ورڈ بھول گئے تو انہی میں سے ایک کام آئے گا۔ یہ دوبارہ نظر نہیں آتے۔</li>
-            <li>کم سے کم چھ ہندسوں کا پن رکھیں۔ اس سے موبائل پر کھاتہ بند رہتا ہے، اور انٹرنیٹ کے بغیر بھی کھل جاتا ہے۔</li>
+            <li>کم سے کم چھ ہندسوں کا پن رکھیں؛ کمپیوٹر پر اس کے لیے ہوم پر [Set a PIN for this device] دبائیں۔ اس سے کھاتہ بند رہتا ہے، اور انٹرنیٹ کے بغیر بھی کھل جاتا ہے۔</li>
             <li>[New sale] دبائیں۔ جو بیچ رہے ہیں اس کا نام اور قیمت لکھیں اور [Add to bill] دبائیں۔ پہلے سے فہرست میں ہونا ضروری نہیں۔</li>
             <li>[Complete Sale] دبائیں، پھر وہ رقم جو گاہک نے دی، اور ایک بار پھر [Complete Sale]۔ کتنے واپس کرنے ہیں، سامنے لکھا آ جاتا ہے۔</li>
           </ol>
@@ -174,7 +174,7 @@ export const firstMonth: Guide = {
             <li>اس کا ای میل اور پاس ورڈ لکھیں۔ کاؤنٹر کے لیے [Cashier] ٹھیک ہے: وہ بیچتا ہے اور پیسے لیتا ہے، آپ کا منافع اور سیٹنگز نہیں دیکھتا۔</li>
             <li>وہ اپنے موبائل پر اسی پتے سے سائن اِن کرے جس سے آپ کرتے ہیں۔</li>
           </ol>
-          <p>عملے کو بیچنے کے لیے انٹرنیٹ چاہیے۔ کوئی کام چھوڑ جائے تو اس کے ساتھ [Edit] دبائیں اور [Account Status (Active)] کا نشان ہٹا دیں۔</p>`,
+          <p>عملے کو بیچنے کے لیے انٹرنیٹ چاہیے۔ کوئی کام چھوڑ جائے تو اس کے ساتھ [Edit] دبائیں اور [Account Status (Active)] کا نشان ہٹا کر [Update User] دبائیں۔</p>`,
         ],
         [
           'another-device',
@@ -190,7 +190,7 @@ export const firstMonth: Guide = {
         [
           'backup',
           'حساب کی اپنی کاپی',
-          `<p>ہفتے میں ایک بار [More]، پھر [Sync & backup] کھولیں اور [Export data] دبائیں۔ اس فائل میں پورا حساب ہے۔ اسے اس موبائل سے الگ کہیں رکھیں۔ اسی صفحے پر [Import data] اسے واپس لے آتا ہے، مگر صرف اسی کاروبار میں۔ سرور ہی خراب ہو جائے تو یہ کافی نہیں: جو سرور چلاتا ہے وہ اس کے ڈیٹا فولڈر کی کاپی بھی رکھے۔</p>
+          `<p>ہفتے میں ایک بار [More]، پھر [Sync & backup] کھولیں اور [Export data] دبائیں۔ اس فائل میں پورا حساب ہے۔ اسے اس موبائل سے الگ کہیں رکھیں۔ اسی صفحے پر [Import data] اسے واپس لے آتا ہے، مگر صرف اسی کاروبار میں۔ پھر ہر موبائل اور کمپیوٹر پر [Rebuild this device from the server] دبائیں۔ سرور ہی خراب ہو جائے تو یہ کافی نہیں: جو سرور چلاتا ہے وہ اس کے ڈیٹا فولڈر کی کاپی بھی رکھے۔</p>
           <p>سرور بھی روز ایک کاپی رکھ سکتا ہے: [More]، [Settings]، [Business settings]، [Data & Integrations]، پھر [Automatic daily backup]۔</p>`,
         ],
         [
@@ -206,8 +206,8 @@ export const firstMonth: Guide = {
           'tax',
           'سیلز ٹیکس',
           `<p>رجسٹر نہیں ہیں؟ تو ٹیکس نہیں لگتا اور کچھ کرنا بھی نہیں۔</p>
-          <p>اکاؤنٹ بناتے وقت لکھا تھا کہ رجسٹر ہیں؟ تو ٹیکس والی پہلی فروخت سے پہلے کاؤنٹر ریٹ پوچھتا ہے۔ [Open tax settings] دبائیں، ریٹ اپنے کاغذوں سے ملائیں اور محفوظ کر دیں۔ اس کے بعد ہر بل پر ٹیکس خود لگتا ہے۔</p>
-          <p>بعد میں رجسٹر ہوں تو [More]، [Settings]، [Business settings]، پھر [Accounting & Taxes] کھولیں اور [Tax registration] میں بدل دیں۔ شک ہو تو اپنے اکاؤنٹنٹ سے پوچھ لیں۔ ${ZARLEN} ٹیکس کا حساب رکھتا ہے، ریٹرن آپ خود جمع کراتے ہیں۔</p>`,
+          <p>اکاؤنٹ بناتے وقت لکھا تھا کہ رجسٹر ہیں؟ تو ریٹ بھی وہیں لکھا گیا، اور ہر بل پر ٹیکس خود لگتا ہے۔</p>
+          <p>بعد میں رجسٹر ہوں تو [More]، [Settings]، [Business settings]، پھر [Accounting & Taxes] کھولیں اور [Tax registration] میں بدل دیں۔ اگلی فروخت پر کاؤنٹر ریٹ پوچھتا ہے: [Open tax settings] دبائیں، ریٹ اپنے کاغذوں سے ملائیں اور محفوظ کر دیں۔ شک ہو تو اپنے اکاؤنٹنٹ سے پوچھ لیں۔ ${ZARLEN} ٹیکس کا حساب رکھتا ہے، ریٹرن آپ خود جمع کراتے ہیں۔</p>`,
         ],
       ])}`,
   },

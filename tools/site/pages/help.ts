@@ -50,7 +50,7 @@ const QUESTIONS = [
   ],
   [
     'I forgot the PIN.',
-    '<p>Tap [Forgot the PIN?] and prove who you are with your password. The books then come from the server again. What this phone hadn’t sent yet is lost, so try to remember the PIN first.</p>',
+    '<p>Tap [Forgot the PIN?], then [Delete and download again], and prove who you are with your password. The books come from the server again. What this phone hadn’t sent yet is lost, so try to remember the PIN first.</p>',
   ],
   [
     'My two phones show different figures.',
@@ -81,7 +81,7 @@ const RECOVERY = [
   [
     'tax-setup',
     'The till asks for tax rates',
-    `<p>You said that your business is registered for sales tax, and the till doesn’t guess your rates. Tap [Open tax settings], choose your province, compare the rates with your papers, and save. Your bill is still there.</p>
+    `<p>Your business is registered for sales tax, and no rate holds today. The till doesn’t guess one. Tap [Open tax settings], choose your province, compare the rates with your papers, and save. Your bill is still there.</p>
      <p>If you aren’t registered after all, change it above on the same page, under [Tax registration].</p>`,
   ],
   [
