@@ -108,6 +108,7 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
     if (reading) return page.toast('Wait for the statement file to finish reading', 'warn');
     if (!id) return page.toast('Select a bank account first', 'warn');
     if (!file && !text) return page.toast('Choose a file or paste the statement', 'warn');
+    if (!part<HTMLInputElement>(form, '[name="closing"]').reportValidity()) return;
     if (file && !(await isUnchanged(file.picked))) {
       picker.value = '';
       void chooseFile(undefined);

@@ -137,8 +137,7 @@ const table = recordTable<Expense>('Transactions', [
   {
     title: 'Actions',
     cell({ isVoid }) {
-      const look = { icon: 'edit', hint: 'Take back', posts: '/expenses/:id/reverse' } as const;
-      return isVoid ? '' : rowActions(rowAction('correct', '', look));
+      return isVoid ? '' : rowActions(rowAction('correct', 'Take back', { posts: '/expenses/:id/reverse' }));
     },
   },
 ]);

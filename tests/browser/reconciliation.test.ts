@@ -51,6 +51,8 @@ test('a bank statement comes in, is matched, and locks the account once though a
   const press = (act: string) => page.locator(`.page.on [data-act="${act}"]`).first().click();
   await page.locator('[name="encoding"]').selectOption('windows-1252');
   await page.locator('[name="opening"]').fill('100000');
+  await press('preview');
+  await page.getByRole('alert').getByText('Fill this in.').waitFor();
   // As it stands on the paper.
   await page.locator('[name="closing"]').fill('685.00');
   await press('preview');

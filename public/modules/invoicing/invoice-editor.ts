@@ -134,6 +134,7 @@ export async function invoiceModal(
     title: invoice ? ['Edit Invoice {number}', { number: invoice.invoice_number }] : 'Edit Invoice',
     fields: fieldsFor({ invoice, instruction }, lists.customers),
     note: html`<p class="muted">${inMarkup(APPEND_ONLY)}</p>
+      <p class="muted">${inMarkup('An invoice takes no goods off the stock. Enter those as a sale instead.')}</p>
       <div>${safeHtml(actionButton('review-saved', 'Review saved invoice'))}</div>`,
     texts: {
       send: 'Save',

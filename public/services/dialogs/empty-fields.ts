@@ -13,7 +13,10 @@ const CONTROLS = ':is(input, select, textarea)';
 export function installEmptyFields(): void {
   document.addEventListener('invalid', tellBelow, { capture: true });
   // Before whoever reads the field, and may find something else wrong with it.
-  for (const event of ['input', 'change']) document.addEventListener(event, ({ target }) => clear(target), true);
+  for (const event of ['input', 'change']) {
+    document.addEventListener(event, ({ target }) => clear(target), true);
+    document.addEventListener(event, ({ target }) => clearFilled(target));
+  }
 }
 
 function tellBelow(event: Event): void {
@@ -23,6 +26,7 @@ function tellBelow(event: Event): void {
   const control = field as Control;
   if (firstOf(control) !== control) return;
   showProblem(control, say(problemOf(control))).setAttribute('role', 'alert');
+  missed.add(control);
   if (control.form?.querySelector(`${CONTROLS}:invalid`) === control) control.focus();
 }
 
@@ -41,6 +45,7 @@ export function showProblem(control: HTMLElement, problem: string): HTMLElement 
 
 export function clearProblem(control: HTMLElement): void {
   control.removeAttribute('aria-invalid');
+  missed.delete(control);
   const note = notes.get(control);
   if (!note) return;
   notes.delete(control);
@@ -50,6 +55,8 @@ export function clearProblem(control: HTMLElement): void {
 
 let last = 0;
 const notes = new WeakMap<EventTarget, HTMLElement>();
+/** What the browser itself missed, and not what a form refused later. */
+const missed = new WeakSet<Element>();
 
 /** The first of several to choose one from speaks for all. */
 const firstOf = (field: Control): Element =>
@@ -59,6 +66,13 @@ function clear(changed: EventTarget | null): void {
   if (!(changed instanceof HTMLElement) || !changed.matches(CONTROLS)) return;
   const field = firstOf(changed as Control);
   if (notes.has(field) && field instanceof HTMLElement) clearProblem(field);
+}
+
+/** One field may fill others, such as a tax code its rate. */
+function clearFilled(changed: EventTarget | null): void {
+  if (!(changed instanceof HTMLElement) || !changed.matches(CONTROLS)) return;
+  for (const field of (changed as Control).form?.querySelectorAll<Control>('[aria-invalid="true"]:valid') ?? [])
+    if (missed.has(field)) clearProblem(field);
 }
 
 function problemOf({ validity, validationMessage, type }: Control): string {

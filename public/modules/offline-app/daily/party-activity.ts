@@ -56,10 +56,9 @@ export async function fillPartyFromServer(shell: Shell, open: DailyParty, hasDue
       failed: 'Due dates unavailable',
       read: (server) => shell.readDues(server, isSupplier),
       draw({ rows }, host) {
-        host.innerHTML = duesMarkup(
-          shell,
-          rows.find(({ id }) => id === party.uid),
-        );
+        const due = rows.find(({ id }) => id === party.uid);
+        const isSettled = !due && shell.dailyBalance(open).state === 'settled';
+        host.innerHTML = isSettled ? '' : duesMarkup(shell, due);
       },
     }),
     shell.fillFromServer(latest, {

@@ -58,7 +58,8 @@ export async function openNewQuotation(shell: Shell, { party, uid }: PartyPlace,
     title: 'New quotation',
     draft,
     fields: html`<p class="muted">${ownText(party.n)}</p>
-      <p class="muted">${inMarkup('A quotation is an offer. It posts nothing until it is accepted and turned into an invoice.')}</p>
+      <p class="muted">${inMarkup('A quotation is an offer. It posts nothing until it is accepted and turned into an invoice.')}
+        ${inMarkup('An invoice takes no goods off the stock. Enter those as a sale instead.')}</p>
       ${safeHtml(holdsTax ? html`<p class="muted">${inMarkup('Prices include tax')}</p>` : '')}
       <div data-lines></div>
       <button type="button" class="btn" data-add>${inMarkup('Add line')}</button>

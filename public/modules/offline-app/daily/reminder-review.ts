@@ -32,9 +32,15 @@ export function installReminderReview(shell: Shell): ReminderReviewFunctions {
   const { S, DAILY_ACTIONS_STATE: ACTIONS } = shell;
 
   function dailyReminder(key: string): void {
-    const { party, isSupplier } = shell.dailyParty(key) ?? {};
+    const open = shell.dailyParty(key);
     const refusal = 'This customer isn’t uploaded yet';
-    if (!party || isSupplier) shell.toast(refusal);
+    if (!open || open.isSupplier) {
+      shell.toast(refusal);
+      return;
+    }
+    const { party } = open;
+    const { state } = shell.dailyBalance(open);
+    if (state === 'settled' || state === 'ahead') shell.toast(['{name} owes nothing now.', { name: party.n }]);
     else if (isOnServer(party)) dailyReminderReview([party.uid]);
     else shell.onceSent(party, () => dailyReminder(key), refusal);
   }

@@ -1,10 +1,11 @@
+import { asksForSignUp } from '../../../services/session/sign-up-link.ts';
 import type { Shell } from '../context.ts';
 
 /** Shows that the books are being opened, in place of the sign-in form; gives back what brings the form back. */
 export function showRestoring({ $ }: Shell): () => void {
   const card = $('#authCard');
-  // On a slow line somebody is typing by now.
-  if (!card || card.contains(document.activeElement)) return () => {};
+  // On a slow line somebody is typing by now, or reading what a new account asks for.
+  if (!card || card.contains(document.activeElement) || asksForSignUp(globalThis.location)) return () => {};
   let note = $('#authRestoring');
   if (!note) {
     note = document.createElement('div');
