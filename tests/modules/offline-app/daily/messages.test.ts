@@ -59,7 +59,7 @@ function open(count = 1) {
 test('what the person wrote goes out, and the sheet says no more than it knows', async () => {
   const { shell, text, press, opened, markClean } = open();
   text.value = 'Please pay';
-  expect(await press('reminder-whatsapp')).toMatch(/^WhatsApp opens\. .*send it there\.$/);
+  expect(await press('reminder-whatsapp')).toMatch(/^WhatsApp opens\. .*send the message\.$/);
   shell.S.online = false;
   expect(await press('reminder-sms')).toMatch(/^Your message app opens\./);
   expect(opened).toEqual(['https://wa.me/?text=Please%20pay', 'sms:03001234567?body=Please%20pay']);
