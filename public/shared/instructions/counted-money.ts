@@ -1,8 +1,7 @@
 import { NUMBER } from './amounts.ts';
 import { ownWords } from './currency-words.ts';
+import { ASK_HOW_MUCH } from './goods-lines.ts';
 import type { Answer } from './sentence.ts';
-
-const ASK_HOW_MUCH = 'Say how much it was, too, for example "2 kg sugar for 100".';
 
 /** Decimals that nobody says. */
 const TAIL = '0000007';
@@ -15,18 +14,28 @@ const isMarked = new RegExp(String.raw`\.\d*${TAIL}(?= |$)`);
 export function withoutCountedMoney(text: string, currency: string, read: (text: string) => Answer): Answer {
   const answer = read(text);
   if (!(answer instanceof Object) || answer.lines.every(({ quantity }) => !quantity)) return answer;
-  const marked = text.replace(sums(currency), (sum) => sum + (sum.includes('.') ? TAIL : `.${TAIL}`));
+  const marked = withMarks(text, currency);
   const checked = marked === text ? null : read(marked);
   const isCounted = checked instanceof Object && checked.lines.some(({ quantity }) => isMarked.test(quantity ?? ''));
   return isCounted ? ASK_HOW_MUCH : answer;
 }
 
-/** The numbers beside a word for the business's own currency. In "100 rupees 5 kg" that is the first. */
-function sums(currency: string): RegExp {
+/**
+ * Marks the numbers beside a word for the business's own currency. Where it stands between two, the sum is the greater one: "1 rs
+ * 500 shirt", "500 rupees 2 shirts".
+ */
+function withMarks(text: string, currency: string): string {
   const money = `(?:${ownWords(currency)})`;
   const whole = String.raw`${NUMBER}(?![\d.,]*\d)`;
-  return new RegExp(
-    String.raw`(?<=(?:^|(?<!\d)\s)${money}\.? ?)${whole}|(?<=^|\s)${whole}(?= ${money}(?:$|[\s,]))`,
+  const sums = new RegExp(
+    String.raw`(?<=(?:^|\s)(?:(?<other>\d\S*) )?${money}\.? ?)${whole}|(?<=^|\s)${whole}(?= ${money}(?:$|[\s,]))`,
     'g',
   );
+  return text.replace(sums, (sum: string, ...rest) => {
+    const { other } = rest.at(-1) as { other?: string };
+    if (other && numberOf(other) >= numberOf(sum)) return sum;
+    return sum + (sum.includes('.') ? TAIL : `.${TAIL}`);
+  });
 }
+
+const numberOf = (number: string) => Number(number.replaceAll(',', ''));

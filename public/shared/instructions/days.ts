@@ -47,6 +47,7 @@ const RELATIVE: readonly (readonly [days: number, words: RegExp])[] = [
     ),
   ],
   [0, day("(?:today(?:'s)?|aaj|aj|آج)(?: (?:subah|shaa?m|dopahar))?|(?:this|in the) (?:morning|afternoon|evening)")],
+  [0, new RegExp(`^subah(?! (?:ne|se|k[aie])(?=\\s))${NO_FIRM}(?: ko)?(?=\\s)`, 'g')],
 ];
 
 const ORDINALS =

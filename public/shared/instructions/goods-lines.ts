@@ -4,6 +4,7 @@ import { ASK_ONE } from './sentence.ts';
 import { UNIT_WORDS } from './words.ts';
 
 export const ASK_GOODS = 'Say how many of what, for example "5 bags cement".';
+export const ASK_HOW_MUCH = 'Say how much it was, too, for example "2 kg sugar for 100".';
 const ASK_PART = 'Write the quantity as one number, for example "1.5 kg".';
 const ASK_PRICE = 'Say whether that is the price of one, as in "at 500 each", or of all, as in "for 2500".';
 
@@ -27,6 +28,8 @@ export function goodsIn(pieces: readonly Piece[], original: string, isOnPriceLis
   const bare: string[] = [];
   const totals: string[] = [];
   let isItemBefore = false;
+  // "100 ki cheeni"
+  const isUncounted = pieces.every((piece) => 'role' in piece || piece.mark === '=');
   for (const [at, piece] of pieces.entries()) {
     if ('role' in piece) {
       if (!GOODS.test(piece.words)) others.push(piece.words);
@@ -40,7 +43,7 @@ export function goodsIn(pieces: readonly Piece[], original: string, isOnPriceLis
     isItemBefore ||= owner !== null && owner !== 'of';
     const item = owner ? others.pop() : words.replace(UNIT_OF, '');
     const [unit = ''] = owner ? [words] : (UNIT_SAID.exec(words) ?? []);
-    if (mark && words && !GOODS.test(words)) return ASK_PRICE;
+    if (mark && words && !GOODS.test(words)) return isUncounted ? ASK_HOW_MUCH : ASK_PRICE;
     if (mark === '=') totals.push(number);
     else if (mark === '@' && last && !last.unit_price) last.unit_price = number;
     else if (mark === '@') return ASK_PRICE;

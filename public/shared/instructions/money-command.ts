@@ -164,6 +164,8 @@ const NO_MONEY = new RegExp(
     String.raw`\b(?:received (?:goods|stock)|(?:goods|stock) received)\b`,
     String.raw`^interest (?:(?:rs )?\d\S* )?from `,
     String.raw`^(?:discounts? (?:(?:given|allowed|received|to|from|of) |(?:rs )?\d)|security deposit\b)`,
+    // Work for somebody brings money.
+    String.raw`^(?:(?:i|we) )?(?:repaired|fixed(?! deposit| asset)|installed|delivered)(?: (?!paid|gave|spent)\S+)+ (?:for|to) (?!(?:(?:the|our|my) )?(?:shop|office|store|rs|\d))`,
     String.raw`\bowes?\b|\b[dl]en[aei]y? (?:hai|hain|tha|the|thi|hen)\b`,
   ].join('|'),
 );
@@ -186,9 +188,9 @@ export const leavesOpen = (text: string): boolean =>
   NO_MONEY.test(text) || TO_CHANGE.test(text) || BANK_GAVE.test(text);
 
 /** What is owed anyway: whoever clears it pays. */
-const OWED = '(?:bills?|invoices?|balance|dues|payments?|khata|udh?a+r|baqaya|instal?ments?|qist|hisaa?b)';
+const OWED = '(?:bills?|invoices?|balance|dues|payments?|khata|udh?a+r|baqaya|install?ments?|qist|hisaa?b)';
 const SETTLED = alone(
-  `(?:(?:for|against|of|towards|as) )?(?:(?:the|his|her|their|its|my|our|old|previous|pending|full|part|partial|outstanding|remaining|due|purana|purane|puri|pura|poor[ai]|pichl[aei]|apn[aei]|(?:last|this) (?:week|month|time)(?:'?s)?|last) )+${OWED}(?: (?:ka|ki|ke|mein|par))?|outstanding(?: of)?|(?:for|against|towards) (?:balance|dues|bills?|invoices?)|baqaya(?: (?:ka|ki|ke|mein))?`,
+  `(?:(?:for|against|of|towards|as) )?(?:(?:the|his|her|their|its|my|our|first|second|third|final|old|previous|pending|full|part|partial|outstanding|remaining|due|purana|purane|puri|pura|poor[ai]|pichl[aei]|apn[aei]|(?:last|this) (?:week|month|time)(?:'?s)?|last) )+${OWED}(?: (?:ka|ki|ke|mein|par))?|outstanding(?: of)?|(?:for|against|towards) (?:balance|dues|bills?|invoices?)|baqaya(?: (?:ka|ki|ke|mein))?`,
 );
 /** "Al Noor ka bill 5000 diya", "paid Al Noor's bill 5000", of somebody whom the business knows. */
 const OWN_BILL = new RegExp(`(?<=^|\\s)(\\S+_)(?:['’]s?)?( (?:ka|ki|ke))? ${OWED}(?: (?:ka|ki|ke|mein))?(?=\\s|$)`);
@@ -256,6 +258,10 @@ const withVerb = (text: string): string =>
     .replace(
       /^(?:an? )?(?:((?:advance|cash|cheque) )|(?:recovery|money) )(?=(?:(?:of )?(?:rs )?\d\S* )?from )/,
       'received $1',
+    )
+    .replace(
+      /(?:\b(?:received|got) )?(?:\ban? |\bthe )?\brefund(?:ed)?(?: of)? ((?:rs )?\d\S* )?(?:from|by) (?!(?:(?:the|our|my) )?(?:cash|bank|till|gall[ae]|counter|shop|petty|cheque|card|online)\b|.* to )/,
+      'received $1from ',
     )
     .replace(/\bpayment made\b|\bmade (?:an? )?payment\b|\brefund(?:ed)?\b/, 'paid')
     .replace(/\b(?:an? |the )?(?:sum|amount)(?: of)? (?=(?:rs )?\d|paid\b|received\b)/, '')

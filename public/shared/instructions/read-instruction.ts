@@ -17,7 +17,7 @@ import { readAgreement } from './payroll-command.ts';
 import { readQuestion } from './question-command.ts';
 import { readReturn } from './return-command.ts';
 import { type Answer, DOUBTS, documentsIn, type Sentence } from './sentence.ts';
-import { someDayIn } from './some-day.ts';
+import { someDayIn, withoutPeriod } from './some-day.ts';
 import { readStock } from './stock-command.ts';
 import { readTrade } from './trade-command.ts';
 import { ASK_ACCOUNTS } from './transfer-command.ts';
@@ -116,8 +116,9 @@ function readStatement(plain: string, original: string, day: ReadingDay): Answer
   const payer = comesFrom(text, answer);
   if (payer && !isOwnBank(payer)) return ASK_DIRECTION;
   const isSettled = answer.operation === 'receipt.create' || answer.operation === 'payment.create';
-  if (ON_A_DAY.test(answer.operation) && !answer.date && someDayIn(date ? text.replace(BILLED, ' ') : text))
-    return NO_DAY;
+  // "Paid rent this month" says whose rent it was, "received 5000 from Noor this month" when.
+  const timed = answer.operation === 'expense.create' ? withoutPeriod(text) : text;
+  if (ON_A_DAY.test(answer.operation) && !answer.date && someDayIn(timed)) return NO_DAY;
   if (answer.operation === 'receipt.create' && !reference && isOtherIncome(text)) return ASK_INVOICE;
   if (isSpentOn(answer) && KNOWN_PARTY.test(text)) return ASK_DIRECTION;
   // "5000 from HBL Bank" is the business's own money.
@@ -155,8 +156,6 @@ const SOMEBODY = alone(
 );
 
 const ON_A_DAY = /^(?:receipt|payment|expense|sale|purchase|bank|journal|inventory|liability|customer\.refund)\b/;
-/** "Paid today for last month" */
-const BILLED = /(?<=\s)(?:for|of) (?:the )?(?:last|previous) (?:week|month|year)(?=$|[\s,])/;
 /** Whether a sentence tells of a cost and names nobody. A salary is none: the list of staff tells whose it is. */
 const isSpentOn = ({ operation, party_name, lines }: Command) =>
   operation === 'expense.create' && !party_name && !/salary|wages/.test(lines[0]?.account_name ?? '');

@@ -11,9 +11,13 @@ const PART = '(?:mid|middle|early|late|end|start|beginning)(?: of)?(?: (?:the|th
 const MANY = '(?:haft[aeoy]+|mahin[aeoy]+|mah|saa?l|ہفتے|ہفتہ|مہینے|مہینہ|ماہ|سال)';
 const MEIN = '(?:mein|men|میں)';
 
+/** "Rent for last month", but not "at the end of last month" */
+const BILLED = '(?:for|(?<!(?:weeks?|days?|half|mid|middle|early|late|end|start|beginning) )of) (?:the )?';
+const THIS = `(?:is|اس) ${MANY}(?: ${MEIN})?(?! (?:k[aie]y?|کا|کی|کے)(?:\\s|$))`;
+
 /** They say what was paid for as often: "last week's bill". Only what follows tells. */
 const ENGLISH = [
-  '(?:last|previous|earlier) (?:week|month|year)|earlier this (?:week|month)',
+  `(?<!${BILLED})(?:last|previous|earlier|(?:earlier )?this) (?:week|month|year)`,
   // "Rent for next month" may be paid today.
   '(?<!(?:for|of) )(?:next|coming) (?:week|month|year)',
   String.raw`\S+ (?:weeks?|months?|years?) (?:ago|back|earlier)|the other day|recently|some time ago`,
@@ -25,10 +29,16 @@ const ENGLISH = [
 const URDU = [
   String.raw`(?:pichh?l[aei]y?|guz[ai]shta|پچھلے|پچھلی|گزشتہ) ${MANY}(?: ${MEIN})?(?! (?:k[aie]y?|کا|کی|کے)(?:\s|$))`,
   String.raw`\S+ ${MANY} (?:peh?le|qabl|پہلے|قبل)`,
+  THIS,
   `(?:${MANY}|${MONTH}) (?:k[aei]|کے) (?:shuru|start|aa?khir|end|beech|darmiyaa?n|شروع|آخر|درمیان)(?: ${MEIN})?`,
   `${MONTH} ${MEIN}`,
   `${FEAST} (?:par|پر|ko|کو|${MEIN}|(?:se|سے) (?:peh?le|پہلے)|(?:k[aei]|کے) (?:baad|din|moq[ae]y?|بعد|دن|موقع)|wal[ei] din)`,
 ].join('|');
+const PERIOD = new RegExp(
+  `(?<=^|\\s)(?:(?:${BILLED}(?:last|previous|this)|(?<!(?:earlier|later|of) )this) (?:week|month|year)|${THIS})(?=$|[\\s,])`,
+);
+/** Leaves out what a cost is for: that of last month may be paid today. */
+export const withoutPeriod = (sentence: string): string => sentence.replace(PERIOD, ' ').replace(/\s+/g, ' ').trim();
 const SOME_DAY = new RegExp(`(?<=^|\\s)(?:(${URDU})|(${ENGLISH}))(?=$|[\\s,])(?:,? (\\S+))?`);
 
 /** The words themselves. Takes a plain sentence. */
@@ -43,7 +53,7 @@ export function withoutDay(sentence: string): { text: string; isOther: boolean }
   const past = sentence.replace(/(?<=^|\s)tomorrow(?=$|[\s,.])/g, 'yesterday');
   // "On the 1st" may be one of them, and never both.
   const isOther = ['2001-01-01', '2001-01-02'].some((day) => namedDays(past, day).days.some((named) => named !== day));
-  const { text } = namedDays(past, '2001-01-01');
+  const text = withoutPeriod(namedDays(past, '2001-01-01').text);
   const vague = someDayIn(text);
   return {
     text: vague ? text.replace(vague, ' ').replace(/\s+/g, ' ').trim() : text,

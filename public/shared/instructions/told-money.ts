@@ -20,7 +20,7 @@ const LITTLE = new Set([
   ...`a an the of his her their its my our this that last back salary staff advance loan interest tax mahine monthly apni
 apna apne is us usa mere hamare please kindly set run kaat karo hai wapis payment new more full ho gaya gayi jo account
 principal asal expense expenses accrued payable charged raqam amount paise shop business dukan dukaan karobar sab
-tamam all everybody everyone half aadhi adhi remaining rest baqi baqaya pending`.split(/\s+/),
+tamam all everybody everyone half aadhi adhi remaining rest baqi baqaya pending week weekly`.split(/\s+/),
 ]);
 
 /** "Meezan Bank" is an account or somebody who lends; "from the bank" only says how it was paid. */

@@ -148,8 +148,10 @@ function tradeOf(clause: Clause, method: string | null): boolean | null {
     phrasesOf(clause, 'before', 'after', ...(isOwed ? (['of'] as const) : []))
       .concat(numbers.map(({ words }) => words))
       .some((words) => words !== '' && GOODS.test(words));
+  // "Ali ko 100 ki cheeni udhaar di"
+  const isWorth = numbers.some(({ mark, words }) => mark === '=' && words && !MONEY.test(words));
   const isTrade = isPriced
-    ? isGoods || isStuff
+    ? isGoods || isStuff || (isOwed && isWorth)
     : isCounted && (isOwed || ((isUnit || counted.length > 1) && method !== null));
   return isGiven && isTrade ? true : null;
 }
@@ -163,7 +165,8 @@ const subjectsOf = (clause: Clause): string[] => {
   ];
 };
 
-const MONEY = /\b(?:advance|payments?|balance|cheques?|cash|deposit|dues|instal?ments?|rupees|paise|paisay|peshgi)\b/;
+const MONEY =
+  /\b(?:advance|payments?|balance|cheques?|cash|deposit|dues|install?ments?|wapis|rupees|paise|paisay|peshgi)\b/;
 const UNIT = new RegExp(`^(?:${UNIT_WORDS})(?: |$)`);
 
 /** Words for a customer whom nobody knows. */

@@ -314,6 +314,10 @@ Rashid was refunded 700 => customer.refund Rashid 700
 Rashid refunded 700 => receipt.create Rashid 700
 راشد کو 700 ریفنڈ کیے => customer.refund راشد 700
 500 refunded => ?
+refund from Rashid 700 => receipt.create Rashid 700
+700 refunded by Rashid => receipt.create Rashid 700
+repaired mobile for Rashid 700 => ?
+received second installment 5000 from Rashid => receipt.create Rashid 5000
 electricity refund 500 => ?
 500 refunded for sugar => ?
 received 5000 from Rashid for rent => ?
@@ -404,6 +408,12 @@ eid par bilal ko 5000 diye => ?
 10 bags cement damaged last week => ?
 paid rent 45000 on the 5th last month => ?
 paid rent 45000 today for last month => expense.create 45000 2026-12-28 [rent]
+paid rent for last month 45000 => expense.create 45000 [rent]
+paid rent 45000 this month => expense.create 45000 [rent]
+paid rent 45000 at the end of last month => ?
+received 5000 from Noor this month => ?
+is mahine Noor se 5000 mile => ?
+subah Noor se 5000 mile => receipt.create Noor 5000 2026-12-28
 paid december rent 45000 => expense.create 45000 [december rent]
 received 5000 from Eid Garments => receipt.create Eid Garments 5000
 paid 5000 to First Choice => payment.create First Choice 5000
@@ -435,6 +445,7 @@ apne ghar ka bijli 3000 => journal.create 3000 [drawings+3000] [cash-3000]
 paid my personal phone bill 1000 => ?
 paid doctor for my mother 3000 => ?
 paid warehouse rent 5000 => expense.create 5000 [warehouse rent]
+paid 1500 for house wiring to Noor => payment.create Noor 1500
 
 # Everyday Urdu
 مجھے بلال سے پانچ ہزار روپے ملے => receipt.create بلال 5000
@@ -448,6 +459,8 @@ bilal ko 50 kilo cheeni 140 rupay kilo udhaar di => sale.create Bilal credit [50
 # Money is no quantity
 sold 100 rupees tea cash => ?
 sold 100/- sugar cash => ?
+sold 1 rs 500 shirt => ?
+sold 500 rupees 2 shirts => sale.create 500 [2 shirts]
 bought rs 500 tea from Rashid cash => ?
 100 rupees tea damaged => ?
 returned 100 rupees sugar to Rashid => ?
@@ -568,3 +581,12 @@ function inShort(command: Command): string {
     .filter(Boolean)
     .join(' ');
 }
+
+test.each([
+  'sold 100 rupees tea',
+  '100 rupay ki cheeni bechi',
+  'Noor ko 100 rupay ki cheeni udhaar di',
+  'Noor ko 100 ki chai udhaar di',
+])('how much it was is asked, not who paid whom: %s', (words) => {
+  expect(readInstruction(words, DAY).question).toContain('Say how much it was');
+});
