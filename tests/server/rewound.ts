@@ -61,6 +61,10 @@ export async function openRewoundShop(details: object): Promise<RewoundShop> {
   };
   const turns = openFairTurns();
   const app = fastify();
+  // What comes without a line has none that could fall silent.
+  app.addHook('onRequest', async ({ raw }) => {
+    raw.setTimeout ??= () => raw;
+  });
   registerRoutes(app, routes, {
     people: { ...people, sessions },
     businesses,
