@@ -198,86 +198,88 @@ test('nothing costs less than nothing where a place sold more than it had of ave
   expectLayersAgree(room);
 });
 
+/** `SEEDS=150` tries as many; otherwise some, and those that once found a fault. */
+const SEEDS = process.env.SEEDS ? [...Array(Number(process.env.SEEDS)).keys()] : [0, 1, 2, 3, 4, 5, 37, 129, 145];
+
 const DAYS = Array.from({ length: 9 }, (_, at) => `2026-03-0${at + 1}`);
 
-test.for(
-  METHODS.flatMap((method) =>
-    Array.from({ length: Number(process.env.SEEDS ?? 6) }, (_, seed) => [method, seed] as const),
-  ),
-)('%s: a wrong purchase leaves no trace in the costs of any history (seed %i)', async ([method, seed]) => {
-  const { below, pick } = dice(seed * 7919 + 5);
-  const days = [...DAYS];
-  const steps: ((hands: Hands, kept: Map<number, () => void>) => void)[] = [];
-  const at = () => pick(['main', 'main', 'branch'] as const);
-  const buy = () => {
-    const [qty, cost, day, place] = [4 + below(9), 300 + below(900), days.shift() ?? TODAY, at()];
-    return { qty, cost, day, place };
-  };
-  const length = 12;
-  const right = buy();
-  right.place = 'main';
-  for (let step = 0; step < length; step++) {
-    const [qty, place, back, purchase] = [1 + below(5), at(), 1 + below(2), below(3) === 0 && buy()];
-    const kind = below(7);
-    steps.push((hand, kept) => {
-      if (purchase) hand.buy(purchase.qty, purchase.cost, { day: purchase.day, at: purchase.place });
-      else if (kind < 2) kept.set(step, hand.sell(qty, place).takeBack);
-      else if (kind === 2) hand.sell(qty + 1, place).giveBack(back);
-      else if (kind === 3) kept.set(step, hand.move(qty, place));
-      else if (kind === 4) kept.set(step, hand.count(back, place));
-      else if (kind === 5) kept.set(step, hand.count(-back, place));
-      else kept.get(step - back)?.();
-    });
-  }
-  const first = buy();
-  const isDear = below(2) === 0;
-  const results: (ReturnType<typeof booksOf> & { after: number[]; refused: string })[] = [];
-  for (const isWrong of [true, false]) {
-    const room = await openStockroom(method);
-    const hand = hands(room);
-    const [kept, refused] = [new Map<number, () => void>(), [] as number[]];
-    const attempt = (work: () => unknown, place: number) => {
-      try {
-        work();
-      } catch (error) {
-        if (refusalOf(error).status >= 500) throw error;
-        refused.push(place);
-      }
+test.for(METHODS.flatMap((method) => SEEDS.map((seed) => [method, seed] as const)))(
+  '%s: a wrong purchase leaves no trace in the costs of any history (seed %i)',
+  async ([method, seed]) => {
+    const { below, pick } = dice(seed * 7919 + 5);
+    const days = [...DAYS];
+    const steps: ((hands: Hands, kept: Map<number, () => void>) => void)[] = [];
+    const at = () => pick(['main', 'main', 'branch'] as const);
+    const buy = () => {
+      const [qty, cost, day, place] = [4 + below(9), 300 + below(900), days.shift() ?? TODAY, at()];
+      return { qty, cost, day, place };
     };
-    if (seed % 2 === 1) room.call.book.run("UPDATE products SET negative_stock = 'allow'");
-    hand.buy(first.qty, first.cost, { day: '2026-02-01' });
-    const enter = (cost: number, qty = right.qty) => hand.buy(qty, cost, { day: right.day });
-    const undo = isWrong ? enter(isDear ? right.cost * 10 : Math.round(right.cost / 10)) : enter(right.cost);
-    for (const [place, step] of steps.entries()) attempt(() => step(hand, kept), place);
-    if (isWrong) {
-      enter(right.cost);
-      undo();
+    const length = 12;
+    const right = buy();
+    right.place = 'main';
+    for (let step = 0; step < length; step++) {
+      const [qty, place, back, purchase] = [1 + below(5), at(), 1 + below(2), below(3) === 0 && buy()];
+      const kind = below(7);
+      steps.push((hand, kept) => {
+        if (purchase) hand.buy(purchase.qty, purchase.cost, { day: purchase.day, at: purchase.place });
+        else if (kind < 2) kept.set(step, hand.sell(qty, place).takeBack);
+        else if (kind === 2) hand.sell(qty + 1, place).giveBack(back);
+        else if (kind === 3) kept.set(step, hand.move(qty, place));
+        else if (kind === 4) kept.set(step, hand.count(back, place));
+        else if (kind === 5) kept.set(step, hand.count(-back, place));
+        else kept.get(step - back)?.();
+      });
     }
-    expectLayersAgree(room);
-    const before = booksOf(room);
-    // What was put right can be taken back itself.
-    for (const [place, takeBack] of [...kept].reverse()) attempt(takeBack, place);
-    expectLayersAgree(room);
-    const after = booksOf(room);
-    results.push({
-      ...before,
-      after: [...Object.values(after.accounts), ...after.shelves.flat()],
-      refused: refused.join(),
-    });
-  }
-  /** The largest difference between two lists of figures. */
-  const gap = (listOf: (books: (typeof results)[number]) => number[]) => {
-    const [put = [], never = []] = results.map(listOf);
-    return Math.max(...never.map((one, place) => Math.abs(one - Number(put[place]))));
-  };
-  const told = JSON.stringify(results, null, 1);
-  expect(results[0]?.refused, told).toBe(results[1]?.refused);
-  const figures = ({ accounts, shelves, sold, lines }: (typeof results)[number]) =>
-    [Object.values(accounts), ...shelves, sold, lines].flat();
-  expect(gap(figures), told).toBeLessThan(method === 'WAC' ? 12 : 6);
-  // An average also depends on the order in which things came, and that is another one.
-  expect(
-    gap(({ after }) => after),
-    told,
-  ).toBeLessThan(method === 'WAC' ? 300 : 6);
-});
+    const first = buy();
+    const isDear = below(2) === 0;
+    const results: (ReturnType<typeof booksOf> & { after: number[]; refused: string })[] = [];
+    for (const isWrong of [true, false]) {
+      const room = await openStockroom(method);
+      const hand = hands(room);
+      const [kept, refused] = [new Map<number, () => void>(), [] as number[]];
+      const attempt = (work: () => unknown, place: number) => {
+        try {
+          work();
+        } catch (error) {
+          if (refusalOf(error).status >= 500) throw error;
+          refused.push(place);
+        }
+      };
+      if (seed % 2 === 1) room.call.book.run("UPDATE products SET negative_stock = 'allow'");
+      hand.buy(first.qty, first.cost, { day: '2026-02-01' });
+      const enter = (cost: number, qty = right.qty) => hand.buy(qty, cost, { day: right.day });
+      const undo = isWrong ? enter(isDear ? right.cost * 10 : Math.round(right.cost / 10)) : enter(right.cost);
+      for (const [place, step] of steps.entries()) attempt(() => step(hand, kept), place);
+      if (isWrong) {
+        enter(right.cost);
+        undo();
+      }
+      expectLayersAgree(room);
+      const before = booksOf(room);
+      // What was put right can be taken back itself.
+      for (const [place, takeBack] of [...kept].reverse()) attempt(takeBack, place);
+      expectLayersAgree(room);
+      const after = booksOf(room);
+      results.push({
+        ...before,
+        after: [...Object.values(after.accounts), ...after.shelves.flat()],
+        refused: refused.join(),
+      });
+    }
+    /** The largest difference between two lists of figures. */
+    const gap = (listOf: (books: (typeof results)[number]) => number[]) => {
+      const [put = [], never = []] = results.map(listOf);
+      return Math.max(...never.map((one, place) => Math.abs(one - Number(put[place]))));
+    };
+    const told = JSON.stringify(results, null, 1);
+    expect(results[0]?.refused, told).toBe(results[1]?.refused);
+    const figures = ({ accounts, shelves, sold, lines }: (typeof results)[number]) =>
+      [Object.values(accounts), ...shelves, sold, lines].flat();
+    expect(gap(figures), told).toBeLessThan(method === 'WAC' ? 12 : 6);
+    // An average also depends on the order in which things came, and that is another one.
+    expect(
+      gap(({ after }) => after),
+      told,
+    ).toBeLessThan(method === 'WAC' ? 300 : 6);
+  },
+);

@@ -103,6 +103,8 @@ function liveOnce(
       open.sort((one, other) => one.day.localeCompare(other.day) || one.no - other.no);
       return { open, ahead: [], restMinor: 0n };
     });
+  // What is found may cost as much as goods in a place where nothing happened since.
+  for (const { placeId } of known) shelfAt(placeId);
   const atLast = (qty: bigint) => divRound(lastCostMinor * qty, QTY_SCALE);
 
   function addLayer(placeId: string, day: string, sourceId: string): Layer {

@@ -87,6 +87,14 @@ function layersBefore(
   { news, grown }: Wanted,
 ): Layer[] | undefined {
   const own = new Set(since.map(({ sourceId }) => sourceId));
+  // Where a purchase came in the place of a wrong one, what was sold before it may have taken its goods.
+  const isTakenBefore = book.get(
+    `SELECT 1 FROM server_stock_layers l JOIN server_stock_draws d ON d.layer_id = l.id
+     WHERE l.product_id = ?1 AND l.source_id IN (SELECT value FROM json_each(?2))
+       AND d.source_id NOT IN (SELECT value FROM json_each(?2)) LIMIT 1`,
+    [productId, JSON.stringify([...own])],
+  );
+  if (isTakenBefore) return undefined;
   const rows = book.all(
     `SELECT l.*, COALESCE(d.qty, 0) AS taken, COALESCE(d.cost, 0) AS taken_cost FROM server_stock_layers l LEFT JOIN (
        SELECT layer_id, SUM(qty) AS qty, SUM(cost_minor) AS cost FROM server_stock_draws

@@ -265,18 +265,21 @@ function takeOut(book: SqliteLike, movement: Movement): boolean {
 }
 
 /**
- * Goods that were here before go back into the layers from which they came. False where some were sold before these came: they cost
- * what these came for.
+ * Goods that were here before go back into the layers from which they came. False, and nothing is changed yet, where some were sold
+ * before these came: they cost what these came for.
  */
 function bringIn(book: SqliteLike, movement: Movement): boolean {
   const { undoing, productId, placeId } = movement;
-  const isAhead = () =>
-    book.get('SELECT 1 FROM server_stock_layers WHERE product_id = ? AND place_id = ? AND qty < 0', [
-      productId,
-      placeId,
-    ]) !== undefined;
-  if (!undoing && isAhead()) return false;
   const parts = undoing ? take(drawsOf(book, undoing.undone, productId), movement.qty) : [];
+  const ahead = book.get('SELECT id, qty FROM server_stock_layers WHERE product_id = ? AND place_id = ? AND qty < 0', [
+    productId,
+    placeId,
+  ]);
+  if (ahead) {
+    const back = sum(parts.filter(({ layerId }) => layerId === Number(ahead.id)).map(({ qty }) => qty));
+    const held = heldNow(book, productId, placeId).qty + movement.qty - back;
+    if (BigInt(Number(ahead.qty)) + back < 0n && held > 0n) return false;
+  }
   const { missing, rest } = leftOf(parts, movement.qty, movement.valueMinor);
   for (const [at, { id, layerId, qty, costMinor }] of parts.entries()) {
     change(book, 'server_stock_draws', id, -qty, -costMinor);
@@ -297,7 +300,7 @@ function bringIn(book: SqliteLike, movement: Movement): boolean {
     }
   }
   if (missing > 0n) change(book, 'server_stock_layers', layerFor(book, movement), missing, rest);
-  return !isAhead() || heldNow(book, productId, placeId).qty === 0n;
+  return true;
 }
 
 /** What was sold of the goods that a document had brought, the last first. */
