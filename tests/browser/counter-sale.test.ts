@@ -298,6 +298,38 @@ test('what is scanned while a sale is being stored stands on the next bill', asy
   expect(await salesOnDevice(till)).toBe(1);
 });
 
+test('who taps on Complete Sale and leaves the page at once has the bill again; who puts the phone away has sold it, once', async ({
+  shop,
+}) => {
+  await stockShop(shop);
+  const till = await openCounter(shop, { width: 360 });
+  till.on('dialog', (question) => question.accept());
+  /** The tap is the last thing that the phone paints, and what waits long isn't woken. */
+  const tapLast = () =>
+    till.evaluate(() => {
+      const { setTimeout } = window;
+      globalThis.requestAnimationFrame = () => 0;
+      Object.assign(window, { setTimeout: (work: () => void, ms = 0) => (ms < 1_000 ? setTimeout(work, ms) : 0) });
+      for (const control of ['#posComplete', '#posComplete', '[data-add]', '#posHoldBtn', '#posClear'])
+        document.querySelector<HTMLElement>(control)?.click();
+    });
+  await ringUp(till);
+  await till.locator('#posTender').fill('1770');
+  await tapLast();
+  await till.waitForTimeout(500);
+  await till.reload();
+  await till.getByText('The bill that was open when this page closed lies on the counter again').waitFor();
+  expect(await salesOnServer(shop)).toEqual([]);
+
+  await till.evaluate(() => ZarlenOpeningBooks?.go?.('pos'));
+  await till.getByText('Complete Sale · 1,770.00').waitFor();
+  await till.locator('#posTender').fill('1770');
+  await tapLast();
+  await till.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+  await expect.poll(() => salesOnServer(shop), UPLOAD).toEqual(['1770.00']);
+  expect(await salesOnDevice(till)).toBe(1);
+});
+
 test('a sale that the device could not store keeps the till waiting, and ends as one sale', async ({ shop }) => {
   shop.expectError(/durable persistence failed|(Nothing|Not everything) was uploaded/);
   await stockShop(shop);

@@ -81,6 +81,25 @@ test('on a phone a tap shows the head of a page first, and whoever taps on at on
   expect(await page.locator('.page.coming').count()).toBe(0);
 });
 
+test('whoever taps twice on a phone on the way to a page sees the book as it is now', async ({ shop }) => {
+  const page = await openShell(shop, { width: 360 });
+  const tap = (times: number) =>
+    page.evaluate((count) => {
+      const entry = document.querySelector<HTMLElement>('#side [data-go="expenses"]');
+      for (let tapped = 0; tapped < count; tapped++) entry?.click();
+    }, times);
+  await tap(1);
+  const drawn = page.locator('#mh-expenses[aria-busy="false"] .mod-body');
+  await drawn.waitFor();
+  await drawn.evaluate((body) => body.setAttribute('data-earlier', ''));
+  await page.evaluate(() => {
+    ZarlenOpeningBooks?.go?.('more');
+    dispatchEvent(new CustomEvent('zarlen:remote-change', { detail: {} }));
+  });
+  await tap(2);
+  await page.locator('#p-expenses.on .mod-body:not([data-earlier])').waitFor();
+});
+
 test('nothing leads to a screen that this version doesn’t have', async ({ shop }) => {
   const page = await openShell(shop, { width: 360 });
   await page.click('#menuBtn');

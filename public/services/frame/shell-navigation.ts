@@ -121,6 +121,8 @@ export function createShellNavigation({ page: events, timers, phone }: Platform)
 
     const motion = globalThis.ZarlenMobileMotion;
     motion?.cancel();
+    // Whoever taps twice comes to a page that isn't drawn for the first tap yet.
+    const isFilled = wasOn && coming !== page;
     showWhole();
     // A cheap phone takes half a second for a page, and whoever sees nothing for so long taps again.
     if (isNarrow() && needs.isTapped() && !wasOn && top === 0) coming = page;
@@ -172,7 +174,7 @@ export function createShellNavigation({ page: events, timers, phone }: Platform)
     const fill = () => {
       needs.drawArrival(id);
       restore();
-      if (modulePage && isDue(needs, modulePage, id, wasOn)) afterPaint(() => needs.mountModule(id));
+      if (modulePage && isDue(needs, modulePage, id, isFilled)) afterPaint(() => needs.mountModule(id));
       afterPaint(() => needs.drawAfterPaint(id));
       timers.nextFrame(() => {
         restore();
@@ -241,8 +243,8 @@ export function markSection({ $$ }: Pick<NavigationNeeds, '$$'>, section: string
 }
 
 /** Whether this visit has to draw the screen. */
-function isDue(needs: NavigationNeeds, { redraw }: ModulePage, id: string, wasOn: boolean): boolean {
+function isDue(needs: NavigationNeeds, { redraw }: ModulePage, id: string, isFilled: boolean): boolean {
   const drawnAt = needs.mountedAt(id);
   if (drawnAt === undefined || redraw === 'always') return true;
-  return redraw !== 'never' && !wasOn && drawnAt !== needs.bookVersion();
+  return redraw !== 'never' && !isFilled && drawnAt !== needs.bookVersion();
 }

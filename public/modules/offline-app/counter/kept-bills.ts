@@ -20,8 +20,8 @@ export interface KeptBills {
   keepSoon(): void;
   /** The id that the sale of the open bill gets. Each is given once. */
   takeSaleId(): string;
-  /** Ends once the bill is on disk with the id of its sale, or after two seconds. */
-  keepBillOfSale(saleId: string): Promise<void>;
+  /** Ends once the sale is `ready` to begin and the bill on disk with its id, or after two seconds. */
+  keepBillOfSale(saleId: string, ready: Promise<void>): Promise<void>;
   /** The sale is stored, or it is certain that there is none. */
   forgetBillOfSale(): void;
 }
@@ -150,10 +150,16 @@ export function createKeptBills(shell: Shell, takeUp: (bill: HeldBill) => void):
       nextSaleId = undefined;
       return id;
     },
-    async keepBillOfSale(saleId) {
-      // Where there is no book on disk that the next visit could ask, it must not find the bill.
-      if (!callIfThere('bookSessionOnly')) selling = billOfSale(saleId);
-      await Promise.race([keepOnceRead(), platform.timers.wait(LONGEST_KEEP_MS)]);
+    async keepBillOfSale(saleId, ready) {
+      selling = billOfSale(saleId);
+      if (callIfThere('bookSessionOnly')) {
+        await ready;
+        // Whose bill it is may have gone meanwhile.
+        if (!selling) return;
+        // There is no book on disk that the next visit could ask: from now on it must not find the bill.
+        selling = undefined;
+      }
+      await Promise.all([Promise.race([keepOnceRead(), platform.timers.wait(LONGEST_KEEP_MS)]), ready]);
     },
     forgetBillOfSale() {
       if (!selling) return;

@@ -9,6 +9,7 @@ import { attempt } from '../../../services/till/shell-pos/values.ts';
 import type { Quote } from '../../../services/values/shell-calc.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { SaleDraft } from '../../../shared/document-posting.ts';
+import { listen } from '../../../shared/events.ts';
 import { type OwnerSnapshot, ownerSnapshot } from '../../../shared/owner-snapshot.ts';
 import { makerOf } from '../../../shared/put-off.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
@@ -54,7 +55,7 @@ export async function postBill(shell: Shell, quote: Quote): Promise<void> {
   // On disk before the sale can be: a power cut between the two would leave a sale of which nobody is told.
   const begun = { no, id: uid };
   bill.saleReview = begun;
-  await Promise.all([shell.keepBillOfSale(begun.id), showPosting(shell)]);
+  await shell.keepBillOfSale(begun.id, showPosting(shell));
   if (bill.saleReview !== begun) return;
   bill.saleReview = null;
   if (!prepared.owns() || shell.bookLocked()) return;
@@ -89,7 +90,13 @@ async function showPosting({ $, platform }: Shell): Promise<void> {
   const complete = isNarrow() && $('#posComplete');
   if (!complete) return;
   complete.setAttribute('aria-busy', 'true');
-  await new Promise<void>((resolve) => onceShown(platform.timers, resolve));
+  let stopListening = () => {};
+  await new Promise<void>((resolve) => {
+    onceShown(platform.timers, resolve);
+    // Who puts the phone away has sold: the page may stand still from now on, and never come back.
+    stopListening = listen(platform.page, 'visibilitychange', () => resolve());
+  });
+  stopListening();
   complete.removeAttribute('aria-busy');
 }
 

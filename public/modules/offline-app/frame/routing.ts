@@ -63,13 +63,17 @@ export function installRouting(shell: Shell): RoutingFunctions {
   const identity = () => globalThis.ZarlenTenantSession?.context();
   const shownPage = () => $('.page.on')?.id.slice('p-'.length);
 
+  function noteScroll(): void {
+    scrolled = $('#main')?.scrollTop ?? 0;
+  }
+
   function mayOpen(id: string): boolean {
     const person = identity();
     return !person || globalThis.ZarlenWorkspace?.allowed(id, person.role) !== false;
   }
 
   function go(asked: string, push = true, routeHash?: string): void {
-    scrolled = $('#main')?.scrollTop ?? 0;
+    noteScroll();
     if (callIfThere('openInstead', asked, !push)) return;
     const id = asked === 'report' && !$('#repTitle')?.textContent?.trim() ? 'reports' : asked;
     const goAgain = () => go(asked, push, routeHash);
@@ -80,7 +84,10 @@ export function installRouting(shell: Shell): RoutingFunctions {
     }
     const rights = globalThis.ZarlenBusinessAccess;
     if (rights && !rights.snapshot() && !rights.pageAllowed(id, modulePage(id)?.path)) {
-      const refuse = () => globalThis.DodevaVhellNavigation?.go(needs, id, push);
+      const refuse = () => {
+        noteScroll();
+        globalThis.DodevaVhellNavigation?.go(needs, id, push);
+      };
       const inTime = Promise.race([rights.refresh(), platform.timers.wait(LONGEST_WAIT_MS)]);
       void onceAnswered(inTime, (policy) => (policy ? goAgain() : refuse()));
       return;
