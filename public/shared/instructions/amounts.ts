@@ -196,7 +196,7 @@ function tokensOf(text: string): Token[] {
 function numberWord(word: string, before: string, next: string): Token['number'] {
   if (DIGITS.test(word)) return 'digits';
   if (word === 'so') {
-    const isCounted = /^\d{1,2}$/.test(before) || NUMBER_WORDS.get(before)?.kind === 'value';
+    const isCounted = /^\d{1,2}$/.test(before) || /^(?:value|half)$/.test(NUMBER_WORDS.get(before)?.kind ?? '');
     return isCounted && !AFTER_SO.has(next) ? { kind: 'hundred' } : undefined;
   }
   // "5 hazar do" asks to give them.

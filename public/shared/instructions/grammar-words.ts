@@ -124,6 +124,7 @@ const SCRIPT: readonly (readonly [words: string, roman: string])[] = [
   ['باقی|بقایا', 'baqaya'],
   ['ٹوٹا|ٹوٹے|ٹوٹی|ٹوٹ', 'toot'],
   ['خراب', 'kharab'],
+  ['ہو', 'ho'],
   ['ضائع', 'zaya'],
   ['چوری', 'chori'],
   ['صرف', 'sirf'],

@@ -15,7 +15,7 @@ const HOME = '(?:home|house|household|flat|family)';
 const HOME_COST = `(?:expenses?|rent|electric(?:ity)?|gas|water|internet|grocer(?:y|ies)|food|ration|kharch[ae]?)(?: bills?)?`;
 /** Costs of the household are none of the business. */
 const PRIVATE = `(?:${[
-  String.raw`(?:(?:apn[aei]|mer[aei]|ha?mar[aei]|اپنے|میرے|ہمارے) )?(?:ghar|bachon|bacha?y|bache|beti|bete|biwi|ammi|abbu|walid|walida) (?:ka|ki|ke)(?: [^\d\s]+){1,4}`,
+  String.raw`(?:(?:apn[aei]|mer[aei]|ha?mar[aei]|اپنے|میرے|ہمارے) )?(?:ghar|bachon|bacha?y|bache|beti|bete|biwi|ammi|abbu|walid|walida) (?:ka|ki|ke)(?: (?!bech|bik|mil[aei]|aa?y[aei]|sold|received)[^\d\s]+){1,4}`,
   "(?:(?:the )?(?:kids'?|children'?s?|my (?:son|daughter)'?s?) )?school fees?",
   `(?:(?:the|my|our|own) )*${HOME} ${HOME_COST}`,
   `(?:(?:the|my|our) )*${HOME_COST} (?:of|for|at) (?:(?:the|my|our|own) )*${HOME}`,

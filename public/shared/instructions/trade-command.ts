@@ -211,10 +211,15 @@ const TOTAL = new RegExp(
   'g',
 );
 
+/** "Bought 5000 rupees stock" names no quantity. */
+const WORTH =
+  /(?<=^|[^\d\s] )(?:rs\.? (\d\S*)|(\d\S*) (?:rs|rupees|rupay)) (?:worth )?(?:of )?(?=(?:goods|stock|maal|saa?maa?n)(?:$|\s))/g;
+
 /** Writes "@500" for the price of one and "=2500" for that of all. */
 const marked = (text: string): string =>
   text
     .replace(/(\d)\/(?=[a-z])/g, '$1 per ')
+    .replace(WORTH, (_, one?: string, other?: string) => `=${one ?? other} `)
     .replace(UNIT_PRICE, (_, one?: string, other?: string) => `@${one ?? other}`)
     .replace(TOTAL, (_, one?: string, other?: string) => `=${one ?? other}`)
     .replace(/\b(sales?|purchases?) of (?=\d)/g, '$1 ')

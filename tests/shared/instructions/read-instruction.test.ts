@@ -445,6 +445,8 @@ apne ghar ka bijli 3000 => journal.create 3000 [drawings+3000] [cash-3000]
 paid my personal phone bill 1000 => ?
 paid doctor for my mother 3000 => ?
 paid warehouse rent 5000 => expense.create 5000 [warehouse rent]
+ghar ka fridge becha 15000 => ?
+ghar ka kiraya mila 20000 => ?
 paid 1500 for house wiring to Noor => payment.create Noor 1500
 
 # Everyday Urdu
@@ -460,6 +462,9 @@ bilal ko 50 kilo cheeni 140 rupay kilo udhaar di => sale.create Bilal credit [50
 sold 100 rupees tea cash => ?
 sold 100/- sugar cash => ?
 sold 1 rs 500 shirt => ?
+bought 5000 rupees stock from Rashid => purchase.create Rashid 5000
+dhai so gram chai bechi 500 mein => sale.create 500 [250 gram chai @2]
+5 کلو چینی خراب ہو گئی => inventory.adjust decrease [5 کلو چینی]
 sold 500 rupees 2 shirts => sale.create 500 [2 shirts]
 bought rs 500 tea from Rashid cash => ?
 100 rupees tea damaged => ?
