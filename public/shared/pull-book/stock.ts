@@ -48,8 +48,8 @@ export const STOCK_CHANGES = {
     moves: linesOf(opening)
       // What this device sent itself is in its items already, also when the server's answer to it was lost.
       .filter((line) => itemOf(book, line)?.oso_doc !== opening.id)
-      // An item has one opening. That of the server takes the place of what was counted here.
-      .map((line) => [line, quantityOf(line.qty) - onHand(itemOf(book, line)?.oq)]),
+      // An item has one opening. That of the server takes the place of what was counted here; what comes after it is more, or less.
+      .map((line) => [line, quantityOf(line.qty) - countedHere(book, itemOf(book, line))]),
   })),
 
   stock_movement: stockChange('stockMoves', (movement, { operation, counts }) => {
@@ -98,6 +98,10 @@ function stockChange(
     },
   };
 }
+
+/** What was counted on this device and isn't known to be on the server. */
+const countedHere = (book: PulledBook, item: StockItem | undefined): bigint =>
+  item?.oso_doc && book.rows('openingStock').find('no', item.oso_doc).length > 0 ? 0n : onHand(item?.oq);
 
 const itemOf = (book: PulledBook, { product_id, sku }: Payload): StockItem | undefined =>
   book.rows('items').find('uid', product_id).at(-1) ?? book.rows('items').find('c', sku).at(-1);

@@ -215,6 +215,14 @@ test('opening stock that came from another device takes the place of what was co
   expect(book.items[0]?.s).toBe('5.5');
 });
 
+test('what another till had bought before the first count on this device is taken off its opening stock once', () => {
+  const book = openShellBook({ items: [salt({ s: '8', oq: '8', oso_doc: 'o1' })] });
+  const opening = (id: string, qty: string) =>
+    change('opening_stock:CREATE', { id, items: [{ product_id: 'i1', qty }] });
+  apply([opening('o1', '8'), opening('o2', '-10'), opening('o2', '-10')], book);
+  expect(book.items[0]?.s).toBe('-2');
+});
+
 test('a new device counts what others sell and buy, and its own sales once', () => {
   const book = openShellBook({ warehouses: places });
   const goods = (qty: string, more = {}) => ({ total_minor: '1', items: [{ product_id: 'i1', qty }], ...more });
