@@ -5,6 +5,7 @@ import { postPurchase, postSale } from '../../server/ledger/documents.ts';
 import { reverseTrade } from '../../server/ledger/reversals.ts';
 import { postReturn, reverseReturn } from '../../server/ledger/sales/returns.ts';
 import { postLateCosts } from '../../server/ledger/stock/late-costs.ts';
+import { reprice } from '../../server/ledger/stock/repricing.ts';
 import { postStockAdjustment, reverseStockAdjustment } from '../../server/ledger/stock/stock-adjustments.ts';
 import { postStockTransfer, reverseStockTransfer } from '../../server/ledger/stock/stock-transfers.ts';
 import { dice } from '../fakes/dice.ts';
@@ -57,6 +58,8 @@ function hands({ call, rice, main, branch }: Stockroom) {
       act(() => postStockTransfer(call, { id, date: TODAY, fromId: places[from], toId: places[to], ...item(qty) }));
       return () => act(() => reverseStockTransfer(call, id));
     },
+    /** What happened is lived through again though nothing is new. */
+    liveAgain: () => act(() => reprice(call.book, rice)),
     count(delta: number, at: Place = 'main') {
       const id = randomUUID();
       act(() =>
@@ -256,6 +259,8 @@ test.for(METHODS.flatMap((method) => SEEDS.map((seed) => [method, seed] as const
       }
       expectLayersAgree(room);
       const before = booksOf(room);
+      hand.liveAgain();
+      expect(booksOf(room)).toEqual(before);
       // What was put right can be taken back itself.
       for (const [place, takeBack] of [...kept].reverse()) attempt(takeBack, place);
       expectLayersAgree(room);
