@@ -258,8 +258,8 @@ export class LocalDatabase implements LocalBook {
   }
 
   /**
-   * The wall clock may have been set back since the last run: new changes still sort after those that wait here. An edit sorts
-   * after what it replaces in any case.
+   * The device's clock may have been set back since the last run. The stamps go on after the latest one in the queue, or new
+   * changes would sort before it. Of what left the queue only the edited record matters, and its edit looks there by itself.
    */
   #resumeClock(): void {
     const latest = this.db.all("SELECT MAX(hlc) AS hlc FROM sync_outbox WHERE tenant_id = ? GROUP BY INSTR(hlc, ':')", [

@@ -67,7 +67,7 @@ export function choicesOf(page: Reads, kind: keyof typeof PATHS, location?: stri
 export function usualSource(accounts: readonly Choice[], method: 'cash' | 'bank'): Choice | undefined {
   const code = method === 'cash' ? '1000' : '1010';
   const isKept = ({ is_usual, code: own }: Choice) => is_usual === true && (own === '1000') === (method === 'cash');
-  // A list that was kept by an earlier release doesn't tell.
+  // A list that an earlier release has kept for offline use has no `is_usual`: then it is the account of the chart.
   return accounts.find(isKept) ?? accounts.find((account) => account.code === code);
 }
 
@@ -137,7 +137,10 @@ export interface RecordChoiceOptions extends OfferOptions {
   /** What stands there as long as nothing is chosen. */
   readonly none: string;
   readonly isRequired?: boolean;
-  /** There may be others, which only a search finds: of one that isn't among these nobody knows whether it has gone. */
+  /**
+   * The choices are only some of the records, and a search finds the others. So a saved choice that isn't among them isn't called
+   * "no longer offered".
+   */
   readonly isPart?: boolean;
 }
 

@@ -23,7 +23,7 @@ interface Known {
   readonly watcher: MutationObserver;
 }
 
-/** What was found in each document: tests have several. */
+/** What was found, by document. A page has one, but tests replace it. */
 const known = new WeakMap<Document, Known>();
 
 /**

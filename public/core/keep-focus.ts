@@ -53,7 +53,7 @@ export function finderOf(control: Element, before: Element): (now: Element) => H
   };
 }
 
-/** Parts in which a button of the same name belongs to another record. */
+/** Each row has its own "Edit", for instance: when a row goes, the focus must not move to the same button of another record. */
 const ROWS = 'tr, li, [role="row"], [data-id]';
 
 const ownName = (control: Element) => {

@@ -53,7 +53,7 @@ export function showWrongField(form: HTMLFormElement, error: unknown): void {
   const named = error instanceof WrongField && form.elements.namedItem(error.field);
   const wrong = named || form.querySelector('[aria-invalid="true"]');
   if (!(wrong instanceof HTMLElement)) return;
-  // Some ticks are there only as an answer to this.
+  // Some boxes, such as "This is somebody else", stay hidden until the form is refused for want of their tick.
   setHidden(wrong.closest('label'), false);
   wrong.focus();
 }

@@ -5,12 +5,13 @@ import { nextTurn } from '../platform/next-turn.ts';
 const TABLES_AT_ONCE = 10;
 
 /**
- * Guards let no row in here that isn't of the same business as its accounts, goods and places, and those are looked at. A context
- * of the ageing is found by its entry alone. To read all of them would hold up a phone for seconds at each start.
+ * The largest tables, which aren't searched for rows of another business: that would hold up a phone for seconds at each start.
+ * Triggers of the database refuse a row here whose account, product or place is another business's, and the tables of those are
+ * searched. `journal_aging_context` is only ever read by way of its entry.
  */
 const GUARDED = ['sales', 'sale_items', 'stock_movements', 'journal_entries', 'journal_lines', 'journal_aging_context'];
 
-/** In these tables only such rows could be of another business: the guards look at all others. */
+/** Tables of which only some rows are searched: the triggers test the others. */
 const UNGUARDED: Readonly<Record<string, string>> = { payments: 'party_id IS NULL AND cash_account_id IS NULL' };
 
 /** Writes into a book whose it is, and refuses one that belongs to another business or holds any row of one. */

@@ -22,8 +22,8 @@ export function createPacking(): Packing {
   const BLOCK = 4_096;
   const LEAST_RUN = 4;
   /**
-   * Half of a book are ids, as text. Of each only those bytes are written in which it differs from the last one, behind a mark in
-   * place of the high byte of a distance, which is smaller.
+   * Ids (UUIDs, as text) make up half of a book. Of each, only the bytes are written that differ from the id before it. A mark
+   * says that an id follows. It stands where LZ4 has the high byte of a distance, which is always smaller within a block.
    */
   const ID = 36;
   const ID_BYTES = 16;

@@ -33,7 +33,7 @@ export const offlineDownloadPage = definePage(async ({ root, signal, ...page }) 
   function paint(): void {
     const { auto, pages } = downloadStatus();
     automatic.checked = auto;
-    // Not while it works: it would lose the focus.
+    // A running download doesn't disable it: whoever has pressed it by keyboard would lose their place on the page.
     button.disabled = downloadBlocked() !== null;
     tell(part(root, '[role="status"]'), ...stateNow());
     const rows = downloadPages().map(({ id, label }) => rowMarkup(id, label, pages[id]));

@@ -41,8 +41,8 @@ export interface OrderLineHoldingTax extends OrderLineTotals {
 }
 
 /**
- * What an order line commits to where prices hold their tax: it comes to what they say. It is kept with a price without tax,
- * which is rounded up, and the discount takes back what that is too much.
+ * An order line whose price includes tax: its total is just what the customer was told. Orders keep prices without tax. That
+ * price is rounded up, never down, so that a discount can take off what the rounding has added.
  */
 export function orderLineHoldingTax(...given: Parameters<typeof orderCommitmentLine>): OrderLineHoldingTax {
   const [priceMinor, quantity, , taxBps] = given;

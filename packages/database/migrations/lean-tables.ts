@@ -14,7 +14,7 @@ interface LeanTable {
   readonly without?: readonly string[];
 }
 
-/** The clock settles edits, and there are none of these. */
+/** `hlc` tells which of two edits of a row is the later one. Posted rows are never edited, so they go without. */
 const POSTED = { hlc: 'NULL' };
 
 /**
@@ -99,7 +99,10 @@ function* layAnew(db: SqlStatements, { name, columns, from = {}, without = [] }:
   }
 }
 
-/** A book holds one tenant, so an index finds no less without it; and most lines have no party. */
+/**
+ * All rows of a book belong to one tenant: an index that leaves out `tenant_id` finds them as well, and takes less room. So does
+ * that of the parties without the lines that name none, which are most.
+ */
 export const indexesWithoutTenant = `
 DROP INDEX IF EXISTS idx_je_source;
 CREATE INDEX idx_je_source ON journal_entries (source_type, source_id);
@@ -115,7 +118,7 @@ DROP INDEX IF EXISTS idx_sales_date;
 CREATE INDEX idx_sales_date ON sales (sale_date DESC);
 `;
 
-/** How many entries there are is asked by every look at the journal, and few are ever replaced. */
+/** Whoever looks at the journal asks how many entries it has, without the replaced ones. These are few, and quickly counted here. */
 export const supersededEntries = `
 CREATE INDEX idx_je_superseded ON journal_entries (id) WHERE state = 'superseded';
 `;

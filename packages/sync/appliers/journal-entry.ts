@@ -54,7 +54,7 @@ export const applyJournalEntry: Apply = (db, change) => {
     state: 'provisional',
     superseded_by: null,
     ...signedBy(change),
-    // The clock settles edits, and there are none of an entry.
+    // It tells which of two edits is the later one, and an entry is never edited.
     hlc: null,
   };
   upsert(db, 'journal_entries', entry, { created_at: new Date().toISOString() });

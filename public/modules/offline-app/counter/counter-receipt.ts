@@ -171,7 +171,7 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
   listen(platform.page, 'zarlen:sync-presented', ({ pending, held }) => {
     const waits = box()?.querySelector('[data-waits]');
     if (pending === 0) waits?.remove();
-    // It was refused, and won't go by itself.
+    // The note says that the sale waits to be sent. One that the server refused won't go by itself: the reason stands there instead.
     const refusal = waits && latest && held ? callIfThere('serverRefusalOf', latest.id) : undefined;
     if (refusal) waits?.replaceChildren(say(refusal));
   });

@@ -31,7 +31,7 @@ export interface CounterRefusalFunctions {
   goOnWithBill(): void;
   /** Writes only the warnings beside Complete Sale. */
   posPayWarnOnly(): void;
-  /** Text that is another one for every other bill: a kept refusal belongs to one bill alone. */
+  /** The goods, customer, way to pay and discount of the bill as one text. It differs once the bill was changed. */
   posCartKey(): string;
 }
 

@@ -14,7 +14,8 @@ export function showWarnings(
   { $, COUNTER_STATE: bill }: Pick<Shell, '$' | 'COUNTER_STATE'>,
   warnings: readonly string[],
 ): void {
-  // Nobody hands over cash before the last item: until then that is no warning, and who only listens hears of the goods.
+  // While goods are rung up, no cash was given yet. "Too little cash" would be a false alarm then, and a screen reader would say
+  // it after each item: a quiet question stands there instead.
   const isTooEarly = (warning: string) => !bill.tender && warning === inMarkup(TOO_LITTLE_CASH).markup;
   const lines = warnings
     .map((warning) => warning && !isTooEarly(warning) && html`<div>${safeHtml(warning)}</div>`)
@@ -22,7 +23,7 @@ export function showWarnings(
     .join('');
   const box = html`<div class="warnbox">${safeHtml(icons.alert)}<span>${safeHtml(lines)}</span></div>`;
   const isAsked = warnings.some(isTooEarly);
-  // Its line stays once the cash is there: whoever taps again must find the same buttons in the same places.
+  // Once the cash was entered, the question is hidden but keeps its line. Otherwise the buttons would move under the finger.
   const isOver = safeHtml(isAsked ? '' : 'aria-hidden="true"');
   const question = html`<p class="hint" ${isOver}>${inMarkup(HOW_MUCH)}</p>`;
   const place = $('#posPayWarn');

@@ -27,9 +27,9 @@ export interface KeptBills {
 }
 
 interface KeptBill extends HeldBill {
-  /** The id of the sale that the bill becomes. The book knows whether there is one. */
+  /** The id that the bill's sale will get. If the book has a sale with it, the bill was sold and must not come back. */
   saleId?: string;
-  /** Nobody put it aside: it lies on the counter. */
+  /** The bill wasn't put on hold: it was open on the counter, and the next visit opens it there again. */
   wasOpen?: boolean;
 }
 
@@ -103,7 +103,7 @@ export function createKeptBills(shell: Shell, takeUp: (bill: HeldBill) => void):
   // What this one leaves
 
   function billsToKeep(): readonly KeptBill[] | undefined {
-    // What is being sold must never lie there again.
+    // Once the bill is being sold, `selling` alone says whether it is kept: as an open one it could be sold again after a reload.
     const isOpen = bill.cart.length > 0 && !bill.saleReview;
     const open = selling ?? (isOpen && billOfSale(saleIdOfBill()));
     const bills = open ? [...bill.held, open] : bill.held;
@@ -154,7 +154,7 @@ export function createKeptBills(shell: Shell, takeUp: (bill: HeldBill) => void):
       selling = billOfSale(saleId);
       if (callIfThere('bookSessionOnly')) {
         await ready;
-        // Whose bill it is may have gone meanwhile.
+        // The person may have signed out meanwhile, or changed the business.
         if (!selling) return;
         // There is no book on disk that the next visit could ask: from now on it must not find the bill.
         selling = undefined;

@@ -37,7 +37,8 @@ export async function postBill(shell: Shell, quote: Quote): Promise<void> {
   if (untaxed !== undefined) return void refusePosting(shell, say([NO_ZERO_RATE, { name: untaxed }]));
 
   const customer = (bill.pay === 'account' && shell.cust(bill.cust)) || null;
-  // Also without the goods for which it was refused: the draft would be sold a second time.
+  // A bill that was refused for lack of stock was kept as a draft. Its sale has the draft's id, even if the missing goods were
+  // taken off the bill since: with another id, the draft could be sold once more.
   const uid = bill.draft?.id ?? shell.takeSaleId();
   const sale = { ...saleOfBill(shell, no, quote, customer), uid };
   const prepared = {
@@ -65,7 +66,7 @@ export async function postBill(shell: Shell, quote: Quote): Promise<void> {
   const answer = handOver(shell, sale, customer);
   if (!answer.ok || !answer.id) {
     shell.forgetBillOfSale();
-    // It may have been drawn while it had to stay as it was.
+    // While the sale was being posted, the bill was drawn as one that can't be changed. Now it can.
     shell.posAll();
     if (answer.draftSave) bill.draft = { id: begun.id };
     return sayRefusal(shell, answer);
@@ -111,7 +112,7 @@ function handOver(shell: Shell, sale: SaleDraft, customer: Party | null): Author
   try {
     return shell.writeThroughSale(sale, customer);
   } catch (error) {
-    // The engine answers and never fails: it was not asked.
+    // The engine answers a refusal, and never throws one. So this failed before it was asked, and nothing was sold.
     return { ok: false, reason: reasonOf(error, '') };
   }
 }
@@ -125,7 +126,7 @@ async function sayRefusal(shell: Shell, answer: AuthorityResult): Promise<void> 
   refusePosting(shell, scarce ? say([TOO_FEW, scarce]) : shell.saleRefusalText(answer.reason));
 }
 
-/** What was sold elsewhere while the bill was on hold, or another till had it. */
+/** The first item of which the bill has more than there is, such as one that another till has sold meanwhile. */
 function scarceItem(shell: Shell) {
   const { quantity, signedQuantity, quantityText } = documentMoney;
   for (const { c, q } of shell.COUNTER_STATE.cart) {

@@ -54,7 +54,7 @@ export function createSaleChecks(shell: Shell): SaleChecks {
   function isAsTold({ totalMinor }: Quote): boolean {
     const [told, total] = [$('#posTotal')?.textContent, shell.posMoney(totalMinor)];
     if (!told || told === total) return true;
-    // The screen says that it is another one.
+    // Draws the new total, and tells the person that it has changed.
     shell.posAll();
     return false;
   }
@@ -63,7 +63,7 @@ export function createSaleChecks(shell: Shell): SaleChecks {
     const handed = shell.posTenderMinor();
     if (bill.pay !== 'cash' || (handed !== null && handed >= totalMinor)) return true;
     shell.posPayWarnOnly();
-    // A finger taps what was given; on a phone the field would open the keyboard over it.
+    // On a phone the focus goes to the buttons with usual amounts: in the field it would open the keyboard, which covers them.
     if (bill.tender) $('#posPayWarn')?.focus();
     else $(isNarrow() ? '#posQuickCash > button' : '#posTender')?.focus();
     return false;
@@ -96,7 +96,7 @@ export function createSaleChecks(shell: Shell): SaleChecks {
     const problem = periodProblem(shell) ?? shell.counterTaxProblem();
     bill.blockedSale = problem && { cart: shell.posCartKey(), problem };
     if (!problem) return true;
-    // It may have been settled on another device: then the next press sells.
+    // Somebody may have settled the problem on another device. With the new rules, the next press sells.
     if (S.online) attempt(() => shell.callIfThere('learnServerTaxRate'));
     shell.posPayWarnOnly();
     return refuse(shell, problemPhrase(problem));

@@ -40,7 +40,7 @@ export function pullByItself(
     if (shell.shownPage() === 'dashboard') callIfThere('refreshFromLedger');
   }
 
-  /** A till may stay open all day, and the next sale goes by what was settled elsewhere. */
+  /** Tax rules may have been changed on another device, and a till that stays open all day must sell by the new ones. */
   function learnTax(): void {
     globalThis.ZarlenUploader?.forgetKeptReads();
     callIfThere('learnServerTaxRate');
@@ -84,7 +84,7 @@ export function pullByItself(
       if (S.online && S.autoPull) void pullNow();
     });
     listen(page, 'zarlen:sync:complete', () => {
-      // The device book got through, so these lists may do so, too.
+      // The device book has just reached the server, so the pull of these lists that failed before may succeed now.
       if (S.online && PULL_STATE.pullError) void pullNow();
     });
     listen(page, 'visibilitychange', () => {
