@@ -45,7 +45,7 @@ export interface LineEditor<Line> {
   all(): readonly Line[];
   /** Puts a line below the others, and the focus into it, unless somebody is busy elsewhere, as with a scanner. */
   add(line: Line, options?: { readonly keepsFocus?: boolean }): void;
-  /** Belongs after a change of anything else on which the figures of the lines depend, such as the date. */
+  /** Call it after a change of anything else on which the figures of the lines depend, such as the date. */
   refresh(): void;
   /** Marks every field that is wrong, also those that nobody has touched, and fails with what is wrong with the first. */
   check(): void;
@@ -87,7 +87,7 @@ export interface LineColumn<Line> {
   choices?: (line: Line) => readonly SearchedChoice[] | undefined;
   /** They are a few short words, and need no more room than a number. */
   isBrief?: boolean;
-  /** Belongs to the tax of the line. Where the business has nothing to do with tax, it stands only below lines that bear some. */
+  /** A field about the line's tax. Where the business has nothing to do with tax, only lines that bear some show it. */
   isTax?: boolean;
   /** Lets the search go on where those end (see `findAmong`). */
   find?: FindChoices;

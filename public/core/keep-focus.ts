@@ -10,7 +10,7 @@ const namesOf = ({ attributes }: Element) =>
 export const haveSameNames = (one: Element, other: Element): boolean => String(namesOf(one)) === String(namesOf(other));
 
 /**
- * Belongs after a part has been drawn anew: gives the focus to the control that stands for the old one now, or, where that
+ * Call it after a part has been drawn anew: it gives the focus to the control that stands for the old one now, or, where that
  * has gone, to the next one that is still there.
  */
 export function focusAgain(old: Element, before: Element, now: Element): void {

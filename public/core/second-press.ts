@@ -7,7 +7,7 @@ const PRESSES_ANEW_MS = 400;
 
 /** For a button that tells or asks something before it does its work, and takes the next press for the answer. */
 export interface SecondPress {
-  /** Belongs where the person is told. */
+  /** Call it when the question is shown. */
   asked(): void;
   /** Whether this press can be meant as the answer: one that comes too soon can't, and a key that is held never can. */
   answers(): boolean;

@@ -5,9 +5,9 @@ import { localKeys } from '../shared/storage-keys.ts';
 
 /** The copies in the phone's cache that the share sheet hands on. They hold the business's figures, so none may stay. */
 export interface StagedFiles {
-  /** Belongs before the writing, so that a crash in between leaves no file that nobody knows. */
+  /** Call it before the writing, so that a crash in between leaves no file that nobody knows. */
   stage(path: string): void;
-  /** Belongs after the sharing, however it ended. The file goes with its business, or at the next start. */
+  /** Call it after the sharing, however it ended. The file goes with its business, or at the next start. */
   release(path: string): void;
 }
 

@@ -21,13 +21,16 @@ export const UPLOADS_HELD =
 /** Documents by their id. They go with their book. */
 const unconfirmed = new WeakMap<LocalBook, Map<string, Unconfirmed>>();
 
-/** Belongs into the very turn that posts the document. */
+/**
+ * Uploads nothing of the book until this document is known to be stored. Call it right after the posting, without any wait in
+ * between: an upload could begin there.
+ */
 export function holdUploads(document: Unconfirmed, id: string): void {
   const book = globalThis.__ZARLEN_V6_LOCAL__;
   if (book) unconfirmed.set(book, new Map(unconfirmed.get(book)).set(id, document));
 }
 
-/** Belongs after the document was stored, or when it turned out that it was not posted. */
+/** Call it after the document was stored, or when it turned out that it was not posted. */
 export function releaseUploads(id: string): void {
   const book = globalThis.__ZARLEN_V6_LOCAL__;
   if (book) unconfirmed.get(book)?.delete(id);

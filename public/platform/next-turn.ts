@@ -1,4 +1,4 @@
-/** Belongs between two pieces of long work: the page answers whoever taps, and goes on sooner than after any timer. */
+/** Await it between two pieces of long work: the page answers whoever taps, and goes on sooner than after any timer. */
 export function nextTurn(): Promise<void> {
   // Thousands of ports that were used once would hold up the page for a tenth of a second when the browser clears them away.
   if ('scheduler' in globalThis) return scheduler.postTask(() => {});

@@ -18,6 +18,6 @@ export function whenIdle(
   return () => cancelIdleCallback(handle);
 }
 
-/** Belongs between two steps of work for which nobody waits: whatever the page has to do comes first. */
+/** Await it between two steps of work for which nobody waits: whatever the page has to do comes first. */
 export const idleTurn = (timers: Pick<Timers, 'after'>): Promise<void> =>
   new Promise((resolve) => void whenIdle(timers, resolve, { withinMs: 1_000, otherwiseMs: 0 }));

@@ -100,7 +100,7 @@ export interface OfflineCommands {
    */
   correct(id: string, change: OfflineChange, refusal?: string): Promise<void>;
   /**
-   * Belongs after a request is settled under Pending submissions: a corrected change that went out and got no answer lies there,
+   * Call it after a request is settled under Pending submissions: a corrected change that went out and got no answer lies there,
    * too. With the reason of a refusal, it can be corrected again; otherwise it goes.
    */
   settledElsewhere(request: SubmissionRequest, refusal?: string): Promise<void>;

@@ -8,7 +8,7 @@ import { onRelease } from '../shared/release-events.ts';
 export interface OwnedView {
   /** False once the view has left the page, another request has taken it over, or its business or person changed. */
   active(): boolean;
-  /** Belongs after every wait; fails with the view's own sentence. */
+  /** Call it after every wait; fails with the view's own sentence. */
   assertActive(): void;
 }
 

@@ -27,7 +27,7 @@ export interface BusinessAccess {
   reportAllowed(report: string, actions?: readonly string[]): boolean;
   featureForPath: typeof featureForPath;
   /**
-   * Belongs just before something is printed or leaves the device: the server is asked about this one action. Fails with a
+   * Call it just before something is printed or leaves the device: the server is asked about this one action. Fails with a
    * sentence for the person. Offline, the last policy decides for those who keep the whole book.
    */
   authorize(feature: string, action: string, options?: { offline?: boolean }): Promise<void>;

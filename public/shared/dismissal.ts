@@ -31,7 +31,7 @@ export interface Dismissal {
   /** Leaving asks first while the write runs. */
   trackWrite<Result>(run: () => Promise<Result>): Promise<Result>;
   markDirty(element: Element, form?: HTMLFormElement): void;
-  /** Belongs after a confirmed save: nothing is left to ask about. `goesOn`: the next entry on this page mostly begins at once. */
+  /** Call it after a confirmed save: nothing is left to ask about. `goesOn`: the next entry on this page mostly begins at once. */
   markClean(element: Element, options?: { readonly goesOn?: boolean }): void;
   handoff<Result>(run: () => Result): Result;
   /** Gives back what undoes it. */

@@ -6,7 +6,7 @@ import type { TenantIdentity } from './tenant-identity.ts';
 export type SessionTaken = 'TENANT_CHANGED' | 'PERSON_CHANGED';
 
 /**
- * Says in a request for whom the page works, because all tabs of a browser share one session. Belongs to every request
+ * Says in a request for whom the page works, because all tabs of a browser share one session. Call it for every request
  * that is made in a person's name.
  */
 export const expectedOwner = (

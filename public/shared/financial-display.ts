@@ -1,6 +1,6 @@
 /** On phones, shows financial figures in full and finds the voice button its place in the top bar. */
 export interface FinancialDisplay {
-  /** Belongs after every change of the top bar. */
+  /** Call it after every change of the top bar. */
   refresh(): void;
 }
 

@@ -4,7 +4,7 @@ import { ApiError } from './api-error.ts';
 export interface OwnerSnapshot {
   /** True while nothing has changed. */
   holds(): boolean;
-  /** Belongs after every wait: fails once something has changed, so that a late answer is dropped. */
+  /** Call it after every wait: it fails once something has changed, so that a late answer is dropped. */
   verify(): void;
 }
 

@@ -136,7 +136,7 @@ export interface Uploader {
   handshake(): Promise<{ data_epoch: number }>;
   /** The book of this business needs a verified rebuild, or is in one. */
   isEpochBlocked(): boolean;
-  /** Belongs after a restore or reset of the server's books. */
+  /** Call it after a restore or reset of the server's books. */
   markEpochChanged(): void;
   isRebuilding(): boolean;
   serverEpoch(): Promise<number>;

@@ -32,7 +32,7 @@ export interface WorkspaceNeeds {
 
 /** The menu as it stands on the page. */
 export interface WorkspaceUI extends Pick<Workspace, 'allowed'> {
-  /** Belongs after a change of screen, role or modules. */
+  /** Call it after a change of screen, role or modules. */
   update(): void;
   /** The entries that somebody who types this looks for, the likeliest first. */
   find(text: string): readonly HTMLButtonElement[];

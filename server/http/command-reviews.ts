@@ -81,7 +81,7 @@ export function withdrawReview(book: SqliteLike, id: string, personId: string): 
   return !book.get('SELECT 1 FROM server_command_reviews WHERE id = ? AND person_id = ?', own);
 }
 
-/** Lets a confirmed write pass, once. Belongs in the transaction of the write, so that a refused one may come again. */
+/** Lets a confirmed write pass, once. Call it within the transaction of the write, so that a refused one may come again. */
 export function passReviewed(book: SqliteLike, id: string, submission: Submission | undefined, now: Date): void {
   if (!submission) refuse(400, 'IDEMPOTENCY_KEY_REQUIRED', 'A reviewed request is sent under the key of its review.');
   const review = reviewOf(book, id, submission);

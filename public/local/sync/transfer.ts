@@ -62,7 +62,7 @@ export abstract class Transfer<Running extends string, Status> {
     }
   }
 
-  /** Belongs after every wait: what was asked for one business must not end up in another's book. */
+  /** Call it after every wait: what was asked for one business must not end up in another's book. */
   protected verifyOwner(message = 'Session changed during sync'): void {
     if (!this.#owner.holds()) throw new ApiError(message, { code: 'API_SESSION_CHANGED' });
   }

@@ -43,7 +43,7 @@ export interface ReviewDesk {
   readonly review: CommandReview;
   /** The command as the person has it now. Fields write into it, and it is sent when it is validated again. */
   readonly edited: Command;
-  /** Belongs to every change: what was prepared can't be handed on any more. */
+  /** Call it at every change: what was prepared can't be handed on any more. */
   changed(said?: Phrase): void;
   /** Has the edited command prepared anew, with the records that are chosen. Does nothing while something else is under way. */
   prepareEdited(said: Phrase): Promise<void>;

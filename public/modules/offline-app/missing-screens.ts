@@ -57,7 +57,7 @@ export function installMissingScreens(shell: Shell): MissingScreenFunctions {
   };
 }
 
-/** Belongs after all sections, because each may bring a screen. */
+/** Call it after all sections, because each may bring a screen. */
 export function coverMissingScreens(shell: Shell): void {
   const { $ } = shell;
   const missing = missingScreens(shell);

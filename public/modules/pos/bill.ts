@@ -24,7 +24,7 @@ export interface Bill extends Pick<Lines, 'add' | 'stepLast' | 'restock'> {
   setTax(tax: TaxReads): void;
   /** Chooses the customer of the bill that the till was left with, once the list is there. */
   restoreCustomer(): void;
-  /** Takes up the bill that the till was left with, its customer included. Belongs after the list of customers is there. */
+  /** Takes up the bill that the till was left with, its customer included. Call it once the list of customers is there. */
   takeUp(left: OpenTicket): void;
   /** Puts these lines on the bill in place of what was there. */
   setLines(lines: readonly CartLine[]): void;

@@ -14,7 +14,7 @@ export interface Buyer {
   payAsUsual(): void;
   /** Chooses this customer once the list is there: see `restore`. */
   expect(customerId: string): void;
-  /** Belongs after the list of customers is there: chooses the expected one. */
+  /** Call it once the list of customers is there: it chooses the expected one. */
   restore(): void;
   forget(): void;
 }

@@ -36,7 +36,7 @@ const WAITS = 'An earlier bill waits on this device. Finish this one, then open 
 
 /**
  * Keeps the open bill for its cashier, whatever becomes of the page and the session, and gives the till the one that was
- * left. Belongs before the bill is made. Fails as the till does when its goods can't be read: the bill waits for the next try.
+ * left. Call it before the bill is made. Fails as the till does when its goods can't be read: the bill waits for the next try.
  * What it gives back belongs after the till is complete: it takes up what the storage answers only then.
  */
 export async function keepBill(

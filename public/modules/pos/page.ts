@@ -23,7 +23,7 @@ export interface TillPage extends Page {
 export interface TillReview extends ReviewRecord<PosSaleIntent> {
   /** The bill on the page that shows the record now, or did last. */
   openTicket?: () => OpenTicket;
-  /** Belongs after every change of the bill: it outlives the session, too. Ends when it is kept as it is, or can't be. */
+  /** Call it after every change of the bill: it outlives the session, too. Ends when it is kept as it is, or can't be. */
   keep?: () => Promise<void>;
   /** The sale that went out last, or may have: it was found after a reload. */
   sentId?: string;

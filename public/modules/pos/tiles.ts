@@ -17,7 +17,7 @@ export interface Tiles {
   load(): Promise<void>;
   /** Reads the goods on show again. Says nothing when it can't. */
   refresh(): Promise<void>;
-  /** Belongs after the search field was emptied: all goods come back, where others are shown or asked for. */
+  /** Call it after the search field was emptied: all goods come back, where others are shown or asked for. */
   showAll(): void;
   /** Shows what was found elsewhere, for somebody to choose from. */
   offer(text: string, found: readonly TillProduct[]): void;

@@ -79,7 +79,7 @@ export async function sendOrders(
 const HELD =
   'It isn’t known whether the order to {supplier} was saved: {reason} Tap Order again: it is never sent twice.';
 
-/** Forgets those that arrived after all: what they order is on order already. Belongs before the list is read. */
+/** Forgets those that arrived after all: what they order is on order already. Call it before the list is read. */
 export async function settleArrived(page: Page): Promise<void> {
   for (const supplierId of [...unconfirmed()]) {
     const review = held(supplierId);

@@ -14,7 +14,7 @@ interface WaitingGoods {
   readonly qty: string;
 }
 
-/** Belongs after every change of the form. `whose` is its customer or place: `customer_id=…`; empty where nobody is chosen. */
+/** Call it after every change of the form. `whose` is its customer or place: `customer_id=…`; empty where nobody is chosen. */
 type FollowForm = (whose: string, products: readonly string[]) => void;
 
 /**

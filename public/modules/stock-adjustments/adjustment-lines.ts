@@ -42,7 +42,7 @@ interface LinesOptions {
   readonly goods: Choice[];
   /** Whether a change was sent whose outcome is open: nothing of it may differ then. */
   isHeld(): boolean;
-  /** Belongs after every change that nobody has typed. */
+  /** Keeps the form on the device. The lines call it after changes such as a scan: what is typed is kept by the form itself. */
   keep(): Promise<void>;
   /** Shows whether the form can be sent. */
   redraw(): void;

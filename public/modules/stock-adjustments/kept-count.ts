@@ -16,7 +16,7 @@ export interface Count {
 export interface KeptCount {
   /** What the last sitting left. */
   readonly before: Count | undefined;
-  /** Belongs after every change. False when the count would go with the page: the device has no room for it. */
+  /** Call it after every change. False when the count would go with the page: the device has no room for it. */
   keep(): Promise<boolean>;
 }
 

@@ -5,7 +5,7 @@ export interface Call {
   readonly path: string;
   readonly method: string;
   readonly options: RequestOptions;
-  /** Belongs after every wait: fails once the person, the business or the sign-in is another one. */
+  /** Call it after every wait: it fails once the person, the business or the sign-in is another one. */
   verify(): void;
   /** Notes how long the answer took. */
   timed(status: number, headers?: Headers): void;

@@ -6,7 +6,7 @@ export function stampBody(path: string, body: unknown): void {
   if (isRecord(body)) stampCreateBody(path, body);
 }
 
-/** Belongs after the answer that confirms the document: the next one like it is another document. */
+/** Call it after the answer that confirms the document: the next one like it is another document. */
 export function confirmCreated(path: string, body: unknown): void {
   if (isDocumentCreatePath(path)) clearStickyDocumentId(body);
 }

@@ -232,7 +232,7 @@ export function installNetworkManager(platform: Platform): NetworkManager {
 export const reachesServer = ({ network }: Pick<Platform, 'network'>): boolean =>
   network.online() && globalThis.networkManager?.isOnline !== false;
 
-/** Belongs to every answer of the server: whoever is taken for offline needn't wait for the next timed check. */
+/** Call it at every answer of the server: whoever is taken for offline needn't wait for the next timed check. */
 export function noteServerAnswer(answer: Response): void {
   globalThis.ZarlenDeviceDate?.noteAnswer(answer);
   // Those of 500 and above may come from something in between.

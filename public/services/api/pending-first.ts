@@ -27,8 +27,9 @@ export async function refuseWhilePending(path: string, message: string): Promise
 const toldApart = new Set<string>();
 
 /**
- * Belongs before this device keeps a document while the server may already have one of its kind: whoever missed the answer enters the
- * same one again, and only they know. What is `listed` goes up by itself, and the person has seen it.
+ * Call it before this device keeps a document while the server may already have one of its kind. Somebody who missed the answer
+ * may be entering the same one again, and only they know: it asks them, and fails unless this is another one. It doesn't ask about
+ * what is `listed`: they have seen that, and it goes up by itself.
  */
 export async function askWhilePending(
   page: PageTargets,

@@ -85,7 +85,7 @@ interface Attempt {
   readonly shell: OpeningBooks;
   readonly vault: Vault;
   readonly book: typeof pullBook;
-  /** Belongs after every wait: fails once another business is open. */
+  /** Call it after every wait: it fails once another business is open. */
   verify(): void;
   enter(phase: Phase): void;
   say(text: string): void;

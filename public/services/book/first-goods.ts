@@ -14,9 +14,9 @@ export interface FirstGoodsRequest {
   askEarly(person: Pick<TenantIdentity, 'tenantId' | 'userId' | 'role'>): void;
   /** The answer to it, or else to a new one; undefined where the server has none to give. */
   take(): Promise<FirstGoods | undefined>;
-  /** Belongs behind the merge of what was taken, or where nothing came. */
+  /** Call it once the goods that were taken are in the lists, or when none came. */
   finish(): void;
-  /** Ends when that is done for what was asked early. Undefined where nothing is on its way. */
+  /** Ends with `finish`, or after a while without it. Undefined where nothing was asked early. */
   underWay(): Promise<void> | undefined;
 }
 

@@ -50,7 +50,7 @@ export interface JournalPosterNeeds {
   currency(): string;
   /** Exact decimal text. Fails when the currency had other decimals on that day. */
   formatMinor(minor: number, currency: string, day: string | undefined): string;
-  /** Belongs before the entry leaves the device: from then on nobody may be offered it as unfinished. */
+  /** Call it before the entry leaves the device: from then on nobody may be offered it as unfinished. */
   beforeSending?(): Promise<unknown> | undefined;
   /** Takes the server's changes over. */
   refresh(): Promise<unknown>;

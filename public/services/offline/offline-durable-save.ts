@@ -15,7 +15,7 @@ import type { OfflineStockDrafts } from './offline-stock-policy-drafts.ts';
 /** A document on its way into the device book and from there into the device's storage. */
 export interface DurableSave {
   readonly book: LocalBook;
-  /** Belongs after every wait: fails once the business, the person or the book is another one. */
+  /** Call it after every wait: it fails once the business, the person or the book is another one. */
   verify(): void;
   /** Ends when all that was written earlier is stored: nothing new is begun on a device that can't save. */
   storeEarlier(): Promise<void>;

@@ -5,7 +5,7 @@ import type { CommandStateId } from './command-drafts.ts';
 export interface DraftKeeper {
   /** What the last visit left; undefined when there is none. Until this was read, nothing is written over it. */
   load(): Promise<unknown>;
-  /** Belongs after every change. Ends when the draft is stored as it stands now, or can't be. */
+  /** Call it after every change. Ends when the draft is stored as it stands now, or can't be. */
   keep(): Promise<void>;
   /** Nothing would go with the page: the draft is stored as it stands now. */
   isKept(): boolean;

@@ -14,7 +14,7 @@ export async function pendingTwin(request: Sent): Promise<SubmissionIntent | und
   return pending?.find((one) => isSameRequest(one, request));
 }
 
-/** Belongs after the outcome of a request became known elsewhere: it no longer stands under Pending submissions. */
+/** Call it after the outcome of a request became known elsewhere: it no longer stands under Pending submissions. */
 export async function forgetSubmission(page: PageTargets, request: Sent): Promise<void> {
   const kept = await pendingTwin(request);
   if (!kept) return;

@@ -61,7 +61,7 @@ function goneChoice(list: HTMLSelectElement, value: string, name: string): HTMLO
   return element('option', { value, ...(isGone && { label: say(['{name} (no longer offered)', { name }]) }) }, name);
 }
 
-/** Ends the numbers that somebody has left on the way: "12." is 12. Belongs to the reading of a form, and to the end of each field. */
+/** Ends the numbers that somebody has left on the way: "12." is 12. Call it before a form is read, and when a field is left. */
 export function endNumbers(form: HTMLFormElement): void {
   for (const field of form.querySelectorAll<HTMLInputElement>('input[inputmode="decimal"]')) {
     const number = typedNumber(field.value);

@@ -29,7 +29,7 @@ export interface HeldFormView {
   finish(sentences: readonly Phrase[], isFailure?: boolean): void;
   /** The posting is saved: says so, or closes the dialog. */
   conclude(saved: Saved): void;
-  /** Belongs at the end of every press: shows what became of it, and leads to the field that was wrong. */
+  /** Call it at the end of every press: it shows what became of it, and leads to the field that was wrong. */
   showEnd(isTold: boolean, problem: unknown): void;
   focusFirst(): void;
 }

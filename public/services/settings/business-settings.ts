@@ -5,7 +5,7 @@ import { send } from '../../shared/events.ts';
 import { isHostedAccess } from '../../shared/offline-access.ts';
 import { localKeys } from '../../shared/storage-keys.ts';
 
-/** Belongs after every reading and saving of the business's settings: what they change on this device takes effect. */
+/** Call it after every reading and saving of the business's settings: what they change on this device takes effect. */
 export function adoptSettings({ page, storage }: Pick<Platform, 'page' | 'storage'>, answer: Settings): void {
   state.settings = { ...answer, ...(isHostedAccess() ? codeOf(answer) : moneyLookOf(answer)) };
   // It belongs to the business, and may have been changed on another device.

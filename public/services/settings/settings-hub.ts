@@ -24,7 +24,7 @@ declare global {
 
 const hubs = new WeakMap<HTMLElement, SettingsHub>();
 
-/** Belongs after every drawing of the screen: cards that have come since go into their sections. */
+/** Call it after every drawing of the screen: cards that have come since go into their sections. */
 export function mountSettingsHub(host: HTMLElement | null | undefined): SettingsHub | undefined {
   if (!host) return undefined;
   if (!globalThis.DodevaVettingsHub) {

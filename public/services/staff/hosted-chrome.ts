@@ -141,7 +141,7 @@ async function mayLeave(
 
 let hasAgreedToLoss = false;
 
-/** Belongs after `mayLeave`, once the person really goes: who has to stay is asked again, and keeps what waits. */
+/** Call it after `mayLeave`, once the person really goes: who has to stay is asked again, and keeps what waits. */
 function leaveUnasked(): void {
   forgetPerson();
   if (hasAgreedToLoss) globalThis.DodevaVhell?.leaveUnasked?.();

@@ -11,7 +11,7 @@ let last: string | undefined;
 /** The emails of all who have worked on this page, by the owner of their entries. */
 const people = new Map<string, string>();
 
-/** Belongs to every drawing of the frame. */
+/** Notes whose work this is. Call it whenever the frame is drawn. */
 export function rememberPerson(): void {
   const email = globalThis.ZarlenTenantSession?.context()?.email;
   const owner = recordsOwner();

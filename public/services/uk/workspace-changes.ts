@@ -38,7 +38,7 @@ export interface UKReader {
 export interface UKChanges {
   /** Something is being sent or checked: nothing of the workspace may be changed or left. */
   isBusy(): boolean;
-  /** Shows an unconfirmed change and locks the forms, or frees them. Belongs after whatever draws a form. */
+  /** Shows an unconfirmed change and locks the forms, or frees them. Call it after whatever draws a form. */
   lock(): void;
   send(write: UKWrite): Promise<void>;
 }

@@ -10,7 +10,7 @@ export interface UKServer {
   /** The last answer came from a copy on this device. */
   isCopy(): boolean;
 
-  /** Looks for a change whose outcome is open. Belongs to the first reading. */
+  /** Looks for a change whose outcome is open. Call it with the first reading. */
   findPending(): Promise<void>;
   pending(): SubmissionIntent | null;
   /** The server has the change of that path: `answer` is what it said. */

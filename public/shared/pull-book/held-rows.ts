@@ -68,7 +68,7 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
   }
 
   /**
-   * Belongs before a few rows are found by these values: to index the sales of years for them would keep a phone busy for a second.
+   * Call it before a few rows are found by these values: to index the sales of years for them would keep a phone busy for a second.
    */
   lookFor(field: string, values: Iterable<unknown>): void {
     if (this.#rows.length < LONG || this.#found.has(field)) return;

@@ -47,7 +47,7 @@ export const columnsOf = (book: SqliteLike, table: string): { name: string; type
 
 /**
  * Runs work that replaces whole tables. The guards of the book see single postings and refuse to let go of a posted one, so
- * they stand aside until it is done. Belongs in a transaction: a failure leaves them, and everything else, as it was.
+ * they stand aside until it is done. Call it within a transaction: a failure leaves them, and everything else, as it was.
  */
 export function withoutGuards(book: SqliteLike, work: () => void): void {
   const putBack = setGuardsAside(book);

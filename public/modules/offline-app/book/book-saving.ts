@@ -15,11 +15,11 @@ export interface BookSavingFunctions {
    * would have half of it. Ask for it anew after each wait.
    */
   unsavedRows(): Set<unknown>;
-  /** Belongs before the save of a first download, which would hold up the page. Saves nothing. */
+  /** Call it before the save of a first download, which would hold up the page. Saves nothing. */
   prepareSave(current: () => boolean): Promise<void>;
   /** The book has changed: pages show it, and it is saved soon. Promises nothing. `changed` names the rows, as for `persistNow`. */
   persist(changed?: Iterable<unknown>): void;
-  /** Says that a change is saved, once it is. Belongs after every change that this book alone has. */
+  /** Says that a change is saved, once it is. Call it after every change that this book alone has. */
   saySaved(phrase: Phrase, ms?: number): Promise<void>;
   /** The latest save did not land: what was entered since the last one that did lies in this page alone. */
   saveFailed(): boolean;

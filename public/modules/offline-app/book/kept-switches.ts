@@ -23,7 +23,7 @@ export function keepSwitches({ S, platform }: Shell): void {
   platform.storage.local.write(key, JSON.stringify({ ...switches, ...learned, bizUnsent, gstUnsent, gstChosenOn }));
 }
 
-/** Belongs before the book is read, whose own are newer. */
+/** Takes over the switches that were kept. Call it before the book is read: those in the book are newer, and replace them. */
 export function readSwitches({ S, platform }: Shell): void {
   const key = keyOf();
   const kept = key && platform.storage.local.readJson(key);

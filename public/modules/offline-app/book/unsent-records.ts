@@ -10,7 +10,7 @@ import type { Shell } from '../context.ts';
  * The next visit sends it. The server knows a repeat by its operation.
  */
 export interface UnsentRecordFunctions {
-  /** Belongs after every change of the queue. */
+  /** Keeps the queue as it is now. Call it after every change of it. */
   keepUnsent(): Promise<void>;
   /** The person has agreed to lose them. */
   forgetUnsent(): void;

@@ -6,7 +6,7 @@ import type { Shell } from '../context.ts';
 
 /** Documents that were sent and may have been posted. A browser without a PIN keeps no book that would remember them. */
 export interface UnsettledDocumentFunctions {
-  /** Belongs after every change of them, and before one is sent. A storage that gives no answer holds nobody up. */
+  /** Keeps them. Call it after every change of them, and before one is sent. It waits for no storage that gives no answer. */
   keepUnsettled(): Promise<void>;
 }
 

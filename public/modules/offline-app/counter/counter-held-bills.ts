@@ -13,9 +13,9 @@ export interface HeldBillFunctions {
   holdBill(): void;
   /** Brings back the bill that was held last. */
   recallBill(): void;
-  /** Belongs to the leaving of the till: who bought nothing there isn't the next customer. */
+  /** Call it when the person leaves the till: a customer who was chosen and bought nothing isn't the next one. */
   forgetBuyer(): void;
-  /** Belongs after every change of the bill, which is on the screen first, and then on disk. */
+  /** Call it after every change of the bill, which is on the screen first, and then on disk. */
   keepOpenBill(): void;
   /** The next visit would find all bills as they are. */
   areBillsKept(): boolean;

@@ -27,7 +27,7 @@ export interface CounterRefusalFunctions {
   counterTaxAction(problem: Problem): string;
   /** Leads to the tax rules. Once they are settled the person is back at the bill, or `goOn` does what fits. */
   openTaxReviews(goOn?: () => void): void;
-  /** Belongs after the tax rules were learned: shows what is still to settle, then the bill that waited for it. */
+  /** Call it after the tax rules were learned: it shows what is still to settle, then the bill that waited for it. */
   goOnWithBill(): void;
   /** Writes only the warnings beside Complete Sale. */
   posPayWarnOnly(): void;

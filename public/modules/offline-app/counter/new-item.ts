@@ -11,7 +11,7 @@ import type { Shell } from '../context.ts';
 
 /** Sells what nobody has entered yet: its name and its price are enough. What there is of it can be entered later. */
 export interface NewItemFunctions {
-  /** Belongs after the goods were drawn: nothing that was looked for is there. */
+  /** Shows the fields for a new item where the search has found none, and so `isWanted`. Call it whenever the goods were drawn. */
   offerNewItem(isWanted: boolean): void;
   /** Whoever types a name that nothing here has, and Enter, goes on with its price. False where something has it. */
   priceNewItem(text: string): boolean;

@@ -7,7 +7,7 @@ import type { Shell } from '../context.ts';
 export interface TaxVisit {
   /** Leads to the tax rules. `next` is what follows there instead of the bill. */
   open(next?: () => void): void;
-  /** Belongs after the tax rules were learned: shows what is still to settle, then what follows. */
+  /** Call it after the tax rules were learned: it shows what is still to settle, then what follows. */
   goOn(): void;
 }
 

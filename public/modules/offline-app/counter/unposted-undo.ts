@@ -12,9 +12,9 @@ export interface UndoFunctions {
   clearBill(): void;
   /** Records the change of the bill since `before`, if there was one. */
   recordCounterUndo(label: string, before: CounterUndoState): void;
-  /** Belongs to every entry form that opens; only some have undo. */
+  /** Call it for every entry form that opens; only some have undo. */
   startFormUndo(kind: string): void;
-  /** Belongs to every Save: what was saved can't be undone. */
+  /** Call it at every Save: what was saved can't be undone. */
   restartFormUndo(): void;
   stopFormUndo(): void;
 }

@@ -39,7 +39,7 @@ export function installDailyActions(shell: Shell): DailyActionFunctions {
   beginAnew();
   listen(platform.page, 'zarlen:tenant-reset', beginAnew);
 
-  // Belongs above whatever else hears clicks: a button in a row that opens something does its own work alone.
+  // Must listen before all others that hear clicks: a button in a row does its own work, and the row doesn't open, too.
   document.addEventListener('click', (event) => {
     const button = event.target instanceof Element && event.target.closest<HTMLElement>('[data-daily]');
     if (!button || !root.isConnected) return;

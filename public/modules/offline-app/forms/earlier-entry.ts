@@ -23,8 +23,8 @@ export function tellEarlierEntry({ $, platform }: Shell): void {
 }
 
 /**
- * Belongs before the device's book takes a document that is otherwise sent to the server: whoever missed the answer there enters it
- * again here. Nothing else that fails stops the entry.
+ * Call it before the device's book takes a document that is otherwise sent to the server. Somebody who missed the answer there may
+ * be entering the same one again: it asks them, and fails unless this is another one. No other failure here stops the entry.
  */
 export async function askForEarlier({ platform }: Shell, path: string): Promise<void> {
   await askWhilePending(platform.page, { path, body: {} }).catch((error) => {

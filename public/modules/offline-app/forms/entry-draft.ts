@@ -10,9 +10,9 @@ import { contentOf, enter, typedFields } from './typed-fields.ts';
 
 /** A half-typed entry form outlives the page and the session: its person is offered it at the next visit. */
 export interface EntryDraftFunctions {
-  /** Belongs to every entry form that opens, with the record that it edits. */
+  /** Call it for every entry form that opens, with the record that it edits. */
   watchEntryForm(kind: string, edited?: object): void;
-  /** Belongs before every save: what may be posted by now must never be offered again. Ends when it is off the disk. */
+  /** Call it before every save: what may be posted by now must never be offered again. Ends when it is off the disk. */
   dropEntryDraft(): Promise<void>;
   /**
    * Keeps what stands in the open form. What is typed there is kept without being asked; `isUnsent` also keeps it while it is

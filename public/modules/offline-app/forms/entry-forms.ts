@@ -23,7 +23,7 @@ export interface EntryFormFunctions {
   openForm(kind: string, record?: object, fill?: () => void): void;
   /** Opens the form of the customer, supplier or item with that code. */
   openEditor(kind: string, code: string): void;
-  /** Belongs where the sheet shows something else than fields: what was entered is settled, and nothing is left to save. */
+  /** Call it when the sheet shows something else than fields: what was entered is settled, and nothing is left to save. */
   endForm(): void;
   /** The form can't be saved before somebody knows what became of an earlier entry: says so, and leads there. */
   tellEarlierEntry(): void;

@@ -35,7 +35,7 @@ const BY_LOT = '{name} is a medicine: receive it as a lot, under Pharmacy lots.'
 
 /** Posts goods that came in as a purchase, once however often Save is pressed. */
 export interface ReceiptPosting {
-  /** Belongs before every opening of the form. */
+  /** Call it whenever the form is opened: until then, each Save means the same purchase. */
   begin(): void;
   /** False when nothing was posted, and the person knows why. */
   post(receipt: Receipt): Promise<boolean>;

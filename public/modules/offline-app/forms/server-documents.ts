@@ -101,7 +101,7 @@ export function serverDocuments(shell: Shell, kind: ServerDocumentKind) {
 
   const isShown = () => mark?.isConnected === true && $('#formSheet')?.classList.contains('on') === true;
 
-  /** Belongs after every drawing of the form: locks it while its document is unsettled. */
+  /** Locks the form while its document is unsettled. Call it whenever the form was drawn. */
   function open(of: string): void {
     mark = $('#formBody > *');
     if (unsettled(of)) lock();
@@ -175,7 +175,7 @@ export function serverDocuments(shell: Shell, kind: ServerDocumentKind) {
   return {
     unsettled,
     open,
-    /** Belongs after a posting. The stock comes last: an answer that a change overtakes is dropped. */
+    /** Call it after a posting. It reads the stock last: a change that came down meanwhile would make its answer worthless. */
     async refresh() {
       await shell.pullNow();
       await shell.refreshCounterStock();

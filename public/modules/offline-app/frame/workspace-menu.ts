@@ -10,7 +10,7 @@ declare module '../context.ts' {
   interface ShellFunctions extends WorkspaceMenuFunctions {}
 }
 
-/** Belongs below all that adds pages to the menu: it turns the plain list into groups, once. */
+/** Install it after all that adds pages to the menu: it turns the plain list into groups, once. */
 export function installWorkspaceMenu(shell: Shell): WorkspaceMenuFunctions {
   const { S, drawers, moduleIsEnabled, switchBusiness } = shell;
   const session = () => globalThis.ZarlenTenantSession;

@@ -5,7 +5,7 @@ import type { Shell } from '../context.ts';
 
 /** Warns of cash or bank below zero, which is nearly always a receipt that nobody entered. */
 export interface CashWarningFunctions {
-  /** Belongs after every save: says once which accounts have fallen below zero. */
+  /** Call it after every save: it says once which accounts have fallen below zero. */
   warnIfCashBelowZero(): void;
 }
 

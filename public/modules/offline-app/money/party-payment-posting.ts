@@ -44,7 +44,7 @@ const SETTLED = 'Nothing is due on this document any more. Choose another one, o
 
 /** Posts payments of customers and to suppliers into the device book. */
 export interface PartyPaymentPosting {
-  /** Belongs before every opening of the form. */
+  /** Call it whenever the form is opened. Once the person or the business is another one, `save` posts nothing more from there. */
   begin(): void;
   /** False when nothing was posted, and the person knows why. */
   save(kind: PartyPaymentForm, entered: EnteredPayment): Promise<boolean>;

@@ -43,7 +43,7 @@ export function voucherLines(shell: Shell, ground: VoucherGround): VoucherLines 
 
   const controlOf = (column: Column, at: number) => $<HTMLInputElement>(`#${controlId(column, at)}`);
 
-  /** Belongs before every change of the lines, so that no drawing loses what was typed. */
+  /** Call it before every change of the lines, so that no drawing loses what was typed. */
   function readRows(): void {
     JV_DRAFT = JV_DRAFT.map((_, at) => ({
       ac: controlOf('account', at)?.value ?? '',

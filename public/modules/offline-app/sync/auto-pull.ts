@@ -4,7 +4,7 @@ import { createChangeStream } from './change-stream.ts';
 
 /** Takes in the server's changes without anybody asking for it. */
 export interface AutoPull {
-  /** Belongs after every sign-in with the server. */
+  /** Begins with that. Call it after every sign-in with the server. */
   start(): void;
   /** Pulls in the next pause of whoever uses the page. */
   pullInPause(): Promise<void>;

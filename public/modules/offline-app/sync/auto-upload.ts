@@ -14,7 +14,7 @@ interface UploadRuns {
 
 /** Sends what was written, without anybody asking for it. */
 export interface AutoUpload {
-  /** Belongs after what was written: it goes up in the next pause, together with what follows it. */
+  /** Call it after what was written: it goes up in the next pause, together with what follows it. */
   sendSoon(): void;
   /** Something was written and hasn't begun to go up. */
   isPlanned(): boolean;

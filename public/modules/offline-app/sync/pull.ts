@@ -20,11 +20,11 @@ export interface PullFunctions {
   pullCursor(): number;
   setPullCursor(position: number): void;
   /**
-   * Belongs after an upload of records, with the position from before it. What the server says of them may have come down
+   * Call it after an upload of records, with the position from before it. What the server says of them may have come down
    * before its answer was here, and the lists pass over what they are told of an unsent record.
    */
   readAgainFrom(position: number): Promise<void>;
-  /** Belongs after every sign-in with the server: from then on changes arrive by themselves. */
+  /** Call it after every sign-in with the server: from then on changes arrive by themselves. */
   startAutoPull(): void;
   openSyncStream(): void;
   closeSyncStream(): void;

@@ -7,7 +7,7 @@ import type { Shell } from '../context.ts';
 
 /** What is saved, what waits and how the sync stands. */
 export interface SyncScreenFunctions {
-  /** Shows it everywhere. Belongs after whatever changes it. */
+  /** Shows all of that, wherever it stands on the screen. Call it after whatever changes it. */
   syncUI(): void;
   /** As `syncUI`, once the page has been painted: what waits is counted in the whole book, and a change often says so more than once. */
   syncUISoon(): void;

@@ -37,7 +37,7 @@ export interface UploadFunctions {
    * knows. Never fails.
    */
   sendNewRecords(): Promise<void>;
-  /** Belongs after every change of the book: shows it, saves it, unless it is saved, and sends it soon. */
+  /** Call it after every change of the book: the change is shown, saved (unless it `isSaved`) and soon sent. */
   queue(isSaved?: boolean): void;
 }
 

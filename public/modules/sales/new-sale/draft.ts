@@ -22,7 +22,7 @@ export interface SaleDrafts {
   readonly isResumed: boolean;
   /** Fails while the sale that was sent may be in the books. */
   assertUnposted(): Promise<void>;
-  /** Belongs after the bill is made: takes up what the storage answers only after the form has opened. */
+  /** Call it once the bill is made: it takes up what the storage answers only after the form has opened. */
   followUp(): Promise<void>;
 }
 
@@ -45,7 +45,7 @@ const NONE: SaleDrafts = { isResumed: false, assertUnposted: async () => undefin
 
 /**
  * Keeps the open sale on this device, and gives the form what the last visit left: a sale that was sent and has no outcome
- * is offered again as it is, one that was not is there to be finished. Belongs before the bill is made. `tell` hears whether
+ * is offered again as it is, one that was not is there to be finished. Call it before the bill is made. `tell` hears whether
  * the sale is kept.
  */
 export async function keepSale(

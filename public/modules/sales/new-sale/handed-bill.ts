@@ -19,7 +19,7 @@ export function handOverBill(bill: HandedBill): void {
   waiting = { bill, owner: businessOwner() };
 }
 
-/** Puts the bill that waits into the form. Belongs after the form has found what was left in it: that sale comes first. */
+/** Puts the bill that waits into the form. Call it after the form has found what was left in it: that sale comes first. */
 export function takeHandedBill({ review, toast }: TillPage): void {
   const handed = waiting;
   waiting = undefined;

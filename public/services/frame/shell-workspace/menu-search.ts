@@ -8,7 +8,7 @@ import { rephrase } from './words.ts';
 
 /** Decides which entries are on the screen: what the person may open, narrowed by the simple view or by a search. */
 export interface MenuSearch {
-  /** Belongs after whatever changes an entry. */
+  /** Call it after whatever changes an entry. */
   filter(): void;
   clear(): void;
   /** What a search for this would show, whatever the menu shows now. */

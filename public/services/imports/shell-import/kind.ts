@@ -46,7 +46,7 @@ export interface ImportFile {
   match?(): Promise<readonly Rename[] | null>;
   /** What the person should know of the rows that came in. */
   remark?(): Phrase | undefined;
-  /** Belongs after the pull that follows the server's answer: writes down what the server doesn't keep. */
+  /** Call it after the pull that follows the server's answer: it writes down what the server doesn't keep. */
   complete?(): void;
 }
 

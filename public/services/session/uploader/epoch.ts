@@ -27,7 +27,7 @@ export interface DataEpoch {
   check(reply: unknown): asserts reply is { data_epoch: number };
   /** The server refused a request for its epoch. Never fails. */
   refused(): Promise<void>;
-  /** Belongs to a sign-in: once the books are open, a device that holds nothing takes the server's epoch. */
+  /** Call it at a sign-in: once the books are open, a device that holds nothing takes the server's epoch. */
   learn(open: () => Promise<unknown>): Promise<void>;
   server(): Promise<number>;
   beginRebuild(epoch: number): void;

@@ -13,7 +13,7 @@ import { SIGN_IN_DEADLINE_MS, type Transport } from './transport.ts';
 export interface Attempt {
   /** False once a newer one has begun or somebody signed out. */
   holds(): boolean;
-  /** Fails then. Belongs after each wait. */
+  /** Fails once it doesn't hold. Call it after each wait. */
   verify(): void;
 }
 

@@ -17,7 +17,7 @@ export interface SignOut {
   /** Ends when no sign-out is on its way: its answer would take the cookie of the next sign-in. */
   settled(): Promise<unknown>;
   isPending(): boolean;
-  /** Belongs after an accepted sign-in. */
+  /** Call it after an accepted sign-in: an earlier sign-out that is still repeated would end the new session. */
   forgetPending(): void;
   /** Repeats a sign-out that the server has not confirmed, now or as soon as there is a connection. */
   finishEarlier(): void;
