@@ -15,7 +15,10 @@ export type Settings = Readonly<Record<string, string>>;
 /** Settled elsewhere. The screens send them along, which is fine as long as they say what holds already. */
 const SETTLED = ['currency', 'functional_currency', 'base_currency', 'timezone'];
 
-/** Worth nothing when they are sent: what a person may do comes from the membership, the country and whether forms ask for tax from where tax is due. */
+/**
+ * Pages get these with the settings and send them back, which changes nothing: the role is that of the membership, the country and
+ * `asks_for_tax` follow from where tax is due, and the account from the main bank.
+ */
 const IGNORED = ['role', 'country_code', 'asks_for_tax', 'main_bank_account_id'];
 
 /** What the trail only says of these is that they changed: personal details, and a picture. */

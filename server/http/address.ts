@@ -16,13 +16,13 @@ export function addressOf({ headers, socket }: Pick<IncomingMessage, 'headers' |
   return isIP(told) ? told : caller;
 }
 
-/** An address of the old kind may come in the dress of the new one. */
+/** An IPv4 address may come written as an IPv6 one: ::ffff:203.0.113.7. */
 const plainOf = (address: string) => address.trim().replace(/^::ffff:(?=\d+\.)/i, '');
 
-/** The network around one: whoever has a machine there can often have all its addresses. */
+/** The network around an address: whoever has a machine there can often have all its addresses, and guess from each of them. */
 export const neighbourhoodOf = (network: string): string => network.replace(/[.:][^.:]*$/, '');
 
-/** What one household or shop has of the new addresses: each of its devices takes as many of them as it likes. */
+/** The half of an IPv6 address that a household or shop shares. Its devices change the other half as often as they like. */
 export function networkOf(address: string): string {
   if (isIP(address) !== 6) return address;
   const [before = [], after] = address.split('::').map((part) => part.split(':').filter(Boolean));

@@ -121,7 +121,7 @@ export function openReadsApart(
         told.port.postMessage(answerOf(() => asker?.answer(told.question as never)));
         Atomics.store(told.isAnswered, 0, 1);
         Atomics.notify(told.isAnswered, 0);
-        // It has waited for this thread meanwhile, which may have had other work.
+        // Its time begins anew: it had to wait for the answer, and this thread may have been busy.
         return asker?.begin();
       }
       thread.waiting.delete(id);

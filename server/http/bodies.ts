@@ -26,7 +26,7 @@ const SMALL_BODY = 256 * 1024;
 /** Long lists of like rows shrink to a fiftieth. What shrinks much further was made to fill the server's memory. */
 const MOST_SHRUNK = 200;
 
-/** A line that broke unheard says nothing for as long. Whoever sends the same again would wait for its place. */
+/** After so long without a byte the connection has broken. Whoever sends the same again would wait until its place is free. */
 const SILENT_MS = 30_000;
 
 /** Takes JSON, plain or compressed, as text. It is read by `withBody`. */

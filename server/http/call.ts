@@ -82,7 +82,7 @@ export async function perform(route: Route, request: FastifyRequest, services: S
     now: open.now,
     today,
     businesses: services.businesses,
-    // Whoever happens to come first that day may leave.
+    // The day's work begins with somebody's first request, but isn't done for them: it goes on when they close their page.
     fileApart: (path) =>
       readerApart(services, { ...open, isGone: () => false }).file(path, {
         tenant,

@@ -16,7 +16,7 @@ export function answerError(error: unknown, request: FastifyRequest, answer: Fas
 }
 
 const TOO_LARGE = new Refusal(413, 'BODY_TOO_LARGE', 'This is too much for one request.');
-/** Whether an earlier sending was saved, the page says by itself. */
+/** Doesn't say that nothing was saved: an earlier sending of the same may have been. The page knows that, and says it. */
 const FULL = new Refusal(503, 'STORAGE_FULL', "The server's disk is full. Free some space there, then try again.");
 
 /** What the web framework, SQLite and the system say by code, in our words. */
@@ -25,7 +25,7 @@ const KNOWN: Readonly<Record<string, Refusal>> = {
   ERR_WORKER_OUT_OF_MEMORY: TOO_LARGE,
   FST_ERR_CTP_INVALID_MEDIA_TYPE: new Refusal(415, 'UNSUPPORTED_CONTENT', 'This server reads JSON only.'),
   SQLITE_FULL: FULL,
-  // Said of files that are no book.
+  // From the system, for files other than SQLite's.
   ENOSPC: FULL,
   EDQUOT: FULL,
   SQLITE_CONSTRAINT_PRIMARYKEY: new Refusal(409, 'RECORD_EXISTS', 'This record is there already.'),

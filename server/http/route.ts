@@ -80,7 +80,7 @@ export interface RouteOptions {
   isBrief?: true;
   /** Answers what a brief read asks by `call.ask`, in the thread that posts. */
   answers?: (call: Call, question: never) => unknown;
-  /** The body may be as long: the handler gets an `Upload`. */
+  /** The body may be longer than memory should hold, so the handler gets it as a file: an `Upload`. */
   isUpload?: true;
   /** The largest body in bytes, where 2 MB are too few; strangers may send 64 KB. */
   bodyLimit?: number;

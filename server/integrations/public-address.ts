@@ -22,12 +22,12 @@ OURS.addSubnet('198.18.0.0', 15, 'ipv4');
 OURS.addSubnet('198.51.100.0', 24, 'ipv4');
 OURS.addSubnet('203.0.113.0', 24, 'ipv4');
 OURS.addSubnet('224.0.0.0', 3, 'ipv4');
-// Of the newer net only `WORLD` is given out; these parts of it lead back into the older one, or nowhere.
+// These lie within `WORLD`, but lead back to IPv4 addresses, or nowhere.
 OURS.addSubnet('2001::', 23, 'ipv6');
 OURS.addSubnet('2001:db8::', 32, 'ipv6');
 OURS.addSubnet('2002::', 16, 'ipv6');
 
-/** The addresses of the newer net that are given out to the world. */
+/** The only IPv6 addresses that public machines have. */
 const WORLD = new BlockList();
 WORLD.addSubnet('2000::', 3, 'ipv6');
 

@@ -12,7 +12,7 @@ interface ForCustomer {
 
 /**
  * Writes them down with the work. Whoever may take that needs no right to customers for it, and can set nothing else of them; one
- * who is there already stays as they are. Open on purpose for somebody who is much like another: the form has asked.
+ * who is there already stays as they are. Nobody is refused for being much like another: the form has asked about that.
  */
 export function addCustomerOf(call: LedgerCall, { customer_id: id, new_customer: added }: ForCustomer): void {
   if (!added || findMaster(call, 'party', id)) return;

@@ -180,7 +180,7 @@ export const productWithZeros = (call: LedgerCall, code: string, name: string): 
 
 /** Records whose goods must stay in the list, whether any have moved or not. */
 const NAMING_GOODS = [
-  // Both together hold all that was ever sold, and neither is read whole.
+  // `goods_sold` counts what was sold, but for sales that were taken back. Those are few: all lines of five years needn't be read.
   'goods_sold WHERE product_id = ? AND lines > 0',
   "sale_items WHERE product_id = ? AND sale_id IN (SELECT id FROM sales WHERE status = 'void' OR sync_state = 'deleted')",
   'purchase_items WHERE product_id = ?',
@@ -188,9 +188,9 @@ const NAMING_GOODS = [
   'server_work_order_lines WHERE product_id = ?',
   'boms WHERE product_id = ?',
   'bom_lines WHERE component_product_id = ?',
-  // Its lots would still come in.
+  // A medicine, of which further lots would come in for goods that nobody finds.
   'server_regulated_products WHERE product_id = ?',
-  // What is on order would come in for goods that nobody finds.
+  // Orders, whose goods would come in in the same way.
   'server_documents WHERE instr(content, ?)',
 ];
 

@@ -57,7 +57,7 @@ export default defineRoutes(
   post('/opening-balances', { bodyLimit: LISTS, body: opening }, (call) => {
     const { id: entryId = uuidv7(), entry_date: date = call.today, reference, memo, lines } = call.body;
     if (askedBefore(call, entryId, { ...call.body, id: entryId })) {
-      // What the import doesn't find in the books any more, it posts anew under another id.
+      // Tells the import that the balances were taken back since: then it posts them anew, under another id.
       const taken_back_by = reversalOf(call, entryId);
       return { id: entryId, replayed: true, ...(taken_back_by && { taken_back_by }) };
     }

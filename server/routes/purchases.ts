@@ -40,7 +40,7 @@ export default defineRoutes(
 
   post('/purchases', { body: purchaseBody }, (call) => {
     const { id: purchaseId = uuidv7(), initial_payment } = call.body;
-    // What it was priced by may have been put right since.
+    // A repeat isn't priced anew: a tax rate that was put right since would make it another purchase.
     const replayed = askedBefore(call, purchaseId, call.body) || postNew(call, purchaseId);
     const paid = initial_payment && payAtOnce(call, purchaseId, initial_payment);
     return { ...readPurchase(call, purchaseId), ...(paid && { initial_payment: paid }), replayed };

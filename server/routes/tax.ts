@@ -134,7 +134,7 @@ export default defineRoutes(
 
   del('/tax/rates/:id', (call) => {
     const rate = taxRates(call).find(({ id }) => id === call.params.id);
-    // It went before, and the answer got lost.
+    // An earlier request has withdrawn it, and only the answer got lost.
     if (!rate) return {};
     const { id, tax_code, valid_from, rate_ppm, mode, valid_to } = rate;
     needNothingBought(call, rate);

@@ -122,7 +122,7 @@ export function createBusinesses(
     const book = books.get(tenantId)?.book;
     if (!book) return;
     book.exec(`PRAGMA busy_timeout = ${BUSY_MS}`);
-    // What this connection knows by itself is that of before.
+    // This connection remembers the stock and the feed as they were before the other thread wrote.
     forgetStock(book);
     resumeFeed(book, tenantId);
   };
@@ -145,7 +145,8 @@ export function createBusinesses(
     const file = openSqlite(fileOf(tenantId), () => lastBook.enter(tenantId));
     const book: SqliteLike = {
       ...file,
-      // The request may have come before the book was lent. A statement that met its lock would keep all later ones from writing.
+      // Also asked here, for a request that began before the book was lent. If its statement met the lock of the other thread,
+      // no later one could write any more.
       run(sql, params) {
         refuseLent(tenantId);
         file.run(sql, params);
@@ -219,7 +220,7 @@ export function createBusinesses(
       const file = newPassingFile();
       const size = statSync(fileOf(tenantId)).size * PACKED;
       if (hasRoom(passing, size)) return file;
-      // On a full disk one wants the books in safety. What the system keeps for a while often lies on another.
+      // On a full disk people need a backup most. The system's folder for temporary files often lies on another disk.
       const other = join(tmpdir(), `zarlen-${randomUUID()}`);
       needBytes(other, size);
       return other;

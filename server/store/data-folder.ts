@@ -56,7 +56,7 @@ export function openDataFolder(path: string): DataFolder {
     const file = openSqlite(join(path, PEOPLE));
     const people: SqliteLike = {
       ...file,
-      // Not before reads: each sale begins with one, and would take what is kept.
+      // Makes room for writes alone. Each sale begins with a read here, and would use up the room that is kept for signing in.
       run(sql, params) {
         makeRoom();
         file.run(sql, params);

@@ -19,7 +19,7 @@ export function openReserve(path: string, isFree = hasRoom): () => void {
       try {
         writeFileSync(path, Buffer.alloc(WHOLE, 1), { mode: 0o600 });
       } catch {
-        // The server runs with less of it, too, and doesn't try again before its next start.
+        // There is no room for the whole reserve. The server makes do with this much until its next start.
         whole = sizeOf();
       }
       left = sizeOf();

@@ -27,7 +27,7 @@ const KNOWN_MS = 90 * 86_400_000;
 
 export type Guess = keyof typeof LIMITS;
 
-/** A guess that is counted as a wrong one until somebody knows better. */
+/** A guess that counts as a wrong one, unless one of these is called. */
 export interface Begun {
   right(): void;
   /** Nobody has looked at it: too many were waiting. */

@@ -22,7 +22,7 @@ interface Short<Entry> extends Dated<Entry> {
   readonly month: string;
 }
 
-/** What goes back to customers. Beside it only costs are kept back, never a cheque to a supplier or money drawn. */
+/** Money back to customers, which a bank takes off what it pays out, as it does with its fees. It never does so with a cheque. */
 const REFUNDS = ['return', 'refund'];
 
 /**

@@ -23,7 +23,7 @@ const party = record({
   external_id: emptyOr(text(200)),
   /** The opening balance. Without one, a balance that is posted stays as it is. */
   opening_balance_minor: optional(minor),
-  /** The person was asked, or the same list has both. */
+  /** Somebody new, though much like one who is there: the person has said so, or the same list has both. */
   is_other: optional(flag),
   credit_limit_minor: optional(minor),
 });
@@ -46,7 +46,7 @@ function partyImport(type: PartyType): RowImport {
     return (row) => {
       const { name, phone, credit_limit_minor, opening_balance_minor: opening = 0 } = row;
       if (Number(credit_limit_minor) < 0) refuse(422, 'INVALID_AMOUNT', 'Enter a credit limit of zero or more.');
-      // A form sets it only for somebody who is there.
+      // To give credit takes the right to edit a customer, as in the forms.
       if (Number(credit_limit_minor) > 0) needPartyRight(call, 'PUT', type, row.id ?? 'new');
       const terms = stated({
         display_name: name.trim(),

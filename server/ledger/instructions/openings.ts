@@ -63,7 +63,7 @@ export function openedFor(call: Preparation['call'], command: Command): Command 
 
 const TYPES = ['Asset', 'Liability', 'Equity'];
 const OPENING_EQUITY = '3900';
-/** Assets that stand in credit: what reduces the one before them. */
+/** The allowance for doubtful debts and accumulated depreciation: assets with a credit balance, which reduces another one. */
 const STAND_IN_CREDIT: readonly unknown[] = ['1190', '1590'];
 const STOCK = /^(?:stock|inventory|goods|maal)$/i;
 const OF_STOCK = 'Opening stock is entered with its goods, for example "opening stock 20 rice at 60".';

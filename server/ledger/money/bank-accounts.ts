@@ -138,7 +138,7 @@ export function setMainBankAccount(call: LedgerCall, id: string): void {
 export const bankParent = ({ book, tenant }: LedgerCall): string =>
   String(book.get('SELECT id FROM accounts WHERE tenant_id = ? AND code = ?', [tenant.id, BANK])?.id);
 
-/** What the counter writes itself. */
+/** The kinds of documents that are entered at the counter. */
 const AT_COUNTER = ['sale', 'payment', 'return', 'refund'];
 
 /** Which lines of a register are wanted: those of some days, or the latest ones. */
@@ -146,7 +146,7 @@ export interface RegisterPart {
   readonly from?: string | undefined;
   readonly to?: string | undefined;
   readonly limit?: number | undefined;
-  /** Leaves out what the lines say that the counter hasn't written itself. */
+  /** For a cashier: of entries made elsewhere, such as a salary, the reference and the note are left out. */
   readonly forCounter?: boolean;
 }
 
@@ -188,7 +188,7 @@ export function readRegister(
       line_id: line.id,
       entry_id: line.journal_entry_id,
       entry_date: line.entry_date,
-      // Who counts the drawer has the receipts at hand.
+      // The number on the customer's receipt, where there is one: whoever counts the drawer compares it with the paper.
       ref: isTold ? (receiptNumberIn(line.sale_notes) ?? line.reference) : null,
       memo: isTold ? line.memo : null,
       in: amount(debit),

@@ -89,7 +89,7 @@ export function saveCompensation(call: Call, employeeId: string, terms: ReturnTy
   const current = history.find(({ effective_from }) => String(effective_from) <= from);
   const isLeaving = next && current?.effective_to === lastDay && until !== lastDay && !hasWages(call, employeeId, next);
   const planned = isLeaving ? history.filter(({ effective_from }) => String(effective_from) > from) : [];
-  // Whoever meant another day has only to withdraw the new one.
+  // An agreement from the same day is replaced, but kept here: if the day was a slip, it is back once the new one is withdrawn.
   const replaced = same && JSON.stringify(recordsOf(call, String(same.id), same.effective_to === lastDay));
   for (const { id } of same ? [same, ...planned] : planned) dropCompensation(call, String(id));
   book.run(
@@ -135,7 +135,7 @@ export function withdrawCompensation(call: Call, employeeId: string, id: string)
   });
   const agreed = rowsOf(call, employeeId);
   const withdrawn = agreed.find((one) => one.id === id);
-  // It went before, and the answer got lost.
+  // An earlier request has withdrawn it, and only the answer got lost.
   if (!withdrawn) return;
   const gone = daysOf(withdrawn);
   const run = postedRun(call, employeeId, gone, id);

@@ -72,7 +72,7 @@ export function saveSchedule(call: Call, wanted: ReturnType<typeof schedule>): v
   for (const bracket of brackets) {
     insert(book, 'server_withholding', { effective_from: from, effective_to: to, tax_year, ...bracket, active: 1 });
   }
-  // Who had to end it before the next one named no end of their own.
+  // An end right before the next schedule isn't the person's choice: should that one be withdrawn, this one goes on.
   nameEnd(call, endName(from), next && to === calendarShift(String(next), -1) ? null : to);
   recordChange(call, { ...TRAIL, id: uuidv7(), reference: String(tax_year), after: { effective_from: from } });
 }
@@ -91,10 +91,10 @@ export function withdrawSchedule(call: Call, from: string, seen: string): void {
       to: row.effective_to === null ? null : String(row.effective_to),
     }));
   const gone = schedules.find((one) => one.from === from);
-  // It went before, and the answer got lost.
+  // An earlier request has taken it back, and only the answer got lost.
   if (!gone) return;
   if (reviewSchedules(call).revision !== seen) refuse(409, 'PAYROLL_TAX_STALE', STALE);
-  // Wages that were posted before it was entered went by another one.
+  // Payslips name the schedule that they went by: those from before this one was entered went by another, also on its days.
   const run = book.get(
     `SELECT run_no FROM server_payroll_runs r JOIN server_payslips s ON s.run_id = r.id
      WHERE status IN ('posted', 'paid') AND tax_rule_basis LIKE '%' || ? ORDER BY payment_date DESC`,

@@ -100,7 +100,7 @@ function leaving(call: LedgerCall, move: Move): LotPart[] {
   const { medicine, placeId, type, sourceType, sourceId, undone } = move;
   if (undone) {
     const held = new Map(lotsAt(call, move, 'true').map(({ lotId, qty }) => [lotId, qty]));
-    // The supplier gets first what may not be sold: what customers brought back would lie here for good.
+    // Lots that may not be sold, such as what customers brought back, go to the supplier first. Nobody else will ever take them.
     const setAside = type === 'purchase_return' ? lotsAt(call, move, "status <> 'available'") : [];
     const isKept = (lotId: string) => Number(!setAside.some((lot) => lot.lotId === lotId));
     return openMoves(call, move, undone, 'qty_scaled > 0', 'ASC').flatMap((part) => {

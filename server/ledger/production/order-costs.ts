@@ -42,7 +42,7 @@ export function waitingMaterial(call: LedgerCall, order: SqlRow, made: bigint): 
   const used = materialsFor(call, findBom(call, String(order.bom_id)), made);
   return sum(
     componentsOf(call, orderId).map(({ productId, issued, required }) => {
-      // What went beyond the bill is spoilt: no goods wait for it.
+      // What was issued beyond the bill of materials was spoilt, and doesn't wait for goods that are still to be made.
       const spoilt = issued > required ? issued - required : 0n;
       return costOfLastIssued(call, orderId, productId, issued - spoilt - (used.get(productId) ?? 0n));
     }),

@@ -156,7 +156,7 @@ function charge(call: Call, order: SqlRow, { id, type, part, cost, date, credit,
   return { id, production_order_id: orderId, total_cost_minor: String(cost), journal_entry_id };
 }
 
-/** All goods are made, and a cost of theirs was taken back: what is entered in its place is theirs, too. */
+/** Enters a cost for an order whose goods are all made, in place of one that was taken back: the finished goods bear it. */
 function chargeMade(call: LedgerCall, order: SqlRow, cost: number): void {
   const id = String(order.id);
   bearCost(call, order, BigInt(cost));

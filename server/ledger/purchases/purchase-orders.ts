@@ -454,7 +454,7 @@ export function readDelivery(call: LedgerCall, id: string) {
 const tellDelivery = (call: LedgerCall, { id, number, date, partyName, content }: OwnDocument<Delivery>) => ({
   id,
   dn_no: number,
-  /** The status of the purchase: what was taken back is no longer here. */
+  /** That of the purchase which the delivery has posted: once it was taken back, the goods are no longer here. */
   status: call.book.get('SELECT status FROM purchases WHERE id = ?', [content.purchase_id])?.status,
   purchase_id: content.purchase_id,
   order_no: content.order_no,

@@ -38,7 +38,10 @@ export function checkCounterLimits(call: LedgerCall, sale: OfflineSale, hasNewPr
   checkCosts(call, sale);
 }
 
-/** Is for whoever works at the counter alone. Both amounts may be parts of a minor unit, as long as they are the same ones. */
+/**
+ * Refuses a discount above what the business allows at the counter. Only the proportion of both amounts matters, so they may be
+ * counted in any unit that they share.
+ */
 export function checkCounterDiscount(
   call: LedgerCall,
   { discount, atPrices, isLowered }: { discount: bigint; atPrices: bigint; isLowered?: boolean },

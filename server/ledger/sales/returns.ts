@@ -276,7 +276,7 @@ const taxedParts = (line: ReturnedLine) =>
     taxed_minor: Number(taxedMinor),
   }));
 
-/** Who isn't named may have paid into any till or bank account. */
+/** How the money of a sale came in, by its account. That of a walk-in customer may be any till or bank, also one closed since. */
 const methodOf = (call: LedgerCall, { account_id: id }: SqlRow) =>
   moneyAccountsEver(call).find((account) => account.id === id)?.method ?? 'bank';
 

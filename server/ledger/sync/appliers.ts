@@ -253,7 +253,7 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
       if (!party_type || !terms.display_name) {
         refuse(422, 'PARTY_INCOMPLETE', 'A new customer or supplier needs its kind and a name.');
       }
-      // Open on purpose: whether they are in the list already was asked on the device, and they may have bought there since.
+      // Nobody is refused here for being much like another: the device has asked about that, and they may have bought there since.
       const { currency } = call.tenant;
       const limit = party_type === 'customer' && {
         credit_limit_minor: firstLimit(
@@ -354,7 +354,7 @@ export const APPLIERS: Readonly<Record<string, Applier>> = {
     const items = counted.filter(({ product_id, qty }) => !isCountedAs(call, product_id, qtyToScaled(qty)));
     if (items.length === 0 || hasOpeningStock(call, id)) return { id, replayed: true };
     for (const { product_id } of items) {
-      // Whoever counted it there didn't know that it had been bought here.
+      // Two devices made the same product. Whoever counted it on one couldn't know what had been bought on the other.
       if (isMerged(call, product_id)) needFirst(call, product_id, String(liveProduct(call, product_id).name), date);
     }
     postOpeningStock(call, id, {

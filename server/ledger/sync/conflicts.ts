@@ -72,7 +72,7 @@ export function refusedOperation(call: Call, id: string): Operation | undefined 
   return resolved_at === null ? JSON.parse(String(operation)) : undefined;
 }
 
-/** What happened without a connection, and what calls its day. */
+/** The documents that devices make without a connection, each with the field that has its day. */
 const DAYS: Readonly<Record<string, string>> = {
   sale: 'sale_date',
   purchase: 'purchase_date',

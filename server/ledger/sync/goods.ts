@@ -26,7 +26,7 @@ const FIELDS = {
 /** How many products stand on a line: a phone reads it without letting a tap wait. */
 const IN_LINE = 250;
 
-/** Most of them may have no receipt. */
+/** The highest receipt number is looked for in so many of the latest sales. Most may have no receipt, and all would take long. */
 const SALES_LOOKED_AT = 20_000;
 
 /** What lies at a place, by its layers: to add up the movements of five years would take longer than all the rest. */

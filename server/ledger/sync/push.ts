@@ -64,9 +64,9 @@ export function applyOperation(call: Call, operation: Operation): SyncResult {
       if (!done.duplicate) noteAuthor(pushed, operation, done);
       book.run('INSERT INTO server_operations VALUES (?, ?, ?)', [
         op_id,
-        // Mostly the one that comes with it again.
+        // Kept only where it differs from the id that was sent, for a repeat sends that again.
         done.entityId ?? '',
-        // Only of what may be edited does a repeat ask since when.
+        // A repeat of an edit asks what has changed since. Sales are never edited, and are too many to keep it for nothing.
         operation.entity_type === 'sale' ? '' : now.toISOString(),
       ]);
       return done;
@@ -94,7 +94,7 @@ export function applyOperation(call: Call, operation: Operation): SyncResult {
   }
 }
 
-/** They stand in the trail as if they had been entered here. A till's sales are too many: the journal alone has their author. */
+/** Noted in the trail of changes as if entered on the server. Sales are too many for that: only the journal names their author. */
 const TRACED = ['payment', 'purchase', 'return', 'delivery_challan', 'expense', 'journal_entry'];
 
 /** Beside the name of the sender, which alone is proved, the trail bears that of the colleague who left it on the device. */

@@ -10,7 +10,8 @@ const READ_BY_SQL = ['party', 'account'];
 const DAILY = ['journal_entry', 'sale'];
 
 /**
- * What stands in most records: it isn't stored anew with each. Never to be changed, for what was packed with it is read with it.
+ * Text that stands in most records, so that the packed ones needn't repeat it. Never change it: what was packed with this text
+ * can be unpacked only with the very same.
  */
 const USUAL = `"document_kind":"","expense_id":"","document_id":"","supplier_id":"","bill_no":"BILL-0","purchase_date":"20","supplier_name":"","unit_cost_minor":"","payment_no":"RCP-0","direction":"receipt","party_id":"","payment_date":"20","amount_minor":"","method":"cash","cash_account_id":"","reference":null,"party_name":"","allocations":[{"id":"","purchase_id":"","sale_id":"","amount_minor":""}]}{"id":"","invoice_no":"INV-0","customer_id":null,"warehouse_id":"","sale_date":"2026-","due_date":null,"notes":null,"currency":"PKR","status":"posted","subtotal_minor":"000","discount_minor":"0","tax_minor":"0","total_minor":"000","cogs_minor":"00","customer_name":null,"items":[{"id":"","line_no":1,"product_id":"","cogs_minor":"00","qty":"1","unit_price_minor":"000","line_total_minor":"000","discount_minor":"0","tax_minor":"0"},{"id":"","line_no":2,"product_id":""}],"service_items":[]}`;
 const dictionary = Buffer.from(USUAL);
@@ -39,7 +40,7 @@ export function readRecord({ book, tenant }: Books, kind: FeedKind, id: string):
   const record = payload(rowsOf(book, tenant.id), id);
   if (!record) throw new Error(`There is no ${kind} ${id} to tell of`);
   if (!stock) return record;
-  // Devices take the goods of a document back by themselves, on the same day.
+  // Of a document that was taken back, devices bring the goods back by themselves. They need to know on which day.
   const reversal = book.get(
     `SELECT movement_date AS reversed_on FROM stock_movements
      WHERE tenant_id = ? AND source_type = ? AND source_id = ? AND movement_type = 'reversal' LIMIT 1`,

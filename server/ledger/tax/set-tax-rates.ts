@@ -150,7 +150,7 @@ export function addTaxRate(call: LedgerCall, { code, ppm, mode, from, to: asked 
     });
   }
   nameEnd(call, id, asked);
-  // One tap sets both standard codes. Who takes it back means both.
+  // One tap sets the standard rate for sales (STD) and purchases (STDP). Whoever takes it back means both.
   const twin = goesOn && code === 'STD' && ratesOf(call, 'STDP').find(({ valid_from }) => valid_from === from);
   if (twin && isUntried(twin) && twin.rate_ppm === sameDay?.rate_ppm) withdrawTaxRate(call, twin);
   wake(tenant.id, 'tax');

@@ -50,7 +50,7 @@ export const untaxedMigration: Migration = {
 
 const LONG_AGO = '2000-01-01';
 
-/** Has who said at sign-up that they aren't registered buy without a tax of their own on all days before, too. */
+/** Businesses that signed up as not registered have never been: this holds for purchases of all days before the sign-up, too. */
 export const neverRegisteredMigration: Migration = {
   id: '2026-12-31 never registered',
   run(file) {
@@ -79,7 +79,8 @@ export function startTaxes(call: LedgerCall): void {
     country_code: countryCode,
     subdivision: subdivision ?? '',
     registration_status: REGISTRATIONS.find((status) => status === registrationStatus) ?? 'unconfigured',
-    // The documents of the fiscal year that is under way are entered too, wherever it began. Who isn't registered never was.
+    // A registered business may enter documents of its whole fiscal year, which can have begun last year. Who isn't registered
+    // has never been.
     effective_from: registrationStatus === 'registered' ? `${Number(call.today.slice(0, 4)) - 1}-01-01` : LONG_AGO,
   };
   insert(call.book, 'server_tax_locations', { ...location, reason: null });
@@ -135,7 +136,7 @@ export function moveTaxLocation(call: Call, { reason, revision, ...location }: T
   } else {
     endTaxRates(call, shift(from, { days: -1 }));
     endWithholdingRules(call, from);
-    // The new revision is one that nobody has seen yet.
+    // Goes in before the later ones are deleted: it would get the number of one of them, which pages may have seen.
     insert(call.book, 'server_tax_locations', { ...location, reason });
     call.book.run('DELETE FROM server_tax_locations WHERE effective_from > ?', [from]);
     setUntaxed(call, location);
