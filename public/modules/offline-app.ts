@@ -127,6 +127,7 @@ import { installQuickVoice } from './offline-app/money/quick-voice.ts';
 import { installSpokenEntry } from './offline-app/money/spoken-entry.ts';
 import { installUnconfirmedEntries } from './offline-app/money/unconfirmed-entries.ts';
 import { installVoiceHandOff } from './offline-app/money/voice-hand-off.ts';
+import { installPublishedFunctions } from './offline-app/published-functions.ts';
 import { installRedraw } from './offline-app/redraw.ts';
 import { installDocumentLists } from './offline-app/registers/document-lists.ts';
 import { installJournalPage } from './offline-app/registers/journal-page.ts';
@@ -348,6 +349,7 @@ const SECTIONS: readonly Section[] = [
   installSearch,
   installPendingSubmissions,
   installFacade,
+  installPublishedFunctions,
   installLeaving,
   installServerRefusals,
   finishStart,

@@ -20,3 +20,8 @@ export function publish<Name extends PageName>(
   Object.defineProperty(globalThis, name, { value: unit, enumerable: true, configurable: true, writable: !freeze });
   return unit;
 }
+
+/** Publishes what only others call by its name: as nothing here does, it is declared nowhere. */
+export function publishForOthers(units: Readonly<Record<`DodevaVhell${string}`, object>>): void {
+  for (const [name, unit] of Object.entries(units)) publish(name as PageName, unit as never);
+}

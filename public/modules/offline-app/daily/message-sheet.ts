@@ -30,6 +30,8 @@ export interface MessageSheetFunctions {
   dailyCloseReminderReview(): void;
   /** The sheet that the person sees, if any. */
   openReview(): ReviewSheet | undefined;
+  /** Hands one message of that sheet on, as it reads by now. */
+  dailyShareReminder(index: number, way: MessageChannel): Promise<void>;
 }
 
 /** One message, and what its card keeps. */
@@ -234,5 +236,5 @@ export function installMessageSheet(shell: Shell): MessageSheetFunctions {
     'reminder-copy': shareBy('copy'),
   } satisfies DailyActions);
 
-  return { dailyOpenShareReview, dailyCloseReminderReview, openReview };
+  return { dailyOpenShareReview, dailyCloseReminderReview, openReview, dailyShareReminder };
 }

@@ -11,6 +11,14 @@ import type { DailyParty } from './party-balances.ts';
 import { recipientOf } from './reminder-review.ts';
 
 /** Tells customers and suppliers how they stand, and that a payment was written down. */
+export interface PartyShareFunctions {
+  /** Opens a message about the balance of a customer or supplier, for review. */
+  dailyShareBalance(key: string): void;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends PartyShareFunctions {}
+}
 
 const BALANCES = {
   customer:
@@ -19,7 +27,7 @@ const BALANCES = {
     'Hello {name}, {business} owes you {currency} {amount}. If you have a question, please look at your statement or ask us.',
 } as const;
 
-export function installPartyShares(shell: Shell) {
+export function installPartyShares(shell: Shell): PartyShareFunctions {
   const { S, DAILY_ACTIONS_STATE: ACTIONS } = shell;
 
   function dailyShareBalance(key: string) {
@@ -99,5 +107,5 @@ export function installPartyShares(shell: Shell) {
     'payment-message': dailySharePaymentConfirmation,
   } satisfies DailyActions);
 
-  return {};
+  return { dailyShareBalance };
 }

@@ -27,10 +27,19 @@ interface PartyStatement extends DailyParty {
   readonly lines: readonly StatementRow[];
 }
 
+export interface PartyStatementFunctions {
+  /** Prints the statement that is open, or makes a PDF of it. */
+  issueStatement(way: PaperWay): Promise<void>;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends PartyStatementFunctions {}
+}
+
 const UNAVAILABLE = 'Statement unavailable until the books on this device are ready';
 
 /** The statement takes the place of the party's page. It is printed, kept as a PDF, or told in a message. */
-export function installPartyStatement(shell: Shell): Record<string, never> {
+export function installPartyStatement(shell: Shell): PartyStatementFunctions {
   const { $, S, platform, dailyButton } = shell;
 
   const isReady = (open: DailyParty | undefined) => isOnServer(open?.party) && shell.bookExtent() === 'whole';
@@ -108,7 +117,7 @@ export function installPartyStatement(shell: Shell): Record<string, never> {
     return html`<tr><td>${shell.dailyDate(date)}</td><td>${ownText(statementReference(reference))}</td>${safeHtml(figures.join(''))}</tr>`;
   }
 
-  async function issueStatement(way: string): Promise<void> {
+  async function issueStatement(way: PaperWay): Promise<void> {
     const place = $('[data-statement-closing]');
     const { uid, isSupplier } = statementOf() ?? {};
     if (!place || !uid) {
@@ -116,7 +125,7 @@ export function installPartyStatement(shell: Shell): Record<string, never> {
       return;
     }
     await shell.issuePartyPaper(place, {
-      as: way as PaperWay,
+      as: way,
       report: isSupplier ? 'vstmt' : 'cstmt',
       isOnDevice: true,
       async read() {
@@ -166,9 +175,9 @@ export function installPartyStatement(shell: Shell): Record<string, never> {
 
   Object.assign(shell.DAILY_ACTIONS_STATE, {
     statement: renderDailyStatement,
-    'statement-paper': issueStatement,
+    'statement-paper': (way) => issueStatement(way as PaperWay),
     'share-statement': shareDailyStatement,
   } satisfies DailyActions);
 
-  return {};
+  return { issueStatement };
 }

@@ -11,13 +11,22 @@ import type { HeldSchedule, ReviewSheet } from './message-sheet.ts';
  * same drafts go out again: they can't be kept twice.
  */
 
+export interface ReminderScheduleFunctions {
+  /** Keeps these messages of the open sheet for later, as one batch or a single one. */
+  dailyScheduleReviewedReminders(indices: readonly number[], isBulk: boolean): Promise<void>;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends ReminderScheduleFunctions {}
+}
+
 const MOST = 50;
 const LABELS = {
   'reminder-schedule': 'Schedule WhatsApp draft',
   'reminder-schedule-all': 'Keep all for later',
 } as const;
 
-export function installReminderSchedule(shell: Shell) {
+export function installReminderSchedule(shell: Shell): ReminderScheduleFunctions {
   const { S, DAILY_ACTIONS_STATE: ACTIONS } = shell;
 
   async function dailyScheduleReviewedReminders(indices: readonly number[], isBulk: boolean): Promise<void> {
@@ -136,7 +145,7 @@ export function installReminderSchedule(shell: Shell) {
     },
   } satisfies DailyActions);
 
-  return {};
+  return { dailyScheduleReviewedReminders };
 }
 
 const NOT_CONFIRMED =

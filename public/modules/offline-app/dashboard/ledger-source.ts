@@ -6,7 +6,7 @@ import { listen } from '../../../shared/events.ts';
 import type { OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
 import { onRelease } from '../../../shared/release-events.ts';
 import type { Shell } from '../context.ts';
-import { type DeviceFigures, ledgerWarnings, warningsMarkup } from './ledger-warnings.ts';
+import { type DeviceFigures, type LedgerWarning, ledgerWarnings, warningsMarkup } from './ledger-warnings.ts';
 
 /**
  * The dashboard's figures come from the device's book at once. Then the server's ledger says whether it agrees: where it
@@ -24,6 +24,8 @@ export interface LedgerSourceFunctions {
   /** What the ledger last said, as long as nothing has changed since. */
   ledgerFigures(): LedgerSummary | { readonly failure: Phrase } | undefined;
   showLedgerWarnings(device: DeviceFigures | undefined): void;
+  /** Where this summary disagrees with itself, or with the figures of this device that were shown last. */
+  ledgerWarnings(summary: LedgerSummary): LedgerWarning[];
 }
 
 declare module '../context.ts' {
@@ -36,8 +38,9 @@ const SIGNED_OUT = 'Your session has ended — sign in again to see ledger figur
 export function installLedgerSource(shell: Shell): LedgerSourceFunctions {
   const { $, S, platform } = shell;
   let answer: { owner: OwnerSnapshot; said: LedgerSummary | { readonly failure: Phrase } } | undefined;
+  let shown: DeviceFigures | undefined;
   onRelease(platform.page, 'identity', () => {
-    answer = undefined;
+    answer = shown = undefined;
   });
 
   const isSignedIn = () => globalThis.ZarlenUploader?.isAuthenticated() === true;
@@ -90,12 +93,15 @@ export function installLedgerSource(shell: Shell): LedgerSourceFunctions {
     },
 
     showLedgerWarnings(device) {
+      shown = device;
       const box = $('#dashLedgerWarn');
       const said = shell.ledgerFigures();
       const warnings = said && !('failure' in said) ? ledgerWarnings(said, device) : [];
       if (box) box.hidden = warnings.length === 0;
       writeList(box, warningsMarkup(warnings));
     },
+
+    ledgerWarnings: (summary) => ledgerWarnings(summary, shown),
   };
 
   function deviceLine(): Phrase {

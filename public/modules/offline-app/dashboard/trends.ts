@@ -22,6 +22,8 @@ import { cashMarkup, expenseMarkup, summaryMarkup, summaryMetrics, type TrendWor
 export interface TrendFunctions {
   /** The book has changed, or somebody opens the dashboard: the trends follow once somebody looks at them. */
   deferDashboardTrends(): void;
+  /** Draws them at once, whether they are in sight or not. */
+  renderManagementTrends(): void;
 }
 
 declare module '../context.ts' {
@@ -88,7 +90,11 @@ export function installTrends(shell: Shell): TrendFunctions {
   }
 
   function update(): void {
-    if (!isSeen || !shell.dashboardShown() || book.isCurrent()) return;
+    if (isSeen && shell.dashboardShown()) renderManagementTrends();
+  }
+
+  function renderManagementTrends(): void {
+    if (book.isCurrent()) return;
     placeSummary(shell);
     drawDates();
     if (!shown) for (const part of shell.$$(PARTS)) write(part, html`<p class="muted">${inMarkup(READING)}</p>`);
@@ -141,7 +147,7 @@ export function installTrends(shell: Shell): TrendFunctions {
     isTyping = true;
   });
 
-  return { deferDashboardTrends: update };
+  return { deferDashboardTrends: update, renderManagementTrends };
 }
 
 /** The summary stands before the panels of the page. */

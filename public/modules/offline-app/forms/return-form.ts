@@ -23,8 +23,11 @@ export interface ReturnFunctions {
   returnInvoice(): SalesInvoice | undefined;
   /** Whether the person is offered returns. */
   mayReturn(): boolean;
-  /** Posts the return, or sends the unsettled one of that sale again. Tells the person everything. */
-  postReturn(sale: SalesInvoice, lines: readonly ReturnedLine[], reason: string): Promise<void>;
+  /**
+   * Posts the return, or sends the unsettled one of that sale again. Tells the person everything, and the caller whether
+   * anything was sent, whatever became of it.
+   */
+  postReturn(sale: SalesInvoice, lines: readonly ReturnedLine[], reason: string): Promise<boolean>;
 }
 
 declare module '../context.ts' {
@@ -103,20 +106,29 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
     };
   }
 
-  async function postReturn(sale: SalesInvoice, lines: readonly ReturnedLine[], reason: string): Promise<void> {
+  async function postReturn(sale: SalesInvoice, lines: readonly ReturnedLine[], reason: string): Promise<boolean> {
     const owner = businessOwner();
+    let isSent = unsettled(sale) !== null;
     // The customer may be back before the sale has gone up.
-    const isKnown = unsettled(sale) !== null || !S.online || (await shell.sendDocument(sale));
-    if (!owner.holds()) return;
-    if (!isKnown) return shell.toast(notSent(sale));
-    const posted = await documents.send(keyOf(sale), () => requestOf(sale, lines, reason));
-    if (!posted) return;
+    const isKnown = isSent || !S.online || (await shell.sendDocument(sale));
+    if (!owner.holds()) return false;
+    if (!isKnown) {
+      shell.toast(notSent(sale));
+      return false;
+    }
+    const posted = await documents.send(keyOf(sale), () => {
+      const request = requestOf(sale, lines, reason);
+      isSent = request !== null;
+      return request;
+    });
+    if (!posted) return isSent;
     const { number, minor, answer, isShown } = posted;
     if (isShown) shell.closeSheets();
     const amount = documentMoney.amount(shell.majorOf(minor));
     finishSave(shell);
     shell.toast([GIVEN_BACK[String(answer.given_back)] ?? RETURNED, { number, amount, sale: sale.no }]);
     void documents.refresh();
+    return true;
   }
 
   // The form

@@ -14,6 +14,8 @@ import type { Shell } from '../context.ts';
 /** Every entry of the device book, the latest first. On a phone each opens to the accounts that it moved. */
 export interface JournalPageFunctions {
   renderJournal(): void;
+  /** Draws these entries as the list of a phone. */
+  renderMobileJournals(entries: readonly JournalEntry[]): void;
 }
 
 declare module '../context.ts' {
@@ -203,6 +205,11 @@ export function installJournalPage(shell: Shell): JournalPageFunctions {
         (body) => writeRows(body, places, row, { textOf: textAt }),
         () => phoneCards(places, entryAt),
       );
+    },
+
+    renderMobileJournals(entries) {
+      const cards = phoneCards([...entries.keys()], (place) => entries[place]);
+      writeList(phoneList(), cards);
     },
   };
 }

@@ -17,6 +17,8 @@ export interface BoardPackFunctions {
   renderBoardPack(): void;
   /** Somebody opens it: asks the server who owes what. */
   askForBoardPack(): void;
+  /** Shares the month that is shown as one PDF, in English or Urdu ("ur"). */
+  exportBoardPackPdf(language: string): Promise<void>;
 }
 
 declare module '../context.ts' {
@@ -150,7 +152,7 @@ export function installBoardPackPage(shell: Shell): BoardPackFunctions {
     server.soon();
   }
 
-  async function share(language: string): Promise<void> {
+  async function exportBoardPackPdf(language: string): Promise<void> {
     if (isMaking) return;
     isMaking = true;
     try {
@@ -175,7 +177,7 @@ export function installBoardPackPage(shell: Shell): BoardPackFunctions {
     if (!button || button.disabled) return;
     shell.tap();
     const { bpGo, bpPdf } = button.dataset;
-    if (bpPdf) void share(bpPdf);
+    if (bpPdf) void exportBoardPackPdf(bpPdf);
     else show(Number(bpGo));
   });
 
@@ -186,6 +188,7 @@ export function installBoardPackPage(shell: Shell): BoardPackFunctions {
     askForBoardPack() {
       if (shell.ledgerAvailable()) void server.now();
     },
+    exportBoardPackPdf,
   };
 }
 
