@@ -83,7 +83,7 @@ function followLink({ $, authTab, upStep }: Shell, { search = '', hash = '' }: P
   if (type && choice && [...choice.options].some(({ value }) => value === type)) choice.value = type;
 }
 
-/** Whoever is in has an account: after a reload without a connection the link would ask for a new one. */
+/** Takes the sign-up link out of the address once somebody is in: a reload without a connection would ask for a new account. */
 function forgetLink(): void {
   const { search = '', pathname, hash } = globalThis.location ?? {};
   const query = new URLSearchParams(search);
@@ -179,7 +179,7 @@ function reopenOnline(shell: Shell): void {
   });
 }
 
-/** The form begins with the address of last time: only what differs was typed. */
+/** Whether somebody is signed in or has begun to type. The email of last time stands in the form by itself, and doesn't count. */
 function isInUse({ S, $$, platform }: Shell): boolean {
   const begun = ['', platform.storage.local.read(localKeys.lastEmail)];
   return (

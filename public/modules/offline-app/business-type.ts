@@ -60,7 +60,7 @@ export function installBusinessType(shell: Shell): BusinessTypeFunctions {
       else shell.toast(SENT_LATER);
     });
   }
-  // Chosen on an earlier page.
+  // The type may have been chosen on an earlier page, without a connection.
   listen(platform.page, 'zarlen:book-ready', sendBusinessType);
 
   function bizSub(): void {
@@ -109,7 +109,7 @@ export function installBusinessType(shell: Shell): BusinessTypeFunctions {
       : 'What you sell, how much of it is there, and what it cost you';
     if (subtitle) subtitle.textContent = classes;
     callIfThere('dressBottomBar');
-    // They write over that line, and offer what the business needs.
+    // These pages write a subtitle of their own in its place, and offer what this type of business needs.
     for (const page of ['stock', 'reports']) callIfThere('redrawPage', page);
     globalThis.ZarlenBusinessAccess?.apply();
 
@@ -134,7 +134,7 @@ export function installBusinessType(shell: Shell): BusinessTypeFunctions {
     else keepSwitches(shell);
     apply();
     shell.persist();
-    // What has waited for it.
+    // Sends what was written while automatic sending was off.
     if (setting === 'autoUp' && S.autoUp) callIfThere('autoUpload');
   }
 
@@ -164,7 +164,7 @@ function createTypeSender(shell: Shell): () => void {
       type = S.biz;
       isSaved = await uploader.saveSettings({ business_type: type });
     }
-    // Without its word it may have refused, or never heard of it.
+    // Without an answer the server may have refused the type, or never heard of it: it is asked which one it has.
     const kept = isSaved ? type : (await uploader.fetchSettings())?.business_type;
     if (!owner.holds() || type !== S.biz) return;
     if (!isBusinessType(kept)) return shell.toast(SENT_LATER);

@@ -41,7 +41,7 @@ export interface BookSaving {
 }
 
 const SAVE_AFTER_MS = 400;
-/** Where the browser may keep nothing, the copy goes with the page as the lists do; letting the book go makes a last one. */
+/** Where the browser may keep nothing, a save only makes a copy in memory. Leaving the book makes a last one, so few are enough. */
 const COPY_AFTER_MS = 30_000;
 const SAVE_AGAIN_MS = 60_000;
 
@@ -56,7 +56,7 @@ export function createBookSaving(shell: Shell): BookSaving {
   let stopTimer: (() => void) | undefined;
   /** Something may have changed that nobody has named: the next save compares all. */
   let isUnnamed = false;
-  /** These lists alone have something that isn't saved. What is named, such as a sale, stands in the device book or on the server. */
+  /** An unsaved change stands in these lists alone. One that was named, such as a sale, is also in the device book or on the server. */
   let isOnlyHere = false;
   let unsaved = new Set<unknown>();
   let report: VaultSaveResult | null = null;
@@ -127,7 +127,7 @@ export function createBookSaving(shell: Shell): BookSaving {
     if (!vault) return saveReadable(key, taken, current);
     const saver = owner();
     try {
-      // The record around it has the time: a book in which nothing changed is the same book.
+      // Without the time, which stands in the record around it. Otherwise a book without any change would look changed.
       const { saved_at: _, ...content } = taken;
       const result = await vault.save(key, content, changed);
       if (!saver.holds()) return result.ok;
@@ -148,7 +148,7 @@ export function createBookSaving(shell: Shell): BookSaving {
 
   function landed(): void {
     failure = undefined;
-    // It may have come while this was being saved.
+    // Something may have changed while this was being saved.
     isOnlyHere = isUnnamed;
   }
 
@@ -157,7 +157,7 @@ export function createBookSaving(shell: Shell): BookSaving {
     failure = reason;
     isUnnamed = true;
     stopTimer ??= platform.timers.after(SAVE_AGAIN_MS, () => void shell.persistNow(undefined, []));
-    // Whoever read that nothing was saved would sell once more what was just sold.
+    // A sale is safe in the device book even so. "Could not save" would have people enter it once more.
     if (current()) shell.toast(isOnlyHere ? reason : NO_ROOM);
   }
 

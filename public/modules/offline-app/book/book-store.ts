@@ -270,7 +270,7 @@ function createClaim({ STORE_STATE, platform }: Shell) {
       if (reader.holds()) claim = taken;
       else taken.release(null);
     },
-    /** Not before the last save has ended. */
+    /** Gives the right to another tab, once the last save has ended. */
     release(lastSave: Promise<unknown> | undefined): void {
       claim?.release(null, lastSave);
       claim = null;

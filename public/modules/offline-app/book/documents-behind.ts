@@ -29,7 +29,7 @@ export function createDocumentsBehind({ D, platform }: Shell): DocumentsBehind {
   const { clock, timers } = platform;
   let reading: Promise<void> | undefined;
 
-  /** Nobody can sell before the device book is there: it comes first. One that takes longer holds up the whole reading only once. */
+  /** Waits for the device book, without which nobody can sell. All steps of the reading together wait no longer than this. */
   function behindBook(isWanted: () => boolean): () => Promise<void> {
     const end = clock.elapsed() + BOOK_OPENS_MS;
     return async () => {

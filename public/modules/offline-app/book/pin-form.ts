@@ -89,7 +89,7 @@ export function createPinForm(shell: Shell, shortest: () => number): PinForm {
       label('#pinOut', second);
       fill('#pinIn, #pinIn2', '');
       refuse('');
-      // Nobody has to set one.
+      // Whoever is asked to set a PIN may go without one, and close the sheet.
       sheet?.toggleAttribute('data-may-close', second[0] === 'cancel');
       shell.sheet('#pinSheet', true);
       platform.timers.after(FOCUS_AFTER_MS, () => {

@@ -49,7 +49,7 @@ async function sealBooks(shell: Shell): Promise<void> {
     shell.bookIsOpen() ? shell.persistNow() : true,
   ]);
   if (!saved) throw new Error(NOT_SEALED);
-  // Only the open page knew it until now: the next start would take the device for a new one, and ask for all goods.
+  // Writes down how far the download is. Until now only the open page knew, and the next start would have fetched all goods again.
   if (reached > 0 && owner.holds() && shell.pullCursor() === reached) shell.setPullCursor(reached);
 }
 

@@ -52,7 +52,7 @@ export function installCounterKeys(shell: Shell): CounterKeyFunctions {
       bill.q = '';
       const before = shell.inCart(item.c)?.q;
       shell.addLine(item.c);
-      // A field with the focus has the page styled at once, so it comes behind all else that changes.
+      // Writing into the field with the focus makes the browser style the page at once. Done last, that happens only once.
       if (search) search.value = '';
       if (shell.inCart(item.c)?.q !== before) {
         showLine(item.c);

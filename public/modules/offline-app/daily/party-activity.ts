@@ -27,7 +27,7 @@ export function recentEntries(shell: Shell, { party, isSupplier }: DailyParty): 
       const balance = shell.dailyMinorDisplay(isSupplier ? -balanceMinor : balanceMinor);
       const [side, minor] =
         creditMinor === 0 ? (['You gave', debitMinor] as const) : (['You got', creditMinor] as const);
-      // Else what is owed altogether looks like the amount of this one document.
+      // The amount of the document itself. With the balance alone, people would take that for it.
       const moved = safeHtml(html`${inMarkup(side)} <bdi>${shell.dailyMinorDisplay(minor)}</bdi>`);
       return html`<div class="daily-row">
         <span class="daily-grow"><b>${reference ? ownText(statementReference(reference)) : inMarkup('Journal')}</b><small>${shell.dailyDate(date)} · ${moved}</small></span>

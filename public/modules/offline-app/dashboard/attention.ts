@@ -41,7 +41,7 @@ interface Alert {
   readonly count: number;
   readonly label: string;
   readonly page: string;
-  /** Where the page shows more than what is meant. */
+  /** Where the page would show more than these records: the address that narrows it down to them. */
   readonly address?: string;
 }
 

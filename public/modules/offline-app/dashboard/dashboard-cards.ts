@@ -141,7 +141,7 @@ export function dashboardCards(shell: Shell): DashboardCards {
       revenueMinor: totals?.revenue ?? 0n,
       expenseMinor: totals?.spent ?? 0n,
       cogsMinor: totals?.cogs ?? 0n,
-      // Also beside the ledger's total: they are shown only where they add up to it.
+      // From the device, even if the total is the ledger's: they are shown only where they add up to it.
       expenseAccounts: known(read.expenses)?.accounts.map(({ code, name, total_minor: minor }) => ({
         code,
         name,

@@ -42,7 +42,7 @@ export function installAccountHeads(shell: Shell): AccountHeadFunctions {
   const { D } = shell;
   const isProtectedHead = (head: AccountHead | null | undefined) => SYSTEM_HEADS.includes(head?.c ?? '');
 
-  /** Accounts whose deletion waits: the server still has them, and would take a new one with such a code for them. */
+  /** Accounts that were deleted here and are still on the server: it would take a new one with the same code for the old one. */
   const leaving = () => D.acctTombs ?? [];
 
   function nextAccountCode(kind: AccountClass): string | null {

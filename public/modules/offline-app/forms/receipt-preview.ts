@@ -43,7 +43,7 @@ export function receiptPreview(shell: Shell, taxes: PurchaseTaxes): ReceiptPrevi
       write('rate', String(percentOf(rule.rate_ppm)));
       write('priceMode', rule.mode);
     } catch {
-      // The preview says why.
+      // The preview below the fields says why the item's tax is unknown.
     }
   }
 
@@ -105,7 +105,7 @@ export function receiptPreview(shell: Shell, taxes: PurchaseTaxes): ReceiptPrevi
     return ['Tax at {rate}%: {tax}. The goods are in your stock at {value}.', values];
   }
 
-  /** The form waits out of sight with all that was typed. */
+  /** Leads to the tax settings. Meanwhile the form is only hidden, and keeps all that was typed. */
   function settleTaxes(event: Event): void {
     event.stopPropagation();
     const sheet = $('#formSheet');

@@ -186,7 +186,7 @@ export function serverDocuments(shell: Shell, kind: ServerDocumentKind) {
       if (!isShown()) return false;
       // Whatever kept it from being sent, the button must be there for the next try.
       if (unsettled(of)) lock();
-      // It went nowhere, and the page may be closed before it can.
+      // Nothing was sent. The entry is kept, as the page may be closed before the next try.
       else void shell.callIfThere('keepEntryDraft', true);
       return false;
     },

@@ -22,7 +22,7 @@ interface Way {
   readonly record: string | undefined;
   /** The form from which it was opened; undefined: the counter. */
   readonly from: EntryDraft | undefined;
-  /** The first element of the opened form: once another one stands there, nobody comes back this way. */
+  /** The first element of the opened form. Once another one stands there, the person has gone on, and isn't led back. */
   mark: Element | null;
 }
 

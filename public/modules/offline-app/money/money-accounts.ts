@@ -38,7 +38,8 @@ export function accountsAgainst({ uniqueAccounts }: Shell, { against }: Movement
   const money = moneyAccounts();
   if (against.length === 0) return money;
   const isMoney = ({ c }: Account) => money.some((account) => account.c === c);
-  // Payroll would take from the next wages what was paid back here, and never what was lent here.
+  // Advances to staff belong to payroll, where it is in use. It knows nothing of money that is entered here: what was lent would
+  // never be taken off the wages, and what was paid back would be taken off once more.
   const isOfPayroll = ({ c }: Account) => ADVANCES.has(c) && enabledModules()?.includes('payroll');
   const heads = uniqueAccounts().filter(
     (head) => against.includes(head.k) && !isMoney(head) && !isMovedByDocuments(head) && !isOfPayroll(head),

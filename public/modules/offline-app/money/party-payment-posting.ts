@@ -89,7 +89,7 @@ export function partyPaymentPosting(shell: Shell): PartyPaymentPosting {
     const said = [POSTED[kind].saved, figures] as const;
     const isSupplier = kind === 'pay';
     finishSave(shell, { page: isSupplier ? undefined : 'payments' });
-    // Only now is what the server told before this payment known to be old.
+    // Asked after `finishSave`: before, the balance would be the one that the server told without this payment.
     const owed = shell.dailyBalance({ key: '', isSupplier, party });
     if (isSupplier) shell.showPaymentDone({ id, minor: amount.minor, day: date, said, owed });
     else shell.toast(`${say(said)} · ${[say(owed.word), owed.amount].filter(Boolean).join(' ')}${shell.savedHere()}`);

@@ -68,17 +68,17 @@ export function showPaymentDone(shell: Shell, payment: SavedPayment): void {
     else {
       const { number, more } = await askServer(payment, currency);
       if (!isShown()) return;
-      // Lists and papers have the server's number.
+      // The server may have given the payment another number, which lists and papers show from now on.
       if (number) tell(heading, [sentence, { ...figures, number: keptApart(number) }]);
       tell(status, more ?? '');
       if (!more) return;
     }
-    // What isn't in the books can't be taken out of them.
+    // The payment was refused or taken back, so it isn't in the books: there is nothing to reverse.
     button?.remove();
   }
   const stopFollowing = listen(platform.page, 'zarlen:sync-presented', ({ pending }) => {
     if (!isShown()) stopFollowing();
-    // It arrived; whoever can't be asked now says no more.
+    // The payment did arrive. If the server can't be asked for its number now, nothing more is said.
     else follow(pending).catch(() => undefined);
   });
 }

@@ -15,7 +15,7 @@ export async function offerUnfinishedEntry(shell: Shell, form: OpenForm): Promis
   try {
     const intent = await globalThis.ZarlenLocalJournalRecovery?.pendingLocalJournal();
     if (!intent || !form.isOwned()) return;
-    // It stands in the way of others made here, so it is what people should see first.
+    // On top of the form: until it is settled, this device takes no other entry of its kind.
     form.body.prepend(unfinishedPanel(shell, form, intent));
   } catch (error) {
     tellFailure(form, error);

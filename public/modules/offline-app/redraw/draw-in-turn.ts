@@ -8,7 +8,7 @@ export interface DrawingInTurn {
   draw(renders: readonly Render[]): unknown[];
   /** Calls what asks the server. It may change what is shown, which is drawn anew then. */
   ask(renders: readonly Render[]): unknown[];
-  /** A drawing that changes something would never come to an end: until it has, nothing is drawn for that. */
+  /** While this is true, changes have nothing drawn anew: a drawing that changes the book itself would call itself for ever. */
   isDrawing(): boolean;
   /** The first real failure. A device book that isn't open yet is none: the page is drawn again when it is. */
   faultIn(failures: readonly unknown[]): unknown;

@@ -67,7 +67,7 @@ export function createDrawnPages(
     forget: (id) => void drawnAt.delete(id),
     isNone: () => drawnAt.size === 0,
     empty() {
-      // The bill and the taxes are also drawn without a visit.
+      // The till's bill and the tax settings may be drawn although nobody has visited these pages.
       for (const id of new Set(['pos', 'settings', ...written])) {
         draw(id);
         inTurn.draw(SHELL_PAGES[id]?.rest ?? []);

@@ -26,7 +26,10 @@ export function createVisits(
   end(id: string): void;
 } {
   const { $, platform } = shell;
-  /** Somebody has come to this page, and it isn't drawn for the visit yet. Who goes on right after the PIN is led there in two ways. */
+  /**
+   * The page that somebody has come to, until it is drawn. Right after the PIN two things lead there, and it must be drawn only
+   * once.
+   */
   let awaited: string | undefined;
   let stopRest = () => {};
 

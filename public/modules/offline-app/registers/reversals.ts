@@ -102,7 +102,7 @@ export function installReversals(shell: Shell): ReversalFunctions {
   return { reverseDocument, canReverseDoc, openReversal };
 }
 
-/** The server's copy hasn't come yet: it may have a number of its own, and the server may not know the document at all. */
+/** Whether the document hasn't come back from the server yet. It may not have it at all, or give it another number. */
 export const isUnsent = ({ v6, sy }: BookDocument): boolean => Boolean(v6 && !sy);
 
 /** Only the server takes a document back, whole or in part. */

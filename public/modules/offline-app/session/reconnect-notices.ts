@@ -32,7 +32,7 @@ export function reconnectNotices(shell: Shell, show: ShowInForm): ReconnectNotic
   function tellResult(result: UploadRunResult, count: number, shopName: string): void {
     const { rejected, failed, reasons, held, unanswered } = result;
     const refused = rejected + failed;
-    // Whoever reads that the server refused a sale enters it again.
+    // The records had no answer, and may be saved. Called "refused", a sale would be entered again.
     if (unanswered) {
       tellFailure(new Error(reasons[0]));
       return;

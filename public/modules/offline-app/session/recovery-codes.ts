@@ -80,7 +80,7 @@ export function installRecoveryCodes(shell: Shell): RecoveryCodeFunctions {
     });
   }
 
-  /** Saving the file ticks the box. Whoever ticks it then, too, means the same, and would take the tick away. */
+  /** Saving the file has ticked the box. A tap on it right after is meant as a tick, and must not take that away. */
   let isTickedBySaving = false;
   onTap('#codesAck', () => {
     tick('#codesAck', isTickedBySaving || !isTicked('#codesAck'));

@@ -74,7 +74,7 @@ export function installTaxRateChoice(shell: Shell): TaxRateChoiceFunctions {
       return;
     }
     if (!owner.holds()) return;
-    // A wrong tap was taken back: the rule from before goes on, and so does that for purchases.
+    // An earlier rule holds again: a rate that was set today by mistake was taken back, and with it the one for purchases.
     const isBack = 'valid_from' in saved && String(saved.valid_from) < today;
     try {
       // What suppliers charge comes on top of their prices.

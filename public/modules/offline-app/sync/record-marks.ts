@@ -49,7 +49,7 @@ export function installRecordMarks(shell: Shell): RecordMarkFunctions {
   function partyByCode(list: readonly Party[], code: string | undefined, name?: string): Party | null {
     const known = code ? list.find(({ c, uid }) => c === code || uid === code) : undefined;
     if (known || !name) return known ?? null;
-    // Two parties with one name are two parties.
+    // With two parties of that name, nobody knows which one is meant.
     const [only = null, another] = list.filter(({ n }) => n === name);
     return another ? null : only;
   }
@@ -94,6 +94,6 @@ export function installRecordMarks(shell: Shell): RecordMarkFunctions {
   };
 }
 
-/** Stored amounts have their last zeros or not. "Cola 1.0" is another name than "Cola 1". */
+/** Compares stored values. Of amounts, zeros at the end mean nothing: 1.50 is 1.5. But "Cola 1.0" isn't "Cola 1". */
 const isSameValue = (one: unknown, other: unknown) => plain(one) === plain(other);
 const plain = (value: unknown) => String(value ?? '').replace(/^(-?\d+)(?:\.0+|(\.\d*[1-9])0+)$/, '$1$2');

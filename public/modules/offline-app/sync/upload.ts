@@ -210,7 +210,10 @@ function isInBooks(record: SyncMarks): boolean {
   return isOnServer(record) && (!db || db.get(sql, [record.uid ?? null]) !== undefined);
 }
 
-/** The server's copy, which marks the document here as sent, comes later than its answer to the queue. */
+/**
+ * Whether the server has the document. Its copy, which marks the one here as sent, comes only with the next download. Until then
+ * the queue tells: what the server has taken is in it no more.
+ */
 function isTaken(document: BookDocument): boolean {
   if (!document.v6 || isOnServer(document)) return isOnServer(document);
   const { uid = '' } = document;
