@@ -32,7 +32,7 @@ export function keepRunning(program: string, argument: string): void {
     }, LOOK_MS);
     server.once('exit', (code) => {
       clearInterval(watch);
-      // One that never came so far has said why.
+      // A server that never came to answer has said why, and would only fail again.
       if (isAsked || code === 0 || !reached) process.exit(code ?? 1);
       console.error('The server ended unexpectedly and is starting again.');
       start(reached);

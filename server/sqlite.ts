@@ -62,7 +62,7 @@ export function openSqlite(path: string, enter?: () => void, safety = LASTING): 
 
   return {
     exec(sql) {
-      // It may change what columns a table has.
+      // It may change a table's columns, of which kept statements would know nothing.
       statements.clear();
       enter?.();
       file.exec(sql);

@@ -49,7 +49,7 @@ export function writeStatistics(db: SqlStatements, statistics: readonly IndexSta
     {},
     statistics.map((each) => ({ ...each })),
   );
-  // From here on they count, also for what is open.
+  // Has SQLite use the new statistics from now on, also on this open connection.
   db.exec('ANALYZE sqlite_schema');
 }
 

@@ -58,7 +58,7 @@ export interface Lines<Line> {
   name?: string;
   /** On the button that takes a line away; without it the lines are given. */
   remove?: string;
-  /** Said instead of taking the last line away. */
+  /** Said when somebody wants to take the last line away, which has to stay. */
   keepsOne?: string;
   /** While there are no more than these, none can be taken away. */
   least?: number;

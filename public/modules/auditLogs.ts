@@ -88,7 +88,7 @@ function keptFilters() {
   };
 }
 
-/** Without them the trail is still there. */
+/** Reads by what the trail can be filtered. If that fails, the trail is shown all the same. */
 async function facetsOf(page: Page): Promise<Facets> {
   try {
     return readFacets(await page.get('/audit-logs/facets'));

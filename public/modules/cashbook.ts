@@ -92,7 +92,7 @@ export const cashbookPage = definePage(async (page) => {
           button.ariaPressed = String(button.closest<HTMLElement>('[data-record]')?.dataset.record === id);
         }
         showSelected(list?.rows ?? []);
-        // There it stands below the accounts.
+        // On a phone the register stands below the accounts, out of sight.
         if (matchMedia(PHONE).matches) part(root, '[data-register-title]').scrollIntoView();
       },
       async main({ id }) {
@@ -137,7 +137,7 @@ export const cashbookPage = definePage(async (page) => {
       chosen = String(answer.id);
       keep('account', chosen);
       await accounts.reload();
-      // It held something before the first entry.
+      // Asks what the new account held when the books began.
       await openMoneyOpenings(page, accounts.reload);
     },
   });
@@ -167,7 +167,7 @@ async function readAccounts(page: Page): Promise<AccountList> {
   const listed = Promise.all([page.get('/bank-accounts').then(readBanks), permits]).then(([banks, may]) =>
     may('report.view') ? banks : banks.filter(({ type }) => type === 'cash'),
   );
-  // Who only takes payments links no accounts.
+  // A role that may not read the chart of accounts can't link an account to it.
   const mayLink = globalThis.ZarlenBusinessAccess?.may('GET', '/accounts') !== false;
   const heads = Promise.all([mayLink ? page.get('/accounts') : [], listed]).then(([chart, banks]) =>
     linkableLedgerAccounts(chart, banks),
@@ -322,7 +322,7 @@ function textMarkup(line: Line): string | TrustedMarkup {
   const { entry_id: id, ref, memo } = line;
   const below = memo && memo !== ref ? safeHtml(html`<div class="cell-below">${ownText(sayNote(memo))}</div>`) : '';
   const name = safeHtml(html`<b>${ref ? ownText(sayNote(ref)) : inMarkup('Journal entry')}</b>`);
-  // There a wrong one is taken back.
+  // Leads to the journal, where a wrong entry can be taken back.
   return safeHtml(html`${mayReadJournal() ? safeHtml(html`<a href="#/journal?id=${id}">${name}</a>`) : name}${below}`);
 }
 

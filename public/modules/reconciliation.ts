@@ -83,7 +83,7 @@ export const reconciliationPage = definePage(async (page) => {
       const typed = decimalString(balance.value, '').replace(/\.0*$/, '');
       if (typed) return typed;
     } catch {
-      // Said below.
+      // What is typed is no amount, as the message below says.
     }
     page.toast('Enter the statement balance in digits, e.g. 12500.50', 'warn');
     balance.focus();

@@ -12,7 +12,7 @@ import { storedSetting } from './settings.ts';
 /** The ids of the modules that a business runs. Until somebody chooses, they follow what kind of business it is. */
 export function enabledModules(book: SqliteLike): string[] {
   const chosen = book.all('SELECT id FROM server_modules').map(({ id }) => String(id));
-  // One may rest on others only since a later release.
+  // A later release may have made one of them need others, which nobody has chosen.
   if (chosen.length > 0) return withDependencies(chosen);
   const type = storedSetting(book, 'business_type') ?? USUAL_TYPE;
   return withDependencies(BUSINESS_TYPES.find(({ id }) => id === type)?.recommends ?? []);

@@ -54,7 +54,7 @@ const SAID_ONLINE: Readonly<Record<string, string>> = {
 export const NO_TAX_RULE =
   'The tax {code} has no rate for this date that somebody has checked. Add it, or confirm it, under Settings → Accounting & Taxes.';
 
-/** One that the system posts to had got another code. */
+/** Somebody has given another code to an account to which the system posts by itself. */
 const NO_ACCOUNT =
   'Account {code} is missing from the chart of accounts. Add it there, or give the account that had this code its code back.';
 

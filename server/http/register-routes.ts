@@ -83,7 +83,7 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
                   .then(work)
                   .finally((request.body as Upload).drop)
               : withBody(request, { limit: bodyLimit, who, wait }, work));
-            // Nobody reads it, and a stream of events has no end.
+            // An answer to HEAD has no body. Left open, a stream of events would go on for ever.
             if (request.method === 'HEAD' && body instanceof Readable) body.destroy();
             if (body instanceof Readable) request.leave();
             return answer

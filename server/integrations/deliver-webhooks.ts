@@ -86,7 +86,7 @@ export function startWebhookPost(
 
   async function send(delivery: Delivery): Promise<void> {
     const outcome = await sendTo(delivery).catch((error) => ({ error: messageOf(error) }));
-    // Who has closed meanwhile sends it again after the next start.
+    // A server that is closing can't note the outcome any more. It sends the message again after its next start.
     if (!isClosed) webhooks.settle(delivery, outcome, new Date(now()));
   }
 

@@ -245,11 +245,11 @@ function taxedOn(call: LedgerCall, row: SqlRow, date: string): CodedLine[] {
   return lines.map((line) => {
     const ppm = ppmOf(line);
     if (row.kind === 'bill' && ppm === 0n) return line;
-    // Without a tax nothing says what it is for: mostly a service comes again.
+    // A line without tax doesn't say whether it is for goods or a service. What comes again is mostly a service.
     const tax_code = ppm === 0n && taxRateOn(call, SERVICE_TAX_CODE, date) ? SERVICE_TAX_CODE : line.tax_code;
     const rate = rateSince(call, { code: tax_code, ppm }, { written, date });
     if (rate === undefined) return line;
-    // Who charged none before asks the same price now, if prices hold the tax.
+    // The line had no tax until now. Where prices include tax, the customer goes on paying the same.
     const price_mode = ppm === 0n ? taxRuleOn(call, tax_code, date)?.mode : line.price_mode;
     return { ...line, tax_code, price_mode, tax_percent: writeShortDecimal(rate, TAX_DECIMALS) };
   });

@@ -126,7 +126,7 @@ export default defineRoutes(
 
   delivering('/customer-pos/:id/deliver', 'customer_po'),
 
-  // Nobody decides about the other words: they say what was delivered.
+  // People can only close or cancel an order. Its other states follow from what was delivered.
   put(
     '/customer-pos/:id/status',
     { body: record({ status: oneOf('Closed', 'Cancelled'), expected_revision: optional(revision) }) },

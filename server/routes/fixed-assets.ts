@@ -45,7 +45,7 @@ export default defineRoutes(
   post('/fixed-assets', { body: asset }, (call) => {
     const { id: assetId = uuidv7(), name, category, purchase_date, in_service_date, ...terms } = call.body;
     if (!askedBefore(call, assetId, call.body)) {
-      // Nobody can depreciate it before, nor correct the slip later.
+      // A day that looks mistyped is asked about: the asset can't be depreciated before it, and nobody can correct it later.
       confirmDate(call, in_service_date ?? purchase_date);
       registerAsset(call, assetId, {
         name,

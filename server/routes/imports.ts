@@ -118,7 +118,7 @@ function takeRows(call: Call, kind: RowImport, rows: readonly unknown[], as: str
       return { row: number, ok: true, ...(taken === 'alike' && { alike: true }) };
     } catch (error) {
       const { status, code, message, details } = refusalOf(error);
-      // Without its disk the server can't answer for any of them.
+      // The server can't write now, so all other rows would fail, too.
       if (status === 503) throw error;
       if (status >= 500) console.error(`Row ${number} of an import failed:`, error);
       counts.rejected += 1;

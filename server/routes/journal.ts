@@ -79,7 +79,7 @@ export default defineRoutes(
     if (reversal.replayed && !readEntry(call, replacement)) {
       refuse(409, 'ALREADY_REVERSED', 'This entry was reversed before. Post the replacement as a new entry.');
     }
-    // Both are found by the number of the original.
+    // The replacement has the original's number in its own, so whoever searches for that finds both.
     const number = reference?.trim() || (original.reference ? `${original.reference}-C` : undefined);
     const { id, replayed } = postByHand(call, { ...call.body, id: replacement, reference: number }, call.params.id);
     if (!replayed) {

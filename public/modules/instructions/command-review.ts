@@ -157,7 +157,7 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
       prepare: (next: Command, chosen: Selections) => prepare(next, chosen, ticket),
     };
     drawReview(frame, review, selections);
-    // Who changes the words finds it again.
+    // Hidden while the review offers buttons of its own. It comes back when the words are changed.
     interpretButton.hidden = footer.childElementCount > 0;
   }
 
@@ -213,11 +213,11 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
     .then(({ provider_available: isThere }) => {
       if (isThere === true && dialog.active()) {
         mode.insertAdjacentHTML('beforeend', option('provider', 'Let the server read it'));
-        // Until then there is nothing to choose.
+        // Hidden until now, because there was only one choice.
         part(el, 'label[hidden]').hidden = false;
       }
     })
-    // It works without.
+    // Without an answer this choice is missing, and nothing else.
     .catch(() => {});
   requestAnimationFrame(() => {
     if (dialog.active()) words.focus({ preventScroll: true });

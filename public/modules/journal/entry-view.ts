@@ -44,7 +44,7 @@ export const isManual = ({ source_type: source }: Posted): boolean =>
 /** An entry is put right once: then it is its replacement that counts. */
 export const mayCorrect = (entry: Posted): boolean => isManual(entry) && entry.is_reversed !== true;
 
-/** These have no document that could do it. */
+/** Only entries without a document are reversed here. The others are taken back with their document. */
 export const mayReverse = (entry: Posted): boolean =>
   entry.is_reversed !== true && isReversibleEntry(entry.source_type);
 

@@ -45,7 +45,7 @@ export interface KernelFunctions {
 
 interface Message {
   shown: string;
-  /** There was time for it. */
+  /** It was on the screen for long enough to be read. */
   isRead: boolean;
   forget(): void;
 }

@@ -98,7 +98,7 @@ export function installLookups(shell: Shell): LookupFunctions {
       try {
         return (shell.canonicalRead().accountPostings(code)?.length ?? 0) > 0;
       } catch {
-        // Nobody knows, so the account stays.
+        // The book can't be asked now. The account may have entries, so it must not be deleted.
         return true;
       }
     },

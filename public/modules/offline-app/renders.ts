@@ -70,7 +70,7 @@ export const SHELL_PAGES: Readonly<Record<string, ShellPage>> = {
   ledger: { draws: [['buildLedgerPicker'], ['renderLedgerView']] },
   customers: parties,
   suppliers: parties,
-  // Who left while they were still read sees the rest.
+  // Drawn at each visit: somebody may have left while the parties were still being read.
   debtors: { draws: [['renderLedger', 'deb']], redraw: 'always', isHeavy: true },
   creditors: { draws: [['renderLedger', 'cred']], redraw: 'always', isHeavy: true },
   assets: { draws: [['renderAssets']] },

@@ -265,7 +265,7 @@ async function reminderOf(place: Place, { id, name }: PartyProfile): Promise<str
   const [{ closing_balance: amount }, me, settings] = await Promise.all([
     readStatement(place, 'customers', id),
     place.get('/auth/me'),
-    // Without the settings it only doesn't say how to pay.
+    // Without the settings, the message only lacks how to pay.
     place.get('/settings').catch(() => null),
   ]);
   const { shop_name: business } = fieldsOf(me);

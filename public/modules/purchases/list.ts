@@ -9,7 +9,7 @@ export const PAGE_SIZE = '30';
 /** A purchase that is posted at once is no bill of its own. */
 export const BOUGHT_AT_ONCE = { href: '#/purchases', text: 'Goods that were bought are under Purchases' } as const;
 
-/** Who may not see a list needs no retry. */
+/** Says why a list can't be shown. A role that may not see it is offered no retry. */
 export const failureOf =
   (icon: IconName, title: string): ShowFailure =>
   (place, error, retry) => {

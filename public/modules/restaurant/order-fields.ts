@@ -33,7 +33,7 @@ interface OrderChoices {
   readonly menu: readonly MenuItem[];
   /** Where guests can be seated. */
   readonly tables: readonly DiningTable[];
-  /** Others sit at some that aren't offered. */
+  /** Some tables are missing here, because other guests sit there. */
   readonly hasTaken?: boolean;
   /** Guests who order again. They sit at their table already. */
   readonly guests?: Guests | undefined;

@@ -57,7 +57,7 @@ export interface OrderForm {
   readonly texts: FormTexts;
   /** Says that the order with this `{number}` is saved. */
   readonly saved: string;
-  /** Said instead of taking its last line away. */
+  /** Said when somebody wants to take the last line away, which has to stay. */
   readonly keepsOne: string;
   /** Why the form can't be opened goes after this. */
   readonly unopened: string;

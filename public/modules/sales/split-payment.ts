@@ -37,7 +37,7 @@ interface PaymentRequest extends ReviewedRequest {
 
 const MOST_SOURCES = 20;
 
-/** From wherever the sale was chosen. The page there may list it as unpaid. */
+/** Opens over any page. The page is told at the end, because it may list the sale as unpaid. */
 export const openSalePayment = (sale: Fields): Promise<void> =>
   openSplitPaymentModal(anyPlace(), sale, () => send(window, 'zarlen:request-recovered'));
 

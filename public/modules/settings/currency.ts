@@ -80,7 +80,7 @@ function serveLanguage(card: HTMLElement, signal: AbortSignal): void {
 function markupOf(desk: SettingsDesk, rates: unknown): string {
   const look = moneyLookOf(desk.now());
   const code = desk.value('functional_currency') || desk.value('currency');
-  // Both are written alike.
+  // `suffix_space` and `suffix` look the same.
   const chosen = look.currency_format === 'suffix_space' ? 'suffix' : look.currency_format;
   const options = FORMATS.map(([format, label]) => {
     const values = { sample: sampleOf({ ...look, currency_format: format }, '1234.56', code) };

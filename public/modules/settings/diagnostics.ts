@@ -120,7 +120,7 @@ function drawTimings(
 const averageOf = (values: readonly number[]): number | undefined =>
   values.length > 0 ? Math.round(values.reduce((sum, value) => sum + value, 0) / values.length) : undefined;
 
-/** Nothing measured is no zero. */
+/** A dash where nothing was measured: that isn't 0 ms. */
 const inMs = (value: number | undefined): string => (value === undefined ? '—' : `${value} ms`);
 
 function markupOf(): string {

@@ -70,7 +70,7 @@ function rateText(
   return label ? `${rate} · ${inWords(label)}` : rate;
 }
 
-/** Nobody pays one authority less because another is owed, too. */
+/** Taxes that go to several authorities, each with its own amount: what one owes can't be set off against another. */
 const apartMarkup = ({ output_accounts: accounts }: TaxSummary, money: (amount: string) => string): string =>
   !accounts
     ? ''

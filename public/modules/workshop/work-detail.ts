@@ -47,7 +47,7 @@ export async function workDetail(page: Page, id: string, may: Permits, changed: 
     saved: () => Promise.all([changed(), workDetail(page, id, may, changed)]),
   };
   const mayWork = may('jobcard.create');
-  // Only another order can wait for the connection.
+  // Without a connection, a new order can be entered and waits, but none can be changed.
   const steps = mayWork && !isOffline() ? WORK_ORDER_STEPS[status] : [];
   const mayBill = steps.length > 0 && status === 'completed' && may('invoice.create');
   const mayReplace = mayWork && (status === 'cancelled' || billing?.status === 'void');

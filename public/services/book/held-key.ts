@@ -5,7 +5,7 @@ import type { Bytes, HeldKey, SealedBytes, SealedValue } from '../../shared/book
 import { decrypt, encrypt } from './book-lock-key.ts';
 import { sealPieces, storeTexts } from './seal-beside.ts';
 
-/** Seals with this key, whatever becomes of the lock. */
+/** Seals with this key, even when the book is locked meanwhile. */
 export const heldKey = (key: CryptoKey, random: Random): HeldKey => ({
   sealJson: (storageKey, json) => sealText(key, random, storageKey, json),
   sealBytes: (storageKey, bytes) => sealImage(key, random, storageKey, bytes),

@@ -319,7 +319,7 @@ async function merge(
   if (!book) throw new Error('The sync module did not load.');
   const { clock, known } = merging;
   let changed = 0;
-  // To read the page has taken long enough already.
+  // To read this page of changes has taken a while. Taps come first, and then the merge.
   if (isLargeBook(D)) await nextTurn();
   for (let rest = book.categoriesFirst(changes); rest.length > 0; ) {
     if (!isCurrent()) throw new Error('Session changed during pull');

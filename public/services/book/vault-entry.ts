@@ -11,7 +11,7 @@ export interface Entry {
   /** Names the content of a sealed one, whose bytes differ each time. */
   readonly digest?: string;
   readonly inParts?: {
-    /** Most places have some of them already. */
+    /** A place is only sent those that it doesn't have. */
     readonly parts: readonly Part[];
     recordOf(part: Part): Promise<VaultRecord>;
     /** See `RecordParts`. */

@@ -78,7 +78,7 @@ export function askToConfirm(
   });
   party?.addEventListener('change', () => refuse());
   if (accounting) {
-    // What was checked is what is recorded.
+    // Only what was checked may be recorded, so a change has to be checked again.
     form.addEventListener('input', () => {
       verified.checked = false;
       showStage('review');

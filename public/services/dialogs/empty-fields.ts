@@ -58,7 +58,7 @@ const notes = new WeakMap<EventTarget, HTMLElement>();
 /** What the browser itself missed, and not what a form refused later. */
 const missed = new WeakSet<Element>();
 
-/** The first of several to choose one from speaks for all. */
+/** Of radio buttons, the first one stands for the whole group. */
 const firstOf = (field: Control): Element =>
   (field.type === 'radio' && field.form?.querySelector(`[type="radio"][name="${CSS.escape(field.name)}"]`)) || field;
 

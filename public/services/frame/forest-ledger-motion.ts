@@ -37,7 +37,7 @@ export function createMobileMotion({ page: events }: Platform, root: HTMLElement
   function enter(page: Element, { tab, back }: { tab: boolean; back: boolean }): void {
     stopPage();
     if (!isEnabled() || !page.isConnected || !page.classList.contains('on')) return;
-    // The style is worked out for the answer: whoever taps on the bar at the foot doesn't wait for it.
+    // Asked only where it is needed: the browser works out the page's style for the answer, and a tap on the bottom bar needs none.
     const from = () => 18 * (back ? -1 : 1) * (getComputedStyle(root).direction === 'rtl' ? -1 : 1);
     try {
       const motion = tab

@@ -26,7 +26,7 @@ export interface NavigationNeeds {
   drawArrival(id: string): void;
   /** What of it is so much work that a phone shows the page first. */
   drawAfterPaint(id: string): void;
-  /** How far the page was scrolled before anything changed on it: afterwards the browser would lay it out for the answer. */
+  /** How far the page is scrolled. Ask before anything changes on it: afterwards the browser has to lay it out for the answer. */
   scrolledTo(): number;
   /** Somebody has tapped on the way to the page, and nothing on it is chosen, written or focused with the same tap. */
   isTapped(): boolean;

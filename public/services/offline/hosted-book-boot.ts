@@ -87,7 +87,7 @@ export function createBookOpening(platform: Platform): () => Promise<boolean> {
 export const installBookOpening = (platform: Platform) =>
   publish('__zarlenBootCanonicalDatabase', createBookOpening(platform));
 
-/** The first sale goes before it. The sync waits for it, and an entry that was left unfinished. */
+/** How long the audit stands back behind somebody who sells. The sync waits for its end, and so do unfinished entries. */
 const LONGEST_AUDIT_REST_MS = 3_000;
 
 /** Looks for faults and leaves the book as it is: what is wrong with it is for a person to judge. */

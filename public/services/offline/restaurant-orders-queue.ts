@@ -67,7 +67,7 @@ export function createRestaurantOrders(platform: Platform): RestaurantOrders {
     }
   }
 
-  /** Queues the orders that needed the person for nothing but this one. */
+  /** Queues the orders again that were only held up by this one. */
   async function retryOthers(order: Order): Promise<void> {
     for (const next of await list()) {
       if (!waitedFor(order, next) || next.state !== 'review') continue;

@@ -192,7 +192,7 @@ export function checkModel(model: AccountingDocumentModel): void {
   if (!isExact) throw new Error('Exact document amounts are unavailable');
 }
 
-/** Each without the gap before the next. */
+/** Where each column stands. Its width leaves out the gap before the next one. */
 function placeColumns(model: AccountingDocumentModel): Column[] {
   const { columns, columnWidths } = model;
   const widths = columns.map((_, at) => columnWidths?.[at] ?? BODY_WIDTH / columns.length);

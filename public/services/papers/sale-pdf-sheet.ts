@@ -121,9 +121,9 @@ export interface Layout {
   readonly bottom: number;
   /** What a further page begins with, above the block that didn't fit on the one before. */
   again(next: Block): readonly Block[];
-  /** Before anything is written on it. */
+  /** Called for each page before anything is written on it. */
   begin?(page: PDFPage): void;
-  /** Said of a block that no page has room for. */
+  /** The error for a block that is longer than a page. */
   readonly tooLong: string;
 }
 

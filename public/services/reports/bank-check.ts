@@ -9,7 +9,7 @@ import { BANKS, type CheckNeeds, failureMarkup, headline, loaded, note } from '.
 export interface BankCheck {
   /** The choice of a bank. */
   readChoice(through: string): Promise<string>;
-  /** Whatever is still answered counts no more. */
+  /** Ignores the answers that are still on their way. */
   forget(): void;
 }
 

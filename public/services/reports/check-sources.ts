@@ -23,9 +23,9 @@ export interface CheckNeeds {
 /** One check: whom it asks, and where one sees more. */
 export interface CheckSource extends CheckPage {
   readonly name: string;
-  /** Says something also where its page is missing. */
+  /** Shown even where the business has no page on which its problem is settled. */
   readonly isAlone?: true;
-  /** Why it isn't asked. */
+  /** Shown in place of an answer: why nothing is asked. */
   readonly instead?: string | undefined;
   read(through: string): Promise<string>;
 }
@@ -48,7 +48,7 @@ const FAILURES: Readonly<Record<string, string>> = {
   BANK_STATEMENT_REQUIRED: 'Import a statement dated on or before the review date.',
 };
 
-/** Nobody is asked for what the role may not read. */
+/** What the server would refuse to this role needn't be asked: the text of that refusal. */
 function refusalOf(path: string): string | undefined {
   const access = globalThis.ZarlenBusinessAccess;
   return access?.snapshot() && !access.may('GET', path) ? FAILURES.FORBIDDEN : undefined;
@@ -161,6 +161,6 @@ export function checkSources(needs: CheckNeeds, readBankChoice: CheckSource['rea
       },
     },
   ];
-  // Where nothing can be done about it, there is nothing to be checked either.
+  // Each check leads to the page on which its problem is settled. Without that page it is left out.
   return sources.filter(({ page, isAlone }) => isAlone || needs.hasScreen(page));
 }

@@ -1,6 +1,6 @@
 import { fieldsOf } from '../answers/answer-reading.ts';
 
-/** What comes again is made by a person, who looks at it first. So many of each wait for that today. */
+/** How many recurring documents are due by today, and wait for a person who looks them through and posts them. */
 export interface DueSchedules {
   readonly billing: number;
   readonly expenses: number;

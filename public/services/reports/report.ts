@@ -130,7 +130,7 @@ export function amountsIn(currency: string) {
     plain,
     /** A dash for nothing. */
     orNone: (minor: bigint) => (minor === 0n ? NONE : plain(minor)),
-    /** What is taken away has a minus; a cost that has brought something, as stock found in a count, has none. */
+    /** A deduction, with its minus. A cost that has brought something, such as stock found in a count, has none. */
     less: (minor: bigint) => (minor === 0n ? NONE : plain(-minor)),
   };
 }

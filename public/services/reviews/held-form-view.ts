@@ -23,7 +23,7 @@ export interface HeldFormView {
   /** Shows the form as its fields and its request are now. */
   draw(): void;
   moment(): Moment;
-  /** Is shown with the next drawing. Without a moment the form says what it did at first. */
+  /** Sets what the form says from the next drawing on; without a moment, what it said at first. */
   turnTo(moment?: Moment): void;
   /** Leaves only the way out. */
   finish(sentences: readonly Phrase[], isFailure?: boolean): void;
@@ -106,13 +106,13 @@ export function heldFormView<Request extends ReviewedRequest>(
     finish,
     conclude({ text = '', link, notice, after }) {
       finish([text]);
-      // What was taken back must not look as if it were still to be done: of the question only its answer stays.
+      // After a reversal only the result stays. With the question, it would look as if the document were still to be taken back.
       if (form.danger) for (const one of sheet.querySelectorAll<HTMLElement>(PARTS)) one.hidden = true;
       if (notice) toast(notice);
       if (!text) modal.close();
       if (link) {
         const open = element('a', { class: 'btn btn--ghost', href: link.href }, link.text);
-        // An address that is open already leads nowhere: the page below shows it anew.
+        // The page below may be open at this very address. Then a link changes nothing, and only the dialog has to go.
         open.addEventListener('click', () => location.hash === link.href && modal.close());
         button.after(open);
       }

@@ -181,7 +181,7 @@ export function openHeldForm<Request extends ReviewedRequest>(
   let after: Saved['after'];
   /** The server may advise something about what it has saved, such as that it stands in the books already. */
   let answered: unknown;
-  /** What was typed waits for the form that shows the record as it is by now. */
+  /** The record has changed since the form was opened. What was typed is kept for the next form, which shows it as it is now. */
   let isOutdated = false;
   const newTotal = secondPress(browserPlatform());
   const modal = place.open(heldFormMarkup(form), {
@@ -211,7 +211,7 @@ export function openHeldForm<Request extends ReviewedRequest>(
     const end = await sendEntered({ place, record, form, name, sheet, draft });
     const { result, entered, sent, waiting } = end;
     const { corrects } = draft?.before ?? {};
-    // What waits for the connection has taken its place.
+    // Whether the refused change is still listed. A corrected one that waits for the connection has taken its place.
     const isLeft = corrects !== waiting?.change.local_id;
     // Not waited for: while the form still looks as if nothing was sent, a second press would post a second one.
     if (corrects && isLeft && isElsewhere(result, sent)) void forgetChange(corrects);
@@ -246,7 +246,7 @@ export function openHeldForm<Request extends ReviewedRequest>(
       view.finish(isOutdated ? [result.message, STAYS_TYPED] : [result.message], true);
     } else if (result.end === 'refused') {
       if (isRecord(problem) && problem.status === 409 && form.reread) {
-        // Nobody sends a total that is just being replaced.
+        // Nothing can be sent while the new total is being read.
         record.busy = true;
         view.draw();
         await form.reread(sheet, problem).catch((error) => toast(reasonOf(error), 'error'));

@@ -42,7 +42,7 @@ export function judgeAccess(
   function pageAllowed(id: string, path?: string): boolean {
     const page = pageOf(id);
     if (!page) return !path || may('GET', path);
-    // Everybody comes home to it, whatever it may show.
+    // Everybody may open the dashboard, where they begin. It shows only what they may see.
     return id === 'dashboard' || opensWith({ may: mayOpen, permissions: snapshot()?.permissions }, page);
   }
 

@@ -120,7 +120,7 @@ function hide(element: HTMLElement, isRefused: boolean): void {
 
 const GROUPS = '.more-buttons, .row-actions';
 
-/** Marks what holds controls of which none is left: its own word goes with them. */
+/** Marks a group whose controls are all hidden: its label is hidden with them. */
 function markGroups(control: Element): void {
   const group = control.parentElement?.closest(GROUPS);
   if (!group) return;

@@ -24,7 +24,7 @@ export function historyMarks(): Marks {
 /** Gives the entry on top other marks, and perhaps another address. A spare entry that lies there to catch a Back stays one. */
 export function markHistory(noted: Marks, address?: string): void {
   const { zarlenDismissal } = history.state ?? {};
-  // The browser takes a phone's time also for what is there already.
+  // Nothing would change, and to write it all the same takes a phone some time.
   const isBare = [noted, historyMarks()].every((one) => Object.keys(one).length === 0);
   if (isBare && (address === undefined || new URL(address, location.href).href === location.href)) return;
   history.replaceState(zarlenDismissal ? { zarlenDismissal, ...noted } : noted, '', address);

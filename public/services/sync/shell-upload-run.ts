@@ -189,7 +189,7 @@ function accept({ D }: RunNeeds, { op_id, entity_id, _ref: entry }: BuiltOperati
 function standFor({ D }: RunNeeds, item: StockItem, id: string): void {
   if (item.uid === id) return;
   if (!D.items.some(({ uid }) => uid === id)) item.uid = id;
-  // Documents here still name its own.
+  // The list has that item, too. This one is archived and not removed, because documents here name it.
   else Object.assign(item, { arch: 1, s: '0' });
 }
 

@@ -41,7 +41,7 @@ function parentFor(book: SqliteLike, { id, tenant_id, name }: SqlRow): string | 
     tenant_id ?? null,
     code,
   ]);
-  // Both may stand under others, and this may be one of those.
+  // The account may itself be above that one, and no account may stand under itself.
   return parent && !accountsAbove(book, String(parent.id)).includes(id) ? String(parent.id) : undefined;
 }
 

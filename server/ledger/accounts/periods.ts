@@ -111,7 +111,7 @@ function openCurrentYear(call: LedgerCall): void {
     addYear(call);
     return;
   }
-  // Who moves the end back has the whole year again.
+  // An earlier change of the year's end has cut this year into parts. Those that nobody has used are joined again.
   const parts = listPeriods(call).filter((other) => other.cutFrom === year.id && isUntouched(call, other));
   for (const { id } of parts) removePeriod(call, id);
   const from = [year, ...parts].map((part) => part.start).sort()[0] ?? year.start;

@@ -109,7 +109,7 @@ export function listReconciliations({ book, tenant }: Call) {
       statement_date: row.statement_date,
       statement_balance: amount(row.statement),
       book_balance: amount(row.book),
-      // Nothing else is ever locked.
+      // Only a reconciliation without a difference can be locked.
       difference: amount(0),
       currency,
       status: 'completed',

@@ -121,7 +121,7 @@ export function readStatementFile(text: string, terms: ReadingTerms): StatementF
       undated.push({ line, column: columns.date, message: 'This row has no date.' });
       continue;
     }
-    // Without a date after them they were the totals below the table.
+    // Rows without a date are wrong only if a row with a date follows. At the end they are the totals below the table.
     problems.push(...undated);
     undated = [];
     const date = dayOf(written);

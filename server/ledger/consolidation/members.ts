@@ -18,7 +18,7 @@ export const entitiesOf = ({ people, session, businesses }: Call): Entity[] =>
       const tenant = businesses.openBusiness(tenantId);
       return mayView(tenant, role, '/ledger/trial-balance', undefined) ? [{ tenant, role }] : [];
     } catch (error) {
-      // One book that is lost keeps nobody from the others.
+      // A business whose book can't be opened is left out, so that the others can be read.
       if (refusalOf(error).status === 503) return [];
       throw error;
     }

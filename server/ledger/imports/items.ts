@@ -101,7 +101,7 @@ function openCounted(
 ): boolean {
   const scaled = qtyToScaled(qty);
   if (isCountedAs(call, productId, scaled)) return false;
-  // Nobody would find what came in for one that is out of use.
+  // An archived item stands in no list, so nobody would find its stock.
   needUnarchived(call, productId);
   confirmDate(call, date);
   needFirst(call, productId, name, date);

@@ -26,7 +26,7 @@ export const PAYMENTS = {
         params: { id: customer.id },
         body: { ...terms, method, reason: 'Refund of credit' },
       };
-      // Nothing in its form could make up for missing credit.
+      // Tried before the form is offered: nothing that is entered there could make up for missing credit.
       const { answer, entry } = preparation.rehearse(posting);
       if (!answer) return preparation.need(entry.warnings?.[0] ?? NO_CREDIT);
       const draft = { ...terms, party_id: customer.id, currency: call.tenant.currency, payment_method: method };
@@ -149,7 +149,7 @@ function settled(preparation: Preparation, open: readonly Payable[], amount: str
     kind: 'Document',
     said: named && wordsFor(named, rows),
     rows: [ON_ACCOUNT, ...rows],
-    // Nobody pays the very amount of one invoice by chance.
+    // Whoever pays the exact amount of one invoice means that one.
     usual: exact.length === 1 ? exact[0] : ON_ACCOUNT,
   });
   if (!chosen) return undefined;

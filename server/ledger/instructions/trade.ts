@@ -209,7 +209,7 @@ function paper(type: 'customer' | 'supplier') {
       unit_price: preparation.amount(unit_price ?? command.total, 'Say the price of each line.') ?? '',
       ...(command.tax_percent && { tax_percent: preparation.figure(command.tax_percent) ?? '0' }),
     }));
-    // Neither form takes it, and nobody should believe that it counts.
+    // The forms have no field for it. Without a word, people would believe that the discount was taken off.
     if (preparation.figure(command.discount)?.match(/[1-9]/)) {
       preparation.need('Take the discount off the prices of the lines, and leave its field empty.');
     }

@@ -188,7 +188,7 @@ function paySlips(call: LedgerCall, period: Period) {
       left: employee.termination_date === null ? null : String(employee.termination_date),
       terms,
       worked: workedDays(call, employeeId, period),
-      // It reduces no other pay.
+      // Unpaid leave reduces only pay for a calendar period.
       unpaid: terms.some(({ basis }) => basis === 'calendar_period') ? unpaidDays(call, employeeId, period) : new Map(),
     });
     if (!earned) return [];

@@ -194,7 +194,7 @@ export function receiveOrder(call: LedgerCall, orderId: string, receipt: Receipt
     const taxCode = order.content.tax_code ?? line.tax_code ?? 'STD';
     // A rate that has changed since the order is that of the day on which the goods come.
     const present = purchaseRuleOn(call, taxCode, date)?.rate_ppm ?? line.tax_ppm;
-    // Who isn't registered has a rate of nothing, whatever suppliers charge.
+    // A business that isn't registered has a rate of 0, but pays what its suppliers charge: that stands in the order.
     const taxRatePpm = isUnregistered(call, date) ? present || line.tax_ppm : present;
     return { ...line, qty: quantityText(scaled), tax: { taxCode, taxRatePpm } };
   });

@@ -64,7 +64,7 @@ export function billSource(
   expectedNetMinor?: number,
 ) {
   const hasLineDiscounts = linesOf(terms).some(({ discountMinor }) => discountMinor);
-  // Without such a day nobody would be reminded to pay.
+  // Reminders go by the day on which a bill is due.
   const dueDate = terms.customerId ? dueDateOf(call, terms.customerId, terms.saleDate) : null;
   const sale = { ...terms, dueDate, hasLineDiscounts, currency: call.tenant.currency };
   const { totalMinor, discountMinor, lines } = priceSale(sale);

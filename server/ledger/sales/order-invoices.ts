@@ -132,7 +132,7 @@ export function invoiceOrder(call: Call, order: CustomerOrder, invoice: OrderInv
   if (BigInt(priceOf(call, invoice.received)) > part.total) {
     refuse(422, 'PAYMENT_EXCEEDS_SALE', 'Payment exceeds this sale. Review the payment amount before saving.');
   }
-  // It may have been agreed while the business was registered.
+  // The tax was agreed with the order. If the business isn't registered any more, it may not charge it.
   if (part.tax > 0n) checkRegistration(call, invoice.date);
   const open = openDeliveries(call, order.id);
   const goods = lines.map(({ line, now }) => firstOf(open.get(line.id) ?? [], now));

@@ -14,7 +14,7 @@ import { settledOf } from '../stock/challans.ts';
 import { taxSnapshotOf } from '../tax/tax-snapshot.ts';
 import { leftOf, leftToReturn, withGoods } from './returnable.ts';
 
-/** Who isn't named has paid at once. */
+/** What is paid of a sale. Walk-in customers always pay all of it at once. */
 const paidWith = (fits?: string) =>
   `CASE WHEN r.customer_id IS NULL THEN r.total_minor ELSE ${paidOf('sale', 'r.id', fits)} END`;
 const PAID = paidWith();

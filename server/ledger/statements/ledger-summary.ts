@@ -20,7 +20,7 @@ import {
   totalOf,
 } from './account-sums.ts';
 
-/** Who means the whole book names this day. */
+/** As the first day of a period, it stands for the whole book. */
 const BEGINNING = '0001-01-01';
 
 /**

@@ -48,7 +48,7 @@ export function keepCopies(
       const path = businesses.copyOf(tenantId);
       const copy = await openCopy(tenant, path);
       await copy?.file.close();
-      // One that doesn't fit any more may hold what was erased or reset.
+      // A copy that doesn't fit the book any more may hold what was erased there since.
       if (!copy) await rm(path, { force: true });
       await checkInterrupted(path);
       const { first } = tenant.book.get('SELECT MIN(seq) AS first FROM server_feed') ?? {};

@@ -118,7 +118,7 @@ function takeFeed(
   const identity = { tenantId: id, userId: 'server', deviceId: 'server', functionalCurrency: currency };
   const book = new LocalDatabase(db, identity);
   book.migrate();
-  // Some rows are dated by the day on which the server took a change in.
+  // Some rows are dated by the day on which the server took a change in, which depends on the time zone.
   const context = { key: offlineSalesKeys.context(id), value: JSON.stringify({ settings: { timezone } }) };
   insert(db, 'settings', context);
   let waiting: SyncChange[] = [];

@@ -76,7 +76,7 @@ export function applyOperation(call: Call, operation: Operation): SyncResult {
   } catch (error) {
     const refusal = refusalOf(error);
     const { status, message: reason, details } = refusal;
-    // Without its disk the server can't answer for any of them.
+    // The server can't write now, so all other changes would fail, too: the device sends them again later.
     if (status === 503) throw error;
     if (status >= 500) {
       console.error(`A pushed ${operation.entity_type} failed:`, error);

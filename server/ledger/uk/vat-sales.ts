@@ -115,7 +115,7 @@ function linesOf(lines: readonly ReturnType<typeof saleLine>[], rules: readonly 
     if (line.kind === 'service') {
       serviceLines.push({ ...terms, serviceId: line.service_id, description: line.description });
     } else {
-      // They are numbered so, and the evidence goes by the numbers.
+      // A sale numbers its products first and then its services, and the evidence names lines by these numbers.
       if (serviceLines.length > 0) refuse(422, 'UK_VAT_LINES', 'Name the products of a sale before its services.');
       items.push({ ...terms, productId: line.product_id });
     }

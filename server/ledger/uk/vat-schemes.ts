@@ -19,7 +19,7 @@ const POUNDS = 100n;
 const TURNOVER_LIMITS: Readonly<Record<string, { readonly join: bigint; readonly stay: bigint }>> = {
   cash: { join: 1_350_000n * POUNDS, stay: 1_600_000n * POUNDS },
   annual: { join: 1_350_000n * POUNDS, stay: 1_600_000n * POUNDS },
-  // It has to leave above 230,000 with VAT.
+  // The limit for staying is 230,000 with VAT, which is 191,666 without.
   flat_rate: { join: 150_000n * POUNDS, stay: 191_666n * POUNDS },
 };
 

@@ -215,6 +215,6 @@ function refusalOf(error: unknown, otherwise: string): string {
   // Seconds aren't shown: the minute that has begun by then.
   const time = fmt.time(new Date(Math.ceil(retryAt / 60_000) * 60_000).toISOString());
   const again = say(['You can try again at {time}.', { time }]);
-  // Each script ends a sentence with a stop of its own.
+  // The reason ends with the same full stop as the sentence behind it: Urdu has another one than English.
   return `${say(reason).replace(/[.۔]$/, '')}${again.slice(-1)} ${again}`;
 }

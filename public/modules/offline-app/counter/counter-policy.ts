@@ -75,7 +75,7 @@ export function installCounterPolicy(shell: Shell): CounterPolicyFunctions {
 
   function isCounterRole(): boolean {
     const role = globalThis.ZarlenUploader?.session()?.role ?? session()?.context()?.role;
-    // Who isn't known decides nothing.
+    // Somebody whose role isn't known is held to the limits of the counter.
     return !role || worksAtCounter(role.toLowerCase());
   }
 

@@ -207,7 +207,7 @@ export function installDueLists(shell: Shell): DueListFunctions {
 
 const names = new Intl.Collator();
 
-/** Who has no due date comes last, whichever comes first. */
+/** In both orders, those without a due date come last. */
 function compareDays(one: string | null, other: string | null, isNewestFirst: boolean): number {
   if (one === other) return 0;
   if (one === null || other === null) return one === null ? 1 : -1;

@@ -57,7 +57,7 @@ export function installPartyDocuments(shell: Shell): PartyDocumentFunctions {
     drawAgain = draw;
     paper.forget();
     await draw(place);
-    // It stands below everything else of the party.
+    // The list stands below everything else on the page, and may be out of sight.
     if (drawAgain === draw) place.scrollIntoView({ block: 'nearest' });
   }
 

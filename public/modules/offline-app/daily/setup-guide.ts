@@ -43,7 +43,7 @@ export function installSetupGuide(shell: Shell): SetupGuideFunctions {
         ['Business settings', 'systemsettings'],
         ['Capabilities', 'capabilities'],
       ],
-      // Who signs up has said it.
+      // Everybody was asked for this at the sign-up.
       isDone: () => true,
     },
     {

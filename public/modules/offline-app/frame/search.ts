@@ -231,7 +231,7 @@ export function installSearch(shell: Shell): SearchFunctions {
   };
 }
 
-/** Without what nobody knows. */
+/** The fields that have a value. */
 const fieldsOf = (values: Readonly<Record<string, StoredDecimal | undefined>>): Field[] =>
   Object.entries(values).flatMap(([label, value]) =>
     value === undefined || value === '' ? [] : [[label, String(value)] as const],

@@ -56,7 +56,7 @@ export function installSpokenEntry(shell: Shell): SpokenEntryFunctions {
     const body = $('#formBody');
     if (!words || !area || !body) return () => {};
     const button = $(`#${fieldId('fill')}`);
-    // Without a reader the box would only say that there is none.
+    // Hidden where nothing on the page can read the words.
     for (const part of [words.parentElement, button]) part?.toggleAttribute('hidden', !globalThis.ZarlenVoiceEntry);
 
     function fillFromWords(): void {

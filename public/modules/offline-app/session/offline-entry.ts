@@ -69,7 +69,7 @@ export function installOfflineEntry(shell: Shell): OfflineEntryFunctions {
     const isServed = reachesServer(platform) && !globalThis.ZarlenUploader?.isPutOff();
     if (isServed || !storage.session.read(sessionKeys.identity) || !(await offlineIdentity())) return;
     await workOffline();
-    // Nobody has asked for it.
+    // Nobody has asked to work offline, so nobody is told that it failed.
     if (!S.offlineSession) shell.err('inErr', '');
   }
 

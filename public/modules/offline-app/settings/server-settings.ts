@@ -25,7 +25,7 @@ export function installServerSettings({ S, platform, callIfThere }: Shell): Serv
   }
   listen(page, 'zarlen:book-ready', () => {
     try {
-      // Who signed in has heard the name since.
+      // The kept settings may have an older name of the business than the sign-in has given.
       adopt({ ...offlineSalesContext().settings, business_name: S.tenant });
     } catch {
       // The book has none yet; they come with the first answer.

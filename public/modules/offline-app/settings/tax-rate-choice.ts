@@ -127,7 +127,7 @@ export function installTaxRateChoice(shell: Shell): TaxRateChoiceFunctions {
   async function adoptServerTaxRate(today: string): Promise<void> {
     const owner = businessOwner();
     const picked = S.gst;
-    // It was refused for good, whatever comes of the reading.
+    // The server has refused the chosen rate for good. It isn't sent again, even if the present one can't be read now.
     markUnsent(false);
     const rule = await readRuleInForce(today);
     if (!owner.holds()) return;

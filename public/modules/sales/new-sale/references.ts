@@ -82,11 +82,11 @@ export function readReferences(
     // Not by the page: what it is told while nobody looks at it would have it drawn anew.
     read: async (path, options) => {
       const ask = () => (isFromServer ? getFromServer : get)(path, options);
-      // Who isn't shown the customers sells to whoever pays at once.
+      // A role that may not see the customers can still sell to walk-in customers.
       return path === '/customers' ? ((await unlessWithheld(path, ask)) ?? []) : ask();
     },
     async deviceRead(path) {
-      // It would go through all goods for every search.
+      // Products are searched with every word, and the device would go through all of them each time.
       if (!readDevice || path.startsWith('/products')) throw new Error('Only the server is asked');
       // Reading thousands of customers from the book holds up the page, and the server mostly has answered by then.
       await timers.wait(HEAD_START_MS);

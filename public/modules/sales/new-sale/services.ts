@@ -40,7 +40,7 @@ export function narrowServices(root: HTMLElement, services: readonly Service[]):
   for (const tile of root.querySelectorAll<HTMLElement>('[data-service]')) {
     tile.hidden = named.size > 0 && !named.has(tile.dataset.service ?? '');
   }
-  // Nobody has to scroll past the news that no product is called so.
+  // Where only services were found, "no products" would stand above them.
   const goods = part(root, '#prodResults');
   goods.hidden = text.trim() !== '' && named.size > 0 && !goods.querySelector('[data-product]');
 }

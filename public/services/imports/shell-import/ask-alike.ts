@@ -13,11 +13,11 @@ export interface Alike {
 export interface AlikeQuestion {
   readonly title: string;
   readonly message: Phrase;
-  /** Beside the tick for all of them. */
+  /** The label of the box that ticks all of them. */
   readonly all: string;
 }
 
-/** Behind a name in Urdu, a telephone would begin with its end. */
+/** Each term keeps its own direction: otherwise the parts of a phone number change places behind a name in Urdu. */
 const termsOf = (about: Alike['about']) =>
   safeHtml(about.map((terms) => terms.map((term) => html`<bdi>${term}</bdi>`).join(' · ')).join(' = '));
 

@@ -87,7 +87,7 @@ export function createSessions(
       await steps();
     } catch (error) {
       if (attempt.holds()) {
-        // A line that drops now must not close the book that is open without it.
+        // If only the connection has failed, the open book stays open: it can do without.
         if (gotNoAnswer(error) && generation() === before) live.drop();
         else live.clear();
       }
@@ -111,7 +111,7 @@ export function createSessions(
     if (open?.userId !== session.userId || open.tenantId === session.tenantId) return session;
     const answer = await askToSwitch(open.tenantId).catch((error) => {
       if (gotNoAnswer(error)) throw error;
-      // They don't belong to it any more.
+      // The server has refused: the person no longer belongs to the open business.
       return {};
     });
     const back = sessionOf(fieldsOf(answer), session.email);

@@ -90,7 +90,7 @@ export function createSignIn(
         .prove('/api/auth/recover', { email, code, new_password: newPassword })
         .catch((error) => {
           const status = statusOf(error);
-          // The server may say how long, which is longer.
+          // `TOO_MANY_TRIES` says by itself how long to wait, which is more than a minute.
           if (status === 429 && codeOf(error) !== 'TOO_MANY_TRIES') {
             throw reworded(error, 'Too many attempts. Wait a minute and try again.');
           }
