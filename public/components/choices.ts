@@ -58,7 +58,7 @@ export function choicesOf(page: Reads, kind: keyof typeof PATHS, location?: stri
   if (known) return known;
   const list = page.get(path).then((answer) => pagedList(answer, `GET ${path}`, readChoice).rows);
   lists.set(path, list);
-  // Who tries again asks again.
+  // A failure isn't kept, so that the next try asks again.
   list.catch(() => lists.delete(path));
   return list;
 }

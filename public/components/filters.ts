@@ -16,7 +16,7 @@ export type Filters = Readonly<Record<string, string>>;
  *   );
  */
 export const filterBar = (...fields: readonly string[]): string =>
-  // Nothing is lost when somebody leaves them.
+  // `data-no-draft`: nobody is asked whether to leave a page because of its filters.
   html`<form class="toolbar" role="search" data-no-draft>${safeHtml(fields.join(''))}</form>`;
 
 /** Those that few people need: they open below the others, and stand open while one of them is in use. */
@@ -64,7 +64,7 @@ export function watchFilters(toolbar: HTMLFormElement, changed: () => unknown): 
     const { name, value } = field;
     const left = take(name) ?? value;
     field.value = left;
-    // It is no longer offered.
+    // The kept choice is no longer in the list.
     if (field.value !== left) field.value = value;
     const fold = field.closest('details');
     if (fold && field.value !== unusedValue(field)) fold.open = true;

@@ -17,7 +17,7 @@ import type { Place } from './page.ts';
  */
 export interface MessageReview {
   readonly isShown: boolean;
-  /** One that is shown already keeps what the person made of it. */
+  /** Shows the message. If it is there already, it stays as the person has changed it. */
   show(text?: string): void;
   /** Puts another message in the place of the one that is there. Of several that were asked for, the last one counts. */
   prepare(read: () => Promise<Prepared>): Promise<void>;

@@ -25,7 +25,7 @@ export function showOfflineChanges(
   formOf(refusedKind() ?? '')?.();
   let refused = 0;
   const follow = ({ done, review }: { done: number; review: number }) => {
-    // Who has to choose between two changes sees the server's.
+    // Reads the list again after a refusal, too: people who have to choose between two changes must see that of the server.
     if (done > 0 || review > refused) reload();
     refused = review;
   };

@@ -107,7 +107,7 @@ export function definePage(draw: (page: Page) => Promise<void>, callsOf = () => 
     };
     const owner = businessOwner();
     const isOnScreen = onScreen(container);
-    // It goes on when its person comes back to it, or unlocks the book.
+    // While somebody else is signed in, or the book is locked, the page stands still, and goes on afterwards.
     const standing = () => [owner.holds(), isOnScreen(), shellLocked()];
     const place = placeOf(ownedViewWorkflow(view, standing, calls), calls);
     const choices = choicesAt(draw, params);

@@ -60,7 +60,7 @@ export async function readListPage<Row>(
   return { rows, hasMore: rows.length === PAGE_SIZE };
 }
 
-/** Both end when the list has been drawn. */
+/** Fills the list. Both functions end when it has been drawn. */
 export interface Register {
   /** Asks for the first page: the question has changed. */
   load(): Promise<void>;
@@ -185,10 +185,10 @@ export function openRegister<List extends Listed<Identified>>(
       next.insertAdjacentHTML('beforeend', pagerMarkup(number, shown));
     });
     delete host.dataset.readingFailed;
-    // Who has gone elsewhere meanwhile stays there.
+    // The focus is only put back if it was lost. Somebody may have moved it on meanwhile.
     const isLost = () => document.activeElement === document.body;
     if (left && isLost()) focusAgain(left.control, left.before, host);
-    // Nothing of what was there has stayed, such as after a failure.
+    // Still lost: nothing of the old list is left, such as after a failure.
     if (left && isLost()) host.querySelector<HTMLElement>('[tabindex="0"], button')?.focus({ preventScroll: true });
     left = undefined;
   }

@@ -107,7 +107,7 @@ export const budgetingPage = definePage(async (page) => {
           await page.del(`/budgets/${encodeURIComponent(id)}`);
           page.toast('Budget rule deleted');
         } finally {
-          // Without an answer it may be gone all the same.
+          // Also after a failure: if only the answer was lost, the rule is gone.
           await budgets.reload();
         }
       },

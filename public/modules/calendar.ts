@@ -37,7 +37,7 @@ export const calendarPage = definePage(async (page) => {
           isMain: true,
           isOff: !may('appointment.manage', 'staff.manage', 'service.view', 'customer.view'),
         }),
-        // Nobody can be booked before.
+        // Without staff there is nobody to book, so this button comes first.
         staff.length === 0 ? addStaff : '',
         moreActions(
           staff.length === 0 ? '' : addStaff,

@@ -28,7 +28,7 @@ const FIGURES = [
 const COUNTS = [
   ['Products', 'product_count', ['/inventory']],
   ['Sales', 'sales_count', ['/reports']],
-  // Who orders nothing sees what runs low.
+  // People who may not order goods are led to the list of what runs low.
   ['Low Stock', 'low_stock_count', ['/reorder', '/low-stock']],
 ] as const;
 

@@ -106,7 +106,7 @@ function isComputed({ preview }: Bill): boolean {
   }
 }
 
-/** Who isn't shown the customers sells to whoever pays at once. */
+/** A role that may not see the customers can still sell to walk-in customers. */
 async function loadCustomers({ root, get }: Page): Promise<void> {
   const customers = (await unlessWithheld('/customers', () => get('/customers'))) ?? [];
   offerCustomers(root, validators.array(customers, 'GET /customers'));

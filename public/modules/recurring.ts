@@ -87,7 +87,7 @@ export const recurringPage = definePage(async (page) => {
       page.toast(done);
     } catch (error) {
       if (definiteRefusal(error)) throw error;
-      // It may have been done all the same: the list tells.
+      // Without an answer it may have been done all the same. The list, which is read again, shows it.
       page.toast(reasonOf(error), 'error');
     } finally {
       isBusy = false;

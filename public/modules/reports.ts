@@ -33,7 +33,7 @@ import { SECTIONS, VALUATION } from './reports/report-sections.ts';
 
 /** Whatever is posted anywhere makes the figures on the screen old. */
 const CHANGES = ['zarlen:server-write', 'zarlen:remote-change'] as const;
-/** From now on another book is asked. */
+/** With the connection it changes which book answers: the server's or the device's. */
 const CONNECTIONS = ['online', 'offline'] as const;
 
 /** The reports of a range of days; for one earlier day, what the stock was then. */

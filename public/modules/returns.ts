@@ -59,7 +59,7 @@ export const returnsPage = definePage(async (page) => {
 /** Opens the return that a reviewed instruction came to, over whatever page is shown. */
 export async function openReturnCommandDraft(draft: ReturnDraft): Promise<void> {
   const place = anyPlace(fromServer());
-  // It is saved, whether it can be shown or not.
+  // If the return can't be shown afterwards, it is saved all the same.
   await returnModal(place, (id) => openReturn(place, id).catch(() => {}), structuredClone(draft));
 }
 

@@ -103,7 +103,7 @@ export function indexedStore(timers: Timers, options: IndexedStoreOptions): Inde
         // On a full disk the browser closes the database, and tells only one of the transactions under way.
         transaction.db.addEventListener('close', fail, { signal: over.signal });
       });
-      // It may fail while the work still waits for an answer.
+      // It is awaited only after the work. Should it fail before, the browser mustn't report an unhandled failure.
       ended.catch(() => {});
       try {
         const result = await work(transaction);

@@ -1,7 +1,7 @@
 import type { Timers } from './platform.ts';
 
 interface Waits {
-  /** Then the work is done all the same. */
+  /** After this time the work is done even if the browser is busy. */
   readonly withinMs?: number;
   /** Where the browser doesn't tell when it has nothing to do. */
   readonly otherwiseMs?: number;

@@ -131,7 +131,7 @@ export function createBusinessAccess({ clock, network, storage, page }: Platform
     }
   }
 
-  /** Who waited for a question that was asked anew hears what is answered then. */
+  /** The answer for those whose question was broken off, because a newer one was asked: that of the newer one. */
   const newerAnswer = (signal: AbortSignal) => (reading?.abort.signal === signal ? null : (reading?.outcome ?? null));
 
   function interruptReading(): void {

@@ -99,7 +99,7 @@ function bind(): void {
   listen(window, 'zarlen:command-result', async ({ reviewId, originReviewId }) => {
     for (const [id, { handoff, lease }] of [...handed]) {
       if (handoff.draft.command_review_id !== (originReviewId ?? reviewId)) continue;
-      // One that can't be asked about stays until it expires.
+      // If the server can't be asked what became of the review, its draft stays until it expires.
       const outcome = await readOutcome(reviewId).catch(() => ({}));
       if (lease() && isSaved(outcome)) await forget(id);
     }

@@ -186,7 +186,7 @@ function reviewedFigures(
 
   const isPerLine = lines.some((line) => line.zero_rated || line.tax_code);
   const codes = isPerLine ? lines.map((line) => lineTaxCode(line, taxCode)) : [taxCode];
-  // Who sells nothing but services may have no other tax than theirs.
+  // A sale of services alone needs no rule for goods, and the business may have none.
   const saleRule = codes.includes(taxCode) ? ruleOf(taxCode) : undefined;
   if (saleRule && saleRule.taxRatePpm !== BigInt(percentToPpm(taxPercent))) {
     throw new Error('The reviewed tax rate differs from this invoice. Refresh or correct the tax percentage.');

@@ -79,7 +79,7 @@ export function ownedViewModal(active: () => boolean, page: PageTargets, open: O
   const shown = new AbortController();
   const modal = open(markup, { onClose: () => shown.abort() });
   const leave = () => {
-    // It must not be seen fading out.
+    // Removed at once: its contents must not be seen while it fades out.
     modal.el.remove();
     modal.close();
   };

@@ -26,7 +26,7 @@ export const SAVED_LISTS = [
   'attendance',
   // Deletions that the server doesn't know yet: without them a deleted account would come back.
   'acctTombs',
-  // Without it the same goods could be entered again.
+  // Documents that were sent and have no answer yet: without them, the same goods could be entered again.
   'unsettled',
 ] as const satisfies readonly BookListName[];
 

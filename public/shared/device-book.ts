@@ -45,7 +45,7 @@ export interface BookTransfer {
 
 export interface BookDownload extends BookTransfer {
   readonly status: 'idle' | 'pulling' | 'error';
-  /** Most of the book comes at once: it doesn't read the feed that others read. */
+  /** This download begins with the ready-made copy of the book, and not with the feed of changes. */
   readonly takesCopy: boolean;
   /** Downloads all that the server has and this book lacks, or joins the download under way. */
   startPull(): Promise<void>;

@@ -27,7 +27,7 @@ const refusalOf = ({ reason }: Pick<SyncConflict, 'reason'>) =>
 function nameOf({ entity_type: kind, op_id, original_payload, party_name, amount }: SyncConflict): TrustedMarkup {
   const { id, notes, currency, display_name, name = display_name } = fieldsOf(original_payload);
   const own = typeof name === 'string' ? name : party_name ? '' : `#${op_id}`;
-  // So the sale stands among the invoices of its device.
+  // The number that the device gave the sale, by which people find it in the invoices there.
   const onDevice = kind === 'sale' && typeof id === 'string' ? provisionalNo('INV', id) : own;
   const known = receiptNumberIn(notes) ?? onDevice;
   const total = amount && fmt.money(amount, String(currency));
@@ -117,7 +117,7 @@ export function detailMarkup(conflict: SyncConflict): string {
     <details class="card"><summary>${inMarkup('Original Payload')}</summary>${safeHtml(text(indented(original_payload)))}</details>`;
 }
 
-/** It has happened, whatever was closed meanwhile: the ways into the books. */
+/** What can be done with something that happened in a month that was closed since. */
 const closedNote = (day: string, canBeToday: boolean) => html`<p class="note">
     ${inMarkup([canBeToday ? LATE : LATE_AND_CLOSED, { date: day }])}
     <a href="#/business-controls">${inMarkup('Period locks and controls')}</a>

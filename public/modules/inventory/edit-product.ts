@@ -81,7 +81,7 @@ export async function openProduct(
   part(el, '[data-history]').hidden = false;
 }
 
-/** Who sold a thing before entering it was never asked. */
+/** For an item that was sold at the till before anybody had entered it: how many there are was never asked. */
 const countField =
   () => html`<label class="f">${inMarkup('How many are there now?')}<input name="on_hand" inputmode="decimal"
   autocomplete="off" data-no-voice></label>`;

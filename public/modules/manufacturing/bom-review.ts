@@ -113,7 +113,7 @@ export const reviewBom = (given: BomDraft, parentActive: () => boolean, onDone: 
               { label: 'Quantity', field: 'quantity' },
               { label: 'Scrap percent', field: 'scrap_percent' },
               { label: 'Issue method', field: 'issue_method', choices: issueMethods },
-              // Without one there is nothing to name.
+              // Only where the list has operations that can be chosen.
               ...(operations.length > 0
                 ? [{ label: 'Routing operation (optional)', field: 'operation_no' } as const]
                 : []),

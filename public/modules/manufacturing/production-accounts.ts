@@ -96,7 +96,7 @@ async function createAccounts(page: Page): Promise<void> {
   }
   for (const { code, name, type } of missing) await page.post('/accounts', { code, name, type });
   const codes = missing.map(({ code }) => code).join(', ');
-  // Only now are they chosen: whoever saves at this word saves them.
+  // The drawing chooses the new accounts. Told before that, people would save the form without them.
   await page.redraw();
   page.toast(codes ? ['Created {codes}', { codes }] : 'The usual accounts already exist');
 }

@@ -9,7 +9,7 @@ import { productLine, readProducts } from './products.ts';
 
 /** Sells what nobody has entered yet by its name and price, for whoever may enter goods. What there is of it can be entered later. */
 export interface NewItem {
-  /** Nothing on the list has this text, or something has. */
+  /** Shows the fields for a new item with this text, or hides them. `isWanted`: nothing on the list was found for it. */
   offer(isWanted: boolean, text: string): void;
   /** Whoever types a name that nothing has, and Enter, goes on with its price. */
   price(text: string): 'shown' | undefined;

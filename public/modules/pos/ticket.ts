@@ -149,7 +149,7 @@ export function posTax({ cart, date, discount, tax, treatment, percent: typed }:
     zero_rated: selection === 'auto' && line.zero_rated,
     tax_code: serviceCode && isService(line) && !line.non_taxable ? serviceCode : undefined,
   }));
-  // Who sells only work, or only what has no tax, may have no standard rate.
+  // Only asked for where a line needs it: a business that sells only services, or nothing that is taxed, may have no standard rate.
   const isStandard = !isUnregistered && coded.some((line) => lineTaxCode(line) === 'STD');
   const percent = typed ?? (isStandard ? saleTaxPercent(rates, date) : '0');
   const terms = saleTaxTerms(selection, coded, locations, date, percentToPpm(percent));

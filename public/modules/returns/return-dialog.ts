@@ -383,7 +383,7 @@ function serveChoices(
     return follow(
       async () => {
         const found = await read({ q });
-        // Who has lost the bill still has the goods.
+        // No bill was found. A customer who has lost it can still name the goods.
         return q !== '' && found.length === 0 ? read({ goods: q }) : found;
       },
       (rows) => {
@@ -430,7 +430,7 @@ function serveChoices(
         if (source && partyId !== party()) {
           const parties = part<HTMLSelectElement>(form, '[name="party_id"]');
           parties.value = partyId;
-          // Who is archived bought it all the same.
+          // Archived customers aren't in the list, but can still bring something back.
           if (parties.value !== partyId) {
             parties.add(element('option', { value: partyId, selected: '', 'data-no-i18n': '' }, name));
           }

@@ -121,7 +121,7 @@ export function openPostedDocument<Document extends TradeDocument & { readonly l
     },
     ready(form) {
       draw(part(form, '[data-posted]'));
-      // Most people only look at it.
+      // "Close" and not "Cancel": most people only look at the document.
       tell(part(form, '[data-close]'), 'Close');
     },
     request: () => ({ path: `${kind.path}/${encodeURIComponent(id)}/reverse`, body: { id: newDocumentId() } }),

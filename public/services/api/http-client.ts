@@ -144,7 +144,7 @@ export function installHttpClient(platform: Platform): HttpClient {
   return publish('ZarlenHttpClient', client);
 }
 
-/** Who tries to save another one there has to sign in. */
+/** Whether the device's book can take such a document. For any other one, the person has to sign in. */
 const isTakenByBook = (path: string) => classifyOfflineCreate(path) !== undefined;
 
 const warningsOf = (answer: unknown): readonly ServerWarning[] => {

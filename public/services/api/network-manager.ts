@@ -235,7 +235,7 @@ export const reachesServer = ({ network }: Pick<Platform, 'network'>): boolean =
 /** Call it at every answer of the server: whoever is taken for offline needn't wait for the next timed check. */
 export function noteServerAnswer(answer: Response): void {
   globalThis.ZarlenDeviceDate?.noteAnswer(answer);
-  // Those of 500 and above may come from something in between.
+  // An answer of 500 or above may come from a proxy, and doesn't prove that the server is there.
   if (answer.status < 500 && globalThis.networkManager?.isOnline === false)
     globalThis.networkManager.scheduleImmediateCheck();
 }

@@ -14,7 +14,7 @@ export interface OfflineMode {
   noteAnswer(): void;
 }
 
-/** Each shows that the server is there again. */
+/** Events that show that the server can be reached again. */
 const CONNECTION_IS_BACK = ['online', 'sync:applied', 'zarlen:sync:complete', 'zarlen:device-copy-ready'] as const;
 
 export function createOfflineMode({ clock, network, page }: Platform): OfflineMode {

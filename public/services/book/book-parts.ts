@@ -140,7 +140,7 @@ export function rowReader(): ReadRows {
   };
 }
 
-/** Nobody needs them to begin with, and there are enough of them to be felt. */
+/** Whether a list can be read later: no first page needs it, and it is long enough for its reading to be felt. */
 export const mayWait = ({ parts }: BookHead, list: string): boolean =>
   !NEEDED_FIRST.has(list) && (parts[list]?.length ?? 0) >= MANY_PARTS;
 

@@ -48,7 +48,7 @@ export function createCanonicalProjections({ clock }: Pick<Platform, 'clock'>): 
     const bands = reader.partyAging(id, isCustomer, fiscalToday(clock.now()));
     if (bands.length !== 4) throw new Error('Canonical ageing buckets are unavailable');
     const aging = bands.map(toMajor);
-    // Only now: the reading may have put a new map in place.
+    // Not asked for before the reading, which may have put a new cache in place.
     const cache = globalThis.__ZarlenReadCache?.();
     if (cache) cache.aging = (cache.aging ?? new Map()).set(key, aging);
     return [...aging];
@@ -88,7 +88,7 @@ function defineProjection<Row extends object>(figures: Readonly<Record<string, (
       get(this: Row) {
         return read(this);
       },
-      // Nobody may put a figure of his own in its place.
+      // The figure always comes from the book: whatever is assigned is ignored.
       set() {},
     };
   }

@@ -224,7 +224,7 @@ export function createDeviceRebuild(platform: Platform): DeviceRebuild {
     };
   }
 
-  /** Once for each epoch, and again for whatever was written since. */
+  /** Sets the old books aside, once for each epoch, and again if something was written since. */
   async function keepOldBooks({ enter, verify, say: tell }: Attempt, epoch: number) {
     const earlier = quarantine.state();
     // After a rebuild that was complete, people have worked on; its book may only not have been opened yet.

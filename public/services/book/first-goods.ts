@@ -25,7 +25,7 @@ declare global {
 }
 
 const DEADLINE_MS = 60_000;
-/** Nobody puts off anything else for longer. */
+/** What waits for the first goods, such as the saving of the book, waits no longer than this. */
 const LONGEST_WAIT_MS = 10_000;
 
 export function createFirstGoodsRequest({

@@ -81,7 +81,7 @@ export function openRecords(key: CryptoKey, stored: StoredRecords): Promise<Byte
   return stored.records.map(({ at }) => opened?.get(String(at)) ?? (others.next().value as Promise<Bytes>));
 }
 
-/** Those that hold a record already open it. */
+/** Opens records in workers. One that a worker has read already is opened by that worker. */
 function openWith(
   held: readonly Reader[],
   key: CryptoKey,
@@ -151,7 +151,7 @@ function reader(tell: (answer: Answer) => void, asAscii: typeof inAscii): (work:
     new Promise<IDBDatabase>((resolve, reject) => {
       const asking = indexedDB.open(name);
       asking.onerror = reject;
-      // It was there a moment ago.
+      // The database was there a moment ago. If it has gone since, no empty one is made in its place.
       asking.onupgradeneeded = () => asking.transaction?.abort();
       asking.onsuccess = () => {
         const { result } = asking;

@@ -58,7 +58,7 @@ export function touchPage(page: Element, draft: Draft, form: HTMLFormElement | u
   else draft.isSticky = true;
 }
 
-/** Nothing typed is left; what was sent is another matter. */
+/** Forgets what was typed. What was sent and has no answer yet still counts. */
 export function forgetEdits(element: Element, draft: Draft | undefined): void {
   element.removeAttribute(MARK);
   if (!draft) return;

@@ -120,9 +120,9 @@ export function watchGestures({ top, dismiss, guardRoute, isAsking }: Asked): Ge
 
 function isCloser(target: Element): boolean {
   if (target.closest(CLOSES)) return true;
-  // It ends what the layer is doing, not the layer.
+  // A button that ends what the dialog is doing, such as a recording, and not the dialog.
   if (target.closest('[data-stays]')) return false;
-  // Who agrees to close a month doesn't mean the question.
+  // The "yes" of a question. It may read "Close", as for a month, and doesn't mean the dialog.
   if (target.closest('[data-c="1"]')) return false;
   const text = target.closest('button, [role="button"]')?.textContent.trim().toLowerCase();
   return CLOSING_WORDS.some((word) => {

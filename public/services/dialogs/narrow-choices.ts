@@ -144,7 +144,7 @@ export function installNarrowChoices(): void {
   });
 }
 
-/** Nothing of what is in the list goes when nothing more can be found. */
+/** Searches for further choices. If that fails, the list stays as it is. */
 const findMore = debounce(async (select: HTMLSelectElement, field: HTMLInputElement) => {
   const typed = field.value;
   const { find } = offers.get(select) ?? {};

@@ -30,7 +30,7 @@ export function installNumberKeys(): void {
 
 function selectNumber(target: EventTarget | null): void {
   if (!(target instanceof HTMLInputElement) || !target.matches(AMOUNTS)) return;
-  // Who has drawn over some of it means that.
+  // Unless the person has marked a part of the number.
   if (target.selectionStart === target.selectionEnd) target.select();
 }
 

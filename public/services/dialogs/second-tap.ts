@@ -43,7 +43,7 @@ export function installSecondTap(): void {
     },
     { capture: true },
   );
-  // Who did something else meanwhile means the second tap.
+  // If the person did something else in between, the second tap is meant as one.
   for (const type of ['keydown', 'input', 'change', 'wheel']) {
     window.addEventListener(
       type,

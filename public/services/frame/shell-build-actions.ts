@@ -142,7 +142,7 @@ const entryTilesHtml = (needs: BuildActionsNeeds) =>
     .map((tile) => tileMarkup(tile, 'entry-tile', tile.urdu))
     .join('');
 
-/** One thing under two names, or two under one, only makes people wonder. */
+/** Leaves out tiles that have the name or the target of another one. */
 function isNotAmong(tiles: readonly Tile[]): (tile: Tile) => boolean {
   const targetOf = (tile: Tile) => ('form' in tile ? tile.form : tile.go);
   return (tile) => !tiles.some((other) => other.label === tile.label || targetOf(other) === targetOf(tile));

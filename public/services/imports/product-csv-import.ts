@@ -95,7 +95,7 @@ export function parseProductCsv(text: string, checks: ProductCsvChecks): Product
     fail(header.line, NEVER_CLOSED);
     return file;
   }
-  // Each row would only repeat it.
+  // Said once, and not for each row.
   if (columns.name < 0) {
     fail(header.line, 'No column has the names of the goods. Write "Name" above it and choose the file again.');
     return file;

@@ -71,7 +71,7 @@ function orRefused<Answer>(post: () => Answer): Answer | AuthorityResult {
   }
 }
 
-/** It declares the tax as a rule: the engine computes the amount. */
+/** The sale as the engine takes it. Its tax is stated as a rule, and the engine computes the amount. */
 function saleBody(deps: DocumentDependencies, sale: SaleDraft, customer: Party | null): object {
   const { rateFor, ratePpm, zeroTaxCode, tillLocation, ensureUid, isoToday } = deps;
   if (customer && !isOnServer(customer)) throw new Refusal('customer-not-yet-on-server');

@@ -70,7 +70,7 @@ export function purchaseOrderContent(record: unknown, selection: DocumentSelecti
 
 export const RECEIPT_DECIDES =
   'Final bill and tax are calculated on receipt. This order does not record a purchase or payment.';
-/** So they don't look like a sum that was done wrong. */
+/** Explains why quantity times price isn't the total of the line. */
 export const LINES_HOLD_TAX = 'Unit prices are without tax; line totals include it.';
 /** What every customer's order says of itself. */
 export const COMMITMENT =

@@ -44,7 +44,7 @@ export function bookAccounts({ read, heads, day: to }: Pick<ReportNeeds, 'read' 
     if (!head.c || chart.has(head.c) || !Object.hasOwn(CLS, head.k)) {
       throw new Error('Canonical report account metadata is incomplete');
     }
-    // One that was made here a moment ago holds nothing yet.
+    // An account that was made here a moment ago isn't in the device book yet, and has no entries.
     if (isKnown(head)) chart.set(head.c, head);
   }
   for (const { code, name, type } of posted.values()) {

@@ -20,7 +20,7 @@ export const taxSummary: ReportMaker = ({ read, heads, day, month, taxRates, cur
   const receivable = claimed.flatMap((code) => reader.accountMovements(code, range));
   const output = -debited(payable, false);
   const input = debited(receivable, false);
-  // Who pays the state clears what suppliers charged with it.
+  // With a payment to the tax office, the tax that suppliers charged is settled, too.
   const settled = debited(payable, true) + debited(receivable, true);
   const balances = [...owed, ...claimed].map((code) => whole(reader.accountBalanceByCode(code, { to: day })));
   const rate = taxRates.map((percent) => `${percent}%`).join(' / ');

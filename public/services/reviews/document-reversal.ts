@@ -102,7 +102,7 @@ export async function openReversalReview<Draft extends ReversalDraft>(
       // What is held may have gone through.
       const document = await find(held ? [...reversible, 'void'] : reversible);
       if (!document) {
-        // Who came by a button has no instruction to enter again.
+        // Only those who came with an instruction can enter it again. The others are told what happened.
         const isBack = !draft.command_review_id && (await find(['void']));
         if (isBack) throw new Error('This was already reversed. Nothing more was changed.');
         throw new Error(`The selected posted ${noun} changed. Re-enter the instruction.`);

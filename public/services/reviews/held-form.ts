@@ -104,7 +104,7 @@ export interface WrittenReason {
 export interface Consent {
   name: string;
   label: Phrase;
-  /** Nobody who opens the dialog wants anything else. */
+  /** Ticked from the beginning: whoever opens the dialog wants this. */
   isGiven?: boolean;
   /** Said when the box is empty; without it the person may choose. */
   refusal?: string | undefined;

@@ -88,7 +88,7 @@ async function attempt<Request extends ReviewedRequest>(
   const { review, offline, keep, unconfirmed, unverified = unconfirmed } = submission;
   const hold = (kept: ReviewIntent<Request>, reason: string): SubmissionResult => {
     kept.uncertain = true;
-    // Nobody needs to read that the form was closed.
+    // If the form was closed meanwhile, that is the only reason, and says nothing to the person.
     kept.failure = submission.active() ? reason : '';
     return { end: 'held', message: kept.failure };
   };
@@ -114,7 +114,7 @@ async function attempt<Request extends ReviewedRequest>(
       return { end: 'saved', answer };
     } catch (error) {
       if (intent.uncertain) return hold(intent, reasonOf(error));
-      // It went nowhere.
+      // Nothing was sent, neither now nor before.
       drop(intent);
       return { end: 'refused', message: reasonOf(error) };
     }

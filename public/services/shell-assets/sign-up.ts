@@ -20,7 +20,7 @@ const countries: readonly Option[] = [
   ['Qatar', 'QA', 'QAR', 'Asia/Qatar'],
   ['United Kingdom', 'GB', 'GBP', 'Europe/London'],
 ];
-/** Nobody's answer is guessed: it decides what customers are charged. */
+/** None is chosen at first: people have to answer, because it decides what their customers are charged. */
 const taxRegistrations = [
   ['uTaxNone', 'not_registered', 'Not registered', 'You charge no tax.'],
   ['uTaxCharged', 'registered', 'Registered', 'You charge your customers sales tax.'],

@@ -171,7 +171,7 @@ const LOST_BILL = {
 export async function updateLowStockBadge(): Promise<void> {
   const bell = hosted('lowStockBellBtn');
   if (!bell) return;
-  // Nobody is asked for what the role may turn out not to read.
+  // As long as the person's rights aren't known, nothing is asked that the server might refuse.
   const mayRead =
     hasScreen('/low-stock') && Boolean(globalThis.ZarlenBusinessAccess?.snapshot()) && roleMayOpen('/low-stock');
   bell.hidden = !mayRead;
@@ -281,7 +281,7 @@ async function openAllActions(): Promise<void> {
   openQuickCreateModal();
 }
 
-/** Both lie over the page that the person goes to. */
+/** Closes the menus, which would lie over the page that the person goes to. */
 export function closeMenus(): void {
   toggleMenu(false);
   toggleActions(false);
@@ -294,7 +294,7 @@ function toggleMenu(open?: boolean): void {
   document.body.classList.toggle('menu-open', isOpen);
   if (!isOpen) for (const mark of ['role', 'aria-modal']) menu?.removeAttribute(mark);
   hosted('menuBtn')?.setAttribute('aria-expanded', String(isOpen));
-  // It stands before its button: who can't see it would look for it in vain.
+  // The menu stands before its button on the page. People who work by keyboard or listen wouldn't find it without this.
   if (isOpen) menu?.querySelector<HTMLElement>('a, button:not([hidden])')?.focus();
   else if (wasOpen && menu?.contains(document.activeElement)) hosted('menuBtn')?.focus();
 }

@@ -32,7 +32,7 @@ async function start(platform: Platform): Promise<void> {
     if (shellOwnsPage()) setupShellShortcuts();
     return;
   }
-  // It was there, and found nothing to draw itself with.
+  // The shell was loaded but couldn't be built, so the staff's pages take over.
   if (globalThis.DodevaVhell) globalThis.DodevaVhell.owns = false;
   const { bootWithErrorHandling } = await import('./hosted-start.ts');
   await bootWithErrorHandling(platform);

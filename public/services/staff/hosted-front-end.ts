@@ -61,7 +61,7 @@ export function setUpFrame(platform: Platform): void {
     markActive(hashParts().path);
     void updateLowStockBadge();
   });
-  // Who had a bill in hand when the role changed.
+  // A new role isn't taken over while somebody is entering a bill. It is tried again when they come back to the page.
   listen(platform.page, 'focus', () => void takesNewRole(platform));
 }
 

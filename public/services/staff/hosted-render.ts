@@ -84,7 +84,7 @@ function showSessionEnded(view: HTMLElement, people: readonly string[]): void {
       const label = another ? inMarkup(['Sign in as {person}', { person: email }]) : inMarkup('Sign in again');
       return html`<button type="button" class="${look}">${label}</button>`;
     }),
-    // Nobody has to give up what waits so that somebody else can work here.
+    // Somebody else can sign in, and what waits here is kept.
     html`<form><label class="f"><span>Email</span><input type="email" required dir="ltr" autocomplete="username"></label>
       <button class="btn">Sign in as somebody else</button></form>`,
   );

@@ -122,7 +122,7 @@ async function syncAndTell(
 
 async function syncOlderStore(): Promise<{ synced: number; failed: number; updated: number }> {
   const { synced, failed } = await syncPendingOperations();
-  // It keeps its records readable, which the book lock may not allow.
+  // The older store can't seal what it keeps. Where records must be sealed, it downloads nothing.
   const { updated } = keeping() === 'plain' ? await pullServerUpdates() : { updated: 0 };
   return { synced, failed, updated };
 }

@@ -32,7 +32,7 @@ export interface UploadLine {
 }
 
 interface BuildNeeds {
-  /** Who must be on the server before whom. */
+  /** The order in which kinds of records are sent: a sale needs its customer, for instance. */
   readonly OP_ORDER: Readonly<Record<ReadyEntry['kind'], number>>;
   ensureUid(record: SyncMarks): string;
   isoToday(): string;
@@ -253,7 +253,7 @@ function productContent({ toMinor }: BuildNeeds, item: StockItem, stamp: string)
       p: 'selling_price_minor',
       t: 'tax_class',
       g: category !== null && 'category_id',
-      // Once the server has the product, its own costing says what it costs.
+      // Only sent with a new product. After that the server works out the cost by itself.
       k: !srv && 'cost_price_minor',
     }),
   };

@@ -175,7 +175,7 @@ function reasonsFrom({ item, toMinor, unreadableQty }: BucketNeeds) {
       return [message, { number: no, quantity: json(q) }];
     },
 
-    /** Only this record waits then: the builder would refuse all of them. */
+    /** Finds an amount that can't be read, so that only this record waits. Otherwise it would stop all of them. */
     badAmount(entry: RecordEntry): Reason | undefined {
       const bad = amountsOf(entry).find((amount) => toMinor(amount) === null);
       if (bad === undefined) return undefined;

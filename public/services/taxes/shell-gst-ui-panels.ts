@@ -11,7 +11,7 @@ interface Panel {
   readonly id: string;
   /** The host after which its own is made. Without it, it stands at the end of the page. */
   readonly after?: string;
-  /** It shows what only the server knows. */
+  /** Needs a connection: it shows what only the server knows. */
   readonly isOnline?: true;
   /** What stands there while the server can't be asked. */
   readonly offline?: string;

@@ -70,7 +70,7 @@ const kindOf = (change: SyncChange) => String(change?.op_type ?? '').split(':')[
 function applyChange(change: SyncChange, book: PulledBook): void {
   const { counts } = book;
   const name = kindOf(change);
-  // Nobody can tell what a kind is worth that came after this release.
+  // Only a known kind without money may be skipped. One that a later release has added may hold some.
   const isSkippable = entityKind(name)?.isFinancial === false;
   book.operation = String(change?.op_type);
   book.seq = Number(change?.server_seq);

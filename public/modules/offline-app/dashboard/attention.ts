@@ -187,7 +187,7 @@ export function installAttention(shell: Shell): AttentionFunctions {
     const words = safeHtml(
       html`${safeHtml(count > 0 ? html`<b class="num">${count}</b> ` : '')}<span>${inMarkup(label)}</span>`,
     );
-    // Who only keeps the books still hears of it.
+    // People who can't open the page still read how many there are.
     if (!findsPage(way)) return html`<div>${words}</div>`;
     return address
       ? html`<a href="${address}">${words}</a>`

@@ -159,7 +159,7 @@ export function installBriefing(shell: Shell): BriefingFunctions {
 
   function drawHead(card: HTMLElement, reported: string): void {
     const field = $<HTMLInputElement>('[data-briefing-date]', card);
-    // Who is typing there would begin anew.
+    // Not while somebody is typing a date there.
     if (field && field !== document.activeElement) {
       field.max = shell.isoToday();
       field.value = day || reported;

@@ -166,7 +166,7 @@ export function installDirectorForms(shell: Shell): object {
       return () => {
         if (!isConnected()) return refuse('Connect to mark these reviewed');
         if (!leads(shell.dailyRole())) return refuse('Only owners, admins and managers review these entries');
-        // Nobody has reviewed what wasn't there to be seen.
+        // Entries that couldn't be listed can't have been reviewed.
         if ('reason' in shown) return refuse(shown.reason);
         const review = { [REVIEWED]: shell.isoToday(), ...(shown.upTo && { [REVIEWED_TO]: shown.upTo }) };
         void saveSettings(review, 'Marked reviewed', 'Not marked reviewed. Try again.');

@@ -117,7 +117,7 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
   async function save(): Promise<void> {
     const owner = saveFn;
     if (!owner || !body || !button || button.disabled) return;
-    // Nothing would keep it.
+    // There is no open book yet that could take the entry.
     if (callIfThere('bookIsOpen') === false) return shell.toast('The books are not open yet. Your draft is kept.');
     button.disabled = true;
     callIfThere('restartFormUndo');

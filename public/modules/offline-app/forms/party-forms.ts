@@ -100,7 +100,7 @@ export function installPartyForms(shell: Shell): object {
     return { ...limit, minor, major: shell.majorOf(minor) };
   }
 
-  /** Who keeps the books knows them by their accounts. */
+  /** Tells which account the balance stands on. The simple view leaves that out. */
   const bookNote = (list: PartyList) =>
     shell.callIfThere('phoneSimple') ? {} : { note: noteField(PARTIES[list].note) };
 
@@ -216,7 +216,7 @@ function limitTerms(
   opening: ExactAmount | undefined,
 ): Partial<Party> {
   const isLeft = customer && String(minor) === String(customer.clm ?? 0);
-  // One that only held the old debt goes on holding it.
+  // The limit was just as high as the opening balance, and nobody has changed it: it follows the new one.
   const isOwn = !customer || (isLeft && customer.clm && customer.clm === customer.obm && opening);
   if (!isOwn) return isLeft ? {} : { lim: major, clm: String(minor) };
   const limit = firstLimit(opening?.minor ?? 0n, customer ? null : minor);

@@ -166,7 +166,7 @@ export function serverDocuments(shell: Shell, kind: ServerDocumentKind) {
     const prefix = result.end === 'approval' ? '' : `${say(texts.failed)} `;
     if (result.end === 'refused' && wasNotSent(result) && isShown()) shell.callIfThere('tellEarlierEntry');
     else if (result.message) shell.toast(prefix + result.message);
-    // Nothing is left of it: a form that was locked for it has served its time.
+    // The form was locked for a document that is settled now, so it can go.
     const isOver = result.end === 'approval' || (held !== null && result.end === 'refused');
     if (isOver && isShown()) shell.closeSheets();
     return null;

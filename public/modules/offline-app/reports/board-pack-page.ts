@@ -134,7 +134,7 @@ export function installBoardPackPage(shell: Shell): BoardPackFunctions {
 
   function choose(wanted: string): void {
     if (!wanted || wanted === shownMonth()) return;
-    // Some browsers have the month typed.
+    // Some browsers have no picker for months, and what is typed there may be anything.
     if (!monthDays(wanted) || wanted > thisMonth()) {
       shell.toast('Choose this month or an earlier one');
       draw();

@@ -34,7 +34,7 @@ export async function issueBoardPack(
   const owner = businessOwner(() => [S.cur, globalThis.ZarlenUploader]);
   const isHere = () => lease() && owner.holds() && shell.shownPage() === 'boardpack';
   const figures = figuresOf(seen);
-  // They may have been read anew meanwhile.
+  // The figures may have changed since the person saw them.
   const isCurrent = () => isHere() && figuresOf(stateNow()) === figures;
 
   try {

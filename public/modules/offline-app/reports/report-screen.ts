@@ -40,7 +40,7 @@ const FITTING_COLUMNS = 4;
 export function installReportScreen(shell: Shell): ReportScreenFunctions {
   const { $, S, REPORT_STATE, platform } = shell;
   const cardOf = (key: string | null | undefined) => REPORT_CARDS.find(({ k }) => k === key);
-  /** Also while there is no book to make it from. */
+  /** The report on the screen, or the one that will be there once the book is open. */
   let opened: ReportKey | undefined;
   let low: { business: OwnerSnapshot; stock: OwnerSnapshot; items: readonly LowItem[] } | undefined;
 

@@ -52,7 +52,7 @@ export interface KeptRecordEntry {
   readonly kept_at: string;
   /** Null when it can't be read now. */
   readonly record: QuarantineRecord | null;
-  /** It can be read after the PIN. */
+  /** It can be read once the PIN was entered. */
   readonly locked: boolean;
   /** As in the state. */
   readonly missing: readonly string[];
@@ -242,7 +242,7 @@ function unsentOf(
   ]);
 }
 
-/** Without the marks: a row gets them on its way to the server. */
+/** What a row says, without the marks that it gets on its way to the server. */
 function contentOf({
   uid: _uid,
   oid: _oid,

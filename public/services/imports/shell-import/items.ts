@@ -150,7 +150,7 @@ function itemFile(ground: ImportGround): ImportFile {
       const typed = row.cell('sku');
       const sku = typed || `SKU-${1001 + at}`;
       if (typed) codes.add(sku);
-      // Nobody has seen the code that stands for a missing one.
+      // In messages, an item without a code is called by its name. The code that was made up for it says nothing to anybody.
       const item = { sku: typed || name };
       const quantityText = writtenQuantity(row.figure('opening_qty')).quantity;
       if (quantityText && !QUANTITY.test(quantityText)) {

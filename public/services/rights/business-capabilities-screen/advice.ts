@@ -209,7 +209,7 @@ function readChart(answer: unknown): ChartAccount[] {
   return answer.filter(isRecord).map(({ code, name }) => ({ code: String(code ?? ''), name: String(name ?? '') }));
 }
 
-/** Without a clear no the account may stand in the chart. */
+/** Fails only if the server has clearly refused. Otherwise the account may be in the chart, which is read again. */
 function openOutcome(error: unknown): undefined {
   if (definiteRefusal(error)) throw error;
 }

@@ -60,7 +60,7 @@ export function createPublishIdentity(
 
     await globalThis.ZarlenTenantSession?.activate(identity);
     verify();
-    // Not before: the last business took its own times with it.
+    // Only now: when the business changes, all times that were noted before are forgotten.
     globalThis.DodevaVtartup?.mark('auth-check-start', started);
     globalThis.DodevaVtartup?.mark('auth-check-complete', validated);
 

@@ -23,7 +23,7 @@ export interface SignOut {
   finishEarlier(): void;
 }
 
-/** Nobody waits longer to leave, or to come back. */
+/** A sign-out waits no longer for the server, and neither does the next sign-in. */
 const DEADLINE_MS = 15_000;
 
 export function createSignOut(
