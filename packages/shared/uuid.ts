@@ -18,7 +18,7 @@ export function uuidv7(now: number = Date.now()): string {
     lastMillisecond += 1;
     counter = 0;
   }
-  return writeUuidv7(lastMillisecond, [counter >> 8, counter & 0xff, ...fromStock(8)]);
+  return writeUuidv7(lastMillisecond, [counter >> 8, counter & 0xff, ...fewRandomBytes(8)]);
 }
 
 /** The page's plain generator: needs no secure random source, and ids of one millisecond come in random order. */
@@ -41,7 +41,7 @@ export function randomBytes(size: number): Uint8Array {
 }
 
 /** Each request for random bytes takes longer than all the rest of an id, so ids share one. No byte is used twice. */
-function fromStock(size: number): Uint8Array {
+export function fewRandomBytes(size: number): Uint8Array {
   if (stock.length < size || !hasSecureRandom()) stock = randomBytes(RANDOM_STOCK);
   const taken = stock.subarray(0, size);
   stock = stock.subarray(size);

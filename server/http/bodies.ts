@@ -19,8 +19,8 @@ declare module 'fastify' {
 
 /** A list of some hundred records: a tenth of a second of work, and as much again for a thread. */
 const LONG_BODY = 64 * 1024;
-/** The same for records that hold little more than a name. */
-const MANY_RECORDS = 300;
+/** Short records may each bring goods or a balance, and with them an entry: some milliseconds of work. */
+const MANY_RECORDS = 100;
 /** What is read in one go. */
 const SMALL_BODY = 256 * 1024;
 /** Long lists of like rows shrink to a fiftieth. What shrinks much further was made to fill the server's memory. */

@@ -1,7 +1,7 @@
-import { randomBytes } from 'node:crypto';
 import type { OperationType } from '../../packages/database/open-book.ts';
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
 import { decodeHlc, encodeHlc, Hlc } from '../../packages/shared/hlc.ts';
+import { fewRandomBytes } from '../../packages/shared/uuid.ts';
 import type { Call } from '../http/route.ts';
 import { FEED_KINDS, type FeedKind } from './sync/kinds.ts';
 import { wake } from './sync/listeners.ts';
@@ -68,7 +68,7 @@ export function publishChange(call: LedgerCall, kind: FeedKind, operation: Opera
 }
 
 /** Makes the id by which a device knows whether this is still the book that told it of a change. */
-const newOperationId = () => randomBytes(6).toString('base64url');
+const newOperationId = () => Buffer.from(fewRandomBytes(6)).toString('base64url');
 
 /** What a write to the book needs of the call that makes it. Every `Call` is one; a new book starts without anybody. */
 export type LedgerCall = Pick<Call, 'book' | 'tenant' | 'now' | 'today'> &

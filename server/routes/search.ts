@@ -158,12 +158,15 @@ const tellResult = (kind: string, { id, label, secondary }: SqlRow) => ({
   secondary,
 });
 
-/** The records whose name or number begins with the query first, then the latest. */
+/**
+ * The records whose name or number begins with the query first, then the latest. All records are looked
+ * through for it: the plus has SQLite read them as they lie, and not here and there in the order of an index.
+ */
 function find({ book, tenant }: ReadCall, source: Source, query: string): SqlRow[] {
   const { from, where = 'true', label, secondary, more = "''" } = source;
   const records = `SELECT r.id, ${label} AS label, ${secondary} AS secondary, r.rowid AS age,
     ${label} || ' ' || COALESCE(${secondary}, '') || ' ' || COALESCE(${more}, '') AS searched
-    FROM ${from} WHERE r.tenant_id = ? AND ${where}`;
+    FROM ${from} WHERE +r.tenant_id = ? AND ${where}`;
   // Telephone numbers are typed and kept with all sorts of marks between the digits.
   const wanted = [query, searchedPhone(query)];
 

@@ -136,13 +136,13 @@ test('what one person sends in hundreds is read one by one, each in its turn', a
   expect(read).toEqual([1, 2, 3]);
 });
 
-test('thousands of short records are a long list, too, and are written beside the other shops', async () => {
+test('two hundred short records are a long list, too, and are written beside the other shops', async () => {
   const isLong = (records: number) => {
     const body = JSON.stringify({ rows: Array.from({ length: records }, () => ({ name: 'A' })) });
     const request = { body, parseJson: JSON.parse, isLong: false } as unknown as FastifyRequest;
     return withBody(request, { limit: 1, who: '', wait: async () => {} }, async () => request.isLong);
   };
-  expect([await isLong(100), await isLong(4000)]).toEqual([false, true]);
+  expect([await isLong(50), await isLong(200)]).toEqual([false, true]);
   // The shortest list is compared with everybody whom the shop knows.
   expect(imports.filter(({ readsAll }) => !readsAll)).toEqual([]);
 });

@@ -15,6 +15,8 @@ const DAILY = ['journal_entry', 'sale'];
  */
 const USUAL = `"document_kind":"","expense_id":"","document_id":"","supplier_id":"","bill_no":"BILL-0","purchase_date":"20","supplier_name":"","unit_cost_minor":"","payment_no":"RCP-0","direction":"receipt","party_id":"","payment_date":"20","amount_minor":"","method":"cash","cash_account_id":"","reference":null,"party_name":"","allocations":[{"id":"","purchase_id":"","sale_id":"","amount_minor":""}]}{"id":"","invoice_no":"INV-0","customer_id":null,"warehouse_id":"","sale_date":"2026-","due_date":null,"notes":null,"currency":"PKR","status":"posted","subtotal_minor":"000","discount_minor":"0","tax_minor":"0","total_minor":"000","cogs_minor":"00","customer_name":null,"items":[{"id":"","line_no":1,"product_id":"","cogs_minor":"00","qty":"1","unit_price_minor":"000","line_total_minor":"000","discount_minor":"0","tax_minor":"0"},{"id":"","line_no":2,"product_id":""}],"service_items":[]}`;
 const dictionary = Buffer.from(USUAL);
+/** A change is short: with room for long texts, to get and clear that room takes longer than to pack it. */
+const SHORT = { memLevel: 5, chunkSize: 1024 };
 
 /** Of a posted entry the feed keeps nothing: that never changes, so it is read from the journal when a device asks. */
 export const isReadWhenAsked = (kind: string, operation: string): boolean =>
@@ -24,7 +26,7 @@ export const isReadWhenAsked = (kind: string, operation: string): boolean =>
 export function keepTold(kind: string, operation: string, told: Told): SqlValue {
   if (isReadWhenAsked(kind, operation)) return '';
   const json = JSON.stringify(told);
-  return READ_BY_SQL.includes(kind) ? json : deflateRawSync(json, { dictionary });
+  return READ_BY_SQL.includes(kind) ? json : deflateRawSync(json, { dictionary, ...SHORT });
 }
 
 type Books = Pick<LedgerCall, 'book'> & { readonly tenant: { readonly id: string } };
