@@ -128,6 +128,7 @@ import { installSpokenEntry } from './offline-app/money/spoken-entry.ts';
 import { installUnconfirmedEntries } from './offline-app/money/unconfirmed-entries.ts';
 import { installVoiceHandOff } from './offline-app/money/voice-hand-off.ts';
 import { installPublishedFunctions } from './offline-app/published-functions.ts';
+import { installPublishedServices } from './offline-app/published-services.ts';
 import { installRedraw } from './offline-app/redraw.ts';
 import { installDocumentLists } from './offline-app/registers/document-lists.ts';
 import { installJournalPage } from './offline-app/registers/journal-page.ts';
@@ -350,6 +351,7 @@ const SECTIONS: readonly Section[] = [
   installPendingSubmissions,
   installFacade,
   installPublishedFunctions,
+  installPublishedServices,
   installLeaving,
   installServerRefusals,
   finishStart,

@@ -15,7 +15,17 @@ const RETRY = 'The previous response was not confirmed. Retry the same request b
 const WITHHELD = '{amount} of it is tax that was withheld from this payment.';
 
 /** Money that came or went ahead of its document, in the place of the payments: what it settles, and what it still could. */
-export function installPartyAdvances(shell: Shell): Record<string, never> {
+export interface PartyAdvanceFunctions {
+  dailyReviewAdvance(id: string): void;
+  /** Settles a document with the advance that is shown, or takes it off one again. */
+  dailyChangeAdvance(id: string, as: 'apply' | 'release'): Promise<void>;
+}
+
+declare module '../context.ts' {
+  interface ShellFunctions extends PartyAdvanceFunctions {}
+}
+
+export function installPartyAdvances(shell: Shell): PartyAdvanceFunctions {
   const { S, dailyButton } = shell;
   let shown: ShownAdvance | undefined;
 
@@ -81,7 +91,7 @@ export function installPartyAdvances(shell: Shell): Record<string, never> {
 
   const amountOf = (minor: bigint) => `${S.cur} ${documentMoney.amount(shell.majorOf(minor))}`;
 
-  async function change(id: string, as: 'apply' | 'release'): Promise<void> {
+  async function dailyChangeAdvance(id: string, as: 'apply' | 'release'): Promise<void> {
     if (shown?.payment.id !== id || shown.payment !== shell.dailyPayment(id)) return;
     const { payment, owner, advance } = shown;
     if (!mayApply(payment) || (as === 'release' && !mayRelease())) return;
@@ -101,11 +111,11 @@ export function installPartyAdvances(shell: Shell): Record<string, never> {
 
   Object.assign(shell.DAILY_ACTIONS_STATE, {
     'advance-review': dailyReviewAdvance,
-    'advance-apply': (id) => change(id, 'apply'),
-    'advance-release': (id) => change(id, 'release'),
+    'advance-apply': (id) => dailyChangeAdvance(id, 'apply'),
+    'advance-release': (id) => dailyChangeAdvance(id, 'release'),
   } satisfies DailyActions);
 
-  return {};
+  return { dailyReviewAdvance, dailyChangeAdvance };
 }
 
 interface ShownAdvance {

@@ -65,7 +65,9 @@ export function summaryMarkup(figures: TrendFigures, words: TrendWords): string 
     </div></div>`;
 }
 
-export function cashMarkup({ range, days, opening, closing, incoming, outgoing }: TrendFigures, words: TrendWords) {
+type CashFigures = Pick<TrendFigures, 'range' | 'days' | 'opening' | 'closing' | 'incoming' | 'outgoing'>;
+
+export function cashMarkup({ range, days, opening, closing, incoming, outgoing }: CashFigures, words: TrendWords) {
   const moved = days.flatMap((day) => [day.incoming, day.outgoing]);
   const [highest = 0n] = moved.sort((one, other) => Number(other > one) - Number(other < one));
   const total = (label: string, minor: bigint) => html`<span>${inMarkup(label)}</span>${amount(minor, words)}`;

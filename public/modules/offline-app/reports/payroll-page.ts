@@ -19,6 +19,8 @@ export interface PayrollPageFunctions {
   renderPayroll(): void;
   /** Offers to switch payroll on, where the business has it off. */
   checkPayrollGate(): void;
+  /** Posts the wages of this month, once the person has seen them. */
+  postSalaryRun(): Promise<void>;
 }
 
 declare module '../context.ts' {
@@ -232,6 +234,9 @@ export function installPayrollPage(shell: Shell): PayrollPageFunctions {
       drawAttendance();
     },
     checkPayrollGate: () => void askForGate(),
+    async postSalaryRun() {
+      if (post) await postWages(post);
+    },
   };
 }
 
