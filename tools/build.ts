@@ -168,7 +168,7 @@ const recordsAsText: esbuild.Plugin = {
   name: 'records-as-text',
   setup(build) {
     build.onLoad({ filter: /\.json$/ }, async ({ path }) => {
-      // Of this one only a few words are read.
+      // Left to esbuild, which takes only the few members of it that are used.
       if (path === resolve('package.json')) return undefined;
       const text = JSON.stringify(JSON.parse(await readFile(path, 'utf8')));
       return { contents: `export default /* @__PURE__ */ JSON.parse(${JSON.stringify(text)});` };

@@ -19,7 +19,7 @@ function shellOwnsPage(): boolean {
 
 function showFailureIfNothingWasDrawn(): void {
   const view = document.getElementById('view');
-  // Who is asked to sign in has an empty view too.
+  // Behind the sign-in form the view is empty, too, and nothing has failed.
   if (shellOwnsPage() || isShown('loginContainer') || !view || view.innerHTML.trim() !== '') return;
   log('[INDEX-HTML-FALLBACK] App failed to render content after 3 seconds');
   view.replaceChildren(

@@ -12,7 +12,7 @@ export function oneStop(host: HTMLElement): void {
     if (ctrlKey || metaKey || altKey || defaultPrevented || !(target instanceof HTMLElement)) return;
     const all = [...host.querySelectorAll<HTMLElement>(CONTROLS)].filter((one) => one.getClientRects().length > 0);
     if (!all.includes(target)) return;
-    // From the outermost one the browser itself goes on.
+    // Moves the focus to the last control, or the first. From there the browser's own Tab leaves the group.
     if (key === 'Tab') return all.at(shiftKey ? 0 : -1)?.focus({ preventScroll: true });
     const next = STEPS[key]?.(all, target);
     if (next === undefined) return;

@@ -48,7 +48,7 @@ export function createBookClaims({ locks, timers }: Pick<Platform, 'locks' | 'ti
       kept.delete(name);
       await closing.get(name);
       const unlock = own?.unlock ?? (await lock(name));
-      // It would otherwise land on what is stored next.
+      // A save that is still under way has to end first. Otherwise it would replace what is stored next.
       await own?.saved;
       return {
         unsaved: own?.image ?? null,

@@ -130,7 +130,7 @@ export function browserImageStore(
     async keepCopy(label, image) {
       const name = copyName(names, label);
       const sealing = sealingKey();
-      // On disk it would be the only readable book there.
+      // Without a key nothing is copied: on disk, it would be a book that anybody can read.
       if (!sealing) return null;
       await storeCopy(image, shelf(name, sealing), async () => (await read(name))?.image);
       return name;

@@ -65,7 +65,7 @@ export interface StoredImage {
 export const WORTH_RENEWING = 1 / 8;
 /** To find and open one more record takes as long as to read so much. */
 const SIZE_OF_READING = 32 * 1024;
-/** Nobody waits for one of this size. */
+/** A smaller image counts as one of this size: however many changes lie beside it, they are read before anybody notices. */
 const SMALL_IMAGE = 32 * 2 ** 20;
 
 interface OpenImage {
@@ -127,7 +127,7 @@ export class StoredBook {
     const changes = book.changes({ most: book.size() * MOST_CHANGES, inBlocks: this.#image?.isOld });
     if (!changes || !(await this.#add(changes, shelf))) {
       const image = book.image();
-      // Which image is the book is known again only when this one is.
+      // Unknown until the new image is stored: if that fails, either of the two may be the book.
       this.#image = null;
       await this.#step.catch(() => {});
       this.#renewal = null;

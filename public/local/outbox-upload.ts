@@ -88,7 +88,7 @@ export async function uploadBatch(
     }
   });
   if (rows.length === 0 || uploaded + reasons.length > 0) return { held: false, uploaded, reasons };
-  // All of it was settled elsewhere: the next ones.
+  // Another upload has settled this whole batch meanwhile. Goes on with the next one.
   owner.verify();
   return uploadBatch(book, send, { limit, tried });
 }

@@ -144,7 +144,7 @@ export function mountBankImport(host: HTMLElement, { page, bankAccountId, curren
     } catch (error) {
       if (isWanted()) preview.innerHTML = refusalMarkup(error, mapping);
     }
-    // On a phone it begins below what is seen.
+    // On a phone the preview stands below the form, out of sight.
     if (isWanted()) preview.scrollIntoView();
   }
 

@@ -36,7 +36,7 @@ export async function mountBankMatching(host: HTMLElement, bank: BankAccount, op
   const before = host.querySelector<HTMLSelectElement>('[data-statement]')?.value;
   const wasSuggesting = host.querySelector('[data-suggestions]')?.hasChildNodes();
   const panel = element('section', { class: 'card' });
-  // A later mount takes this one off the page.
+  // A later call replaces this panel, and `isCurrent` then ends the work of this one.
   host.replaceChildren(panel);
   const isCurrent = () => panel.isConnected && page.active();
   tell(panel, 'Loading statement lines...');

@@ -89,7 +89,7 @@ export const reorderPage = definePage(async (page) => {
       if (orders.size === 0) return page.toast('Tick items with a quantity and a supplier', 'warn');
       const made = await sendOrders(page, orders, suppliers);
       if (made > 0) page.toast([made === 1 ? MADE_ONE : MADE, { count: made }]);
-      // What was only refused is corrected as it stands there.
+      // If all orders were refused, the list stays as it is, with what was typed: people correct it there.
       if (made > 0 || unconfirmed().size > 0) await list.reload();
     },
   });

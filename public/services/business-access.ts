@@ -123,7 +123,7 @@ export function createBusinessAccess({ clock, network, storage, page }: Platform
       return value;
     } catch (error) {
       if (!owner.holds() || signal.aborted) return newerAnswer(signal);
-      // A server that doesn't answer has taken no right away.
+      // Only a clear refusal takes the rights away. Without an answer they stay as they were.
       if (definiteRefusal(error) && !isSessionTaken(error)) held = null;
       apply();
       console.warn('Business access unavailable:', messageOf(error));

@@ -65,7 +65,7 @@ export function bindReviewedDocumentActions<Source>(
       async prepare() {
         const content = getContent(await getSource());
         const { identity, note } = await reviewedDocumentIdentity({ isCurrent: isActive, getSettings });
-        // For who sends it, not for who gets it.
+        // A hint for the person who sends the paper. It doesn't stand on it.
         if (note) toast(note);
         const model = brandedCommitmentModel(content, identity);
         if (as === 'print') return { model, identity };

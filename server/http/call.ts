@@ -151,7 +151,7 @@ export async function perform(route: Route, request: FastifyRequest, services: S
     try {
       if (submission && !answer && isFinal(refusal)) noteRefusal(tenant.book, submission, refusal);
     } catch {
-      // On a full disk the person still hears why it was refused.
+      // The refusal couldn't be noted, as on a full disk. The person is told of it all the same.
     }
     throw error;
   });
@@ -189,7 +189,7 @@ function readerApart(
     async file(path: string, from: ApartFrom, packed = businesses.newPassingFile()): Promise<string> {
       try {
         await readsApart.read({ ...askedOf(path, { params: {} }, from), packed }, { isGone });
-        // Whoever asked notes in the book what became of it.
+        // Another thread may be writing to the book. The caller will write there, too, so that has to be over.
         await businesses.bookBack(from.tenant.id);
         return packed;
       } catch (error) {

@@ -128,7 +128,7 @@ export function undoDepreciation(call: Call, runId: string): void {
   const run = call.book.get('SELECT asset_id FROM depreciation_runs WHERE id = ?', [runId]);
   if (!run) return;
   const id = String(run.asset_id);
-  // What it was sold for was set against this charge.
+  // After a sale of the asset it is too late: its profit was worked out with this depreciation.
   needActiveAsset(call, id);
   call.book.run('DELETE FROM depreciation_runs WHERE id = ?', [runId]);
   publishChange(call, 'fixed_asset', 'UPDATE', id);

@@ -33,7 +33,7 @@ export function publishChange(call: LedgerCall, kind: FeedKind, operation: Opera
   const { book, tenant, now } = call;
   const { table, stock } = FEED_KINDS[kind];
   const record = isReadWhenAsked(kind, operation) ? {} : readRecord(call, kind, id);
-  // Of a deleted record only what it is found by goes out.
+  // Of a deleted record, devices are only told the id and the code by which they find it.
   const told = operation === 'DELETE' ? { id, code: record.code } : record;
   const hlc = stamp(call);
   const received = keepMoment(kind, hlc, now.toISOString());

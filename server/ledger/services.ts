@@ -50,7 +50,7 @@ export function changeService(call: Call, id: string, terms: Partial<ServiceTerm
   const row = SERVICES.find(call, id);
   if (!row) refuse(404, 'SERVICE_NOT_FOUND', 'There is no such service.');
   checkAccounts(call, terms);
-  // A list that is imported again says the same of most.
+  // Nothing has changed, as for most services in a list that is imported again.
   if (Object.entries(terms).every(([column, value]) => row[column] === value)) return tellService(call, row);
   const service = { entity: 'service', table: 'server_services', name: String(row.name) };
   changeVersion(call, service, row, { ...terms }, { seen });

@@ -133,7 +133,7 @@ export default defineRoutes(
     const { people, businesses, session, body, now } = call;
     const member = people.memberships(session.personId).find(({ tenantId }) => tenantId === body.tenant_id);
     if (!member) refuse(403, 'NOT_A_MEMBER', 'You do not belong to this business.');
-    // A damaged one is refused before anybody is in it.
+    // Fails if the book is damaged, before the session moves there.
     businesses.openBusiness(member.tenantId);
     people.transaction(() => {
       people.sessions.moveTo(session, member.tenantId);

@@ -69,7 +69,7 @@ export default defineRoutes(
       return new Reply(gunzipSync(row.content).toString(), { headers: { 'content-type': 'application/json' } });
     }
     const file = businesses.backupOf(tenant.id, String(row.id));
-    // The data folder was put back from a copy without it.
+    // The book names the backup, but its file is gone, as after the data folder was restored without it.
     if (!existsSync(file)) refuse(404, 'BACKUP_NOT_FOUND', 'There is no such backup.');
     return sendPacked(file);
   }),

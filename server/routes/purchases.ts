@@ -118,7 +118,7 @@ function payAtOnce(
   purchaseId: string,
   { id: paymentId = partId(purchaseId, 0), settlement_mode, ...terms }: NonNullable<PurchaseBody['initial_payment']>,
 ) {
-  // As whoever pays it later.
+  // To pay at once takes the same right as to pay later.
   checkAccess(call.tenant, call.role, 'POST', `/purchases/${purchaseId}/pay`, {});
   const purchase = readPurchase(call, purchaseId);
   const total = String(purchase.total);

@@ -51,7 +51,7 @@ export default defineRoutes(
       const { transfer_date } = readStockTransfer(call, call.params.id);
       needReversalDay(reversalDay(call, transfer_date), call.body.expected_reversal_date);
       const { id: reversal, replayed } = reverseStockTransfer(call, call.params.id, call.body.id);
-      // Whoever asked for another one would wait for it in vain.
+      // It was taken back under another id. Pages that asked for this one would wait for it in vain.
       if (call.body.id && reversal !== call.body.id) {
         refuse(409, 'ALREADY_REVERSED', 'This transfer was taken back already.');
       }

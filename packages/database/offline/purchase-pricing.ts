@@ -163,7 +163,7 @@ function treatmentOf(terms: TaxTerms, taxRule: TaxRules): Treatment {
   if (rule && !rule.isAsStated && declared !== undefined && declared !== rule.rate_ppm) {
     throw new OutboxError('TAX_RATE_MISMATCH', 'Purchase rate differs from the cached dated tax rule');
   }
-  // A price holds a tax of 0 as much as it doesn't.
+  // At a rate of 0 it makes no difference whether the price includes the tax.
   if (rule?.rate_ppm && terms.priceMode && terms.priceMode !== rule.mode) {
     throw new OutboxError('TAX_MODE_UNSUPPORTED', 'Purchase price mode differs from the cached tax rule');
   }

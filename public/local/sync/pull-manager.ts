@@ -206,7 +206,7 @@ export class SyncPullManager extends Transfer<'pulling', PullStatus> implements 
 /** What a page that is closed during a long download may have to fetch again. */
 const STORE_EVERY_MS = 60_000;
 
-/** Each line of these stands for itself, and is written only once. */
+/** Changes that may be written in pieces: their lines don't depend on each other, and a repeat writes none of them twice. */
 const DIVISIBLE: ReadonlySet<string> = new Set(['opening_stock:CREATE', 'stock_adjustment:CREATE']);
 
 /** Two pieces of a document with more lines than that, the first of which is short enough; none of any other change. */

@@ -99,7 +99,7 @@ export abstract class Transfer<Running extends string, Status> {
     this.verifyOwner();
   }
 
-  /** Who fails to show how the run stands must not end it. */
+  /** Tells how the run stands. A listener that fails to show it must not end the run. */
   #progressIfHeard(): void {
     try {
       this.progress();

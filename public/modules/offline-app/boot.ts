@@ -96,7 +96,7 @@ async function hydrate(shell: Shell): Promise<void> {
   try {
     await shell.callIfThere('hydrateFromVault');
   } catch (error) {
-    // The PIN gate has said it: the saved copy is sealed.
+    // The PIN gate has told the person that the saved copy can't be opened.
     console.warn('[store] the saved book did not open:', error);
   }
   shell.storageUI();

@@ -55,7 +55,7 @@ export const SHELL_PAGES: Readonly<Record<string, ShellPage>> = {
     redraw: 'server',
     asks: [['askForDashboard']],
   },
-  // The bill on it is no part of the book.
+  // Drawn at each visit: the open bill isn't in the book, whose changes have the other pages drawn.
   pos: { draws: [['posAll']], redraw: 'always', isHeavy: true, asks: [['askForGoodsSetAside']] },
   stock: { draws: [['renderStock']], asks: [['refreshCounterStock'], ['refreshServerStockValuation']] },
   grn: { draws: [['renderGRN']] },

@@ -34,7 +34,7 @@ const CANCEL = ['cancel', 'Cancel batch'] as const;
 const STEPS: Readonly<Record<string, readonly (readonly [step: string, label: string])[]>> = {
   draft: [['approve', 'Approve'], CANCEL],
   approved: [['submit', 'Mark submitted'], CANCEL],
-  // The bank may have refused it.
+  // Can still be cancelled, because the bank may have refused it.
   submitted: [['pay', 'Record bank payment'], CANCEL],
   paid: [['reconcile', 'Reconcile']],
 };

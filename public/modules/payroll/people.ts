@@ -100,7 +100,7 @@ export function addEmployee(page: Page, changed: () => unknown): void {
       try {
         await dialog.post(path, pay);
       } catch (error) {
-        // The employee is there all the same.
+        // Only the pay was refused. The employee is saved, and has to appear in the list.
         await changed();
         throw error;
       }

@@ -45,7 +45,7 @@ export async function keepBill(
 ): Promise<(open: Pick<Bill, 'takeUp'>) => Promise<void>> {
   const { review } = page;
   const { timers } = platform;
-  // An earlier visit has seen to it.
+  // An earlier visit of the till has set this up, and it outlives the page.
   if (review.keep) return async () => undefined;
   const keeper = createDraftKeeper('till-open-bill', () => {
     const ticket = review.openTicket?.();

@@ -54,7 +54,7 @@ export function createLines(page: TillPage, { hasRates, day, isOpen, changed }: 
       const drawn = cart.map((line) => cartRow(line, day(), lineDisplay(line), hasRates));
       rows.innerHTML = drawn.join('') || emptyCart();
     });
-    // The line has gone: the next thing is sold from there.
+    // The line that had the focus has gone. It moves to the search, where the next sale goes on.
     if (hadFocus && !rows.contains(document.activeElement)) field(page, 'search').focus();
     for (const line of cart) checkQuantity(line);
   }

@@ -457,7 +457,7 @@ function serveChoices(
   });
   find.addEventListener('input', debounce(listDocuments));
   find.addEventListener('keydown', (event) => {
-    // A scanner ends with it.
+    // A scanner ends its code with Enter, which would send the form.
     if (event.key === 'Enter') event.preventDefault();
   });
   if (!given?.source_id) void listDocuments();

@@ -46,7 +46,7 @@ export function viewReturn(place: Place, goods: StoredReturn): void {
       lines.draw(body, { rows: items.map((item) => ({ ...item, id: item.product_id })) });
       body.insertAdjacentHTML(
         'beforeend',
-        // The lines are without it.
+        // The lines are without tax, so it stands below them.
         (/[1-9]/.test(tax ?? '') ? sum('Tax', money(String(tax))) : '') +
           sum('Total', money(total)) +
           html`<p class="muted">${inMarkup(NO_PAYOUT)}</p>`,

@@ -149,7 +149,7 @@ const drawNewSale = definePage(async (opened) => {
     reloadProducts: () => goods.loadProducts(),
   });
 
-  // Whoever comes back begins a new one.
+  // A sale without goods isn't kept when the person leaves it.
   const leave = () => bill.isOpen() && bill.ticket().cart.length === 0 && bill.clear(true);
   listen(window, 'zarlen:route-change', leave, { signal: page.signal });
 

@@ -50,7 +50,7 @@ export const taxCard: SettingsCard = {
         code: () => openCodeDialog(page, load),
         rate: () =>
           openRateDialog(page, async (rate) => {
-            // The cards above and the till go by the rates too.
+            // Tells the other cards and the till, which use the rates, too.
             send(window, 'zarlen:tax-rule-reviewed');
             if (rate?.waits) await askForReview(page, part(card, '[data-mount="ruleReviews"]'), rate);
           }),

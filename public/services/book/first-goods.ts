@@ -52,7 +52,7 @@ export function createFirstGoodsRequest({
       const isNew = !hasGoods() && !Number(local.read(businessKey(businessKeys.pullCursor, tenantId)));
       if (!isNew || !fullBookAllowed(role)) return;
       early = { of: ownerOf({ tenantId, userId }), answer: ask(tenantId) };
-      // Whoever takes it hears of its failure.
+      // `take` tells of a failure. Without this, the browser would report it as unhandled before that.
       early.answer.catch(() => {});
       underWay = new Promise((resolve) => {
         const stop = timers.after(LONGEST_WAIT_MS, () => finish());

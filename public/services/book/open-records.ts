@@ -58,7 +58,7 @@ export function openAhead(key: CryptoKey): void {
   if (!ahead || ahead.opened) return;
   const { stored, readers } = ahead;
   const texts = openWith(readers, key, stored);
-  // Whoever takes one hears of its failure.
+  // Whoever awaits one hears of its failure. Without this, the browser would report it as unhandled before that.
   for (const text of texts) text.catch(() => {});
   const opened = new Map(stored.records.map(({ at }, number) => [String(at), texts[number] as Promise<Bytes>]));
   ahead = { stored, readers, opened };

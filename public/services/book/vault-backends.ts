@@ -196,7 +196,7 @@ function fileBackend(files: AppFiles): Backend {
           await replaceFile(files, partOf(key, name), textOf(part));
       }
       await replaceFile(files, pathOf(key), textOf(record));
-      // The new record stands by now, and needs none of them.
+      // The new record is stored and needs none of the old parts. If they can't be deleted, nothing is lost.
       await deleteParts(key, old).catch(() => {});
     },
     get: (key) => read(pathOf(key)),

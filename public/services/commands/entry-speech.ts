@@ -53,7 +53,7 @@ export function entrySpeech(face: EntryFace, work: EntryWork, { begins, heard, c
     try {
       const started = globalThis.ZarlenVoiceInput?.capture(face.language.value || 'en', follow);
       if (!started) stop(NO_SPEECH);
-      // A refused one is over already.
+      // If the microphone was refused, the recording has ended before this line.
       else if (work.isBusy()) capture = started;
     } catch (error) {
       if (isCurrent()) stop(reasonOf(error, NO_SPEECH));

@@ -65,7 +65,7 @@ export function createVoiceReview({ page }: Platform, capture: VoiceInput['captu
       const started = capture(language.value, (...report) => {
         if (turn === mine && !box.signal.aborted) follow(...report);
       });
-      // Some are over before they have begun.
+      // If the microphone was refused, the recording has ended before this line.
       if (!stop.disabled) running = started;
     }
 

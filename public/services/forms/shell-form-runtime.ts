@@ -154,7 +154,7 @@ export const isTouched = (control: Control): boolean =>
 
 /** As if it had been drawn with this value: whoever types the old one after a refused save means it. */
 function redraw(control: Control, value: string): void {
-  // Another choice may have left it without that one.
+  // The list may not offer this value any more, after something else was chosen in the form.
   if ('options' in control && !isOffered(control, value)) return;
   control.value = value;
   if (!('options' in control)) control.defaultValue = value;

@@ -52,7 +52,7 @@ export async function authorizeLocalSaleReferences(): Promise<void> {
   owner.verify();
   const book = offlineSalesBook();
   const isSaved = globalThis.ZarlenDB?.db?.persistenceHealth().ok !== false;
-  // There may be space again, and nobody else would find out.
+  // The last save failed. It is tried again here, because there may be room by now.
   if (!isSaved && !(await isStored(book))) {
     throw new Error('It isn’t known whether this device saved it. Keep this page open and try again.');
   }
@@ -65,7 +65,7 @@ export async function authorizeLocalSaleReferences(): Promise<void> {
 export function localSaleReferenceReader(): (path: string) => Promise<unknown> {
   const owner = ownerOfBook();
   const authorized = authorizeLocalSaleReferences();
-  // Each read tells of it.
+  // Each read awaits it and tells of a failure. Without this, the browser would report it as unhandled before that.
   authorized.catch(() => {});
   return async (path) => {
     await authorized;

@@ -97,7 +97,7 @@ async function catchUp({ title, settle }: Order, id: string): Promise<Progress> 
   };
 }
 
-/** Nothing follows an end but the same end. */
+/** Whether an order has this step behind it. A cancelled one takes no other step any more. */
 const isPast = (step: OrderStatus, present: unknown) =>
   isOrderStatus(present) &&
   (present === 'cancelled' ? step === present : ORDER_STATUSES.indexOf(step) <= ORDER_STATUSES.indexOf(present));
@@ -117,7 +117,7 @@ async function findTill(clock: Clock): Promise<Progress> {
   return (newest) => ({ ...newest, settle: newest.settle && { ...newest.settle, ...till } });
 }
 
-/** Nothing until the payment has its till. */
+/** The request for the payment; nothing until it is known into which till the money went. */
 function checkoutOf(order: Order): OrderRequest | undefined {
   const { server_id: id, steps, settle, net_minor, currency } = order;
   if (!settle?.session_id) return undefined;

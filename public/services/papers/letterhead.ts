@@ -153,7 +153,7 @@ export async function embedLogo<Image extends PdfImage>(
     const scale = Math.min(maxWidth / width, maxHeight / height, 1);
     return { image, width: width * scale, height: height * scale };
   } catch {
-    // The business's name stands there all the same.
+    // The logo can't be drawn. The letterhead has the business's name in any case.
     return null;
   }
 }

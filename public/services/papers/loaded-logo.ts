@@ -14,7 +14,7 @@ export async function loadLogo(logo: string): Promise<void> {
     await image.decode();
     loaded = image;
   } catch {
-    // The business's name stands there all the same.
+    // The logo can't be read. Papers have the business's name in any case.
   }
 }
 

@@ -42,7 +42,7 @@ export function quotationContent(
     quantityColumns: [1, 3],
     rows: readRows(lines, (line) => {
       const { description, quantity, unit_price, discount_percent: percent, tax_percent, amount } = fieldsOf(line);
-      // Without it the line wouldn't add up for whoever reads it.
+      // With the discount, or quantity times price wouldn't be the amount of the line.
       const isLess = isText(percent) && /[1-9]/.test(percent);
       const text = isLess ? say(['{text} (discount {percent}%)', { text: String(description), percent }]) : description;
       return [text, quantity, unit_price, tax_percent, amount];

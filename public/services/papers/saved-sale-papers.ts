@@ -66,7 +66,7 @@ export function savedSalePapers(
         await exportSavedSalePdf(async () => sale, settings, paper, 'share', platform, undefined, assertActive);
         return;
       }
-      // For who prints it, not for the customer.
+      // A hint for the person who prints the paper. It doesn't stand on it.
       if (note) ui.toast(note);
       fillPrintArea(sale, settings, { identity, layout });
       printArea();

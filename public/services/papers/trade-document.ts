@@ -79,7 +79,7 @@ export function tradePaper(answer: unknown, { kind, id, partyId, party, currency
         lines,
         (line) => {
           const { description, quantity, unit_price_exact, amount_exact, discountPercent: percent } = fieldsOf(line);
-          // Without it nobody could say why quantity and price come to less.
+          // With the discount, or quantity times price wouldn't be the amount of the line.
           const less = Number(percent) > 0 ? ` (${say(['Discount {percent}%', { percent: String(percent) }])})` : '';
           const what = `${description}${less}`;
           return [what, saleQuantity(quantity), lineAmount(unit_price_exact), lineAmount(amount_exact)];

@@ -105,7 +105,7 @@ export const salesByCustomer: ReportMaker = (needs) => {
   const nameOf = partyNames(needs.D.customers);
   const written = (buyer: Party | string) => (typeof buyer === 'string' ? buyer || say('Walk-in') : nameOf(buyer));
   return {
-    // The ledger's revenue is without it.
+    // Says that these figures include tax, since the revenue in the ledger doesn't.
     sub: needs.taxRates.some((rate) => rate > 0)
       ? `${allSalesDates(needs)} · ${say('with tax')}`
       : allSalesDates(needs),

@@ -109,7 +109,7 @@ export function installRecoveryUI(
     isOpening = true;
     const owner = ownerSnapshot(() => [...signedIn(), location.href]);
     const { activeElement } = document;
-    // A form that waits for one of them leads here, too.
+    // Where the focus returns: the list may have been opened from a form, and not by its own button.
     const invoker = activeElement instanceof HTMLElement && activeElement !== document.body ? activeElement : button;
     try {
       const intents = await storedIntents();

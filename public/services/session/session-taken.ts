@@ -66,7 +66,7 @@ export function installSessionTaken({ page }: Platform): void {
     if (shellOwnsPage()) document.querySelector('#zarlenRoot #main')?.prepend(note);
     else document.querySelector('#app #view')?.before(note);
   });
-  // The other tab may have given it back.
+  // The tab that took the session may have given it back.
   listen(page, 'focus', () => {
     if (taken) globalThis.ZarlenUploader?.get('/auth/me').then(regain, () => {});
   });

@@ -216,7 +216,7 @@ export function setupChrome(platform: Platform, showBusiness: () => Promise<unkn
     // No other page comes, so nothing else leads there.
     if (view && target instanceof Element && target.closest('[aria-current]')) enterPage(view);
   });
-  // On a wide screen it always stands beside the page.
+  // When the window becomes wide the menu stands beside the page, and is no open drawer any more.
   matchMedia(DRAWER).addEventListener('change', () => toggleMenu(false));
   document.addEventListener('keydown', ({ key }) => {
     if (key === 'Escape') closeMenus();

@@ -92,7 +92,7 @@ async function drawPack(host: HTMLElement, card: TaxCard, platform: Platform): P
       },
       saved() {
         isSaving = false;
-        // The button that was pressed goes with its form.
+        // The form disappears with the button that had the focus, so the card gets it.
         host.tabIndex = -1;
         host.focus({ preventScroll: true });
         send(page, 'zarlen:tax-rule-reviewed');

@@ -131,7 +131,7 @@ function postFullExpense(call: LedgerCall, expense: Expense, spentOn: string): P
     reference: number,
     memo: notes,
     source: { type: 'expense', id },
-    // By this name payments settle it.
+    // Payments name an unpaid expense as a bill.
     ...(!paidFrom && { settles: { kind: 'bill', id } }),
     lines: [
       { account: spentOn, debit: costMinor },

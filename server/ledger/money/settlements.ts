@@ -195,7 +195,7 @@ export function postAllocatedPayment(call: LedgerCall, payment: AllocatedPayment
     allocations,
   } = payment;
   if (askedBefore(call, id, payment)) return { id, replayed: true };
-  // A device that sent it first said the same in other words.
+  // A device may have sent this payment before. Its request looked different, so only the terms are compared.
   const known = findDocument(call, 'payment', id);
   if (known) return repeated(known, { direction, party_id: partyId, amount_minor: amountMinor });
   readParty(call, partyId, direction === 'receipt' ? 'customer' : 'supplier');

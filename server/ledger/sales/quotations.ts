@@ -182,7 +182,7 @@ function taxedToday(
       discountBps: percentUnits(line.discount_percent, 2) ?? 0n,
       taxPpm: rates[at] ?? percentUnits(line.tax_percent, 4) ?? 0n,
       taxCode: line.tax_code,
-      // A price without tax says nothing of that.
+      // An untaxed line doesn't say whether its price would include tax: that goes by the tax code's rule of today.
       priceMode: (line.tax_minor === 0 && taxRuleOn(call, line.tax_code, call.today)?.mode) || line.price_mode,
       accountId: line.account_id,
     })),

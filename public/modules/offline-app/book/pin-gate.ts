@@ -87,7 +87,7 @@ export function installPinGate(shell: Shell): PinGateFunctions {
       return refuse('The books could not be downloaded. The old copy is still here. Try again.');
     }
     close();
-    // The key that was lost had sealed both.
+    // The device book was sealed with the same lost key as the lists, so it is replaced, too.
     await replaceDeviceBook(shell);
   }
 

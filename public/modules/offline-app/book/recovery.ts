@@ -59,7 +59,7 @@ export function installRecovery(shell: Shell): RecoveryFunctions {
     try {
       const outcome = told(await service.run(writeTo('#recoveryStatus')));
       tell(status, ...outcome);
-      // The screen has gone by now, and the person with it.
+      // The recovery screen has closed by now, so the person is told on the page, too.
       tell($('#keptStat'), ...outcome);
       shell.notice(outcome.map(say).join(' '));
       keptRecordsUI();
@@ -117,7 +117,7 @@ export function installRecovery(shell: Shell): RecoveryFunctions {
   onTap('#recoveryKept', () => downloadKeptRecords(writeTo('#recoveryStatus')));
   onTap('#recoverySignOut', () => $('#signOut')?.click());
   onTap('#keptDl', () => downloadKeptRecords(writeTo('#keptStat')));
-  // What it says of an earlier rebuild is over.
+  // Another rebuild is due: the message speaks of the one before.
   listen(platform.page, 'zarlen:sync-epoch-changed', () => $('#recoveryStatus')?.replaceChildren());
   listen(platform.page, 'zarlen:sync-epoch-restored', keptRecordsUI);
   listen(platform.page, 'zarlen:book-ready', () => void lookAgain());

@@ -42,7 +42,7 @@ export function installRestore(shell: Shell): RestoreFunctions {
   forget();
   listen(platform.page, 'zarlen:tenant-reset', forget);
   listen(platform.page, 'zarlen:tenant-active', forget);
-  // What it said of this device's book is over.
+  // The device's book was rebuilt, and the message speaks of the one before.
   listen(platform.page, 'zarlen:sync-epoch-restored', forget);
 
   onTap('#impAll', () => picker?.click());

@@ -68,7 +68,7 @@ export function installCounterKeys(shell: Shell): CounterKeyFunctions {
 
   /** Where the goods stay beside the bill, a long bill moves on to what was scanned last. */
   function showLine(code: string): void {
-    // By then the page has been laid out for its own sake.
+    // In the next frame, when the browser has laid out the page anyway. Asked now, it would have to do so twice.
     shell.platform.timers.nextFrame(() => {
       if ($('#posToBill')?.getClientRects().length) return;
       const line = $(`#posCart [data-inc="${CSS.escape(code)}"]`)?.closest('.cart-row');

@@ -87,7 +87,7 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
         </div>
       </section>`,
     );
-    // By then the page has been laid out for its own sake.
+    // In the next frame, when the browser has laid out the page anyway. Asked now, it would have to do so twice.
     platform.timers.nextFrame(() => {
       makeRoom();
       box()?.scrollIntoView({ block: 'nearest' });

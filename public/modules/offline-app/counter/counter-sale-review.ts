@@ -148,7 +148,7 @@ export function installSaleReview(shell: Shell): SaleReviewFunctions {
       // The receipt goes with the first line of the next bill.
       addEarly(review);
       shell.showCounterSaleDone(review);
-      // By then the page has been laid out for its own sake.
+      // In the next frame, when the browser has laid out the page anyway. The focus would have it do so twice.
       platform.timers.nextFrame(() => $('#posQ')?.focus({ preventScroll: true }));
     },
 

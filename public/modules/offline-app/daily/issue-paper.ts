@@ -31,7 +31,7 @@ export async function issuePaper(
       const getSettings = () => server.get('/settings');
       const offline = !isConnected;
       const { identity, note } = await reviewedDocumentIdentity({ isCurrent, getSettings, platform, offline });
-      // For who sends it, not for who gets it.
+      // A hint for the person who sends the paper. It doesn't stand on it.
       if (note) toast(note);
       const model = brandedCommitmentModel(content, identity);
       return { model, identity, fileName, pdf: as === 'print' ? null : await renderAccountingPdf(model) };

@@ -211,7 +211,7 @@ export function installPartyPage(shell: Shell): PartyPageFunctions {
       presses += 1;
       const press = presses;
       if (open && !isOnServer(open.party)) await shell.sendFirst(open.party);
-      // Whoever waits presses again, and wants one form.
+      // People press again while they wait. Only the last press opens a form.
       if (press !== presses || !isHere()) return null;
       const host = $(`#${place}`);
       if (!host || !open || open.isSupplier || !isOnServer(open.party)) {

@@ -108,7 +108,7 @@ export function simpleHome(shell: Shell): SimpleHome {
   function moneyMarkup(figures: HomeFigures | undefined): string {
     const cash = html`<button type="button" class="kpi-d" data-daily="go" data-value="cashbook">${inMarkup('Cash & bank')}
       <b>${amountMarkup(figures?.money)}</b></button>`;
-    // The customers paid more than that.
+    // Says why the figure is less than what customers paid.
     const notes = [hasReturns(shell) && 'After returns', S.gst > 0 && 'Before tax'];
     const note = notes.flatMap((words) => (words ? html` · ${inMarkup(words)}` : [])).join('');
     const sales = html`<div class="kpi home-sales">

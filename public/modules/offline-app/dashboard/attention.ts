@@ -122,7 +122,7 @@ export function installAttention(shell: Shell): AttentionFunctions {
   /** What only this device knows, as it is now. */
   function ownLines(): Alert[] {
     const pending = shell.pendingCount();
-    // While the books are opening, that is what it says.
+    // While the books are opening, nothing is counted: a line says that they are.
     const isComing = isBookOpening() || shell.callIfThere('areDocumentsComing');
     const { count: held, uncosted } = isComing ? { count: 0, uncosted: 0 } : heldNow();
     const lines = [

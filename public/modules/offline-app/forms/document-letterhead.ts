@@ -42,7 +42,7 @@ export function installDocumentLetterhead(shell: Shell): DocumentLetterheadFunct
     confirmedLetterhead,
     async withLetterhead(model, isCurrent) {
       const { identity, note } = await confirmedLetterhead(isCurrent);
-      // For who sends it, not for who gets it.
+      // A hint for the person who sends the paper. It doesn't stand on it.
       if (note) shell.toast(note);
       return withPdfIdentity(model, identity);
     },

@@ -15,7 +15,7 @@ interface SavedRecord {
 export function finishSave(shell: Shell, { message, page, added }: SavedRecord = {}): true {
   shell.queue();
   if (added && shell.callIfThere('goBackWith', ...added)) {
-    // Where it was needed.
+    // The person is back in the form that needed this record.
   } else if (page) {
     // A form that is still open would hold its page back.
     shell.closeSheets();

@@ -91,7 +91,7 @@ export function installModulePageSection(shell: Shell): ModulePageFunctions {
       const kept: unknown = JSON.parse((key && local.read(key)) || 'null');
       if (isRecord(kept)) info = kept as typeof info;
     } catch {
-      // The server will say it again.
+      // What was kept can't be read. The server will send it again.
     }
   }
 

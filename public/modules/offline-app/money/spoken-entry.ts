@@ -107,7 +107,7 @@ export function installSpokenEntry(shell: Shell): SpokenEntryFunctions {
       await shell.uploadNow();
       await shell.pullNow();
       if (!isCurrent()) return;
-      // An upload that the server refused ends without a failure.
+      // Looked at here, because an upload doesn't fail when the server refuses a record.
       const own = shell.acctOf(head.c);
       if (own && !own.sy && !own.srv) throw new Error(say('The server has not taken the account yet.'));
       shell.toast([`${CLASS_NAMES[head.k]} account {code} {name} added`, { code: head.c, name }]);

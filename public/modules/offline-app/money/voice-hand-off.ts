@@ -36,7 +36,7 @@ export function installVoiceHandOff(shell: Shell): VoiceHandOffFunctions {
     try {
       await reviewHere(words, current);
     } catch (error) {
-      // The reasons say that the words are saved.
+      // The errors say that the words are saved. Where they couldn't be, another one is shown.
       throw isKept ? error : new Error(say(NOT_KEPT));
     }
   }

@@ -217,7 +217,7 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
       const amount = documentMoney.amount(shell.majorOf(shell.accountNaturalMinor(open.code)));
       return [counted, '·', [open.text, { amount }]];
     } catch {
-      // The list is whole without it.
+      // The balance can't be read now. The list does without.
       return [counted];
     }
   }

@@ -70,7 +70,7 @@ export function installSession(shell: Shell): SessionFunctions {
     callIfThere('openSyncStream');
   });
   onTap('#netPill', () => {
-    // A line that is dead can only be looked for.
+    // There is no connection that could be switched off: a tap looks for one.
     if (S.online && !reachesServer(platform)) return globalThis.networkManager?.scheduleImmediateCheck();
     staysOffline = S.online;
     showNetwork(!S.online);
@@ -215,7 +215,7 @@ export function installSession(shell: Shell): SessionFunctions {
 
     lockApp() {
       const wasOpen = isOpen();
-      // The next business has others.
+      // The next business may use other modules.
       callIfThere('applyModuleVisibility', null);
       callIfThere('closeSyncStream');
       frame()?.classList.add('locked');

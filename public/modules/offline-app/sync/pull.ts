@@ -57,7 +57,7 @@ export function installPull(shell: Shell, Line = globalThis.EventSource): PullFu
   const { D, PULL_STATE, COUNTER_STOCK_STATE, platform, callIfThere } = shell;
   const { timers } = platform;
   const pullOnce = shellForwarder(() => globalThis.DodevaVhellPullOnce, shell, {
-    // Before the counter is there, nothing lies on it.
+    // As long as the counter isn't built, there is no bill whose items must be kept.
     keepBillItems: <Result>(change: () => Result): Result =>
       shell.offers('keepBillItems') ? shell.keepBillItems(change) : change(),
   });

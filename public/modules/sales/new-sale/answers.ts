@@ -38,7 +38,7 @@ export function answerShower({
       fields.customer.show(rows, bill.ticket().customerId);
       bill.restoreCustomer();
       mark('sale-customers-ready');
-      // The shell may have brought one along.
+      // The shell may have opened this form for a customer, and waits for the list to choose them.
       send(window, 'zarlen:sale-customers-ready');
     },
     locations(rows) {

@@ -29,7 +29,7 @@ export function bindReceipts(root: HTMLElement): NamedReceipts {
   const host = partOf(root, '[data-receipts]');
   let receipts: NamedReceipt[] = [];
 
-  // Before the bill hears of it and computes.
+  // Must listen before the bill, which computes with these values.
   host.addEventListener('input', ({ target }) => {
     if (!(target instanceof HTMLInputElement || target instanceof HTMLSelectElement)) return;
     const receipt = receipts[Number(target.closest<HTMLElement>('[data-receipt]')?.dataset.receipt)];

@@ -33,7 +33,7 @@ export async function discardDeviceBook(verify: () => void): Promise<void> {
   verify();
   const book = detachBook();
   globalThis.__ZARLEN_CANONICAL_BOOT__ = { state: 'rebuilding', reason: null };
-  // Whoever still held the book would write it back.
+  // Closed first: work that still has the book would otherwise store it again.
   book?.close();
   await book?.discardStoredImage?.();
 }

@@ -83,7 +83,7 @@ function moreMenu({ timers }: Platform, root: Element) {
     close();
   });
   element?.addEventListener('click', ({ target }) => {
-    // What the button opens must still find it on the screen.
+    // Closed only after the click: what the button opens looks for it on the screen, to give the focus back later.
     if (target instanceof Element && target.closest('button')) timers.after(0, close);
   });
   document.addEventListener('pointerdown', ({ target }) => {

@@ -92,7 +92,7 @@ export function createCookieRestore(
     isPutOff: () => isPutOff,
 
     readEarly() {
-      // A storage that doesn't answer may hide a sign-out.
+      // Only if it is certain that no sign-out waits to be repeated. A storage that can't be read may have one.
       const mayRead = storage.local.read(localKeys.logoutPending) === null;
       if (!mayRead || !globalThis.ZarlenEarlyShell || phone || live.session) return;
       globalThis.DodevaVtartup?.mark('auth-check-start');

@@ -22,7 +22,7 @@ interface Link {
 /** Ways to the administration screens: those of the shell's menu, which alone knows what the person may open. */
 export function mountAdministrationLinks(host: HTMLElement, bar: HTMLElement, signal: AbortSignal): void {
   const side = document.querySelector('#zarlenRoot #side');
-  // For staff the menu is there too, but its pages aren't.
+  // On the staff's pages the shell's menu exists as well, but leads nowhere.
   if (!side || globalThis.DodevaVhell?.owns === false) return;
   const region = element('nav', { class: 'settings-links', 'aria-label': 'Settings and Administration', hidden: '' });
   bar.after(region);
