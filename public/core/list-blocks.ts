@@ -35,17 +35,17 @@ export interface RowsSeen {
 
 /** The rows of a long list, in blocks that come and go on the page together. What is away keeps its place. */
 export interface RowBlocks<Row> {
-  /** The rows stand on the page: nobody has written anything else into the host. */
+  /** Whether the rows are still on the page. Something else may have been written into the host. */
   areThere(): boolean;
   /** Where the list begins on the screen. */
   top(): number;
-  /** Writes the list anew, with the same parts drawn as before. Of one that is as long, those out of sight follow in steps. */
+  /** Shows other rows, at the same place of the list. If there are as many, those out of sight are only drawn in later steps. */
   show(rows: readonly Row[]): void;
   /** Tiles stand side by side, and a block ends where a line does. True when that made it necessary to draw anew. */
   fitColumns(): boolean;
   /** Brings the rows that came into sight, and takes away those that are far from it. */
   follow(sight: Sight): 'nothing' | 'part' | 'all';
-  /** Gives what takes away again those that weren't there. */
+  /** Draws all rows, as for printing. Gives the function that takes those away again that weren't drawn before. */
   showAll(): () => void;
   /** False when the row isn't among those of the list. */
   redraw(row: Row): boolean;

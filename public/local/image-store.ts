@@ -65,7 +65,7 @@ export interface StoredImage {
 export const WORTH_RENEWING = 1 / 8;
 /** To find and open one more record takes as long as to read so much. */
 const SIZE_OF_READING = 32 * 1024;
-/** A smaller image counts as one of this size: however many changes lie beside it, they are read before anybody notices. */
+/** A smaller image counts as one of this size: to read a few more changes beside it takes no time that is felt. */
 const SMALL_IMAGE = 32 * 2 ** 20;
 
 interface OpenImage {

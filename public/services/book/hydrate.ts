@@ -67,7 +67,7 @@ const LISTS = {
 
 const TABLES = Object.keys(LISTS);
 
-/** These move the goods that the lists have. What is new there comes after them, with all that was moved. */
+/** Sales and purchases change the stock of goods in the lists. So they are merged before other news. */
 const MOVING = ['sales', 'purchases'];
 const NEWS_TABLES = [...MOVING, ...TABLES.filter((table) => !MOVING.includes(table))];
 

@@ -84,8 +84,8 @@ export function postRefund(call: LedgerCall, type: PartyType, refund: Refund) {
 }
 
 /**
- * An advance that is entered after money was refunded on a later day gives what of that would be owed otherwise: it had been entered
- * as an ordinary payment before. A refund that other credit has paid is none of its business.
+ * For an advance that is entered late, when money was refunded on a later day already. It had been entered as an ordinary payment
+ * before, and is put right now: the refund is taken from this advance, but for what other credit has covered.
  */
 export function refundFromAdvance(call: LedgerCall, paymentId: string): void {
   const payment = findDocument(call, 'payment', paymentId);

@@ -84,8 +84,8 @@ export function openDocuments({ book }: LedgerCall, partyId: string, isCustomer:
 }
 
 /**
- * What money settles that is for no document, or first of all for one: the oldest, an opening balance in its turn. What of it is
- * `posted` is off the party's balance already.
+ * Spreads money that names no document over the open ones, the oldest first. The opening balance takes its turn among them. With
+ * `first`, it begins with that document. The `posted` part of the money is off the party's balance already.
  */
 export function oldestFirst(
   call: LedgerCall,

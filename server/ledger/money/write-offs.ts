@@ -2,10 +2,10 @@ import { refuse } from '../../http/refusal.ts';
 import type { LedgerCall } from '../feed.ts';
 import { followersOf, type OwnDocument } from '../own-documents.ts';
 
-/** What of a return goes against a debt that was given up: the customer gets no money that he never paid. */
+/** The part of a return that was written off and never paid. It lowers that loss, and the customer gets no money for it. */
 export interface WrittenOffPart {
   readonly write_off_id: string;
-  /** On which the loss stands: bad debts, or what was set aside for them. */
+  /** The account that bears the loss: bad debts, or the allowance for them. */
   readonly account_id: string;
   readonly amount_minor: number;
 }

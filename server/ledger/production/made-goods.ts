@@ -8,7 +8,10 @@ import { keepLatestCost, unitCostOf } from '../stock/stock-cost.ts';
 import { accountOfWork, waitingMaterial } from './order-costs.ts';
 import { FINER, findProductionOrder } from './production-orders.ts';
 
-/** Material turned out to have cost so much more: the goods that were made of it bear that, and what waits for others its part. */
+/**
+ * Follows material that turned out to have cost `more` than it was issued for. The goods that were made on its order bear that,
+ * but for the part of material which still waits there for further goods.
+ */
 export function followMaterial(call: LedgerCall, issueId: string, more: bigint): void {
   const { book } = call;
   const issue = book.get('SELECT * FROM production_material_issues WHERE id = ?', [issueId]);
@@ -31,7 +34,7 @@ export function followMaterial(call: LedgerCall, issueId: string, more: bigint):
   bearCost(call, order, more - (waiting() - before));
 }
 
-/** The goods that were made on an order cost so much more altogether. Gives what nobody could bear. */
+/** Spreads a further cost over the goods that were made on an order. Gives it back if there are none that could take it. */
 export function bearCost(call: LedgerCall, order: SqlRow, more: bigint): bigint {
   const { book } = call;
   const made = book.all(

@@ -6,7 +6,7 @@ import { findBom, materialsFor } from './boms.ts';
 import { componentsOf, FINER } from './production-orders.ts';
 import { productionAccount } from './production-settings.ts';
 
-/** An order stays on the account on which it began, whatever is chosen for the next ones. */
+/** The account for an order's work in progress: the one that was chosen when it began, also if another one was chosen since. */
 export function accountOfWork(call: LedgerCall, orderId: string): string {
   const { wip } = readDetails<{ wip: string }>(call, orderId);
   if (wip) return wip;
@@ -27,7 +27,7 @@ const COSTS = `(
 export const openCost = ({ book }: LedgerCall, orderId: string): bigint =>
   BigInt(Number(book.get(`SELECT COALESCE(SUM(cost), 0) AS cost FROM ${COSTS}`, [orderId])?.cost));
 
-/** By how much its goods took more with them by the end of some day than it had cost by then. */
+/** Finished goods take costs out of the order. By how much that was more, on the worst day, than the order had cost until then. */
 export const shortBy = ({ book }: LedgerCall, orderId: string): bigint => {
   const row = book.get(
     `SELECT -MIN(open) AS short FROM (SELECT SUM(SUM(cost)) OVER (ORDER BY day) AS open FROM ${COSTS} GROUP BY day)`,

@@ -15,9 +15,9 @@ export interface HeldBillFunctions {
   recallBill(): void;
   /** Call it when the person leaves the till: a customer who was chosen and bought nothing isn't the next one. */
   forgetBuyer(): void;
-  /** Call it after every change of the bill, which is on the screen first, and then on disk. */
+  /** Keeps the open bill on disk, once it was drawn. Call it after every change of the bill. */
   keepOpenBill(): void;
-  /** The next visit would find all bills as they are. */
+  /** Whether all bills are on disk as they are now, so that the next visit finds them. */
   areBillsKept(): boolean;
   /** The id that the sale of the open bill gets. The bill is kept with it, long before the sale. Each is given once. */
   takeSaleId(): string;

@@ -16,11 +16,11 @@ export interface DrawnPages {
   forget(id: string): void;
   /** No page has been drawn since the last business went. */
   isNone(): boolean;
-  /** Draws every page that shows something, without the business that goes, and forgets them. */
+  /** For a business that goes: draws the pages that show something of it once more, now empty, and forgets them. */
   empty(): void;
 
   isOnScreen(id: string): boolean;
-  /** On the way in one page may lead to another: only that where it ends is drawn, by `drawEntered`. */
+  /** Somebody is just signing in, and may be led from page to page. Only the last one is drawn, by `drawEntered`. */
   isStillToEnter(): boolean;
 }
 

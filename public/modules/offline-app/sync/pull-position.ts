@@ -9,10 +9,10 @@ export interface PullPosition {
 }
 
 export function pullPosition({ PULL_STATE, platform: { storage } }: Shell): PullPosition {
-  /** The position where the browser may keep no books: it ends with the sign-in, as they do. */
+  /** Where the browser may keep no books, the position is only remembered here. It goes with the sign-in, as the books do. */
   let unwritten: { owner: OwnerSnapshot; position: number } | null = null;
 
-  /** Null when none was written: the PIN that lets the device keep a book came after the pull. A 0 asks for all again. */
+  /** Null if none was written, as before a PIN lets this device keep a book. That isn't 0, which asks for everything again. */
   function storedPosition(): number | null {
     const tenantId = globalThis.ZarlenTenantSession?.context()?.tenantId;
     const written = tenantId && storage.local.read(businessKey(businessKeys.pullCursor, tenantId));
@@ -21,7 +21,7 @@ export function pullPosition({ PULL_STATE, platform: { storage } }: Shell): Pull
 
   function pullCursor(): number {
     const position = unwritten?.owner.holds() ? unwritten.position : storedPosition();
-    // The book that was loaded may be older than what the device noted.
+    // The lists may have been saved before this position was noted. Then they go on from their own, or they would miss changes.
     return Math.min(position ?? Number.POSITIVE_INFINITY, PULL_STATE.bookCursor ?? position ?? 0);
   }
 
