@@ -7,6 +7,7 @@ import { refusalOf } from '../http/errors.ts';
 import { Refusal, refuse } from '../http/refusal.ts';
 import type { Call } from '../http/route.ts';
 import { answerAnew, refusedWith } from '../http/submissions.ts';
+import { needsThread } from '../ledger/stock/patience.ts';
 import type { Migration } from '../store/migrations.ts';
 import { anyNameOf, recordChange } from './audit.ts';
 import { rehearse } from './rehearse.ts';
@@ -193,6 +194,7 @@ export function approve(call: Call, id: string): unknown {
       return answer;
     });
   } catch (error) {
+    if (needsThread(error)) throw error;
     const refusal = refusalOf(error);
     // Whoever decides has no date to choose.
     const told = refusal.code === 'PERIOD_CLOSED' ? new Refusal(409, refusal.code, CLOSED_SINCE) : refusal;

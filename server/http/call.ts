@@ -5,6 +5,7 @@ import type { FastifyRequest } from 'fastify';
 import { businessDay } from '../../packages/shared/business-day.ts';
 import { definiteRefusal } from '../../public/shared/api-error.ts';
 import { checkAccess } from '../business/access.ts';
+import { needsThread, whileOthersWait } from '../ledger/stock/patience.ts';
 import type { Copies } from '../ledger/sync/keep-copies.ts';
 import type { Businesses } from '../store/businesses.ts';
 import type { People } from '../store/people.ts';
@@ -99,7 +100,9 @@ export async function perform(route: Route, request: FastifyRequest, services: S
   let answer: Reply | undefined;
   const warnings: Call['warnings'] = [];
   const write = <T>(work: () => T) => {
-    const written = commit({ ...open, book: tenant.book, tenant, today, session, warnings }, submission, work);
+    const written = whileOthersWait(tenant.book, () =>
+      commit({ ...open, book: tenant.book, tenant, today, session, warnings }, submission, work),
+    );
     answer = written.answer;
     return written.value;
   };
@@ -117,12 +120,13 @@ export async function perform(route: Route, request: FastifyRequest, services: S
         isPassing: true,
       });
     if (route.apart && !route.isBrief) return jsonReply(await readApart(route.path));
-    if (mayTakeLong(route, request, () => services.businesses.sizeOf(tenant.id))) {
+    const writeApart = () => {
       const { headers } = open;
       const { query, ...content } = contentOf(route, request);
       const terms = { method: route.method, headers, session, submission };
       return apart.write(route.path, content, { tenant, role: session.role, query }, terms);
-    }
+    };
+    if (mayTakeLong(route, request, () => services.businesses.sizeOf(tenant.id))) return writeApart();
     const call: Call = {
       ...open,
       ...contentOf(route, request),
@@ -144,8 +148,13 @@ export async function perform(route: Route, request: FastifyRequest, services: S
       return jsonReply(await apart.readBriefly(route.path, content, { tenant, role: session.role, query }, answer));
     }
     const holdsItself = route.method === 'GET' || route.ownWrites;
-    const value = holdsItself ? await handle(call) : write(() => handle(call));
-    return answer ?? replyOf(value);
+    try {
+      const value = holdsItself ? await handle(call) : write(() => handle(call));
+      return answer ?? replyOf(value);
+    } catch (error) {
+      if (needsThread(error)) return writeApart();
+      throw error;
+    }
   }).catch((error) => {
     const refusal = refusalOf(error);
     try {

@@ -2,7 +2,7 @@ import { openToWrite } from '../sqlite.ts';
 import { openBeside } from '../store/data-folder.ts';
 import { createPeople } from '../store/people.ts';
 import type { AskedApart } from './apart.ts';
-import { commit } from './commit.ts';
+import { commit, replyOf } from './commit.ts';
 import type { Call, Reply, Route } from './route.ts';
 
 /** What a write needs beside what a read does. */
@@ -31,7 +31,14 @@ export function writeBook(
     },
   };
   try {
-    return commit(write, submission, () => handle(call)).answer;
+    let answer: Reply | undefined;
+    const written = <T>(work: () => T) => {
+      const done = commit(write, submission, work);
+      answer = done.answer;
+      return done.value;
+    };
+    const value = route.ownWrites ? handle({ ...call, write: written }) : written(() => handle(call));
+    return answer ?? replyOf(value);
   } finally {
     folder?.people.close();
     // What was written goes from the log into the book here, and not with somebody's next sale; but no backup that reads the book is waited for.

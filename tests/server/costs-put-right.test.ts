@@ -5,6 +5,7 @@ import { postPurchase, postSale } from '../../server/ledger/documents.ts';
 import { reverseTrade } from '../../server/ledger/reversals.ts';
 import { postReturn, reverseReturn } from '../../server/ledger/sales/returns.ts';
 import { postLateCosts } from '../../server/ledger/stock/late-costs.ts';
+import { needsThread, whileOthersWait } from '../../server/ledger/stock/patience.ts';
 import { reprice } from '../../server/ledger/stock/repricing.ts';
 import { postStockAdjustment, reverseStockAdjustment } from '../../server/ledger/stock/stock-adjustments.ts';
 import { postStockTransfer, reverseStockTransfer } from '../../server/ledger/stock/stock-transfers.ts';
@@ -288,3 +289,35 @@ test.for(METHODS.flatMap((method) => SEEDS.map((seed) => [method, seed] as const
     ).toBeLessThan(method === 'WAC' ? 300 : 6);
   },
 );
+
+test('a purchase that went into a few sales is taken back at once, and one that went into thousands not while others wait', async () => {
+  const room = await openStockroom('FIFO');
+  const { call, rice } = room;
+  const { book } = call;
+  const hand = hands(room);
+  hand.buy(9000, 1000);
+  const soldTo = (customers: number) => {
+    const items = Array.from({ length: customers }, () => ({ productId: rice, qty: 1, unitPriceMinor: 2000 }));
+    postSale(call, { id: randomUUID(), saleDate: TODAY, taxRatePpm: 0, items });
+  };
+  const takeBack = () => {
+    const undo = hand.buy(9000, 1100);
+    const wrong = String(book.get("SELECT id FROM purchases WHERE status = 'posted' ORDER BY rowid LIMIT 1")?.id);
+    return { undo, first: () => book.transaction(() => reverseTrade(call, 'purchase', wrong)) };
+  };
+  soldTo(100);
+  whileOthersWait(book, takeBack().first);
+  soldTo(1100);
+  const { first } = takeBack();
+  const before = booksOf(room);
+  let ended: unknown;
+  try {
+    whileOthersWait(book, first);
+  } catch (error) {
+    ended = error;
+  }
+  expect(needsThread(ended)).toBe(true);
+  expect(booksOf(room)).toEqual(before);
+  first();
+  expect(booksOf(room)).not.toEqual(before);
+});

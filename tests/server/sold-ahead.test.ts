@@ -140,6 +140,51 @@ test('a cost that is typed only after the sale reaches it by every door, and unt
   await expectAgreement(owner);
 });
 
+/** A sale of one thing in so many lines, as a till sends it. */
+const soldInLines = (product_id: string, lines: number) => {
+  const items = Array.from({ length: lines }, () => ({ id: uuidv7(), product_id, qty: '1', unit_price_minor: 5000 }));
+  const terms = { customer_id: null, sale_date: '2026-03-10', currency: 'PKR', discount_minor: 0, tax_minor: 0 };
+  return ['sale', { id: uuidv7(), ...terms, items }] as const;
+};
+
+test('a price that is typed again is that of all lines of a bill', async ({ server }) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const { id } = await owner.post('/products', { name: 'Chai', negative_stock: 'allow' });
+  await device(owner).do(soldInLines(id, 3));
+  for (const [purchase_price, cost] of [
+    ['30', '90.00'],
+    ['20', '60.00'],
+  ]) {
+    await owner.put(`/products/${id}`, { name: 'Chai', purchase_price });
+    expect(await balances(owner, '5000')).toEqual([cost]);
+  }
+});
+
+test('what thousands of goods had cost is put right by every door, and a repeat gets the same answer', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const accountant = await server.hire(owner, 'accountant');
+  const { id } = await owner.post('/products', { name: 'Chai', negative_stock: 'allow' });
+  const till = device(owner);
+  for (let sold = 0; sold < 3; sold += 1) await till.do(soldInLines(id, 400));
+  const cost = async () => (await balances(owner, '5000'))[0];
+  await till.do(['product', { id, cost_price_minor: 3000, field_hlc: { cost_price_minor: till.stamp() } }]);
+  expect(await cost()).toBe('36000.00');
+  const wrong = await buy(owner, id, '2000', '10');
+  expect(await cost()).toBe('12000.00');
+
+  const body = { id: randomUUID(), reason: 'Mistake', with_payments: true };
+  const key = { 'idempotency-key': randomUUID() };
+  const undo = () => accountant.post(`/purchases/${wrong.id}/reverse`, body, key);
+  const { approval_id } = await undo();
+  const approve = () => owner.post(`/correction-approvals/${approval_id}/approve`);
+  const approved = await approve();
+  expect(await cost()).toBe('36000.00');
+  expect([await approve(), await undo()]).toEqual([approved, approved]);
+  await expectAgreement(owner);
+});
+
 test('a new purchase price is that of new goods: what was sold at a known one keeps it, unless it was typed wrongly today', async ({
   server,
 }) => {

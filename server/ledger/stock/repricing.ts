@@ -3,6 +3,7 @@ import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 import { divRound, magnitude } from '../../../packages/shared/decimal.ts';
 import { asMeant, readSteps } from './as-meant.ts';
 import { costOfSome, type Goods, type Layer, type Lived, liveThrough, type Step } from './lived-through.ts';
+import { needPatience } from './patience.ts';
 import { fromTheFirst, sinceSettled } from './since-settled.ts';
 
 /**
@@ -13,6 +14,7 @@ import { fromTheFirst, sinceSettled } from './since-settled.ts';
 export function reprice(book: SqliteLike, productId: string, grown: ReadonlyMap<string, bigint> = new Map()): void {
   const news = new Set(book.all('SELECT movement_id FROM server_uncounted_movements').map((row) => row.movement_id));
   const { steps, isAll, ...terms } = sinceSettled(book, productId, { news, grown });
+  needPatience(book, steps.length);
   const believed = steps
     .filter(({ id }) => !news.has(id))
     .map((step) => ({ ...step, worthMinor: step.worthMinor - (grown.get(step.id) ?? 0n) }));

@@ -2,6 +2,7 @@ import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 import { readSteps } from './as-meant.ts';
 import { costingMethod } from './costing-method.ts';
 import { type Layer, noGoods, type Step, type Terms, totalOf } from './lived-through.ts';
+import { needPatience } from './patience.ts';
 
 /** For a product that is lived through from its first day. */
 export const fromTheFirst = (book: SqliteLike, productId: string): Terms => ({
@@ -50,6 +51,7 @@ export function sinceSettled(book: SqliteLike, productId: string, wanted: Wanted
       return { method: costingMethod({ book }), known, firstCostMinor, steps: since, isAll: false };
     }
     if (steps.length < many) return { ...fromTheFirst(book, productId), steps, isAll: true };
+    needPatience(book, many);
   }
 }
 

@@ -4,6 +4,7 @@ import { businessDay } from '../../../packages/shared/business-day.ts';
 import { divRound } from '../../../packages/shared/decimal.ts';
 import { decodeHlc } from '../../../packages/shared/hlc.ts';
 import type { LedgerCall } from '../feed.ts';
+import { needPatience } from './patience.ts';
 import { changeCost } from './repricing.ts';
 import { change, countMovements, partOf, type Shelf } from './stock-layers.ts';
 
@@ -33,6 +34,7 @@ export function costSoldAhead(call: LedgerCall, productId: string, before?: SqlR
          AND m.product_id = ?1 AND (m.movement_date >= ?3 OR m.unit_cost_minor = 0))))`,
     [productId, Number(isFirst || wrong > 0n), wrong > 0n ? call.today : '~'],
   );
+  needPatience(book, ahead.length);
   for (const row of ahead) {
     const { id, layerId, qty, costMinor } = partOf(row);
     const costOf = (one: bigint) => divRound(one * qty, QTY_SCALE);
@@ -51,11 +53,12 @@ function typedToday({ today, tenant }: LedgerCall, { cost_price_minor, field_hlc
   return isOfToday ? BigInt(Number(cost_price_minor ?? 0)) : 0n;
 }
 
-/** Whether it is known what took the goods of a draw. That costs so much more now. */
+/** Whether it is known what took the goods of a draw: of a bill with two lines of them, the one that says so. That costs so much more now. */
 function chargeDraw(book: SqliteLike, { productId, placeId }: Shelf, drawId: number, more: bigint): boolean {
   const taken = book.get(
     `SELECT m.id FROM server_stock_draws d JOIN stock_movements m ON m.source_type IN (${TAKES}) AND m.source_id = d.source_id
-     WHERE d.id = ? AND m.product_id = ? AND m.warehouse_id = ? AND m.qty_delta_scaled < 0 LIMIT 1`,
+     WHERE d.id = ? AND m.product_id = ? AND m.warehouse_id = ? AND m.qty_delta_scaled < 0
+     ORDER BY m.qty_delta_scaled = -d.qty AND COALESCE(m.total_cost_minor, 0) = -d.cost_minor DESC LIMIT 1`,
     [drawId, productId, placeId],
   );
   if (taken) changeCost(book, String(taken.id), -more);
