@@ -1,4 +1,5 @@
 import { CodedError } from '../../../packages/shared/coded-error.ts';
+import { paintWhole } from '../../core/paint-whole.ts';
 import { isNarrow } from '../../core/widths.ts';
 import { writeText } from '../../core/write-list.ts';
 import { clearStickyDocumentId } from '../../services/document-identity.ts';
@@ -113,6 +114,7 @@ export function createBill(page: TillPage, form: BillForm = TILL_FORM): Bill {
       complete.disabled = true;
       form.drawn(false);
     }
+    paintWhole(complete.parentElement, part(page, '[data-paid]').parentElement);
     for (const changed of followers) changed();
   }
 

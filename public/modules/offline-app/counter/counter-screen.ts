@@ -1,3 +1,4 @@
+import { paintWhole } from '../../../core/paint-whole.ts';
 import { inMarkup } from '../../../core/phrases.ts';
 import { isNarrow } from '../../../core/widths.ts';
 import { write, writeText } from '../../../core/write-list.ts';
@@ -123,6 +124,7 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
       showWarnings(shell, [tax ?? '', ...warnings, refusal ? inMarkup(refusal).markup : '']);
       const complete = $<HTMLButtonElement>('#posComplete');
       if (complete) complete.disabled = Boolean(refusal || bill.saleReview || !attempt(values.calc));
+      paintWhole(complete?.parentElement, $('#posPay')?.parentElement);
     });
   }
 
