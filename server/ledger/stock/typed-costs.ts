@@ -31,7 +31,7 @@ export function costSoldAhead(call: LedgerCall, productId: string, before?: SqlR
     `SELECT d.*, l.place_id FROM server_stock_layers l JOIN server_stock_draws d ON d.layer_id = l.id AND d.qty > 0
      WHERE l.product_id = ?1 AND l.qty < 0 AND (d.cost_minor = 0 OR (?2 AND EXISTS (
        SELECT 1 FROM stock_movements m WHERE m.source_type IN (${TAKES}) AND m.source_id = d.source_id
-         AND m.product_id = ?1 AND (m.movement_date >= ?3 OR m.unit_cost_minor = 0))))`,
+         AND +m.product_id = ?1 AND (m.movement_date >= ?3 OR m.unit_cost_minor = 0))))`,
     [productId, Number(isFirst || wrong > 0n), wrong > 0n ? call.today : '~'],
   );
   needPatience(book, ahead.length);
@@ -57,7 +57,7 @@ function typedToday({ today, tenant }: LedgerCall, { cost_price_minor, field_hlc
 function chargeDraw(book: SqliteLike, { productId, placeId }: Shelf, drawId: number, more: bigint): boolean {
   const taken = book.get(
     `SELECT m.id FROM server_stock_draws d JOIN stock_movements m ON m.source_type IN (${TAKES}) AND m.source_id = d.source_id
-     WHERE d.id = ? AND m.product_id = ? AND m.warehouse_id = ? AND m.qty_delta_scaled < 0
+     WHERE d.id = ? AND +m.product_id = ? AND m.warehouse_id = ? AND m.qty_delta_scaled < 0
      ORDER BY m.qty_delta_scaled = -d.qty AND COALESCE(m.total_cost_minor, 0) = -d.cost_minor DESC LIMIT 1`,
     [drawId, productId, placeId],
   );
