@@ -140,7 +140,7 @@ test('staff are asked before they leave what they typed on a page, and not once 
   for (const leave of [
     () => page.locator('#sideNav a[href="#/expenses"]').click(),
     () => page.goBack(),
-    () => page.getByRole('button', { name: 'Low stock alerts' }).click(),
+    () => page.getByRole('button', { name: 'No low stock warnings' }).click(),
   ]) {
     await leave();
     await question.getByRole('button', { name: 'Keep editing' }).click();

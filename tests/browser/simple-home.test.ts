@@ -63,7 +63,7 @@ test('a profit that lacks the cost of something says so, until its purchase pric
   await page.getByText('No products found').waitFor();
   await page.click('.botnav [data-go="dashboard"]');
   await expect.poll(() => earned.innerText()).toContain('25.00');
-  expect(await page.getByText('isn’t known yet').count()).toBe(0);
+  expect(await page.locator('#simpleHome').getByText('isn’t known yet').count()).toBe(0);
 });
 
 test('as long as the book hasn’t come, the simple home says so and shows no zero', async ({ shop }) => {
