@@ -16,7 +16,7 @@ test('a person takes the screens along, and sees what the device has', async ({ 
   await page.context().setOffline(false);
   await download.click();
   await expect.poll(() => state.innerText()).toMatch(/^Downloading \d+ \/ \d+ · .+…$/);
-  expect(await download.isDisabled()).toBe(true);
+  expect(await download.evaluate((button) => button === document.activeElement)).toBe(true);
   await screen
     .getByText(/^Saved \w/)
     .first()
