@@ -300,6 +300,13 @@ test('what a till sold before any count had left the shelf when somebody counted
   await expectAgreement(owner);
 });
 
+/** Ten of the goods at 40, bought at that moment and not told yet. */
+function boughtAt(hlc: string, till: ReturnType<typeof device>, product_id: string) {
+  const items = [{ id: uuidv7(), product_id, qty: '10', unit_cost_minor: 4000 }];
+  const purchase = { id: uuidv7(), purchase_date: '2026-03-10', currency: 'PKR', tax_minor: 0, items };
+  return { ...till.operation('purchase', purchase), hlc };
+}
+
 test('what a device tells only now of goods that came before a count is in the stock once', async ({ server }) => {
   const owner = await server.signUp({ currency: 'PKR' });
   const till = device(owner);
@@ -309,9 +316,7 @@ test('what a device tells only now of goods that came before a count is in the s
   server.pass({ minutes: 1 });
   const items = [{ product_id: id, counted_qty: '50' }];
   await owner.post('/stock-adjustments', { reason: 'Counted', items });
-  const purchase = { id: uuidv7(), purchase_date: '2026-03-10', currency: 'PKR', tax_minor: 0 };
-  const lines = [{ id: uuidv7(), product_id: id, qty: '10', unit_cost_minor: 4000 }];
-  const sent = { ...till.operation('purchase', { ...purchase, items: lines }), hlc };
+  const sent = boughtAt(hlc, till, id);
   for (const status of ['applied', 'duplicate']) {
     expect((await till.push([sent])).results).toMatchObject([{ status }]);
     expect((await owner.get(`/products/${id}`)).stock_qty).toBe('50');
@@ -340,9 +345,7 @@ test.for<[way: string, count: (owner: Client, id: string) => Promise<Answer>]>([
     const hlc = till.stamp();
     server.pass({ minutes: 1 });
     await count(owner, id);
-    const purchase = { id: uuidv7(), purchase_date: '2026-03-10', currency: 'PKR', tax_minor: 0 };
-    const lines = [{ id: uuidv7(), product_id: id, qty: '10', unit_cost_minor: 4000 }];
-    const sent = { ...till.operation('purchase', { ...purchase, items: lines }), hlc };
+    const sent = boughtAt(hlc, till, id);
     for (const status of ['applied', 'duplicate']) {
       expect((await till.push([sent])).results).toMatchObject([{ status }]);
       expect((await owner.get(`/products/${id}`)).stock_qty).toBe('8');
