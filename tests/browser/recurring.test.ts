@@ -82,6 +82,7 @@ test('a subscription is written down, and its draft made once though the answer 
   await picture('billing-question');
   await press('Save schedule');
   await press('Retry same schedule');
+  await page.getByRole('button', { name: 'Open schedule CARE-{count}' }).waitFor();
   await page.locator('#side [data-go="dashboard"]').first().dispatchEvent('click');
   await page.getByRole('button', { name: 'recurring invoice or bill to be made' }).first().click();
   await press('Open schedule CARE-{count}');
