@@ -5,7 +5,7 @@ import { significant } from './words.ts';
 export interface AccountMatch {
   /** Strict: all words of the phrase are in the account's name. Otherwise the other way round counts too. */
   find(phrase: string, pool: readonly SpokenAccount[], strict?: boolean): SpokenAccount | null;
-  /** The accounts among which an account that wasn't found could not be told. */
+  /** The accounts that fitted a name equally well, so that `find` chose none; null if there were none. */
   among(name: string): readonly string[] | null;
 }
 

@@ -28,7 +28,7 @@ export const CURRENCY_CODES = 'pkr inr usd aed sar eur gbp jpy kwd cad aud cny c
 
 /** Digits in groups of three or, from the thousands on, of two. */
 export const NUMBER = String.raw`(?:\d{1,3}(?:,\d{2,3})*,\d{3}|\d+)(?:\.\d+)?`;
-/** No part of a longer run, so that "12,50" isn't 12. */
+/** A number that isn't part of a longer one: "12,50" doesn't give 12. */
 const WHOLE = `(?<![\\d.,])${NUMBER}(?!,?\\d|\\.\\d)`;
 const CURRENCY = String.raw`(?:(?<![a-z])(?:rs\b\.?|rs(?=\d)|rupees?\b|(?:${CURRENCY_CODES.join('|')})(?![a-z]))|\$)`;
 
@@ -39,7 +39,7 @@ const AMOUNTS = [
 ];
 
 /**
- * Lower case, one blank between words, and digits that every keyboard writes. `currency` is written for the "/-" that marks an
+ * Lower case, one blank between words, and the digits 0 to 9 for those of other scripts. `currency` replaces the "/-" behind an
  * amount.
  */
 export const plainSentence = (text: string, currency = ''): string =>
@@ -74,7 +74,7 @@ const splitNumber = (written: string): string => {
   return parts.every((part) => NUMBER_WORDS.has(part) || JOINERS.has(part)) ? parts.join(' ') : written;
 };
 
-/** The marked amount wins over a bare number, wherever it stands. */
+/** A number beside a currency is taken before a bare number, wherever it stands. */
 export function readAmount(text: string): ReadAmount {
   for (const pattern of AMOUNTS) {
     const [raw, number = ''] = pattern.exec(text) ?? [];
@@ -83,7 +83,7 @@ export function readAmount(text: string): ReadAmount {
   return { amount: null, raw: null };
 }
 
-/** Every number of a sentence, also of a date or a document: more than one, and none of them is simply the amount. */
+/** Every number in a sentence, those of dates and documents included. Of several, none can simply be taken for the amount. */
 export const numbersIn = (text: string): string[] => text.match(new RegExp(NUMBER, 'g')) ?? [];
 
 export function positive(number: string): string | null {
@@ -94,19 +94,19 @@ export function positive(number: string): string | null {
 // Number words
 
 const JOINERS = new Set(['and', 'aur', 'اور']);
-/** Number words that mean something else as often: a name, and "together with". */
+/** Number words that often mean something else, such as the name Sattar, or "saath" for "together with". */
 const HOMONYMS = new Set(['sattar', 'saath', 'sath', 'bara', 'tera', 'tin']);
 const RUPEES = new Set(['rs', 'rupee', 'rupees', 'rupay', 'rupaye', 'rupey', 'pkr', 'روپے', 'روپیہ']);
 /** Words after which "so" is English: "so I paid". Otherwise it is how many write "sau" (hundred). */
 const AFTER_SO = new Set(['i', 'we', 'he', 'she', 'they', 'it', 'you', 'that', 'please', 'the', 'is', 'was', 'my']);
 
-/** Words behind which "hazar" alone is one thousand. Any other word may begin the number: "fourty thousand". */
+/** After these words a bare "thousand" means 1000. Any other word may be a misspelt part of the number: "fourty thousand". */
 const BEFORE_ONE = new Set(
   `a an the and of for to from at by on rs rupees paid pay gave give got get received receive sent send spent took deposited withdrew
 ne ko se ka ki ke kay k aur mein men main par sirf total amount raqam cash naqd bank online only poore pure puray bill cheque advance
 نے کو سے کا کی کے اور میں پر صرف رقم نقد بل پورے`.split(/\s+/),
 );
-/** How many letters it takes to tell a misspelt number from a short name. */
+/** A shorter word is never taken for a misspelt number: it may be a name. */
 const LONG_ENOUGH = 5;
 
 const SCALES = [...NUMBER_WORDS].flatMap(([word, { kind }]) => (kind === 'scale' ? [word] : []));
@@ -143,14 +143,14 @@ export function spokenNumbers(text: string): SpokenNumbers {
     const numbers = numbersOf(run);
     const isAmong = numbers.some((number) => number.isSpoken());
     if (isCutOff(tokens, at, end, isAmong) || numbers.some((number) => number.isShort())) {
-      // As one word, of which no part is an amount.
+      // Joined to one word, so that no part of it is read as the amount.
       out.push(UNREAD + run.map(({ word, tail }) => word + tail).join(UNREAD));
       at = end;
       continue;
     }
     for (const number of numbers) {
       const { words, joiners, tail } = number;
-      // A small one beside another counts as well: "ek do hazar" is no amount.
+      // Beside a sure number a doubtful one becomes digits, too: "ek do hazar" gives two numbers, and so no amount.
       const isRead = number.isSpoken() || (isAmong && !words.some((word) => HOMONYMS.has(word)));
       out.push(...joiners, (isRead ? number.write() : words.join(' ')) + tail);
       if (number.isSpoken()) heard = words.join(' ');
@@ -162,10 +162,10 @@ export function spokenNumbers(text: string): SpokenNumbers {
 
 const UNREAD = '~';
 
-/** Whether a number was said that is only known in part. */
+/** Whether the sentence has a number of which only a part was understood. */
 export const isUnread = (text: string): boolean => text.includes(UNREAD);
 
-/** Whether a word beside the number belongs to it, and isn't known: what is left would be another amount. */
+/** Whether an unknown word beside the number may be part of it. Without that word the amount would be wrong. */
 function isCutOff(tokens: readonly Token[], at: number, end: number, isSpoken: boolean): boolean {
   const { number } = tokens[at] ?? {};
   if (!number) return false;
@@ -175,7 +175,7 @@ function isCutOff(tokens: readonly Token[], at: number, end: number, isSpoken: b
   if (after && !after.number && isMisspelt(after.word, MULTIPLIERS)) return true;
   if (!before || before.tail || before.number || number === 'digits') return false;
   const isBare = number.kind === 'scale' || number.kind === 'hundred';
-  // "Thousands" are any number of them.
+  // "Thousands" doesn't say how many.
   if (isBare && /^[a-z]+s$/.test(tokens[at]?.word ?? '')) return true;
   const isKnown = BEFORE_ONE.has(before.word) || isCost(before.word);
   return (isBare && !isKnown) || (!isKnown && isSpoken && isMisspelt(before.word, [...NUMBER_WORDS.keys()]));
@@ -199,7 +199,7 @@ function numberWord(word: string, before: string, next: string): Token['number']
     const isCounted = /^\d{1,2}$/.test(before) || /^(?:value|half)$/.test(NUMBER_WORDS.get(before)?.kind ?? '');
     return isCounted && !AFTER_SO.has(next) ? { kind: 'hundred' } : undefined;
   }
-  // "5 hazar do" asks to give them.
+  // In "5 hazar do" the last word means "give", not "two".
   const isBehindNumber = DIGITS.test(before) || (NUMBER_WORDS.get(before)?.kind ?? 'quarter') !== 'quarter';
   const mayAsk = (word === 'do' || word === 'دو') && isBehindNumber;
   return mayAsk && !RUPEES.has(next) && !isMultiplier(next) ? undefined : NUMBER_WORDS.get(word.replace(VOWELS, ''));
@@ -221,7 +221,7 @@ function endOfRun(tokens: readonly Token[], start: number): number {
   return end;
 }
 
-/** The numbers that stand side by side. A word that is none stands for itself. */
+/** Splits a run of number words where a new number begins. A run that begins with another word holds only that word. */
 function numbersOf(tokens: readonly Token[]): SpokenNumber[] {
   const numbers: SpokenNumber[] = [];
   let joiners: string[] = [];
@@ -242,7 +242,7 @@ function numbersOf(tokens: readonly Token[]): SpokenNumber[] {
   return numbers;
 }
 
-/** One number, built word by word. It refuses the word that belongs to the next. */
+/** One number, built word by word. `take` refuses a word that can't continue it. */
 class SpokenNumber {
   readonly words: string[] = [];
   tail = '';
@@ -259,7 +259,7 @@ class SpokenNumber {
   constructor(readonly joiners: readonly string[]) {}
 
   take(word: string, number: Token['number']): boolean {
-    // "Sarhe teen", where "teen" alone may be English.
+    // "Teen" alone may be English, but in "sarhe teen" it is a number.
     const isChanged = this.pending !== 0n;
     if (number && !this.grow(word, number)) return false;
     this.words.push(word);
@@ -272,7 +272,7 @@ class SpokenNumber {
     return this.isStrong;
   }
 
-  /** "Do lakh pachas" mostly leaves out the thousands, and says so nowhere. */
+  /** "Do lakh pachas" may mean 200,050, but mostly means 250,000. */
   isShort(): boolean {
     return this.limit !== null && this.limit >= LAKH && this.group > 0n && this.group < 100n * ONE;
   }
@@ -315,7 +315,7 @@ class SpokenNumber {
     return true;
   }
 
-  /** Null: by a hundred, within the group. */
+  /** Null stands for "hundred", which multiplies only the group: "two hundred" may still be followed by "thousand". */
   private multiply(scale: bigint | null): boolean {
     const group = (this.room === null ? ONE : this.group) + this.pending;
     const value = group * (scale ?? 100n);

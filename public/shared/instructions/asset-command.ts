@@ -25,7 +25,7 @@ const LIVES = [
 ].map(alone);
 const YEAR = 12;
 
-/** How long a thing will last is no doubt about whether it was bought. */
+/** Takes out how long a thing lasts: "will last 5 years" would otherwise sound as if it hadn't been bought yet. */
 export const withoutLife = (text: string): string => LIVES.reduce((rest, words) => rest.replace(words, ' '), text);
 
 /** How many months an asset lasts. */
@@ -36,14 +36,14 @@ function lifeIn(left: PhrasesLeft, ...others: readonly RegExp[]): string | null 
 
 // Words of all these sentences
 
-/** "Asset Traders" are none. */
+/** The word "asset" where it says what something is. In "Asset Traders" it is part of a name. */
 const ASSET = alone(
   'as (?:an? |our )?(?:fixed )?assets?|(?:an? |our |the )*fixed assets?|assets? ke t[ao]u?r par|(?<=^|^(?:(?:please|i|we|the|an?|new|old|our|nay[ai]|add|register|enter|record|create|bought|purchased|sold|sell|dispose|disposed|of|write|wrote|off|scrap|scrapped) )+)assets?(?: (?:named|called))?|assets?(?= (?:for |rs )?\\d|$)',
 );
 const CREDIT = alone('(?:on )?(?:credit|udh?a+r)(?: (?:par|mein))?');
 const FROM = '(?:(?:paid|received) )?(?:from|by|in|into|through|via|with|out of) (?:(?:the|my|our|shop) )*';
 const WAY = '(?: (?:transfer|account|payment))?(?: (?:se|mein|paid|received|par))*';
-/** "Freezer bank se liya": only a bank that is known to be one has its name before that word. */
+/** The banks that are known by name. In "freezer bank se liya" the word before "bank" is what was bought. */
 const BANKS =
   '(?:hbl|ubl|mcb|abl|nbp|bop)(?: bank)?|(?:meezan|allied|al ?falah|faysal|askari|habib|js|soneri|punjab|national|islami|sindh) bank';
 const MONEY_OF = [
@@ -64,7 +64,7 @@ function moneyIn(left: PhrasesLeft): string | null {
 const BOUGHT = alone(
   '(?:(?:have|has|just) )*(?:bought|buy|purchased?|acquired?)|(?:khareed|kharid)\\S*(?: liy[ae])?|liy[ae]|li|mangw\\S*|lagw\\S*|banw\\S*',
 );
-/** Other words for buying, only for what is known to last. "Got 5000 for it" sells it. */
+/** These mean buying only where the sentence says how long the thing lasts. "Got 5000 for it" means that it was sold. */
 const PAID_FOR = alone('paid|spent|got(?= (?:an?|the|new|our) )');
 const OWN_USE = alone(
   '(?:for|in) (?:the |our |my )?(?:shop|office|business|store|restaurant|factory|kitchen|own use|use)(?: use)?|(?:apn[ie] |mer[ie] )?(?:shop|dukaa?n|office|daftar|دکان|دفتر) (?:keliye|mein)',
@@ -73,18 +73,18 @@ const TAX = alone('(?:with|plus|and|\\+) (?<percent>\\d+(?:\\.\\d+)?) ?(?:%|perc
 const SELLERS = ['from (?<party>[^|]+?)(?= \\||$)', '(?<party>\\S+_|[^|]+?) se'].map(alone);
 
 /**
- * Reads the purchase of an asset: the sentence says how long it lasts, or calls it one. Whatever else is bought may be for
+ * Reads the purchase of an asset: the sentence says how long it lasts, or calls it an asset. Other purchases may be goods for
  * sale.
  */
 function readPurchase({ original, text }: Sentence): Answer {
   const left = new PhrasesLeft(text);
   const life = lifeIn(left);
-  // What is used up within the year is a cost.
+  // A thing that lasts less than a year is an expense, not an asset.
   if (life ? Number(life) < YEAR : !left.take(ASSET)) return null;
   if (!left.take(BOUGHT, ...(life ? [PAID_FOR] : []))) return null;
   left.take(OWN_USE);
   const isOwed = left.take(CREDIT) !== null;
-  // Only a bill has it on a line of its own.
+  // Only a purchase on credit becomes a bill, which has a line for the tax.
   const tax = isOwed ? (left.take(TAX)?.percent ?? null) : null;
   const source = isOwed ? null : moneyIn(left);
   const total = left.amount();
@@ -159,7 +159,7 @@ const BUYERS = ['to (?<party>[^|]+?)(?= \\||$)', '(?<party>\\S+_|[^|]+?) ko'].ma
 const PLACE = /^(?:shop|counter|store|office|till|dukaa?n|restaurant|factory)$/i;
 const USED = alone('(?:the |our |my |hamar[aie] )?(?:old|used|puran[aie]|پران[ایے])');
 
-/** An asset that is on the register, or is called one. */
+/** Something was sold or thrown away that is on the asset register, or that the sentence calls an asset. */
 function readDisposal({ original, text, assets = [] }: Sentence): Answer {
   const left = new PhrasesLeft(text);
   const isCalled = left.take(ASSET) !== null;
@@ -172,9 +172,9 @@ function readDisposal({ original, text, assets = [] }: Sentence): Answer {
   const buyer = left.take(...BUYERS);
   const isUsed = left.take(USED) !== null;
   const name = left.name(original);
-  // "Shop sold 45000" tells of the day's sales.
+  // "Shop sold 45000" means the day's sales.
   if (!isCalled && !isUsed && PLACE.test(name ?? '')) return null;
-  // "5 bags" are for sale.
+  // "5 bags" are goods, not an asset.
   if (name === undefined || !(isAmong(name, assets) || (isCalled && !/^\d/.test(name)))) return null;
   if (isOwed || (buyer && isSold && !source)) return ASK_PROCEEDS;
   return {
@@ -184,7 +184,7 @@ function readDisposal({ original, text, assets = [] }: Sentence): Answer {
   };
 }
 
-/** "Fridge" is the Haier fridge. */
+/** Whether an asset has all these words in its name: "fridge" fits "haier fridge". */
 const isAmong = (name: string, assets: readonly string[]): boolean =>
   assets.some((asset) =>
     name

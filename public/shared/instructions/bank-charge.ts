@@ -1,4 +1,4 @@
-/** Who took money by himself, as a bank does. The name may be anybody's. */
+/** Money that somebody charged or kept, as a bank does. The name need not be a bank's. */
 export interface Taken {
   readonly name: string;
   readonly amount: string;

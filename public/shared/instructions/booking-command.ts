@@ -30,18 +30,18 @@ export function readBooking({ original, text, today }: Sentence, timezone: strin
 }
 
 const BOOKING = /(?<=^|\s)(?:appointment|booking)(?=$|\s)/;
-/** "Booking 12" may as well be one for twelve o'clock. */
+/** "Booking 12" alone may mean twelve o'clock: it is a number only behind "cancel", "reschedule" or "move". */
 const REFERENCE =
   /(?<=^|\s)(?:(?:the )?(?:appointment|booking) )?(apt-\d+)(?=$|\s)|(?<=^(?:cancel|reschedule|move) (?:the )?)(?:appointment|booking)(?: (?:no\.?|number))? ?#?(\d+)(?=$| to )/;
 const BOOKS = /^(?:book|schedule|reserve|reschedule) (?!\d)|^move \S+_ to | book$/;
 const CANCELS = /(?<=^|\s)cancel(?=$|\s)|^(?:delete|remove|drop) /;
-/** What becomes of it on the day is noted on its page. */
+/** That an appointment has begun, ended or been missed is noted on its page. */
 const KEPT = /^(?:mark|confirm) |(?<=^|\s)(?:completed|started|confirmed|arrived|no show|noshow)(?=$|\s)/;
 const MOVES = /(?<=^|\s)reschedule(?=$|\s)|^(?:move|change|push|bring|transfer) /;
 const MONEY =
   /(?<=^|\s)(?:received?|recvd|recd|paid|pay|payment|sold|bought|refund(?:ed)?|spent|kharch|mile|advance|deposit|rs|rupay|rupees|expense|bill|invoice|job|record|debit|credit)(?=$|\s)/;
 
-/** An amount, and no hour. */
+/** A number too long for an hour. */
 const AMOUNT = /\d{3}|\d,\d/;
 const SHOWN =
   /^(?:show|list|see|view|open|print|check|send|call|dikhao|دکھائیں)(?=$|\s)|(?<=^|\s)(?:reminder|sms|whatsapp|message)(?=$|\s)/;
@@ -51,7 +51,7 @@ type Read = (sentence: Sentence, timezone: string, isNamed: boolean) => Answer;
 const booked: Read = ({ original, text, today }, timezone, isNamed) => {
   const when = comingTime(text, today);
   const people = peopleIn(when.text);
-  // "Book rent" and "book 5000" are no appointments.
+  // "Book rent" and "book 5000" mean the books, not an appointment.
   if (!isNamed && !when.time && !people?.staff) return when.day && !AMOUNT.test(when.text) ? ASK_TIME : null;
   if (AMOUNT.test(when.text)) return null;
   if (when.isUnclear) return ASK_TIME;
@@ -130,11 +130,11 @@ interface People {
 interface Said {
   readonly role: 'object' | 'for' | 'of' | 'whom' | 'with';
   readonly words: string;
-  /** "A facial" is no person. */
+  /** It has "a" or "an" before it, like "a facial", so it isn't a person. */
   readonly isThing: boolean;
 }
 
-/** English says it before the words, Urdu behind them. */
+/** The little words that give a phrase its role. English has them before the phrase, Urdu behind it. */
 const BEFORE = new Map<string, Said['role']>([
   ['for', 'for'],
   ['of', 'of'],
@@ -146,7 +146,7 @@ const BEHIND = new Map<string, Said['role']>([
   ...'ka ki ke kay k'.split(' ').map((word) => [word, 'of'] as const),
   ...'with_ se'.split(' ').map((word) => [word, 'with'] as const),
 ]);
-/** Words that tell nothing of who and what. */
+/** Words that name neither a person nor a service. */
 const GENERAL = new Set(
   `book booked schedule reserve fix set make create add new give arrange put get appointment booking cancel slot service
 the an please up in on at time kar karo hain hai , : § mein to wants want needs chahiye chahye customer client gahak
@@ -154,7 +154,7 @@ dena deni lena leni karna karni rakhna rakhni rahi raha rahe di wali wala delete
 his her their my our uski uska inki unki mera meri`.split(/\s+/),
 );
 
-/** For whom an appointment is, with whom and for what; nothing where several are named. */
+/** The customer, the member of staff and the service of an appointment; undefined where the text names several. */
 function peopleIn(text: string): People | undefined {
   const all = phrasesIn(text);
   const of = (wanted: (phrase: Said) => boolean) => all.filter(wanted);

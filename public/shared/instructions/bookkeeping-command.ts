@@ -8,7 +8,7 @@ import type { Answer, Sentence } from './sentence.ts';
 import { readTrade } from './trade-command.ts';
 import { accountWords } from './word-order.ts';
 
-/** What the bookkeeper does once in a while. */
+/** Periods, opening balances, schedules and assets. */
 export const readBookkeeping = (sentence: Sentence): Answer =>
   readPeriod(sentence) ??
   readOpeningStock(sentence) ??
@@ -52,7 +52,7 @@ const ASK_EACH = 'Say how much it is each time, for example "recognize 1000 prep
 function readSchedule({ text }: Sentence): Answer {
   const [, total, kind, name, how, occurrences] = SCHEDULE.exec(text.replace(AMOUNT_BEHIND, '$1$3 $2 ')) ?? [];
   if (!total) return null;
-  // Of a whole year's rent or of one month's: nobody can tell.
+  // The amount may be for each time or for all of them together.
   if (!how) return ASK_EACH;
   const isPrepaid = kind === 'prepaid';
   return {

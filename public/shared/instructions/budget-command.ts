@@ -28,11 +28,11 @@ const WATCHED: readonly (readonly [mode: string, words: RegExp])[] = [
   ['track', /\b(?:track|only watch)\b/],
 ];
 
-/** Money that went to a "budget hotel". */
+/** With one of these the sentence is about money that moved, such as what was paid to a "budget hotel". */
 const MOVES = /\b(?:paid|received|spent|sold|sales?|bought|ordered|returned|diy[ae]|mil[ae])\b/;
 const LOOKS = /^(?:please )?(?:show|open|view|see|check|what|how|dikh\S*)\b|\bdikh\S*$/;
 
-/** What may be spent on an account in a month, and how the versions of the budget hold it. */
+/** A limit for an account and month, or the work on a version of the budget. */
 export function readBudget({ original, text, today }: Sentence): Answer {
   const isAbout = text.search(BUDGET) >= 0;
   if (!isAbout) return null;
@@ -67,7 +67,7 @@ function readLimit({ original, text, today }: Sentence): Answer {
   const total = left.amount();
   while (left.take(SET));
   const name = left.name(original);
-  // About something else, or only to be looked at.
+  // The sentence names no account, or only asks to see the budget.
   if (name === undefined || LOOKS.test(text)) return MOVES.test(text) ? null : blankCommand('budget.create');
   return {
     ...blankCommand('budget.create'),
@@ -76,7 +76,7 @@ function readLimit({ original, text, today }: Sentence): Answer {
   };
 }
 
-/** A month without its year: what is planned for january is planned for the next one. */
+/** The month that a sentence names. Without a year, one that is over means that of next year. */
 function comingMonth(text: string, today: string, isComing = (_: string): boolean => true): Month {
   const { text: rest, month } = saidMonth(text, today);
   const hasYear = YEAR.test(text) && !YEAR.test(rest);
@@ -84,7 +84,7 @@ function comingMonth(text: string, today: string, isComing = (_: string): boolea
   return { text: rest, month: isPast && isComing(month) ? monthsFrom(`${month}-01`, 12) : month };
 }
 
-/** A version may be approved late. */
+/** As `comingMonth`, but a month of the last half year keeps its year: a version may be approved late. */
 const nearMonth = (text: string, today: string): Month =>
   comingMonth(text, today, (month) => month < monthsFrom(today, -6));
 

@@ -7,14 +7,14 @@ export interface Clause {
   pieces: readonly Piece[];
   /** Whether two things are joined by "and" or a comma. */
   isJoined: boolean;
-  /** The verb stands behind the number, as in Urdu, or needs a "ne". What is before it is then no subject. */
+  /** The verb stands behind the number, as in Urdu, or its subject needs a "ne". Other words before it are no subject. */
   isVerbLast: boolean;
 }
 
 export type Piece =
   | { readonly role: Role; readonly words: string }
   /**
-   * A number with the words behind it, as far as the next little word: "5 bags cement". Prices are marked by who reads them.
+   * A number with the words behind it, as far as the next little word: "5 bags cement". `trade-command.ts` marks prices.
    */
   | { readonly number: string; readonly words: string; readonly mark: '' | '@' | '=' };
 
@@ -69,7 +69,7 @@ export function clauseOf(text: string): Clause {
       close();
       role = before;
     } else {
-      // "5000 Bilal": what is counted is no customer.
+      // In "5000 Bilal" the number doesn't count the customer.
       if (number !== null && isKnownParty(token)) close();
       words.push(token);
     }
@@ -77,10 +77,13 @@ export function clauseOf(text: string): Clause {
   close();
   return { verbs: [...verbs], pieces, isJoined, isVerbLast };
 
-  /** The number has no part in "5000 bilal ko", and all but the last word in "10 bori cement dukan mein". */
+  /**
+   * Ends a phrase at the little word behind it: "bilal" in "5000 bilal ko". In "10 bori cement dukan mein" the phrase is only
+   * the last word, and the others say what is counted.
+   */
   function closeBehind(as: Role): void {
     if (number !== null && words.length > 0) {
-      // "60000 cash bank mein" names two things as well.
+      // "60000 cash bank mein" is split like that, too: cash, into the bank.
       const own = UNIT.test(words[0] ?? '') || words[0] === 'cash' ? words.slice(0, -1) : [];
       pieces.push({ ...number, words: own.join(' ') });
       words = words.slice(own.length);
@@ -90,11 +93,11 @@ export function clauseOf(text: string): Clause {
   }
 }
 
-/** What belongs to the sentence in one of these ways. */
+/** The phrases that have one of these roles. */
 export const phrasesOf = ({ pieces }: Clause, ...roles: readonly Role[]): string[] =>
   pieces.flatMap((piece) => ('role' in piece && roles.includes(piece.role) ? [piece.words] : []));
 
-/** Words in the letters in which they were given. */
+/** The words with the capitals that they have in the sentence. */
 export function asGiven(sentence: string, words: string): string {
   const pattern = spaced(words)
     .replace(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`)

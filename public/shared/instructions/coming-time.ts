@@ -3,7 +3,7 @@ import { calendarShift, isCalendarDay } from '../../../packages/shared/calendar-
 import { MONTH, monthNumbered, ORDINAL, URDU_WEEKDAYS, WEEKDAYS, YEAR } from './days.ts';
 import { withCounts, workedTime } from './worked-time.ts';
 
-/** When something is to be: what has happened is read by `namedDays`. */
+/** A time that lies ahead, such as that of an appointment. `namedDays` reads the days of what has happened. */
 export interface ComingTime {
   /** What is left of the sentence, with a `§` where a time stood. */
   readonly text: string;
@@ -13,11 +13,11 @@ export interface ComingTime {
   readonly time: string | null;
   /** How long it takes. */
   readonly minutes: string | null;
-  /** Something of it can be read in two ways: "at 8", "next friday". */
+  /** The day or the time can be read in two ways: "at 8", "next friday". */
   readonly isUnclear: boolean;
 }
 
-/** Stands where a day or a part of it was: the number behind is its hour. */
+/** Stands in the text for a day or a part of the day that was taken out. A number behind it is the hour. */
 const MARK = '§';
 
 const LED = String.raw`(?<=^|\s)(?:(?:on|for|by) )?`;
@@ -52,7 +52,7 @@ const HOURS: readonly RegExp[] = [
   String.raw`(?<=${MARK} |at |@ ?)(\d{1,2})(?:\.(\d{2}))?`,
 ].map((words) => new RegExp(String.raw`(?<=^|\s|@)${words}${BEHIND}`, 'g'));
 
-/** "In 2 hours" is no length of time. */
+/** "In 2 hours" says when something begins, not how long it takes. */
 const SHIFTED =
   /(?<=^|\s)(?:in|by|after|within) (?:about )?\d+(?:\.\d+)? [^\d\s]+|(?<=^|\s)(?:baad|later|earlier|pehle|aage|بعد|پہلے)(?=$|\s)/;
 
@@ -121,7 +121,7 @@ export function comingTime(sentence: string, today: string): ComingTime {
   };
 }
 
-/** Null where it may be today or in a week, this friday or the next. Beside its date a weekday says nothing new. */
+/** The next day of that name; null where it may also be the one a week later. Empty where the sentence gives its date, too. */
 function weekdayAhead(weekday: number, isNext: boolean, known: readonly (string | null)[], today: string) {
   const of = (day: string) => new Date(`${day}T12:00:00Z`).getUTCDay();
   const [date] = known;
@@ -130,7 +130,7 @@ function weekdayAhead(weekday: number, isNext: boolean, known: readonly (string 
   return [isNext || ahead === 0 ? null : calendarShift(today, ahead)];
 }
 
-/** An hour without its half of the day is that of a working day, as far as only one of them is. */
+/** An hour without "am" or "pm" lies in the working day, from 10 to 6. Null from 7 to 9: that may be morning or evening. */
 function clock(hour: string, minute: string, part: string | undefined): string | null {
   const said = Number(hour);
   if (said > 23 || Number(minute) > 59) return null;
@@ -144,7 +144,7 @@ function clock(hour: string, minute: string, part: string | undefined): string |
   return at(said < 7 ? said + 12 : said);
 }
 
-/** The start as text: with its offset from UTC once day and time are known, until then what was said of it. */
+/** The start with its offset from UTC; if only the day or the time is known, just that. */
 export function startText({ day, time }: Pick<ComingTime, 'day' | 'time'>, timezone: string): string | null {
   return day && time ? atBusinessTime(`${day}T${time}`, timezone) : (day ?? time);
 }

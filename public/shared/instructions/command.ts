@@ -1,4 +1,4 @@
-/** What a sentence says, as far as it was understood. It names records and amounts in the person's words, and no ids. */
+/** What a sentence says, as far as it was understood. Records have the names that the person used, never ids. */
 export interface Command {
   /** What is to be done, such as `sale.create`. The workflow that finishes it stands in `workflowOf`. */
   operation: string;
@@ -9,7 +9,7 @@ export interface Command {
   party_name: string | null;
   /** The number of the document that is meant: an invoice to return, a journal to reverse. */
   reference: string | null;
-  /** What has to be asked back before anything can be prepared. */
+  /** What the person must be asked before anything can be prepared. */
   question: string | null;
   memo: string | null;
   lines: CommandLine[];
@@ -25,11 +25,11 @@ export interface Command {
     document_reference: string | null;
     documents?: { document_reference: string | null; amount: string | null }[];
   };
-  /** The words for which each record was offered: a choice doesn't outlive the name that it was made for. */
+  /** The name for which each record was offered. When the name changes, the choice that was made for it no longer counts. */
   offered?: Record<string, string>;
-  /** How a new party is reached. */
+  /** The phone number for a customer or supplier who is added or changed. */
   contacts?: Terms<'phone'>;
-  /** Each workflow has its own part. */
+  /** From here on, each part belongs to one family of operations. */
   administration?: Terms<
     'period_name' | 'month' | 'account_name' | 'side' | 'target_month' | 'control_mode' | 'warn_percent'
   >;
@@ -66,7 +66,7 @@ export interface CommandLine {
   credit: string | null;
 }
 
-/** What the person says of it; what they left out is null or missing. */
+/** Details by name. One that the person didn't mention is null or missing. */
 type Terms<Name extends string> = { [name in Name]?: string | null };
 
 export const blankCommandLine = (): CommandLine => ({
@@ -78,7 +78,7 @@ export const blankCommandLine = (): CommandLine => ({
   credit: null,
 });
 
-/** A command that says no more than what is to be done. */
+/** A command with nothing but its operation. */
 export const blankCommand = (operation: string): Command => ({
   operation,
   date: null,

@@ -52,13 +52,13 @@ export function applyCommandCorrection(said: string, draft: DraftToCorrect): Cor
     return { error: NOT_UNDERSTOOD };
   }
 
-  // Money between own accounts has none.
+  // A transfer between own accounts has no way of payment.
   const way = adapter === 'bankmove' ? undefined : wayIn(text, OWED.has(adapter));
   if (way && way === command.payment_method) {
     applied.push(WAYS[way].already);
   } else if (way && references.length === 0) {
     payBy(command, way);
-    // The account was chosen for the other way.
+    // The chosen account belongs to the old way of payment.
     delete selections[adapter === 'payment' ? 'line:0' : 'payment'];
     applied.push(WAYS[way].now);
   }
@@ -131,8 +131,8 @@ const ONLY_AMOUNT = new RegExp(
 const ABOUT_AMOUNT = /\b(?:amount|raqam|total)\b|^(?:change|make|set) (?:it )?(?:to )?\d/;
 
 /**
- * Of goods it may be the price of one, or how many they are: "100 nahi 90" where they were sold at 100 each. Nothing where the
- * old amount is none of them.
+ * Changes the figure that was `old`: the total, or the price or quantity of a line, as in "100 nahi 90" for goods at 100 each.
+ * Undefined where `old` fits none of them, or several.
  */
 function setAmount(command: Command, amount: string, old: string | null): Phrase | undefined {
   const priced = command.lines.filter(({ unit_price: price }) => price);
@@ -164,7 +164,7 @@ const isSame = (one: string | null, other: string | null) => {
   return Boolean(first && second) && Number(first) === Number(second);
 };
 
-/** "5 bags" stay bags. */
+/** The number in a quantity. The unit behind it is kept. */
 const COUNT = /^[\d.,]+/;
 
 // Names
@@ -201,7 +201,7 @@ type Way = keyof typeof WAYS;
 
 const WAY = /,? ?(?:\b(?:by|in|on|from|not|paid) )*\b(?:cash|bank|credit)\b(?: (?:transfer|account|se|mein|nahi))*,?/g;
 const DENIED = /\bnot (?:by |in |on )?(cash|bank|credit)\b|\b(cash|bank|credit)(?: mein| se)? nahi\b/g;
-/** What may be paid later. */
+/** The drafts that may be on credit. */
 const OWED: ReadonlySet<Adapter> = new Set(['sale', 'purchase', 'expense']);
 
 /** "Not cash, credit": what is denied doesn't count, and without another word cash and bank stand for each other. */

@@ -3,13 +3,13 @@ import { ownWords } from './currency-words.ts';
 import { ASK_HOW_MUCH } from './goods-lines.ts';
 import type { Answer } from './sentence.ts';
 
-/** Decimals that nobody says. */
+/** Decimals that mark a sum of money: nobody says them. */
 const TAIL = '0000007';
 const isMarked = new RegExp(String.raw`\.\d*${TAIL}(?= |$)`);
 
 /**
- * What `read` makes of a text, unless it takes a sum of money for a quantity: "100 rupees tea" may be any number of packets.
- * Where each reader finds its quantities is its own affair, so it reads the text once more with the sums marked.
+ * The answer of `read`, or a question if it took a sum of money for a quantity: "100 rupees tea" doesn't say how many packets.
+ * To find out, `read` gets the text again with the sums marked: a mark that comes back in a quantity shows the mistake.
  */
 export function withoutCountedMoney(text: string, currency: string, read: (text: string) => Answer): Answer {
   const answer = read(text);
@@ -21,8 +21,8 @@ export function withoutCountedMoney(text: string, currency: string, read: (text:
 }
 
 /**
- * Marks the numbers beside a word for the business's own currency. Where it stands between two, the sum is the greater one: "1 rs
- * 500 shirt", "500 rupees 2 shirts".
+ * Marks the numbers beside a word for the business's own currency. Where the word stands between two numbers, the greater one
+ * is the sum: "1 rs 500 shirt", "500 rupees 2 shirts".
  */
 function withMarks(text: string, currency: string): string {
   const money = `(?:${ownWords(currency)})`;

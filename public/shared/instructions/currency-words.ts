@@ -8,7 +8,7 @@ const MONEY_WORDS: readonly (readonly [words: string, currencies: RegExp])[] = [
   ['ri[ya]als?|riyals?', /^(?:SAR|QAR|OMR|YER|IRR)$/],
 ];
 
-/** The words for a currency, or those for all others. */
+/** The words for this currency, or with `isOwn` false those for all others. */
 export const moneyWords = (currency: string, isOwn: boolean) =>
   MONEY_WORDS.flatMap(([words, currencies]) => (currencies.test(currency) === isOwn ? [words] : [])).join('|');
 
@@ -22,7 +22,7 @@ export const ownWords = (currency: string): string =>
     .filter(Boolean)
     .join('|');
 
-/** True for "50 dollars" and "50usd" in a book of rupees. Rupees themselves are for the caller to judge. */
+/** True for "50 dollars" and "50usd" in a book of rupees. The words for rupees aren't looked at. */
 export function namesOtherCurrency(text: string, currency: string): boolean {
   const codes = text.match(new RegExp(`(?<![a-z_])(?:${CURRENCY_CODES.join('|')})(?![a-z_])`, 'g')) ?? [];
   const isOther = new RegExp(`(?<![a-z])(?:${moneyWords(currency, false)})(?![a-z])`).test(text);

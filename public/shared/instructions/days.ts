@@ -34,7 +34,7 @@ const LED = String.raw`(?<=^|\s)(?:(?:on|dated?|for) (?:the )?)?`;
 const CLOSED = String.raw`(?: (?:ko|کو))?(?=\s|$|[,.](?!\d))`;
 const day = (pattern: string) => new RegExp(LED + pattern + CLOSED, 'g');
 
-/** "Friday Traders" are no day. */
+/** In "Friday Traders" the day is part of a name. */
 const NO_FIRM =
   '(?! (?:traders?|trading|stores?|mart|super ?market|market|shop|foods?|brothers|bros|sons|enterprises?|compan(?:y|ies)|co|bakery|bazaa?r|cafe|hotel|restaurant|garments|fabrics|pharmacy|mills?|industries)(?=$|[ ,.]))';
 
@@ -55,7 +55,7 @@ const ORDINALS =
 sixteenth seventeenth eighteenth nineteenth twentieth`.split(/\s/);
 const FIRST = /^(?:pehli|pahli|yak[au]m|پہلی|یکم)$/;
 const SAID = String.raw`(?<=^|\s)(?:(?<tens>twenty|thirty)[ -])?(?<word>[^\s\d]+)(?=$|[\s,.])`;
-/** "The first floor" is no day. */
+/** In "on the first floor" the number isn't that of a day. */
 const NO_PLACE = '(?! (?:floor|time|attempt|visit|hand|try|step|phase|day))';
 const IN_WORDS: readonly (readonly [isOrdinal: boolean, words: RegExp])[] = [
   [false, `${SAID}(?= (?:of )?(?:${MONTH}|${URDU_MONTHS.join('|')})(?=$|[\\s,.]))`],
@@ -85,7 +85,7 @@ function dateCalled(word: string, isOrdinal: boolean): number {
   return ORDINALS.indexOf(word) + 1 || (isOrdinal ? Number.NaN : (countOf(word) ?? Number.NaN));
 }
 
-/** Takes a plain sentence. What was today or yesterday is so on the day `today`. */
+/** Takes a plain sentence. `today` is the day from which "today" and "yesterday" are counted. */
 export function namedDays(said: string, today: string): NamedDays {
   const sentence = withDates(said);
   const found: { at: number; day: string | null }[] = [];
@@ -104,7 +104,7 @@ export function namedDays(said: string, today: string): NamedDays {
     const written = (value: string) => `${value}-${month.padStart(2, '0')}-${date.padStart(2, '0')}`;
     if (year) return real(written(year.length === 2 ? `20${year}` : year));
     const own = written(today.slice(0, 4));
-    // In January, "20 december" is the last one.
+    // In January, "20 december" means that of the year before.
     const isPast = own <= calendarShift(today, 180);
     return real(isPast ? own : written(String(Number(today.slice(0, 4)) - 1)));
   };
@@ -113,7 +113,7 @@ export function namedDays(said: string, today: string): NamedDays {
   take(day(String.raw`(\d{1,2})[/.-](\d{1,2})[/.-](\d{4}|\d{2})`), (date = '', month = '', year) =>
     calendar(date, month, year),
   );
-  // "1/2 kg" is no day.
+  // Only behind "on" or "dated": "1/2 kg" is a quantity.
   take(new RegExp(String.raw`(?<=^|\s)(?:on|dated?) (\d{1,2})[/-](\d{1,2})${CLOSED}`, 'g'), (date = '', month = '') =>
     calendar(date, month),
   );
@@ -143,18 +143,18 @@ export function namedDays(said: string, today: string): NamedDays {
   return { text: text.replace(/\s+/g, ' ').trim(), days: found.map(({ day }) => day) };
 }
 
-/** "5 january", said in december, may be the one that comes: whether only the year tells which is meant. */
+/** Whether a day may be that of the next year, because the sentence gives no year: "5 january", said in december. */
 export const lacksYear = (sentence: string, day: string, today: string): boolean =>
   day < calendarShift(today, -275) && !new RegExp(String.raw`(?:20|[/.-])${day.slice(2, 4)}(?!\d)`).test(sentence);
 
-/** "Do din pehle". Nobody knows how many "a few" are. */
+/** The number in "do din pehle"; null for words such as "a few". */
 function countOf(said: string): number | null {
   if (/^\d{1,2}$/.test(said)) return Number(said);
   const number = NUMBER_WORDS.get(said);
   return number?.kind === 'value' ? number.value : null;
 }
 
-/** "5 tareekh ko": of this month, or of the last where it hasn't come yet. */
+/** "5 tareekh ko": the 5th of this month or, if that is still to come, of the last one. */
 function lastDated(date: string, today: string): string | null {
   const own = `${today.slice(0, 7)}-${date.padStart(2, '0')}`;
   if (own <= today) return real(own);

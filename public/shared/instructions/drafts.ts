@@ -1,8 +1,8 @@
 import type { Adapter } from './workflows.ts';
 
 /**
- * What a ready review hands on, by the adapter of its workflow. The forms and reviews that post read exactly these fields;
- * ids are those of actual records, amounts are decimal text and days YYYY-MM-DD.
+ * The draft that a ready review hands to the form that posts it, by the adapter of its workflow. Ids are those of actual
+ * records, amounts are decimal text and days YYYY-MM-DD.
  */
 export interface CommandDrafts {
   purchasereview: Reversal & { service_correction?: boolean };
@@ -67,7 +67,7 @@ export interface CommandDrafts {
   };
   bankreview: { bank_account_id: string; date: string; tab?: string };
   asset: AssetDraft;
-  /** Money in a bank account: with a `type` a movement of that one, otherwise a transfer. */
+  /** With a `type`, money into or out of one bank account, otherwise a transfer between two accounts. */
   bankmove: { currency: string; date: string; amount: string; memo?: string | null } & (
     | { type: 'deposit' | 'withdrawal' | 'charge' | 'interest'; bank_account_id: string }
     | { type?: never; from: string; to: string; transfer_fee?: string | null }
@@ -116,7 +116,7 @@ export interface CommandDrafts {
     amount: string;
     cash_account_id: string;
     reference?: string | null;
-    /** Missing while the sentence leaves it open. */
+    /** Missing if the sentence doesn't say. */
     accounting_treatment?: 'party_control' | 'advance' | null;
     allocations?: readonly { id: string; kind: 'sale' | 'purchase' | 'invoice' | 'bill'; amount: string }[] | null;
   };
@@ -143,7 +143,7 @@ export interface CommandDrafts {
     lines: readonly GoodsLine[];
     payment_method?: 'cash' | 'bank' | 'credit' | 'split';
     paid?: string | null;
-    /** What is paid with it; without one it is on credit, or an order. */
+    /** What is paid at once. Without it the purchase is on credit, or an order. */
     initial_payment?: {
       amount: string;
       cash_account_id: string;
@@ -157,7 +157,7 @@ export interface CommandDrafts {
     reference?: string | null;
     memo?: string | null;
   };
-  /** What has come of an order. */
+  /** The goods of a purchase order that have arrived. */
   purchasereceipt: {
     order_id: string;
     /** The order's number, exactly. */
@@ -198,7 +198,7 @@ interface ScheduleDraft {
   /** The day of the first entry. */
   date: string;
   currency: string;
-  /** Each time, in minor units. */
+  /** The amount of each entry, in minor units. */
   amount_minor: string;
   max_runs: number;
   frequency: 'Weekly' | 'Monthly' | 'Quarterly' | 'Yearly';
@@ -278,7 +278,7 @@ interface PayrollDraft {
   advance_no?: string;
 }
 
-/** What an instruction about a job or a booking came to. Each action has its own part of it. */
+/** The draft for a job or an appointment. Which fields are there depends on the action. */
 export interface ServiceDraft {
   action: 'jobcreate' | 'booking' | 'reschedule' | 'bookingcancel' | 'jobstatus' | 'jobinvoice';
   currency: string;
@@ -340,7 +340,7 @@ interface PartyDraft {
   action?: 'create' | 'update' | 'archive';
   contacts?: Contacts;
   changes?: Contacts & { name?: string };
-  /** The party's revision when the instruction was prepared: a later one is reviewed again. */
+  /** The party's revision when the instruction was prepared. If it has changed since, the instruction is reviewed again. */
   expected_revision?: string;
 }
 

@@ -3,7 +3,7 @@ import { UNIT_WORDS } from './words.ts';
 
 const [START, END] = [String.raw`(?<=^|\s)`, String.raw`(?=$|[\s,.])`];
 const SCALES = [...NUMBER_WORDS].flatMap(([word, { kind }]) => (kind === 'scale' ? [word] : [])).join('|');
-/** What is counted in parts. "2 1/2 kg bags" are two of them. */
+/** A unit that may follow a fraction. Not two units in a row: "2 1/2 kg bags" are two bags of half a kilo. */
 const OF_UNIT = `(?= (?:(?:${UNIT_WORDS})${END}(?! (?:${UNIT_WORDS})${END})|(?:${SCALES}|dozens?|darjan|hours?|hrs?|ghant[aey])${END}))`;
 const AND = '(?:and|aur|اور) (?:an? )?';
 
@@ -17,7 +17,7 @@ const PARTS = [
   written: new RegExp(`(?<=^|\\s|\\d-)(?<!\\d{3} )${digits}${OF_UNIT}`, 'g'),
   /** "Half a kilo", "1 aadha kilo", but not "2 half kg": nobody knows whether that is one kilo or two bags. */
   alone: new RegExp(`${START}(?:(\\S+) )??(?:(?:an?|one|ek|1) )?(?:${words})(?: an?)?${OF_UNIT}`, 'g'),
-  // "Sugar for 50 and half kg tea" names a price.
+  // Not behind a price, as in "sugar for 50 and half kg tea".
   behind: new RegExp(`${START}(?<!(?:for|at|rs|@) )(\\S+) ${AND}(?:${words})${END}`, 'g'),
   /** "A kilo and a half" */
   split: new RegExp(
@@ -25,7 +25,7 @@ const PARTS = [
     'g',
   ),
 }));
-/** More is hardly ever counted in halves. */
+/** Greater numbers hardly ever have a half. */
 const MOST = 20;
 
 /**

@@ -19,8 +19,8 @@ export interface Goods {
 }
 
 /**
- * The goods of a sentence with their quantities and prices; a question where a number may be either. `isOnPriceList`: whoever
- * prepares it compares the total with the usual prices.
+ * The goods of a sentence with their quantities and prices; a question where a number may be either. With `isOnPriceList` a
+ * bare amount is the total for now: the usual prices tell later whether it is the price of one.
  */
 export function goodsIn(pieces: readonly Piece[], original: string, isOnPriceList = false): Goods | string {
   const lines: CommandLine[] = [];
@@ -53,9 +53,9 @@ export function goodsIn(pieces: readonly Piece[], original: string, isOnPriceLis
     else
       lines.push({ ...blankCommandLine(), item_name: asGiven(original, item), quantity: `${number} ${unit}`.trim() });
   }
-  // "Sale 5000" names nothing else.
+  // "Sale 5000" has no other number.
   if (lines.length === 0 && bare.length === 1 && totals.length === 0) totals.push(...bare.splice(0));
-  // The price of one thing is that of all.
+  // For a single thing, price and total are the same.
   if (lines.length === 1 && /^1(?= |$)/.test(lines[0]?.quantity ?? '') && bare.length === 1 && totals.length === 0) {
     totals.push(...bare.splice(0));
   }
@@ -73,10 +73,10 @@ export function goodsIn(pieces: readonly Piece[], original: string, isOnPriceLis
 }
 
 const UNIT = new RegExp(`^(?:${UNIT_WORDS})$`);
-/** What isn't counted singly keeps its unit: whoever knows the goods tells how many that are. */
+/** The unit before the item, as in "5 bags cement". The quantity keeps it: how much a bag holds depends on the goods. */
 const UNIT_SAID = new RegExp(`^(?:${UNIT_WORDS})(?= )`);
 const UNIT_OF = new RegExp(`^(?:${UNIT_WORDS}) (?:of )?`);
-/** Said for anything. */
+/** Words that may stand for any goods. */
 export const GOODS = /^(?:stock|goods|items?|maal|saman|samaan)$/;
 /** "2 half kg", "1 3/8 kg" */
 const PART = new RegExp(String.raw`^(?:\d+/\d+|(?:half|quarter|aa?dh[aiy]|آدھا|آدھی) (?:${UNIT_WORDS}))(?= |$)`);

@@ -12,7 +12,7 @@ export type Verb = 'receive' | 'pay' | 'take' | 'spend' | 'deposit' | 'withdraw'
  */
 export type Role = 'from' | 'to' | 'into' | 'for' | 'by' | 'ne' | 'of' | 'before' | 'after';
 
-/** "Qist di 5000" and "stationery khareedi 500": whoever did it is named by "ne" alone. */
+/** Behind these verbs only "ne" names who did it. In "qist di 5000" the first word is what was paid. */
 const URDU_SPENDING = [
   ['pay', 'diye diya di dia dye diay do dein bhara bhare bhari bharwaya bhijwaye bhijwaya bheje bheja bheji bhej'],
   ['pay', 'ada dedo dediye dedia dedi'],
@@ -38,7 +38,7 @@ export const VERBS = new Map(
   VERB_WORDS.flatMap(([verb, words]) => words.split(' ').map((word) => [word, verb] as const)),
 );
 
-/** English says what a phrase is before it. */
+/** The English words for a role stand before the phrase. */
 export const BEFORE = new Map<string, Role>([
   ...'for on as against towards'.split(' ').map((word) => [word, 'for'] as const),
   ...'by through via using vide'.split(' ').map((word) => [word, 'by'] as const),
@@ -49,7 +49,7 @@ export const BEFORE = new Map<string, Role>([
     ['to', 'to'],
   ] as const),
 ]);
-/** Urdu says it behind. */
+/** The Urdu ones stand behind it. */
 export const BEHIND = new Map<string, Role>([
   ...([
     ['ko', 'to'],
@@ -163,14 +163,14 @@ const FOLDS = [
     ['sey', 'se'],
     ['an?(?= \\d)', ' '],
     ['frm', 'from'],
-    // Where it can be nothing else
+    // Behind a number, "form" is a misspelt "from".
     ['(?<=\\d )form', 'from'],
     ['sirf|poora|pura|kul', ' '],
     [`(?<=\\d )(?:rs|rupees?|rupay[ae]?|rupe|روپے)(?= (?:${UNIT_WORDS})(?:$|\\s))`, 'per'],
     [`(?:sawa|sava|سوا)(?= (?:${UNIT_WORDS})(?:$|\\s))`, '1.25'],
     [`(?:pau?n[aei]|پون[اےی])(?= (?:${UNIT_WORDS})(?:$|\\s))`, '0.75'],
     ['(?<![\\d.] )(?:pao(?: bhar)?|پاؤ(?: بھر)?)|(?:ek|1) (?:pao|پاؤ)', '0.25 kg'],
-    // What was done to the end is said with a second verb.
+    // Urdu often adds a second verb, which changes nothing here.
     ['jama (?:kar|karwa|karva|kara) (?:diy[ae]|di|liy[ae])', 'jama'],
     ['nikal(?:wa)? (?:liy[ae]|li)', 'nikale'],
     ['daa?l (?:diy[ae]|di)', 'dale'],
@@ -192,7 +192,7 @@ const FOLDS = [
     ['(?:bhar|clear kar|ada kar) (?:diy[ae]|di)', 'diye'],
     ['wapas|waapi?s|vapi?s', 'wapis'],
     ['(?:took|take|taken) out', 'withdrew'],
-    // "3 bori wapis li" are goods.
+    // Only behind an amount of money: "3 bori wapis li" are goods.
     [String.raw`wapis (?:liy[ae]|li)(?<=\d{3} wapis \w+)`, 'wasool'],
     ['(?:maal|stock) (?:aaya|aya|mila|liya|uthaya)', 'khareeda'],
     ['pe|per(?= \\d)', 'par'],

@@ -123,7 +123,7 @@ function readNew({ original, text }: Sentence): Answer {
   };
 }
 
-/** "Bilal: AC repair". Without a colon only a name from the list shows where it ends. */
+/** "Bilal: AC repair". Without a colon, only the name of a known customer shows where the work begins. */
 function namedIn(rest: string): { name?: string; work?: string } | undefined {
   const [, name, work] = /^([^:]+?) ?(?: :|,| -) (.+)$/.exec(rest) ?? [];
   if (name && !/\d/.test(name)) return { name, ...(work && { work }) };
@@ -143,7 +143,7 @@ function linesIn(work: string, original: string): CommandLine[] | undefined {
   return lines.every((line) => line !== undefined) ? lines : undefined;
 }
 
-/** What a number is has to be plain: "AC repair 2" may be two of them, or their price. */
+/** Undefined where a number isn't clear: in "AC repair 2" it may be the quantity or the price. */
 function lineOf(part: string, original: string): CommandLine | undefined {
   let { text, minutes, rate } = workedTime(
     withCounts(part.replace(/(?<=^|\s)(?:rs\.?|rupees|rupay|pkr)(?=$|\s)/g, '').replace(/\s+/g, ' ')),
@@ -158,7 +158,7 @@ function lineOf(part: string, original: string): CommandLine | undefined {
   const count = minutes === null ? take(`(?<=^)${FIGURE}(?: x)?`) : hoursOf(minutes);
   if (minutes !== null && count === null) return undefined;
   const quantity = count ?? '1';
-  // Nobody does so much of anything in one job.
+  // A number of three digits or more is a price: no job has so many of anything.
   if (!total && !rate) rate = take(String.raw`(\d[\d,]{2,}(?:\.\d+)?)$`);
   if (/\d/.test(text) || !/\p{L}/u.test(text) || (total && rate)) return undefined;
   const unit_price = total ? priceOfOne(total, quantity) : rate;

@@ -6,13 +6,13 @@ import { UNIT_WORDS } from './words.ts';
 export interface KnownNames {
   readonly parties: readonly string[];
   readonly goods: readonly string[];
-  /** Things that the business uses itself, of which the sentence has a word at least. */
+  /** The assets of the business with at least one word in the sentence. */
   readonly assets?: readonly string[];
 }
 
 /**
- * A name that is known is one thing, whatever its words mean elsewhere: "Rafiq Transport" is no cost, and "Pepsi 1.5L" no
- * quantity. Its words are joined by `_`, and a customer or supplier ends with one.
+ * Joins the words of each known name by `_`, so that "Rafiq Transport" isn't read as a cost, nor "Pepsi 1.5L" as a quantity.
+ * The name of a customer or supplier also ends with `_`.
  */
 export function withKnownNames(text: string, { parties, goods }: KnownNames): string {
   const names = [
@@ -39,7 +39,7 @@ const UNIT = new RegExp(`^(?:${UNIT_WORDS})$`);
 const GENERAL = /^(?:cash|bank|online|credit|udh?a+r|walk-?in|customers?|suppliers?|counter|shop|home|owner|the|one)$/;
 const isLittle = (word: string) => [BEFORE, BEHIND, JOINS, SILENT, VERBS].some((words) => words.has(word));
 
-/** "Cash sale" says what happened, also where a customer is called so. */
+/** Whether a name can be told from other words. "Cash sale" can't: it says what happened, even if a customer is called so. */
 const isName = (name: string) =>
   name.trim().length > 2 &&
   wordsOf(name).some(

@@ -23,7 +23,7 @@ import type { Operation } from './workflows.ts';
 export function readLoan({ original, text }: Sentence): Answer {
   const said = inOneSpelling(text);
   if (!/\bloan\b/.test(said) || clauseOf(said).verbs.some((verb) => verb === 'sell' || verb === 'buy')) return null;
-  // "Installment 20000 interest 2000": either may be the interest.
+  // In "20000 interest 2000" either number may be the interest.
   if (/\d (?:ka |of )?interest (?:of )?(?:rs )?\d/.test(said)) return ASK_PARTS;
   if (GOT_FOR_LOAN.test(said) || RETURNED_BY.test(text)) return ASK_LENT;
 
@@ -102,18 +102,18 @@ const GOT_FOR_LOAN =
   /(?<=^|\s)(?:received?|got|mile)(?=\s).* (?:for|against|towards) (?:(?:the|his|her|their|old|a) )*loan(?=$|\s)/;
 /** "Loan returned by Ali", but not "returned by cheque". */
 const RETURNED_BY = /\breturned(?: back)? by (?!(?:the |our |my )?(?:\S+ )?(?:bank|cash|cheque|online|card)\b)/;
-/** What the owner takes from there is no loan of the business. */
+/** Money that the owner takes from the business isn't a loan to it. */
 const OWNERS_MONEY =
   /\bfrom (?:my |our )?(?:shop|till|counter|business|company)\b|\b(?:dukaa?n|gall[ae]|shop|karobar|business) se\b/;
 
-/** Behind which little words the cash or bank account stands: "borrowed into HBL", "paid from HBL". */
+/** The roles that name the cash or bank account: "borrowed into HBL", "paid from HBL". */
 const ACCOUNT_BEHIND = {
   borrow: ['into', 'by'],
   repay: ['from', 'by', 'into'],
   interest: ['by'],
 } as const satisfies Readonly<Record<Kind, readonly Role[]>>;
 
-/** Null for money that somebody else borrowed. */
+/** Null where the business may be the one that lent the money. */
 function kindOf(text: string, interest: string | null): Kind | null {
   const clause = clauseOf(text);
   const [verb] = clause.verbs;
@@ -122,7 +122,7 @@ function kindOf(text: string, interest: string | null): Kind | null {
   if (!verb && !isBack) return interest ? 'interest' : LOAN_FROM.test(text) ? 'borrow' : null;
   if (verb === 'spend') return interest ? 'interest' : null;
   const isTaken = verb === 'receive' || verb === 'take';
-  // "Bilal gave us a loan", while he who paid one may have paid back his own.
+  // In "Bilal gave us a loan" the business borrows. "Bilal paid a loan" may mean that he paid back his own.
   if (isOther) return isTaken || isBack || /\bpa(?:id|ys?)\b/.test(text) ? null : 'borrow';
   if (isTaken) return isBack || interest ? null : 'borrow';
   const isLent = !isBack && (/\b(?:gave|give|given|sent)\b/.test(text) || phrasesOf(clause, 'to').length > 0);
@@ -155,7 +155,7 @@ const INTEREST = [
 const WITHOUT = /,? ?(?:and |aur )?(?:(?:with )?no|without|zero|bina|baghair) (?:any )?interest|,? ?interest free/;
 interface Interest {
   readonly interest: string | null;
-  /** Whether the other amount has the interest in it; null where that stays open. */
+  /** Whether the other amount includes the interest; null where the sentence doesn't say. */
   readonly isWithin: boolean | null;
   /** The sentence without it. */
   readonly rest: string;

@@ -39,7 +39,7 @@ export function readMoney({ original, text }: Sentence): Answer {
   if (TO_CHANGE.test(text)) return ASK_CHANGE;
   // "Ali paid 3000 for me": to whom?
   if (/ (?:for|on behalf of) (?:mein|me|us)$/.test(text)) return ASK_DIRECTION;
-  // Who pays for somebody else, or passes money on, tells two things.
+  // With two known names, somebody paid for the other or passed money on: that is more than one entry.
   if (new Set(text.match(/\S+_(?=$|[\s'’])/g)).size > 1) return ASK_ONE;
   const charge = CHARGED.map((words) => words.exec(text)?.[1]).find(Boolean);
   if (charge) return { ...blankCommand('bank.charge'), total: charge.replaceAll(',', '') };
@@ -65,7 +65,7 @@ export function readMoney({ original, text }: Sentence): Answer {
   const settled = rest.replace(ON_ACCOUNT, ' ');
   const clause = clauseOf(settled);
   const movement = clause.isJoined && !isOneCost(clause) ? ASK_ONE : movementIn(clause);
-  // A supplier may have refunded it.
+  // Without a name the business may have given the refund, or got it from a supplier.
   if (REFUND.test(text) && !(movement instanceof Object && movement.party)) return ASK_REFUND;
   if (!movement || typeof movement === 'string') return movement;
   const total = amountIn(clause);
@@ -76,7 +76,7 @@ export function readMoney({ original, text }: Sentence): Answer {
   if (operation !== 'expense.create' && /\bon credit\b/.test(text)) return ASK_PAID;
   if (operation === 'expense.create' && isUnpaid(text)) return ASK_PAID;
   const isPrivate = isForFamily(text);
-  // "Paid groceries for home" names nobody.
+  // In "paid groceries for home" the groceries aren't a person who was paid.
   if (isPrivate && operation === 'payment.create' && !isKnownParty(party ?? '')) return ASK_TAKEN;
   const question = isAhead
     ? ASK_AHEAD
@@ -99,10 +99,10 @@ export function readMoney({ original, text }: Sentence): Answer {
 }
 
 const REFUND = /\brefund/;
-/** What goes back may have come back as well. */
+/** With one of these words, the money may have gone either way. */
 const BACK = /\b(?:refund(?:ed)?|wapis|returned|reversed|back)\b/;
 const ON_CREDIT = alone('(?:on |in )?(?:credit(?! (?:card|se))|udh?a+r)(?: (?:par|mein))?');
-/** A bill that came, and what something costs. */
+/** Words of sentences about a bill that came, or about what something costs. */
 const UNPAID =
   /\b(?:to be|to pay|due|outstanding|unpaid|pending|payable|ba+qi|baqaya|is|are|was|were|now|price|rate|increased?|decreased?|raised|reduced|went|goes|barha?i?|badha?i?|mehng\w*|expected|estimated?|budget|next|every|monthly|agl[aei]y?|hoga|hogi|honge)\b/;
 /** "Rent 45000 due" tells of no payment. */
@@ -110,13 +110,13 @@ export const isUnpaid = (text: string): boolean => UNPAID.test(text) && clauseOf
 /** "Change the rent to 40000", "kiraya 40000 kar do": a second one would be posted beside the first. */
 const TO_CHANGE =
   /^(?:please )?(?:change|correct|update|edit|fix|amend|modify|adjust|replace|delete|remove|reverse|void)\b|(?:\b(?:delete|remove|change|update|theek|thik|sahi|badal|khatam|hata)(?: kar)?|\d kar) (?:do|dein|den)$/;
-/** Cups and pieces, rather than money. */
+/** A smaller number counts cups or pieces, not money. */
 const FEW = 20;
 
-/** Goods that come or go back. Without a quantity they aren't money either: "maal wapis kiya Ali ko 700". */
+/** Goods that are returned. Even without a quantity that is no payment: "maal wapis kiya Ali ko 700". */
 const GOODS_BACK = /^(?=.*\b(?:maal|goods|saa?maa?n|sauda)\b).*\b(?:wapis|returned)\b/;
 
-/** "Easypaisa se 5000 nikale" names the account, where elsewhere a wallet is only the way. */
+/** Reads "easypaisa se 5000 nikale" as a transfer from that account. Elsewhere a wallet only says how something was paid. */
 function withWallet(text: string): Answer {
   const wallet = walletIn(text);
   if (!wallet) return null;
@@ -128,7 +128,7 @@ function withWallet(text: string): Answer {
   return { ...answer, lines };
 }
 
-/** What a sentence tells of money; `open` where it names somebody, and leaves open who paid. */
+/** The command for a sentence about money; `open` where it names somebody, but doesn't say who paid. */
 export function toldOf(sentence: Sentence, isOwn: (account: string) => boolean): Command | 'open' | null {
   const answer = readMoney(sentence);
   if (answer instanceof Object) return answer;
@@ -151,11 +151,11 @@ const CHARGED = [
   /^bank ne (?:rs )?(\d\S*) (?:rs |rupay )?(?:charges? )?(?:kaa?t[aei]|charge|kaat|deduct)(?: (?:kiye|liye|hain))*$/,
 ];
 
-/** "Bank ne 500 interest diya": it came in, whatever else a bank gives. */
+/** Something that the bank gave. Only for interest, as in "bank ne 500 interest diya", is it clear what that was. */
 const BANK_GAVE =
   /^bank ne (?:(?:rs )?(\d\S*) (?:rupay )?(?:ka )?(?:interest|sood|سود|profit|munafa) (?:diye|diya|dia|di)|(?:interest|sood|سود|profit|munafa) (?:diye|diya|dia|di) (?:rs )?(\d\S*)|.*(?:diye|diya|dia|di)(?: (?:rs )?\d\S*)?)$/;
 
-/** A bill that came is to be paid, and a discount or a deposit names nobody who did. */
+/** Sentences that don't say that somebody paid: a bill that came, a discount, a deposit, or what somebody owes. */
 const NO_MONEY = new RegExp(
   [
     String.raw`\bbill (?:mil[ae]\b|(?:(?:rs )?\d\S* (?:rupay )?)?(?:aaya|aya|mila|aa gaya|mil gaya)\b)`,
@@ -164,13 +164,13 @@ const NO_MONEY = new RegExp(
     String.raw`\b(?:received (?:goods|stock)|(?:goods|stock) received)\b`,
     String.raw`^interest (?:(?:rs )?\d\S* )?from `,
     String.raw`^(?:discounts? (?:(?:given|allowed|received|to|from|of) |(?:rs )?\d)|security deposit\b)`,
-    // Work for somebody brings money.
+    // "Repaired the AC for Bilal 2000" isn't an expense: the work was done for a customer.
     String.raw`^(?:(?:i|we) )?(?:repaired|fixed(?! deposit| asset)|installed|delivered)(?: (?!paid|gave|spent)\S+)+ (?:for|to) (?!(?:(?:the|our|my) )?(?:shop|office|store|rs|\d))`,
     String.raw`\bowes?\b|\b[dl]en[aei]y? (?:hai|hain|tha|the|thi|hen)\b`,
   ].join('|'),
 );
 
-/** "Rent from Ali 5000" came in, where "rent from the bank" says how it was paid. */
+/** The name in "rent from Ali 5000" or "rent from HBL 5000". Unless it is an own account, the rent was received, not paid. */
 export const comesFrom = (text: string, { operation, settlement }: Command): string | null =>
   operation === 'expense.create' &&
   /^(?:(?:the|an?|shop|office|house) )?(?:rent|commission|fees?) (?:(?:rs )?\d\S* )?from /.test(text)
@@ -183,16 +183,16 @@ const OTHER_INCOME =
 export const isOtherIncome = (text: string): boolean =>
   phrasesOf(clauseOf(text), 'for', 'of').some((words) => OTHER_INCOME.test(words));
 
-/** What would pass for money that went the other way. */
+/** Whether it isn't clear that money was paid, or which way it went. */
 export const leavesOpen = (text: string): boolean =>
   NO_MONEY.test(text) || TO_CHANGE.test(text) || BANK_GAVE.test(text);
 
-/** What is owed anyway: whoever clears it pays. */
+/** Words for a debt. Money for one settles what is owed, and is no new expense. */
 const OWED = '(?:bills?|invoices?|balance|dues|payments?|khata|udh?a+r|baqaya|install?ments?|qist|hisaa?b)';
 const SETTLED = alone(
   `(?:(?:for|against|of|towards|as) )?(?:(?:the|his|her|their|its|my|our|first|second|third|final|old|previous|pending|full|part|partial|outstanding|remaining|due|purana|purane|puri|pura|poor[ai]|pichl[aei]|apn[aei]|(?:last|this) (?:week|month|time)(?:'?s)?|last) )+${OWED}(?: (?:ka|ki|ke|mein|par))?|outstanding(?: of)?|(?:for|against|towards) (?:balance|dues|bills?|invoices?)|baqaya(?: (?:ka|ki|ke|mein))?`,
 );
-/** "Al Noor ka bill 5000 diya", "paid Al Noor's bill 5000", of somebody whom the business knows. */
+/** "Al Noor ka bill 5000 diya", "paid Al Noor's bill 5000", where Al Noor is a known customer or supplier. */
 const OWN_BILL = new RegExp(`(?<=^|\\s)(\\S+_)(?:['’]s?)?( (?:ka|ki|ke))? ${OWED}(?: (?:ka|ki|ke|mein))?(?=\\s|$)`);
 
 /** "Bilal 5000 de gaya", "Bilal 5000 le gaya" */
@@ -200,7 +200,7 @@ const [BROUGHT, TAKEN_ALONG] = ['degaya', 'uthaya'].map(
   (verb) => new RegExp(String.raw`^(\D+?)(?<! ne| ko| se) ((?:rs )?\d\S*(?: (?:rs|rupay|cash|naqd))*) ${verb}\b`),
 ) as [RegExp, RegExp];
 
-/** What a carrier gets is no rent. */
+/** "Kiraya" is rent or a fare. Beside a vehicle or a carrier it is the fare. */
 const FARE = /(\b(?:\S*transport\S*|gaa?ri|rickshaw|truck|taxi|bus)(?: (?:ka|ko|ki))?(?: (?:rs )?\d\S*)? )kiraya\b/;
 
 function settling(text: string): string {
@@ -288,7 +288,7 @@ const BANK = alone(
 const CASH = alone(
   '(?:(?:in|by|from) )?(?:(?:the |my |our )?(?:shop|counter|till) )?(?:cash|naqd|naqad|naqdi)(?: (?:se|mein))?|from (?:the |my |our )?(?:till|gall[ae])|gall[ae] se',
 );
-/** An expense so called may belong to later months. */
+/** An expense with one of these words may belong to later months. */
 const AHEAD =
   /\b(?:advance|prepaid|prepay|peshgi|saa?l bhar)\b|\bfor (?:the |a |one |whole |full |entire |next |coming )+year\b|سال بھر/;
 /** Money that settles no document yet. */
@@ -341,7 +341,7 @@ function movementIn(clause: Clause): Reading {
   // "Bilal ko 2500 cash" says which way the money went.
   if (phrasesOf(clause, 'to').length === 1 && phrasesOf(clause, 'from', 'before', 'after', 'of').length === 0)
     return paid(clause);
-  // Without a verb only a known kind of cost is one: "petrol 2000", "gaari ka petrol 2000".
+  // Without a verb, only a known kind of cost is read as an expense: "petrol 2000", "gaari ka petrol 2000".
   const isKnown =
     (known.length === 1 || (clause.isJoined && known.length > 0)) &&
     subjectsOf(clause).length === 0 &&
@@ -355,7 +355,7 @@ const subjectsOf = (clause: Clause): string[] => [
   ...(clause.isVerbLast ? [] : phrasesOf(clause, 'before').filter((words) => !isPurpose(withoutBill(words)))),
 ];
 
-/** What no little word ties to the sentence. */
+/** The phrases without a little word, such as "to" or "ko", that tells their role. */
 const looseIn = (clause: Clause): string[] => [
   ...phrasesOf(clause, 'after'),
   ...phrasesOf(clause, 'before').filter((words) => clause.isVerbLast || isPurpose(withoutBill(words))),
@@ -377,7 +377,7 @@ function broughtBy(clause: Clause): Reading {
   const [payer = '', ...others] = subjectsOf(clause);
   const odd = [...others, ...looseIn(clause), ...phrasesOf(clause, 'to', 'from', 'for', 'of')];
   const party = partyNamed(payer);
-  // "Employees paid 5000" may as well have paid them.
+  // "Employees paid 5000" may also mean that they were paid.
   if (!party || odd.length > 0 || /^(?:staff|employees?|workers?)$/.test(payer)) return ASK_DIRECTION;
   return { operation: 'receipt.create', party, source: sourcesIn(clause)[0] };
 }
@@ -420,7 +420,7 @@ function spent(costs: readonly string[], source: string | undefined): Reading {
     // Whose salary it is stands in the memo.
     .replace(/^.*\b(salary|salaries|wages)\b.*$/, '$1');
   if (!cost) return ASK_PURPOSE;
-  // No money of the business lies with a customer or supplier.
+  // The business can't pay from the account of a customer or supplier.
   if (source && isKnownParty(source)) return ASK_DIRECTION;
   // "Paid 5000 for cement" may have bought stock, and "for Bilal" is no cost at all.
   const isClear =
@@ -431,16 +431,16 @@ function spent(costs: readonly string[], source: string | undefined): Reading {
 
 const STOCK = /^(?:the )?(?:maal|stock|goods|saa?maa?n|sauda|items?|purchases?)$/;
 
-/** What was collected for the state is no expense. */
+/** A tax that was collected from customers is no expense. */
 const DUTY = /\b(?:gst|vat)\b|(?<!council |road |property )\btax\b/;
 
 /** "Al Noor's invoice" is not his name. */
 const partyNamed = (words: string) => (/\b(?:invoice|khata|balance|worth)\b/.test(words) ? null : personNamed(words));
 
-/** "5th installment" is none: who has a number in the name is asked about. */
+/** Whether the words say what money was for. Unknown words with a number, such as "5th installment", don't count. */
 const isPurpose = (words: string) =>
   isCost(words) || FEES.test(words) || (personNamed(words) === null && !/\d/.test(words));
-/** Words that don't say what happened with an amount alone. */
+/** With only an amount beside them, these words don't say what happened. */
 const TOO_LITTLE =
   /\b(?:sales?|purchase|stock|items?|maal|deposit|withdraw|bank|interest|commission|income|capital|(?<!council |road |property )tax|i|we|me|us)\b/;
 

@@ -23,7 +23,7 @@ const BEGINNING = alone(
     'جب (?:(?:i|ہم|دکان|کام|کاروبار|khata) )*(?:شروع|کھولی)(?: (?:hain|تو|کی|تھی))*',
   ].join('|'),
 );
-/** The cash with which a day begins: every day has some, so it opens no book. */
+/** The cash in the till when a day begins. It isn't the opening balance of the book. */
 const OF_DAY = /^(?:op[en]*ing cash|cash op[en]*ing) /;
 const ENDS =
   /^(?:(?:i|we|us|(?:the |our )?(?:shop|business)(?= had)) (?!ow))+|(?: (?:hain|hai|tha|the|thay|thy|thi|was|were))+$/g;
@@ -53,7 +53,7 @@ const OWED: readonly (readonly [side: Side | null, words: string])[] = [
   [null, `${WHO} (?:ka|ke|ki) ${MONEY} ${LEFT}`],
   [null, `${WHO} (?:ka|ke|ki) (?:${LEFT}|khata) ${MONEY}`],
 ];
-/** What was there. "5 bori cement" is no money. */
+/** The money that was there when the book began. */
 const HELD = [
   `(?:(?:had|have|there (?:was|were)) )?${MONEY} (?:(?:in|into|mein|as|of) )+${WHO}`,
   `(?:(?:had|have|there (?:was|were)) )?${MONEY} (?:in )?(?<who>cash|naqa?d)`,
@@ -88,7 +88,7 @@ export function readOpening({ original, text }: Pick<Sentence, 'original' | 'tex
   const isHis = !debt && / (?:ka|ke|ki) (?:rs )?\d/.test(plain) && !/ bal/.test(text);
   if (debt?.side === null || isHis) return ASK_SIDE;
   const total = said.amount?.replaceAll(',', '') ?? null;
-  // "Shuru se" alone may begin anything.
+  // "Shuru se" ("from the start") without an amount need not be about a balance.
   if (!total && !/\bbal/.test(text)) return null;
   const type = said.type && (/^[sv]/.test(said.type) ? 'credit' : 'debit');
   const side = debt ? debt.side : (sideNamed(said.sided) ?? type ?? null);
@@ -103,7 +103,7 @@ export function readOpening({ original, text }: Pick<Sentence, 'original' | 'tex
   return { ...blankCommand('opening.account'), total, administration: { account_name: account_name || null, side } };
 }
 
-/** A payment of that time is in the opening balance already. */
+/** A payment from before the book began is already in the opening balance. */
 const AT_FIRST = /\b(?:when|before) (?:i|we) (?:first )?(?:started|start|began|opened|joined)\b|\bfrom before\b/;
 const isPaid = (text: string): boolean =>
   /\d/.test(text) && text.split(' ').some((word) => /^(?:pay|receive|take)$/.test(VERBS.get(word) ?? ''));
@@ -113,12 +113,12 @@ const sideNamed = (said: string | undefined): Side | undefined => {
   return /^(?:receivable|debit|dr)$/.test(said) ? 'debit' : 'credit';
 };
 
-/** A deposit may be what the landlord holds. */
+/** Whether a word can't be part of an account's name. "Deposit" can: the landlord may hold one. */
 const isOther = (word: string): boolean =>
   word !== 'deposit' &&
   ([VERBS, BEFORE, BEHIND, JOINS].some((words) => words.has(word)) || /\d|^ow(?:es?|ed)$/.test(word));
 
-/** What was still to be paid when the book began is a fact, and no plan. */
+/** Takes "owes" and the like out of an opening balance. Elsewhere these words mean that nothing was paid yet. */
 export const withoutOldDebts = (text: string): string =>
   readOpening({ original: text, text }) ? text.replace(DUE, ' ') : text;
 const DUE = alone(`ow(?:es?|ed)|${TAKE}|${GIVE}`);

@@ -2,7 +2,7 @@ import { blankCommand, blankCommandLine, type Command } from './command.ts';
 import type { Sentence } from './sentence.ts';
 import { alone } from './words.ts';
 
-/** What stands on the side of the owner, by the name that most charts have for it. */
+/** The account for what the owner takes, as most charts call it. */
 export const DRAWINGS = 'drawings';
 
 const MONEY = String.raw`(?:rs )?(?<amount>\d[\d,]*(?:\.\d+)?)(?: (?:rs|rupay|rupees))?`;
@@ -13,14 +13,14 @@ const OWN_USE =
   '(?:for (?:my |our |the )?(?:home|house|household|family|personal(?: use| expenses?)?|myself|own use)|as drawings?|ghar keliye|zaati (?:kharch|istemal)(?: keliye)?|apne liye)';
 const HOME = '(?:home|house|household|flat|family)';
 const HOME_COST = `(?:expenses?|rent|electric(?:ity)?|gas|water|internet|grocer(?:y|ies)|food|ration|kharch[ae]?)(?: bills?)?`;
-/** Costs of the household are none of the business. */
+/** Costs of the owner's household, which are no expenses of the business. */
 const PRIVATE = `(?:${[
   String.raw`(?:(?:apn[aei]|mer[aei]|ha?mar[aei]|اپنے|میرے|ہمارے) )?(?:ghar|bachon|bacha?y|bache|beti|bete|biwi|ammi|abbu|walid|walida) (?:ka|ki|ke)(?: (?!bech|bik|mil[aei]|aa?y[aei]|sold|received)[^\d\s]+){1,4}`,
   "(?:(?:the )?(?:kids'?|children'?s?|my (?:son|daughter)'?s?) )?school fees?",
   `(?:(?:the|my|our|own) )*${HOME} ${HOME_COST}`,
   `(?:(?:the|my|our) )*${HOME_COST} (?:of|for|at) (?:(?:the|my|our|own) )*${HOME}`,
 ].join('|')})`;
-/** What may be for the family, however it is said. */
+/** Words that say that something may be for the owner's family. */
 const FAMILY = alone(
   `(?:my|our) (?:own )?(?:son|daughter|wife|husband|mother|father|mum|mom|dad|kids?|child(?:ren)?|family|parents?|wedding|grocer(?:y|ies)|${HOME})(?:['’]?s)?|(?:for|at|of) (?:the )?${HOME}(?= (?:${HOME_COST}|rs|to|from|by|in|on|cash|bank|ko|se|diy[ae]|\\d\\S*)(?:$|[\\s,])|,|$)|personal|zaati|(?:ghar|biwi|bachon|ammi|abbu) (?:ka|ki|ke|keliye|par|mein)`,
 );
@@ -54,7 +54,7 @@ const SHAPES: readonly (readonly [isTaken: boolean, shape: RegExp])[] = [
 ].map(([isTaken, shape]) => [isTaken as boolean, new RegExp(`^${shape}(?: hain)*$`)]);
 
 export interface OwnerMoney {
-  /** Out of the business, rather than into it. */
+  /** True for money out of the business, false for money into it. */
   readonly isTaken: boolean;
   readonly amount: string;
   readonly method: 'bank' | 'cash';

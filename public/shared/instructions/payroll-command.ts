@@ -15,7 +15,7 @@ const ASK_BACK =
 /** Wages: worked out, paid, paid ahead and agreed. */
 export function readPayroll({ original, text, today }: Sentence): Answer {
   const plain = inOneWord(text);
-  // What staff borrow is kept back from their wages.
+  // A loan to staff is an advance, which is kept back from their wages.
   const isLent = /\b(?:staff|salary|recover\w*|kaat)\b/.test(plain);
   const wages = { original, text: isLent ? plain.replace(LOANED, 'advance') : plain, today };
   for (const [words, read] of WORK) {
@@ -49,7 +49,7 @@ const STARTS = new RegExp(
   String.raw`(?<=^|\s)(?:(?:with effect |effective |starting )?from|starting|effective|on|in|for) (?:the )?(${START})(?=$|\s)|(?<=^|\s)(${START}) se(?=$|\s)`,
 );
 
-/** The nearest of the days that are called so. */
+/** The day that is meant. Without a year, the one nearest to today. */
 function startNamed(said: string, today: string): string | null {
   if (/^(?:tom|kal|کل)/.test(said)) return calendarShift(today, 1);
   if (/^(?:today|aaj|آج)/.test(said)) return today;
@@ -82,7 +82,7 @@ const TAKEN =
 
 const FOR_ALL = '(?:the |all |everybody |everyone |sab |tamam |staff |ka |ki |ko )*';
 
-/** Who reads a sentence about wages, by the words that say what is to be done. The first that gives an answer counts. */
+/** The readers for sentences about wages, each with the words that call it. The first one that gives an answer counts. */
 const WORK: readonly (readonly [words: RegExp, read: (wages: Wages) => Answer])[] = [
   [/^(?:please )?(?:reverse|void)\b.*\badvance\b|\badvance (?:ko )?reverse\b/, readReversal],
   [/^(?=.*\badvance\b)(?=.*\b(?:salary|staff|recover\w*|kaat|deduct\w*)\b)/, readAdvance],
@@ -134,7 +134,7 @@ function readRunPaid({ original, text }: Wages): Answer {
 
 const runOf = (original: string, [run]: readonly string[]) => (run ? { run_name: asGiven(original, run) } : {});
 
-/** "Paid salary 30000 to Ali": whether these wages were posted before, the book tells. */
+/** "Paid salary 30000 to Ali". Whether a payroll run has posted these wages already is looked up later. */
 function readSalary({ original, text, today }: Wages, said: string): Answer {
   const { rest, days } = periodIn(text, today);
   const told = toldMoney(original, rest, OUT_OF);
@@ -151,7 +151,7 @@ function readSalary({ original, text, today }: Wages, said: string): Answer {
   });
   if (!expense || typeof expense === 'string' || expense.operation !== 'expense.create') return null;
   if (!/^(?:salar(?:y|ies)|wages?)$/.test(expense.lines[0]?.account_name ?? '')) return null;
-  // "Daily wages to the mason": whose they are decides whether they were posted before.
+  // The name is kept, because it tells whether a payroll run has posted these wages already.
   return typeof told === 'string' ? told : { ...expense, payroll: { ...days, employee_name: name } };
 }
 
@@ -173,7 +173,7 @@ function readAdvance({ original, text }: Wages): Answer {
   });
 }
 
-/** Misspelt words for a salary, for readers who take it for a cost. */
+/** Misspelt words for a salary. `readMoney` needs the right one. */
 const MISSPELT = alone('(?!salar)(?:sall?[ae]r(?:y|ies)|salry)|pay ?roll|tankh?u?a?w?a+h?(?:e?i?n|on)?');
 
 /** "Recover it from the salary", without saying how much each time. */
@@ -188,7 +188,7 @@ const KEPT = [
   `,? ?(?:and |aur )?${FIGURE} ${EACH}(?: (?:kaat|recover\\w*|deduct\\w*|wapis))?`,
 ].map((words) => new RegExp(`${words}(?=$|[\\s,])`));
 
-/** Reads "Ali took an advance": whoever took it was given it. */
+/** Reads "Ali took an advance" as "gave Ali an advance". */
 function readTaken({ original, text, today }: Wages): Answer {
   const [, who, amount] = TAKEN.exec(text) ?? [];
   return /\badvance\b/.test(text) ? readMoney({ original, text: `${who} ko ${amount} advance diye`, today }) : null;
@@ -215,7 +215,7 @@ function readTax({ original, text }: Wages): Answer {
   return told.total ? paid('payroll.remit', told, {}) : ASK_AMOUNT;
 }
 
-/** "Set Ali's salary to 50000". By how much it changes rests on what it was: that is for the form. */
+/** "Set Ali's salary to 50000". "Raise it by 5000" gives no amount, because the old salary isn't known here. */
 function readPay({ original, text }: Wages): Answer {
   const pay = CHANGED.test(text) ? /\b(?:to|kar) (?:rs )?(\d[\d,]*(?:\.\d+)?)/ : FIXED;
   return agreed('payroll.compensation', original, text, pay.exec(text)?.[1]);
@@ -224,7 +224,7 @@ function readPay({ original, text }: Wages): Answer {
 const CHANGED = /(?<=^|\s)(?:raise|increase|decrease|reduce|barha|badha|ghata|بڑھا|گھٹا)(?=$|\s)/;
 const FIXED = /\b(?:to|salary(?: (?:is|now|ab|ko))*) (?:rs )?(\d[\d,]*(?:\.\d+)?)/;
 
-/** "Deduct 2000 from Ali's salary": to what is agreed already, or in its place, the person settles. */
+/** "Deduct 2000 from Ali's salary". The person decides whether that is added to the agreed deductions or replaces them. */
 function readDeductions({ original, text }: Wages): Answer {
   return agreed('payroll.deductions', original, text, DEDUCTED.exec(text)?.[1]);
 }
@@ -277,7 +277,7 @@ const CALLED = [
   ...URDU_MONTHS.map((name, at) => [MONTHS[at] ?? '', name] as const),
 ].map(([one, words]) => [alone(words), one] as const);
 
-/** "Ali's" is put as in Urdu. */
+/** Also writes "Ali's" as "Ali ka". */
 const inOneWord = (text: string): string =>
   CALLED.reduce((said, [words, one]) => said.replace(words, one), text.replace(/['’]s?(?=\s|$)/g, ' ka'));
 

@@ -81,17 +81,17 @@ const MOVE_RULES: readonly (readonly [PersonMovement['kind'], RegExp])[] = [
   ['payment', shape('to P A')],
 ];
 
-/** "Maine dukan se 5000 liye": whoever says so took the business's own. */
+/** Names for the business itself. "Maine dukan se 5000 liye" takes its own money, not somebody's payment. */
 export const OWN_SHOP =
   /^(?:(?:the|our|my|meri|ha?mari|apni) )?(?:dukaa?n|shop|store|business|company|karobar|gall[ae]|counter|till|drawer|دکان)$/i;
 
-/** Money goes for them, or to them by another way. */
+/** Words for costs, accounts and the business itself, which no person's name contains. */
 const NOT_A_PERSON = new Set(
   `rent kiraya kiraye kiraaya bill bills bijli electricity gas water salary salaries tankhwah tankhah wages charge charges expense expenses kharch kharcha fuel petrol diesel tea chai lunch office utility utilities internet phone mobile transport freight bank item items sale sales purchase stock maal withdraw deposit loan qarz tax vat gst savings petty till galla galle drawer i we me us to
 کرایہ بل بجلی تنخواہ خرچ بینک قرض ٹیکس مال`.split(/\s/),
 );
 
-/** What money goes for, in one word. */
+/** Whether a word is one for a cost or an account, rather than part of a name. */
 export const isCostWord = (word: string): boolean =>
   NOT_A_PERSON.has(word) || isCost(word) || FEES.test(word) || WORKER.test(word);
 
@@ -118,12 +118,12 @@ const BANK = alone(
 const CASH = alone('(?:(?:in|by|from) )?cash|naqd|naqad|naqdi|نقد|کیش');
 const RUPEES = alone(String.raw`rs\.?|pkr|rupees?|rupaye?|روپے|روپیہ|روپیے`);
 const ELSEWHERE = alone('into|in|mein|men|for|میں');
-/** "Ali ne mujhe 5000 diye": the business is the other side anyway. */
+/** Words for "me" and "us", as in "Ali ne mujhe 5000 diye". They are left out: the other side is always the business. */
 const OURSELVES = alone(
   'maine|mene|main ne|mein ne|ham ne|hum ne|hamne|humne|mujhe|mujhay|hamen|hamein|humein|hamko|humko|mujhko|(?:ham|hum|mujh) ko|میں نے|ہم نے|مجھے|ہمیں|(?:ہم|مجھ) کو',
 );
 
-/** What is owed says why the money moved, and changes nothing: "for old balance", "against invoice 22". */
+/** Phrases that only say which debt was paid: "for old balance", "against invoice 22". They are left out. */
 const OWED = [
   /\sback(?=\s|$)/,
   /\s(?:for|against|towards?|on) (?:(?:his|her|their|the|old|previous|outstanding|remaining) )*(?:balance|dues?|debts?|khata|udhaa?r|account|(?:invoice|bill)(?: (?:no\.? ?)?[a-z/-]*\d[a-z\d/-]*)?)$/,
@@ -136,10 +136,10 @@ const THEIR_DEBT =
 const PASSIVE =
   /^(\D+?) (?:(?:(?:has|have|had) )?been|was|were|is|are|am|got) (?:paid|given|sent|refunded|repaid|transferred(?!.* to )) (?=(?:(?:rs|pkr) )?\d)(.*)$/i;
 const US = /^(?:i|we|(?:(?:the|our|my) )?(?:shop|store|business|company))$/i;
-/** Whose it is, isn't told. */
+/** "The invoice was paid" doesn't say who got the money. */
 const DEBT = /\b(?:invoice|balance|dues?|khata)$/i;
 
-/** "Money was transferred 5000 to bank": nobody is called so. */
+/** The subject of "money was transferred 5000 to bank", which is left out because it isn't a person. */
 const MONEY_ITSELF =
   /^(?:the )?(?:money|funds|amount) (?:(?:has been|have been|was|were|is) )?(?=(?:transferred|moved|sent|paid|given|deposited|withdrawn|received|collected) )/i;
 
@@ -151,7 +151,7 @@ const BESIDE =
 const INTO_BANK =
   /^(?:(?:i|we) )?(?:(?:paid|put) (?=(?:cash )?(?:(?:rs|pkr) )?\d\S*(?: cash)? (?:in)?to (?:the |our |my )?bank\b)|paid in (?=(?:cash )?(?:(?:rs|pkr) )?\d)|banked (?:(?:the|our|my|cash|today'?s) )*(?:takings )?)/i;
 
-/** "Ali was paid 5000" as "i paid ali 5000": who is said first got the money. */
+/** Writes "Ali was paid 5000" as "i paid Ali 5000". */
 export const activeVoice = (text: string): string =>
   text
     .replace(MONEY_ITSELF, '')
@@ -163,7 +163,7 @@ export const activeVoice = (text: string): string =>
       return DEBT.test(whom) ? all : `i paid ${whom} ${rest}`;
     });
 
-/** A name ends before these: what follows is told of the money. */
+/** No name contains one of these: they say how the money went, or that it didn't. */
 const TOLD_OF_MONEY = /\b(?:as|from|by|via|through|using|against|towards|not|never|se)\b/;
 const FROM_OWN = /\bfrom (?:bank|cash|cheque|online)\b/;
 const isCostOrFee = (word: string) => isCost(word) || FEES.test(word);
@@ -173,7 +173,7 @@ const ON_BEHALF = /\s+(?:kee|ki|کی)\s+(?:taraf|tarf|طرف)$/i;
 /** Takes a plain sentence whose number words are read, in its own order. Null when it is about anything else. */
 export function personMovement(text: string): PersonMovement | null {
   if (FIXED.test(text)) return null;
-  // First of all: the cash in "jazz cash" is none.
+  // Wallets are replaced before `CASH` is looked for: "jazz cash" isn't paid in cash.
   let rest = activeVoice(text)
     .replace(/[.۔!?]+$/, '')
     .replace(OURSELVES, ' ')

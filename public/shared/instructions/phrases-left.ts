@@ -2,14 +2,14 @@ import { nameGiven } from './clause.ts';
 import { BEFORE, BEHIND, JOINS, SILENT, VERBS } from './grammar-words.ts';
 import { alone, isKnownParty } from './words.ts';
 
-/** An amount with the words around it that only say that it is one. "2 laptops" is none. */
+/** An amount with words such as "for" and "rs" around it. The number in "2 laptops" doesn't count. */
 const MONEY = alone(
   String.raw`(?:(?:for|worth|of|at|cost|costing|cost of|price|total) )?(?:rs )?(?<amount>(?!\d\d? \p{L})\d[\d,]*(?:\.\d+)?)(?: (?:rs|rupay|rupees))?(?: (?:ka|ki|ke|mein))?`,
 );
 
 /**
- * Takes known phrases out of a sentence, one by one. What is left is the name that it is about: a sentence of which two pieces
- * are left says something else.
+ * Takes known phrases out of a sentence, one by one. What is left in the end is the name that the sentence is about. If two
+ * pieces are left, it is about something else.
  */
 export class PhrasesLeft {
   private text: string;
@@ -21,7 +21,7 @@ export class PhrasesLeft {
       .trim();
   }
 
-  /** Gives what the first of these phrases that is there holds; null where none is. */
+  /** Takes out the first of these phrases that the sentence has, and gives its named groups; null where it has none. */
   take(...phrases: readonly RegExp[]): Readonly<Record<string, string | undefined>> | null {
     for (const words of phrases) {
       const found = new RegExp(words.source, 'u').exec(this.text);
@@ -33,12 +33,12 @@ export class PhrasesLeft {
     return null;
   }
 
-  /** The only amount. Another number is none of the name either. */
+  /** Takes out the amount. If there is another one, `name` gives undefined. */
   amount(): string | null {
     return this.take(MONEY)?.amount?.replaceAll(',', '') ?? null;
   }
 
-  /** Empty where nothing is left; undefined where that is no name. */
+  /** The name that is left, or an empty text; undefined where the rest can't be a name. */
   name(original: string): string | undefined {
     const pieces = this.text.split(CUT.trim()).map(withoutLittle).filter(Boolean);
     const [name = '', ...others] = pieces;

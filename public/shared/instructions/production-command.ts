@@ -9,7 +9,7 @@ import type { Operation } from './workflows.ts';
 const WHAT = String.raw`(?<count>\d[\d,]*(?:\.\d+)?)(?: (?:${UNIT_WORDS}|units)(?=$|\s))?`;
 const ITEM = String.raw`(?: of)? (?<item>\p{L}.*)`;
 
-/** The steps of an order, and whether the sentence must name it: jobs and payments are finished and issued, too. */
+/** The steps of a production order. With `needsOrder` the sentence must name it: jobs and payments have the same words. */
 const STEPS: readonly (readonly [Operation, needsOrder: boolean, words: RegExp])[] = [
   [
     'manufacturing.produce',
@@ -77,7 +77,7 @@ function readCost(order_name: string | null, rest: string): Answer {
     return commandOf('manufacturing.overhead', { order_name, ...figures });
   }
   const { text, minutes, rate } = workedTime(withCounts(rest));
-  // "Labour 5000 for MO-501" is a cost of the shop.
+  // "Labour 5000 for MO-501" gives no time, and is read as an expense.
   if (!LABOUR.test(text) || minutes === null) return null;
   if (!order_name) return ASK_LABOUR;
   const left = text.replace(LABOUR, ' ').replace(/\s+/g, ' ').trim();

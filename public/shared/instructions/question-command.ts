@@ -11,7 +11,7 @@ export function readQuestion(plain: string, original: string, today: string): Co
   const { text: dayless, days } = namedDays(plainly, today);
   const { text: undated, month } = namedMonth(dayless, today);
   const text = folded(undated).replace(/\s+/g, ' ').replace(/ ?\?$/, '').trim();
-  // With an amount it tells what happened.
+  // A sentence with a number tells what happened, and asks nothing.
   if (/\d/.test(text) || /^(?:set|create|add|make|record|new)\b/.test(text)) return null;
 
   const page = PAGES.find(([, words]) => words.test(text));
@@ -66,7 +66,7 @@ const PRESETS: readonly (readonly [preset: string, words: RegExp])[] = [
   ['yesterday', period("yesterday(?:'s)?", 'kal', 'کل')],
 ];
 
-/** The whole sentence is about the report: a name among its words belongs to somebody's ledger. */
+/** Matches only if every word is about the report. A sentence that also has a name asks for somebody's ledger. */
 const about = (words: string) =>
   new RegExp(
     String.raw`^(?:(?:please|show|open|view|see|give|tell|print|me|mein|us|my|our|the|a|an|aged|what|is|was|are|how|much|did|do|i|we|make|made|dikha\S*|batao|bataein|kitn[aei]|hui|hua|hue|hain|hai|thi|tha|kya|ka|ki|ke|report|statement|figures|of|for|from|to|as|at|on|in|till|until|total|دکھائیں|بتائیں|کتنا|کتنی|کتنے|رپورٹ|${words})(?:\s+|$))+$`,
@@ -104,7 +104,7 @@ const REPORTS: readonly Report[] = [
   aging('supplier', 'payables?|supplier payables?|creditors?|supplier aging|supplier (?:dues|balances)'),
 ];
 
-/** Pages that somebody wants to see who only names them. */
+/** Pages that open when the sentence only names them. */
 const PAGES: readonly (readonly [Operation, RegExp])[] = (
   [
     ['service.booking', 'appointments|bookings|اپ[ائ]*نٹمنٹس?'],

@@ -86,21 +86,24 @@ export function readEntry(sentence: string, accounts: readonly SpokenAccount[] |
   return { ...head, ...(isOwn && movement.kind === 'payment' ? transfer(reading) : entryOf(reading)), problems };
 }
 
-/** What the commands make of it: somebody's money, or a bill, that would pass for something else. */
+/**
+ * Asks the readers of instructions about sentences that would be mistaken here: money from or to a person, an expense (`cost`)
+ * or something that isn't clear (`open`).
+ */
 function toldIn(text: string, { sentence, rest, money, match }: Reading): PersonMovement | 'open' | 'cost' | null {
   if (LOANED.test(text)) return null;
-  // It is income, and settles nothing that they owe.
+  // Rent and the like from a customer are income, and pay nothing that they owe.
   if (kindOf(rest) === 'receipt' && isOtherIncome(text)) return null;
   if (leavesOpen(text)) return 'open';
   const said = { original: sentence, text, today: '' };
   const trade = readTrade(said);
   const isReceipt = kindOf(rest) === 'receipt';
-  // "Ali ne 3000 ka maal liya" was sold it, and "maal aaya" brings no money.
+  // In "Ali ne 3000 ka maal liya" the goods were sold to him, and "maal aaya" brings no money.
   const isSale = trade instanceof Object && trade.operation === 'sale.create';
   if (isReceipt ? /\bkhareeda\b/.test(text) : isSale || /\bbecha\b/.test(text)) return 'open';
   const told = toldOf(said, (name) => match.find(name, money) !== null);
   if (told && DOUBTS.test(text)) return 'open';
-  // "Collected rent from Ali" brings money, whatever for.
+  // "Collected rent from Ali" is clear: the money came in.
   const payer = isReceipt ? nameAfter(rest, PAYER) : '';
   if (told === 'open' && payer) return null;
   if (!told || told === 'open') return told;
@@ -117,7 +120,7 @@ interface Reading {
   sentence: string;
   /** The sentence without the amount. */
   rest: string;
-  /** It may be the family's. */
+  /** Whether the money may have been spent on the owner's family. */
   isPrivate: boolean;
   chart: readonly SpokenAccount[];
   money: readonly SpokenAccount[];
@@ -200,7 +203,7 @@ function fundsIn(text: string, reading: Reading): Sides | null {
   );
 }
 
-/** What the business lent stands on an account that only the person knows. */
+/** Money that comes back to the business, which had lent it. The person has to choose the account of that loan. */
 function paidBack(text: string, reading: Reading): Sides | null {
   if (!isPaidBack(text)) return null;
   const sides = receipt({ ...reading, rest: reading.rest.replace(/ by /, ' from ') });
@@ -214,7 +217,7 @@ function bankCharge(text: string, reading: Reading): Sides | null {
   return payment({ ...reading, rest: ` paid bank charges from ${bank.n.toLowerCase()} ` });
 }
 
-/** What they are lent is no debt of the business. */
+/** A loan to staff is no debt of the business. */
 const STAFF = /\b(?:staff|employees?|workers?)\b/;
 const LENT = /\b(?:gave|given|lent)\b|^ loan to\b/;
 
@@ -370,7 +373,7 @@ function payment(reading: Reading): Sides {
   return { kind: 'payment', payee, narration, ...settled(reading, debit, credit) };
 }
 
-/** What is owed to the state is hardly ever a cost: several accounts may be meant. */
+/** A tax is hardly ever an expense, and several accounts may be meant. */
 const DUTY = /^(?:sales |income )?tax$/;
 
 const BANK_CHARGES = /\bbank (?:charges?|fees?)\b/;
@@ -379,7 +382,7 @@ const BY_BANK = /^(?:cheque|bank transfer|online(?: transfer)?)$/;
 interface Source {
   name: string;
   account: SpokenAccount | null;
-  /** What is taken out of the sentence with it. */
+  /** The words to take out of the sentence, because they only name the source. */
   phrase: string;
 }
 

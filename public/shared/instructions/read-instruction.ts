@@ -24,21 +24,17 @@ import { ASK_ACCOUNTS } from './transfer-command.ts';
 import { alone, spaced } from './words.ts';
 
 /**
- * What a typed or spoken sentence asks for, in English, Urdu or Roman Urdu. The command names records only in the person's
- * words: whoever prepares it finds the actual ones, and asks where several fit. A sentence that can be read in two ways, or
- * not at all, gives a question for the person instead.
- *
- * Each family of sentences has a reader: questions (`question-command.ts`), stock, trade, money, and all the other work of a
- * business. The first that knows the sentence answers.
+ * What a sentence in English, Urdu or Roman Urdu asks for. The command has the names that the person used: the server finds the
+ * records for them later. A sentence that can be read in two ways, or not at all, gives a question for the person instead.
  */
 export type InstructionReading = { command: Command; question?: never } | { question: string; command?: never };
 
 export interface ReadingDay {
   /** YYYY-MM-DD, in the business's time zone. */
   today: string;
-  /** The book's, in capitals. */
+  /** The currency of the book, in capitals. */
   currency: string;
-  /** The business's: what lies ahead is told with its offset from UTC. */
+  /** The time zone of the business, for the times of appointments. */
   timezone?: string;
   /** Names that the text may hold. Without them one such as "Rafiq Transport" can look like a cost. */
   names?: KnownNames;
@@ -68,11 +64,11 @@ export function readInstruction(text: string, day: ReadingDay): InstructionReadi
   const question = readQuestion(plain, original, day.today);
   if (question) return { command: question };
   const answer = readAhead(said, original, day) ?? readStatement(plain, original, day) ?? UNKNOWN;
-  // What is posted keeps the person's own words.
+  // The person's own words become the memo of the entry.
   return typeof answer === 'string' ? { question: answer } : { command: { ...answer, memo: answer.memo ?? original } };
 }
 
-/** Appointments, jobs and what is agreed with staff may lie ahead: what follows has happened. */
+/** Appointments, jobs and agreements with staff, which may lie ahead. All other sentences must tell what has happened. */
 function readAhead(said: string, original: string, { today, currency, timezone = 'UTC' }: ReadingDay): Answer {
   const sentence: Sentence = { original, text: said.replace(/[.۔!?؟\s]+$/, ''), today };
   const answer =
@@ -102,7 +98,7 @@ function readStatement(plain: string, original: string, day: ReadingDay): Answer
     const settlement = { method: 'bank', source_name: asGiven(original, taken.name) } as const;
     return { ...blankCommand('bank.charge'), date, total: taken.amount, settlement };
   }
-  // "Ali ne 500 kaat liye" paid less.
+  // "Ali ne 500 kaat liye" means that he paid 500 less.
   if (taken?.isDeducted && taken.name !== 'bank') return ASK_DIRECTION;
 
   const { references } = documentsOf(text);
@@ -116,7 +112,7 @@ function readStatement(plain: string, original: string, day: ReadingDay): Answer
   const payer = comesFrom(text, answer);
   if (payer && !isOwnBank(payer)) return ASK_DIRECTION;
   const isSettled = answer.operation === 'receipt.create' || answer.operation === 'payment.create';
-  // "Paid rent this month" says whose rent it was, "received 5000 from Noor this month" when.
+  // In "paid rent this month" the month is what the rent was for. In "received 5000 from Noor this month" it is the time.
   const timed = answer.operation === 'expense.create' ? withoutPeriod(text) : text;
   if (ON_A_DAY.test(answer.operation) && !answer.date && someDayIn(timed)) return NO_DAY;
   if (answer.operation === 'receipt.create' && !reference && isOtherIncome(text)) return ASK_INVOICE;
@@ -156,13 +152,13 @@ const SOMEBODY = alone(
 );
 
 const ON_A_DAY = /^(?:receipt|payment|expense|sale|purchase|bank|journal|inventory|liability|customer\.refund)\b/;
-/** Whether a sentence tells of a cost and names nobody. A salary is none: the list of staff tells whose it is. */
+/** Whether an expense names nobody. Salaries don't count: their names are looked up in the list of staff. */
 const isSpentOn = ({ operation, party_name, lines }: Command) =>
   operation === 'expense.create' && !party_name && !/salary|wages/.test(lines[0]?.account_name ?? '');
-/** A name that the business knows. It counts more than the words for an expense: that may have been paid to them, or sold. */
+/** A known customer or supplier. Beside one, the words for an expense may say what was sold, or what they were paid for. */
 const KNOWN_PARTY = /(?<=^|\s)[^\s_]\S*_(?=$|[\s,'’])/;
 
-/** The number by which the bank knows a payment: "ref 12345", "cheque no 445566". Whether it was a cheque still counts. */
+/** The bank's number for a payment: "ref 12345", "cheque no 445566". The word "cheque" itself stays in the sentence. */
 const NOTED =
   /(?<=^|\s)(?:(?:with )?(?:ref(?:erence)?|txn|trx|transaction|slip)\.?(?: (?:no\.?|number|id))?|(?<=cheque )(?:no\.?|number)|(?<=cheque )#) ?[:#]? ?([a-z]*-?\d[\w/-]*)(?=$|[\s,])/;
 

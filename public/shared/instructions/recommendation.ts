@@ -10,8 +10,8 @@ import { withoutDay } from './some-day.ts';
 import { readTrade } from './trade-command.ts';
 
 /**
- * Which accounts and which party of the book a sentence means. An account is taken only for what it really is, and of
- * several parties none. Tax, advances and other days than today are for the server to review.
+ * Which accounts and which party of the book a sentence means. An account must have the right type for its line, and of several
+ * parties none is chosen. Tax, advances and other days than today are left to the server.
  */
 export function recommendEntry(
   text: string,
@@ -112,7 +112,7 @@ function spokenAccount(account: ProposedAccount): SpokenAccount {
 const accountOf = (chart: readonly ProposedAccount[], side: { code: string } | null | undefined): Account =>
   (side?.code && chart.find(({ code }) => code === side.code)) || null;
 
-/** Fixed sides take their own account, and the owner's money goes to equity. Any other that isn't what its line has to be is left open. */
+/** Receivables (1100), payables (2000) and sales (4000) are fixed. Any other account must be of the right type. */
 function checked(kind: Kind, debit: Account, credit: Account, coded: (code: string) => Account) {
   const money = (account: Account) => (isMoney(account) ? account : null);
   const ofType = (account: Account, types: RegExp) =>
@@ -128,7 +128,7 @@ function checked(kind: Kind, debit: Account, credit: Account, coded: (code: stri
 
 // Parties
 
-/** The parties whose names stand in the words. A short name inside a longer one that was meant doesn't count. */
+/** The parties whose names are in the phrase. A short name inside a longer one doesn't count. */
 function partiesIn(phrase: string, parties: readonly NamedParty[]): NamedParty[] {
   let rest = ` ${phrase} `;
   const named = new Map<string, NamedParty[]>();
@@ -184,7 +184,7 @@ interface Said {
 
 function kindOf({ phrase, entry, isNamed, debit }: Said): Kind {
   const isReceipt = entry.kind === 'receipt';
-  // "Ali bought goods on credit" was sold them.
+  // "Ali bought goods on credit" is a sale to him.
   const said = folded(phrase);
   const trade = takenBy(said) ? null : readTrade({ original: phrase, text: said, today: '' });
   const traded = trade instanceof Object ? TRADES[trade.operation] : undefined;
@@ -202,7 +202,7 @@ function kindOf({ phrase, entry, isNamed, debit }: Said): Kind {
 
 function isForServer(text: string, phrase: string, kind: Kind): boolean {
   const isDated = withoutDay(plainSentence(text)).isOther;
-  // What somebody lends is no payment of what they owe.
+  // A loan doesn't pay what somebody owes.
   const isLoan = (kind === 'receipt' || kind === 'payment') && (LOANED.test(phrase) || oneOf('borrowed lent')(phrase));
   return isDated || isLoan || needsServer(phrase) || (kind !== 'transfer' && oneOf('deposit')(phrase));
 }

@@ -6,7 +6,7 @@ import { personNamed } from './person-movement.ts';
 import { type Answer, documentsIn, type Sentence } from './sentence.ts';
 
 const BACK = /(?<=^|\s)(?:returns?|returned|wapi?s|wapas|waapi?s|lauta(?:ya|ye|yi|i)?)(?=$|\s)/;
-/** "Wapis ki" says no more than "wapis", "wapis liye" who took it. */
+/** "Wapis" with verbs that add nothing, as in "wapis ki". "Liye" isn't one of them: it says who took the goods. */
 const DONE = new RegExp(String.raw`${BACK.source}(?: (?:ki|ka|ke|kiya|kiye|kie|hain|kar diye|kar di|karo))*(?=$|\s)`);
 const TAKEN = /(?<=^|\s)(?:li|lia|liya|liye|aaye|aayi|aya|aaya|aye|mile|mila|mili|received|took|got)(?=$|\s)/;
 
@@ -17,7 +17,7 @@ export const ASK_RETURNED =
 export function readReturn({ original, text }: Sentence): Answer {
   if (!BACK.test(text) || LOANED.test(text)) return null;
   const { references, rest } = documentsIn(text);
-  // Somebody who takes goods back says so by another verb.
+  // A second verb, such as "liye", says that the business took the goods back.
   const isTaken = TAKEN.test(rest);
   const clause = clauseOf(rest.replace(DONE, isTaken ? ' ' : 'diye'));
   const goods = goodsIn(

@@ -9,7 +9,7 @@ import type { Adapter } from './workflows.ts';
 /** GET /ai-entry/commands */
 export interface CommandCatalogue {
   version: 1;
-  /** What the server can interpret. It gives nobody a right. */
+  /** The operations that the server understands. The person need not be allowed to do them all. */
   operations: readonly string[];
   /** Besides the server's own reader, a provider can be asked. */
   provider_available: boolean;

@@ -36,6 +36,6 @@ export function amountIn({ pieces }: Clause): string | null {
   return amount && others.length === 0 && /^(?:[1-9]|0(?:\.|$))/.test(amount) && /[1-9]/.test(amount) ? amount : null;
 }
 
-/** What may not have happened, or not so. */
+/** Words that leave in doubt whether something has happened, such as "not", "or" and "will". */
 export const DOUBTS =
   /(?<=^|\s)(?:not|never|dont|don't|didnt|didn't|nahi|nahin|nai|or|ya|if|agar|will|shall|should|tomorrow|maybe|perhaps|shayad|about|around|approx|taqr[ei]+ban|takreeban|se (?:zi?yaa?da|kam)|owes?|den[aei]|denay|len[aei]|lenay|dunga|denge|dega|lunga|lenge|chahiye|cancel|undo|must|asked?|remind|needs?|wants?|promised?|(?:has|have|going)? ?to (?:be (?:paid|given|received)|pay|give|send|receive|collect))(?=$|\s)/;

@@ -15,7 +15,7 @@ const MEIN = '(?:mein|men|میں)';
 const BILLED = '(?:for|(?<!(?:weeks?|days?|half|mid|middle|early|late|end|start|beginning) )of) (?:the )?';
 const THIS = `(?:is|اس) ${MANY}(?: ${MEIN})?(?! (?:k[aie]y?|کا|کی|کے)(?:\\s|$))`;
 
-/** They say what was paid for as often: "last week's bill". Only what follows tells. */
+/** These may also say what was paid for, as in "last week rent 5000". The word behind them decides. */
 const ENGLISH = [
   `(?<!${BILLED})(?:last|previous|earlier|(?:earlier )?this) (?:week|month|year)`,
   // "Rent for next month" may be paid today.
@@ -37,7 +37,7 @@ const URDU = [
 const PERIOD = new RegExp(
   `(?<=^|\\s)(?:(?:${BILLED}(?:last|previous|this)|(?<!(?:earlier|later|of) )this) (?:week|month|year)|${THIS})(?=$|[\\s,])`,
 );
-/** Leaves out what a cost is for: that of last month may be paid today. */
+/** Takes out the time that a cost is for: last month's rent may be paid today. */
 export const withoutPeriod = (sentence: string): string => sentence.replace(PERIOD, ' ').replace(/\s+/g, ' ').trim();
 const SOME_DAY = new RegExp(`(?<=^|\\s)(?:(${URDU})|(${ENGLISH}))(?=$|[\\s,])(?:,? (\\S+))?`);
 
@@ -51,7 +51,7 @@ export function someDayIn(sentence: string): string | null {
 /** A plain sentence without its "kal", "on monday" or "last month", and whether that is another day than today. */
 export function withoutDay(sentence: string): { text: string; isOther: boolean } {
   const past = sentence.replace(/(?<=^|\s)tomorrow(?=$|[\s,.])/g, 'yesterday');
-  // "On the 1st" may be one of them, and never both.
+  // Read as if said on two different days: a date such as "the 1st" can't be today on both.
   const isOther = ['2001-01-01', '2001-01-02'].some((day) => namedDays(past, day).days.some((named) => named !== day));
   const text = withoutPeriod(namedDays(past, '2001-01-01').text);
   const vague = someDayIn(text);

@@ -3,7 +3,7 @@ import { type ReadingDay, readInstruction } from './read-instruction.ts';
 const MOST_CHARACTERS = 8_000;
 const MOST_INSTRUCTIONS = 10;
 
-/** The words with which an instruction begins: "then" before anything else may as well be part of one. */
+/** The words with which an instruction begins. "Then" starts a new one only before these. */
 const STARTS =
   'sold|bought|activate budget|set budget|revise budget|review user|review permissions|record|accrue|prepay|recognize|schedule prepaid|staff advance|settle staff advance|reimburse|collect|receive|received|pay supplier|paid supplier|show|open|sale|purchase|service|stock|transfer|deposit|withdraw|register|acquire|dispose|depreciate|production|issue production|complete production|plan production|create|add|update|edit|archive|close period|lock period|opening|budget|debit|reverse sale|correct sale|reverse purchase|correct purchase|reverse stock|reverse bank movement|opening bank|import statement|match statement|return';
 const URDU_STARTS = 'بجٹ ورژن|سروس جاب|سروس بکنگ|عملے کی رسائی|بی او ایم|مواد کی ضروریات';
@@ -22,10 +22,10 @@ const EXPLICIT = /-{3}|Next instruction:|;/;
 const JOINT = /(?:[,;.۔،]\s*|\s+)(?:(?:and|&|also|aur|اور|then|phir|پھر)\s+)+|[,;۔،]\s+|\.\s+(?=\D)|\s*\n\s*/gi;
 const MOST_JOINTS = 12;
 
-/** Says whom or what only together with what was said before. */
+/** Words that refer to what was said before, so that a part with one of them can't stand alone. */
 const LEANS = /(?<=^|\s)(?:him|her|them|it|back|us ?ko|usay|un ?ko|wapas|اسے|اس کو|انہیں|واپس)(?=$|[\s.۔])/i;
 
-/** Stands for each character of a quoted name, so that positions stay the same. No marker holds it. */
+/** Replaces each character of a quoted name, so that no marker is found in it and positions stay the same. */
 const QUOTED = '\0';
 
 /**
@@ -56,8 +56,8 @@ export function splitAccountingInstructions(input: string): readonly string[] {
 }
 
 /**
- * Takes a text apart into instructions, also at a word: "received 5000 from Bilal and paid 2000 to Akram". That only where it
- * makes no sense as one instruction and each part does by itself; otherwise the person is asked.
+ * Also splits at words such as "and": "received 5000 from Bilal and paid 2000 to Akram". Only where the text makes no sense as
+ * one instruction, and each part does by itself.
  */
 export function splitSpokenInstructions(input: string, day: ReadingDay): readonly string[] {
   const parts = splitAccountingInstructions(input).flatMap((part) => takenApart(part, day));
@@ -79,10 +79,10 @@ function takenApart(text: string, day: ReadingDay): readonly string[] {
     }
   }
   const parts = rests[0] ?? [text];
-  // "Yesterday" may have been said of them all.
+  // If only some parts have a day, it may be meant for all of them.
   const dated = parts.filter((part) => commandOf(part, day)?.date);
   const isClear = dated.length === 0 || dated.length === parts.length;
-  // "From the bank", said once, may have been said of them all, too.
+  // The same goes for "from the bank".
   const commands = parts.map((part) => commandOf(part, day));
   const isShared =
     commands.some((command) => command?.settlement?.method === 'bank' || command?.settlement?.source_name) &&

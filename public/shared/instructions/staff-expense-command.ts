@@ -6,7 +6,7 @@ import { type Answer, ASK_ONE, amountIn, type Sentence } from './sentence.ts';
 import { accountWords } from './word-order.ts';
 import { alone, spaced } from './words.ts';
 
-/** Where it stands until they get it back, by the name that most charts have for it. */
+/** The account for what the business owes them until it pays them back, as most charts call it. */
 const OWED = 'accrued expenses';
 
 const REIMBURSED = /^(?:(?:i|we) )?reimbursed? /;

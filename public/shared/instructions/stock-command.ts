@@ -29,7 +29,7 @@ export function readStock({ original, text }: Sentence): Answer {
     return lines.length > 0 ? changed(isLost ? 'decrease' : 'count', lines, from ?? to) : ASK_GOODS;
   }
   const isMoney = lines.some(({ item_name }) => /^(?:cash|rupees|rupay|rs|online|bank|cheque)\b/.test(item_name ?? ''));
-  // Who is sent something may be a customer. What is moved stays in the house.
+  // "Sent 5 bags to X" may be a sale, so both places must be named. "Moved" is only said of own places.
   const isMoved = lines.length > 0 && !isMoney && (verb === 'move' ? (from ?? to) : from && to);
   return isMoved ? changed('transfer', lines, from, to) : null;
 }

@@ -27,7 +27,7 @@ tamam all everybody everyone half aadhi adhi remaining rest baqi baqaya pending 
 const joinedBanks = (text: string) =>
   text.replace(/(\p{L}+) bank(?=$|\s)/gu, (said, word: string) => (LITTLE.has(word) ? said : `${word}_bank`));
 
-/** `through` are the ways in which the sentence names an account. A question where it names several people or amounts. */
+/** `through`: the roles of phrases that name an account. Gives a question where there are several people or amounts. */
 export function toldMoney(original: string, text: string, through: readonly Role[]): ToldMoney | string {
   const wallet = walletIn(text);
   const { method, rest } = methodIn(joinedBanks(text.replace(WALLET_SENT, 'diye').replace(WALLET_NAMED, ' ')));

@@ -27,7 +27,7 @@ export function readTrade(sentence: Sentence): Answer {
 }
 
 const FIGURE_OF_WORK = String.raw`(?:rs )?(?<amount>\d[\d,]*(?:\.\d+)?)(?: (?:rs|rupees))?`;
-/** "Invoice Bilal 5000 for consulting": nobody counts the work. */
+/** "Invoice Bilal 5000 for consulting": work without a quantity. */
 const WORK = [
   new RegExp(String.raw`^(?<name>(?:(?! for )\D)+?) (?:for )?${FIGURE_OF_WORK} (?:for|of) (?<work>\D+)$`),
   new RegExp(String.raw`^(?<name>\D+?) for (?<work>\D+?) (?:for |of |at )?${FIGURE_OF_WORK}$`),
@@ -44,14 +44,14 @@ function readWork({ original }: Sentence, text: string): Command | undefined {
   };
 }
 
-/** Sentences that say what was sold or bought, and mean its paper. */
+/** Sentences that ask for an invoice or an order. They are read as a sale or purchase, with the verb given here. */
 const PAPERS: readonly (readonly [Operation, RegExp, string])[] = [
   [
     'invoice.create',
     /^(?:please )?(?:(?:make|create|write|prepare|new) (?:an? |new )?)?invoice (?:(?:for|to) )?(?=\D)/,
     'sold to',
   ],
-  // Of somebody whom the business knows
+  // Only before a known customer, whose name ends with "_".
   ['invoice.create', /^(?:please )?bill (?=\S+_ )/, 'sold to'],
   ['purchase.order', /^(?:please )?order(?:ed)? /, 'bought'],
 ];
@@ -69,7 +69,7 @@ function traded({ original, text, goods: known = [] }: Sentence): Answer {
 
   // What Bilal bought was sold to him.
   const subjects = subjectsOf(clause);
-  // "Total sale" has none.
+  // The first word of "total sale" doesn't say who bought.
   if (subjects.length > 0 && /\b(?:sale|purchase)\b/.test(plain)) return ASK_PARTY;
   const isSale = isOurSale !== subjects.length > 0;
   const pieces = clause.pieces.filter((piece) => 'number' in piece || !subjects.includes(piece.words));
@@ -94,7 +94,7 @@ function traded({ original, text, goods: known = [] }: Sentence): Answer {
   const person = personNamed(named[0] ?? '');
   const isOdd = named.length > 1 || phrasesOf(clause, isOurSale ? 'from' : 'to', 'by', 'for', 'into').length > 0;
   if (isOdd || (named[0] && !person)) return ASK_PARTY;
-  // "Scrap sold 3000" sells it, whatever else may be called so.
+  // In "scrap sold 3000" the first word is what was sold, not who bought.
   const isThing = subjects.length > 0 && !subjects.some(isKnownParty) && clause.verbs.includes('sell');
   if (lines.length === 0 && (!total || isThing)) return ASK_GOODS;
 
@@ -142,7 +142,7 @@ function tradeOf(clause: Clause, method: string | null): boolean | null {
   // "Gave Bilal 5 bags on credit", "2 kilo chawal bilal ko udhaar"
   const givenTo = [...phrasesOf(clause, 'to'), ...phrasesOf(clause, 'after').filter(isKnownParty)];
   const isGiven = has('pay') ? [...takers, ...givenTo].length > 0 : clause.verbs.length === 0 && givenTo.length > 0;
-  // "Ali ko 700 ka maal diya", where "maal ke 700 diye" pays for it.
+  // "Ali ko 700 ka maal diya" is a sale, "maal ke 700 diye" a payment for goods.
   const isStuff =
     (isOwed || clause.isVerbLast) &&
     phrasesOf(clause, 'before', 'after', ...(isOwed ? (['of'] as const) : []))
@@ -176,7 +176,7 @@ const WALK_IN = alone('(?:(?:to|for) )?(?:an? |the )?walk-?(?: ?in)(?: customers
 
 const DISCOUNT =
   /(?:,? (?:with|less|minus|and|aur))? (?:rs )?(\d[\d,]*(?:\.\d+)?) (?:rs |rupay )?(?:ka |ki )?(?:discount|riayat)(?= |,|$)/;
-/** "At 100, discount 20". What is counted behind it are goods. */
+/** "At 100, discount 20". A number with an item behind it isn't the discount. */
 const DISCOUNT_OF =
   /,?(?: (?:with|less|minus|and|aur))?(?: an?)? (?:discount|riayat)(?: of)?(?: rs)? (\d[\d,]*(?:\.\d+)?)(?: (?:rs|rupees|rupay))?(?=$|,| (?:to|from|on|in|by|with|and|aur|cash|credit|bank|online|udh?a+r|paid|received|ke sath)(?: |$))/;
 const PERCENT = String.raw`\d+(?:\.\d+)? ?(?:%|percent|fisad|فیصد)`;
@@ -187,7 +187,7 @@ const ASK_DISCOUNT = 'Say the discount as an amount, for example "discount 20".'
 const TAX =
   /(?:,? (?:with|plus|and|aur|\+))? (\d+(?:\.\d+)?) ?(?:%|percent|fisad|فیصد) ?(?:sales )?(?:tax|gst|vat|ٹیکس)(?: (?:ke )?sath)?(?= |,|$)/;
 
-/** What is quoted beside the prices. Left out where it isn't said. */
+/** Takes the discount and the tax out of the sentence. One that isn't there is missing in `terms`. */
 function termsIn(text: string): { terms: Pick<Command, 'discount' | 'tax_percent'>; rest: string } {
   const reduced = DISCOUNT_OF.test(text) ? DISCOUNT_OF : DISCOUNT;
   const [[, discount] = [], [, tax] = []] = [reduced, TAX].map((words) => words.exec(text) ?? []);

@@ -19,7 +19,7 @@ export function readTransfer(clause: Clause): Answer {
   if (verb === 'move' && !saidFrom && !(cash && phrasesOf(clause, 'into')[0])) return null;
   const from = saidFrom ?? (verb === 'withdraw' ? undefined : cash) ?? defaults.from;
   const to = saidTo ?? defaults.to;
-  // A cheque of somebody's is no cash of the business.
+  // Other words beside the amount, such as "Ali's cheque", aren't cash of the business.
   const isOther = loose.some((words) => words !== '' && words !== cash);
   // "Ghar ke liye nikale" is no transfer, and "bilal ke khate mein" no account of the business.
   const isMore =
@@ -35,10 +35,10 @@ export function readTransfer(clause: Clause): Answer {
   return { ...blankCommand('bank.transfer'), total, lines };
 }
 
-/** Cash that stays in the house. */
+/** Places within the business: money for them is still a transfer. */
 const OWN_USE = /^(?:the |our )?(?:office|shop|business|petty cash|till|counter)\b/;
 
-/** What is meant where it isn't said. */
+/** The accounts that are meant where the sentence doesn't name them. */
 const OWN: Readonly<Record<string, { from?: string; to?: string } | undefined>> = {
   deposit: { from: 'cash', to: 'bank' },
   withdraw: { from: 'bank', to: 'cash' },

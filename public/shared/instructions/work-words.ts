@@ -27,7 +27,7 @@ export const workSentence = (plain: string): string =>
     .replace(/\s+/g, ' ')
     .trim();
 
-/** Asks for something, and says nothing of what is to be done. */
+/** Polite words and helping verbs at the end, which don't say what is to be done. */
 const TAIL =
   /(?: (?:please|plz|pls|zara|hain?|ho|gay[aei]|kar|karo|karna|kr|krdo|krdein|krna|kard[eo]i?n?|karein|karen|karain|karwa|karwao|do|de|dein|den|di?jiye|diye|diya|dia|lo|lein|na|rakho|rakh|کریں|کرو|دیجیے|دیجئے|جائے|thanks))+$/;
 const COURTESY =

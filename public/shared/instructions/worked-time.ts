@@ -7,7 +7,7 @@ const MINUTE = `(?:minutes?|mins?|minat|منٹ)`;
 const UNITS = `(?:${HOUR}|${MINUTE}|baj[aeiy]+|بجے|din|days?|weeks?|haft[aeiy]+|دن|ہفتے)`;
 const FIGURE = String.raw`\d[\d,]*(?:\.\d+)?`;
 
-/** Small numbers are words of the language as often: only before such a unit do they count. */
+/** Small number words often mean something else, as "do" for "give". They count only before one of these units. */
 const COUNTED = new RegExp(String.raw`(?<=^|\s)(?:(\p{L}+) )?(\p{L}+|\d+) (?=(${UNITS})(?:$|\s))`, 'gu');
 const HALF = /^(?:half|aa?dh[aei]|آدھ[اےی])$/;
 
