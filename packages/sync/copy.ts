@@ -1,10 +1,9 @@
 /**
- * The book of a new device, ready-made by the server: the SQLite file that the appliers make of the feed, with its indexes and
- * guards. So a device takes it as its own in place of a hundred thousand changes. `GET /api/sync/copy` gives it, or 204 where
- * there is none.
+ * A ready-made book for a new device: the SQLite file that the appliers make of the feed. The device takes it instead of
+ * applying a hundred thousand changes. `GET /api/sync/copy` gives it, or 204 where there is none.
  */
 export const COPY_PATH = '/sync/copy';
-/** The lists of the shell as they stand at the same change, in lines. An empty one says that no more come. */
+/** The shell's lists as of the same change, as lines of JSON. An empty line ends them. */
 export const LISTS_PATH = '/sync/copy/lists';
 
 /** The server makes a copy, or a new one, once the feed is so many changes ahead. */
@@ -33,7 +32,7 @@ export const COPY_TABLES = [
   'goods_sold',
   'sales_days',
   'journal_aging_context',
-  // Of these three only what the feed brings: what a sale must know of a product, and changes that wait for another.
+  // These three only with rows that come from the feed: the tax class and unit of products, and held changes.
   'settings',
   'sync_metadata',
   'sync_conflicts',

@@ -3,8 +3,8 @@ import type { SyncChange } from './wire.ts';
 /** What a device makes of one kind of record in the server's feed. */
 export interface EntityKind {
   /**
-   * Money or stock hangs on it: a change that can't be applied stops the download, because the feed never sends it
-   * again. Of the other kinds a device shows an old name at worst.
+   * The record changes money or stock. If it can't be applied, the download stops, because the feed never sends it again.
+   * Without a change of another kind, a device shows an old name at worst.
    */
   readonly isFinancial: boolean;
   /** The device book's table that keeps it under the server's id. */
@@ -13,7 +13,7 @@ export interface EntityKind {
   readonly unapplied: 'refuse' | 'skip' | 'leave';
 }
 
-/** Every kind that devices know how to hold, in an order in which nothing comes before what it names. */
+/** All kinds that devices can store. Each stands after the kinds that it refers to. */
 export const ENTITY_KINDS = {
   account: { isFinancial: true, table: 'accounts', unapplied: 'refuse' },
   warehouse: { isFinancial: false, table: 'warehouses', unapplied: 'skip' },

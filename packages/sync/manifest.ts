@@ -8,7 +8,7 @@ export const manifestText = (ids: readonly string[]): string =>
     .sort()
     .join('\n');
 
-/** What is there of one product, as an entry of the stock's manifest; products of which nothing is there have none. */
+/** The stock of one product as a line of the manifest. Products without stock have no line. */
 export const stockLine = (productId: string, qtyScaled: bigint | number | string): string =>
   `${productId.toLowerCase()}:${qtyScaled}`;
 

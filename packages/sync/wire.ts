@@ -36,7 +36,7 @@ export type SyncResultStatus = (typeof SYNC_RESULT_STATUSES)[number];
 export interface SyncResult {
   op_id: string;
   status: SyncResultStatus;
-  /** May be the server's own name for the record. */
+  /** The record's id on the server, which may differ from the one that the device sent. */
   entity_id?: string | null;
   reason?: string | null;
   /** The reason with its values apart, for its translation. */
@@ -67,7 +67,7 @@ export interface UploadSummary {
   rejected: SummaryEntry[];
   failed: SummaryEntry[];
   serverSeq: number | null;
-  /** The server ended the session; whoever uploads asks for a new sign-in. */
+  /** The server has ended the session, and the person must sign in again. */
   authLost?: true;
 }
 
@@ -91,7 +91,7 @@ export interface SyncChange {
 /** Answer of `GET /api/sync/pull`: the changes after a cursor. */
 export interface SyncPullPage {
   changes: SyncChange[];
-  /** Where this page leads to; it may lie beyond its last change. */
+  /** The cursor for the next page. It may lie beyond the last change of this one. */
   cursor: number;
   /** The server's latest sequence. */
   head: number;

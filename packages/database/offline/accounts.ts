@@ -40,8 +40,8 @@ export function readAccount(
 }
 
 /**
- * The id of the account that a document names, if it is here: by its own id where this book knows that, as two devices may
- * have given one code to two accounts, and codes may move.
+ * The id of the account that a document names, if the book has it. The id counts before the code: two devices may have given
+ * the same code to different accounts, and codes may change.
  */
 export const idOfNamed = (
   db: SqliteLike,

@@ -22,7 +22,7 @@ export function scaledToQty(scaled: bigint): string {
   return writeDecimal(scaled, QTY_DECIMALS);
 }
 
-/** A quantity as people and answers have it: without zeros at its end. */
+/** A quantity for the screen and for answers, without zeros at its end. */
 export const quantityText = (scaled: bigint): string => writeShortDecimal(scaled, QTY_DECIMALS);
 
 /** Minor units as the book stores them. What a device can't hold exactly is refused, never approximated. */
@@ -58,7 +58,7 @@ export function exactMinorInput(value: unknown, what: string): number {
 /** An amount with the other sign. Nothing stays 0: the book would keep -0 as a real number. */
 export const negated = (minor: number): number => 0 - minor;
 
-/** What a quantity comes to at an amount for one. */
+/** The amount for a quantity, from the amount for one. */
 export function exactMoneyTimesQty(minor: number, qtyScaled: bigint): number {
   if (!Number.isInteger(minor)) throw new OutboxError('BAD_AMOUNT', `Minor units must be whole, got ${minor}`);
   return exactToNumber(divRoundHalfAwayFromZero(BigInt(minor) * qtyScaled, QTY_SCALE), 'A line total');

@@ -16,7 +16,7 @@ export interface OfflineExpense {
   paymentMethod?: string | null | undefined;
   /** The code of the expense account; that of other expenses when absent. */
   expenseAccountCode?: string | null | undefined;
-  /** Counts before the code, in a book that knows it. */
+  /** Counts before the code, if the book has an account with this id. */
   expenseAccountId?: string | null | undefined;
   /** The account that paid; the usual one of the method when absent, or when it can't any more. */
   cashAccountId?: string | null | undefined;

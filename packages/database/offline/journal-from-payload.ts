@@ -2,7 +2,7 @@ import type { OfflineJournal } from './journal.ts';
 import { provisionalNo } from './posting.ts';
 import { readPayload } from './read-payload.ts';
 
-/** The terms of a journal that a device pushed. A number that the device made up for the time being is no reference. */
+/** The terms of a journal that a device pushed. The device's provisional number isn't taken as the reference. */
 export function journalFromPayload(payload: unknown): OfflineJournal {
   const journal = readPayload(payload);
   const id = journal.text('id');

@@ -18,7 +18,7 @@ export interface OfflineJournal {
 
 export interface JournalLine {
   accountCode: string;
-  /** Counts before the code, in a book that knows it. */
+  /** Counts before the code, if the book has an account with this id. */
   accountId?: string | null | undefined;
   debitMinor?: number | null | undefined;
   creditMinor?: number | null | undefined;
@@ -28,7 +28,7 @@ export interface JournalLine {
 
 const STOCK = '1200';
 
-/** Refuses what nobody posts by hand, here or on the server. `stock` is how the list names that account. */
+/** Refuses a manual entry on the stock account. `stock` is its code, or its id where `accounts` are ids. */
 export function refuseStock(accounts: readonly string[], stock = STOCK): void {
   if (!accounts.includes(stock)) return;
   throw new OutboxError(
@@ -38,8 +38,8 @@ export function refuseStock(accounts: readonly string[], stock = STOCK): void {
 }
 
 /**
- * Refuses a manual entry that posts to the stock or moves its amount to the account that it comes from. For entries that name no
- * customer or supplier: others may move what one of them owes to another on the same account.
+ * Refuses a manual entry on the stock account, or on a single account. Only for entries without customers or suppliers: with
+ * them, a debt may move from one to another on the same account.
  */
 export function checkManualAccounts(accounts: readonly string[], stock = STOCK): void {
   refuseStock(accounts, stock);

@@ -12,7 +12,7 @@ import { adoptDocumentId, devicePosting, resolveOfflineCurrency } from './postin
 export interface OfflineParty extends Partial<Record<ContactField, string | null | undefined>> {
   /** Minted and written back when absent. */
   id?: string | null | undefined;
-  /** What the party is for good; so is its currency. */
+  /** Can't be changed later, and neither can the currency. */
   partyType: 'customer' | 'supplier';
   /** A new record needs one. */
   name?: string | undefined;
@@ -31,7 +31,7 @@ export interface OfflineProduct {
   sellingPriceMinor?: number | string | null | undefined;
   costPriceMinor?: number | string | null | undefined;
   reorderLevel?: string | number | null | undefined;
-  /** The product's currency. It stays for good, and so does all that follows. */
+  /** The product's currency. This and the fields below it can't be changed later. */
   currency?: string | null | undefined;
   /** True when absent. */
   trackStock?: boolean | null | undefined;
@@ -116,7 +116,7 @@ export function offlineUpsertProduct(local: LocalBook, product: OfflineProduct):
       const track_stock = product.trackStock === false ? 0 : 1;
       const costing_method = product.costingMethod || 'FIFO';
       insert(db, 'products', { id, currency, track_stock, costing_method, negative_stock, ...row });
-      // The forms of a sale ask for it. New goods are taxed as all others are, until somebody says otherwise.
+      // The forms for sales read this setting. A new product has the standard tax class.
       db.run('INSERT OR REPLACE INTO settings (key, value) VALUES (?, ?)', [
         offlineSalesKeys.product(local.identity.tenantId, id),
         JSON.stringify({ tax_class: 'standard', unit: '' }),
@@ -179,7 +179,7 @@ function stampEdit(local: LocalBook, stored: SqlRow | undefined, fields: Fields)
   const before: Record<string, string> = stored ? JSON.parse(String(stored.field_hlc)) : {};
   const edited = Object.keys(stored ? given(fields) : fields);
   for (const name of edited) {
-    // What the person saw and changed is the earlier one, however slow this device's clock is.
+    // The new stamp must be later than the one that it replaces, even if this device's clock is slow.
     const replaced = decodeHlc(before[name] ?? '');
     if (replaced) local.hlc.resumeAfter(replaced);
   }

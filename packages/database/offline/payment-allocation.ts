@@ -27,8 +27,8 @@ export interface OutstandingDocument {
 }
 
 /**
- * Expenses that are owed to a supplier. Those whose entry doesn't name itself as a bill are older than that: whatever was paid on
- * account has paid them, and no payment can name them.
+ * Expenses that are owed to a supplier. Older ones, whose entry isn't marked as a bill, are left out: payments on account have
+ * settled them, and no payment can name them.
  */
 export const OWED_EXPENSES = `
   SELECT x.id, x.tenant_id, x.expense_no AS number, NULL AS notes, x.expense_date AS date, l.party_id, x.currency, x.amount_minor AS total_minor,
@@ -98,13 +98,13 @@ export function outstandingDocuments(
     .map(({ document }) => document);
 }
 
-/** A balance that a party came into the books with. It takes its turn among the documents, and no payment can name it. */
+/** The opening balance of a party. It is settled in its turn among the documents, but no payment can name it. */
 interface BroughtForward {
   readonly date: string;
   readonly outstandingMinor: number;
 }
 
-/** The documents in their order, with what is still owed of an opening balance. `documentsMinor` is what is due on all of them. */
+/** The documents by date, with the rest of an opening balance among them. `documentsMinor` is what is due on all documents. */
 export function inTurn<Document extends { readonly date: string }>(
   db: SqliteLike,
   { tenantId, partyId, isCustomer }: { tenantId: string; partyId: string; isCustomer: boolean },
@@ -126,7 +126,7 @@ export function inTurn<Document extends { readonly date: string }>(
   return [...documents.filter(isEarlier), { date, outstandingMinor }, ...documents.filter((one) => !isEarlier(one))];
 }
 
-/** Settles the documents in their order until nothing is left of the amount; first of all what it settled before. */
+/** Spreads the amount over the documents in their order, but first over those that it settled `before`. */
 export function spread(
   amountMinor: number,
   documents: readonly (Pick<OutstandingDocument, 'id' | 'column' | 'outstandingMinor'> | BroughtForward)[],

@@ -2,9 +2,9 @@ import type { OfflinePayment } from './payment.ts';
 import { readPayload } from './read-payload.ts';
 
 /**
- * The terms of a payment that a device pushed. Its money has changed hands, whatever was paid elsewhere meanwhile, so it is never
- * refused for being too much. One that names no document is spread over the open ones again, oldest first, but begins with those
- * that it settled on the device: the customer's next payments from there settle the others.
+ * The terms of a payment that a device pushed. The money has already changed hands, so it is never refused for being too much.
+ * A payment that names no document is spread over the open ones again, first over those that it settled on the device: the next
+ * payments from there settle the others.
  */
 export function paymentFromPayload(payload: unknown): OfflinePayment {
   const payment = readPayload(payload);

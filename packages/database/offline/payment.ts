@@ -37,9 +37,9 @@ export interface OfflinePayment {
   reference?: string | null | undefined;
   /** How a payment that names no document is spread over the open ones; "oldest-first" when absent. */
   allocationPolicy?: 'oldest-first' | 'none' | null | undefined;
-  /** What the payment settled in the book of the device that it comes from, by the document's id: that is settled first. */
+  /** What the payment settled on the device, by document id. These documents are settled first. */
   settledOnDevice?: ReadonlyMap<string, number> | undefined;
-  /** The money changed hands already, at a device. What isn't due on its document any more stays on the party's account. */
+  /** A device has already taken or paid the money. What is no longer due on the document stays on the party's account. */
   isFromDevice?: boolean | undefined;
 }
 
@@ -173,7 +173,7 @@ export function writeOfflinePayment<Written>(
   return enqueue({ entityType: 'payment', entityId: id, operationType: 'CREATE', payload, apply });
 }
 
-/** The terms that need no look into the book. */
+/** Checks the terms for which the book isn't needed. */
 function readTerms(id: string, input: OfflinePayment) {
   const { amountMinor, saleId, purchaseId, reference } = input;
   const direction = input.direction ?? 'receipt';
@@ -216,7 +216,7 @@ function holdsMoney(book: Book, accountId: string): boolean {
   return known !== undefined;
 }
 
-/** How a payment names the document that it settles, and whose that is, also when it was taken back meanwhile. */
+/** The query for the party of each kind of document that a payment can name. It also finds documents that were voided since. */
 const NAMED = {
   receipt: { sale_id: 'SELECT customer_id AS party_id FROM sales WHERE id = ? AND tenant_id = ? AND currency = ?' },
   disbursement: {
@@ -248,7 +248,7 @@ function isParty(book: Book, id: string, type: string, currency: string): boolea
   return book.raw().get(sql, [id, book.identity.tenantId, type, currency]) !== undefined;
 }
 
-/** Gives a repeat with the same terms the first answer again. A payment whose terms the device never saw can't be compared. */
+/** Gives a repeat with the same terms the first answer again. Refused where the book has no terms to compare them with. */
 function repeatOfPayment(book: Book, existing: OutboxOperation, intent: string): OutboxOperation {
   const stored = book
     .raw()

@@ -29,7 +29,7 @@ export interface ProvisionalEntry {
   lines: readonly EntryLine[];
 }
 
-/** Posts a document's entry the way the document is posted. Call it on the handle that `apply` receives. */
+/** Posts the entry of a document, on a device as provisional. Call it on the handle that `apply` receives. */
 export function postEntry(book: Posting, db: SqliteLike, entry: ProvisionalEntry): void {
   const { tenantId } = book.identity;
   postProvisional(db, tenantId, entry);
@@ -40,7 +40,7 @@ export function postEntry(book: Posting, db: SqliteLike, entry: ProvisionalEntry
   ]);
 }
 
-/** Entries whose amounts follow from what is in the books already: what came in too large once can still be sold, or put right. */
+/** Entries whose amounts come from earlier ones. They may be too large, so that a mistake in the book can still be reversed. */
 const FOLLOWS = /^(reversal|return|stock_cost|delivery_challan|[a-z]+_cogs)$/;
 
 /** Writes a balanced entry that stands until the server's own arrives. */
@@ -125,7 +125,7 @@ export function recordLocalCashFlow(db: SqliteLike, tenantId: string, entry: Pro
     if (!account) throw new OutboxError('BAD_PAYMENT_SOURCE', 'Payment account unavailable');
     const code = String(account.code);
     if (code === '1100' || code === '2000') controlAmounts[code] = String((debitMinor ?? 0) + (creditMinor ?? 0));
-    // What was paid ahead is owed, and no cash.
+    // Other control accounts hold what was paid in advance, not cash.
     else if (account.is_control !== 1) cashAccountCodes.push(code);
   }
   const evidence: LocalCashFlowEvidence = {

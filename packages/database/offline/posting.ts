@@ -46,7 +46,7 @@ export interface Posting extends Book {
   sign(): RowSignature;
   /** Writes a document's rows in one transaction, and on a device its place in the queue with them. */
   write(document: MutationSpec): OutboxOperation;
-  /** What the next goods to leave a warehouse had cost. Where nobody knows, it is taken from the last purchase. */
+  /** The cost of the next goods that leave a warehouse. Without this function, the price of the last purchase is taken. */
   costOfNext?(productId: string, warehouseId: string, qtyScaled: bigint): bigint;
   /** The account of the bank that the business made its main one, where it has one. */
   mainBank?(): string | undefined;
@@ -115,7 +115,7 @@ export interface DocumentStart {
   existing: OutboxOperation | null;
 }
 
-/** What every document settles before its own terms are looked at, in this order. */
+/** The first steps for every document: its currency, day and id, and whether the book has it already. */
 export function beginDocument(
   book: Posting,
   entityType: string,
@@ -217,7 +217,7 @@ export function repeatOf(existing: OutboxOperation, terms: Readonly<Record<strin
   throw new OutboxError('IDEMPOTENCY_CONFLICT', 'This was saved before, with other details');
 }
 
-/** No member at all is as good as none named; members that only the other has are not looked at. */
+/** Whether `stored` has all that is `stated`. A missing member counts as null, and further members of `stored` don't matter. */
 function agrees(stated: unknown, stored: unknown): boolean {
   if (Array.isArray(stated)) {
     const others: readonly unknown[] = Array.isArray(stored) ? stored : [];
@@ -259,7 +259,7 @@ export function defaultWarehouse(book: Book): string | undefined {
   return main && String(main.id);
 }
 
-/** Refuses a document for somebody who came to the server from here and has not come back with the download yet. */
+/** Refuses a document for a customer or supplier whom this device hasn't downloaded yet. */
 export function needPartyHere({ raw, identity }: Book, id: string | null | undefined): void {
   if (!id || raw().get('SELECT 1 FROM parties WHERE id = ? AND tenant_id = ?', [id, identity.tenantId])) return;
   throw new OutboxError('MISSING_PARTY', 'This customer or supplier is not in the book of this device');

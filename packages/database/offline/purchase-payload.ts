@@ -5,8 +5,8 @@ import type { OfflinePurchase } from './purchase-terms.ts';
 
 /**
  * What the server is sent: the purchase as it was stated, from which the server calculates again, and the device's
- * figures for comparison. Members that are undefined aren't sent. Without a plan it is only what the terms say by
- * themselves, and tells a repeat from another purchase.
+ * figures for comparison. Members that are undefined aren't sent. Without a plan it has only the stated terms, with which
+ * a repeat is compared.
  */
 export function purchasePayload(purchase: OfflinePurchase, plan?: PurchasePlan): Record<string, unknown> {
   const sendsModes = Boolean(purchase.priceMode) || plan?.documentRatePpm === undefined;

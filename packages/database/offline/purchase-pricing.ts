@@ -148,7 +148,7 @@ function costLine({ item, qtyScaled, net, tax, treatment }: TaxedLine): PricedPu
   };
 }
 
-/** What came free of charge gets no part of the rest that is left when the shares are cut. */
+/** Divides a total by weight. Lines that cost nothing get no part of it, not even of what rounding leaves over. */
 function shareOut(total: bigint, weights: readonly bigint[]): bigint[] {
   const paid = weights.filter((weight) => weight > 0n);
   const shares = (paid.length > 0 ? allocateBigInt(total, paid) : []).values();

@@ -34,7 +34,7 @@ export function cachedPurchaseTaxRule(local: Book, code: string, date: string): 
   return rule && isUntaxed(location) ? unclaimed(rule) : rule;
 }
 
-/** The rule for whoever isn't registered: what suppliers charge is part of the cost, whatever the code says. */
+/** The rule for a business that isn't registered: it can't claim the suppliers' tax back, whatever the code says. */
 export const unclaimed = (rule: PurchaseTaxRule): PurchaseTaxRule => ({
   ...rule,
   tax_type: 'purchase',

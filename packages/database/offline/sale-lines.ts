@@ -138,7 +138,7 @@ function costOf(
   };
 }
 
-/** What all lines so far want of a product must be there. */
+/** Refuses the sale if the stock doesn't cover what all lines so far take of the product. */
 function refuseOverselling(book: Book, product: SqlRow, wanted: bigint, warehouseId: string | null): void {
   const onHand = localStockOnHandScaled(book.raw(), String(product.id), book.identity.tenantId, warehouseId);
   if (wanted <= onHand) return;

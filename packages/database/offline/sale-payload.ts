@@ -13,8 +13,8 @@ import {
 
 /**
  * What the server is sent: the sale as it was stated, from which the server calculates again, and the device's figures
- * for comparison. Members that are undefined aren't sent. Without a plan it is only what the terms say by themselves,
- * and tells a repeat from another sale.
+ * for comparison. Members that are undefined aren't sent. Without a plan it has only the stated terms, with which a
+ * repeat is compared.
  */
 export function salePayload(sale: OfflineSale, plan?: SalePlan): Record<string, unknown> {
   const isDocument = sale.calculationVersion === 2;

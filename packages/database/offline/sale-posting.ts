@@ -136,7 +136,7 @@ type AccountOf = (code: string) => string;
 /** Amounts by the account that they are posted to, in the order in which the accounts come up. */
 type ByAccount = Map<string, bigint>;
 
-/** What the sale brings in before tax, by the part that each line has in it. */
+/** The revenue before tax, divided among the accounts by the weight of each line. */
 function revenueByAccount(
   { subtotalMinor, discountMinor, products, services }: SalePlan,
   account: AccountOf,
@@ -152,7 +152,7 @@ function revenueByAccount(
   return revenue;
 }
 
-/** Tax goes to the account of its code; what no line accounts for, to that of the sale's. */
+/** Tax goes to the account of its line's tax code. What no line accounts for goes to that of the sale's own code. */
 function taxByAccount(
   db: SqliteLike,
   { taxMinor, terms, products, services, signed }: SalePlan,

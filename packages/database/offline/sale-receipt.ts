@@ -7,7 +7,7 @@ import { MONEY_HEADS, usualAccount } from './usual-account.ts';
 
 const MAX_SOURCES = 20;
 
-/** The account for the money of who isn't named. Refuses a tender that the sale can't be paid with here. */
+/** The account that takes a walk-in customer's money. Refuses a tender that the sale can't be paid with here. */
 export function tenderAccount(book: Posting, sale: OfflineSale, currency: string): Account | undefined {
   const method = sale.paymentMethod ?? 'cash';
   if (!Object.hasOwn(MONEY_HEADS, method)) {

@@ -2,15 +2,15 @@ import { insert } from '../insert.ts';
 import type { SqliteLike } from '../sqlite-like.ts';
 import { scaledToQty } from './exact-amounts.ts';
 
-/** A movement that comes in or goes out again changes the totals that it belongs to. Deleted ones count for nothing. */
+/** Adds a movement to the totals of its product, or takes it off again. Deleted movements don't count. */
 const count = (sign: '+' | '-', row: 'NEW' | 'OLD') => `
   UPDATE stock_totals SET on_hand = on_hand ${sign} ${row}.qty_delta_scaled
   WHERE product_id = ${row}.product_id AND tenant_id IN ('', ${row}.tenant_id)
     AND warehouse_id IN ('', ${row}.warehouse_id) AND ${row}.sync_state <> 'deleted';`;
 
 /**
- * What was asked for once, kept right by the connection from then on. Temporary tables and triggers end with the
- * connection; the book that is stored has nothing of them.
+ * The totals that were asked for once. Triggers keep them up to date. Tables and triggers are temporary: they end with the
+ * connection and are never stored in the book.
  */
 const STOCK_TOTALS = `
 CREATE TEMP TABLE stock_totals (
@@ -32,8 +32,8 @@ BEGIN ${count('-', 'OLD')}
 END;`;
 
 /**
- * What is there of a product, in ten-thousandths: what this device sold a moment ago is gone already. The movements of a
- * product are added up once while the book is open, so a sale takes no longer when there were many.
+ * The stock of a product in ten-thousandths, without what this device has just sold. The movements are added up only once
+ * while the book is open, so that a sale takes no longer when there are many.
  */
 export function localStockOnHandScaled(
   db: SqliteLike,
@@ -62,7 +62,7 @@ export interface KnownStock {
   readonly onHand: bigint;
 }
 
-/** Counts with these quantities while `act` runs: a book that is still being downloaded lacks movements that others know. */
+/** Takes these quantities as the stock while `act` runs, because a book that is still being downloaded lacks movements. */
 export function withKnownStock<Result>(db: SqliteLike, known: readonly KnownStock[], act: () => Result): Result {
   keepTotals(db);
   const forget = () => {
@@ -80,7 +80,7 @@ export function withKnownStock<Result>(db: SqliteLike, known: readonly KnownStoc
   }
 }
 
-/** Adds up anew from now on: another connection has written to the book, and this one's triggers saw nothing of it. */
+/** Drops the totals. Needed after another connection has written to the book, because the triggers here didn't see that. */
 export function forgetStock(db: SqliteLike): void {
   keepTotals(db);
   db.run('DELETE FROM stock_totals');

@@ -8,8 +8,8 @@ type Method = keyof typeof MONEY_HEADS;
 type MoneyBook = Book & Pick<Posting, 'mainBank'>;
 
 /**
- * Where money goes of which nobody says more than "cash" or "bank": to the account that is named, where it can take the money, by
- * bank to the one that the business made its main one, and else to that of the chart.
+ * The account for money in cash or by bank: the `named` one if it fits, then for the bank the main account of the business,
+ * and otherwise the one of the chart.
  */
 export function usualAccount(book: MoneyBook, method: Method, named?: string | null): Account | undefined {
   const { tenantId, functionalCurrency } = book.identity;
@@ -23,8 +23,8 @@ export function usualAccount(book: MoneyBook, method: Method, named?: string | n
 }
 
 /**
- * What a device tells the server of it, which may have another main bank by then: nothing where the device knew of none and took
- * the account of the chart.
+ * The account id that a device sends to the server. Undefined for the account of the chart, unless that is the main bank: then
+ * the server takes the usual account itself, which may be another one by then.
  */
 export function toldAccount(book: MoneyBook, account: Account | undefined): string | undefined {
   const isOfChart = account?.code === MONEY_HEADS.cash || account?.code === MONEY_HEADS.bank;
@@ -34,11 +34,11 @@ export function toldAccount(book: MoneyBook, account: Account | undefined): stri
 export const usualAccountId = (book: MoneyBook, method: Method, named?: string | null): string =>
   usualAccount(book, method, named)?.id ?? accountByCode(book.raw(), book.identity.tenantId, MONEY_HEADS[method]);
 
-/** The same on this device, before there is anything to post. */
+/** As `usualAccount`, on this device and without a `Posting`. */
 export const usualHere = (book: Book, method: Method, named?: string | null): Account | undefined =>
   usualAccount({ identity: book.identity, raw: () => book.raw(), mainBank: () => toldMainBank(book) }, method, named);
 
-/** Where a payment of this book went: its repeat goes there too, whichever bank is the main one by then. */
+/** The account of a payment in this book. A repeat uses it, too, even if the main bank has changed since. */
 export function accountOfPayment(book: Book, id: string): string | undefined {
   const sql = 'SELECT cash_account_id AS id FROM payments WHERE id = ? AND tenant_id = ?';
   const payment = book.raw().get(sql, [id, book.identity.tenantId]);

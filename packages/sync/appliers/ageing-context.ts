@@ -6,7 +6,7 @@ import { requiredCurrency } from './values.ts';
 
 const KINDS: readonly unknown[] = ['sale', 'purchase', 'invoice', 'bill'];
 
-/** Keeps how the server ages an entry, whole. What can't be aged by it later is refused now. */
+/** Stores what the server sends for ageing an entry. A context by which the entry couldn't be aged later is refused now. */
 export function keepAgeingContext(
   db: SqliteLike,
   entry: { readonly id: string; readonly tenantId: string; readonly lineNumbers: readonly number[] },

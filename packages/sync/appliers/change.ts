@@ -6,15 +6,15 @@ import type { SyncChange } from '../wire.ts';
 export type SyncApplier = (db: SqliteLike, change: SyncChange) => void;
 
 /**
- * How the changes of the server's feed enter the device book, by kind and operation; `default` takes the others. They
- * run inside the transaction of a page: what one throws undoes the page, and the next pull meets the same changes again.
+ * How the changes of the server's feed enter the device book, by kind and operation; `default` takes the others. They run in
+ * the transaction of a page: an error undoes the page, and the next pull brings the same changes again.
  */
 export type SyncAppliers = Readonly<Record<string, SyncApplier>> & { readonly default: SyncApplier };
 
 /** What an applier answers when the change, or an earlier one of the same record, has still to be applied. */
 export const WAITS = 'waits';
 
-/** An applier before it stands in the map, where changes that were held back are settled. */
+/** An applier without the handling of held changes, which `syncAppliers` adds. */
 export type Apply = (db: SqliteLike, change: SyncChange) => typeof WAITS | undefined;
 
 /** A record as the server tells it. */
@@ -56,8 +56,8 @@ export function authoritativeTenant({ tenant_id }: SyncChange): string {
 export const isCreateOp = ({ op_type }: SyncChange): boolean => op_type.endsWith(':CREATE');
 
 /**
- * True when the book has this version of a document, or a later one. A document that still has this device's own number
- * (`provisional`) has not met the server's record yet, whatever its upload was told.
+ * True when the book has this version of a document, or a later one. One that is still `provisional` hasn't got the server's
+ * record yet, even if the server has already accepted its upload.
  */
 export function documentVersionIsHeld(stored: SqlRow | undefined, serverSeq: number): boolean {
   if (stored?.provisional === 1) return false;

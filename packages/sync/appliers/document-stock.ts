@@ -9,8 +9,8 @@ import { keepForLater } from './held-changes.ts';
 import { toSafeSqlInteger } from './values.ts';
 
 /**
- * Stock is the sum of its movements, so one that is written twice is a wrong figure for ever. The ids of all movements
- * come from their document and the place of the line in it, and a movement is written only where its id is not there.
+ * Stock is the sum of its movements, so a movement that is written twice makes it wrong for ever. The id is therefore made
+ * from the document and the place of the line in it, and a movement whose id is there already isn't written.
  */
 export interface Movement extends Readonly<Record<string, SqlValue>> {
   readonly id: string;
@@ -55,13 +55,13 @@ export interface DocumentStock {
   readonly lines: readonly LineMovement[];
   /** What the lines of the book's earlier version of the document had moved. */
   readonly earlier?: readonly LineMovement[];
-  /** Products that aren't counted move all the same. */
+  /** Also writes movements for products whose stock isn't counted. */
   readonly isUncountedToo?: boolean;
 }
 
 /**
- * Moves the stock of a document, once. Where the book has movements of it already, because this device raised it or
- * because it was pulled before, only what a later version changed in the quantities is added.
+ * Moves the stock of a document, once. If the book already has its movements, because the document was made here or pulled
+ * before, only the quantities that a later version changed are added.
  */
 export function applyDocumentStock(db: SqliteLike, change: SyncChange, stock: DocumentStock): typeof WAITS | undefined {
   const tenant = authoritativeTenant(change);
@@ -97,7 +97,7 @@ export function applyDocumentStock(db: SqliteLike, change: SyncChange, stock: Do
   return undefined;
 }
 
-/** What the document moves now and did not before, by product. */
+/** The difference between this version's movements and the earlier ones, by product. */
 function changedQuantities({ lines, earlier = [] }: DocumentStock): LineMovement[] {
   if (earlier.length === 0) return [];
   const changes = new Map<string, { qty: number; valueMinor: number }>();
@@ -110,13 +110,13 @@ function changedQuantities({ lines, earlier = [] }: DocumentStock): LineMovement
   return [...changes].flatMap(([productId, sum]) => (sum.qty === 0 ? [] : [{ productId, ...sum }]));
 }
 
-/** For documents of which the book keeps the stock alone: a later version matters to it only when it makes them void. */
+/** For documents of which the book keeps only the stock. A later version changes that only if it makes the document void. */
 export const reversalOf =
   (sourceType: string): Apply =>
   (db, change) =>
     reverseDocumentStock(db, change, sourceType) ? undefined : WAITS;
 
-/** Takes back whatever a document moved, once the server says that it is void; tells whether it does. */
+/** Reverses all movements of a document that the server has made void. False if the document isn't void. */
 export function reverseDocumentStock(db: SqliteLike, change: SyncChange, sourceType: string): boolean {
   const payload = parsePayload(change) as { id?: unknown; status?: unknown; reversed_on?: unknown } | undefined;
   const { id, status, reversed_on: reversedOn } = payload ?? {};
@@ -128,7 +128,7 @@ export function reverseDocumentStock(db: SqliteLike, change: SyncChange, sourceT
      WHERE tenant_id = ? AND source_type = ? AND source_id = ? AND instr(id, ':void:') = 0 AND sync_state <> 'deleted'`,
     [tenant, sourceType, String(id)],
   );
-  // Earlier changes don't tell the day: then it was the one on which it was done, or a later one of the document.
+  // Earlier changes have no `reversed_on`: then it is the day on which the server got them, or the document's own if later.
   const date = isCalendarDay(reversedOn)
     ? reversedOn
     : movements.map(({ movement_date }) => String(movement_date)).reduce(laterOf, receivedOn(db, change));

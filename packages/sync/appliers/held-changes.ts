@@ -7,21 +7,21 @@ import type { SyncChange } from '../wire.ts';
 import { authoritativeTenant, isCreateOp, parsePayload, WAITS } from './change.ts';
 
 /**
- * Some changes can't be applied when they come: this device has an edit of the same record that the server doesn't know
- * yet, or what they need isn't there. The feed never sends them again, so the book keeps them whole until their time
- * comes or a later version takes their place.
+ * Some changes can't be applied when they come: this device has an unsent edit of the same record, or a record that they
+ * need is missing. The feed never sends them again, so the book keeps them until they can be applied or a later version
+ * replaces them.
  */
 
 type Reason = 'pending_outbox' | 'version_mismatch';
 
-/** True when the change has to wait for an edit made on this device. A new document never does: it is found by its id. */
+/** Holds a change back while this device has an unsent edit of the record. New documents never wait: they are known by id. */
 export function deferNonCreatePending(db: SqliteLike, kind: string, id: string, change: SyncChange): boolean {
   if (isCreateOp(change) || !hasPendingOutbox(db, kind, id)) return false;
   holdBack(db, change, 'pending_outbox');
   return true;
 }
 
-/** True while a write of this record waits for the server. One that the server refused is past waiting. */
+/** True while a write of this record waits for the server. One that the server refused doesn't count. */
 export function hasPendingOutbox(db: SqliteLike, kind: string, id: string): boolean {
   // Rows of the first releases name their record only in the payload.
   const row = db.get(
@@ -37,13 +37,13 @@ export function hasPendingOutbox(db: SqliteLike, kind: string, id: string): bool
   return row !== undefined;
 }
 
-/** Keeps a change that has to wait, and tells of it as held work. */
+/** Keeps a change that has to wait, and records it as a conflict. */
 export function holdBack(db: SqliteLike, change: SyncChange, reason: Reason): typeof WAITS {
   recordConflict(db, change, reason);
   return keepForLater(db, change);
 }
 
-/** Notes that server and device disagree; once, however often the change comes. */
+/** Records that server and device disagree, only once for each change. */
 export function recordConflict(db: SqliteLike, change: SyncChange, reason: Reason): void {
   const tenant_id = authoritativeTenant(change);
   const { op_id = 'unknown' } = change;
@@ -57,7 +57,7 @@ export function recordConflict(db: SqliteLike, change: SyncChange, reason: Reaso
   insert(db, 'sync_conflicts', { id: uuidv7(), tenant_id, op_id, reason, original_payload, created_at: now() });
 }
 
-/** Keeps a change that nobody has to look at: what it needs will come. */
+/** Keeps a change without a conflict: the record that it needs will come. */
 export function keepForLater(db: SqliteLike, { piece: _, ...change }: SyncChange): typeof WAITS {
   db.run(
     'INSERT INTO sync_metadata (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value',
@@ -66,7 +66,7 @@ export function keepForLater(db: SqliteLike, { piece: _, ...change }: SyncChange
   return WAITS;
 }
 
-/** Once a version of a record is in the book, the earlier ones need nothing more. */
+/** Removes the waiting versions of a record up to the one that is now in the book, and resolves their conflicts. */
 export function settleHeld(db: SqliteLike, change: SyncChange): void {
   for (const row of rowsUpTo(db, change)) {
     db.run('DELETE FROM sync_metadata WHERE key = ?', [row.key ?? null]);
@@ -78,13 +78,13 @@ export function settleHeld(db: SqliteLike, change: SyncChange): void {
   }
 }
 
-/** The first version of this record that waits, or the one that comes now. */
+/** The earliest waiting version of this record, or `change` if none waits. */
 export function firstVersion(db: SqliteLike, change: SyncChange): SyncChange {
   const [first] = rowsUpTo(db, change);
   return first ? changeOf(first) : change;
 }
 
-/** What waits of this record up to this version, the oldest first. Mostly nothing waits at all, and that is told sooner. */
+/** The waiting versions of this record up to this one, the oldest first. A quick query comes first: mostly nothing waits. */
 const rowsUpTo = (db: SqliteLike, change: SyncChange): SqlRow[] =>
   db.get("SELECT 1 FROM sync_metadata WHERE key LIKE '%:held:%' LIMIT 1")
     ? db.all('SELECT key, value FROM sync_metadata WHERE key BETWEEN ? AND ? ORDER BY key', [

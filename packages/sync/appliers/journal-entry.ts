@@ -16,8 +16,8 @@ import { deferNonCreatePending, holdBack } from './held-changes.ts';
 import { optionalText, requiredCurrency, requiredSqlInteger } from './values.ts';
 
 /**
- * The server's entry takes the place of the one that this device posted for the time being. It is written as
- * provisional, gets its lines and is made final last: at that moment the book tests that it balances.
+ * Replaces the entry that this device posted by the server's own. That one is first written as provisional, then gets its
+ * lines, and becomes final last, because the book then checks that it balances.
  */
 export const applyJournalEntry: Apply = (db, change) => {
   const payload = readPayload(change, 'journal entry', ['id', 'entry_date', 'currency', 'lines']);
@@ -54,7 +54,7 @@ export const applyJournalEntry: Apply = (db, change) => {
     state: 'provisional',
     superseded_by: null,
     ...signedBy(change),
-    // It tells which of two edits is the later one, and an entry is never edited.
+    // An entry is never edited, so it needs no stamp to tell which edit is the later one.
     hlc: null,
   };
   upsert(db, 'journal_entries', entry, { created_at: new Date().toISOString() });
@@ -76,7 +76,7 @@ export const applyJournalEntry: Apply = (db, change) => {
   return undefined;
 };
 
-/** Whether another version says the same of the money: then nothing has to be settled. */
+/** Whether a new version has the same accounts, parties and amounts as the stored lines. */
 function isAsPosted(db: SqliteLike, id: string, lines: readonly Payload[]): boolean {
   const content = (rows: readonly Payload[]) =>
     rows
@@ -93,7 +93,7 @@ function supersede(
   db: SqliteLike,
   entry: { readonly id: string; readonly tenant_id: string; readonly source_type: string; readonly source_id: string },
 ): void {
-  // The index gives them in the order in which they were written; to ask for it makes each search ten times as long.
+  // No ORDER BY: the index already gives them in the order of writing, and asking for it makes each search ten times as long.
   const own = db.get(
     `SELECT id FROM journal_entries
      WHERE tenant_id = ? AND source_type = ? AND source_id = ? AND +state = 'provisional' AND id <> ?`,

@@ -25,7 +25,7 @@ import {
   unlessOff,
 } from './values.ts';
 
-/** What the server owns and every document names. Its latest version counts, unless an edit made here is on its way. */
+/** Products, parties, accounts and warehouses. The server's latest version counts, unless this device has an unsent edit. */
 
 export const applyProduct: Apply = (db, change) => {
   const payload = readPayload(change, 'product', PRODUCT_FIELDS);
@@ -56,7 +56,7 @@ export const applyProduct: Apply = (db, change) => {
   if (!masterDataIsNewer(db, 'products', id, change.server_seq)) return undefined;
 
   const isKnown = db.get('SELECT 1 FROM products WHERE id = ?', [id]) !== undefined;
-  // Later versions don't tell what there was at first.
+  // Only the first version of a product has its opening quantity.
   const { qty_on_hand } = (parsePayload(firstVersion(db, change)) ?? {}) as Payload;
   const stock = isKnown ? 0 : toQtyScaled(qty_on_hand);
   const warehouseId = stock > 0 ? findWarehouse(db, tenant_id) : undefined;
@@ -71,7 +71,7 @@ export const applyProduct: Apply = (db, change) => {
 
 const PRODUCT_FIELDS = ['id', 'sku', 'name', 'selling_price_minor', 'cost_price_minor', 'currency'];
 
-/** What a sale on this device needs to know of the product beside its row. */
+/** Stores the tax class and unit, which a sale on this device needs and the product's row doesn't have. */
 function keepSalesFacts(db: SqliteLike, tenantId: string, id: string, { tax_class, unit }: Payload): void {
   const facts = { tax_class, unit: optionalText(unit) ?? '' };
   if (!isProductTaxClass(facts)) throw new Error('Invalid product tax classification');
@@ -82,8 +82,8 @@ function keepSalesFacts(db: SqliteLike, tenantId: string, id: string, { tax_clas
 }
 
 /**
- * The server has each SKU once, so whatever else has it here makes room: a deleted product, or one that this device made
- * while another made the same. The server takes those two for one, and so the device's own is done with.
+ * The server has each SKU only once, so another product with it here gets a different one: a deleted product, or one that this
+ * device made while another device made the same. The server merges those two, so the one made here counts as deleted.
  */
 function giveUpSku(db: SqliteLike, tenantId: string, id: string, sku: string | null): void {
   db.run(

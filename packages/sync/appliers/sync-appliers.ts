@@ -34,12 +34,12 @@ export function applyPage(
   });
 }
 
-/** A change that lacks something for longer than this many others is a fault, not a matter of order. */
+/** If a change still can't be applied after this many others, the record that it needs won't come: that is an error. */
 export const MAX_WAITING = 3 * MAX_PULL_CHANGES;
 
 /**
- * Applies what could not be applied when it came, as far as it can be now. Call it when a pull has caught up: by then
- * the server's answer to this device's own edits is in the book.
+ * Applies the held changes that can be applied by now. Call it when a pull has caught up: then the book has the server's
+ * versions of this device's own edits.
  */
 export function applyHeldChanges(db: SqliteLike, tenantId: string): void {
   for (const change of heldChanges(db, tenantId)) {
@@ -71,7 +71,7 @@ const applyDelete: Apply = (db, change) => {
   return undefined;
 };
 
-/** A financial change that is stepped over would never come again, and the books would differ in silence. */
+/** Refuses a financial change without an applier: the feed sends it only once, so the book would stay wrong unnoticed. */
 const applyDefault: SyncApplier = (_db, change) => {
   const { op_type } = change;
   const { unapplied = 'skip' } = entityKind(entityNameOf(change)) ?? {};
@@ -122,13 +122,13 @@ const APPLIERS: Readonly<Partial<Record<`${EntityName}:${OperationType}`, Apply>
   'warehouse:UPDATE': applyWarehouse,
 };
 
-/** Once a change is in the book, the earlier ones of its record that waited are done with. */
+/** Adds the handling of held changes to an applier: once it has applied one, the earlier versions needn't wait any more. */
 const settling =
   (apply: Apply): SyncApplier =>
   (db, change) => {
     if (apply(db, change) === WAITS) return;
     settleHeld(db, change);
-    // Stock that had no place waits for one.
+    // Stock that came before its warehouse waits for it.
     if (apply === applyWarehouse) applyHeldChanges(db, authoritativeTenant(change));
   };
 

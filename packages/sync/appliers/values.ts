@@ -1,8 +1,8 @@
 import { QTY_DECIMALS } from '../../accounting-core/calculators/exact-units.ts';
 
 /**
- * How the values of a payload become those of the book: exactly, or not at all. A value that can't be read fails the
- * page, so that nothing wrong is ever kept as if the server had said it.
+ * Readers for the values of a payload. A value that can't be read exactly fails the whole page, so that the book never holds
+ * a figure that the server didn't send.
  */
 
 /** Minor units and other whole numbers; nothing where the payload has nothing. */
@@ -58,12 +58,12 @@ export function scaleQty(value: unknown, scale: number): number | null {
 export const optionalText = (value: unknown): string | null =>
   value === undefined || value === null ? null : textOf(value);
 
-/** For what is on unless the server says that it is off. */
+/** 1 unless the server says that it is off. */
 export const unlessOff = (value: unknown): 0 | 1 => (value === false || value === 0 ? 0 : 1);
 
 const DECIMAL = /^(-?)(\d*)(?:\.(\d*))?$/;
 
-/** Counts on the digits themselves: no binary fraction ever comes near a quantity. */
+/** Works on the digits, because a floating-point number could change the quantity. */
 function scaleText(text: string, scale: number) {
   const [, sign, whole = '', fraction = ''] = DECIMAL.exec(text) ?? [];
   const digits = BigInt(whole + fraction.slice(0, scale).padEnd(scale, '0'));
