@@ -54,11 +54,11 @@ export interface Businesses {
   copyOf(tenantId: string): string;
   /** Where a backup that the server keeps lies, or will lie. */
   backupOf(tenantId: string, backupId: string): string;
-  /** A name for a file that nobody needs after the next start. */
+  /** A name for a temporary file, which the next start deletes. */
   newPassingFile(): string;
   /** A name for a packed backup that is about to be sent. */
   newParcel(tenantId: string): string;
-  /** Tries a backup, or puts its books in the place of those of now, beside the other shops. */
+  /** Tries a backup, or replaces the business's books with it, while the other shops work on. */
   takeBackup(order: BackupOrder): Promise<object>;
   /** Lends a book to `work`, which writes to it in another thread. */
   lendBook<T>(tenantId: string, work: () => Promise<T>): Promise<T>;
@@ -80,7 +80,7 @@ const UNUSED_MS = 30 * 60_000;
 const SMALL_BACKUP = 1024 * 1024;
 /** The most of a book's size that its packed backup takes: mostly it is a twentieth. */
 const PACKED = 0.25;
-/** How many others are tried or restored at once: each takes a thread and some hundred MB. */
+/** How many large backups are tried or restored at once: each takes a thread and some hundred MB. */
 const MOST_BACKUPS = 3;
 
 export function createBusinesses(
@@ -94,11 +94,11 @@ export function createBusinesses(
   rmSync(passing, { recursive: true, force: true });
   const books = new Map<string, { book: SqliteLike; usedAt: number }>();
   const lastBook = openLastBook(join(folder, 'last-book'));
-  /** Books to which another thread writes, with what ends their flushing. */
+  /** Books to which another thread writes, each with the function that stops flushing it. */
   const lent = new Map<string, () => void>();
-  /** Those of them whose tables it replaces. */
+  /** Those of them whose tables the other thread replaces. */
   const replaced = new Set<string>();
-  /** When those are back that another thread only adds to. */
+  /** Of books that another thread only adds to: the promise that ends when they are back. */
   const returns = new Map<string, Promise<unknown>>();
   const [inLine, ofAll] = [openLines(1), openLines(MOST_BACKUPS)];
   const steps = [...OWN_MIGRATIONS, ...migrations];
@@ -109,7 +109,7 @@ export function createBusinesses(
 
   const renewals = createRenewals({ fileOf, steps, lastBook, renewApart });
 
-  /** Lends a book to another thread that writes to it: whoever would wait for that here would hold up all shops. */
+  /** Lends a book to another thread. Until it is back, nobody here waits for its lock: that would hold up all shops. */
   const lend = (tenantId: string) => {
     lent.set(tenantId, flushAlong(fileOf(tenantId)));
     lastBook.enterApart(tenantId);
@@ -166,7 +166,7 @@ export function createBusinesses(
     return book;
   };
 
-  /** A request may wait for something with its book in hand, but not for as long as this. */
+  /** Once too many are open, closes those unused for half an hour. No request keeps a book in hand for so long. */
   const closeUnused = () => {
     if (books.size < MOST_OPEN) return;
     for (const [tenantId, { book, usedAt }] of books) {

@@ -94,7 +94,7 @@ function keepToOurselves(path: string, businesses: string): void {
   }
 }
 
-/** Books whose people are gone would look like a new server, and like wrong passwords to everybody. */
+/** Stops the start if the file of people is lost or damaged: the server would look new, and every password wrong. */
 function checkPeople(people: SqliteLike, businesses: string): void {
   const isEmpty = people.get('SELECT 1 FROM sqlite_schema') === undefined;
   const isLost = isEmpty && readdirSync(businesses).some((name) => name.endsWith('.sqlite'));

@@ -7,11 +7,11 @@ let isAtWork = false;
 const PAUSE_MS = 50;
 
 /**
- * Brings to the disk bit by bit what another thread writes to a book, until the answer is called. Left to the end, gigabytes go
- * there at once, and every shop that saves a sale waits behind them.
+ * Brings to the disk bit by bit what another thread writes to a book, until the returned function is called. Otherwise gigabytes
+ * go there at the end, and every shop that saves a sale waits behind them.
  */
 export function flushAlong(book: string): () => void {
-  // The book's own file is SQLite's alone: its locks end when anybody else in this process closes it.
+  // The book's own file mustn't be opened here: closing it would end the locks that SQLite holds on it.
   const log = `${book}-wal`;
   logs.add(log);
   if (!isAtWork) void flush();

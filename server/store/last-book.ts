@@ -1,6 +1,6 @@
 import { closeSync, openSync, readFileSync, rmSync, writeSync } from 'node:fs';
 
-/** Notes which book was in use, so that a sudden end of the server can be laid to it. */
+/** Notes which books are in use, so that they are checked after a crash of the server. */
 export interface LastBook {
   /** The books that were in use when the server ended without being asked to. */
   readonly before: readonly string[];
@@ -21,7 +21,7 @@ export function openLastBook(path: string): LastBook {
       file ??= openSync(path, 'w', 0o600);
       writeSync(file, tenantId, place * tenantId.length);
     } catch {
-      // On a full disk the books can still be read.
+      // On a full disk nothing is noted, but the books can still be read.
     }
   };
   return {

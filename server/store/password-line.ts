@@ -16,7 +16,7 @@ export interface Asker {
 }
 
 interface Waiting extends Asker {
-  /** What they may share with others who ask. */
+  /** The account and the networks by which their turns are counted. */
   readonly marks: readonly string[];
   begin(): void;
   refuse(): void;
@@ -31,10 +31,9 @@ const MANY = new Refusal(
 const MOST_MARKS = 10_000;
 
 /**
- * Lets `most` passwords be worked on at once. The next is that of whoever has had the fewest turns so far, counted with all who
- * share their network or name the same account; of equals, the latest. So whoever guesses, from however many addresses, waits
- * behind those who come once. The turn of somebody new who `isRight` doesn't count: all tills of a shop may come at once. If more
- * than `longest` wait, the last of them is refused.
+ * Works on `most` passwords at once. Next comes whoever has had the fewest turns, counted by account and network, so that
+ * somebody who guesses waits behind those who come once. A right password of somebody new doesn't count: all tills of a shop may
+ * sign in at once. If more than `longest` wait, the one with the most turns is refused.
  */
 export function openPasswordLine(most: number, longest: number) {
   const line = new Set<Waiting>();

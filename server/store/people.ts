@@ -35,7 +35,7 @@ export interface People {
   readonly serviceKeys: ServiceKeys;
   readonly webhooks: Webhooks;
   readonly choices: Choices;
-  /** For what a business's file holds and nobody may read from a copy of it. */
+  /** Seals what a business's file holds but nobody may read from a copy of it. */
   readonly secrets: Secrets;
   /** Several changes that hold together or not at all. */
   transaction<T>(work: () => T): T;

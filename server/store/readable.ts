@@ -2,8 +2,8 @@ import { isUtf8 } from 'node:buffer';
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
 
 /**
- * Whether every record in a file can be read. The SQLite library ends the whole process over a text with a damaged letter,
- * so each text is looked at as bytes. `tell` hears how far it is, up to 1.
+ * Whether every record in a file can be read. The SQLite library ends the whole process over a text that isn't valid UTF-8, so
+ * each text is looked at as bytes. `tell` hears how far it is, up to 1.
  */
 export function isReadable(file: SqliteLike, tell: (done: number) => void = () => {}): boolean {
   const isWhole = (sql: string) =>
@@ -29,6 +29,6 @@ export function mendIndexes(file: SqliteLike): void {
   try {
     file.exec('REINDEX');
   } catch {
-    // More is damaged. Whatever can't be read says so when it is asked for.
+    // More than an index is damaged. Reading those records will say so.
   }
 }

@@ -36,7 +36,7 @@ const MOST_RENEWED = 3;
 const REST_MS = 60_000;
 
 export function createRenewals({ fileOf, steps, lastBook, renewApart }: RenewalTerms): Renewals {
-  /** Books that would end the server once more, with the names of their businesses. */
+  /** Damaged books, which would crash the server when they are read, with the names of their businesses. */
   const damaged = new Map<string, string>();
   /** Books that a thread brings up to date, and how far it is. */
   const renewed = new Map<string, number>();
@@ -46,7 +46,7 @@ export function createRenewals({ fileOf, steps, lastBook, renewApart }: RenewalT
   /** Stands beside a damaged book, so that it doesn't end the server once more after each start. */
   const markOf = (tenantId: string) => `${fileOf(tenantId)}.damaged`;
 
-  /** The books of years take minutes for it. The other shops work on meanwhile, and their own reads how far it is. */
+  /** Renews a large book in a thread, as that may take minutes. Meanwhile its shop is told how far it is. */
   function renew(tenantId: string, isSuspect: boolean): never {
     if (threads === MOST_RENEWED) refuseForNow(BEING_RENEWED, 0);
     const thread = renewApart?.({ file: fileOf(tenantId), tenantId, isSuspect });
@@ -74,7 +74,7 @@ export function createRenewals({ fileOf, steps, lastBook, renewApart }: RenewalT
     refuseForNow(BEING_RENEWED, 0);
   }
 
-  /** Reads a book through after a sudden end of the server, which it may have brought about. */
+  /** Reads a book through that may have crashed the server. */
   function checkBook(tenantId: string, book: SqliteLike): void {
     if (isReadable(book)) {
       rmSync(markOf(tenantId), { force: true });

@@ -7,8 +7,8 @@ const WHOLE = 8 * 1024 * 1024;
 const PIECE = 128 * 1024;
 
 /**
- * Keeps some room of the disk for signing in: whoever finds it full wants to bring the books into safety first. What this gives is
- * called before each such write. It makes room, if there is none, and takes it back once there is plenty.
+ * Keeps some of the disk for signing in, so that people can still save their books when it is full. The returned function is
+ * called before each such write: it gives up some of the reserve if need be, and fills it again once there is room.
  */
 export function openReserve(path: string, isFree = hasRoom): () => void {
   const folder = dirname(path);

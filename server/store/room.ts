@@ -1,7 +1,7 @@
 import { statfsSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 
-/** Work that lays so many times a file beside it for a while. On a disk that it fills, no other shop could save a sale. */
+/** Refuses work that needs so many times the size of a file, if it would fill the disk: no shop could save a sale then. */
 export const needRoom = (file: string, times: number): void => needBytes(file, times * statSync(file).size);
 
 export function hasRoom(folder: string, bytes: number): boolean {

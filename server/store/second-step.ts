@@ -21,8 +21,8 @@ export interface SecondStep {
   enable(personId: string, code: string, now: Date): boolean;
   disable(personId: string): void;
   /**
-   * Judges a code of either kind and spends it. A time step counts once, but for `again`: the one that the session has
-   * just proved its password with, typed once more for the change that the proof was asked for.
+   * Checks a code of either kind and spends it. A code of the app works once, except that of the time step `again`: the session
+   * has just proved itself with it, and it may be typed once more for the change that needed the proof.
    */
   judge(personId: string, code: string, now: Date, again?: number | null): SecondProof | undefined;
   /** Spends a recovery code; undefined when it isn't on the sheet or was used. */
@@ -124,7 +124,7 @@ export function createSecondStep(file: SqliteLike, secrets: Secrets): SecondStep
       const { secret, last_step: last } = authenticator(personId);
       const newest = TOTP.counter({ timestamp: now.getTime() }) + 1;
       const used = Number(last ?? 0);
-      // A step from further on was used while the clock ran ahead; it would shut out every code until then.
+      // A later step was noted while the server's clock ran ahead. It would refuse every code until that time.
       const lastStep = used > newest ? 0 : used;
       const step = stepOf(secret, code, now, again === lastStep ? lastStep - 1 : lastStep);
       if (step !== undefined) {

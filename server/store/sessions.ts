@@ -33,7 +33,7 @@ export interface Sessions {
   start(session: NewSession, now: Date): Session;
   /** The session of a token, if it still holds: not ended, used in the last 30 days, its person still in the business. */
   find(token: string, now: Date): Session | undefined;
-  /** Whether it still holds, in the same business. Asking is no use of it. */
+  /** Whether it still holds, in the same business. Asking doesn't count as using it. */
   holds(session: Session): boolean;
   end(session: Session): void;
   endAll(personId: string): void;

@@ -16,7 +16,7 @@ export interface Staff {
   add(tenantId: string, personId: string, role: string, now: Date): void;
   /** Changes somebody's role, or shuts them out; who is shut out is signed out of this business at once. */
   change(tenantId: string, personId: string, changes: { role: string; isActive: boolean }): void;
-  /** Whether the person belongs to another business too, where a password set here would open the door. */
+  /** Whether the person belongs to another business too, which a password set here would open as well. */
   worksElsewhere(tenantId: string, personId: string): boolean;
 }
 

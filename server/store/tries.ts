@@ -7,7 +7,7 @@ import type { Migration } from './migrations.ts';
 interface Limit {
   readonly account: number;
   readonly address: number;
-  /** Needs no password first: every address counts for itself, so that no stranger locks the owner out. */
+  /** Anybody can try this without signing in. Each address is counted by itself, so that no stranger locks the owner out. */
   readonly open?: true;
 }
 
@@ -17,12 +17,12 @@ const LIMITS = {
   recovery: { account: 5, address: 20, open: true },
   proof: { account: 10, address: 60 },
   code: { account: 10, address: 60 },
-  // No guess, but each makes a book on the disk.
+  // Not a guess, but limited because each sign-up makes a book on the disk.
   signup: { account: 30, address: 30, open: true },
 } satisfies Record<string, Limit>;
 
 const WINDOW_MS = 15 * 60_000;
-/** How long an address is known where somebody signed in: others there can't shut them out by guessing at further accounts. */
+/** How long an address stays known after somebody signed in there: guesses at other accounts from it can't shut them out. */
 const KNOWN_MS = 90 * 86_400_000;
 
 export type Guess = keyof typeof LIMITS;
@@ -39,8 +39,8 @@ export interface Tries {
   /** Counts a guess before it is judged, so that many at once don't slip through, and refuses it when there were too many. */
   begin(guess: Guess, account: string, address: string, now: Date): Begun;
   /**
-   * How often an account was guessed wrongly, from the place where that shut it for now, and until when. So it is with
-   * every account, seen from an address that has guessed too much.
+   * How many wrong guesses have shut an account, and until when. An address that has guessed too much is shut out of all
+   * accounts.
    */
   locked(guess: Guess, account: string, address: string, now: Date): { count: number; until: Date } | undefined;
   /** Whether the account was guessed rightly from that place lately. */
@@ -64,7 +64,7 @@ export function createTries(file: SqliteLike): Tries {
     file.get('SELECT 1 FROM known_places WHERE subject = ? AND used_at > ?', [
       ...[knownAs(guess, account, networkOf(address)), now.getTime() - KNOWN_MS],
     ]) !== undefined;
-  /** What others guess from the address doesn't count for this account. */
+  /** Whether an account is open at an address that is shut for others: it was released, or signed in to from there. */
   const isApart: Tries['knows'] = (guess, account, address, now) =>
     file.get('SELECT 1 FROM tries WHERE subject = ?', [releasedAs(guess, account)]) !== undefined ||
     knows(guess, account, address, now);
@@ -134,7 +134,7 @@ export function createTries(file: SqliteLike): Tries {
   };
 }
 
-/** An account as it is counted for all places, and the beginning of how it is counted for one. */
+/** The names under which the guesses at an account are counted: for all places, and the beginning of those for one place. */
 const subjectsOf = (guess: Guess, account: string) => [
   `${guess} account ${account}`,
   `${guess} account ${account} from `,

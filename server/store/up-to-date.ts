@@ -65,14 +65,14 @@ export function bringUpToDate(
   steps: readonly Migration[],
   tell: (done: number) => void = () => {},
 ): void {
-  // Without it a REPLACE deletes posted rows behind the back of their guards.
+  // Without it, a REPLACE deletes posted rows and skips the triggers that guard them.
   book.exec('PRAGMA recursive_triggers = ON');
   migrateBook(book, tenantId, (done) => tell(done / 2));
   migrate(book, steps, (done) => tell((1 + done) / 2));
   book.transaction(() => layStatistics(book));
 }
 
-/** A book in a file of its own that `fill` writes in the form of an earlier release, brought up to date since. */
+/** Makes a book in a file of its own: `fill` writes it in the form of an earlier release, and then it is brought up to date. */
 export function draftBook(
   file: string,
   tenantId: string,

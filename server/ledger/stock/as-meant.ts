@@ -3,7 +3,7 @@ import { noGoods, type Step, take } from './lived-through.ts';
 
 /** The latest movements of a product, or all. */
 export function readSteps(book: SqliteLike, productId: string, many = -1): Step[] {
-  /** What transfers took from elsewhere, line by line. */
+  /** By transfer, the ids of the movements that took its goods from the first place, in the order of its lines. */
   const moved = new Map<string, string[]>();
   return book
     .all(
@@ -50,8 +50,8 @@ function stepOf(row: SqlRow): Step {
 const RECEIPTS = ['purchase_receipt', 'opening_stock', 'production_receipt'];
 
 /**
- * The movements as if what came by mistake had never come. What was entered for it, on the same day and while the wrong one still
- * stood, came in its place.
+ * Leaves out goods that were entered by mistake and taken back. What was entered in their place before that moves up to where
+ * they stood.
  */
 export function asMeant(all: readonly Step[]): Step[] {
   const steps = openedOnce(all);
@@ -88,7 +88,7 @@ export function asMeant(all: readonly Step[]): Step[] {
       }
     }
     const worthMinor = own.reduce((total, step) => total + step.worthMinor, 0n);
-    // In books of earlier releases, other goods had gone in its place, at their cost.
+    // In books of earlier releases, a reversal may have taken out the cost of other goods. That difference stays.
     if (worthMinor !== 0n) places.set({ ...back, qty: 0n, worthMinor }, end);
   }
   if (places.size === steps.length && anew.size === 0) return [...steps];
@@ -101,7 +101,7 @@ export function asMeant(all: readonly Step[]): Step[] {
     .map(([step]) => ({ ...step, undone: step.undone && nameOf(step.undone), drawnBy: nameOf(step.drawnBy) }));
 }
 
-/** What was bought before the first count, though it was entered later, that count has found: so it was no opening stock. */
+/** Subtracts from the first count what was bought before it but entered later, and has a negative opening stock. */
 function openedOnce(all: readonly Step[]): readonly Step[] {
   const isBought = ({ type, qty }: Step) => type === 'opening_stock' && qty < 0n;
   if (!all.some(isBought)) return all;

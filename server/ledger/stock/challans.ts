@@ -143,7 +143,7 @@ export function postChallan(call: LedgerCall, challan: Challan): Posted {
   return { id, replayed: false };
 }
 
-/** All notes of an invoice together let no more leave than it has sold. */
+/** Refuses to deliver more of an invoice's goods than it has sold, over all its challans. */
 function needSold(call: LedgerCall, saleId: string, items: readonly ChallanItem[]): void {
   const settled = settledOf(call, saleId);
   for (const { productId } of items) {
@@ -171,8 +171,8 @@ function soldOf({ book }: Pick<LedgerCall, 'book'>, saleId: string): ReadonlyMap
 }
 
 /**
- * What of a sale's goods needn't be delivered any more: they have left, or the customer gave them up. What an order's invoice
- * bills has left with the order.
+ * How much of a sale's goods needs no delivery any more, because it has left or was returned. What an order's invoice bills has
+ * left with the order.
  */
 export function settledOf(call: Pick<LedgerCall, 'book'>, saleId: string): ReadonlyMap<string, bigint> {
   const order = call.book.get("SELECT 1 FROM server_billings WHERE sale_id = ? AND kind = 'customer_po'", [saleId]);

@@ -9,7 +9,7 @@ import { reversalDay } from '../accounts/reversal-day.ts';
 import { type LedgerCall, stamp } from '../feed.ts';
 import type { Listed } from '../imports/barcodes.ts';
 
-/** What lay of a product on the shelf when somebody named it for the first time, and the clock stamp of that moment. */
+/** The first count of each product, with the clock stamp of that moment. */
 export const firstCountsMigration: Migration = {
   id: '2026-12-30 first counts',
   sql: `
@@ -30,20 +30,20 @@ export const isUncounted = ({ book, tenant }: LedgerCall, productId: string): bo
     [tenant.id, productId],
   );
 
-/** Where goods come from that nobody has to count for the first time, as SQL. */
+/** The documents that bring goods in a known quantity, which nobody has to count first. As SQL. */
 const CAME = "'purchase', 'production_completion', 'stock_adjustment'";
 
 /** What a till has sold by its name alone, with the barcode that it has from now on. */
 interface SoldByName {
   readonly id: string;
   readonly barcode: string | undefined;
-  /** The entered code that somebody has given it before. With that it is no other thing, also once it was counted. */
+  /** The entered code, if the product has it as its barcode already. Then it is this product, even if it was counted before. */
   readonly knownBy: string | undefined;
 }
 
 /**
- * Whoever enters a thing of which a till has sold some by its name alone, and gives it a code that nothing has, means that very thing.
- * It keeps the code under which it was sold; the till finds it by the new one, too. Each is found once.
+ * Finds the product that a till has sold by its name alone, for somebody who now enters it with a code that no product has. The
+ * product keeps the code under which it was sold, and the till finds it by the new one, too. Each is found once.
  */
 export function soldByName({ book, tenant }: LedgerCall): (entered: Listed) => SoldByName | undefined {
   let sold: (SoldItem & { readonly id: string })[] | undefined;
@@ -74,13 +74,13 @@ export interface FirstCount {
   /** How much was counted, in ten-thousandths. */
   readonly qty: bigint;
   readonly unitCostMinor: number;
-  /** Today means now. An earlier day means its morning. */
+  /** If this is today, the goods were counted just now; otherwise on the morning of that day. */
   readonly date: string;
 }
 
 /**
- * Whoever names the stock of a product has counted what lies there now. What was sold before isn't among it, and was there when
- * the book began, too: it is opening stock of its own, so that the shelf shows what was counted.
+ * Remembers the first count of a product. What was sold before it was there when the book began, too, and becomes opening stock
+ * of its own, so that the stock ends at what was counted.
  */
 export function keepFirstCount(call: LedgerCall, count: FirstCount): void {
   const { book, tenant, today } = call;
@@ -95,7 +95,7 @@ export function keepFirstCount(call: LedgerCall, count: FirstCount): void {
   noteFirstCount(call, count);
 }
 
-/** A list names all that lies there. What was bought or made before would be in the stock twice. */
+/** Refuses to count goods first that were bought or made before: they would be in the stock twice. */
 export function needFirst({ book, tenant }: LedgerCall, productId: string, name: string, date: string): void {
   const came = book.get(
     `SELECT MIN(movement_date) AS first, SUM(qty_delta_scaled) AS qty FROM stock_movements
@@ -132,8 +132,8 @@ export function isCountedAs(call: LedgerCall, productId: string, qty: bigint): b
 }
 
 /**
- * A till without a connection may have moved goods before they were counted, and tells of it only now. What it had sold was there
- * when the book began, too; what it had bought, or taken back, the count has found, so that was no opening stock.
+ * Corrects the opening stock for goods that an offline till moved before the first count, but reports only now. What it had sold
+ * was there when the book began; what had come in was counted already.
  */
 export function openMovedBefore(call: LedgerCall, documentId: string, movedAt: string): void {
   const { book, tenant } = call;

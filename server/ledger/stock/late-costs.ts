@@ -13,15 +13,15 @@ import { reprice } from './repricing.ts';
 import { unitCostOf } from './stock-cost.ts';
 import { countMovements, moveCost } from './stock-layers.ts';
 
-/** Belongs at the end of each transaction that may have moved goods: their lots, and what they cost, follow from it. */
+/** Assigns lots and posts late costs. Belongs at the end of each transaction that may have moved goods. */
 export function settleMoves(call: LedgerCall): void {
   assignLots(call);
   postLateCosts(call);
 }
 
 /**
- * What goods had cost may be known only after they moved: they were sold before they came, or their purchase was typed wrongly.
- * Each document that moved them gets its cost then, on its own day, and passes it on to where they went.
+ * Posts costs that are known only after the goods have moved, because they were sold before they came or their purchase was typed
+ * wrongly. Each document gets its difference on its own day, and those that took the goods further get their part.
  */
 export function postLateCosts(call: LedgerCall): void {
   const { book } = call;
@@ -50,7 +50,7 @@ export function postLateCosts(call: LedgerCall): void {
       const goods = { ...goodsOf(movement), more };
       if (movement.source_type === 'sale') sold.push(goods);
       else {
-        // What was taken back costs nobody more.
+        // Added up, so that a document and its reversal on the same day cancel out.
         const key = [goods.id, goods.productId, goods.from].join(' ');
         others.set(key, { ...goods, ...others.get(key), more: more + (others.get(key)?.more ?? 0n) });
       }
@@ -60,7 +60,7 @@ export function postLateCosts(call: LedgerCall): void {
   if (sold.length > 0) postSold(call, sold);
 }
 
-/** What else there is of a movement's cost, by the kind of its document. */
+/** What else has to show the new cost of a movement, by the kind of its document. */
 const FOLLOW: Readonly<Record<string, (call: LedgerCall, movement: SqlRow, more: bigint) => unknown>> = {
   sale: followSale,
   stock_adjustment: followDocument,
@@ -84,7 +84,7 @@ interface Costed {
   readonly items: readonly { readonly unit_cost_minor?: number; readonly total_cost_minor?: string }[];
 }
 
-/** Papers say what their goods cost, line by line in the order of their movements. */
+/** Writes the new cost into the document, on the line to which the movement belongs. */
 function followDocument(call: LedgerCall, movement: SqlRow, more: bigint): void {
   const { source_type, source_id, total_cost_minor, qty_delta_scaled } = movement;
   const document = findOwn<Costed>(call, source_type as OwnKind, String(source_id));
@@ -115,7 +115,7 @@ const goodsOf = ({ source_type, source_id, product_id, movement_date, qty_delta_
   from: String(movement_date),
 });
 
-/** A purchase may have gone into thousands of sales. Those of a day share an entry, and `costPostedTogether` knows their parts. */
+/** Posts one entry a day for all sales: a purchase may have gone into thousands. `costPostedTogether` tells their parts. */
 function postSold(call: LedgerCall, sold: readonly MovedGoods[]): void {
   const days = new Map(sold.map(({ from }) => [from, '']));
   for (const from of days.keys()) days.set(from, reversalDay(call, from));
@@ -137,7 +137,7 @@ function postSold(call: LedgerCall, sold: readonly MovedGoods[]): void {
   for (const id of new Set(sold.map(({ id }) => id))) publishChange(call, 'sale', 'UPDATE', id);
 }
 
-/** What the goods of a sale cost beyond what its own entries say: its part of those that it shares with others. */
+/** What a sale cost beyond its own entries: its part of those that it shares with other sales. */
 export function costPostedTogether({ book, tenant }: LedgerCall, saleId: string): bigint {
   const row = book.get(
     `SELECT COALESCE(cogs_minor, 0) - (
@@ -154,7 +154,7 @@ function postCost(call: LedgerCall, { type, id, productId, from, isIn, more }: M
   const other = more !== 0n && accountOf(call, type, id, isIn);
   if (!other) return;
   const date = reversalDay(call, from);
-  // It goes with its document when that is taken back.
+  // With this source, the entry is reversed together with its document.
   const source = { type: `${type}_cogs`, id };
   postDifference(call, { date, more, other, reference: referenceOf(call, type, id), source });
   moveCost(call.book, productId, { from, to: date, costMinor: more });
@@ -188,13 +188,13 @@ export function postDifference(call: LedgerCall, { more, other, ...entry }: Diff
   });
 }
 
-/** Where a document has the other side of its goods. A transfer has none. */
+/** The account on the other side of a document's entry for stock. A transfer has none. */
 function accountOf(call: LedgerCall, type: string, id: string, isIn: boolean): string | undefined {
   if (type === 'stock_transfer') return undefined;
   if (type === 'opening_balance') return '3900';
   if (type === 'production_issue' || type === 'production_completion') return workAccountOf(call, type, id);
   if (type !== 'stock_adjustment') return '5000';
-  // What was counted for the first time had been there when the book began.
+  // A first count is posted against 3900, as goods that were there when the book began.
   const opened = call.book.get(
     `SELECT 1 FROM journal_entries e JOIN journal_lines l ON l.journal_entry_id = e.id
      JOIN accounts a ON a.id = l.account_id AND a.code = '3900'

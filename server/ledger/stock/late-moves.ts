@@ -20,8 +20,8 @@ interface Moved {
 }
 
 /**
- * A till without a connection tells only now of what it sold before a count. That had missed these goods, and called them lost: they
- * come back first, so that the shelf shows in the end what was counted.
+ * For a sale from before a stock count that an offline till reports only now. The count had missed these goods and booked them as
+ * lost, so they are put back first, and the stock ends at what was counted.
  */
 export function bringBackMissed(call: LedgerCall, sale: OfflineSale, soldAt: string): void {
   if (sale.id && findDocument(call, 'sale', sale.id)) return;
@@ -29,7 +29,7 @@ export function bringBackMissed(call: LedgerCall, sale: OfflineSale, soldAt: str
   correctCounts(call, { day, placeId, items }, soldAt, (qty) => qty);
 }
 
-/** A dispatch without an invoice takes goods out of the stock as a sale does. */
+/** The same for a dispatch without an invoice, which takes goods out of the stock as a sale does. */
 export function bringBackDispatched(
   call: LedgerCall,
   { id, date, placeId, saleId, items }: Challan,
@@ -39,13 +39,13 @@ export function bringBackDispatched(
   correctCounts(call, { day: date, placeId, items }, leftAt, (qty) => qty);
 }
 
-/** What came before a count and is entered only now was found by it: it would be in the stock twice. */
+/** For a purchase from before a stock count, entered only now. The count had found its goods already. */
 export function takeOutFound(call: LedgerCall, purchase: OfflinePurchase, cameAt: string): void {
   const { purchaseDate: day, warehouseId: placeId, items } = purchase;
   correctCounts(call, { day, placeId, items }, cameAt, (qty) => -qty);
 }
 
-/** So is what a customer brought back. */
+/** The same for goods that a customer had brought back before the count. */
 export function takeOutReturned(call: LedgerCall, returnId: string, cameAt: string): void {
   const came = call.book.all(
     `SELECT movement_date, warehouse_id, product_id, qty_delta_scaled FROM stock_movements
@@ -85,7 +85,7 @@ function correctCounts(
   }
 }
 
-/** The first count of a shelf after a moment. Of what moved before the very first count of a product `openMovedBefore` takes care. */
+/** The first stock count in a place after a moment. The very first of a product is left to `openMovedBefore`. */
 function countAfter(
   { book }: LedgerCall,
   { productId, placeId }: { readonly productId: string; readonly placeId: string },

@@ -21,22 +21,22 @@ export interface Step {
   /** What the book says that it is worth, with the sign of the quantity. */
   readonly worthMinor: bigint;
   readonly unitCostMinor: bigint;
-  /** Whether its goods cost what they came for, whatever else lies there. */
+  /** Whether the document itself gives the cost, as a purchase does, so that it doesn't follow from the stock. */
   readonly hasOwnCost: boolean;
   readonly sourceId: string;
   /** The document of which all or a part is undone, and the one that gives its goods back, if they come back. */
   readonly undone?: string | undefined;
   readonly drawnBy: string;
-  /** The movement by which a transfer took from elsewhere what comes here. */
+  /** For goods that a transfer brings: the movement that took them from the other place. */
   readonly cameBy?: string | undefined;
 }
 
-/** Goods that came together, or were sold before any came: then less than none. */
+/** Goods that came together. A layer below zero stands for goods that were sold before any came. */
 export interface Layer extends Sums {
   readonly placeId: string;
   readonly day: string;
   readonly sourceId: string;
-  /** Of those of a day, the first that came. */
+  /** Tells layers of the same day apart: the lower one came first. */
   readonly no: number;
 }
 
@@ -52,7 +52,7 @@ export interface Lived {
   readonly worth: ReadonlyMap<string, bigint>;
   readonly layers: readonly Layer[];
   readonly draws: readonly Draw[];
-  /** What of each movement hasn't come yet, and the cost at which it is believed to come. */
+  /** By movement, its goods that were sold before they came and are still missing, at the cost that is expected. */
   readonly ahead: ReadonlyMap<string, Goods>;
 }
 
@@ -60,13 +60,13 @@ export interface Terms {
   readonly method: string;
   /** What lay on the shelves before the first of the movements. */
   readonly known: readonly Layer[];
-  /** What the last had cost that were bought before, or what one costs of which none was ever bought. */
+  /** The unit cost of the last purchase or production before the movements, or the product's own cost price if there was none. */
   readonly firstCostMinor: bigint;
 }
 
 /**
- * Lives through what happened to a product and says what each movement should have cost. Where some was moved to another place
- * before it had come, its cost is known only later: then all is lived through again.
+ * Goes through the movements of a product and says what each should have cost. If goods were moved to another place before they
+ * had come, their cost is known only at the end, so it goes through all again.
  */
 export function liveThrough(steps: readonly Step[], terms: Terms): Lived {
   let lived = liveOnce(steps, terms);
@@ -78,7 +78,7 @@ export function liveThrough(steps: readonly Step[], terms: Terms): Lived {
   return lived;
 }
 
-/** Goods that went there and back before any had come tell their cost only nearly. */
+/** The most repeats. Where goods were moved back and forth before any had come, the cost may only come close. */
 const MOST = 20;
 
 function liveOnce(
@@ -103,7 +103,7 @@ function liveOnce(
       open.sort((one, other) => one.day.localeCompare(other.day) || one.no - other.no);
       return { open, ahead: [], restMinor: 0n };
     });
-  // What is found may cost as much as goods in a place where nothing happened since.
+  // Also places where nothing has moved since: `costOfComing` may need the cost of their goods.
   for (const { placeId } of known) shelfAt(placeId);
   const atLast = (qty: bigint) => divRound(lastCostMinor * qty, QTY_SCALE);
 
@@ -125,7 +125,7 @@ function liveOnce(
     addDraw({ ...draw, layer, qty, costMinor: cost });
   }
 
-  /** By the method; where a document is undone, its own goods first, and the very ones that it had given back. */
+  /** The goods on a shelf as they leave. Where a document is undone, what it gave back goes first, then its own. */
   function* openParts({ placeId, undone, drawnBy }: Taking): Generator<Part> {
     const { open } = shelfAt(placeId);
     if (!undone) {
@@ -167,7 +167,7 @@ function liveOnce(
     const parts = take(openParts(step), -step.qty);
     if (step.undone) parts.push(...take(soldOf(step), -step.qty - totalOf(parts).qty));
     const { qty, costMinor } = totalOf(parts);
-    // What isn't there costs as much as the last that was bought.
+    // Missing goods cost as much as the last that were bought.
     return (costMinor > 0n ? costMinor : 0n) + atLast(-step.qty - qty);
   }
 
@@ -180,7 +180,7 @@ function liveOnce(
     const { open, short } = shelfAt(placeId);
     const all = totalOf(open);
     if (!came || all.qty + (short?.qty ?? 0n) <= qty) return cost;
-    // The average becomes what it was without them.
+    // They leave at the cost at which they came, so the average is again what it was before them.
     const own = costOfSome(came, qty);
     return own <= all.costMinor ? own : cost;
   }
@@ -230,7 +230,7 @@ function liveOnce(
     layer.costMinor = 0n;
   }
 
-  /** What goods took with them above the cost of their layers, the next ones lack. */
+  /** Adds a difference in cost to the goods that leave next. On an empty shelf it waits for the next that come. */
   function changeShelf(placeId: string, more: bigint): void {
     const shelf = shelfAt(placeId);
     const next = shelf.open.at(method === 'LIFO' ? -1 : 0);
@@ -250,7 +250,7 @@ function liveOnce(
       const target = isBack ? layer : layerOf(layer.day);
       const cost = missing === 0n && at === parts.length - 1 ? costMinor + rest : costMinor;
       put(target, qty, cost);
-      // A return may be taken back itself.
+      // Notes what a return gave back, in case the return itself is taken back.
       if (drawnBy === sourceId && undone !== sourceId) {
         addDraw({ sourceId, stepId, layer: target, qty: -qty, costMinor: -cost });
       }
@@ -268,7 +268,7 @@ function liveOnce(
     };
     const qty = -step.qty;
     if (step.undone) {
-      // Its goods were sold: they count as sold before others come.
+      // Goods of the undone document that were sold already count as sold before they came.
       for (const { draw, layer, ...part } of take(soldOf(step), qty - totalOf(shelf.open).qty)) {
         put((isAveraged && shelf.open[0]) || layer, part.qty, part.costMinor);
         add(shortOne(), -part.qty, -part.costMinor);
@@ -287,7 +287,7 @@ function liveOnce(
     if (missing === 0n) changeShelf(placeId, -rest);
   }
 
-  /** What was sold before anybody knew its cost costs as much as the first that is bought. */
+  /** Goods that were sold before any cost was known cost as much as the first that are bought. */
   function costUnknown(): void {
     for (const draw of [...shelves.values()].flatMap(({ ahead }) => ahead)) {
       if (draw.qty <= 0n || draw.costMinor !== 0n) continue;
@@ -298,7 +298,7 @@ function liveOnce(
     }
   }
 
-  /** Goods that are there belong to those first who were sold them before they came, and cost these what they came for. */
+  /** Assigns goods that have come to the sales that were waiting for them, which now get their real cost. */
   function coverSoldAhead(placeId: string): void {
     const { short, ahead: draws } = shelfAt(placeId);
     if (!short || short.qty >= 0n) return;
@@ -306,7 +306,7 @@ function liveOnce(
     const total = totalOf(ahead);
     const [missing, rest] = [-short.qty - total.qty, -short.costMinor - total.costMinor];
     const last = ahead.at(-1);
-    // The rest came back elsewhere.
+    // Goods that came back to another place have no draw here any more, but are still missing here.
     if (missing > 0n || !last) ahead.unshift({ layer: short, qty: missing, costMinor: rest });
     else ahead[ahead.length - 1] = { ...last, costMinor: last.costMinor + rest };
     for (const { draw, ...sold } of ahead) {
@@ -355,10 +355,10 @@ function liveOnce(
 interface ShelfThen {
   /** In the order in which they came. */
   readonly open: Layer[];
-  /** What was sold before it came, and who took it. */
+  /** Goods that were sold before they came, and in `ahead` what took them. */
   short?: Layer;
   readonly ahead: Draw[];
-  /** What is left of a cost without goods. The next ones bear it. */
+  /** A rest of cost for which no goods are left. The next that come bear it. */
   restMinor: bigint;
 }
 
@@ -379,7 +379,7 @@ interface Part extends Goods {
 
 export const costOfSome = ({ qty, costMinor }: Goods, some: bigint): bigint => divRound(costMinor * some, qty);
 
-/** The whole of a part takes all of its cost, so nothing is lost in rounding. */
+/** Takes so many of the goods with their share of the cost. A whole part takes all of its cost, so rounding loses nothing. */
 export function take<T extends Goods>(from: Iterable<T>, wanted: bigint): T[] {
   const parts: T[] = [];
   if (wanted <= 0n) return parts;

@@ -16,10 +16,7 @@ interface Wanted {
   readonly unitCostMinor?: number | undefined;
 }
 
-/**
- * Puts right what was typed wrongly about the first stock of a product, on the day on which it counts. False where the books say
- * so already.
- */
+/** Corrects a wrongly typed opening stock, on the day of that stock. False where nothing changes. */
 export function correctOpening(call: Call, productId: string, wanted: Wanted): boolean {
   const opening = needOpening(call, productId);
   const { qty = opening.qty, unitCostMinor = opening.unitCostMinor } = wanted;
@@ -46,9 +43,8 @@ export function correctOpening(call: Call, productId: string, wanted: Wanted): b
 }
 
 /**
- * A list that comes again once its mistakes are mended. Later lists may say how much there is by now and what one costs by now, so
- * its quantity counts only while nothing has moved since, and its cost while nothing else has come in. False where it changes
- * nothing.
+ * Corrects the opening stock by a list that is imported again. Such a list may hold the quantity and cost of today, so its
+ * quantity counts only while nothing has moved, and its cost while nothing else has come in. False where nothing changes.
  */
 export function correctByList(call: Call, productId: string, { qty, unitCostMinor }: Wanted): boolean {
   const opening = needOpening(call, productId);
@@ -73,7 +69,7 @@ const hasMoved = ({ book, tenant }: Call, productId: string, { isIn = false } = 
     [tenant.id, productId, Number(isIn), Number(isIn)],
   ) !== undefined;
 
-/** Whatever has left of it gets the right cost, too. */
+/** Changes the cost of the opening stock, and of what has left of it. */
 function reprice(call: Call, productId: string, unitCostMinor: number): void {
   const { book, tenant } = call;
   const came = book.all(

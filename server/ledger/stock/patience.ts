@@ -1,11 +1,11 @@
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 import { Refusal } from '../../http/refusal.ts';
 
-/** How many movements a write may live through while all shops wait for it. */
+/** How many movements a write may go through while all shops wait for it. */
 const MOST = 1500;
 const TOO_LONG = 'NEEDS_THREAD';
 
-/** The books to which the thread that posts writes now, with what their writes may still live through. */
+/** The books with such a write under way, and how many movements it may still go through. */
 const left = new WeakMap<SqliteLike, number>();
 
 /**
@@ -21,11 +21,11 @@ export function whileOthersWait<T>(book: SqliteLike, write: () => T): T {
   }
 }
 
-/** Belongs before whatever goes through so many movements or their documents. */
+/** To be called before work that goes through so many movements. Ends the write if that is too many. */
 export function needPatience(book: SqliteLike, movements: number): void {
   const rest = left.get(book);
   if (rest === undefined) return;
-  // Nobody hears this: the write begins anew where nobody waits.
+  // Nobody sees this message: the write starts again in a thread of its own.
   if (movements > rest) throw new Refusal(503, TOO_LONG, '');
   left.set(book, rest - movements);
 }

@@ -32,14 +32,14 @@ export function reorderList(call: ReadCall) {
       last_supplier_name: last?.supplierName ?? null,
     };
   });
-  // What nobody keeps a minimum of, and what is coming already, can wait.
+  // Products without a minimum, and those of which enough is on its way, come last.
   const isUrgent = ({ suggest }: (typeof rows)[number]) => suggest !== '0';
   return [...rows.filter(isUrgent), ...rows.filter((row) => !isUrgent(row))];
 }
 
 /** From whom each product was bought last, and at which price, with its tax or without it as an order states it now. */
 function lastPurchases(call: LedgerCall) {
-  // Of the row with the latest purchase, SQLite takes the other columns too.
+  // With `MAX`, SQLite takes the other columns from the row of the latest purchase.
   const rows = call.book.all(
     `SELECT i.*, s.id AS supplier_id, s.display_name AS supplier_name, p.subtotal_minor, p.discount_minor,
        MAX(p.purchase_date || p.created_at) AS latest
@@ -66,7 +66,7 @@ function lastPurchases(call: LedgerCall) {
 const taxOf = (call: LedgerCall, { purchase_id, line_no }: SqlRow): bigint =>
   BigInt(readDetails<{ line_taxes: number[] }>(call, String(purchase_id)).line_taxes?.[Number(line_no) - 1] ?? 0);
 
-/** A bill doesn't say whether its prices hold their tax: what the line came to tells. */
+/** A bill doesn't say whether its prices include tax, so the line's total tells. */
 function priceIn(mode: string, row: SqlRow, tax: bigint): bigint {
   const figure = (name: string) => BigInt(Number(row[name]));
   const [price, qty, net] = [figure('unit_cost_minor'), figure('qty_scaled'), figure('line_total_minor')];

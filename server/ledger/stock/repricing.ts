@@ -7,9 +7,8 @@ import { needPatience } from './patience.ts';
 import { fromTheFirst, sinceSettled } from './since-settled.ts';
 
 /**
- * Goods that left at a cost which turns out to be wrong get the right one, wherever they went: all that happened to the product is
- * lived through as it was believed, and as it was. What differs in cost, the movements learn here, and `postLateCosts` brings it
- * into the ledger.
+ * Corrects what the movements of a product cost, after goods came late or got another cost. It goes through them without the news
+ * and with it, and adds the difference to each movement. `postLateCosts` posts it.
  */
 export function reprice(book: SqliteLike, productId: string, grown: ReadonlyMap<string, bigint> = new Map()): void {
   const news = new Set(book.all('SELECT movement_id FROM server_uncounted_movements').map((row) => row.movement_id));
@@ -26,7 +25,7 @@ export function reprice(book: SqliteLike, productId: string, grown: ReadonlyMap<
   for (const { id, sourceId, qty, worthMinor, cameBy, hasOwnCost } of meant) {
     const is = lived.worth.get(id) ?? worthMinor;
     const was = before.get(id) ?? is;
-    // Books of earlier releases may have charged otherwise, but nothing costs less than nothing.
+    // Books of earlier releases may have charged another cost. That difference stays, unless the cost would fall below zero.
     const other = keptOf(worthMinor - was, ahead.get(id), lived.ahead.get(id));
     const alone = hasOwnCost ? worthMinor : (is + other) * qty < 0n ? is : is + other;
     const now = cameBy ? -(posted.get(cameBy) ?? -alone) : alone;
@@ -35,7 +34,7 @@ export function reprice(book: SqliteLike, productId: string, grown: ReadonlyMap<
   }
   const takenBack = new Set(meant.filter(({ type }) => type === 'reversal').map(({ sourceId }) => sourceId));
   for (const { id, sourceId, worthMinor } of meant) {
-    // What was taken back costs nobody more.
+    // A document and its reversal cancel out, so neither needs a new cost.
     if (takenBack.has(sourceId) && changes.get(sourceId) === 0n) posted.set(id, worthMinor);
     changeCost(book, id, (posted.get(id) ?? worthMinor) - worthMinor, { isFollowed: true });
   }
@@ -49,8 +48,8 @@ export function reprice(book: SqliteLike, productId: string, grown: ReadonlyMap<
 }
 
 /**
- * How much of a difference stays between what a movement was charged and what the rules say. What isn't there yet keeps the cost at
- * which it was sold, as long as nothing tells another.
+ * How much stays of the difference between what a movement was charged and what the method says. Of goods that were sold before
+ * they came, it is the part of those still missing, as long as their expected cost is the same.
  */
 function keptOf(difference: bigint, before: Goods | undefined, now: Goods | undefined): bigint {
   if (!before) return difference;
@@ -58,18 +57,18 @@ function keptOf(difference: bigint, before: Goods | undefined, now: Goods | unde
   return divRound(difference * now.qty, before.qty);
 }
 
-/** Makes the layers of a product anew. They charge nothing that its movements don't say already. */
+/** Builds the layers of a product anew, at the costs that its movements already have. */
 export function layProduct(book: SqliteLike, productId: string): void {
   const steps = asMeant(readSteps(book, productId));
   const posted = new Map(steps.map(({ id, worthMinor }) => [id, worthMinor]));
   keepLayers(book, productId, { ...liveThrough(steps, fromTheFirst(book, productId)), known: [], steps, posted });
 }
 
-/** What came with a movement is worth so much more: what has left of it bears its part once `postLateCosts` runs. */
+/** Changes what received goods are worth. `postLateCosts` then passes its part on to what has left of them. */
 export const repriceReceipt = (book: SqliteLike, movementId: string, more: bigint): void =>
   changeCost(book, movementId, more);
 
-/** Brings the cost of a movement to what its goods had really cost. The ledger follows in `postLateCosts`. */
+/** Adds `more` to the cost of a movement. `postLateCosts` brings it into the ledger. */
 export function changeCost(book: SqliteLike, movementId: string, more: bigint, { isFollowed = false } = {}): void {
   if (more === 0n) return;
   book.run('UPDATE stock_movements SET total_cost_minor = COALESCE(total_cost_minor, 0) + ? WHERE id = ?', [
@@ -80,18 +79,18 @@ export function changeCost(book: SqliteLike, movementId: string, more: bigint, {
 }
 
 interface Kept extends Lived {
-  /** Where not all was lived through: what lay there before. */
+  /** The layers that were there before `steps`. */
   readonly known: readonly Layer[];
-  /** The documents that were lived through again, where not all were. */
+  /** The documents of `steps`, whose layers are replaced. Without it, all layers of the product are. */
   readonly sources?: readonly string[] | undefined;
   readonly steps: readonly Step[];
-  /** What the movements say that they are worth. */
+  /** What each movement is worth in the book, by its id. */
   readonly posted: ReadonlyMap<string, bigint>;
 }
 
 function keepLayers(book: SqliteLike, productId: string, kept: Kept): void {
   const layers = [...kept.layers];
-  /** The layers of a shelf are worth what its movements come to, also where these were charged otherwise. */
+  /** By place, how far movements differ from their calculated cost. The layers take this up, to have the same total. */
   const rests = new Map<string, bigint>();
   const taken = kept.draws.filter(({ qty }) => qty > 0n);
   const ahead = taken.filter(({ layer }) => layer.qty < 0n);

@@ -11,7 +11,7 @@ export const fromTheFirst = (book: SqliteLike, productId: string): Terms => ({
   firstCostMinor: costBefore(book, productId, 0),
 });
 
-/** What isn't there costs as much as the last that was bought or made until then, or what the product says. */
+/** The unit cost of the last purchase or production before a movement, or the product's own cost price if there was none. */
 function costBefore(book: SqliteLike, productId: string, at: number): bigint {
   const row = book.get(
     `SELECT COALESCE((
@@ -37,8 +37,8 @@ interface Wanted {
 }
 
 /**
- * What happened since the last moment before all that changed at which nothing was sold ahead, and what lay there then. So a product
- * that was sold for years isn't lived through from its first day.
+ * The movements since the last settled moment, and the layers of that moment, so that a product that was sold for years isn't
+ * gone through from its first day. Settled is a moment before all that changed at which no goods were sold that hadn't come.
  */
 export function sinceSettled(book: SqliteLike, productId: string, wanted: Wanted): Since {
   for (let many = 500; ; many *= 5) {
@@ -55,7 +55,7 @@ export function sinceSettled(book: SqliteLike, productId: string, wanted: Wanted
   }
 }
 
-/** The place in the movements of the last settled moment; zero where there is none. */
+/** The index in `steps` of the last settled moment; zero where there is none. */
 function settledAt(book: SqliteLike, productId: string, steps: readonly Step[], { news, grown }: Wanted): number {
   const held = new Map(
     book
@@ -73,7 +73,7 @@ function settledAt(book: SqliteLike, productId: string, steps: readonly Step[], 
     missing.delete(id);
     for (const other of [undone, drawnBy]) if (other) missing.add(other);
     if (type !== 'reversal') missing.delete(sourceId);
-    // What was opened too much counts from the opening on.
+    // A negative opening stock changes the opening itself, so everything since then counts.
     if (type === 'opening_stock' && qty < 0n) return 0;
     const isWhole = steps[at - 1]?.sourceId !== sourceId;
     if (isWhole && left === 0 && missing.size === 0 && [...held.values()].every((one) => one >= 0n)) return at;
@@ -89,7 +89,7 @@ function layersBefore(
   { news, grown }: Wanted,
 ): Layer[] | undefined {
   const own = new Set(since.map(({ sourceId }) => sourceId));
-  // Where a purchase came in the place of a wrong one, what was sold before it may have taken its goods.
+  // Where a purchase has replaced a wrong one, earlier sales may have taken its goods.
   const isTakenBefore = book.get(
     `SELECT 1 FROM server_stock_layers l JOIN server_stock_draws d ON d.layer_id = l.id
      WHERE l.product_id = ?1 AND l.source_id IN (SELECT value FROM json_each(?2))

@@ -37,7 +37,7 @@ export interface StockAdjustment {
   readonly placeId?: string | undefined;
   /** The count that had missed these goods, or found them before they were entered. */
   readonly countId?: string;
-  /** Nothing was found or lost: the opening stock had been typed wrongly, and has this change on its own day. */
+  /** Corrects a wrongly typed opening stock, on the day of that stock. Nothing was found or lost. */
   readonly isOpening?: boolean | undefined;
   readonly items: readonly AdjustedItem[];
 }
@@ -47,11 +47,11 @@ export interface AdjustedItem {
   /** What is there, or by how much it changed. */
   readonly counted?: string | number | undefined;
   readonly delta?: string | number | undefined;
-  /** What the book said when it was counted. Whatever was sold since, the count would bring back. */
+  /** What the book said when it was counted. If that has changed, the count is refused. */
   readonly expected?: string | number | undefined;
   /** The cost of each added unit, where the product has none yet. */
   readonly unitCostMinor?: number | undefined;
-  /** A supplier gave it: what others of it cost doesn't matter. */
+  /** A gift of the supplier, which comes in at no cost. */
   readonly isFree?: boolean;
 }
 
@@ -101,14 +101,14 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
     }
     if (qty < 0n) return { ...line, ...take(shelf, -qty) };
     if (item.isFree || qty === 0n) return { ...line, unitCostMinor: 0, valueMinor: 0 };
-    // What somebody typed counts only where nothing is known.
+    // A typed cost counts only if the product has none yet.
     const last = goods.isCosted ? goods.unitCostMinor : (item.unitCostMinor ?? 0);
     const worth = worthOfFound(call, shelf, qty, countId) ?? BigInt(worthOf(last, qty));
     return { ...line, unitCostMinor: unitCostOf(worth, qty), valueMinor: exactToNumber(worth, 'A cost') };
   });
   const sumOf = (some: typeof lines) => some.reduce((total, { valueMinor }) => total + valueMinor, 0);
   const value = sumOf(lines);
-  // What the till sold before anybody had entered it was there when the book began: nobody has earned it.
+  // Goods that a till sold before they were entered count as opening stock when they are found, not as income.
   const entered = lines.filter(({ productId, qty }) => isOpening || (qty > 0n && isUnentered(call, productId)));
   const opened = sumOf(entered);
   const isPosted = value !== 0 || opened !== 0;
@@ -126,7 +126,7 @@ export function postStockAdjustment(call: LedgerCall, adjustment: StockAdjustmen
     kind: 'stock_adjustment',
     number,
     date,
-    // Of several openings, each takes what its shelf gives next.
+    // The count that this corrects, or the opening stock if it is a single one.
     sourceId: countId ?? (openings.size === 1 ? first?.sourceId : null),
     totalMinor: value,
     // Without a value there is nothing to post.
@@ -216,7 +216,7 @@ export const ADJUSTMENTS = ownList(
   },
 );
 
-/** A page of them, or all the latest. What counts on all pages is added up. */
+/** A page of stock adjustments with the totals of all pages, or the latest ones if no page is asked for. */
 export function listStockAdjustments(call: ReadCall, asked: Parameters<typeof ADJUSTMENTS.page>[1] = {}) {
   if (asked.page === undefined) return ADJUSTMENTS.rows(call, asked);
   const { totals, ...page } = ADJUSTMENTS.page(call, asked);

@@ -24,16 +24,16 @@ export function costOfNext(call: LedgerCall, shelf: Shelf, qty: bigint, undoing?
   const parts = nextParts(call.book, shelf, qty, undoing);
   const missing = qty - sum(parts.map((part) => part.qty));
   const left = costOf(parts);
-  // What was sold before it came, or in books of earlier releases, may have been charged with more than it had cost.
+  // Layers may have a cost below zero, where goods were charged with too much: before they came, or in books of earlier releases.
   const cost = left > 0n ? left : 0n;
   if (missing <= 0n) return cost;
-  // What isn't there costs as much as at the last purchase.
+  // Missing goods cost as much as at the last purchase.
   return cost + BigInt(exactMoneyTimesQty(readGoods(call, shelf.productId).unitCostMinor, missing));
 }
 
 /**
- * What goods are worth that turn up. Those that a count had missed are the very ones; others cost as much as those on the shelf on
- * average, or in all places, or as the last that left. Nothing is said where none is known.
+ * What goods are worth that are found. Those that a count had missed keep their own cost. Others cost the average of that shelf,
+ * or of all places, or as much as the last that left. Undefined where none of these is known.
  */
 export function worthOfFound(
   { book }: LedgerCall,
@@ -65,13 +65,13 @@ export function costedLines(call: LedgerCall, undoing?: Undoing) {
 export const unitCostOf = (cost: bigint, qty: bigint): number =>
   exactToNumber(divRound(cost * QTY_SCALE, qty), 'A unit cost');
 
-/** What the goods had cost that come back of those that a document took. */
+/** What returned goods had cost when a document took them. */
 export const costOfReturned = ({ book }: LedgerCall, sourceId: string, productId: string, qty: bigint): bigint =>
   costOf(drawnParts(book, sourceId, productId, qty));
 
 /**
- * What goods take with them that leave because their receipt is undone. They had come for `broughtMinor`; where some of them
- * were sold since, others go in their place.
+ * The cost of goods that leave because their receipt is undone. They had come for `broughtMinor`; where some of them were sold
+ * since, others go in their place.
  */
 export function costOfUndone(
   call: LedgerCall,
@@ -80,13 +80,13 @@ export function costOfUndone(
 ): bigint {
   const cost = costOfNext(call, shelf, qty, undoing);
   if (!isAveraged(call.book)) return cost;
-  // The average becomes what it was without them.
+  // They leave at the cost at which they came, so the average is again what it was before them.
   const onHand = localStockOnHandScaled(call.book, shelf.productId, call.tenant.id, shelf.placeId);
   if (onHand <= qty) return cost;
   return broughtMinor <= costOfNext(call, shelf, onHand) ? broughtMinor : cost;
 }
 
-/** What isn't in stock is sold at what the last goods had cost that were bought or made, and not taken back. */
+/** Notes the cost of the last goods that were bought or made, and not taken back. Goods that aren't in stock are sold at it. */
 export function keepLatestCost({ book, tenant, now }: LedgerCall, productId: string): void {
   book.run('DELETE FROM product_cost_cache WHERE product_id = ?', [productId]);
   book.run(
@@ -107,7 +107,7 @@ export function valueOfReversal(call: LedgerCall, reversal: SqlRow): bigint {
   const broughtMinor = BigInt(Number(reversal.total_cost_minor ?? 0));
   if (qty > 0n) return costOfReturned(call, sourceId, productId, qty);
   const undoing = reversal.source_type === 'return' && undoingOf(call.book, reversal, sourceId);
-  // What came by mistake goes as it came: whatever has left of it gets the cost of others.
+  // Goods that were entered by mistake leave at the cost at which they came. What was sold of them gets the cost of others.
   if (!undoing) return -broughtMinor;
   const shelf = { productId, placeId: String(reversal.warehouse_id) };
   return -costOfUndone(call, shelf, { ...undoing, qty: -qty, broughtMinor });

@@ -16,7 +16,7 @@ export interface StockHistoryAsked {
   readonly limit?: number | undefined;
 }
 
-/** Nearly every shop has its whole stock on one page: with each sale of the day the next page would be of another book. */
+/** Enough for the whole stock of nearly every shop. After a sale of that day, the next page would be refused. */
 const PAGE_SIZE = 2000;
 
 /**

@@ -7,8 +7,8 @@ import { type Goods, take } from './lived-through.ts';
 import { layProduct, reprice } from './repricing.ts';
 
 /**
- * The stock in the layers in which it came, each with what is left of it and of its cost. They follow from the movements
- * alone: a trigger lines up every new one, whoever writes it, and it is counted before the next question about a cost.
+ * The stock in layers: goods that came together, with what is left of them and of their cost. A trigger notes every new movement,
+ * and `countMovements` brings the layers up to date before a cost is asked for.
  */
 export const stockLayersMigration: Migration = {
   id: '2026-12-27 stock layers',
@@ -47,25 +47,25 @@ export const stockLayersMigration: Migration = {
 };
 
 /**
- * What a document took out of the stock beyond what it had brought, or less, counts on the days on which its goods were sold, not
- * on its own.
+ * Costs that the ledger has on another day than the stock movement, so that the stock's value at the end of a day agrees with the
+ * ledger.
  */
 export const movedCostsMigration: Migration = {
   id: '2026-12-29 moved costs',
   sql: 'CREATE TABLE server_moved_costs (product_id TEXT NOT NULL, day TEXT NOT NULL, cost_minor INTEGER NOT NULL)',
 };
 
-/** What a sale's goods cost that came only after it, until it is posted at the end of the same transaction. */
+/** Costs of goods that came only after their sale, until the same transaction posts them. */
 export const lateCostsMigration: Migration = {
   id: '2026-12-30 late costs',
   sql: `
     CREATE TABLE server_late_costs (sale_id TEXT NOT NULL, product_id TEXT NOT NULL, day TEXT NOT NULL, cost_minor INTEGER NOT NULL);
     CREATE INDEX IF NOT EXISTS server_draws_of_layer ON server_stock_draws (layer_id);`,
-  // Goods that came before charge nobody: a report could be the first to count them, and posts nothing.
+  // Done now, without changing any cost: otherwise a report could be the first to do it, and a report posts nothing.
   run: layStock,
 };
 
-/** What turned out to have cost more or less than its movement says, until it is posted at the end of the same transaction. */
+/** Changes in the cost of movements, until the same transaction posts them. */
 export const costsPutRightMigration: Migration = {
   id: '2026-12-31 costs put right',
   sql: `
@@ -110,7 +110,7 @@ export interface LayerPart {
   readonly costMinor: bigint;
 }
 
-/** Whose goods leave where a document is undone. */
+/** Which goods leave when a document is undone. */
 export interface Undoing {
   /** The document of which all or a part is undone. */
   readonly undone: string;
@@ -187,7 +187,7 @@ interface Movement extends Shelf {
   readonly qty: bigint;
   readonly valueMinor: bigint;
   readonly sourceId: string;
-  /** Whether it takes back what never moved. */
+  /** Whether it takes back goods that were entered by mistake. */
   readonly isMistake: boolean;
   readonly undoing?: Undoing;
 }
@@ -218,14 +218,14 @@ function movementOf(book: SqliteLike, row: SqlRow): Movement {
     qty: BigInt(Number(row.qty_delta_scaled)),
     valueMinor: BigInt(Number(row.total_cost_minor ?? 0)),
     sourceId,
-    // What a return had brought was there before.
+    // The goods of a return had been there before, so its reversal is no such mistake.
     isMistake:
       row.movement_type === 'opening_stock' || (row.movement_type === 'reversal' && row.source_type !== 'return'),
     ...(undoing && { undoing }),
   };
 }
 
-/** A return names its sale or purchase, a transfer the one that it takes back, and an adjustment the count or the opening stock that it puts right. */
+/** A return undoes its sale or purchase, a transfer another one, an adjustment the count or opening stock that it corrects. */
 export function undoingOf(book: SqliteLike, movement: SqlRow, sourceId: string): Undoing | undefined {
   const { source_type, movement_type } = movement;
   const mayFollow = ['return', 'stock_transfer', 'stock_adjustment'].includes(String(source_type));
@@ -235,8 +235,8 @@ export function undoingOf(book: SqliteLike, movement: SqlRow, sourceId: string):
 }
 
 /**
- * The layers of a shelf are worth what its movements come to, so what a movement says of its cost holds. False where that changes
- * what others cost that were before it.
+ * Takes the goods of a movement out of the layers, at the cost that the movement says. False, with nothing changed, where earlier
+ * movements get another cost by it.
  */
 function takeOut(book: SqliteLike, movement: Movement): boolean {
   if (movement.isMistake) return false;
@@ -247,7 +247,7 @@ function takeOut(book: SqliteLike, movement: Movement): boolean {
     const id = layerFor(book, movement, { isShort: true });
     parts.push({ id, layerId: id, qty: missing, costMinor: rest });
   }
-  // What the goods took with them above the cost of their layers, the next ones lack.
+  // The goods leave at the movement's cost. What this is above the cost of their layers is taken from the next layer.
   const more = missing > 0n ? 0n : rest;
   for (const [at, { id, qty, costMinor }] of parts.entries()) {
     change(book, 'server_stock_layers', id, -qty, -costMinor);
@@ -265,8 +265,8 @@ function takeOut(book: SqliteLike, movement: Movement): boolean {
 }
 
 /**
- * Goods that were here before go back into the layers from which they came. False, and nothing is changed yet, where some were sold
- * before these came: they cost what these came for.
+ * Puts goods into the layers, returned ones into those from which they came. False, with nothing changed, where some were sold
+ * before these came: those sales must get the real cost.
  */
 function bringIn(book: SqliteLike, movement: Movement): boolean {
   const { undoing, productId, placeId } = movement;
@@ -289,7 +289,7 @@ function bringIn(book: SqliteLike, movement: Movement): boolean {
     const isLast = missing === 0n && at === parts.length - 1;
     const cost = isLast ? costMinor + rest : costMinor;
     change(book, 'server_stock_layers', target, qty, cost);
-    // A return may be taken back itself.
+    // Notes what a return gave back, in case the return itself is taken back.
     if (undoing?.drawnBy === movement.sourceId && undoing.undone !== movement.sourceId) {
       insert(book, 'server_stock_draws', {
         source_id: movement.sourceId,
@@ -318,7 +318,7 @@ const leftOf = (parts: readonly LayerPart[], qty: bigint, costMinor: bigint) => 
   rest: costMinor - sum(parts.map((part) => part.costMinor)),
 });
 
-/** Mostly a new one. What is sold before it comes has one of its own, and averaged stock is one layer. */
+/** Mostly a new layer. Averaged stock has a single one, and so have goods that are sold before they come. */
 function layerFor(
   book: SqliteLike,
   { productId, placeId, date, sourceId }: Pick<Movement, 'productId' | 'placeId' | 'date' | 'sourceId'>,
@@ -366,7 +366,7 @@ function* openLayers(book: SqliteLike, shelf: Shelf, undoing?: Undoing): Generat
   }
 }
 
-/** The very goods that a return gave back leave with it at the same cost, as far as they are still there. */
+/** Goods that a return gave back and that are still there. They leave again at the same cost when it is taken back. */
 const givenBack = (book: SqliteLike, { productId, placeId }: Shelf, returnId: string): LayerPart[] =>
   book
     .all(
@@ -382,7 +382,7 @@ const givenBack = (book: SqliteLike, { productId, placeId }: Shelf, returnId: st
       return part.qty < layer.qty && costMinor <= layer.costMinor ? { ...part, costMinor } : part;
     });
 
-/** What the document had brought, or had given back to the layers from which the other one took it. */
+/** As SQL, puts first the layers that the undone document had brought, and those from which `drawnBy` took. */
 const OWN_FIRST = `(source_id IS ?4 OR id IN (SELECT layer_id FROM server_stock_draws WHERE source_id = ?5)) DESC,`;
 
 const drawsOf = (book: SqliteLike, sourceId: string, productId: string): LayerPart[] =>

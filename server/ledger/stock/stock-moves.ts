@@ -26,7 +26,7 @@ interface MoveSource {
   readonly id: string;
   readonly date: string;
   readonly movementType: string;
-  /** What waits for the invoice of its order is meant. */
+  /** The goods were delivered with an order, and wait for its invoice. */
   readonly isDelivered?: boolean;
 }
 
@@ -116,7 +116,7 @@ export function needStock(
   refuse(409, 'INSUFFICIENT_STOCK', ['There is not enough of {name} in {place}.', goods]);
 }
 
-/** What was delivered to one customer isn't sold to another. Whatever else is missing, the engine says. */
+/** Refuses to sell goods that were delivered to another customer. Any other lack of stock is refused by the engine. */
 export function needUndelivered(call: LedgerCall, { items, warehouseId }: OfflineSale): void {
   const wanted = new Map<string, bigint>();
   for (const { productId, qty } of items ?? []) wanted.set(productId, (wanted.get(productId) ?? 0n) + qtyToScaled(qty));

@@ -45,7 +45,7 @@ export function needOpening(call: LedgerCall, productId: string): StockOpening {
   );
 }
 
-/** Remembers what the opening stock should have been: a list that says the same brings nothing more. */
+/** Remembers the corrected opening stock, so that the same list adds nothing when it is imported again. */
 export function keepOpening({ book }: LedgerCall, { productId, qty, unitCostMinor, date }: StockOpening): void {
   book.run(
     `INSERT INTO server_first_counts (product_id, qty, unit_cost_minor, day, hlc) VALUES (?, ?, ?, ?, '')

@@ -27,7 +27,7 @@ export interface StockTransfer {
   readonly toId: string;
   readonly reason?: string | null | undefined;
   readonly items: readonly { readonly productId: string; readonly qty: string | number }[];
-  /** The goods of an order on their way to its invoice: they are gone already, and nobody else can have them. */
+  /** The goods were delivered with an order and wait for its invoice. Nobody else can have them. */
   readonly isDelivered?: boolean;
 }
 

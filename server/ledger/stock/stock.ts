@@ -24,7 +24,7 @@ export const MAY_BE_SOLD = "status = 'available' AND expires_on > ?";
 
 /** What lies in a place and nobody may sell: medicines that are expired, quarantined or recalled. */
 export function goodsSetAside({ book, today }: LedgerCall, placeId: string): ReadonlyMap<unknown, bigint> {
-  // Years of lots that are gone stand beside what is there: only the index by expiry leaves them out.
+  // The `+` keeps SQLite on the index by expiry, which leaves out the lots that are gone.
   const rows = book.all(
     `SELECT product_id, SUM(qty_scaled) AS qty FROM server_medicine_lots
      WHERE qty_scaled > 0 AND place_id = ? AND NOT (${MAY_BE_SOLD}) GROUP BY +product_id`,
@@ -35,7 +35,7 @@ export function goodsSetAside({ book, today }: LedgerCall, placeId: string): Rea
 
 /** The stock of every product that ever moved. */
 export function stockOnHand({ book }: LedgerCall, placeId: string): ReadonlyMap<unknown, OnHand> {
-  // An index holds all that this asks for.
+  // One index holds all these columns, so SQLite needn't read the table.
   const rows = book.all(
     `SELECT product_id, CAST(SUM(qty_delta_scaled) AS TEXT) AS everywhere,
        CAST(SUM(CASE warehouse_id WHEN ? THEN qty_delta_scaled ELSE 0 END) AS TEXT) AS here

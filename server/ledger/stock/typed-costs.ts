@@ -9,9 +9,9 @@ import { changeCost } from './repricing.ts';
 import { change, countMovements, partOf, type Shelf } from './stock-layers.ts';
 
 /**
- * What was sold before it came, and before anybody knew its cost, costs as much as the first that is bought, or what somebody says
- * that one costs. What was sold at a known cost keeps it: a new price is that of other goods. Only a price of today that is typed
- * again had been wrong, so what it said is said anew. The ledger follows at the end of the transaction, in `settleMoves`.
+ * Gives a cost to goods that were sold before they came and before any cost was known: that of the first purchase, or a typed
+ * one. Goods sold at a known cost keep it, unless that cost was typed today and is corrected now. `settleMoves` posts the
+ * difference at the end of the transaction.
  */
 export function costSoldAhead(call: LedgerCall, productId: string, before?: SqlRow): void {
   const { book } = call;
@@ -24,7 +24,7 @@ export function costSoldAhead(call: LedgerCall, productId: string, before?: SqlR
   const isTyped = before !== undefined && product?.bought == null;
   const wrong = isTyped ? typedToday(call, before) : 0n;
   if (unitCost === wrong) return;
-  // Then all that is known is from a purchase that was taken back.
+  // No cost price was known until now, so a cost that was charged came from a purchase that was taken back.
   const isFirst = isTyped && !(Number(before.cost_price_minor) > 0);
   countMovements(book);
   const ahead = book.all(
@@ -46,14 +46,14 @@ export function costSoldAhead(call: LedgerCall, productId: string, before?: SqlR
   }
 }
 
-/** The purchase price that a product had before an edit, if nobody had said it before today. */
+/** The cost price that a product had before an edit, if it was typed today; otherwise zero. */
 function typedToday({ today, tenant }: LedgerCall, { cost_price_minor, field_hlc }: SqlRow): bigint {
   const stamp = decodeHlc(JSON.parse(String(field_hlc ?? '{}')).cost_price_minor ?? '');
   const isOfToday = stamp && businessDay(new Date(stamp.physical), tenant.timezone) === today;
   return isOfToday ? BigInt(Number(cost_price_minor ?? 0)) : 0n;
 }
 
-/** Whether it is known what took the goods of a draw: of a bill with two lines of them, the one that says so. That costs so much more now. */
+/** Adds `more` to the cost of the movement that took the goods of a draw. False if there is none. */
 function chargeDraw(book: SqliteLike, { productId, placeId }: Shelf, drawId: number, more: bigint): boolean {
   const taken = book.get(
     `SELECT m.id FROM server_stock_draws d JOIN stock_movements m ON m.source_type IN (${TAKES}) AND m.source_id = d.source_id
