@@ -1,6 +1,6 @@
 import type { SyncChange } from './wire.ts';
 
-/** What a device makes of one kind of record in the server's feed. */
+/** How a device treats one kind of record in the server's feed. */
 export interface EntityKind {
   /**
    * The record changes money or stock. If it can't be applied, the download stops, because the feed never sends it again.
@@ -44,7 +44,7 @@ export const ENTITY_KINDS = {
 
 export type EntityName = keyof typeof ENTITY_KINDS;
 
-/** What is known of a kind by its name; nothing of a kind that came after this release. */
+/** The kind of this name; undefined for one that a later release has added. */
 export const entityKind = (name: string): EntityKind | undefined =>
   Object.hasOwn(ENTITY_KINDS, name) ? ENTITY_KINDS[name as EntityName] : undefined;
 

@@ -24,7 +24,7 @@ export interface PushRequest {
   data_epoch: number;
   /** The latest change that the device has, as `number:op_id`: a server that was put back to an earlier day lacks it. */
   last_change?: string;
-  /** What the device's clock says, in milliseconds since 1970: so the server knows when its documents were made. */
+  /** The time by the device's clock, in milliseconds since 1970. With it, the server can tell when the documents were made. */
   sent_at?: number;
   operations: SyncOperation[];
 }
@@ -36,7 +36,7 @@ export type SyncResultStatus = (typeof SYNC_RESULT_STATUSES)[number];
 export interface SyncResult {
   op_id: string;
   status: SyncResultStatus;
-  /** The record's id on the server, which may differ from the one that the device sent. */
+  /** The record's id on the server, which may be another one. */
   entity_id?: string | null;
   reason?: string | null;
   /** The reason with its values apart, for its translation. */
@@ -84,7 +84,7 @@ export interface SyncChange {
   entity_type?: string;
   entity_id?: string;
   received_at?: string;
-  /** Never sent. A device that writes a long document piece by piece names the first of these lines, and the one behind them. */
+  /** Never sent. If a device writes a long document in pieces: the first line of the piece, and the one behind its last. */
   piece?: readonly [from: number, to: number];
 }
 

@@ -1,6 +1,6 @@
 const added = new Set<string>();
 
-/** Brings the looks of a page that is loaded when somebody first opens it. Only frames around pages name another layer. */
+/** Adds the styles of a page that is loaded when it is first opened. Only frames around pages use the layer `shell`. */
 export function addStyle(text: string, layer: 'page' | 'shell' = 'page'): void {
   if (added.has(text)) return;
   added.add(text);

@@ -1,4 +1,4 @@
-/** A button at work can't be pressed and says what it does. Gives back what puts it back as it was. */
+/** Disables a button while it works, and shows the label if there is one. Gives the function that restores the button. */
 export function busy(button: HTMLButtonElement, label?: string): () => void {
   const content = label ? [...button.childNodes] : null;
   button.disabled = true;

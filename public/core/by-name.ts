@@ -1,6 +1,6 @@
 /**
- * The elements with these classes, ids, tags or attributes that `selector` describes closer, for whoever asks at each change
- * of the page. Asked for in one go, the browser would try each part of `selector` on the whole page.
+ * The elements with one of these classes, ids, tags or attributes that also match `selector`. For code that searches at each
+ * change of the page: `querySelectorAll` would try each part of `selector` on the whole page.
  */
 export function byName(names: string, selector: string): HTMLElement[] {
   const found: HTMLElement[] = [];
@@ -23,12 +23,12 @@ interface Known {
   readonly watcher: MutationObserver;
 }
 
-/** What was found, by document. A page has one, but tests replace it. */
+/** The lists of found elements, by document. A page has only one document, but tests replace it. */
 const known = new WeakMap<Document, Known>();
 
 /**
- * All elements of the page with this tag, class or attribute, which they must have when they come. They are looked for again
- * only once one has come or gone: a page has thousands of others. One that has lost its class since may be among them.
+ * All elements of the page with this tag, class or attribute. They are searched again only after one was added or removed, or
+ * has got the class: one that gets the attribute later is missed, and one that has lost its class may still be among them.
  */
 export function named<Found extends Element>(name: string): readonly Found[] {
   const { lists, watcher } = known.get(document) ?? watch(document);

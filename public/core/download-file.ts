@@ -4,10 +4,10 @@ import { type DeliveryResult, saveFile } from './save-file.ts';
 
 /** Fetches a file from the server in the name of who is signed in, and hands it to the person. */
 export async function downloadFile(name: string, address: string): Promise<DeliveryResult> {
-  // Nobody but the book server may know who asks.
+  // Only the book server may get the person's sign-in.
   const answer = await fetch(address, { headers: address.startsWith('/api/') ? signedInHeaders() : {} });
   if (!answer.ok) {
-    // Who may have it, or what else is in the way.
+    // The answer may say why, for example that the person lacks the right.
     const reason = refusalText(await answer.json().catch(() => undefined));
     throw new Error([reason, `Download failed (HTTP ${answer.status})`].filter(Boolean).join(' '));
   }

@@ -5,7 +5,7 @@ import { isReadFromRight, say } from './phrases.ts';
 
 const SLOT = /\{([a-z]+)\}/;
 
-/** Each note with what finds it among stored texts. */
+/** Each note with the pattern by which it is recognised in a stored text. */
 const NOTES = ENTRY_NOTES.map((note) => {
   const parts = note.split(SLOT);
   const names = parts.filter((_, at) => at % 2 === 1);
@@ -13,7 +13,7 @@ const NOTES = ENTRY_NOTES.map((note) => {
   return { note, names, pattern: new RegExp(`^${words.join('(.+?)')}$`, 's') };
 });
 
-/** What a journal entry says of itself: in the person's language where nobody wrote it by hand. */
+/** The note of a journal entry, in the person's language unless somebody wrote it by hand. */
 export function sayNote(stored: unknown): string {
   const text = String(stored ?? '');
   const language = globalThis.ZarlenI18n?.language() ?? 'en';

@@ -1,12 +1,12 @@
 const CONTROLS = 'a[href], button, input, select, textarea, [tabindex]';
 
-/** What says which one of its kind an element is. */
+/** Attributes that tell an element from others of its kind. */
 const isName = ({ name }: Attr) => /^(id|name|href)$|^data-(?!i18n|no-|voice-)/.test(name);
 
 const namesOf = ({ attributes }: Element) =>
   [...attributes].filter(isName).map(({ name, value }) => `[${name}="${CSS.escape(value)}"]`);
 
-/** Two elements that stand for the same thing, such as a row before and after it was drawn anew. */
+/** Whether two elements stand for the same thing, such as a row before and after it was drawn anew. */
 export const haveSameNames = (one: Element, other: Element): boolean => String(namesOf(one)) === String(namesOf(other));
 
 /**
@@ -35,8 +35,8 @@ export function keepingFocus(place: Element, draw: () => void): void {
 }
 
 /**
- * Finds what stands for a control once its part has been drawn anew. Among several that look alike it is the one in the same
- * place, unless one has come or gone: nobody may press the wrong one with Enter.
+ * Finds the control that replaces this one once its part has been drawn anew. Among several that look alike it is the one in
+ * the same place. If their number has changed it is none of them, so that Enter never presses the wrong one.
  */
 export function finderOf(control: Element, before: Element): (now: Element) => HTMLElement | undefined {
   const way = wayTo(control, before);
@@ -63,7 +63,7 @@ const ownName = (control: Element) => {
 
 const WRAPS = '.voice-wrap, .date-field';
 
-/** A selector made of the names of the element and of all around it: the second button of a row has a row of its own name. */
+/** A selector from the names of the element and of all around it, so that a button is found in the row of the same name. */
 function wayTo(element: Element, host: Element): string {
   const own = element.localName + namesOf(element).join('');
   let parent = element.parentElement;

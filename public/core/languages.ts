@@ -17,6 +17,6 @@ export const languages = [
 
 export type LanguageCode = (typeof languages)[number]['code'];
 
-/** The day's story and the microphones know Urdu and English alone. Who reads another language of Pakistan knows Urdu, too. */
+/** The briefing and the microphones know only Urdu and English. Readers of Pakistan's other languages know Urdu, too. */
 export const urduOrEnglish = (code: string | undefined): 'ur' | 'en' =>
   ['ur', 'sd', 'pa', 'ps'].includes(code ?? '') ? 'ur' : 'en';

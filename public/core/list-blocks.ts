@@ -17,13 +17,13 @@ import { readRows, renewRows } from './renew-rows.ts';
 
 /** How many rows come and go together, or a few more where they stand side by side: two or three on a phone, which fits. */
 const BLOCK = 6;
-/** What fills a screen, before anybody has measured it. */
+/** The blocks that fill a screen, before anything is measured. */
 const FIRST: ReadonlySet<number> = new Set([0, 1, 2]);
 /** A row's height until one has been seen. */
 const ROW_HEIGHT_PX = 48;
 /**
- * How long rows are drawn for one frame, so that a tap doesn't wait for all that a fling brings to a slow phone: the rest follows
- * with the next one. The browser takes ten times as long again to lay them out.
+ * How long rows may be drawn in one frame. The rest follows with the next frame, so that taps on a slow phone needn't wait
+ * after a fast scroll. The browser takes ten times as long again to lay the rows out.
  */
 const DRAWING_MS = 1;
 
@@ -62,7 +62,7 @@ export function createBlocks<Row>(host: Element, seen: RowsSeen, markupOf: (row:
 
   const areThere = () => blocks[0]?.drawn?.rows[0]?.parentNode === host;
 
-  /** Writes a block anew, or of its rows `only` one: the others are as they were. */
+  /** Writes a block anew, or only one of its rows. */
   function drawBlock(at: number, only?: Row): void {
     const block = ownBlock(blocks, at);
     if (!block) return;
@@ -163,7 +163,7 @@ export function createBlocks<Row>(host: Element, seen: RowsSeen, markupOf: (row:
       const isMeasured = measure();
       // All places are read before anything is written: the browser lays the page out once.
       const { coming, going } = look(host, blocks, sizes, sight);
-      // Who turns the phone reads on at the same row, though all rows above it have another height.
+      // When the phone is turned, the same row stays in sight, though all rows above it have another height.
       const scrollBack = width === window.innerWidth ? undefined : holdSight(host, blocks);
       width = window.innerWidth;
       for (const block of going) takeAway(block);

@@ -7,8 +7,8 @@ export interface ColumnWidths {
 }
 
 /**
- * Rows that come and go would have the columns move, and the browser measure every cell for them: they keep the width that they
- * had with the first ones, until a row needs more.
+ * Keeps the columns at the width that they had with the first rows, until a row needs more. Otherwise they would move as rows
+ * come and go, and the browser would measure every cell.
  */
 export function keepColumns(host: Element): ColumnWidths {
   let keptAt = 0;
@@ -42,7 +42,7 @@ export function keepColumns(host: Element): ColumnWidths {
     const headings = headingsOf(table);
     const widths = headings.map(({ offsetWidth }) => offsetWidth);
     for (const [at, heading] of headings.entries()) heading.style.width = `${((widths[at] ?? 0) / width) * 100}%`;
-    // What is wider than a phone grows with its texts.
+    // A table that may be wider than the phone grows with its texts.
     if (minWidth !== 'max-content') table.style.tableLayout = 'fixed';
     keptAt = width;
   }

@@ -28,13 +28,13 @@ export interface Sight {
   readonly screen: number;
   /** How far above and below the screen rows stand ready. */
   readonly margin: number;
-  /** Nobody scrolls any more, and this is the last step. */
+  /** The last step after nobody scrolls any more. */
   readonly isLast: boolean;
 }
 
 /**
- * The block at a place, to be changed. Those that nobody has come near are one and the same object: a ledger of years has more than
- * a hundred thousand, and a phone would be busy only with making them.
+ * The block at a place, to be changed. Blocks that nobody has come near share one frozen object: a ledger of years has more
+ * than a hundred thousand, and making them would keep a phone busy.
  */
 export function ownBlock(blocks: Block[], at: number): Block | undefined {
   const block = blocks[at];
@@ -49,7 +49,7 @@ export const topOf = (blocks: readonly Block[]): number => blocks[0]?.drawn?.row
 
 const heightOf = ({ height, length }: Block, { row }: RowSizes) => height ?? row * length;
 
-/** The first and the last row are always there, for who comes to the list by keyboard from either side. */
+/** The first and the last block are always drawn, so that the list can be entered by keyboard from either side. */
 export const isEnd = (blocks: readonly Block[], at: number): boolean => at === 0 || at === blocks.length - 1;
 
 /** Reads where each block stands, from the top of the list on, and so which have to come and which may go. */
@@ -76,7 +76,7 @@ export function look(
     }
     const isWanted = isWithin(start, next, margin) || used.has(at) || (isEnd(blocks, at) && isLast);
     if (isWanted && (!rows || block.isOld)) coming.push(at);
-    // What is still old after the last step comes anew when somebody is near.
+    // A block that is still old after the last step is taken away, and drawn anew when somebody comes near.
     const isFar = !isWithin(start, next, block.isOld && isLast ? margin : screen * 1.5);
     if (rows && isFar && !isWanted && !isEnd(blocks, at)) {
       block.height = next - start;
@@ -117,7 +117,7 @@ export function holdSight(host: Element, blocks: readonly Block[]): () => void {
   };
 }
 
-/** The numbers of the blocks that are drawn. Asked while somebody scrolls: a list of all numbers would only be garbage. */
+/** The numbers of the drawn blocks. It runs while somebody scrolls, so it doesn't make a list of all blocks first. */
 export function drawnOf(blocks: readonly Block[]): Set<number> {
   const drawn = new Set<number>();
   for (let at = 0; at < blocks.length; at += 1) if (blocks[at]?.drawn) drawn.add(at);

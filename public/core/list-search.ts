@@ -4,7 +4,7 @@ import { say, tell } from './phrases.ts';
 
 /** The search field of a list that doesn't stand on the page whole, where the browser's own would miss most of it. */
 export interface ListSearch<Row> {
-  /** What is searched from now on. */
+  /** Sets the rows that are searched from now on. */
   of(rows: readonly Row[], textsOf: (rows: readonly Row[]) => readonly string[]): void;
   /** The rows that hold every word. */
   find(): readonly Row[];
@@ -70,7 +70,7 @@ function leadThere(): void {
   if (isLeading) return;
   isLeading = true;
   document.addEventListener('keydown', (event) => {
-    // A keyboard with other letters still has the key.
+    // `code` names the key itself, whatever letter the keyboard has there.
     const isFind = (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey && event.code === 'KeyF';
     if (!isFind || event.defaultPrevented) return;
     const fields = [...document.querySelectorAll<HTMLInputElement>('[data-list-search]')];

@@ -10,7 +10,7 @@ export interface RowsOptions<Row> {
   readonly textOf?: (row: Row) => string;
   /** The page has a search of its own for this list. */
   readonly isSearched?: boolean;
-  /** Where more rows may come: the search stands there from the start, and doesn't move the others under a finger later. */
+  /** More rows may follow. So the search field is there from the start, and doesn't push rows down under a finger later. */
   readonly isLong?: boolean;
   /** Give the same one where a list is drawn into a new host each time: it stays as the person left it. */
   readonly view?: ListView;
@@ -24,8 +24,8 @@ export interface ListView extends RowsSeen {
 /** A list up to this length stands on the page whole. */
 const SHORT = 200;
 /**
- * How many screens of rows stand ready on either side. They come in steps, so that a tap finds its turn. While somebody scrolls, only
- * what they are about to see; and after a jump nothing but what is in sight.
+ * How many screens of rows are drawn above and below the one in sight. They come in steps, so that taps are answered in
+ * between: while somebody scrolls only the first step, and after a jump none.
  */
 const READY = 1;
 const READY_STEP = 0.25;
@@ -36,7 +36,7 @@ interface LongList<Row> {
   draw(rows: readonly Row[], markupOf: (row: Row) => string, options: RowsOptions<Row>): void;
   /** Brings the rows that came into sight, and takes away those that are far from it. */
   update(ready: number): void;
-  /** Gives what takes away again those that weren't there. */
+  /** Draws all rows. Gives the function that takes the added ones away again. */
   drawAll(): (() => void) | undefined;
   /** False when the row isn't among those of the list. */
   redraw(row: Row): boolean;
@@ -80,7 +80,7 @@ export function writeRows<Row>(
 export const redrawRow = (host: Element | null, row: unknown): boolean =>
   (host && lists.get(host)?.redraw(row)) === true;
 
-/** Rows came or went while somebody scrolls: whoever watches the whole page for dialogs and the like needn't look again. */
+/** Whether a change is in the rows of a long list. Code that watches the whole page for dialogs and the like can ignore it. */
 export const isOfLongList = ({ target }: MutationRecord | Event): boolean =>
   target instanceof Element && target.closest('[data-long-list]') !== null;
 
@@ -106,19 +106,19 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
   const { timers } = browserPlatform();
   watch(host);
 
-  /** Each look makes the one that was still to come needless: two in one frame would lay the page out twice. */
+  /** Updates with the next frame. An update that still waits is dropped: two in one frame would lay the page out twice. */
   function updateNext(ready: number): void {
     stopNext();
     stopNext = timers.nextFrame(() => update(ready));
   }
 
-  /** Once what has just been drawn is on the screen, unless somebody scrolls on. */
+  /** Updates once the rows that were just drawn are on the screen, unless somebody scrolls on. */
   function updateNextButOne(ready: number): void {
     stopNext();
     stopNext = timers.nextFrame(() => updateNext(ready));
   }
 
-  /** What is drawn is on the screen first: measuring it any sooner, the browser would lay it out twice. */
+  /** Updates after the drawn rows are on the screen. Measured any sooner, they would be laid out twice. */
   function updateOncePainted(): void {
     stopNext();
     stopNext = timers.nextFrame(() => {
@@ -126,10 +126,10 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
     });
   }
 
-  /** Rows that came may be lower than their place was, which the browser knows once it has drawn them. */
+  /** Updates again once the new rows are drawn: they may be less high than the place that was kept for them. */
   function lookAgain(ready: number): void {
     stopNext();
-    // Who has scrolled on meanwhile sees other rows with the next frame.
+    // If somebody has scrolled on meanwhile, the update waits for the next frame.
     stopNext = timers.after(0, () => (blocks.top() === lastTop ? update(ready) : updateNext(ready)));
   }
 
@@ -142,7 +142,7 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
     }
     const screen = window.innerHeight;
     const isJump = Math.abs(blocks.top() - lastTop) > screen / 2;
-    // Wider columns have the whole table laid out: they can wait until somebody has arrived.
+    // Changing the columns lays out the whole table, so it waits until the jump is over.
     if (!isJump) columns.keep();
     lastTop = blocks.top();
     const wanted = isJump ? 0 : ready;
@@ -191,7 +191,7 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
   };
 }
 
-/** What scrolls sideways around a table belongs to it. */
+/** The element around the whole list: for a table, the one in which it scrolls sideways. */
 const frameOf = (host: Element): Element => host.closest('.scroll, .table-wrap') ?? host.closest('table') ?? host;
 
 // What all long lists listen to, once there is one
@@ -231,7 +231,7 @@ function startWatching(): IntersectionObserver {
   document.addEventListener('focusin', (event) => isOfLongList(event) && isByKeyboard(event) && follow());
   window.addEventListener('resize', follow);
   window.addEventListener('beforeprint', () => {
-    // What was put together for paper is printed alone, and has its rows already.
+    // If there is a print area, only that is printed, and it has all its rows already.
     if (document.querySelector('#print-area > *')) return;
     for (const host of document.querySelectorAll('[data-long-list]')) {
       if (host.getClientRects().length > 0) lists.get(host)?.drawAll();

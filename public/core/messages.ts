@@ -23,8 +23,8 @@ const STRANGE_DAY = /M\d\d|^\d{4}/;
 const RIGHT_TO_LEFT = '\u200f';
 
 /**
- * What begins with a figure and has several parts, and what ends in a sign. Among Arabic letters they change places:
- * 0300-1234567 would read 1234567-0300, 27 Dec 2026 would read Dec 2026 27, and Soap (large) would read (Soap (large.
+ * Values in Latin letters or digits whose parts change places among Arabic letters: 0300-1234567 would read 1234567-0300,
+ * 27 Dec 2026 would read Dec 2026 27, and Soap (large) would read (Soap (large.
  */
 const IN_PARTS = /^(?:(?=.*[-+% ])[-+% \d.,:/()]|(?=.*[a-z].*[).!?%+]$))[^\p{Script=Arabic}]*$/iu;
 

@@ -18,7 +18,7 @@ const FADE_MS = 200;
 const HAS_WORDS = /[\p{L}\p{N}]/u;
 
 let titles = 0;
-/** Where the dialog began that has just closed, perhaps for another one: who leaves that comes back there. */
+/** Where the dialog that is just closing was opened. If it opens another one, closing that takes the focus back there. */
 let origin: Element | null = null;
 
 /**
@@ -28,7 +28,7 @@ let origin: Element | null = null;
 export function createModal(markup: string, { small = false, onClose, ...draft }: ModalOptions = {}): Modal {
   const root = document.getElementById('overlay-root');
   if (!root) throw new Error('Dialog container is unavailable');
-  // A form that still fades out would answer to the ids of the new one.
+  // A form that still fades out may have the same ids as the new one, and would be found in its place.
   for (const closing of root.querySelectorAll('[data-dialog-closed]')) closing.remove();
 
   const invoker = document.activeElement === document.body ? origin : document.activeElement;
@@ -58,7 +58,7 @@ export function createModal(markup: string, { small = false, onClose, ...draft }
     el.classList.remove('in');
     goBack();
     origin = invoker;
-    // Until now the page behind may still have been out of use.
+    // Up to here the page behind may still be inert, and can't take the focus.
     queueMicrotask(() => {
       origin = null;
       const { activeElement } = document;

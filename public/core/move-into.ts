@@ -10,7 +10,7 @@ export function moveInto(
     return;
   }
   const hadFocus = document.activeElement === field;
-  // Fields for numbers and dates have no marks.
+  // Fields for numbers and dates have no selection.
   const { selectionStart, selectionEnd } = field;
   wrap.append(field);
   if (!hadFocus) return;

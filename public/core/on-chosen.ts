@@ -1,9 +1,9 @@
-/** Keys with which a closed list goes from entry to entry. It says each time that it has changed. */
+/** Keys that move through the entries of a closed list. Each of them sends a `change` event. */
 const PASSING = /^(Arrow.*|Page.*|Home|End|[^ ])$/u;
 
 /**
- * Hears what somebody chooses in a list, where that does something at once: adds goods, or changes a record. What keys come by
- * on a closed list is chosen by Enter, or on the way out.
+ * Calls `choose` when somebody has chosen from a list that does something at once, such as adding goods. Entries that the keys
+ * only pass on a closed list don't count: one is chosen by Enter, or by leaving the list.
  */
 export function onChosen(list: HTMLSelectElement, choose: () => unknown): void {
   let isPassing = false;
@@ -29,7 +29,7 @@ export function onChosen(list: HTMLSelectElement, choose: () => unknown): void {
   });
   list.addEventListener('blur', () => {
     isPassing = false;
-    // Another window has the keys for a while.
+    // If only the window has lost the focus, the list is still active, and nothing is chosen.
     if (isWaiting && document.activeElement !== list) take();
   });
 }

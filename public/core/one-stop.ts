@@ -4,7 +4,7 @@ const CONTROLS = ':is(button, a[href]):not(:disabled, [tabindex="-1"])';
 
 /**
  * Makes the many tiles in `host` one stop on the way of the Tab key: the arrow keys go from one to the next, Tab goes on behind
- * them. They stay buttons like all others for who listens, and may be drawn anew at any time.
+ * them. The tiles stay ordinary buttons, and may be drawn anew at any time.
  */
 export function oneStop(host: HTMLElement): void {
   host.addEventListener('keydown', (event) => {

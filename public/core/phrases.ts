@@ -20,7 +20,7 @@ const SLOT = /\{([a-z_]+)\}/g;
 /** A phrase with fewer letters of its own would fit any sentence. */
 const FEWEST_LETTERS = 12;
 
-/** A sentence that was kept with its values in it, such as why the server refused a record: found by what stands around them. */
+/** Translates a sentence that was stored with its values filled in, such as a refusal. The words around them identify it. */
 export function sayFilled(sentence: string): string {
   const language = globalThis.ZarlenI18n;
   const whole = say(sentence);
@@ -51,7 +51,7 @@ export function isReadFromRight(): boolean {
   return languages.some((language) => language.code === code && language.dir === 'rtl');
 }
 
-/** Who says phrases: the screen in the person's language, or a paper in that of somebody else. */
+/** Says phrases in one language: that of the person on the screen, or that of somebody else on a paper. */
 export interface Speech {
   say(phrase: Phrase): string;
   readonly isFromRight: boolean;

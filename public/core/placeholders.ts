@@ -12,7 +12,7 @@ export interface EmptyState {
   icon?: string;
   title?: string;
   hint?: string;
-  /** Where what somebody misses here may stand. */
+  /** A link to the page where the missing records may be. */
   elsewhere?: { readonly href: string; readonly text: string } | undefined;
 }
 

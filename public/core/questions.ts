@@ -26,7 +26,7 @@ export function confirm(
       <button type="button" class="btn ${danger ? 'btn--danger' : 'btn--primary'}" data-c="1">${confirmText}</button>
     </div>
   </div>`;
-  // Return must not destroy anything by itself.
+  // The Return key alone must not confirm something that destroys.
   return ask(markup, { focus: danger ? '[data-c="0"]' : '[data-c="1"]', otherwise: false, answer: () => true }, open);
 }
 
@@ -73,7 +73,7 @@ export function reasonPrompt(
 }
 
 interface Asking<Answer> {
-  /** What has the focus at first. */
+  /** The selector of the control that has the focus at first. */
   focus: string;
   /** The answer of everybody who closes the dialog in another way. */
   otherwise: Answer;

@@ -40,7 +40,7 @@ function writtenAs(name: string, value: unknown): string | number | undefined {
 /** As the server writes it, with or without its currency. */
 const AMOUNT = /^((?:[A-Z]{3} )?)(-?\d+\.\d{2,3})$/;
 
-/** Within a sentence it is written small; where it stands alone on a screen, with a capital. */
+/** Translates a word of a sentence, if need be by the same word with a capital, as it stands alone on a screen. */
 function word(text: string): string {
   const known = say(text);
   if (known !== text) return known;

@@ -6,14 +6,14 @@ export interface WrittenRows {
   readonly written: readonly string[];
 }
 
-/** Markup is read by where it stands: a row is one only in a table. */
+/** Reads markup in a copy of its host, because the browser drops a `<tr>` outside a table. */
 export function readRows(host: Element, markup: string): HTMLElement[] {
   const reader = host.cloneNode() as Element;
   reader.innerHTML = markup;
   return [...reader.children] as HTMLElement[];
 }
 
-/** Writes as many rows anew. What didn't change stays on the page. */
+/** Writes rows anew, as many as there are. Those that didn't change stay on the page. */
 export function renewRows(host: Element, { rows, written }: WrittenRows, entries: readonly string[]): HTMLElement[] {
   const isOther = (at: number) => entries[at] !== written[at];
   const others = readRows(host, entries.filter((_, at) => isOther(at)).join(''));
@@ -26,8 +26,8 @@ export function renewRows(host: Element, { rows, written }: WrittenRows, entries
 const tagOf = (markup = '') => markup.slice(0, markup.indexOf('>'));
 
 /**
- * Changes only the cells that differ in a row that is the same otherwise: the browser has to draw nothing else. A tile of the same goods
- * stays, with the focus that a tap has given it; for others it never does: the finger may still be on it.
+ * Changes only the cells that differ in a row that is otherwise the same. A tile stays, with its focus, only if it is still for
+ * the same goods: a finger that is on it would otherwise press others.
  */
 function renewed(row: HTMLElement, next: HTMLElement, hasSameTag: boolean): HTMLElement {
   const [cells, others] = [[...row.children], [...next.children]];

@@ -9,7 +9,7 @@ export interface DeliveryResult {
   status: 'download_started' | 'opened_share_sheet' | 'canceled';
 }
 
-/** What a phone hands a file on with. */
+/** The services with which a phone hands a file on. */
 export interface PhoneDelivery {
   readonly filesystem: AppFiles;
   readonly share: ShareSheet;
@@ -114,7 +114,7 @@ export async function outcomeOf(
 
 const isAbort = (error: unknown) => error instanceof Error && error.name === 'AbortError';
 
-/** Phones say it in words. */
+/** Whether the share sheet was closed. Phones say so only in the error's message. */
 export const isDismissal = (error: unknown) =>
   isAbort(error) || (error instanceof Error && /cancel|abort|dismiss/i.test(error.message));
 

@@ -8,7 +8,7 @@ export interface Settings {
   [name: string]: unknown;
 }
 
-/** What every screen shares. Whoever loads or saves the settings puts the server's whole answer here. */
+/** Shared by all screens. After loading or saving the settings, put the server's whole answer here. */
 export const state: { settings: Settings } = { settings: {} };
 
 /** True when an action that only the server can do would fail: screens refuse it before they try. */

@@ -22,8 +22,8 @@ function isDeviceDark(): boolean {
 }
 
 /**
- * Changes the theme at once and then tells the business's settings. Whoever may not change those, or has no connection,
- * keeps the choice on this device.
+ * Changes the theme at once, and then in the settings of the business. Without the right to change those, or without a
+ * connection, the choice holds only on this device.
  */
 export async function setTheme(dark: boolean): Promise<void> {
   const dark_mode = dark ? '1' : '0';

@@ -16,7 +16,7 @@ export function toast(phrase: Phrase, kind: ToastKind = 'success'): void {
   const message = say(phrase);
   const element = document.createElement('div');
   element.className = `toast toast--${kind}`;
-  // What went wrong interrupts a screen reader; the rest waits for its turn.
+  // Errors and warnings interrupt a screen reader; other messages wait for their turn.
   if (kind === 'error' || kind === 'warn') element.setAttribute('role', 'alert');
   element.innerHTML = html`<span class="toast__bar"></span><span>${message}</span>`;
   document.getElementById('toasts')?.append(element);

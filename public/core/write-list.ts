@@ -15,7 +15,7 @@ export function writeList(host: Element | null, entries: readonly string[]): voi
     host.innerHTML = entries.join('');
     return;
   }
-  // Markup is read by where it stands: a row is one only in a table.
+  // Reads markup in a copy of its host, because the browser drops a `<tr>` outside a table.
   const read = (markup = '') => {
     const reader = host.cloneNode() as Element;
     reader.innerHTML = markup;
@@ -31,8 +31,8 @@ export function writeList(host: Element | null, entries: readonly string[]): voi
 }
 
 /**
- * Changes only the cells that differ in a row of the same record, or the parts of what is marked as `data-parts`: a press that has
- * begun on another one still reaches its button. False for everything else. The old markup tells what differs: what stands on the
+ * In a row of the same record, or an element with `data-parts`, changes only the cells or parts that differ: a press that has
+ * begun on another one still reaches its button. False for everything else. The old markup is compared, because the text on the
  * page may be translated.
  */
 function renewRow(row: Element, old: Node | undefined, next: Node | undefined): boolean {
@@ -48,7 +48,7 @@ function renewRow(row: Element, old: Node | undefined, next: Node | undefined): 
   return true;
 }
 
-/** What is new or chosen is marked by its class. */
+/** The row without its cells, and without the class, which only marks new or chosen rows. */
 function frameOf(row: Element): Node {
   const frame = row.cloneNode() as Element;
   frame.removeAttribute('class');
@@ -62,8 +62,8 @@ const hasParts = (node: Node | undefined): node is Element =>
 export const write = (host: Element | null, markup: string): void => writeList(host, markup ? [markup] : []);
 
 /**
- * Writes a text. What stands there already needn't be laid out and painted anew, nor read out again. Another one is written over it:
- * for a text that goes and one that comes, the browser looks through all that is around them.
+ * Writes a text, unless it is there already: then nothing is laid out, painted or read out again. The text node is kept,
+ * because the browser checks all that is around a node that is replaced.
  */
 export function writeText(host: Element | null | undefined, text: string): void {
   if (!host || host.textContent === text) return;
@@ -73,8 +73,8 @@ export function writeText(host: Element | null | undefined, text: string): void 
 }
 
 /**
- * Writes into a field. One that holds the text already would have the page styled for nothing, and so would one in which nobody has
- * written yet, unless it gets the text as its own.
+ * Writes into a field that holds another text. `defaultValue` is enough for a field in which nobody has written yet, and saves
+ * the browser from styling the page again.
  */
 export function writeValue(field: HTMLInputElement, text: string): void {
   if (field.value !== text) field.defaultValue = text;

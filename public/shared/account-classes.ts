@@ -12,7 +12,7 @@ interface ClassOfAccounts {
 export const LOAN_ACCOUNT = 'Long-term Loan';
 export const FIXED_ASSETS = 'Fixed Asset';
 
-/** Accounts that were opened before anybody asked for their purpose are known by what they are called. */
+/** Older accounts have no class for a loan: their name tells. */
 export const isLoanAccount = (sub: unknown, name: string): boolean => sub === LOAN_ACCOUNT || LOAN_NAME.test(name);
 const LOAN_NAME = /\b(?:loans?|borrow\w*|financ\w*|mortgage|lend\w*|[qk]ar[zj]\w*)\b|قرض|(?<!\p{L})لون(?!\p{L})/iu;
 

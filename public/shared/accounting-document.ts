@@ -20,7 +20,7 @@ export interface AccountingDocumentModel {
   readonly identity?: DocumentHead;
 }
 
-/** Figures stand below each other at their last digit. */
+/** Whether a column holds figures, which are aligned at their last digit. */
 export const holdsFigures = (
   { amountColumns, quantityColumns = [] }: Pick<AccountingDocumentModel, 'amountColumns' | 'quantityColumns'>,
   at: number,

@@ -1,5 +1,5 @@
 /**
- * How old debts are told, whoever shows them. Each band with its heading, the one that a phone has room for, and its name in the
+ * The bands by which the age of debts is shown everywhere. Each has a heading, a short one for phones, and its name in the
  * server's answers.
  */
 export const AGEING_BANDS = [
@@ -9,5 +9,5 @@ export const AGEING_BANDS = [
   { title: 'Over 90 overdue', short: '90+', customer: 'days_90_plus', supplier: 'overdue_90_plus' },
 ] as const;
 
-/** Stands beside them: "Overdue" of the briefing counts only what had a due date. */
+/** Stands beside the bands, because "Overdue" in the briefing counts only debts with a due date. */
 export const WITHOUT_DUE_DATE = 'Debts without a due date count from the day they were made.';

@@ -72,16 +72,16 @@ export function settleFailure(error: unknown, wasUncertain: boolean): 'approval'
   if (code === 'APPROVAL_REQUIRED') return 'approval';
   // After an open outcome a refusal says nothing about the first sending, unless the server settles it.
   if (wasUncertain) return settled === true && definiteRefusal(error) ? 'refused' : 'held';
-  // What was not sent may be the earlier request entered again after a reload: whoever finds that one saved must be able
-  // to give this one up.
+  // A request that was not sent may be the earlier one, entered again after a reload. Once the person finds that one saved,
+  // they must be able to give this one up.
   return definiteRefusal(error) || wasNotSent(error) ? 'refused' : 'held';
 }
 
-/** A failed write of which nothing is left anywhere, as was proved since: its form may let go of it. */
+/** Marks a failed write as settled, once it is proved that nothing of it is left anywhere: its form may drop the request. */
 export const settledFailure = (error: ApiError): ApiError =>
   new ApiError(error.message, { ...error, settled: true, cause: error });
 
-/** What the transports, and the worker that stands before an unreachable server, say in place of an answer. */
+/** The codes that the transports and the service worker give when no answer has come. */
 const NO_ANSWER: ReadonlySet<unknown> = new Set([
   'API_TIMEOUT',
   'API_UNREACHABLE',

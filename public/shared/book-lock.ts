@@ -94,7 +94,7 @@ export interface HeldKey {
 export interface BookLock {
   /** Selects the business. Fails when its lock record can't be read: nobody knows then whether a PIN is set. */
   configure(scope: string): Promise<BookLockStatus>;
-  /** Begins with what takes longest in trying a PIN, while somebody is still typing it. It is not tried, nor counted. */
+  /** Does the slow part of trying a PIN while the person is still typing it. This doesn't count as a try. */
   prepareUnlock(pin: string): void;
   unlock(pin: string): Promise<BookLockStatus>;
   /** Sets the first PIN or changes it. What was sealed before still opens. */
@@ -114,7 +114,7 @@ export interface BookLock {
    * `openBytes` does.
    */
   openRuns(runs: readonly SealedRun[]): Promise<Bytes[]>;
-  /** The JSON of many records, which need not be read before. A failure says nothing of them: `open` does. */
+  /** The JSON of many records, which the caller needn't read first. If one fails, `open` tells what is wrong with it. */
   openRecords(stored: StoredRecords): Promise<Bytes>[];
   /**
    * The key of the open book, for its last save after its business was let go. Null when there is none to seal with;

@@ -1,4 +1,4 @@
-/** What a business seems to be, from the words of its owner. */
+/** The type that fits a business, judged by the words of its owner. */
 export interface TypeAdvice {
   /** A business type id; null when the words say nothing about it. */
   readonly type: string | null;
@@ -7,7 +7,7 @@ export interface TypeAdvice {
   readonly preset?: string;
   /** The words that decided it. */
   readonly matched: readonly string[];
-  /** What fits nearly as well. */
+  /** Other types that fit nearly as well. */
   readonly alternatives: readonly {
     readonly type: string;
     readonly label: string;

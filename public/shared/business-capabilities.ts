@@ -425,7 +425,7 @@ interface ExtraKeys {
 
 const RECEIPT = ['money.receipts.create', 'money.receipts.post'];
 
-/** What a customer is to pay, also where it is agreed before it is invoiced: the invoice takes its discount from there. */
+/** Writes that may give a customer a discount. Orders and quotations count, too, because the invoice takes it from there. */
 const DISCOUNTED =
   /^\/(sales|pos\/checkout|invoices(\/[^/]+)?|recurring-invoices|quotations|sales-orders|customer-pos(\/[^/]+\/invoice)?|jobs|job-cards)$/;
 
@@ -438,7 +438,7 @@ const EXTRA_KEYS: ExtraKeys[] = [
   { method: 'GET', route: /^\/sales\/[^/]+\/export$/, keys: ['sales.printing.export'] },
   { route: DISCOUNTED, when: givesDiscount, keys: ['sales.discounts.create'] },
   { method: 'POST', route: /^\/stock-adjustments$/, when: countsStock, keys: ['inventory.counts.create'] },
-  // What a count finds is posted as an adjustment.
+  // The differences that a count finds are posted as an adjustment.
   {
     method: 'POST',
     route: /^\/stock-counts$/,
@@ -450,7 +450,7 @@ const EXTRA_KEYS: ExtraKeys[] = [
     route: /\/(quotations|sales-orders|customer-pos|appointments|jobs)\/[^/]+\/(convert|invoice)$/,
     keys: ['sales.invoices.create'],
   },
-  // What is paid back of a loan, or comes again, is an entry of whatever accounts somebody names.
+  // Like a journal, a loan repayment or a recurring entry may post to any account.
   {
     method: 'POST',
     route: /^\/(loans\/repayments|recurring(\/run-now\/[^/]+)?)$/,
@@ -484,8 +484,8 @@ export function requestCapabilityKeys(method: string, path: string, body?: unkno
 }
 
 /**
- * What every document rests on: the names of the places and accounts between which goods and money move, the tax rules of
- * its day, and the day on which it is taken back. Whoever may write one gets them, also where the policy shuts the pages that keep them.
+ * Reads that every document needs: places, accounts, tax rules and the day of a reversal. A person who may write documents may
+ * read these, even if the policy closes the pages on which they are kept.
  */
 export const GROUNDS = /^\/(locations|warehouses|accounts|fiscal-periods\/reversal-day|tax\/(codes|rates|location))$/;
 
@@ -538,7 +538,7 @@ function pharmacyEntryState(entry: unknown): PharmacyCapabilityState | undefined
 /** The path without the API's prefix and without a query. */
 const serverPath = (path: string) => path.replace(/[?#].*$/s, '').replace(/^\/api(?=\/)/, '');
 
-/** The path as the tables write it: one slash at the end makes no other request of it. */
+/** The path as the tables write it, without a slash at the end. */
 const requestPath = (path: string) => serverPath(path).replace(/(?<=.)\/$/, '');
 
 const isUnder = (route: string, prefix: string) => route === prefix || route.startsWith(`${prefix}/`);
@@ -563,7 +563,7 @@ function givesDiscount(sent: Record<string, unknown>): boolean {
   return [sent, ...lines].some((part) => isDiscounted(fields(part)));
 }
 
-/** A count says what is there, and no change. */
+/** Whether an adjustment gives counted quantities, not changes. */
 function countsStock({ items }: Record<string, unknown>): boolean {
   return [items ?? []].flat().some((item) => fields(item).counted_qty !== undefined);
 }

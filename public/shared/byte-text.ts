@@ -1,4 +1,4 @@
-/** A call takes only so many arguments. */
+/** Each byte is an argument of one call, and the number of arguments is limited. */
 const BYTES_AT_ONCE = 8_192;
 
 /** A text with one letter for each byte. */
@@ -12,8 +12,8 @@ export function letterForByte(bytes: Uint8Array): string {
 }
 
 /**
- * The text of many bytes; nothing where they hold more than ASCII. What `TextDecoder` gives lies outside the page's own memory:
- * to clear away a large book's worth of it holds up a tap for a third of a second.
+ * The text of many bytes; undefined unless all are ASCII. Text from `TextDecoder` lies outside the page's own memory: clearing
+ * away that of a large book would hold up a tap for a third of a second.
  */
 export const asciiText = (bytes: Uint8Array): string | undefined => (isAscii(bytes) ? letterForByte(bytes) : undefined);
 

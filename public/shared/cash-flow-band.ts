@@ -9,21 +9,21 @@ export interface FlowAccount {
   type: string;
   code: string;
   name: string;
-  /** True for what only says who owes. */
+  /** True for a control account, which only says who owes. */
   control?: boolean | null | undefined;
 }
 
 /** Tells in which group of its chart the business has put an account, by its code. */
 export type GroupOf = (code: string) => unknown;
 
-/** What money on this account is for; nothing for a control account, which only says who owes. */
+/** The part of the statement to which money for this account belongs; undefined for a control account. */
 export function cashFlowBand(account: FlowAccount, groupOf?: GroupOf): CashFlowBand | undefined {
   const kind = String(account.type).toLowerCase();
   const code = String(account.code);
   const name = String(account.name);
   if (account.control === true || code === '1100' || code === '2000' || TRADE_CONTROL.test(name)) return undefined;
   if (kind === 'equity') return 'Financing';
-  // Accounts that were opened before anybody asked for their purpose are known by what they are called.
+  // Older accounts have no group for their purpose: their name tells.
   const group = groupOf?.(code);
   const isFinancing = code.startsWith('25') || FINANCING.test(name) || isLoanAccount(group, name);
   if (kind === 'liability' && isFinancing) return 'Financing';

@@ -4,7 +4,7 @@ import { sum } from '../../packages/shared/decimal.ts';
 import type { FlowSource, FlowSources } from './cash-flow.ts';
 import { cashFlowBand, type FlowAccount } from './cash-flow-band.ts';
 
-/** What was paid ahead is for the documents to which it is applied. */
+/** The accounts for advances. An advance has the purpose of the documents to which it is applied. */
 const ADVANCES = ['1160', '2170'];
 
 export const accountOf = ({ code, name, type }: SqlRow): FlowAccount => ({
@@ -15,9 +15,8 @@ export const accountOf = ({ code, name, type }: SqlRow): FlowAccount => ({
 });
 
 /**
- * What the money of each entry was for that customers and suppliers paid or got: what its documents were for, also of
- * those to which it was applied later. Without a document it is trade, as the party's next one would be: money on account,
- * a paid opening balance, a credit that is paid out.
+ * What the money of each entry with a customer or supplier was for: the purposes of the documents that it settled, at once or
+ * later. Money without a document counts as trade: on account, for an opening balance, or a credit that is paid out.
  */
 export function settledPurposes(db: SqliteLike, tenantId: string, lines: readonly SqlRow[]) {
   const trade = lines.filter((line) => !cashFlowBand(accountOf(line)));

@@ -202,7 +202,7 @@ function addFlow(bands: Record<CashFlowBand, CashFlowTotals>, entry: Entry, band
     }
   }
 
-  // Cutting the running total, and not each part, gives every minor unit to exactly one band.
+  // Rounding down the running total, and not each part, gives every minor unit to exactly one band.
   let reached = NOTHING;
   let given = 0n;
   for (const band of BANDS) {

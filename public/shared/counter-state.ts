@@ -37,12 +37,12 @@ export interface CounterState extends HeldBill {
 }
 
 export interface BlockedSale {
-  /** What the bill was: see `posCartKey`. */
+  /** The key of the bill, as `posCartKey` makes it. */
   cart: string;
   problem: { code: string; message: string; taxCode?: string | null; date?: string };
 }
 
-/** The bill of whoever comes next. He must not buy on the account of the last customer. */
+/** An empty bill for the next customer, who must not buy on the account of the last one. */
 export const nextBill = (): Omit<HeldBill, 'bank'> & Pick<CounterState, 'tender' | 'q'> => ({
   cart: [],
   disc: 0,
@@ -54,7 +54,7 @@ export const nextBill = (): Omit<HeldBill, 'bank'> & Pick<CounterState, 'tender'
   q: '',
 });
 
-/** Chooses who buys. Whoever has an account buys on it, unless cash was typed already. */
+/** Sets the customer of a bill. A customer with an account buys on it, unless cash was typed already. */
 export function sellTo(bill: CounterState, customer: string | null): void {
   Object.assign(bill, { cmode: 'credit', cust: customer });
   if (!bill.tender) bill.pay = customer ? 'account' : 'cash';

@@ -13,7 +13,7 @@ export function csvRecords(text: string, separator = ','): CsvRecord[] {
   let values: string[] = [];
   let value = '';
   let isQuoted = false;
-  /** A quotation mark means something only before anything else of its value. */
+  /** True at the beginning of a value, the only place where a quotation mark begins quoted text. */
   let isFresh = true;
   let line = 1;
   let start = 1;

@@ -23,14 +23,14 @@ export interface DailyState {
   /** Whose page is open: "cu:" or "su:" and the party's code. */
   dailySelectedParty: string | null;
 
-  /** Who owes the business. */
+  /** The list of customers who owe the business. */
   dailyCollectionFilter: DueFilter;
   dailyCollectionSort: DueOrder | 'customer';
   dailyCollectionQuery: Search;
-  /** Who was ticked there for a reminder, by the server's ids. */
+  /** The customers who were ticked there for a reminder, by the server's ids. */
   dailyPicked: ReadonlySet<string>;
 
-  /** Whom it owes. */
+  /** The list of suppliers whom the business owes. */
   dailyPayableFilter: DueFilter;
   dailyPayableSort: DueOrder | 'supplier';
   dailyPayableQuery: Search;

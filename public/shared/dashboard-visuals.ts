@@ -1,6 +1,6 @@
-/** The financial picture on the dashboard: what was earned beside what was spent, and on what. The cards say the same in figures. */
+/** The chart on the dashboard: earnings beside expenses, and what these were for. The cards say the same in figures. */
 export interface DashboardVisuals {
-  /** Nothing, or figures that aren't available, shows that there are none. */
+  /** Without figures, or with `available` false, it says that there are none. */
   render(picture: FinancialPictureValues | null): void;
 }
 

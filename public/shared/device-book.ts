@@ -30,8 +30,8 @@ export interface BookSync {
   readonly pullManager: BookDownload;
   /**
    * Uploads, then downloads. A call during a sync joins it and asks for one more pass. `byItself`: nobody has asked for it, so
-   * it uploads only where the person lets the device do so. `upTo`: only so that the book has the server's changes up to there,
-   * which it may have just got.
+   * it uploads only if the person allows that. `upTo`: the book needs the server's changes only up to this one, so a sync that
+   * has just brought them is enough.
    */
   triggerManualSync(options?: { byItself?: boolean; upTo?: number }): Promise<void>;
   getStatus(): SyncStatus;
@@ -62,7 +62,7 @@ export interface BookBoot {
 /** The reason of an opening whose business was let go meanwhile. */
 export const OPENED_TOO_LATE = 'Session changed while opening the book';
 
-/** What is entered now lies in the memory of this page alone: there is no key to seal it, or the storage refuses it. */
+/** Whether new entries are only in the memory of this page: there is no key to seal them, or the storage refuses them. */
 export const isKeptByPageOnly = (): boolean =>
   globalThis.ZarlenBookLock?.persistAllowed() === false ||
   globalThis.ZarlenDB?.db?.persistenceHealth?.().ok === false ||
@@ -89,13 +89,13 @@ export const isBookOpening = (): boolean =>
 export const isLargeBook = (book: Pick<ShellBook, 'items' | 'invoices'>): boolean =>
   makerOf(book, 'invoices') !== undefined || book.items.length + book.invoices.length >= 10_000;
 
-/** The device book is on its way, or the documents of a large shop are, which follow behind it: nobody knows yet what waits. */
+/** Whether the device book, or the documents of a large shop that follow it, are still loading: what waits isn't known yet. */
 export const areBooksComing = (): boolean =>
   isBookOpening() || (globalThis.D !== undefined && makerOf(globalThis.D, 'invoices') !== undefined);
 
-/** What people read in place of something that only the books know: that they are on their way, or `otherwise`. */
+/** The text in place of something that only the books know: that they are opening, or else `otherwise`. */
 export const openingOr = (otherwise: string): string => (areBooksComing() ? 'Opening your books…' : otherwise);
 
-/** Ends when it is there, or doesn't open. Whoever posts waits for it, and not for the audit that follows. */
+/** Ends when the device book is open, or can't be opened. Wait for it before posting. The audit follows later. */
 export const deviceBookOpened = async (): Promise<unknown> =>
   isBookOpening() && globalThis.ZarlenDB?.boot().catch(() => {});

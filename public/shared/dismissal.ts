@@ -1,4 +1,4 @@
-/** What the owner of a layer (a dialog, sheet or drawer) or of a page tells the one who decides when it is left. */
+/** What `Dismissal` asks the owner of a page or a layer (a dialog, sheet or drawer) before that is left. */
 export interface DismissalOwner {
   close(): void;
   /** A write of the owner is on its way. */
@@ -31,7 +31,7 @@ export interface Dismissal {
   /** Leaving asks first while the write runs. */
   trackWrite<Result>(run: () => Promise<Result>): Promise<Result>;
   markDirty(element: Element, form?: HTMLFormElement): void;
-  /** Call it after a confirmed save: nothing is left to ask about. `goesOn`: the next entry on this page mostly begins at once. */
+  /** Call it after a confirmed save: nothing is left to ask about. `goesOn`: the next entry usually begins here at once. */
   markClean(element: Element, options?: { readonly goesOn?: boolean }): void;
   handoff<Result>(run: () => Result): Result;
   /** Gives back what undoes it. */

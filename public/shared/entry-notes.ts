@@ -1,8 +1,8 @@
 import { fillMessage, type MessageValues } from './fill-message.ts';
 
 /**
- * What entries that nobody wrote by hand say of themselves. They are stored in English, which every device and every copy can
- * be read in; pages say them in the person's language (`core/entry-note.ts`).
+ * The notes of entries that nobody wrote by hand. They are stored in English, and pages show them in the person's language
+ * (`core/entry-note.ts`).
  */
 export const ENTRY_NOTES = [
   'Cost of goods sold',

@@ -2,7 +2,7 @@ type EntryRequest = readonly [path: string, body?: object];
 
 const ENTRY: EntryRequest = ['/journal'];
 
-/** What is sent of each document or record that people begin in the shell, by the key of its form or action. */
+/** The request that saves each document or record of the shell, by the key of its form or action. */
 export const ENTRY_REQUESTS: ReadonlyMap<string, EntryRequest> = new Map([
   ['sale', ['/sales']],
   ['purchase', ['/purchases']],

@@ -16,7 +16,7 @@ export const expectedOwner = (
   ...(owner?.userId && { 'X-Expected-User': owner.userId }),
 });
 
-/** By which the server knows who asks: the person and business of the page, and the phone's bearer in place of a cookie. */
+/** The headers that tell the server who asks: the person and business of the page, and on a phone the bearer of the sign-in. */
 export const signedInHeaders = (): Record<string, string> => ({
   ...(globalThis.__ZARLEN_API_TOKEN && { Authorization: `Bearer ${globalThis.__ZARLEN_API_TOKEN}` }),
   ...expectedOwner(globalThis.ZarlenTenantSession?.context()),
@@ -29,7 +29,7 @@ const isTaken = (code: unknown): code is SessionTaken => code === 'TENANT_CHANGE
  */
 export const isSessionTaken = (error: unknown): boolean => error instanceof ApiError && isTaken(error.code);
 
-/** Lets the page say why nothing is sent any more; belongs to every refusal of such a request. Gives it back. */
+/** Call it with every refusal of such a request: if the session was taken, the page says so. Gives the refusal back. */
 export function noteSessionTaken(page: PageTargets, refusal: ApiError): ApiError {
   const { code } = refusal;
   if (isTaken(code)) send(page, 'zarlen:session-taken', code);

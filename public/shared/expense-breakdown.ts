@@ -17,7 +17,7 @@ export interface ExpenseBreakdown {
   readonly cogs_minor: string;
   readonly operating_minor: string;
   readonly other_minor: string;
-  /** What was earned without other income, which the net profit has in it. */
+  /** The revenue without other income. The net profit includes both. */
   readonly net_revenue_minor: string;
   readonly other_income_minor: string;
   readonly gross_profit_minor: string;
@@ -49,10 +49,10 @@ export interface PostedAccount {
 }
 
 const COST_OF_SALES = '5000';
-/** Other expenses, and what nobody has put anywhere yet. */
+/** Other expenses, and the suspense account. */
 const OTHER = ['6900', '9999'];
 
-/** Whether an expense account is part of what the sold goods cost. `group`: under what the chart has it. */
+/** Whether an expense account is part of what the sold goods cost. `group`: its group in the chart. */
 export const isCostOfSales = ({ code, group }: { readonly code: string; readonly group: unknown }): boolean =>
   code === COST_OF_SALES || group === 'Cost of Sales';
 
@@ -105,7 +105,7 @@ function bandOf(code: string, group: unknown): ExpenseBand {
   return OTHER.includes(code) ? 'other' : 'operating';
 }
 
-/** Openings are known only by their balance: where there was one, so is the rest. */
+/** Debits and credits without the opening balance. If there was one, only their difference is known. */
 function withoutOpening({ debit, credit, net }: PostedAccount): Pick<PostedAccount, 'debit' | 'credit'> {
   if (debit - credit === net) return { debit, credit };
   return net > 0n ? { debit: net, credit: 0n } : { debit: 0n, credit: -net };

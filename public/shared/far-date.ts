@@ -4,7 +4,7 @@ import { isRecord } from '../../packages/shared/record.ts';
 const USUAL_DAYS_AHEAD = 7;
 const DAY_MS = 86_400_000;
 
-/** A document date so far ahead is mostly a slip of the finger: whoever posts it asks first. */
+/** Whether a document's date is so far ahead that it is probably a typing mistake. Ask before posting it. */
 export const isFarAhead = (date: string, today: string): boolean =>
   Date.parse(date) - Date.parse(today) > USUAL_DAYS_AHEAD * DAY_MS;
 

@@ -12,7 +12,6 @@ export type Wording = readonly [message: string, values?: MessageValues];
 /** A phrase that also takes words of ours as values: `['{number} is {status}.', { number, status: ['paid'] }]`. */
 export type Reason = string | readonly [message: string, values: Readonly<Record<string, string | number | Wording>>];
 
-/** The reason in English. */
 export function inEnglish(reason: Reason | Wording): string {
   if (typeof reason === 'string') return reason;
   const [message, values = {}] = reason;

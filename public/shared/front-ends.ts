@@ -7,7 +7,7 @@ export interface ShellPresence {
   applyModuleVisibility?(modules: readonly string[] | null): void;
   /** Lets the page be left without the browser's question: the person has agreed already to what goes with it. */
   leaveUnasked?(): void;
-  /** The email of whoever has to sign in on this page again, because it alone still has their unsent records. */
+  /** The email of the person who must sign in on this page again, because only this page has their unsent records. */
   leftBy?(): string | undefined;
   /** Fails while something of this device hasn't reached the server. */
   assertAllSent?(): void;

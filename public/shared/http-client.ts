@@ -44,7 +44,7 @@ export interface CommandReviewOptions {
  * without `/api`. Every failure is an `ApiError`; `definiteRefusal` tells whether a failed write may have happened.
  */
 export interface HttpClient extends Transport {
-  /** Takes a far-future date, a password asked again and a lost answer in its stride, as every call here does. */
+  /** Like every call here, it copes with a far-future date, a password that is asked again and a lost answer. */
   get(path: string, options?: RequestOptions): Promise<unknown>;
   /** Asked for by several screens at once, settings and tax reads go out once; each gets its own copy. */
   getFromServer(path: string, options?: RequestOptions): Promise<unknown>;

@@ -17,7 +17,7 @@ export interface Hydration {
     /** Gets the rows that came, went or changed. */
     touched?: Set<unknown>,
   ): HydrationCounts & { readonly changed?: number };
-  /** Gets large lists ready for a portion, step by step. Its merging does by itself what is left of that. */
+  /** Gets large lists ready for a portion, step by step. Steps that are left out are done when it is merged. */
   index(book: ShellBook, portion: BookRows | undefined): Iterator<void>;
   /** Rows to merge one after the other, so that the page answers in between. */
   portionsOf(db: Pick<BookAdapter, 'all'>, rows: BookRows): BookRows[];

@@ -32,7 +32,7 @@ export interface CashDay {
 interface Book {
   db: SqliteLike;
   identity: Pick<DeviceIdentity, 'tenantId' | 'functionalCurrency'>;
-  /** The book doesn't keep the groups of its accounts. */
+  /** The groups of the accounts, which the book itself doesn't keep. */
   groupOf?: GroupOf | undefined;
 }
 
@@ -80,7 +80,7 @@ export function readExactCashFlow(
   };
 }
 
-/** Why cash can't be given to a purpose, by the entry that moved it: because of them these days have no cash flow. */
+/** The entries whose cash can't be given to a purpose, with the reason. Because of them, these days have no cash flow. */
 export function readCashFlowDoubts(
   book: Book,
   { from = BEGINNING, to = END, cashCodes = [] }: CashFlowRange = {},
@@ -122,7 +122,7 @@ export function readCashFlowSeries(
   });
 }
 
-/** The accounts that are cash: those under 1000 and 1010, and those that payments went through. Tax is only kept back. */
+/** The accounts that are cash: those under 1000 and 1010, and those that payments went through, but not withheld tax. */
 function readCashCodes({ db, identity }: Book, to: string, named: readonly string[]): string[] {
   if (!db.get("SELECT 1 FROM sqlite_schema WHERE name = 'journal_cash_flow_evidence'")) {
     throw new CodedError(
@@ -142,7 +142,7 @@ interface Movements {
   except?: string;
 }
 
-/** What a day's plain trade brought and cost in cash. */
+/** The cash that came in and went out in a day's plain trade. */
 interface TradeDay {
   readonly date: string;
   readonly incoming: bigint;
@@ -150,8 +150,8 @@ interface TradeDay {
 }
 
 /**
- * The entries that touched cash. Most are sales for cash, in which nothing is to be found out: the book adds those up itself,
- * day by day, for line by line they would take ten times as long. The others are given by their ids.
+ * The entries that moved cash. Most are plain sales for cash: SQL adds those up by day, because line by line they would take
+ * ten times as long. The others are given by their ids.
  */
 function readMoved({ db, identity, groupOf }: Book, { from, to, codes, except = '' }: Movements) {
   const { tenantId, functionalCurrency } = identity;
@@ -176,7 +176,7 @@ function readMoved({ db, identity, groupOf }: Book, { from, to, codes, except = 
 function readRows({ db, identity }: Book, entries: readonly string[], codes: readonly string[]): CashFlowRow[] {
   const { tenantId, functionalCurrency } = identity;
   const moved = [tenantId, JSON.stringify(entries)];
-  /** An entry has its facts in one of the tables: its own device's until the server has posted it for good. */
+  /** The facts of entries are in one of two tables: the device's own until the server has posted the entry. */
   const factsOf = (table: string, states: string) =>
     new Map(
       db
@@ -225,8 +225,8 @@ function readCashBefore(book: Book, from: string, codes: readonly string[]): big
 }
 
 /**
- * Takings that go to the bank less its fee, noted in one journal: money that only changes its place cancels. What came in
- * beside it was for the lines that were credited, what went out for those that were debited.
+ * Some journals also move money between cash accounts, such as takings that go to the bank less its fee. That money cancels.
+ * Of the rest, what came in belongs to the credited lines, and what went out to the debited ones.
  */
 function withoutTransfers(rows: readonly CashFlowRow[], codes: ReadonlySet<string>): CashFlowRow[] {
   const entries = new Map<string, CashFlowRow[]>();
@@ -254,7 +254,7 @@ const debited = (rows: readonly CashFlowRow[]) => rows.filter((row) => netOf(row
 const credited = (rows: readonly CashFlowRow[]) => rows.filter((row) => netOf(row) < 0n);
 const netOf = ({ debitMinor, creditMinor }: CashFlowRow) => BigInt(debitMinor) - BigInt(creditMinor);
 
-/** Cash on one side and nothing but trade on the other. Entries without cash say nothing of its flow. */
+/** By day, the sums of entries with cash on one side and only trade on the other, and the ids of all others that moved cash. */
 const MOVED = `
   WITH cash AS MATERIALIZED (SELECT value AS id FROM json_each(?6)),
     trade AS MATERIALIZED (SELECT value AS id FROM json_each(?7)),
@@ -273,7 +273,7 @@ const MOVED = `
     json_group_array(id) FILTER (WHERE NOT is_trade) AS others
   FROM moved GROUP BY entry_date`;
 
-/** The plus sign keeps SQLite to their ids. */
+/** The plus sign makes SQLite search by the ids, and not by `tenant_id`. */
 const THESE = 'WHERE +e.tenant_id = ?1 AND e.id IN (SELECT value FROM json_each(?2))';
 
 const LINES = `
@@ -290,8 +290,8 @@ const CASH_BEFORE = `
     AND entry_date < ?2 AND currency = ?4`;
 
 /**
- * Only for an asset that is none of the usual ones is the journal asked whether payments went through it. Asked for the accounts
- * of all payments, a phone would unpack the years of a large shop.
+ * Searches the journal for payments only where an asset isn't one of the usual accounts. To collect the accounts of all
+ * payments, a phone would unpack the years of a large shop.
  */
 const CASH_ACCOUNTS = `
   SELECT a.code FROM accounts a LEFT JOIN accounts p ON p.id = a.parent_id AND p.tenant_id = a.tenant_id
@@ -300,7 +300,7 @@ const CASH_ACCOUNTS = `
       SELECT 1 FROM journal_lines l CROSS JOIN journal_entries e ON e.id = l.journal_entry_id
       WHERE l.account_id = a.id AND e.source_type = 'payment' AND e.state <> 'superseded' AND e.entry_date <= ?2))`;
 
-/** What the line came to in the business's own currency, as the server posted it. */
+/** The line's amounts in the business's own currency, as the server posted them. */
 function translated({ line_no }: SqlRow, context: Partial<AgeingContext> | undefined, currency: string) {
   const line = context?.functional_lines?.find((one) => one.line_no === line_no);
   if (line && context?.functional_currency === currency) return line;

@@ -28,7 +28,7 @@ export interface ManualResult {
   readonly status: 'composer_requested' | 'copied' | 'cancelled' | 'share_sheet_closed';
 }
 
-/** What of the window is used; some browsers have no clipboard or share no texts. */
+/** The parts of the window that are used. Some browsers have no clipboard, or can't share texts. */
 export interface MessagePage {
   open(url: string, target: string, features: string): unknown;
   readonly navigator: {

@@ -51,7 +51,7 @@ export interface OpeningBooks {
   sendNewRecords?(): Promise<void>;
   /** The look of this device from now on. */
   chooseTheme?(theme: 'light' | 'dark' | 'system'): void;
-  /** The business is registered for tax, or has recorded a rate. Until anybody has said, it may be. */
+  /** The business is registered for tax or has recorded a rate. Also true as long as nobody has said. */
   asksForTax(): boolean;
 }
 

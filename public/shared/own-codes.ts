@@ -64,7 +64,7 @@ const isPrinted = (code: string) => /^\d{8,14}$/.test(code);
 /** Whether a device or the server gave this code to an item for which nobody chose one. */
 export const isGivenCode = (code: string): boolean => /^(?:ITM|SKU|ITEM)-\d+$/.test(code);
 
-/** What a till may have sold by its name alone. */
+/** An item that a till may have sold by its name alone. */
 export interface SoldItem {
   readonly code: string;
   readonly name: string;
@@ -72,8 +72,8 @@ export interface SoldItem {
 }
 
 /**
- * The item that a till has sold by its name alone, and that somebody means who enters a thing of that name with codes of their own:
- * the one that bears one of these by now, else the one that is called so. Where that has another code of the same sort, they are two.
+ * Finds the item that a till has sold by its name alone, when somebody now enters it with its codes: the one with one of these
+ * codes, else the one with this name. If that has another code of the same sort, they are two items.
  */
 export function soldAs<Item extends SoldItem>(
   sold: readonly Item[],

@@ -1,8 +1,8 @@
 import { businessOwner, type OwnerSnapshot } from './owner-snapshot.ts';
 
 /**
- * Makes of a long step one that runs once at a time: callers of one sign-in share a run and its outcome. The next sign-in
- * never joins that of the last; its own run begins when the other has ended.
+ * Makes a long step run only once at a time: callers of the same sign-in share a run and its outcome. Callers of the next
+ * sign-in get a run of their own, which begins when the other has ended.
  */
 export function oncePerOwner<Result>(step: (owner: OwnerSnapshot) => Promise<Result>): () => Promise<Result> {
   let flight: { owner: OwnerSnapshot; outcome: Promise<Result> } | null = null;

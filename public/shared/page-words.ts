@@ -133,8 +133,8 @@ const AROUND = new Set(
 const wordsIn = (text: string) => normalizeSearch(text).match(/[\p{L}\p{N}]+/gu) ?? [];
 
 /**
- * What somebody may mean who types this: what has it in its names as it stands, whole words first, or, if there is none,
- * hold all of its words in any order, or else the few that hold most of them.
+ * Finds what fits a typed text: first names that contain it as it stands, whole words before parts of words. If there are none,
+ * those with all of its words in any order, or else the few with most of them.
  */
 export function meantBy<T>(typed: string, all: readonly T[], namesOf: (one: T) => string): readonly T[] {
   const text = normalizeSearch(typed);

@@ -1,7 +1,7 @@
 /**
- * Draws one screen into an empty container that is in the document. It ends when its first drawing is done, and may be
- * left at any time: a page that finishes late touches only its own container. What it shows in place of something that it could
- * not read carries `data-reading-failed`: the next visit reads again.
+ * Draws one screen into an empty container that is in the document. It ends when its first drawing is done, and may be left at
+ * any time: a page that finishes late touches only its own container. If something can't be read, the message in its place
+ * carries `data-reading-failed`, and the next visit reads again.
  */
 export type PageFunction = (container: HTMLElement, params: URLSearchParams) => Promise<void>;
 

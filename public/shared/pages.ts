@@ -8,7 +8,7 @@ import { SALES } from './pages/sales.ts';
 import { SYSTEM } from './pages/system.ts';
 
 /**
- * What a page is called, where it stands, what it needs and who finds it: menus, search and addresses all read its one row.
+ * The name, place, needs and readers of a page. Menus, search and addresses all read this one row.
  * The rows stand in the files of `pages/`, one for each group of the shell's menu and in its order:
  *
  *   reorder: { path: '/reorder', label: 'Reorder', icon: 'packageplus', module: 'inventory', for: leads, … }
@@ -30,7 +30,7 @@ export interface PageRow extends Partial<Omit<ModulePage, 'id' | 'label' | 'grp'
 
   /** What it reads first; of several paths one is enough. Absent: its own path. An empty list: it opens for everybody. */
   readonly reads?: string | readonly string[];
-  /** What it writes, where it is there for that alone. */
+  /** The path that it writes to, for a page that is only there for writing. */
   readonly posts?: string;
   /** The permission that the server asks for it besides. */
   readonly permission?: string;
@@ -40,18 +40,18 @@ export interface PageRow extends Partial<Omit<ModulePage, 'id' | 'label' | 'grp'
   readonly staff?: StaffEntry;
 }
 
-/** How those find a page who work against the server. */
+/** How staff who work against the server find a page. */
 interface StaffEntry {
   /** Where it stands in their menu. Without a place it isn't there. */
   readonly place?: number;
   readonly icon: string;
-  /** Where they call it by another name. */
+  /** The page's name in their menu, if it is another one. */
   readonly label?: string;
-  /** Where their menu goes by another of its reads than the shell's. */
+  /** The read that decides about their menu, if it isn't that of the shell. */
   readonly reads?: string;
   /** The page's name in the bar of a phone. Empty: a button without one. */
   readonly short?: string;
-  /** Closed to who sells at the counter, whatever else their rights say. */
+  /** Closed to people who sell at the counter, whatever their rights say. */
   readonly notAtCounter?: true;
 }
 
@@ -107,7 +107,7 @@ const TRADES: readonly (string | undefined)[] = [
   'projects',
 ];
 
-/** What a trade works with all day. Where a menu is kept short, these pages stay in it. */
+/** Pages with which a trade works all day. They stay in menus that are kept short. */
 export const TRADE_PAGES = entriesOf(ROWS).flatMap(([id, { icon, module }]) =>
   icon && TRADES.includes(module) ? [id] : [],
 );

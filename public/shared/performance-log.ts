@@ -31,7 +31,6 @@ export interface TransportDetails {
   source?: 'network' | 'device';
 }
 
-/** What the server measured of its answer. */
 export interface ResponseTimings {
   /** The id by which the server's own log knows the request. */
   traceId?: string;

@@ -21,7 +21,7 @@ export function publish<Name extends PageName>(
   return unit;
 }
 
-/** Publishes what only others call by its name: as nothing here does, it is declared nowhere. */
+/** Publishes units that only other pages and the phone application use. Nothing here names them, so they aren't declared. */
 export function publishForOthers(units: Readonly<Record<`DodevaVhell${string}`, object>>): void {
   for (const [name, unit] of Object.entries(units)) publish(name as PageName, unit as never);
 }

@@ -1,6 +1,6 @@
 /**
- * A field whose value is made when somebody first reads it. Nobody sees that it wasn't there before, so it may hold whole lists
- * of a book: they are never seen in part, however late they are made.
+ * A field whose value is made when it is first read. Readers always get the whole value, so it may even be a whole list of a
+ * book.
  */
 export function putOff<On extends object, Name extends keyof On>(record: On, name: Name, make: () => On[Name]): void {
   const shown = { enumerable: true, configurable: true };

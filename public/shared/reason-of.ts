@@ -2,7 +2,7 @@ import { wordsOf } from '../../packages/shared/message-of.ts';
 
 export { messageOf } from '../../packages/shared/message-of.ts';
 
-/** What browsers say of a lost line is for programmers. */
+/** The browsers' own messages for a lost connection, which only programmers understand. */
 const LOST_LINE = /^(failed to fetch|networkerror|network error|load failed)/i;
 
 /** A part of the application that is fetched at its first use. Each browser has words of its own for it. */
@@ -17,7 +17,7 @@ const NO_ANSWER = 'The server did not answer.';
 export const PART_NOT_LOADED =
   'This could not be opened. Check the connection, then reload the page: a newer version may be there.';
 
-/** What the engine says of amounts and quantities, as people say it. */
+/** Messages of the offline engine about amounts and quantities, and plain sentences for them. */
 const PLAINLY: readonly (readonly [said: RegExp, plain: string])[] = [
   [/ is past what this device (can hold|holds) exactly$/, 'This amount is too large. Was a barcode scanned into it?'],
   [/^Line \d+: quantity must be positive$/, 'Enter a quantity above zero.'],

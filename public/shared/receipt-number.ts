@@ -2,7 +2,7 @@ import type { SqlStatements } from '../../packages/database/sqlite-like.ts';
 
 /**
  * A till sells without a connection, so it numbers its receipts itself, and the server numbers the sale anew. The notes of the
- * sale keep the till's number: they go wherever the sale goes, and whoever holds the customer's paper finds the sale by it.
+ * sale keep the till's number, so that the sale is found by the number on the customer's paper.
  */
 export const receiptNote = (number: string): string => `Receipt ${number}`;
 
@@ -10,7 +10,7 @@ export const receiptNote = (number: string): string => `Receipt ${number}`;
 export const receiptNumberIn = (notes: unknown): string | undefined =>
   typeof notes === 'string' ? /^Receipt ([A-Z]{1,8}-\d{1,16})$/.exec(notes)?.[1] : undefined;
 
-/** What people call a sale: the number on the customer's paper, or that of the ledger where a till gave none. The search knows both. */
+/** The number by which people know a sale: the one on the customer's paper, or else the ledger's. The search knows both. */
 export const calledSale = (number: string, notes: unknown): string => receiptNumberIn(notes) ?? number;
 
 const START = receiptNote('INV-');

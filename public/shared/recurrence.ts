@@ -8,7 +8,7 @@ export interface Recurrence {
   from(day: string, isLeftOut?: (day: string) => boolean): string;
 }
 
-/** What comes due from the one day on until before the other is left out; what was due before stays due. */
+/** Days from `since` until before `until` are left out. What was due before stays due. */
 export interface Pause {
   readonly since: string;
   readonly until: string;

@@ -37,8 +37,8 @@ export function onRelease(
 }
 
 /**
- * Calls back when the browser shows the page again as it was before somebody left it. What ends with `pagehide` has ended, so
- * whoever shows it draws it anew.
+ * Calls back when the browser shows the page again as it was before somebody left it. Things that end with `pagehide` have
+ * ended by then, and must be drawn anew.
  */
 export const onReturn = (page: PageTargets, callback: () => void): (() => void) =>
   listen(page, 'pageshow', (_detail, event) => {

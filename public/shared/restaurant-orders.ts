@@ -36,7 +36,7 @@ export function isOrderStatus(value: unknown): value is OrderStatus {
   return ORDER_STATUSES.some((status) => status === value);
 }
 
-/** What follows the table in the title of an order that is called by it: nothing, or the round, " · 2". Others have no such part. */
+/** What follows the table's name in the title of an order: nothing, or a round such as " · 2". Undefined for other titles. */
 export function afterTable(title: string, table: unknown): string | undefined {
   if (title === table) return '';
   return title.startsWith(`${table} · `) ? title.slice(String(table).length) : undefined;
@@ -46,13 +46,13 @@ export function afterTable(title: string, table: unknown): string | undefined {
 export const nameOnPaper = (title: string, table: string | null | undefined): string =>
   !table || afterTable(title, table) !== undefined ? title : `${table} · ${title}`;
 
-/** What an order is called once its guests have changed tables: most are called as theirs. */
+/** The title of an order after its guests have changed tables. It changes only if the order is named after the table. */
 export function calledAt(title: string, from: unknown, to: unknown): string {
   const round = afterTable(title, from);
   return round === undefined ? title : `${to}${round}`;
 }
 
-/** What guests' further order is called: as this one, with a round that comes after all those that are open, "Window · 2". */
+/** The title for a further order of the same guests, with the round after all open ones: "Window · 2". */
 export function nextRound(title: string, table: unknown, open: readonly string[]): string {
   const called = title === table ? title : title.replace(/ · \d+$/, '');
   const rounds = [title, ...open].map((one) => Number(afterTable(one, called)?.slice(' · '.length)) || 1);

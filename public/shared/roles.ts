@@ -1,6 +1,6 @@
 /**
- * Who does which work, where that goes by the role alone: `leads(role)`, `worksAtCounter(role)`. What a role may do with a
- * single feature are its rights, which the server grants and `ZarlenBusinessAccess` knows.
+ * For work that depends only on the role: `leads(role)`, `worksAtCounter(role)`. The rights of a role for single features are
+ * granted by the server, and `ZarlenBusinessAccess` knows them.
  */
 
 /** What a person can be in a business. */

@@ -1,6 +1,6 @@
 import { normalizeSearch, phoneDigits } from './search-text.ts';
 
-/** What tells people apart who have no code. */
+/** The details by which people without a code are told apart. */
 export interface Person {
   readonly name: unknown;
   readonly phone: unknown;
@@ -12,9 +12,9 @@ export interface Person {
 export const KNOWN_PERSON = '{name} is in your list already. Choose them there, or tick “This is somebody else”.';
 
 /**
- * Finds who may be meant by somebody that is entered anew: whoever has the same telephone, or the same name where the telephone
- * doesn't say that these are two people. With one old debt they may be one person whose number was corrected. The person who
- * enters them decides: two brothers may share a telephone. Whoever `isLeftOut` isn't meant.
+ * Finds a known person who may be the one that is entered: with the same telephone, or with the same name unless the telephones
+ * differ. With the same opening balance, it may even then be one person whose number was corrected. The user decides, because
+ * two brothers may share a telephone. `isLeftOut` excludes people.
  */
 export function personFinder<Known>(
   people: Iterable<Known>,

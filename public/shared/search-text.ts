@@ -27,7 +27,7 @@ const LOCAL_DIGITS = 10;
 /** The digits by which a telephone is known: the same with and without the code of its country. */
 export const phoneDigits = (phone: unknown): string => searchDigits(phone).slice(-LOCAL_DIGITS);
 
-/** What is searched, if it is written as a telephone: by this it is found however it was stored. Other text stays. */
+/** A typed telephone number in the form in which it is found, however it was stored. Other text stays as it is. */
 export const searchedPhone = (typed: string): string =>
   /^[+(]*\d[-+() .\d]+$/.test(typed) ? phoneDigits(typed) : typed;
 

@@ -1,6 +1,6 @@
 /**
  * The key by which other software reads a business: the prefix, the key's id, a point and 64 hexadecimal digits. The server
- * makes it, the page knows its form. Whoever finds one in a file sees what it is.
+ * makes it, the page knows its form. The prefix tells what it is if a key turns up in a file.
  */
 const PREFIX = 'zarlen_key_';
 

@@ -45,7 +45,7 @@ export interface BlockedEntry {
   why: Reason;
 }
 
-/** What of the shell's book the server doesn't hold yet. */
+/** The records of the shell's book that the server doesn't have yet. */
 export interface SyncBuckets {
   ready: ReadyEntry[];
   blocked: BlockedEntry[];

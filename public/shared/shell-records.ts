@@ -66,7 +66,7 @@ export interface AccountDeletion extends SyncMarks {
   was?: AccountHead;
 }
 
-/** What all devices know of a customer or supplier. One that isn't read or sent doesn't compile. */
+/** The fields of a customer or supplier that all devices share. If one of them isn't read or sent, the code doesn't compile. */
 export interface SharedParty {
   c: string;
   n: string;
@@ -90,7 +90,7 @@ export interface Party extends SyncMarks, SharedParty {
   nameDup?: 1;
 }
 
-/** What all devices know of an item. One that isn't read or sent doesn't compile. */
+/** The fields of an item that all devices share. If one of them isn't read or sent, the code doesn't compile. */
 export interface SharedItem {
   /** The stock code, or the barcode that stands for it. */
   c: string;
@@ -112,9 +112,9 @@ export interface SharedItem {
 export interface StockItem extends SyncMarks, SharedItem {
   /** How much is on hand here. */
   s?: StoredDecimal;
-  /** What the server's changes alone make of `s`, in an item that came with them. */
+  /** The stock by the server's changes alone, for an item that came with them. */
   fed?: StoredDecimal;
-  /** `fed`, or an `s` that came from the device book, has all changes of the server up to this one. */
+  /** The last change of the server that is counted in `fed`, or in an `s` from the device book. */
   upto?: number;
   /** The item stands as it was after this change of the server: earlier ones have nothing new to tell of it. */
   asOf?: number;
@@ -154,7 +154,6 @@ export interface PostedLine {
   cogsm?: MinorText | null;
 }
 
-/** What all documents carry. */
 export interface BookDocument extends SyncMarks {
   /** Document number. */
   no: string;
@@ -365,7 +364,7 @@ export interface JournalRow extends SyncMarks {
  * it was, or not at all.
  */
 export interface UnsettledDocument {
-  /** What it is about: no second one about that is entered meanwhile. */
+  /** What the document is about, such as the sale of a return. No second one can be entered for it meanwhile. */
   of: string;
   path: string;
   body: Readonly<Record<string, unknown>>;
@@ -391,9 +390,9 @@ export interface StockMove {
 }
 
 /**
- * The shell's working copy of a business's lists. There is one for the life of the page: its lists are changed or
- * replaced, the record never is. A list that may be missing is made by whoever first writes it. What is nested in a row is
- * replaced, never changed in place: a save finds by it what has changed.
+ * The shell's working copy of a business's lists. There is one for the life of the page: its lists are changed or replaced, the
+ * record never is. An optional list is made by the first code that writes to it. Objects within a row are replaced, never
+ * changed in place, because that is how a save finds what has changed.
  */
 export interface ShellBook {
   accounts: AccountHead[];
@@ -507,7 +506,7 @@ export interface DocumentCounters {
   gdn: number;
 }
 
-/** Where the open business's book is kept; null between businesses, and nothing is saved then. */
+/** The vault key of the open business's book; null between businesses, when nothing is saved. */
 export interface StoreState {
   STORE_KEY?: string | null;
 }

@@ -51,5 +51,5 @@ export function readSellableItem(line: string): SellableItem {
   return { id, sellable_qty_exact, sku: sku || null };
 }
 
-/** The item of which a line tells: all that is looked at before anybody wants to know the rest. */
+/** The item's id in a line. The rest of the line is read only when it is needed. */
 export const productIn = (line: string): string => line.slice(0, line.indexOf(BETWEEN));

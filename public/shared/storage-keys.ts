@@ -50,7 +50,7 @@ export const localKeys = {
   lastEmail: 'dodevav_lastEmail',
   lastBusinessName: 'dodevav_lastTenant',
   signUpCurrency: 'dodevav_currency',
-  /** JSON: what was entered at sign-up and the server hasn't saved yet, with the `tenantId`, or the `email` of who waits for an answer. */
+  /** JSON: details of the sign-up that the server hasn't saved yet, with its `tenantId`, or the `email` until it is answered. */
   signUpProfile: 'dodevav_profile',
   /** The email whose newest recovery codes nobody has confirmed to keep. */
   unsavedCodes: 'zarlen:unsaved-recovery-codes',

@@ -19,7 +19,7 @@ export interface ReadOptions {
   /** When the answer must begin, where that may be long before its end. */
   beginsWithinMs?: number;
   requestId?: string;
-  /** Gives what the server answers as a file, for whoever reads it piece by piece. */
+  /** Gives the server's answer as a file, which can be read piece by piece. */
   asFile?: boolean;
 }
 
@@ -76,7 +76,7 @@ export interface Uploader {
   /** A typed or spoken entry, which the server may take 70 seconds to understand. */
   aiRequest(path: string, options?: TypedEntryOptions): Promise<unknown>;
   signIn(email: string, password: string, options?: SignInOptions): Promise<SignedIn>;
-  /** Makes the next read of settings and the like ask the server; belongs before a print that names who issued it. */
+  /** Makes the next read of settings and the like ask the server. Call it before printing a paper that names who issued it. */
   forgetKeptReads(): void;
 
   /** Where the person is signed in, each with `current`, `platform` and `last_used_at`. Null when signed out here. */
@@ -151,7 +151,7 @@ export interface Uploader {
   ): Promise<UploadSummary>;
   /** Sends one batch, once. For callers that keep their own queue and retries. */
   pushRaw(operations: readonly QueuedOperation[]): Promise<PushReply>;
-  /** One page of server changes after the cursor. `own` is the latest one that the asking book has, where the open one has others. */
+  /** One page of server changes after the cursor. `own`: the latest change of the asking book, if that isn't the open one. */
   pull(since?: number | string, limit?: number | string, own?: string): Promise<SyncPullPage>;
   /** The file of the book that the server has ready for a first download, in pieces; null where it has none. */
   copy(): Promise<readonly Uint8Array<ArrayBuffer>[] | null>;
@@ -160,7 +160,7 @@ export interface Uploader {
 
   /** Whether the server answers at all. */
   ping(): Promise<boolean>;
-  /** `reloads`: the page starts anew right after it, so the books aren't opened before, which may ask for their PIN. */
+  /** `reloads`: the page reloads right afterwards, so the books aren't opened before that, which might ask for their PIN. */
   switchShop(tenantId: string, options?: { readonly reloads?: boolean }): Promise<void>;
   get(path: string, options?: ReadOptions): Promise<unknown>;
   post(path: string, body?: object | null): Promise<unknown>;

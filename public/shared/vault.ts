@@ -29,9 +29,9 @@ export type VaultLoadResult =
 
 export interface FoundCopy {
   found: true;
-  /** Long lists that nobody needs to begin with are put off (`put-off.ts`): who reads one has it whole. */
+  /** Long lists that aren't needed at first are made only when they are read (`put-off.ts`). */
   payload: unknown;
-  /** Makes a piece of what is put off, so that nobody has to wait for all of it. False once there is none. */
+  /** Makes a piece of these lists, so that nobody has to wait for all of them at once. False once nothing is left. */
   readOn?(): boolean;
   from: VaultSource;
   saved_at: string;
@@ -74,13 +74,13 @@ export interface Vault {
   /** Does beforehand what takes longest in the first save of a large book, a little at a time. Saves nothing. */
   prepare(key: string, payload: unknown, isCurrent: () => boolean): Promise<void>;
   /**
-   * Whether the rows of long lists say what they said at the last save, also those that no save was told of. `rest` stands between
-   * two steps: false once nobody wants to know any more.
+   * Whether the rows of long lists are still as they were last saved. Finds changes that no save was told of, too. `rest` is
+   * called between two steps, and ends the check by giving false.
    */
   isAsSaved(key: string, rest: () => Promise<boolean>): Promise<boolean>;
   /**
-   * Somebody types the PIN: a large sealed book is fetched meanwhile, and stays sealed. The next `load` of its key takes it.
-   * Never fails.
+   * Fetches a large sealed book while the person is still typing the PIN. It stays sealed, and the next `load` of its key takes
+   * it. Never fails.
    */
   readAhead(key: string): Promise<void>;
   /** Fails with `BOOK_UNREADABLE` or `BOOK_LOCKED` when the newest copy is sealed and doesn't open. */

@@ -35,7 +35,7 @@ export interface VoiceInput {
   /** Has the person speak and review what goes into that field. Nothing is written before "Apply". */
   open(field: TypedField, label: string, options?: VoiceReviewOptions): void;
   capture(language: string, report: VoiceReport): StopCapture;
-  /** Opens the microphone after the person has read why. Whoever opens it closes it. */
+  /** Opens the microphone after the person has read why. The caller has to close it. */
   microphone(): Promise<MediaStream>;
   /** The locales to try, best first. Roman Urdu is written, never spoken: it has none. */
   localesFor(language: string): readonly string[];
@@ -66,7 +66,7 @@ export interface AiEntry {
   mount(host: HTMLElement, options: AiEntryOptions): () => void;
 }
 
-/** Whoever gives no `manual` has the server understand the words, and reviews its draft. */
+/** Without `manual`, the server interprets the words, and the person reviews its draft. */
 export interface AiEntryOptions {
   /** Draws into the area what the words would come to. */
   suggest?(area: HTMLElement, words: string): void;

@@ -1,6 +1,6 @@
 import { divRound } from '../../packages/shared/decimal.ts';
 
-/** What is kept back from a payment at its source. Pages propose it, the server posts it, both by these rules. */
+/** A rule for the tax that is kept back from a payment. The pages propose it and the server posts it by the same rules. */
 export interface WithholdingRule {
   readonly id: string;
   readonly section: string;
@@ -15,14 +15,14 @@ export interface WithholdingRule {
   readonly valid_to: string | null;
 }
 
-/** What a supplier can be for the tax office. */
+/** Whether a supplier files tax returns, for the tax office. */
 export const FILER_STATUSES = ['filer', 'non_filer', 'unknown'] as const;
 export type FilerStatus = (typeof FILER_STATUSES)[number];
 
 export const isInForce = ({ valid_from, valid_to }: WithholdingRule, day: string): boolean =>
   valid_from <= day && (valid_to === null || day < valid_to);
 
-/** The rule of a section for whoever is paid on that day. Rules never overlap, so there is one at most. */
+/** The rule of a section for a supplier who is paid on that day. Rules never overlap, so there is one at most. */
 export const withholdingRuleOn = <Rule extends WithholdingRule>(
   rules: readonly Rule[],
   { section, filerStatus, day }: { section: string; filerStatus: string; day: string },

@@ -34,7 +34,7 @@ export interface WorkspaceNeeds {
 export interface WorkspaceUI extends Pick<Workspace, 'allowed'> {
   /** Call it after a change of screen, role or modules. */
   update(): void;
-  /** The entries that somebody who types this looks for, the likeliest first. */
+  /** The menu entries that fit a typed text, the likeliest first. */
   find(text: string): readonly HTMLButtonElement[];
 }
 

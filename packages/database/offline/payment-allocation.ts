@@ -6,7 +6,7 @@ import { compareText } from '../reads/ageing-values.ts';
 import type { SqliteLike, SqlRow } from '../sqlite-like.ts';
 import { exactToNumber } from './exact-amounts.ts';
 
-/** What a payment settles of one document. An expense that is owed to a supplier is a bill of theirs. */
+/** The part of a payment that settles one document. `bill_id` names an expense that is owed to a supplier. */
 export interface Allocation {
   sale_id?: string;
   purchase_id?: string;
@@ -50,7 +50,7 @@ const SOURCES: Readonly<Record<Column, string>> = {
   bill_id: `SELECT * FROM (${OWED_EXPENSES}) WHERE status <> 'void'`,
 };
 
-/** What is owed on a document: deleted payments settled nothing. */
+/** The query for what is owed on documents. Deleted payments don't count. */
 const due = (column: Column) => {
   const [table, condition] =
     column === 'bill_id'

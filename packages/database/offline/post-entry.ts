@@ -94,7 +94,7 @@ export function postProvisional(db: SqliteLike, tenantId: string, entry: Provisi
   if (sourceType === 'payment') recordLocalCashFlow(db, tenantId, entry);
 }
 
-/** What a payment was for, fixed when it is posted: reports of cash flow read it while the server's word is missing. */
+/** What a payment was for, stored when it is posted. Cash-flow reports read it until the server has posted the payment, too. */
 export interface LocalCashFlowEvidence {
   version: 1;
   currency: string;

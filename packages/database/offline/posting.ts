@@ -76,7 +76,7 @@ export function devicePosting(local: LocalBook): Posting {
   };
 }
 
-/** What the server knows of a document that it posts. */
+/** What the server hands in for a document that it posts. */
 export interface FinalTerms {
   db: SqliteLike;
   /** The business, and who posts. */

@@ -17,7 +17,7 @@ export interface OfflinePurchase {
   priceMode?: PriceMode | null | undefined;
   /** The tax on the supplier's bill, which must be the calculated one. */
   taxMinor?: number | null | undefined;
-  /** What the device knew of the pharmacy's rules; only passed on. */
+  /** The pharmacy rules that the device knew. They are only passed on to the server. */
   pharmacyPolicy?: Readonly<Record<string, unknown>> | null | undefined;
   items: readonly PurchaseItem[];
 }

@@ -25,7 +25,7 @@ export interface SalePlan extends PricedSale {
   costMinor: number;
   /** The account that takes a walk-in's money. */
   paidInto: Account | undefined;
-  /** What the server is told of it. */
+  /** The id of that account for the server: see `toldAccount` in `usual-account.ts`. */
   toldAccount: string | undefined;
 }
 

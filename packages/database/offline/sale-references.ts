@@ -6,14 +6,14 @@ import {
 } from '../../accounting-core/offline-sales-context.ts';
 import type { Book } from './posting.ts';
 
-/** What a sale is checked against beside the book's own tables. The server hands in its own. */
+/** Tax rules and services against which a sale is checked. The server hands in its own. */
 export interface SaleReferences {
   /** The reviewed tax rules and the business's tax locations. */
   taxContext(): Pick<OfflineSalesContext, 'tenantId' | 'rates' | 'location'> | null;
   service(id: string): ServiceRow | undefined;
 }
 
-/** What the device copied while it was online. */
+/** The references that the device copied while it was online. */
 export function cachedReferences(book: Book): SaleReferences {
   const { tenantId } = book.identity;
   const read = (key: string) => {

@@ -14,7 +14,7 @@ export interface OfflineSale {
   customerId?: string | null | undefined;
   /** "cash" when absent. */
   paymentMethod?: 'cash' | 'bank' | null | undefined;
-  /** Where a walk-in's money goes; to the usual account of the method when absent, or when it can't take it any more. */
+  /** The account for a walk-in customer's money; the usual one of the method when absent, or when it can't be used any more. */
   cashAccountId?: string | null | undefined;
   /** The default warehouse when absent. */
   warehouseId?: string | null | undefined;
@@ -27,7 +27,7 @@ export interface OfflineSale {
   priceMode?: PriceMode | null | undefined;
   /** The tax itself, where no rate is stated; else a claim that must be right. */
   taxMinor?: number | null | undefined;
-  /** What the device knew of the pharmacy's rules; only passed on. */
+  /** The pharmacy rules that the device knew. They are only passed on to the server. */
   pharmacyPolicy?: Readonly<Record<string, unknown>> | null | undefined;
   items?: readonly ProductLine[] | null | undefined;
   serviceLines?: readonly ServiceLine[] | null | undefined;

@@ -90,7 +90,7 @@ function keepTotals(db: SqliteLike): void {
   if (!db.get("SELECT 1 FROM sqlite_temp_schema WHERE name = 'stock_totals'")) db.exec(STOCK_TOTALS);
 }
 
-/** What there is of a product in all warehouses of the book, as text. It only reads. */
+/** The stock of a product in all warehouses, as text. It only reads: no temporary table is made. */
 export function localStockOnHand(db: SqliteLike, productId: string): string {
   return scaledToQty(sumMovements(db, { product_id: productId }));
 }

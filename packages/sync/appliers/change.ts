@@ -11,7 +11,7 @@ export type SyncApplier = (db: SqliteLike, change: SyncChange) => void;
  */
 export type SyncAppliers = Readonly<Record<string, SyncApplier>> & { readonly default: SyncApplier };
 
-/** What an applier answers when the change, or an earlier one of the same record, has still to be applied. */
+/** The answer of an applier when the change, or an earlier one of the same record, has still to be applied. */
 export const WAITS = 'waits';
 
 /** An applier without the handling of held changes, which `syncAppliers` adds. */

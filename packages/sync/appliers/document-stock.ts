@@ -53,7 +53,7 @@ export interface DocumentStock {
   /** Each product's own when the document names none. */
   readonly currency?: string | null;
   readonly lines: readonly LineMovement[];
-  /** What the lines of the book's earlier version of the document had moved. */
+  /** The movements of the earlier version of the document that the book has. */
   readonly earlier?: readonly LineMovement[];
   /** Also writes movements for products whose stock isn't counted. */
   readonly isUncountedToo?: boolean;

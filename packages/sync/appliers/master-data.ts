@@ -119,7 +119,6 @@ function seedStock(
   addMovements(db, change, by, [movement]);
 }
 
-/** Customers and suppliers. */
 export const applyParty: Apply = (db, change) => {
   const payload = readPayload(change, 'party', PARTY_FIELDS);
   const id = idOf(payload);
@@ -144,7 +143,6 @@ export const applyParty: Apply = (db, change) => {
 
 const PARTY_FIELDS = ['id', 'party_type', 'display_name', 'opening_balance_minor', 'currency'];
 
-/** An account of the chart. */
 export const applyAccount: Apply = (db, change) => {
   const payload = (parsePayload(change) ?? {}) as Payload;
   const tenant_id = authoritativeTenant(change);
@@ -188,7 +186,6 @@ export const applyAccount: Apply = (db, change) => {
   return undefined;
 };
 
-/** A place for stock. */
 export const applyWarehouse: Apply = (db, change) => {
   const payload = (parsePayload(change) ?? {}) as Payload;
   const tenant_id = authoritativeTenant(change);

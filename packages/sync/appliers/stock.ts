@@ -59,7 +59,6 @@ export const applyStockMovement: Apply = (db, change) => {
 
 const MOVEMENT_FIELDS = ['id', 'product_id', 'warehouse_id', 'movement_date', 'movement_type', 'currency'];
 
-/** What was there when the book began. */
 export const applyOpeningStock: Apply = (db, change) => {
   const document = documentWithLines(change);
   if (!document) return undefined;

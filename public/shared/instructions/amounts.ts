@@ -5,8 +5,8 @@ import { isCost } from './word-order.ts';
 import { isSlip, UNIT_WORDS } from './words.ts';
 
 /**
- * Amounts as people write and say them: "Rs 1,00,000", "dhai hazar", "2.5 lakh", "one thousand and fifty". What can be read
- * in two ways stays two numbers, so that whoever reads the sentence asks for one.
+ * Amounts as people write and say them: "Rs 1,00,000", "dhai hazar", "2.5 lakh", "one thousand and fifty". Words that can be
+ * read in two ways stay two numbers, so that the person is asked for one amount.
  */
 
 export interface SpokenNumbers {
@@ -20,7 +20,7 @@ export interface SpokenNumbers {
 export interface ReadAmount {
   /** The amount as plain digits, above zero; null where there is none. */
   amount: string | null;
-  /** What was read for it, with its currency. */
+  /** The text that was read as the amount, with its currency. */
   raw: string | null;
 }
 
@@ -150,7 +150,7 @@ export function spokenNumbers(text: string): SpokenNumbers {
     }
     for (const number of numbers) {
       const { words, joiners, tail } = number;
-      // Beside a sure number a doubtful one becomes digits, too: "ek do hazar" gives two numbers, and so no amount.
+      // Beside a sure number, a doubtful one counts, too: "ek do hazar" gives two numbers, and so no amount.
       const isRead = number.isSpoken() || (isAmong && !words.some((word) => HOMONYMS.has(word)));
       out.push(...joiners, (isRead ? number.write() : words.join(' ')) + tail);
       if (number.isSpoken()) heard = words.join(' ');
@@ -221,7 +221,7 @@ function endOfRun(tokens: readonly Token[], start: number): number {
   return end;
 }
 
-/** Splits a run of number words where a new number begins. A run that begins with another word holds only that word. */
+/** Splits a run of words where a new number begins. */
 function numbersOf(tokens: readonly Token[]): SpokenNumber[] {
   const numbers: SpokenNumber[] = [];
   let joiners: string[] = [];
@@ -315,7 +315,7 @@ class SpokenNumber {
     return true;
   }
 
-  /** Null stands for "hundred", which multiplies only the group: "two hundred" may still be followed by "thousand". */
+  /** Null is "hundred", which multiplies only the group: "thousand" may follow. */
   private multiply(scale: bigint | null): boolean {
     const group = (this.room === null ? ONE : this.group) + this.pending;
     const value = group * (scale ?? 100n);

@@ -25,7 +25,7 @@ const LIVES = [
 ].map(alone);
 const YEAR = 12;
 
-/** Takes out how long a thing lasts: "will last 5 years" would otherwise sound as if it hadn't been bought yet. */
+/** Without "will last 5 years", which would sound as if the thing hadn't been bought yet. */
 export const withoutLife = (text: string): string => LIVES.reduce((rest, words) => rest.replace(words, ' '), text);
 
 /** How many months an asset lasts. */
@@ -36,7 +36,7 @@ function lifeIn(left: PhrasesLeft, ...others: readonly RegExp[]): string | null 
 
 // Words of all these sentences
 
-/** The word "asset" where it says what something is. In "Asset Traders" it is part of a name. */
+/** The word "asset", unless it is part of a name: "Asset Traders". */
 const ASSET = alone(
   'as (?:an? |our )?(?:fixed )?assets?|(?:an? |our |the )*fixed assets?|assets? ke t[ao]u?r par|(?<=^|^(?:(?:please|i|we|the|an?|new|old|our|nay[ai]|add|register|enter|record|create|bought|purchased|sold|sell|dispose|disposed|of|write|wrote|off|scrap|scrapped) )+)assets?(?: (?:named|called))?|assets?(?= (?:for |rs )?\\d|$)',
 );
@@ -159,7 +159,7 @@ const BUYERS = ['to (?<party>[^|]+?)(?= \\||$)', '(?<party>\\S+_|[^|]+?) ko'].ma
 const PLACE = /^(?:shop|counter|store|office|till|dukaa?n|restaurant|factory)$/i;
 const USED = alone('(?:the |our |my |hamar[aie] )?(?:old|used|puran[aie]|پران[ایے])');
 
-/** Something was sold or thrown away that is on the asset register, or that the sentence calls an asset. */
+/** The sale or scrapping of something on the asset register, or of what the sentence calls an asset. */
 function readDisposal({ original, text, assets = [] }: Sentence): Answer {
   const left = new PhrasesLeft(text);
   const isCalled = left.take(ASSET) !== null;
@@ -184,7 +184,7 @@ function readDisposal({ original, text, assets = [] }: Sentence): Answer {
   };
 }
 
-/** Whether an asset has all these words in its name: "fridge" fits "haier fridge". */
+/** "Fridge" fits an asset called "haier fridge". */
 const isAmong = (name: string, assets: readonly string[]): boolean =>
   assets.some((asset) =>
     name

@@ -30,7 +30,7 @@ export function readBooking({ original, text, today }: Sentence, timezone: strin
 }
 
 const BOOKING = /(?<=^|\s)(?:appointment|booking)(?=$|\s)/;
-/** "Booking 12" alone may mean twelve o'clock: it is a number only behind "cancel", "reschedule" or "move". */
+/** Only behind "cancel", "reschedule" or "move" does "booking 12" name a number, and not twelve o'clock. */
 const REFERENCE =
   /(?<=^|\s)(?:(?:the )?(?:appointment|booking) )?(apt-\d+)(?=$|\s)|(?<=^(?:cancel|reschedule|move) (?:the )?)(?:appointment|booking)(?: (?:no\.?|number))? ?#?(\d+)(?=$| to )/;
 const BOOKS = /^(?:book|schedule|reserve|reschedule) (?!\d)|^move \S+_ to | book$/;
@@ -130,11 +130,11 @@ interface People {
 interface Said {
   readonly role: 'object' | 'for' | 'of' | 'whom' | 'with';
   readonly words: string;
-  /** It has "a" or "an" before it, like "a facial", so it isn't a person. */
+  /** Behind "a" or "an" stands no person: "a facial". */
   readonly isThing: boolean;
 }
 
-/** The little words that give a phrase its role. English has them before the phrase, Urdu behind it. */
+/** The little words for a role stand before the phrase in English, and behind it in Urdu. */
 const BEFORE = new Map<string, Said['role']>([
   ['for', 'for'],
   ['of', 'of'],

@@ -28,7 +28,7 @@ const WATCHED: readonly (readonly [mode: string, words: RegExp])[] = [
   ['track', /\b(?:track|only watch)\b/],
 ];
 
-/** With one of these the sentence is about money that moved, such as what was paid to a "budget hotel". */
+/** Words for money that moved, for example to a "budget hotel". */
 const MOVES = /\b(?:paid|received|spent|sold|sales?|bought|ordered|returned|diy[ae]|mil[ae])\b/;
 const LOOKS = /^(?:please )?(?:show|open|view|see|check|what|how|dikh\S*)\b|\bdikh\S*$/;
 
@@ -84,7 +84,7 @@ function comingMonth(text: string, today: string, isComing = (_: string): boolea
   return { text: rest, month: isPast && isComing(month) ? monthsFrom(`${month}-01`, 12) : month };
 }
 
-/** As `comingMonth`, but a month of the last half year keeps its year: a version may be approved late. */
+/** As `comingMonth`, but the last six months keep their year: a version may be approved late. */
 const nearMonth = (text: string, today: string): Month =>
   comingMonth(text, today, (month) => month < monthsFrom(today, -6));
 

@@ -78,8 +78,8 @@ export function clauseOf(text: string): Clause {
   return { verbs: [...verbs], pieces, isJoined, isVerbLast };
 
   /**
-   * Ends a phrase at the little word behind it: "bilal" in "5000 bilal ko". In "10 bori cement dukan mein" the phrase is only
-   * the last word, and the others say what is counted.
+   * Ends a phrase at the little word behind it: "bilal" in "5000 bilal ko", and only "dukan" in "10 bori cement dukan mein",
+   * where the other words say what is counted.
    */
   function closeBehind(as: Role): void {
     if (number !== null && words.length > 0) {

@@ -3,7 +3,7 @@ import { calendarShift, isCalendarDay } from '../../../packages/shared/calendar-
 import { MONTH, monthNumbered, ORDINAL, URDU_WEEKDAYS, WEEKDAYS, YEAR } from './days.ts';
 import { withCounts, workedTime } from './worked-time.ts';
 
-/** A time that lies ahead, such as that of an appointment. `namedDays` reads the days of what has happened. */
+/** A time that lies ahead. `namedDays` reads the days of what has happened. */
 export interface ComingTime {
   /** What is left of the sentence, with a `§` where a time stood. */
   readonly text: string;

@@ -1,6 +1,6 @@
 /** What a sentence says, as far as it was understood. Records have the names that the person used, never ids. */
 export interface Command {
-  /** What is to be done, such as `sale.create`. The workflow that finishes it stands in `workflowOf`. */
+  /** What is to be done, such as `sale.create`. `WORKFLOWS` names the form or review that finishes it. */
   operation: string;
   /** YYYY-MM-DD; null while the sentence names no day. */
   date: string | null;
@@ -27,7 +27,7 @@ export interface Command {
   };
   /** The name for which each record was offered. When the name changes, the choice that was made for it no longer counts. */
   offered?: Record<string, string>;
-  /** The phone number for a customer or supplier who is added or changed. */
+  /** Of a customer or supplier who is added or changed. */
   contacts?: Terms<'phone'>;
   /** From here on, each part belongs to one family of operations. */
   administration?: Terms<

@@ -101,7 +101,6 @@ export interface CommandDrafts {
     notes?: string | null;
     lines: readonly TradeLine[];
   };
-  /** What a form in Payroll opens with. */
   payroll: PayrollDraft;
   serviceworkflow: ServiceDraft;
   manufacturing: ManufacturingDraft;
@@ -231,7 +230,6 @@ interface StockChangeDraft {
   items: readonly { product_id: string; quantity?: string; qty_delta?: string }[];
 }
 
-/** What `inventory.transfer` prepares. */
 interface StockTransferDraft {
   source_location_id: string;
   destination_location_id: string;

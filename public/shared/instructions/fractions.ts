@@ -3,7 +3,7 @@ import { UNIT_WORDS } from './words.ts';
 
 const [START, END] = [String.raw`(?<=^|\s)`, String.raw`(?=$|[\s,.])`];
 const SCALES = [...NUMBER_WORDS].flatMap(([word, { kind }]) => (kind === 'scale' ? [word] : [])).join('|');
-/** A unit that may follow a fraction. Not two units in a row: "2 1/2 kg bags" are two bags of half a kilo. */
+/** A unit behind a fraction, but not two: "2 1/2 kg bags" are two bags of half a kilo. */
 const OF_UNIT = `(?= (?:(?:${UNIT_WORDS})${END}(?! (?:${UNIT_WORDS})${END})|(?:${SCALES}|dozens?|darjan|hours?|hrs?|ghant[aey])${END}))`;
 const AND = '(?:and|aur|اور) (?:an? )?';
 
@@ -29,8 +29,8 @@ const PARTS = [
 const MOST = 20;
 
 /**
- * "1 1/2 kg" and "2 and a half" as decimals. Behind a number word stands the sign for the part, which counts as one itself: "two
- * ½ lakh".
+ * Writes "1 1/2 kg" and "2 and a half" as decimals. Behind a number word the part becomes a sign, which is itself read as a
+ * number word: "two ½ lakh".
  */
 export function withFractions(text: string): string {
   let said = text.replace(/(?<=\d)(?=[½¼¾])/g, ' ');

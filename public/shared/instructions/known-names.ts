@@ -39,7 +39,7 @@ const UNIT = new RegExp(`^(?:${UNIT_WORDS})$`);
 const GENERAL = /^(?:cash|bank|online|credit|udh?a+r|walk-?in|customers?|suppliers?|counter|shop|home|owner|the|one)$/;
 const isLittle = (word: string) => [BEFORE, BEHIND, JOINS, SILENT, VERBS].some((words) => words.has(word));
 
-/** Whether a name can be told from other words. "Cash sale" can't: it says what happened, even if a customer is called so. */
+/** False for a name such as "Cash sale": in a sentence it says what happened, even if a customer is called so. */
 const isName = (name: string) =>
   name.trim().length > 2 &&
   wordsOf(name).some(

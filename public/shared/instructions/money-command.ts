@@ -65,7 +65,7 @@ export function readMoney({ original, text }: Sentence): Answer {
   const settled = rest.replace(ON_ACCOUNT, ' ');
   const clause = clauseOf(settled);
   const movement = clause.isJoined && !isOneCost(clause) ? ASK_ONE : movementIn(clause);
-  // Without a name the business may have given the refund, or got it from a supplier.
+  // Without a name, the refund may have come from a supplier.
   if (REFUND.test(text) && !(movement instanceof Object && movement.party)) return ASK_REFUND;
   if (!movement || typeof movement === 'string') return movement;
   const total = amountIn(clause);
@@ -151,7 +151,7 @@ const CHARGED = [
   /^bank ne (?:rs )?(\d\S*) (?:rs |rupay )?(?:charges? )?(?:kaa?t[aei]|charge|kaat|deduct)(?: (?:kiye|liye|hain))*$/,
 ];
 
-/** Something that the bank gave. Only for interest, as in "bank ne 500 interest diya", is it clear what that was. */
+/** The groups hold the amount of interest, as in "bank ne 500 interest diya". Anything else that a bank gives isn't clear. */
 const BANK_GAVE =
   /^bank ne (?:(?:rs )?(\d\S*) (?:rupay )?(?:ka )?(?:interest|sood|سود|profit|munafa) (?:diye|diya|dia|di)|(?:interest|sood|سود|profit|munafa) (?:diye|diya|dia|di) (?:rs )?(\d\S*)|.*(?:diye|diya|dia|di)(?: (?:rs )?\d\S*)?)$/;
 
@@ -318,7 +318,6 @@ interface Movement {
   party?: string;
   /** What it was spent on. */
   cost?: string;
-  /** What has to be asked about it. */
   question?: string | null;
   /** Where it came from or went to, by name. */
   source?: string | undefined;
@@ -355,7 +354,7 @@ const subjectsOf = (clause: Clause): string[] => [
   ...(clause.isVerbLast ? [] : phrasesOf(clause, 'before').filter((words) => !isPurpose(withoutBill(words)))),
 ];
 
-/** The phrases without a little word, such as "to" or "ko", that tells their role. */
+/** Phrases without a little word for their role, such as "to" or "ko". */
 const looseIn = (clause: Clause): string[] => [
   ...phrasesOf(clause, 'after'),
   ...phrasesOf(clause, 'before').filter((words) => clause.isVerbLast || isPurpose(withoutBill(words))),
@@ -401,7 +400,7 @@ function paid(clause: Clause): Reading {
   // "Ali ko maal ke 5000 diye" pays what is owed to him.
   const isForGoods = people.length === 1 && known.length > 0 && known.every((words) => STOCK.test(words));
   if (known.length > 0 && !isForGoods) return spent(known, source);
-  // "Bilal ka bill" is owed to him. Who got the money is paid, whatever it was for.
+  // "Bilal ka bill" is owed to him. If the sentence says who got the money, that person was paid, whatever it was for.
   if (owned.length > 0 && !isForGoods && phrasesOf(clause, 'to').length === 0) return ASK_PURPOSE;
   const [person] = people;
   // "Paid Bilal for cement" pays him, whatever it was for.
@@ -437,7 +436,7 @@ const DUTY = /\b(?:gst|vat)\b|(?<!council |road |property )\btax\b/;
 /** "Al Noor's invoice" is not his name. */
 const partyNamed = (words: string) => (/\b(?:invoice|khata|balance|worth)\b/.test(words) ? null : personNamed(words));
 
-/** Whether the words say what money was for. Unknown words with a number, such as "5th installment", don't count. */
+/** Whether the words say what money was for. "5th installment" doesn't. */
 const isPurpose = (words: string) =>
   isCost(words) || FEES.test(words) || (personNamed(words) === null && !/\d/.test(words));
 /** With only an amount beside them, these words don't say what happened. */

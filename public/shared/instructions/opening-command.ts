@@ -113,7 +113,7 @@ const sideNamed = (said: string | undefined): Side | undefined => {
   return /^(?:receivable|debit|dr)$/.test(said) ? 'debit' : 'credit';
 };
 
-/** Whether a word can't be part of an account's name. "Deposit" can: the landlord may hold one. */
+/** Words that no account's name contains. "Deposit" isn't one: the landlord may hold it. */
 const isOther = (word: string): boolean =>
   word !== 'deposit' &&
   ([VERBS, BEFORE, BEHIND, JOINS].some((words) => words.has(word)) || /\d|^ow(?:es?|ed)$/.test(word));

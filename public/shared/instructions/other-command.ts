@@ -105,7 +105,7 @@ const LISTED =
 
 const readList = ({ text }: Sentence): string | null => (LISTED.test(text) ? ON_PRODUCTS : null);
 
-// What a page of its own does
+// Work that has a page of its own
 
 const ROUTES: readonly (readonly [Operation, RegExp])[] = [
   ['period.close', /\bclose\b.*\b(?:period|month|year|books)\b/],

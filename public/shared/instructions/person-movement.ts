@@ -4,7 +4,7 @@ import { alone } from './words.ts';
 
 /**
  * Money between the business and a named person, as in "Bilal paid 5000" or "bilal ko 5000 diye". It changes that person's
- * balance and is neither income nor an expense. Who gave to whom decides the direction, never the word "paid" alone.
+ * balance and is neither income nor an expense. The word "paid" alone doesn't tell the direction, only who gave to whom.
  */
 export interface PersonMovement {
   /** `receipt`: the person paid the business. */
@@ -85,13 +85,13 @@ const MOVE_RULES: readonly (readonly [PersonMovement['kind'], RegExp])[] = [
 export const OWN_SHOP =
   /^(?:(?:the|our|my|meri|ha?mari|apni) )?(?:dukaa?n|shop|store|business|company|karobar|gall[ae]|counter|till|drawer|دکان)$/i;
 
-/** Words for costs, accounts and the business itself, which no person's name contains. */
+/** Words that no person's name contains. */
 const NOT_A_PERSON = new Set(
   `rent kiraya kiraye kiraaya bill bills bijli electricity gas water salary salaries tankhwah tankhah wages charge charges expense expenses kharch kharcha fuel petrol diesel tea chai lunch office utility utilities internet phone mobile transport freight bank item items sale sales purchase stock maal withdraw deposit loan qarz tax vat gst savings petty till galla galle drawer i we me us to
 کرایہ بل بجلی تنخواہ خرچ بینک قرض ٹیکس مال`.split(/\s/),
 );
 
-/** Whether a word is one for a cost or an account, rather than part of a name. */
+/** Whether a word stands for a cost or an account, not a person. */
 export const isCostWord = (word: string): boolean =>
   NOT_A_PERSON.has(word) || isCost(word) || FEES.test(word) || WORKER.test(word);
 
@@ -118,7 +118,7 @@ const BANK = alone(
 const CASH = alone('(?:(?:in|by|from) )?cash|naqd|naqad|naqdi|نقد|کیش');
 const RUPEES = alone(String.raw`rs\.?|pkr|rupees?|rupaye?|روپے|روپیہ|روپیے`);
 const ELSEWHERE = alone('into|in|mein|men|for|میں');
-/** Words for "me" and "us", as in "Ali ne mujhe 5000 diye". They are left out: the other side is always the business. */
+/** Words for "me" and "us". They are left out, because the other side is always the business. */
 const OURSELVES = alone(
   'maine|mene|main ne|mein ne|ham ne|hum ne|hamne|humne|mujhe|mujhay|hamen|hamein|humein|hamko|humko|mujhko|(?:ham|hum|mujh) ko|میں نے|ہم نے|مجھے|ہمیں|(?:ہم|مجھ) کو',
 );
@@ -139,7 +139,7 @@ const US = /^(?:i|we|(?:(?:the|our|my) )?(?:shop|store|business|company))$/i;
 /** "The invoice was paid" doesn't say who got the money. */
 const DEBT = /\b(?:invoice|balance|dues?|khata)$/i;
 
-/** The subject of "money was transferred 5000 to bank", which is left out because it isn't a person. */
+/** "Money was transferred 5000 to bank": the subject isn't a person, and is left out. */
 const MONEY_ITSELF =
   /^(?:the )?(?:money|funds|amount) (?:(?:has been|have been|was|were|is) )?(?=(?:transferred|moved|sent|paid|given|deposited|withdrawn|received|collected) )/i;
 

@@ -120,7 +120,7 @@ interface Reading {
   sentence: string;
   /** The sentence without the amount. */
   rest: string;
-  /** Whether the money may have been spent on the owner's family. */
+  /** The money may have been spent on the owner's family. */
   isPrivate: boolean;
   chart: readonly SpokenAccount[];
   money: readonly SpokenAccount[];
@@ -203,7 +203,7 @@ function fundsIn(text: string, reading: Reading): Sides | null {
   );
 }
 
-/** Money that comes back to the business, which had lent it. The person has to choose the account of that loan. */
+/** Money that the business had lent comes back. The person has to choose the account of that loan. */
 function paidBack(text: string, reading: Reading): Sides | null {
   if (!isPaidBack(text)) return null;
   const sides = receipt({ ...reading, rest: reading.rest.replace(/ by /, ' from ') });

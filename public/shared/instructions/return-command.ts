@@ -6,7 +6,7 @@ import { personNamed } from './person-movement.ts';
 import { type Answer, documentsIn, type Sentence } from './sentence.ts';
 
 const BACK = /(?<=^|\s)(?:returns?|returned|wapi?s|wapas|waapi?s|lauta(?:ya|ye|yi|i)?)(?=$|\s)/;
-/** "Wapis" with verbs that add nothing, as in "wapis ki". "Liye" isn't one of them: it says who took the goods. */
+/** "Wapis" with verbs that add nothing: "wapis ki", but not "wapis liye", which says who took the goods. */
 const DONE = new RegExp(String.raw`${BACK.source}(?: (?:ki|ka|ke|kiya|kiye|kie|hain|kar diye|kar di|karo))*(?=$|\s)`);
 const TAKEN = /(?<=^|\s)(?:li|lia|liya|liye|aaye|aayi|aya|aaya|aye|mile|mila|mili|received|took|got)(?=$|\s)/;
 

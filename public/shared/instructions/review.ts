@@ -65,15 +65,15 @@ export interface CommandReview extends NonPosting {
   date_suggested: boolean;
   currency: string;
   impact?: { debit: string; credit: string };
-  /** What a sale or purchase comes to: its entry holds the cost of the goods and the payment as well. */
+  /** The total of a sale or purchase. It can't be read from the entry, which also has the cost of the goods and the payment. */
   total?: string;
-  /** What is open between the business and the party of a receipt or payment. */
+  /** The open documents of the party of a receipt or payment. */
   open_documents?: readonly OpenDocument[];
   party_outstanding?: string;
   /** A sentence that says which of them are settled, or what else stands in the book already. */
   settlement?: Phrase;
   suggested_entry?: SuggestedEntry;
-  /** What the sentence means if it is the refund of a customer. */
+  /** The command, if the sentence means the refund of a customer. */
   alternative?: Command;
   narration?: string;
   draft?: AnyDraft;
@@ -83,7 +83,7 @@ export interface CommandReview extends NonPosting {
 
 export interface CommandWorkflow {
   adapter: Adapter;
-  /** What the review is headed with. */
+  /** The heading of the review. */
   label: string;
   /** The address of the page without its hash, such as `/sales/new`. */
   route: string;

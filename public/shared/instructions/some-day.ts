@@ -51,7 +51,7 @@ export function someDayIn(sentence: string): string | null {
 /** A plain sentence without its "kal", "on monday" or "last month", and whether that is another day than today. */
 export function withoutDay(sentence: string): { text: string; isOther: boolean } {
   const past = sentence.replace(/(?<=^|\s)tomorrow(?=$|[\s,.])/g, 'yesterday');
-  // Read as if said on two different days: a date such as "the 1st" can't be today on both.
+  // Read on two different days: a date such as "the 1st" can't be today on both.
   const isOther = ['2001-01-01', '2001-01-02'].some((day) => namedDays(past, day).days.some((named) => named !== day));
   const text = withoutPeriod(namedDays(past, '2001-01-01').text);
   const vague = someDayIn(text);

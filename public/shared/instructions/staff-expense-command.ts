@@ -15,7 +15,7 @@ const OWN_POCKET = alone(
 );
 const ME = /^(?:i|we|my|owner|malik)$/;
 
-/** What one of the staff paid for the business: "Ali spent 500 on petrol", "reimbursed Ali 500 for petrol". */
+/** An expense that one of the staff paid for the business: "Ali spent 500 on petrol", "reimbursed Ali 500 for petrol". */
 export function readStaffExpense({ original, text }: Sentence): Answer {
   const isReimbursed = REIMBURSED.test(text);
   const rest = text.replace(REIMBURSED, 'paid ').replace(OWN_POCKET, ' ');

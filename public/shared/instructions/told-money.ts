@@ -14,7 +14,7 @@ export interface ToldMoney {
   readonly name: string | null;
 }
 
-/** What is neither a name nor an account. */
+/** Words that are no part of a name or an account. */
 const LITTLE = new Set([
   ...[BEFORE, BEHIND, SILENT, VERBS, JOINS].flatMap((words) => [...words.keys()]),
   ...`a an the of his her their its my our this that last back salary staff advance loan interest tax mahine monthly apni
@@ -49,7 +49,7 @@ export function toldMoney(original: string, text: string, through: readonly Role
   return { total, method, source: source ?? wallet, name };
 }
 
-/** What may be a name in these words. */
+/** The words without those in `LITTLE`: what is left may be a name. */
 export const withoutLittle = (words: string): string =>
   spaced(
     words

@@ -44,7 +44,7 @@ function readWork({ original }: Sentence, text: string): Command | undefined {
   };
 }
 
-/** Sentences that ask for an invoice or an order. They are read as a sale or purchase, with the verb given here. */
+/** Sentences that ask for an invoice or an order, and the verb with which they are read as a sale or purchase. */
 const PAPERS: readonly (readonly [Operation, RegExp, string])[] = [
   [
     'invoice.create',

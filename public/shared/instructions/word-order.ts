@@ -20,7 +20,7 @@ export function fromUrdu(text: string, chart: readonly SpokenAccount[]): string 
   );
 }
 
-/** Phrases and what replaces them. A phrase stands before the single words in it, which would otherwise be replaced first. */
+/** Phrases and what replaces them. A phrase stands before the single words in it. */
 type Meanings = readonly (readonly [words: string, means: string])[];
 
 const URDU_NAMES: Meanings = [

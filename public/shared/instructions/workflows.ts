@@ -57,7 +57,7 @@ export interface Workflow {
 
 const as = (adapter: Adapter, label: string, route: PagePath): Workflow => ({ adapter, label, route });
 
-/** What can be said, and what finishes it. */
+/** The operations of instructions, each with the form or review that finishes it. */
 export const WORKFLOWS = {
   'sale.create': as('sale', 'Sale', '/sales/new'),
   'service.create': as('sale', 'Service sale', '/sales/new'),

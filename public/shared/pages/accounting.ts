@@ -1,7 +1,7 @@
 import type { PageRows } from '../pages.ts';
 import { keepsBooks, leads } from '../roles.ts';
 
-/** What the shell's own pages do without a connection, where the server's can't. */
+/** The shell's own pages that are offered without a connection, in place of the server's. */
 const EMPLOYEE_REGISTER = {
   go: 'payroll',
   label: 'Open employee register',

@@ -99,6 +99,6 @@ export const OVERVIEW = {
     staff: { place: 24, icon: 'chart', label: 'Reports', notAtCounter: true },
   },
   boardpack: { label: 'Board pack', icon: 'presentation', rare: true, for: readsReports, reads: sourcesOf('board') },
-  /** What a search or an address has found, at the record's own path. */
+  /** A record that a search or an address has found, shown by the page of its own path. */
   selectedrecord: { path: '', label: 'Selected record', offlineCopy: false },
 } as const satisfies PageRows;

@@ -8,7 +8,7 @@ export const SALES = {
     icon: 'clipboard',
     module: 'restaurant',
     redraw: 'always',
-    // Who waits at tables begins the day here.
+    // Waiters begin the day here.
     staff: { place: 1.2, icon: 'edit', short: 'Orders' },
   },
   restauranttables: {
@@ -41,7 +41,7 @@ export const SALES = {
     icon: 'wrench',
     module: 'workshop',
     redraw: 'always',
-    // Who works on cars begins the day here.
+    // Mechanics begin the day here.
     staff: { place: 1.25, icon: 'edit', short: 'Work orders' },
   },
   workshopassets: {

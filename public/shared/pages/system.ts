@@ -11,7 +11,7 @@ export const SYSTEM = {
     for: administers,
     permission: 'user.manage',
     offlineCopy: false,
-    // Who has an account, and who is locked out, changes without the book.
+    // Accounts and lockouts change without a change of the book.
     redraw: 'always',
     staff: { place: 26, icon: 'shield', notAtCounter: true },
   },

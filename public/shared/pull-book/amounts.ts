@@ -56,7 +56,7 @@ const EXACT_DIGITS = 15;
 export function majorFigure(minor: string, currency: string, asOf?: string): number | undefined {
   const exponent = moneyAuthority().currencyExponent(currency, asOf);
   const units = BigInt(minor);
-  // A number holds so many digits exactly, and dividing gives the very one that the text below stands for.
+  // With so few digits, dividing gives the same number as the decimal text below.
   if (minor.length <= EXACT_DIGITS) return Number(units) / 10 ** exponent;
   const figure = Number(writeDecimal(units, exponent));
   const isExact = Math.abs(figure) <= Number.MAX_SAFE_INTEGER && scaleDecimal(figure, powerOfTen(exponent)) === units;

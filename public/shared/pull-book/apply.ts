@@ -12,7 +12,7 @@ import { STOCK_CHANGES } from './stock.ts';
 export interface PullOptions {
   /** Whether this device has anything on an account, perhaps unsent. Without an answer every account stays. */
   readonly accountInUse?: (code: string) => boolean;
-  /** The rows by their ids, one and the same for all portions of a download: none has to look through whole lists again. */
+  /** The rows by their ids. Give the same map for all portions of a download, so that none searches whole lists again. */
   readonly known?: KnownRows;
   /** Gets the rows that came, went or changed, also those before a change that can't be applied. */
   readonly touched?: Set<unknown>;
@@ -41,8 +41,8 @@ const LATER_LISTS = [
 ] as const;
 
 /**
- * Merges a page of changes into the book. Given again, it changes nothing. Fails at the first change that it can't apply and
- * that money or stock hangs on: what came before stays, and the page has to come again.
+ * Merges a page of changes into the book. Given again, it changes nothing. Fails at the first change of money or stock that it
+ * can't apply: what came before stays, and the page has to come again.
  */
 export function applyChanges(
   changes: readonly SyncChange[],
@@ -59,7 +59,7 @@ export function applyChanges(
   return book.counts;
 }
 
-/** Products are made before their categories as often as not, and take the name of theirs. */
+/** Puts categories first: products take over the names of theirs, and are often made before them. */
 export function categoriesFirst(changes: readonly SyncChange[]): readonly SyncChange[] {
   const isCategory = (change: SyncChange) => kindOf(change) === 'category';
   return [...changes.filter(isCategory), ...changes.filter((change) => !isCategory(change))];
@@ -94,7 +94,7 @@ function applyChange(change: SyncChange, book: PulledBook): void {
   counts.cursor = Math.max(counts.cursor, book.seq);
 }
 
-/** What the change says of its record. Of a deleted one the id is enough. */
+/** The record in a change. For a deletion, its id is enough. */
 function recordOf({ payload, entity_id }: SyncChange, isDeleted: boolean): Payload | undefined {
   const told: Payload | null | undefined = typeof payload === 'string' ? JSON.parse(payload) : payload;
   if (!told && !(isDeleted && entity_id)) return undefined;

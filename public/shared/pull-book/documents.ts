@@ -15,10 +15,10 @@ import {
 } from './pulled-book.ts';
 import { goodsDocumentsIn, noteCosts, quantityOf } from './stock.ts';
 
-/** What stands where nobody is named. */
+/** The name of a party that isn't named. */
 export const NOBODY = '—';
 
-/** The goods of a sale or an order leave with its own lines. */
+/** Whether a challan belongs to a sale or an order, whose own lines move the goods. */
 const isPaper = (challan: Payload) => text(challan, 'sale_id', 'customer_order_id') !== undefined;
 
 const comesIn = () => 1n;
@@ -199,7 +199,7 @@ const ORDERS = {
   purchaseOrders: recordsIn('purchaseOrders', 'no', readOrder),
 };
 
-/** What was neither delivered nor invoiced yet, in ten-thousandths. */
+/** The quantity that was neither delivered nor invoiced yet, in ten-thousandths. */
 function leftToSend(line: Payload): number {
   const [ordered = 0, ...done] = [line.ordered_qty, line.delivered_qty, line.invoiced_qty].map((quantity) =>
     Number(quantityOf(quantity)),

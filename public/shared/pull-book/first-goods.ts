@@ -9,18 +9,18 @@ import { onHand } from './stock.ts';
 
 /** All goods as the server has them, before a first download comes to them. */
 export interface FirstGoods {
-  /** Which life of the server's books they are from. */
+  /** The epoch of the server's books, which changes when they are restored or reset. */
   readonly epoch: number;
   /** The latest change of the server that is in them. */
   readonly upto: number;
   /** The highest number on a receipt: this till may give the next one long before it has the sales. */
   readonly lastReceipt: number;
   readonly categories: readonly Payload[];
-  /** What the values of a product are. */
+  /** The names of a product's values, in their order. */
   readonly fields: readonly string[];
   /**
-   * The products, once, some hundred at a time: to read all at once would let taps wait, and the first are at the till before.
-   * Fails where the end is missing.
+   * The products, some hundred at a time, so that taps needn't wait and the first ones reach the till early. They can be read
+   * only once. Fails if the end of the file is missing.
    */
   readonly portions: AsyncIterable<readonly Values[]>;
 }
@@ -59,8 +59,8 @@ const isListOf = <Row>(list: unknown, isRow: (row: unknown) => row is Row): list
   Array.isArray(list) && list.every(isRow);
 
 /**
- * Merges a portion of them into the shell's book, behind so many that it has taken. From then on the feed, which tells of them
- * from their beginning, changes nothing that it hasn't told after `upto`. `touched` gets the rows that were there before and changed.
+ * Merges a portion into the shell's book, which has already `taken` that many products. The feed begins with the oldest
+ * changes: those up to `upto` change nothing in these products. `touched` gets the rows that were there before and changed.
  */
 export function applyFirstGoods(
   goods: FirstGoods,
@@ -75,7 +75,7 @@ export function applyFirstGoods(
   book.operation = 'product:CREATE';
   if (taken === 0) for (const category of categories) MASTER_DATA.category.merge(category, book);
   const portion = products.map((values) => recordOf(fields, values));
-  // Mostly nothing else is there: then there is nothing to look for.
+  // Usually the book has no other items. Then none has to be looked for.
   if (D.items.length === taken) {
     for (const product of portion) D.items.push(Object.assign(newItem(product, book), stockOf(product, upto)));
     return;
@@ -83,9 +83,9 @@ export function applyFirstGoods(
   const items = book.rows('items');
   for (const product of portion) {
     const [held] = items.find('uid', product.id);
-    // Where somebody sold or counted here, the counter reads the server's stock again once that has been sent.
+    // If somebody has sold or counted here, the item keeps its stock. The counter reads the server's once that work is sent.
     const keepsStock = held && onHand(held.s) !== onHand(held.fed);
-    // This is the server's latest word, also where its folder was put back and counts from an earlier change.
+    // The server's goods are the latest state, even if its data was restored and its changes have lower numbers again.
     if (held) held.asOf = 0;
     MASTER_DATA.product.merge(product, book);
     const item = held ?? items.find('uid', product.id)[0];

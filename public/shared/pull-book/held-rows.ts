@@ -2,13 +2,13 @@ import { nameKey } from '../own-codes.ts';
 import type { SyncMarks } from '../shell-records.ts';
 
 /**
- * A list of the shell's book whose rows are found by what stands in them, at once also among tens of thousands. Screens
- * hold the list, so it is changed in place. Nobody else may change it while this is in use.
+ * A list of the shell's book with an index of its rows by their values. Screens hold the list, so it is changed in place.
+ * Nothing else may change it while this is in use.
  */
 export class HeldRows<Row extends SyncMarks = SyncMarks> {
-  /** How many rows came, went or say something else than before. How far a row has come on its way doesn't count. */
+  /** How many rows were added, removed or changed. The marks of their upload (`PROGRESS`) don't count. */
   changes = 0;
-  /** Gets each row that comes, goes or changes here, by whichever field: the next save needs no other. */
+  /** Gets each row that is added, removed or changed here, so that the next save needs to look at no others. */
   touched: Set<unknown> | undefined;
   readonly #list: Row[];
   readonly #found = new Map<string, Found<Row>>();
@@ -24,14 +24,14 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
     this.#rows = [...list];
   }
 
-  /** Keeps these rows for what comes next of their list, with the next sale at the latest. Until then others may change it. */
+  /** Keeps this index for the next use of the list. Until then others may change the list: `stillFits` finds that out. */
   putAside(): void {
     putAside.set(this.#list, new WeakRef(this as unknown as HeldRows));
   }
 
   /**
-   * The list is this one, and nobody else has changed by what its rows are found. To find out is far quicker than to index it
-   * anew. A few rows may have come at its beginning, as each sale does: they are taken over.
+   * Whether the index still fits: the list is the same, and nobody else has changed an indexed value. Checking is far quicker
+   * than indexing anew. A few new rows at the beginning, such as the latest sales, are taken over.
    */
   stillFits(list: readonly Row[]): boolean {
     this.#sought.clear();
@@ -68,7 +68,8 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
   }
 
   /**
-   * Call it before a few rows are found by these values: to index the sales of years for them would keep a phone busy for a second.
+   * Call it before a few rows are looked for by these values: indexing the sales of years for them would keep a phone busy for
+   * a second.
    */
   lookFor(field: string, values: Iterable<unknown>): void {
     if (this.#rows.length < LONG || this.#found.has(field)) return;
@@ -112,15 +113,15 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
     const altered = Object.entries(fields).filter(
       ([field, value]) => value !== undefined && !isSame(fieldOf(row, field), value),
     );
-    // That it is still so is not worth a change: all that this row's part of the book holds would be saved anew.
+    // A new `sy` alone is no change. Otherwise the whole part of the book with this row would be saved again.
     if (altered.every(([field]) => field === 'sy') && fieldOf(row, 'sy')) return;
-    // Two ways bring the same document, and one knows more of it: what was only missing is no news, nor is an amount
-    // that stands here as it was typed.
+    // A document may come in two ways, and one brings more fields. Filling in what was missing doesn't count as a change,
+    // and neither does an amount that is only written differently.
     const isNews = ([field, value]: [string, unknown]) => {
       const held = fieldOf(row, field);
       return !PROGRESS.has(field) && held !== undefined && !(typeof value === 'number' && Number(held) === value);
     };
-    // Only what was written here gets another number: the server's, and with it the server's words for the rest.
+    // Only a document that was made here gets another number, the server's. Its other changes come with that and don't count.
     const isOwn = altered.some(([field]) => field === 'no');
     if (!isOwn && altered.some(isNews)) this.changes += 1;
     for (const [field, value] of altered) {
@@ -145,7 +146,7 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
     return new Set([...this.#found.keys(), ...this.#sought.keys()]);
   }
 
-  /** False where it was so already. A phone takes as long for a large list as for many rows that come. */
+  /** Indexes the list by a field; false if it was already. For a large list, a phone takes as long as for merging many rows. */
   indexBy(field: string): boolean {
     if (this.#found.has(field)) return false;
     this.#rowsBy(field);
@@ -170,12 +171,12 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
 /** Shorter lists are indexed at once. */
 const LONG = 2_000;
 
-/** What a busy till sells between two looks at the server. */
+/** How many new rows are taken over. A busy till adds fewer between two syncs. */
 const MOST_ADDED = 100;
 
 const putAside = new WeakMap<object, WeakRef<HeldRows>>();
 
-/** The rows of a list by their fields. What was put aside for it is taken up again where it still fits. */
+/** The rows of a list by their fields. An index that was put aside is used again if it still fits. */
 export function heldRows<Row extends SyncMarks>(list: Row[]): HeldRows<Row> {
   const known = putAside.get(list)?.deref() as HeldRows<Row> | undefined;
   return known?.stillFits(list) ? known : new HeldRows(list);

@@ -5,8 +5,8 @@ const READ_AT_ONCE = 2 ** 19;
 const DECODED_AT_ONCE = 128 * 1024;
 
 /**
- * The lines of a file, up to an empty one. Fails without it: what a bad line has cut off may end like a whole file, and records
- * would be missing for good.
+ * The lines of a file, up to an empty one. Fails if that is missing: a download that was cut off may look like a whole file,
+ * and records would be missing for good.
  */
 export async function* linesOf(file: Blob): AsyncGenerator<string, undefined> {
   const decoder = new TextDecoder();
@@ -34,11 +34,11 @@ async function* piecesOf(file: Blob): AsyncGenerator<Uint8Array, void> {
   for (let at = 0; at < file.size; at += READ_AT_ONCE) {
     const piece = await next;
     next = read(at + READ_AT_ONCE);
-    // Whoever needs no more never hears of its failure.
+    // If the caller stops reading, a failure of this read must not count as unhandled.
     next.catch(() => {});
     yield new Uint8Array(piece);
   }
 }
 
-/** What a line of a long list holds, of one that the server has written in lines. */
+/** The members in one line of a JSON list that the server has written in several lines. */
 export const membersIn = (line: string): unknown[] => JSON.parse(`[${line.replace(/^,/, '')}]`);

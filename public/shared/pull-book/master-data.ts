@@ -10,8 +10,8 @@ import { mark, type PulledBook, type PulledKind, recordsIn, removeFrom, text } f
 import { onHand } from './stock.ts';
 
 /**
- * The server keeps one live record for each code. Where another device made the same one first, this device's own becomes
- * that one; an archived record has given its code away.
+ * Whether a record here with the same code is the same record, made by another device first. The server has only one live
+ * record for each code, but an archived record has given its code away.
  */
 const isTwin = ({ arch }: SyncMarks) => !arch;
 
@@ -23,7 +23,7 @@ export const MASTER_DATA = {
       // It was deleted here, and the server doesn't know yet.
       if (book.lists.acctTombs?.some(({ uid }) => uid === account.id)) return;
       makeRoom(book.rows('accounts'), text(account, 'code'), account, ({ c, n, b, sy, srv }, name) =>
-        // With a balance of its own it is never another's, whatever both are called.
+        // An unsent account with a balance is never the same account, even under the same name.
         isOtherAccount(c, !sy && !srv && Number(b) ? null : n, name),
       );
       ACCOUNT.merge(account, book);
@@ -152,12 +152,12 @@ const CATEGORY = recordsIn('categories', 'c', (category) => ({
   arch: mark(category.active === false),
 }));
 
-/** Where items stand that nobody has sorted. */
+/** The category of items without one. */
 const UNSORTED = 'General';
 
 /**
- * Items have the name of their category, and the server tells nothing of them when only that changes. Where a category is called
- * like the place of unsorted items, nobody can tell here which are its own: all stay until their next change.
+ * Items hold the name of their category, and the server doesn't send them again when only that changes. Items under `UNSORTED`
+ * stay as they are: those of a category with that name can't be told from the others.
  */
 function renameGroup(book: PulledBook, before: string | undefined, name: string | undefined): void {
   if (!before || !name || before === name || before === UNSORTED) return;
@@ -166,7 +166,7 @@ function renameGroup(book: PulledBook, before: string | undefined, name: string 
   for (const item of book.lists.items.filter(isInIt)) items.update(item, { g: name });
 }
 
-/** A first download tells the past of goods that came as they are now. */
+/** Whether the item has a later state already: a first download brings goods as they are now, and then their old changes. */
 const knowsLater = ({ asOf }: StockItem, { seq }: PulledBook) => asOf !== undefined && seq <= asOf;
 
 const PRODUCT = recordsIn('items', 'c', readProduct, {
@@ -201,7 +201,7 @@ const ACCOUNT = recordsIn(
 
 const CLASSES = Object.keys(CLS_TO_SERVER_TYPE) as AccountClass[];
 
-/** What this device gave the same code by itself moves on to the next one. The server does so too, once it has it. */
+/** Gives the next free code to another record that got the same code here. The server does so, too, once it has that record. */
 export function makeRoom<Row extends SyncMarks & { c: string; n: string }>(
   rows: HeldRows<Row>,
   code: string | undefined,
@@ -213,7 +213,7 @@ export function makeRoom<Row extends SyncMarks & { c: string; n: string }>(
   }
 }
 
-/** The server has nothing on an account that it retires; this device may still have something to send. */
+/** Archives an account that the server has retired. The server has nothing on it, but this device may have unsent entries. */
 function retire(account: Payload, book: PulledBook): void {
   const accounts = book.rows('accounts');
   const code = text(account, 'code') ?? accounts.find('uid', account.id)[0]?.c;
@@ -221,7 +221,7 @@ function retire(account: Payload, book: PulledBook): void {
   for (const one of live) accounts.update(one, { arch: 1 });
   if (!code || !book.accountInUse(code)) return;
   book.counts.skipped += 1;
-  // The server doesn't say it again: the mark has to be saved with the book.
+  // The server doesn't send this again, so the mark has to be saved with the book.
   book.count('accounts', live.length);
 }
 
@@ -239,8 +239,8 @@ function readProduct(product: Payload, book: PulledBook): Incoming<StockItem> {
 }
 
 /**
- * What the server and the device book say alike of a product, in the words of the lists. Spread it behind other fields: before
- * them it takes ten times as long.
+ * The fields of a product that the server and the device book have in common, named as in the lists. Spread it behind other
+ * fields: before them it takes ten times as long.
  */
 export const productRow = (product: Payload) => ({
   c: text(product, 'sku'),

@@ -15,10 +15,10 @@ export type Rows<Row extends SyncMarks> = Row[] | HeldRows<Row>;
 /** A row as it arrives. What is undefined was not told. */
 export type Incoming<Row> = { readonly [Field in keyof Row]?: Row[Field] | undefined };
 
-/** A row as it arrives, with every one of these fields: who adds one can't forget to read it. */
+/** A row as it arrives, with every one of these fields. A new field that isn't read doesn't compile. */
 export type Whole<Fields> = { readonly [Field in keyof Fields]-?: Fields[Field] | undefined };
 
-/** Documents name their parties as this device does; the screens look them up by that. */
+/** The fields in which a document names its party, by the code that the party has on this device. */
 const OWN_LINKS = ['cust', 'sup', 'party'] as const;
 
 const held = <Row extends SyncMarks>(rows: Rows<Row>) => (rows instanceof HeldRows ? rows : new HeldRows(rows));

@@ -25,7 +25,7 @@ export type KnownRows = Map<BookListName, HeldRows>;
 /** The shell's book while changes of the server enter it. */
 export class PulledBook {
   readonly counts = noCounts();
-  /** When: stands on every row that the server holds as it is here. Without it the row would be sent back. */
+  /** The `sy` of every row that comes from the server. Without it the row would be sent back. */
   readonly at = new Date().toISOString();
   readonly lists: ShellBook;
   /** Whether this device has something on the account that may not have been sent. */

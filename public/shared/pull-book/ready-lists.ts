@@ -13,8 +13,8 @@ import { textSharing } from './share-texts.ts';
  */
 
 /**
- * Lists in which a new device has nothing but what was entered on it a moment ago. The goods come before them, and the journal is
- * read in the device book alone.
+ * Lists in which a new device has at most a few new entries of its own. The goods have come before them, and the journal is
+ * read only from the device book.
  */
 const READY = [
   'customers',
@@ -38,8 +38,8 @@ const READY = [
 type ReadyName = (typeof READY)[number];
 
 /**
- * Changes that meet what a new device has already, such as its chart, its goods or what an earlier download brought that was cut off:
- * the few changes come themselves.
+ * Changes of records that a new device may already have, such as its chart, its goods or those of an interrupted download. They
+ * are few, and come as changes, not as rows.
  */
 const AS_CHANGES = /^((account|bank_account|category|warehouse):|\w+:DELETE$)/;
 
@@ -105,8 +105,8 @@ export function readListsState(line: string): ListsState | undefined {
 }
 
 /**
- * Gives a function that brings the other lines into the lists of a device, and tells how many records each had. `touched` gets the
- * rows that were there before and changed.
+ * Gives a function that takes the other lines, one by one, into the lists of a device, and gives the number of records in each.
+ * `touched` gets the rows that were there before and changed.
  */
 export function takeLists(
   D: ShellBook,
@@ -123,7 +123,7 @@ export function takeLists(
     Object.assign(D, { [list]: held });
     const before = taken.get(list) ?? 0;
     taken.set(list, before + rows.length);
-    // Mostly nobody has entered anything yet: then there is nothing to look for.
+    // Usually nothing has been entered yet. Then no row has to be looked for.
     if (held.length === before) {
       held.push(...rows);
       return;

@@ -1,12 +1,12 @@
-/** What the rows of a book, and the lines that were sold, have in common with others. */
+/** The fields of rows, and of sold lines, whose texts are the same in many others. */
 const OF_ROWS = ['dt', 'st', 'res', 'sy', 'party', 'cust'];
 const OF_LINES = ['c', 'n', 'revm', 'cogsm'];
 
 type Row = Record<string, unknown> & { readonly sln?: readonly Row[] };
 
 /**
- * Gives what makes rows that were read from JSON share their texts, also with those before. Else each would keep texts of its own for
- * its day, its customer and its goods: in five years four times as much as the goods themselves take up.
+ * Gives a function that makes rows from JSON share equal texts, also with earlier rows. Otherwise each would keep its own texts
+ * for its day, customer and goods: after five years, four times as much memory as the goods themselves take.
  */
 export function textSharing(): (rows: readonly object[]) => void {
   const texts = new Map<string, string>();
@@ -22,7 +22,7 @@ export function textSharing(): (rows: readonly object[]) => void {
   return (rows) => {
     for (const row of rows as readonly Row[]) {
       share(row, OF_ROWS);
-      // Where a text is looked for the first time, a browser takes five times as long. Later, one tap would wait for the ids of all years.
+      // The first lookup of a text takes a browser five times as long. Later, a tap would have to wait for the ids of all years.
       if (row.uid) row.uid = texts.get(String(row.uid)) ?? row.uid;
       for (const line of row.sln ?? []) share(line, OF_LINES);
     }

@@ -48,7 +48,7 @@ export const STOCK_CHANGES = {
     moves: linesOf(opening)
       // What this device sent itself is in its items already, also when the server's answer to it was lost.
       .filter((line) => itemOf(book, line)?.oso_doc !== opening.id)
-      // An item has one opening. That of the server takes the place of what was counted here; what comes after it is more, or less.
+      // An item has one opening stock. The server's replaces what was counted here, so only the difference is added.
       .map((line) => [line, quantityOf(line.qty) - countedHere(book, itemOf(book, line))]),
   })),
 
@@ -87,19 +87,19 @@ function stockChange(
         return;
       }
       book.count(list, put(book.rows(list), { ...row, uid: text(record, 'id'), sy: book.at }, 'no'));
-      // What was taken back before this device heard of it never counted here.
+      // A document that was void before it came here has never been counted.
       if ((isVoid && !held) || !atTill(book.lists, place)) return;
       const sign = isVoid ? -1n : 1n;
       for (const [item, qty] of byItem(book, moves)) addStock(book, item, sign * qty);
     },
-    // What was added stays until the counter reads the server's stock again.
+    // The stock that the record has added stays until the counter reads the server's stock again.
     remove: (_record, { counts }) => {
       counts.skipped += 1;
     },
   };
 }
 
-/** What was counted on this device and isn't known to be on the server. */
+/** The opening stock that was counted on this device and isn't known to be on the server. */
 const countedHere = (book: PulledBook, item: StockItem | undefined): bigint =>
   item?.oso_doc && book.rows('openingStock').find('no', item.oso_doc).length > 0 ? 0n : onHand(item?.oq);
 
@@ -127,14 +127,14 @@ export function goodsDocumentsIn<Name extends DocumentList>(
       const isCreated = book.operation.endsWith(':CREATE');
       if (document.status !== 'void') {
         if (!before || isCreated) moveGoods(document, book, sign);
-        // What was taken back before this device heard of it never counted here. Whoever took it back here, or the device
-        // book, has marked it already: then its goods are still missing.
+        // A document that was void before it came here has never been counted. One that was marked void here, or by the device
+        // book, still has to give its goods back.
       } else if (before && (before !== 'void' || !isCreated)) moveGoods(document, book, -sign);
     },
   };
 }
 
-/** What is paid for goods is their cost from then on. */
+/** Takes the price of a purchase as the cost of the goods from then on. */
 export function noteCosts(purchase: Payload, book: PulledBook): void {
   if (purchase.status === 'void' || !book.operation.endsWith(':CREATE')) return;
   for (const line of linesOf(purchase)) {
@@ -150,12 +150,12 @@ function moveGoods(document: Payload, book: PulledBook, sign: bigint): void {
     .filter((line) => itemOf(book, line)?.fed !== undefined)
     .map((line) => [line, quantityOf(line.qty)] as const);
   for (const [item, qty] of byItem(book, moves)) {
-    // Where they differ, somebody sold here or read the server's stock: this document may be in it already.
+    // If `s` and `fed` differ, somebody sold here or read the server's stock, which may already include this document.
     addStock(book, item, sign * qty, onHand(item.s) === onHand(item.fed));
   }
 }
 
-/** Adds to what there is of an item, also of one with an unsent edit: nobody edits how much is there. */
+/** Changes the stock of an item, even if it has an unsent edit: an edit never changes the stock. */
 function addStock(book: PulledBook, item: StockItem, qty: bigint, isMissing = true): void {
   if (book.seq <= (item.upto ?? 0)) return;
   const add = (held: unknown) => quantityText(onHand(held) + qty);

@@ -1,6 +1,6 @@
 /**
- * What a company in the United Kingdom declares of itself. The business says it, with a source; nobody has verified it. Days are
- * "2026-03-31", amounts texts of minor units.
+ * The details that a company in the United Kingdom declares about itself, with their sources. Nobody has verified them. Days
+ * are "2026-03-31", amounts texts of minor units.
  */
 export interface UKCompanyProfile {
   /** Null until the business enables its profile. */
@@ -93,7 +93,7 @@ export interface UKReportingPeriod {
   readonly end: string;
 }
 
-/** What shows how large the company was in an accounts period. Null is unknown, never nought. */
+/** The figures for the size of the company in an accounts period. Null means unknown, never zero. */
 export interface UKSizeEvidence {
   readonly period_id: string;
   readonly currency: string;

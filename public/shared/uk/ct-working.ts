@@ -1,8 +1,8 @@
 import type { AccountsAllocation, ReliefApplication } from './ct-data.ts';
 
 /**
- * The Corporation Tax of one period as the server has worked it out. Amounts are texts of GBP pence; what can't be worked out is
- * null, never zero.
+ * The Corporation Tax of one period as the server has worked it out. Amounts are texts of GBP pence. One that can't be worked
+ * out is null, never zero.
  */
 export interface CTWorking {
   accounting_net_profit_minor: string;
@@ -60,7 +60,7 @@ export const RATE_REGIMES = {
 } as const;
 export type RateRegime = keyof typeof RATE_REGIMES;
 
-/** What of the period lies in one financial year, which begins on 1 April and is named after that day. */
+/** The part of the period in one financial year, which begins on 1 April and is named after that day. */
 export interface CTFinancialYear {
   financial_year: number;
   days: number;
@@ -75,7 +75,7 @@ export interface CTFinancialYear {
   tax_rational_minor: RationalMinor;
 }
 
-/** What the server knows of a relief beyond what was sent. */
+/** Details of a relief that the server adds to those that were sent. */
 export interface AssessedRelief {
   /** Names one original relief: all its uses have this key, in whatever period. */
   origin_key: string;
