@@ -2,8 +2,8 @@ import type { IncomingMessage } from 'node:http';
 import { isIP } from 'node:net';
 
 /**
- * Where a request comes from. A proxy on this machine says for whom it asks, last of all that it names; whatever stands before
- * that, or comes from another machine, anybody may have written.
+ * The address that a request comes from. Behind a proxy on this machine it is the last one that the proxy names; anybody may have
+ * made up those before it, and those that come from other machines.
  */
 export function addressOf({ headers, socket }: Pick<IncomingMessage, 'headers' | 'socket'>): string {
   const caller = plainOf(socket.remoteAddress ?? '');
@@ -19,7 +19,7 @@ export function addressOf({ headers, socket }: Pick<IncomingMessage, 'headers' |
 /** An IPv4 address may come written as an IPv6 one: ::ffff:203.0.113.7. */
 const plainOf = (address: string) => address.trim().replace(/^::ffff:(?=\d+\.)/i, '');
 
-/** The network around an address: whoever has a machine there can often have all its addresses, and guess from each of them. */
+/** The larger network around an address. One person can often use all its addresses, and guess from each of them. */
 export const neighbourhoodOf = (network: string): string => network.replace(/[.:][^.:]*$/, '');
 
 /** The half of an IPv6 address that a household or shop shares. Its devices change the other half as often as they like. */

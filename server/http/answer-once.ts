@@ -7,8 +7,8 @@ const KEPT_MS = 60_000;
 const answered = new WeakMap<People, Map<string, Promise<unknown>>>();
 
 /**
- * Browsers send a request again, unasked, when the connection breaks under it. Before anybody is signed in no key tells
- * such a repeat, only its content does: it gets the answer of the first.
+ * A browser sends a request again by itself when the connection breaks. Before anybody is signed in there is no key for such a
+ * repeat, so it is known by its content, and gets the answer of the first.
  */
 export function answerOnce<T>(people: People, content: object, work: () => Promise<T>): Promise<T> {
   const answers = answered.get(people) ?? new Map<string, Promise<T>>();

@@ -53,15 +53,15 @@ export interface ReadsApart {
 
 /** How many long reads go on at once. One shop's backup must not keep the others from their reports. */
 const MOST_THREADS = 3;
-/** Whatever one business asks for at once, the others find a thread. */
+/** How many of them one business may have, so that a thread is left for the others. */
 const MOST_OF_ONE = 2;
-/** A thread that has read whole books, in bytes, gives their memory back only by ending. */
+/** A thread that has read more bytes than this is ended: it wouldn't give the memory back otherwise. */
 const WHOLE_BOOKS = 32 * 1024 * 1024;
 const CHUNK = 256 * 1024;
-/** The books of years take a few minutes. What takes longer may never end, and three such would keep everybody from their reports. */
+/** Large books take a few minutes. Whatever takes longer may never end, and three of those would block all reports. */
 const LONGEST_MS = 15 * 60_000;
 
-/** To read what somebody has typed or said takes some hundredths of this; on a busy machine, among 50,000 goods, a quarter. */
+/** To read a typed or spoken instruction takes some hundredths of this; on a busy machine with 50,000 goods, a quarter. */
 const BRIEF_MS = 4000;
 export const READS_TOO_LONG = 'This takes too long to read. Say it in fewer words, one thing at a time.';
 
@@ -81,8 +81,8 @@ interface Thread {
 }
 
 /**
- * Runs reads of what people write: whoever writes something that is read without end keeps nobody else from anything. Each has a
- * thread to itself, which is ended when it takes longer than a moment.
+ * Runs reads of what people have written. Each has a thread to itself, which is ended after `BRIEF_MS`, so that a text that takes
+ * for ever to read holds up nobody else.
  */
 export function openBriefReads(routes: readonly Route[], start?: () => Worker): ReadsApart {
   const reads = openReadsApart(routes, start, BRIEF_MS, () => new Refusal(422, 'COMMAND_UNCLEAR', READS_TOO_LONG));
@@ -102,7 +102,7 @@ export function openReadsApart(
 ): ReadsApart {
   const bytesOf = (json: Answer) => Buffer.from(json.buffer);
   if (!start) {
-    // A copy, so that what can't change threads fails here, too.
+    // A copy, so that content that can't be sent to a thread fails here, too.
     const read: ReadsApart['read'] = (asked, { answer = () => {} } = {}) =>
       readSnapshot(routes, structuredClone(asked), () => {}, answer as (question: unknown) => unknown).then(bytesOf);
     return { read, close: async () => {} };
@@ -143,7 +143,7 @@ export function openReadsApart(
     for (const { reject } of thread.waiting.values()) reject(error);
   }
 
-  // Whoever signs in first after a start would wait for a thread longer than for its answer.
+  // Started now: the first to sign in would wait longer for a thread than for the answer.
   open(start());
   const inLine = openLines(MOST_OF_ONE);
   return {
@@ -151,7 +151,7 @@ export function openReadsApart(
       inLine(asked.tenant.id, async () => {
         needAsker(isGone);
         const [freest] = [...threads].sort((one, other) => one.waiting.size - other.waiting.size);
-        // It keeps its thread for minutes, and others would wait until the next has started.
+        // A whole book takes minutes, so it gets a thread of its own, and others keep the one that is ready.
         const isLong = asked.packed !== undefined && statSync(asked.file).size > WHOLE_BOOKS;
         const isFree = (freest?.waiting.size === 0 && !isLong) || threads.size === MOST_THREADS;
         const thread = freest && isFree ? freest : open(start());
@@ -177,7 +177,7 @@ export function openReadsApart(
   };
 }
 
-/** Lets so many works of one business go on at once. Its others wait for those, and for nobody else's. */
+/** Runs at most so many works of one business at once. Further ones wait for those, but never for other businesses. */
 export function openLines(most: number) {
   const lines = new Map<string, { atWork: number; readonly waiting: (() => void)[] }>();
   return async <T>(businessId: string, work: () => Promise<T>): Promise<T> => {
@@ -238,7 +238,7 @@ function refusedFor(error: unknown): Refused {
 const refusalIn = ({ refusal: { status, code, message, details } }: Refused) =>
   new Refusal(status, code, message, details);
 
-/** Each piece that is packed takes a turn of its own, however short it is. */
+/** Joins short pieces: each one that is packed takes a turn of its own, however short it is. */
 function* inChunks(pieces: Iterable<string>): Generator<string> {
   let chunk = '';
   for (const piece of pieces) {
@@ -270,7 +270,7 @@ async function readSnapshot(
       await pipeline(inChunks(piecesOf(value)), createGzip({ level: 3 }), createWriteStream(packed, { mode: 0o600 }));
       return new Uint8Array();
     }
-    // A copy, for memory that it shares with others can't change threads.
+    // A copy: memory that is shared can't be handed to another thread.
     return new Uint8Array(Buffer.concat(Array.from(piecesOf(value), (text) => Buffer.from(text))));
   } finally {
     book.close();

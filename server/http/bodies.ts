@@ -10,9 +10,9 @@ declare module 'fastify' {
   interface FastifyRequest {
     /** Reads a piece of JSON, or throws. */
     parseJson(text: string): unknown;
-    /** What came with it is longer than a person types: what is done with it may take long, too. */
+    /** The body is longer than a person types, so the work with it may take long, too. */
     isLong: boolean;
-    /** Makes room for the next request, when the answer takes as long as somebody listens. */
+    /** Gives up this request's place before its end: some answers go on for as long as somebody listens. */
     leave(): void;
   }
 }
@@ -26,7 +26,7 @@ const SMALL_BODY = 256 * 1024;
 /** Long lists of like rows shrink to a fiftieth. What shrinks much further was made to fill the server's memory. */
 const MOST_SHRUNK = 200;
 
-/** After so long without a byte the connection has broken. Whoever sends the same again would wait until its place is free. */
+/** After so long without a byte the connection counts as broken. A second try may have to wait for its place. */
 const SILENT_MS = 30_000;
 
 /** Takes JSON, plain or compressed, as text. It is read by `withBody`. */
@@ -76,11 +76,11 @@ export function readBodies(api: FastifyInstance): void {
   });
 }
 
-/** How many requests of one session are in hand. What is written doesn't wait for what is read. */
+/** How many requests of one session are worked on at once, reads and writes apart. */
 const places = openLines(200);
 /** How many bodies of one business lie in memory, from however many sessions. */
 const [bodyPlaces, largePlaces] = [openLines(200), openLines(8)];
-/** A packed one may be as much longer. */
+/** The same limit for packed content, which may be much longer. */
 const SMALL_PACKED = 4 * 1024;
 
 /**
@@ -118,9 +118,8 @@ const takePlace = (line: typeof places, who: string, answered: Promise<void>) =>
 const [ofOne, ofAll] = [openLines(1), openLines(3)];
 
 /**
- * Reads the body of a request, then does the work. Each takes its turn in the thread that posts, which `wait` gives: what one
- * person sends in hundreds is read one by one, too. Of large bodies one of each business is read at a time, with pauses; those
- * that may be larger still wait in a line of their own.
+ * Reads the body of a request, then does the work, in the turn that `wait` gives. Large bodies are read with pauses, one of each
+ * business at a time. Those of routes with another `limit` have a line of their own.
  */
 export async function withBody<T>(
   request: FastifyRequest,

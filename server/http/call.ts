@@ -41,14 +41,14 @@ export interface Services {
   readonly readsApart: ReadsApart;
   readonly briefReads: ReadsApart;
   readonly writesApart: WritesApart;
-  /** The businesses take them in the thread that posts. */
+  /** The turns that businesses take in the thread that posts. */
   readonly turns: FairTurns;
   readonly beginDay: DailyWork;
   readonly copies: Copies;
 }
 
 const JSON_TYPE = 'application/json; charset=utf-8';
-/** How long a proved password opens the doors that ask for one. */
+/** How long a proved password counts for routes that ask for one. */
 const PROOF_HOLDS_MS = 10 * 60_000;
 
 /** Whose requests take turns with those of others: a business, or strangers of one place. */
@@ -209,7 +209,7 @@ function readerApart(
   };
 }
 
-/** Sends a file that is packed already, and unpacks it for whoever can't. A passing one is gone then. */
+/** Sends a packed file, unpacked for clients that don't take gzip. A passing file is deleted afterwards. */
 function packedReply(path: string, { headers }: FastifyRequest, { isPassing = false } = {}): Reply {
   const isPacked = takesGzip(headers['accept-encoding']);
   const file = createReadStream(path);
@@ -221,7 +221,7 @@ function packedReply(path: string, { headers }: FastifyRequest, { isPassing = fa
 /** A question for the password is no refusal: the page asks, and sends the write again. */
 const isFinal = (refusal: Refusal) => definiteRefusal(refusal) && refusal.code !== 'STEP_UP_REQUIRED';
 
-/** Whoever may not do it doesn't upload much for it either. What may be large needs the same rights whatever it holds. */
+/** Checks the rights before a large body is uploaded. Routes that take one need the same rights whatever it holds. */
 export function checkBeforeUpload(route: Route, request: FastifyRequest, { businesses }: Services): void {
   const { session } = request;
   if (route.who || !session) return;

@@ -1,10 +1,10 @@
 import { promisify } from 'node:util';
 import { gzip } from 'node:zlib';
 
-/** Beside the thread that posts. */
+/** Packs content without holding up the thread that posts. */
 export const compress: (content: string | Buffer) => Promise<Buffer> = promisify(gzip);
 
-/** Pictures, archives and what is sealed have no air in them; a line of events must not wait for its end. */
+/** Whether to pack a type. Pictures and archives hardly shrink, and a stream of events can't wait for its end. */
 export const shrinks = (type: string): boolean => /^text\/(?!event-stream)|json|xml|wasm|ttf/.test(type);
 
 export const takesGzip = (accepted: string | string[] = ''): boolean =>

@@ -6,7 +6,7 @@ const KEPT_SECONDS = 400 * 86_400;
 /** No script reads it, no other site sends it, and it goes to the API alone. */
 const KIND = 'Path=/api; HttpOnly; SameSite=Strict';
 
-/** One that came over an encrypted line goes back over no other. */
+/** A cookie that was given on an encrypted connection is never sent on another one. */
 export const sessionCookie = (token: string, isEncrypted: boolean): string =>
   `${NAME}=${token}; Max-Age=${KEPT_SECONDS}; ${KIND}${isEncrypted ? '; Secure' : ''}`;
 

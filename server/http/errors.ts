@@ -86,7 +86,7 @@ export function refusalOf(error: unknown): Refusal {
   if (error instanceof TypeError && message === 'Cannot convert object to primitive value') {
     return new Refusal(422, 'CONTENT_UNREADABLE', 'A value in this request cannot be read.');
   }
-  // The guards of the book speak in sentences.
+  // The triggers of the book state their refusal as a sentence for people.
   if (code === 'SQLITE_CONSTRAINT_TRIGGER') return new Refusal(422, 'BOOK_REFUSED', message);
   const known = code === undefined ? undefined : KNOWN[code];
   if (known) return known;

@@ -1,4 +1,4 @@
-/** Whoever holds all others up for longer than this gives them as much time again before they do it anew. */
+/** After a request that took longer than this, its business waits as long again before the next one, if others are waiting. */
 const LONG_MS = 200;
 
 export interface FairTurns {
@@ -8,9 +8,8 @@ export interface FairTurns {
 }
 
 /**
- * Lets those who ask take turns in the thread that posts: one request of each, then the next of each. However many of them one
- * business sends at once, and however long each takes, the others don't wait for more than one. What `wait` gives lasts until
- * the work pauses for the first time.
+ * Lets those who ask take turns in the thread that posts, one request of each. However much one business sends at once, the
+ * others wait for no more than one request of it. A turn from `wait` lasts until the work pauses for the first time.
  */
 export function openFairTurns(): FairTurns {
   const lines = new Map<string, (() => void)[]>();

@@ -5,10 +5,10 @@ import { StringDecoder } from 'node:string_decoder';
 const READ_AT_ONCE = 1024 * 1024;
 /** No row of a book is as long; one value of a forged file must not fill the memory. */
 const LONGEST = 32 * 1024 * 1024;
-/** What isn't a row says something about them. */
+/** The longest value that isn't a row. Such values only describe the rows. */
 const LONGEST_ASIDE = 1024 * 1024;
 
-/** Reads JSON of any length from a file, value by value. It lets nobody else in meanwhile, so it belongs in a thread of its own. */
+/** Reads JSON of any length from a file, value by value. That blocks its thread, so it belongs in one of its own. */
 export class JsonFile {
   readonly #file: number;
   readonly #size: number;
@@ -41,7 +41,7 @@ export class JsonFile {
     }
   }
 
-  /** The names in a record. Whoever takes one reads its value before the next. */
+  /** The names in a record. The value of each has to be read before the next name. */
   *members(): Generator<string> {
     for (const _ of this.#parts('{', '}')) {
       const name = this.value();

@@ -13,11 +13,11 @@ const MEMBERS_AT_ONCE = 500;
 interface Open {
   readonly isList: boolean;
   readonly start: number;
-  /** Where that begins which isn't read yet. */
+  /** Where the part begins that isn't read yet. */
   from: number;
   /** Where the present member begins. */
   member: number;
-  /** What has been read of it; nothing as long as it may be read as a part of what it stands in. */
+  /** What has been read of it; undefined as long as it may be read in one piece with what is around it. */
   value?: unknown[] | Record<string, unknown>;
   /** The member that was read last stands alone: nothing may follow it but a comma or the end. */
   isSettled?: boolean;
@@ -46,7 +46,7 @@ export async function readJson(
     if (!one.isSettled) add(one, parse(one.isList ? `[${part}]` : `{${part}}`) as object);
     one.isSettled = false;
   };
-  /** From now on it is read by itself, and so is everything around it. */
+  /** Reads a list or record by itself from now on, and everything around it, too. */
   const setApart = (depth: number): void => {
     const one = open[depth];
     if (!one || one.value) return;
@@ -104,7 +104,7 @@ export async function readJson(
   return parse(text);
 }
 
-/** A value that the database has written as JSON already, in bytes: of a large one, text takes longer to get than to write. */
+/** A value that the database has written as JSON. It comes as bytes, because SQLite takes long to hand over a large text. */
 export class WrittenJson {
   readonly text: string;
 
@@ -113,7 +113,7 @@ export class WrittenJson {
   }
 }
 
-/** JSON that is longer than a text can be, and than memory should hold. */
+/** JSON in pieces, because it may be longer than a string can be. */
 export class LongJson {
   readonly pieces: Iterable<string>;
 

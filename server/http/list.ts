@@ -44,7 +44,7 @@ export function listOf<Told, Filters extends Record<string, Filter> = Record<nev
     return isNamed ? [`${all} AND r.tenant_id = ?`, tenant.id] : [all];
   }
 
-  /** What SQLite finds by itself, which folds the letters of English only, and what is found among the others. */
+  /** SQLite ignores the case of English letters only, so texts with other letters are searched here. */
   function textCondition(call: ListCall, q: string): Condition {
     const wanted = normalizeSearch(q);
     const [all, ...business] = source(call);
@@ -166,7 +166,7 @@ export interface Terms<Filters> {
   readonly where?: string;
   /** What `q` is looked for in. */
   readonly search?: readonly string[];
-  /** Who types or scans a whole one of these finds its record, and finds it first. */
+  /** Columns with codes. If a whole code was typed or scanned, its record comes first. */
   readonly codes?: readonly string[];
   /** The record's day. A list that has one begins with the latest and, unless told otherwise, ends after a thousand. */
   readonly day?: string;
@@ -180,8 +180,8 @@ export interface Terms<Filters> {
 }
 
 /**
- * `bind` turns what was read into what the column holds, such as an amount into minor units. Without SQL it only matters to
- * what is told. A condition that goes by other filters, too, is a function.
+ * `bind` turns the value into what the column holds, such as an amount into minor units. Without `sql`, the filter matters only
+ * to what is told of a record. As a function, `sql` can use other filters, too.
  */
 export type Filter = readonly [
   reader: Reader<string | number>,
@@ -216,7 +216,7 @@ export type Condition = readonly [sql: string, ...values: SqlValue[]];
 
 const size = digits({ min: 1, max: 5000 });
 const LATEST = 1000;
-/** How many records are told at once without a thought for the tills. */
+/** Up to so many records are read in the thread that posts. Longer lists would hold up the tills. */
 export const FEW = 100;
 /** For a list with a day that is wanted whole. */
 export const ALL = -1;

@@ -8,7 +8,7 @@ interface Size {
 
 const isShort = ({ limit = Number.POSITIVE_INFINITY, pageSize = limit }: Size): boolean => pageSize <= FEW;
 
-/** A list of which a few records are told at once; all those of a large shop are read beside the tills. */
+/** A list whose short pages are read at once. Longer ones are read in another thread, so that they don't hold up the tills. */
 export const longList = <Query extends Size>(
   path: string,
   query: Reader<Query>,

@@ -30,9 +30,11 @@ import type { Upload } from './uploads.ts';
  *
  * Each of these is written once: lists in `http/list.ts`, records that several people change and requests that come again in
  * `ledger/versions.ts`, corrections that wait for a manager in `business/approvals.ts`, what is billed as a sale in
- * `ledger/sales/billing.ts`. The pages refuse an answer that doesn't repeat what was sent, and a whole list for one bad row:
- * `tests/server/proved.ts` and `readable-answers.test.ts` let their own code judge the answers. What tells a record is typed
- * `ReadAs<…>`, by which a name that a page reads can't be forgotten (`public/services/answers/answer-reading.ts`).
+ * `ledger/sales/billing.ts`.
+ *
+ * The pages refuse an answer that doesn't repeat what was sent, and a whole list for one bad row. `tests/server/proved.ts` and
+ * `readable-answers.test.ts` check that with the pages' own code. A function that answers with a record returns `ReadAs<…>`
+ * (`public/services/answers/answer-reading.ts`), so that no name that a page reads is forgotten.
  */
 export const defineRoutes = (...routes: Route[]): readonly Route[] => routes;
 
@@ -74,8 +76,8 @@ export interface RouteOptions {
    */
   isLong?: true;
   /**
-   * A read like `apart` of what somebody typed or said. It is ended after a moment, for no pattern is proof against everything that
-   * people write.
+   * A read like `apart` of what somebody typed or said. It is ended after some seconds, because people may write what takes a
+   * pattern for ever.
    */
   isBrief?: true;
   /** Answers what a brief read asks by `call.ask`, in the thread that posts. */
@@ -118,7 +120,7 @@ export interface Call extends PersonCall {
   readonly today: string;
   /** What the person should know about a write that was accepted all the same. The answer carries it. */
   readonly warnings: ServerWarning[];
-  /** A device has done it already: nobody can be asked to do otherwise. */
+  /** A device has done this already and only reports it, so nobody can be asked to do it otherwise. */
   readonly isPushed?: true;
   /** How many milliseconds the clock of the device that pushes is behind; less than 0 where it is ahead. */
   readonly clockBehind?: number;

@@ -24,7 +24,7 @@ export function registerServiceReads(api: FastifyInstance, routes: readonly Rout
     const key = /^Bearer (\S+)$/i.exec(request.headers.authorization ?? '')?.[1];
     const holder = key && services.people.serviceKeys.find(key, now);
     if (!holder) refuse(401, 'SERVICE_KEY_INVALID', 'Send a service key that is neither expired nor revoked.');
-    // Switching the integrations off ends the reading at once, whoever is at the keys.
+    // With the integrations switched off no key reads anything, not even an owner's.
     checkPolicy(services.businesses.openBusiness(holder.session.tenantId), 'owner', ['data.integrations.view']);
     return holder;
   };

@@ -50,7 +50,7 @@ export function bindAnswer(book: SqliteLike, submission: Submission, accepted: A
   ]);
 }
 
-/** Gives repeats another answer than the one that `said` so: what was held back then is decided now. */
+/** Gives repeats a new answer, once a write that was held back is decided. `said` is a part of the old answer. */
 export function answerAnew(
   book: SqliteLike,
   { personId, path, said }: Pick<Submission, 'personId' | 'path'> & { readonly said: string },
@@ -68,7 +68,7 @@ export const refusedWith = ({ status, message, code, details }: Refusal): Answer
   answer: JSON.stringify({ error: message, code, phrase: details.phrase }),
 });
 
-/** A person can wait for the outcome of a few writes at a time. */
+/** Enough for each person, who waits for the outcome of a few writes at a time. */
 const REFUSALS_KEPT = 100;
 
 /**

@@ -8,7 +8,7 @@ export interface Support {
   readonly whatsapp?: string;
 }
 
-/** Reads the operator's settings. What can't be an address or a number is refused by name: people would write into the void. */
+/** Reads the operator's settings. One that can't be an address or a number stops the start: messages would reach nobody. */
 export function readSupport(settings: Readonly<Record<string, string | undefined>>): Support {
   const { ZARLEN_SUPPORT_EMAIL: supportEmail, ZARLEN_SUPPORT_WHATSAPP: whatsapp } = settings;
   if (supportEmail && !/^[^\s@?&,;<>"]+@[^\s@?&,;<>"]+$/.test(supportEmail)) {

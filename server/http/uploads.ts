@@ -15,14 +15,14 @@ export interface Upload {
   drop(): void;
 }
 
-/** Work on an upload takes as much room again, several times; and the other shops go on writing. */
+/** So many times the size of all uploads has to be free on the disk, for the work on them and for the other shops. */
 const ROOM_LEFT = 6;
-/** How many one business may send at once. The oldest makes room for a further one: its line may have broken unheard. */
+/** How many one business may send at once. One more ends the oldest, whose connection may have broken unnoticed. */
 const MOST_OF_ONE = 3;
 
 /** Takes content that is longer than a text can be, or than memory should hold. */
 export function readUploads(api: FastifyInstance, newFile: () => string): void {
-  /** How many bytes lie there of all that is being sent or worked on. */
+  /** The bytes of all uploads that are being sent or worked on. */
   let held = 0;
   const sending = new Map<string, Set<AbortController>>();
 

@@ -24,7 +24,7 @@ export function writeBook(
   const call = {
     ...write,
     ...{ submission, role, params, query, body },
-    /** Few ask for them. */
+    /** Opened only when it is used, which is rare. */
     get people() {
       folder ??= openBeside(dataDir);
       return createPeople(folder.people, folder.secrets);
@@ -41,7 +41,7 @@ export function writeBook(
     return answer ?? replyOf(value);
   } finally {
     folder?.people.close();
-    // What was written goes from the log into the book here, and not with somebody's next sale; but no backup that reads the book is waited for.
+    // Brings the write from the log into the book now, not with somebody's next sale. Doesn't wait for a backup that reads it.
     book.exec('PRAGMA busy_timeout = 0');
     book.close();
   }

@@ -23,10 +23,7 @@ const MOST = 3;
 /** To clear the books of years takes a minute on a busy machine. */
 const LONGEST_MS = 10 * 60_000;
 
-/**
- * Each is one transaction, as here. Only the business's own requests wait for it, and not before it has a thread: others may
- * keep those for long.
- */
+/** Runs each of them in one transaction. The other requests of the business wait for it, but only once it has a thread. */
 export function openWritesApart(
   routes: readonly Route[],
   { dataDir, businesses, turns }: Terms,

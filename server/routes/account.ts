@@ -11,7 +11,7 @@ import type { SecondProof } from '../store/second-step.ts';
 const password = text(1000);
 const code = text(100);
 
-/** Rights and books have nothing to do with these; the answers may hold secrets and are kept nowhere. */
+/** These need no right and no transaction of the book. The answers may hold secrets, so none is kept for repeats. */
 const own = { who: 'session', ownWrites: true } as const;
 
 const fold = optional(oneOf('open', 'closed'));
@@ -24,7 +24,7 @@ const choices = record({
 });
 
 export default defineRoutes(
-  /** Takes what the person has changed on one device, and says how they like it on all of them. */
+  /** Keeps the choices that the person has made on one device, and answers with those for all devices. */
   post('/auth/choices', { ...own, body: choices }, ({ people, session, body }) => {
     people.choices.keep(session.personId, { ...body });
     return { choices: people.choices.of(session.personId) };

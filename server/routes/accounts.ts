@@ -97,7 +97,7 @@ export default defineRoutes(
     moveAccount(call, before, { code: code.trim(), type });
     if (!active && before.active === 1) needUnused(call, before);
     if (parent_id) checkParent(call, parent_id, type, call.params.id);
-    // Older pages don't know it.
+    // Older pages don't send it.
     const { sub_classification = before.sub_classification as string | null } = call.body;
     const fields = {
       code: code.trim(),
@@ -126,7 +126,7 @@ export default defineRoutes(
 
 const ROLES = new Map(DEFAULT_CHART.map(({ code, role }) => [code, role]));
 
-/** The screens read some of it under either name. */
+/** Some values have two names, because the screens differ in what they read. */
 const tellAccount = (account: SqlRow) => ({
   id: account.id,
   code: account.code,

@@ -21,7 +21,7 @@ import sales from './sales.ts';
 import stockAdjustments from './stock-adjustments.ts';
 import stockTransfers from './stock-transfers.ts';
 
-/** Where the forms send what instructions lead to. */
+/** The routes to which the forms of instructions post. */
 const POSTING = [
   appointments,
   cashbook,

@@ -25,7 +25,7 @@ const code = text(100);
 /** An empty choice of a form is none. */
 const blank = <T>(reader: (value: unknown) => T) => optional((value) => (value === '' ? undefined : reader(value)));
 
-/** The business knows one owner's name, and nobody else is shown under it. */
+/** Whether this person is the only owner. The business keeps one owner's name, and nobody else may be shown under it. */
 const isOnlyOwner = ({ staff }: People, { tenantId, personId }: Session): boolean =>
   staff.list(tenantId).every(({ role, ...member }) => (role === 'owner') === (member.personId === personId));
 
@@ -51,7 +51,7 @@ export default defineRoutes(
       const guess = people.tries.begin('login', account, headers.address, now);
       const person = await people.prove({ email: body.email }, body.password, askerOf(call, account, guess));
       if (!person) {
-        // Once the answer is out: it takes no longer for an address that has an account.
+        // Noted after the answer is sent, so that it takes no longer for an address that has an account.
         setImmediate(() => noteRefused(call, people.find(body)));
         refuse(401, 'LOGIN_REFUSED', 'That email and password were not accepted.');
       }
@@ -94,7 +94,7 @@ export default defineRoutes(
             refuse(401, 'RECOVERY_REFUSED', 'That email and recovery code were not accepted.');
           }
           people.changePassword(person.id, hash);
-          // Whoever else knew the old password is out.
+          // Signs out everybody who knew the old password.
           people.sessions.endAll(person.id);
           return signIn(call, person, { recovery_codes_remaining: people.secondStep.recoveryCodesLeft(person.id) });
         });
@@ -170,7 +170,7 @@ async function signUp(call: OpenCall & { readonly body: ReturnType<typeof newBus
   });
 }
 
-/** One damaged book keeps nobody from the other shops; its place in the list says what is wrong. */
+/** The name of a shop. For a damaged book it is what is wrong, so that the list still shows the other shops. */
 function shopName(businesses: Businesses, tenantId: string): string {
   try {
     return businesses.openBusiness(tenantId).name;

@@ -97,7 +97,7 @@ export default defineRoutes(
   ),
 );
 
-/** Text of an older export is hardly ever sound UTF-8, but a newer one is often taken for it. */
+/** Tries UTF-8 even if another encoding was chosen: older exports are hardly ever valid UTF-8, newer ones often taken for old. */
 function textOf(bytes: Uint8Array, encoding = 'utf-8'): string {
   // Spreadsheets save Urdu as "Unicode text", which begins with this mark.
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes);

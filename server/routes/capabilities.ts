@@ -60,7 +60,7 @@ export default defineRoutes(
   }),
 );
 
-/** What the owner has taken from administrators, none of them gives back to themselves. */
+/** Refuses administrators who would give themselves back a right that the owner has taken from them. */
 function needOwner({ role, body }: Call & { readonly body: CapabilityPolicy }, present: CapabilityPolicy): void {
   const [kept, taken] = [body, present].map(({ role_denied }) => role_denied[role] ?? []);
   if (role === 'owner' || taken?.every((key) => kept?.includes(key) || !CATALOGUE_KEYS.includes(key))) return;

@@ -80,7 +80,7 @@ export default defineRoutes(
     const { id: askedId, reason: memo, expected_reversal_date: expected } = call.body;
     needReversalDay(reversalDayOf(call, entryId, String(movement.entry_date)), expected);
     const reversal = reverseJournalEntry(call, entryId, { id: askedId, memo });
-    // Whoever asks under another id has to hear that nothing of theirs was posted.
+    // The page asked for a reversal with its own id, and has to know that none was posted.
     if (askedId && reversal.id !== askedId) {
       refuse(409, 'ALREADY_REVERSED', 'This movement was taken back before. Nothing was posted again.');
     }
@@ -96,7 +96,7 @@ export default defineRoutes(
   }),
 );
 
-/** What a movement says of itself where nobody wrote anything. */
+/** The memo of a movement for which nobody wrote one. */
 const NOTES = {
   deposit: 'Cash deposited to bank',
   withdrawal: 'Cash withdrawn from bank',

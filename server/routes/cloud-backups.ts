@@ -13,7 +13,7 @@ import { type Call, type DailyWork, defineRoutes, get, post, Reply } from '../ht
  * times as large; those of earlier releases lie in it.
  */
 
-/** The older ones make room, each for its own kind: a week of days isn't lost to seven taps. */
+/** How many are kept of each origin. Counted apart, so that seven manual ones don't push out a week of automatic ones. */
 const KEPT = 7;
 /** How many bytes at the beginning of a packed backup say what it is. */
 const HEAD = 16 * 1024;
@@ -113,7 +113,7 @@ function keep({ book, tenant, businesses }: Keeper, file: string, now: Date, ori
   return { id, created_at, row_count, older: older.map((one) => String(one.id)) };
 }
 
-/** Once the list without them is saved. */
+/** Deletes the files of older backups. To be called once the list without them is saved. */
 function dropOlder({ tenant, businesses }: Keeper, { older }: ReturnType<typeof keep>): void {
   for (const id of older) rmSync(businesses.backupOf(tenant.id, id), { force: true });
 }

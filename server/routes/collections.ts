@@ -11,7 +11,7 @@ import { SALES } from '../ledger/sales/sales.ts';
 const query = record({ page: optional(digits({ min: 1, max: 1_000_000 })) });
 const pageSize = 25;
 
-/** A large shop's list is long, and the first page of the day only counts who is in it. */
+/** The list of a large shop is long, so it is read apart. The first page of the day asks for the sums alone. */
 const mayBeSums = { apart: true, query: record({ only: optional(oneOf('sums')) }) } as const;
 
 const withMore = <Page extends { readonly page: number; readonly total: number }>(page: Page) => ({

@@ -18,7 +18,7 @@ const request = {
   body: (content: unknown) => content,
 };
 
-/** The names of which an answer has one to say which record was made. */
+/** An answer names the record that was made by one of these. */
 const RECORD_IDS = ['id', 'entry_id', 'entryId', 'invoiceId', 'billId', 'approval_id'];
 
 /**

@@ -83,7 +83,7 @@ export default defineRoutes(
   }),
 
   post('/consolidation/groups/:id/preview', { who: 'session', ownWrites: true, body: record(terms) }, (call) => {
-    // Nothing is written, so it takes no more than the reports themselves.
+    // Nothing is written, so the right to read the groups is enough.
     checkAccess(call.tenant, call.role, 'GET', '/consolidation/groups', undefined);
     return consolidate(call, readGroup(call, call.params.id), call.body);
   }),

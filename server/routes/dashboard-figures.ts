@@ -25,7 +25,7 @@ const breakdown = record({
 const briefing = record({
   lang: optional(oneOf(...BRIEFING_LANGUAGES)),
   date: optional(day),
-  /** Sent by whoever wants to know it as it is now; it always is. */
+  /** Sent by pages that want fresh figures. They are always fresh. */
   refresh: optional(oneOf('1')),
 });
 const controls = record({ days: digits({ min: 1, max: 31 }), threshold: amount });

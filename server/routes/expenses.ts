@@ -75,7 +75,7 @@ export default defineRoutes(
       const { reversalIds, replayed } = voidDocument(call, 'expense', expenseId, {
         reversalId: askedId,
         memo,
-        // The right expense is entered next.
+        // Even if a reconciliation has locked the account: the right expense is entered next.
         despite: 'lock',
       });
       if (!replayed) recordChange(call, { entity: 'expense', id: expenseId, action: 'reverse' });

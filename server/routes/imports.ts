@@ -61,7 +61,7 @@ export default defineRoutes(
       body: record({ import_id: optional(text(100)), products: list(row, { max: MOST_ROWS }) }),
     },
     (call) => {
-      // Its path is that of the goods.
+      // The path alone asks only for the rights to products.
       checkPolicy(call.tenant, call.role, ['data.import.import']);
       return once(call, '/products/bulk-import', call.body.import_id, call.body.products, () => {
         const { counts, results } = takeRows(call, importGoods, call.body.products, '/products');
@@ -96,7 +96,7 @@ interface RowResult {
   /** The message with its values apart, for its translation. */
   phrase?: unknown;
   code?: string;
-  /** Left out until the person has said whether it is a further one. */
+  /** Left out, because the book may have the same already. The person says whether it is a further one. */
   alike?: true;
 }
 

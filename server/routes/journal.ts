@@ -71,7 +71,7 @@ export default defineRoutes(
       refuse(409, 'NOT_MANUAL', 'Only an entry that was written by hand is corrected here.');
     }
     const reversal = reverseEntry(call, call.params.id, original, {
-      // What can't go on the original's day goes with the replacement: no month has one without the other.
+      // If the reversal can't have the day of the original, it gets that of the replacement: no month has one without the other.
       date: reversedOn > originalDay && date >= originalDay ? date : reversedOn,
       memo: reason,
       despite: 'statement',

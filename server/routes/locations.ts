@@ -48,7 +48,7 @@ export default defineRoutes(
   }),
 );
 
-/** The names of a place, which no other one has. */
+/** The name and code of a place. Refused if another place has one of them. */
 function freeNames(call: ReadCall, { name, code }: ReturnType<typeof named>, own?: string) {
   const isSame = (one: unknown, other: string) => normalizeSearch(String(one)) === normalizeSearch(other);
   const others = placesOf(call).filter(({ id }) => id !== own);
@@ -80,7 +80,7 @@ function listHoldings(call: ReadCall, wanted: string) {
     .sort((one, other) => one.name.localeCompare(other.name));
 }
 
-/** The places for the forms, which ask for one also where nobody is to see the stock. */
+/** The places for the forms. People who may not see the stock get them without its figures. */
 function tellPlaces(call: ReadCall) {
   const showsStock = mayDo(call, 'inventory.visibility.view');
   return listPlaces(call).map(({ units, value, value_minor, ...place }) =>

@@ -28,7 +28,7 @@ const STOCK = '1200';
 const WRITE_JOURNAL = ['accounting.journals.create', 'accounting.journals.post'];
 
 const line = record({
-  /** Screens name the account, imports its code, and with it the account that the device means by it. */
+  /** Screens send the id of the account, imports its code, and with it the id that the device has for it. */
   account_id: optional(id),
   account_code: optional(text(20)),
   party_id: optional(id),
@@ -66,7 +66,7 @@ export default defineRoutes(
     const posted = lines.map((terms) => {
       const account = accountOf(call, terms);
       const { type } = liveAccount(call, account);
-      // Whoever may enter openings, but no journal entries, would write sales and costs by this door.
+      // Otherwise somebody who may enter openings, but no journal entries, could post income and costs here.
       if (type === 'Income' || type === 'Expense') checkPolicy(call.tenant, call.role, WRITE_JOURNAL);
       needParty(call, account, terms.party_id);
       const debit = priceOf(call, terms.debit ?? '0');
@@ -167,8 +167,8 @@ const accountOf = (call: Call, { account_id: id, account_code: code }: Line): st
   id && code === undefined ? id : accountNamed(call, { id, code: code ?? '' });
 
 /**
- * A list comes again once its mistakes are mended, and most of it is posted by then. Names the places of those lines, so that
- * the rest can be posted without them. An instruction may have been prepared before the same was posted, too.
+ * Refuses lines that are posted already and names their places, so that a corrected list can be sent again without them. An
+ * instruction may also have been prepared before the same was posted.
  */
 function refuseRepeated(call: Call, lines: readonly Line[]): void {
   const isInstructed = Boolean(call.headers.commandReviewId);

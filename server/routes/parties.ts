@@ -111,7 +111,7 @@ const familyOf = (kind: 'customers' | 'suppliers', type: PartyType) => [
     if (opening_balance !== undefined) {
       const wanted = minorOf(call, opening_balance);
       changeOpening(call, partyId, type, wanted);
-      // A limit that only held the old debt goes on holding it.
+      // A credit limit that was only as high as the old opening balance follows the new one.
       const isHolding = type === 'customer' && before.credit_limit === before.opening_balance;
       if (isHolding && (limit === undefined || credit_limit === before.credit_limit)) limit = firstLimit(wanted);
     }

@@ -39,7 +39,7 @@ import { askedBefore, needLatest } from '../ledger/versions.ts';
 
 /** The goods that a business buys and sells. */
 
-/** Older screens have words of their own, and a till asks for the stock alone. */
+/** Older screens use other names for the filters, and a till asks for the stock alone. */
 const more = record({
   search: optional(text(200)),
   all: optional(oneOf('0', '1')),
@@ -188,7 +188,7 @@ export default defineRoutes(
     return readProduct(call, copy);
   }),
 
-  /** Whoever corrects the stock of one item may do so as on the page for adjustments, and nowhere else. */
+  /** Corrects the stock of one item. That takes the same right as the page for stock adjustments. */
   post(
     '/products/:id/adjust',
     { body: record({ id, delta: quantity, note: text(500, { min: 1 }), date: day }) },

@@ -25,7 +25,7 @@ import { askedBefore } from '../ledger/versions.ts';
 
 /** Forms send the other kind's id empty. */
 const emptyId: Reader<string | undefined> = (value) => (value === '' ? undefined : optional(id)(value));
-/** What work that is priced for each job usually costs, nobody knows. */
+/** Empty for work that is priced for each job. */
 const usualCost = emptyOr(amount);
 
 const order = record({

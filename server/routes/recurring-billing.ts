@@ -25,7 +25,7 @@ import { priceDraft, type TradeDraft, type TradeKind } from '../ledger/trade-doc
 
 export const migrations = [recurringBilling, recurringSince];
 
-/** A text that another reader finds right, as it was written. */
+/** Checks a text with another reader, but keeps it as it was written. */
 const written = (check: (value: unknown) => unknown) => (value: unknown) => {
   check(value);
   return String(value);

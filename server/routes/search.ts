@@ -39,7 +39,7 @@ const ownDocument = (kind: string): Omit<Source, 'path'> => ({
   secondary: nameOf('party_id'),
 });
 
-/** The number on the customer's paper stands alone, as in lists: its word would be English everywhere. */
+/** Of notes like "Receipt A-12" only the number is shown, because the word would be English in every language. */
 const SALE_NOTES = `iif(notes GLOB 'Receipt [A-Z]*-[0-9]*' AND notes NOT GLOB '* * *', substr(notes, 9), substr(notes, 1, 80))`;
 
 /** The kinds of records in the order in which they are shown. */
@@ -89,7 +89,7 @@ const SOURCES: Readonly<Record<string, Source>> = {
     where: "state = 'final' AND source_type NOT IN ('sale', 'sale_cogs', 'purchase')",
     label: "COALESCE(NULLIF(trim(reference), ''), NULLIF(trim(memo), ''), entry_date)",
     secondary: 'memo',
-    // Each item that a shop begins with has an entry of its own.
+    // The opening stock of each item has an entry of its own. Only its goods tell these apart.
     detail: openedGoods,
   },
   production_orders: {

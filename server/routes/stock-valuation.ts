@@ -6,7 +6,7 @@ import { readStockHistory } from '../ledger/stock/stock-history.ts';
 import { countMovements } from '../ledger/stock/stock-layers.ts';
 import { readStockValuation } from '../ledger/stock/stock-valuation.ts';
 
-/** Who only wants the totals doesn't wait for a long list, and the shell has it as it reads it soonest. */
+/** `none` gives the totals alone, `lines` the items line by line, which the page reads soonest. */
 const query = record({ items: optional(oneOf('none', 'lines')) });
 const history = record({
   as_of: day,

@@ -200,7 +200,7 @@ export default defineRoutes(
   })),
 
   get('/sync/status', { who: 'session' }, (call) => ({
-    // Each of these is told apart by a version, and the first is the one there is.
+    // The version of each that this server takes. So far there is only the first.
     financial_intents: { sale_amounts_v2: 1, bank_sale: 1, sale_receipts: 1, service_sale: 1, sale_headers: 1 },
     data_epoch: dataEpoch(call),
     server_seq: headOf(call),
@@ -296,7 +296,7 @@ function resolve(call: Call, id: string, chosen: 'accepted' | 'ignored' | 'retry
   const again = isDropped ? undefined : refusedOperation(call, id);
   const result = again && applyOperation(call, chosen === 'today' ? datedToday(call, again) : again);
   if (result?.reason) refuse(409, 'STILL_REFUSED', result.reason);
-  // Somebody else was faster. Whoever isn't told would enter it again, or count on it.
+  // Somebody else settled it the other way. Without this refusal the person would enter it again, or count on it.
   if (isDropped === isTaken(call, id)) refuse(409, 'SETTLED_OTHERWISE', isDropped ? POSTED : DROPPED);
   return readConflict(call, id);
 }

@@ -118,7 +118,7 @@ export default defineRoutes(
     const { tax_code, rate_percent, rate_ppm, mode = 'exclusive', valid_from, valid_to } = call.body;
     const ppm = rate_ppm ?? rate_percent ?? refuse(422, 'INVALID_FIELD', 'Enter the rate.', { field: 'rate_percent' });
     const terms = { code: tax_code, ppm, mode, from: valid_from, to: valid_to };
-    // Somebody asks again whose answer got lost, or for what holds anyway.
+    // The answer to an earlier request was lost, or the rate holds already.
     const known = sameTaxRate(call, terms);
     if (known) return { ...known, replayed: true };
     const rateId = addTaxRate(call, terms);

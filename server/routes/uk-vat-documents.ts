@@ -7,10 +7,7 @@ import { postVatSale, vatSaleBody } from '../ledger/uk/vat-sales.ts';
 
 /** Documents of a business in the United Kingdom that are posted together with their VAT evidence. Nothing is filed from here. */
 
-/**
- * Asks for the right to the same document elsewhere: this is no way round what a role is kept from, or the business doesn't
- * use.
- */
+/** Needs the same right and module as posting the document elsewhere, so that this is no way round them. */
 function needRight(call: Call, path: string, body: object = {}): void {
   needUK(call);
   checkAccess(call.tenant, call.role, 'POST', path, body);

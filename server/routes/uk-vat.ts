@@ -109,7 +109,7 @@ function recordSource(call: Call, entryId: string, request: ReturnType<typeof ev
   });
 }
 
-/** What the evidence is checked by. These are never changed by reading them. */
+/** The checked members that replace those of the request. */
 const pick = ({ tax_point, territory, supply_nature, status }: ReturnType<typeof supply>) => ({
   tax_point,
   territory,

@@ -94,7 +94,7 @@ export default defineRoutes(
   }),
 );
 
-/** Refuses a role that only owners give: one that keeps the whole book on a device. */
+/** Only owners may give a role that keeps the whole book on a device. */
 function needGrant(call: Call, wanted: string): void {
   if (call.role === 'owner' || !fullBookAllowed(wanted)) return;
   refuse(

@@ -62,7 +62,7 @@ export default defineRoutes(
   }),
 );
 
-/** The name is looked up again for each message. */
+/** Refuses a host that isn't public. Its name is looked up again for each message. */
 async function needPublicHost(host: string): Promise<void> {
   const found = await lookup(host.replace(/^\[|\]$/g, ''), { all: true }).catch(() => []);
   if (found.length === 0) refuse(422, 'WEBHOOK_HOST_UNKNOWN', ["{host} can't be found.", { host }]);
@@ -76,7 +76,7 @@ function note(call: Call, webhook: Pick<Webhook, 'id' | 'url'>, action: 'create'
   recordChange(call, { entity: 'webhook', id: webhook.id, action, reference, after: { ...after } });
 }
 
-/** What stands behind the question mark may be a secret, which is told neither people nor their software. */
+/** The address without its query, which may hold a secret. */
 function openAddress(url: string): string {
   const { origin, pathname } = new URL(url);
   return origin + pathname;
