@@ -287,7 +287,7 @@ const PROFILE_COLUMNS: Readonly<Record<keyof BusinessProfile, string>> = {
 };
 
 function refuseBook(state: string): never {
-  const sentence = "The book of this business {state} on the server. Put the server's data folder back from a copy.";
+  const sentence = 'The book of this business {state} on the server. Put its files back from a copy.';
   refuse(503, 'BOOK_MISSING', [sentence, { state: [state] }]);
 }
 

@@ -93,7 +93,9 @@ export function createRenewals({ fileOf, steps, lastBook, renewApart }: RenewalT
     } catch {
       // On a full disk it is found out anew after the next start.
     }
-    console.error(`The book ${fileOf(tenantId)} is damaged and stays closed. Put it back from a copy.`);
+    console.error(
+      `The book ${fileOf(tenantId)} is damaged and stays closed. Delete its files, the -wal one too, and put those of a copy there.`,
+    );
   }
 
   return {
@@ -126,7 +128,7 @@ export function refuseForNow(sentence: string, done: number): never {
 
 function refuseDamaged(name: string): never {
   refuse(503, 'BOOK_DAMAGED', [
-    'The book of "{name}" is damaged on the server and was set aside. Put the server\'s data folder back from a copy.',
+    'The book of "{name}" is damaged on the server and was set aside. Put its files back from a copy.',
     { name },
   ]);
 }
