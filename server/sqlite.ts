@@ -1,12 +1,21 @@
 import { rmSync, truncateSync } from 'node:fs';
 import Database from 'libsql';
 import type { SqliteLike, SqlRow, SqlValue } from '../packages/database/sqlite-like.ts';
+import { Refusal } from './http/refusal.ts';
 
 const STATEMENTS_KEPT = 500;
 /** How many kilobytes of a book stay in memory: the parts of a large one that every posting touches. */
 const CACHE = 32_000;
 /** How long a write waits for one of another thread. */
 export const BUSY_MS = 5000;
+
+export const THREAD_ENDED = 'THREAD_ENDED';
+let isEnded: Int32Array = new Int32Array(1);
+
+/** Refuses every further statement of this thread once another one has set the sign to 1: what was begun is taken back. */
+export function endStatementsOn(sign: Int32Array): void {
+  isEnded = sign;
+}
 
 const LASTING = 'PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL;';
 /** For a file that nobody needs after a sudden end, so that it doesn't wait for the disk. */
@@ -47,6 +56,7 @@ export function openSqlite(path: string, enter?: () => void, safety = LASTING): 
   let depth = 0;
 
   const prepared = (sql: string) => {
+    if (Atomics.load(isEnded, 0) === 1) throw new Refusal(503, THREAD_ENDED, '');
     enter?.();
     const known = statements.get(sql);
     if (known) return known;

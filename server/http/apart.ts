@@ -1,8 +1,9 @@
 import { createWriteStream, statSync } from 'node:fs';
 import { pipeline } from 'node:stream/promises';
+import { setTimeout as pause } from 'node:timers/promises';
 import { MessageChannel, type MessagePort, parentPort, receiveMessageOnPort, type Worker } from 'node:worker_threads';
 import { createGzip } from 'node:zlib';
-import { openSnapshot } from '../sqlite.ts';
+import { endStatementsOn, openSnapshot, THREAD_ENDED } from '../sqlite.ts';
 import type { Tenant } from '../store/businesses.ts';
 import { noteProgress } from '../store/progress.ts';
 import { refusalOf } from './errors.ts';
@@ -60,6 +61,8 @@ const WHOLE_BOOKS = 32 * 1024 * 1024;
 const CHUNK = 256 * 1024;
 /** Large books take a few minutes. Whatever takes longer may never end, and three of those would block all reports. */
 const LONGEST_MS = 15 * 60_000;
+/** How long a thread that has to end may take over the statement in hand. */
+const LEAVING_MS = 500;
 
 /** To read a typed or spoken instruction takes some hundredths of this; on a busy machine with 50,000 goods, a quarter. */
 const BRIEF_MS = 4000;
@@ -78,6 +81,10 @@ interface Asker {
 interface Thread {
   readonly worker: Worker;
   readonly waiting: Map<number, Asker>;
+  /** Tells it to leave its book. */
+  readonly isEnded: Int32Array<SharedArrayBuffer>;
+  /** It has done so. */
+  left(): void;
 }
 
 /**
@@ -111,7 +118,8 @@ export function openReadsApart(
   let last = 0;
 
   function open(worker: Worker): Thread {
-    const thread: Thread = { worker, waiting: new Map() };
+    const isEnded = new Int32Array(new SharedArrayBuffer(4));
+    const thread: Thread = { worker, waiting: new Map(), isEnded, left: () => {} };
     threads.add(thread);
     worker.on('message', ({ id, ...told }: Told) => {
       const asker = thread.waiting.get(id);
@@ -124,6 +132,7 @@ export function openReadsApart(
         // Its time begins anew: it had to wait for the answer, and this thread may have been busy.
         return asker?.begin();
       }
+      if ('refusal' in told && told.refusal.code === THREAD_ENDED) return thread.left();
       thread.waiting.delete(id);
       if ('refusal' in told) return asker?.reject(refusalIn(told));
       asker?.resolve(bytesOf(told.json));
@@ -136,10 +145,24 @@ export function openReadsApart(
     return thread;
   }
 
-  async function giveUp(thread: Thread, error: unknown): Promise<void> {
+  /** A thread that is ended within a statement takes the whole server with it. */
+  async function end(thread: Thread): Promise<void> {
+    const { worker, waiting, isEnded } = thread;
     threads.delete(thread);
+    if (waiting.size > 0) {
+      const hasLeft = new Promise<void>((leave) => {
+        thread.left = leave;
+        worker.once('exit', leave);
+      });
+      Atomics.store(isEnded, 0, 1);
+      await Promise.race([hasLeft, pause(LEAVING_MS)]);
+    }
+    await worker.terminate();
+  }
+
+  async function giveUp(thread: Thread, error: unknown): Promise<void> {
     // Until it has ended, it may hold a book that it writes to.
-    await thread.worker.terminate();
+    await end(thread);
     for (const { reject } of thread.waiting.values()) reject(error);
   }
 
@@ -167,13 +190,13 @@ export function openReadsApart(
         const tell = (done: number) => noteProgress(asked.tenant.id, done);
         return new Promise<Buffer>((resolve, reject) => {
           thread.waiting.set(id, { resolve, reject, tell, begin, answer, isLong });
-          thread.worker.postMessage({ id, asked });
+          thread.worker.postMessage({ id, asked, isEnded: thread.isEnded });
         }).finally(() => {
           clearTimeout(limit);
           if (asked.packed) noteProgress(asked.tenant.id);
         });
       }),
-    close: () => Promise.all([...threads].map(({ worker }) => worker.terminate())),
+    close: () => Promise.all([...threads].map(end)),
   };
 }
 
@@ -199,7 +222,9 @@ export function openLines(most: number) {
 /** What a thread for reads does. */
 export function answerApart(routes: readonly Route[]): void {
   const tell = (told: Told, moved: readonly (ArrayBuffer | MessagePort)[] = []) => parentPort?.postMessage(told, moved);
-  parentPort?.on('message', async ({ id, asked }: { id: number; asked: AskedApart }) => {
+  type Given = Pick<Thread, 'isEnded'> & { readonly id: number; readonly asked: AskedApart };
+  parentPort?.on('message', async ({ id, asked, isEnded }: Given) => {
+    endStatementsOn(isEnded);
     const ask = (question: unknown) => {
       const { port1: own, port2: port } = new MessageChannel();
       const isAnswered = new Int32Array(new SharedArrayBuffer(4));
@@ -231,7 +256,7 @@ function answerOf(work: () => unknown): { value: unknown } | Refused {
 /** A refusal in the form in which it changes threads. */
 function refusedFor(error: unknown): Refused {
   const { name, status, code, message, details } = refusalOf(error);
-  if (status >= 500) console.error(error);
+  if (status >= 500 && code !== THREAD_ENDED) console.error(error);
   return { refusal: { name, status, code, message, details } };
 }
 
