@@ -73,7 +73,7 @@ function onOtherSide(
   return type === 'Liability' ? { caption: 'debtors', amount: -amount, later: 0n } : undefined;
 }
 
-/** How much falls due after more than a year; null where that waits for the whole review; a sentence where it doesn't agree. */
+/** How much falls due after more than a year; null until the presentation is reviewed; a sentence where they don't agree. */
 function laterOf(
   sorting: Sorting,
   {

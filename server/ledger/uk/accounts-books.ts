@@ -36,7 +36,7 @@ export const tellChart = ({ book, tenant }: ReadCall) =>
       isControl: is_control === 1,
     }));
 
-/** The journals of a period, for the evidence that names their lines. What is taken back later stood at its end. */
+/** The journals of a period, for the evidence that names their lines. One that was taken back later still counts. */
 export function journalSources({ book, tenant }: ReadCall, { start, end }: DayRange): JournalSources {
   const rows = book.all(
     `SELECT e.id AS entry, e.entry_date, e.source_type, e.source_id, e.reference, l.id, l.account_id,
@@ -71,8 +71,8 @@ export function journalSources({ book, tenant }: ReadCall, { start, end }: DayRa
 }
 
 /**
- * Stands for all that was posted on these days. An entry never changes once it is posted, so its id tells all of it, and a
- * large book is read quickly.
+ * A digest of all that was posted on these days. The ids of the entries are enough, because an entry never changes once it is
+ * posted, and a large book is read quickly.
  */
 export function ledgerSource(
   { book, tenant }: Pick<ReadCall, 'book' | 'tenant'>,
@@ -90,15 +90,15 @@ export function ledgerSource(
 
 export interface LateOpening {
   readonly day: string;
-  /** Income or costs were brought in with the balances. No period counts what was. */
+  /** Income or costs came in as opening balances, which no period counts. */
   readonly hasResults: boolean;
-  /** Whether some of what was earned until then is there. */
+  /** Whether the book has income or costs from before that day. */
   readonly isBegun: boolean;
-  /** The equity accounts that hold what the balances left. */
+  /** The equity accounts that hold a part of those balances. */
   readonly equity: readonly string[];
 }
 
-/** Where the business brought its balances into this book during a period, and what it earned in it until then isn't there. */
+/** Set if the business brought in its balances during the period, and its earlier result is missing or came in with them. */
 export function openedWithin(call: ReadCall, days: DayRange): LateOpening | undefined {
   const { book, tenant } = call;
   const { start, end } = days;
@@ -123,14 +123,14 @@ export function openedWithin(call: ReadCall, days: DayRange): LateOpening | unde
      WHERE a.type IN ('Income', 'Expense') AND d.lines > 0 AND d.entry_date >= ? AND d.entry_date < ?`,
     [since, day],
   );
-  // Whoever enters what was earned before they moved here takes it out of the equity that came in.
+  // The earlier result is complete once journals have entered it against the equity that came in.
   const isComplete = earned && (!moved || equityOfEntries(call, shift(day, { days: -1 })) === 0n);
   return isComplete && !hasResults ? undefined : { day, hasResults, isBegun: earned !== undefined, equity };
 }
 
 /**
- * The day on which the business moved here, if it did so in a period: the first balances that it brought are more than the book held
- * until then, or it was tried out before, in the middle of the period. One that goes on as before brings something new, such as goods or an account, also in the first days of a year.
+ * The day in a period on which the business moved here with its balances. They are more than the assets that the book held until
+ * then, or the book begins late in the period. Otherwise the business only added something, such as goods or an account.
  */
 function movedOn(call: ReadCall, { start, end }: DayRange): string | undefined {
   const { book, tenant } = call;
@@ -146,7 +146,7 @@ function movedOn(call: ReadCall, { start, end }: DayRange): string | undefined {
   return first && day > start && day <= end && (first.is_move === 1 || isBegunLate(call, start)) ? day : undefined;
 }
 
-/** Whether a company that was there before a period has nothing of its first month: it kept its books elsewhere. */
+/** Whether a company older than the period has no entries in its first month: it kept its books elsewhere. */
 function isBegunLate(call: ReadCall, start: string): boolean {
   const since = declaredCompany(call).profile.company?.incorporation_date;
   const first = call.book.get(
@@ -157,13 +157,13 @@ function isBegunLate(call: ReadCall, start: string): boolean {
   return since !== undefined && since < start && String(first) >= shift(start, { months: 1 });
 }
 
-/** The day on which the business moved here with its balances, where that was at the turn of two years. */
+/** The day on which the business moved here with its balances, if that was the last day of one year or the first of the next. */
 export function openedBetween(call: ReadCall, earlier: DayRange, { start, end }: DayRange): string | undefined {
   const day = movedOn(call, { start: earlier.start, end });
   return day === start || day === earlier.end ? day : undefined;
 }
 
-/** What is left in equity of all that was posted through a day, but for the balances that were brought into the book. */
+/** What all entries through a day leave in equity, without the balances that were brought into the book. */
 export function equityOfEntries({ book, tenant }: ReadCall, day: string): bigint {
   const row = book.get(
     `SELECT CAST(COALESCE(SUM(l.credit_minor - l.debit_minor), 0) AS TEXT) AS left
@@ -183,8 +183,8 @@ export interface Account {
 }
 
 /**
- * What was brought in before a period stood in the balances with which it began, so the period moved them where it took that back.
- * It earned or spent nothing by it.
+ * Counts opening balances of earlier periods that were taken back in this one as movements of their accounts, not as its income
+ * or costs.
  */
 export function withBalancesTakenBack({ book, tenant }: ReadCall, books: BooksOfPeriod): BooksOfPeriod {
   const rows = book.all(

@@ -57,8 +57,8 @@ export function openedLate(
 }
 
 /**
- * Who moved here at the turn of the year has the balance sheet of the day before. The result of that year is entered in a journal,
- * which leaves equity as it came in.
+ * Problems of a business that moved here at the turn of the year. It brought the balance sheet of the last day, but a journal has
+ * to enter the result of that year against the equity that came in.
  */
 function openedAtYearEnd(call: ReadCall, { to, accounts, openedOn }: BooksOfPeriod): string[] {
   const hasResults = accounts.some(({ type, period }) => (type === 'Income' || type === 'Expense') && period !== 0n);
@@ -93,7 +93,7 @@ const NOT_FOR_MICRO: readonly Caption[] = ['deferred_tax', 'deferred_tax_asset',
 
 export const isMicro = ({ framework }: AccountsDraft) => framework === 'FRS_105';
 
-/** What stands between the figures and their format. */
+/** What keeps the figures from being shown in their format. */
 export function presentationGaps(
   draft: AccountsDraft,
   { captionOf, amounts }: Pick<SortedBooks, 'captionOf' | 'amounts'>,

@@ -103,7 +103,7 @@ const declarationOf = (
   ...periods: readonly (DeclaredPeriod | undefined)[]
 ) => [company, periods, reporting.framework, reporting.eligibility, reporting.uncertainties];
 
-/** Profits are closed into no account. They are shown with those that stand in this one. */
+/** The account of retained earnings. Profits are never posted to it, but shown with it. */
 const RETAINED = '3100';
 
 function earnedIn({ accounts }: BooksOfPeriod) {

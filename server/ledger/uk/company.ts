@@ -70,7 +70,7 @@ function readSection(
   return keepReference(call, readBody(readRegistrations, data), registrations);
 }
 
-/** Declared anew, or for other days, a period would be charged its tax once more, or another year's. */
+/** Refuses to remove or move a period whose tax is posted: it could be charged again, or to another year. */
 function keepTaxedPeriods(call: Call, before: UKReporting, { periods }: UKReporting): void {
   const isKept = ({ id, kind, start, end }: UKReportingPeriod) =>
     periods.some((now) => now.id === id && now.kind === kind && now.start <= end && now.end >= start);

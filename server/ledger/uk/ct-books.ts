@@ -186,8 +186,8 @@ export function postedTax(
 }
 
 /**
- * What people charged by journals on the account for this tax, until it is due. The case knows nothing of it, and would charge it
- * again. Before the tax of the year before was due, a journal mostly charged that one.
+ * Tax that people charged by journals on this account until the tax of the period is due. The case doesn't know of it, and would
+ * charge it again. Until the tax of the year before was due, such a journal mostly charged that one.
  */
 export function chargedByHand({ book, tenant }: ReadCall, { expense }: TaxAccounts, { start, end }: DayRange): bigint {
   const lastDue = shift(start, { months: 9, days: 1 });

@@ -162,7 +162,7 @@ function sourcesOf(
     relief.kind === 'loss_brought_forward' ? [[relief.origin_event_id, String(namedLoss(call, relief)?.amount)]] : [],
   );
   const { reporting, company: declared } = company.profile;
-  // A later period that the company declares meanwhile is nothing to this one.
+  // A later period that the company declares meanwhile doesn't concern this one.
   const periods = reporting.periods.filter(({ start, end }) => start <= days.end && end >= days.start);
   return [
     ledgerSource(call, days),

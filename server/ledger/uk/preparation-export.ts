@@ -58,7 +58,7 @@ export function exportCase(
     sha256: sha256Of(content),
     media_type: `${MEDIA_TYPES[format]};charset=utf-8`,
     filename: `${name}-${scope}.${format}`,
-    // Nobody says that a working holds today whose sources have changed.
+    // A working whose sources have changed is marked, so that nobody takes it for today's.
     historical: revision !== undefined || compareSources(call, kind, evidence).problem !== undefined,
   });
 }

@@ -18,7 +18,7 @@ export function printed({ config: _, presentation, names, ...content }: Payload)
 
 const fieldsOf = (value: unknown): Payload => (isRecord(value) ? value : {});
 
-/** First accounts have no year before to stand beside them. */
+/** First accounts have no earlier year, so its empty column is left out. */
 function columnsOf(lines: unknown): unknown {
   if (!Array.isArray(lines) || lines.some((line) => fieldsOf(line).comparative_minor !== null)) return lines;
   return lines.map((line) => {

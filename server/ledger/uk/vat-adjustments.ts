@@ -17,7 +17,7 @@ type Reading = Pick<ReadCall, 'book' | 'tenant' | 'now' | 'today'>;
 
 type Amount = (call: Reading, journal: VatJournal, data: JournalData) => bigint;
 
-/** What an adjustment has to come to. The working of its period knows the others. */
+/** How much an adjustment has to move. Policies that aren't here are checked in the working of their period. */
 const NEEDS: Readonly<Record<string, Amount>> = {
   capital_goods_adjustment: (_call, _journal, data) => capitalGoodsOf(data),
   bad_debt_relief: claimed('bad_debt'),
@@ -140,7 +140,7 @@ const controlOf = (call: Reading, side: Side, rule: KeptRule | null): string =>
   (side === 'output' ? rule?.snapshot.payable_account_id : rule?.snapshot.receivable_account_id) ??
   accountByCode(call, side === 'output' ? '2100' : '1300');
 
-/** The buyer charges itself what the supplier would have charged, and claims it back in the same breath. */
+/** The buyer charges itself the VAT that the supplier would have charged, and claims it back in the same journal. */
 function selfCharge(call: Reading, journal: VatJournal, data: JournalData, keptRule: unknown): bigint {
   const { original, line, rule } = lineOf(call, data, keptRule);
   const rate = VAT_TREATMENTS[line.treatment as keyof typeof VAT_TREATMENTS];

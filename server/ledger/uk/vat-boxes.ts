@@ -58,7 +58,7 @@ export function countLine(entryId: string, taxPoint: string, line: VatLine): Cou
   };
 }
 
-/** The boxes that a policy moves, each by the VAT of a side. Those of the flat rate only bring the books to what the scheme says. */
+/** The side of VAT whose boxes a policy moves. Those of the flat rate move none: they only adjust the books to the scheme. */
 const MOVED_BOXES: Readonly<Record<string, Side>> = {
   partial_exemption: 'input',
   capital_goods_adjustment: 'input',

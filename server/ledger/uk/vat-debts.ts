@@ -37,8 +37,8 @@ export interface Settled {
 }
 
 /**
- * What was set against each document, or against this one, by its id. All goes as it happened: what was taken back later was there
- * until then, so that earlier days stay as they were reported.
+ * What was set against each document, or against this one, by its id. What was taken back still counts until that day, so that
+ * earlier days stay as they were reported.
  */
 export function settledOn({ book, tenant }: Reading, documentId: string | null = null): Map<string, Settled[]> {
   const settled = new Map<string, Settled[]>();

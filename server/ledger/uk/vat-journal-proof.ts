@@ -106,7 +106,7 @@ const nonSupplyOf = (sourceType: string): string | undefined =>
 /** Entries of these kinds need no evidence, unless they moved VAT. */
 export const isPlacedBySystem = (sourceType: string): boolean => nonSupplyOf(sourceType) !== undefined;
 
-/** Written by hand it is the same, as long as it stands on no other accounts than these, and on those that hold money. */
+/** A journal that was written by hand is such an entry, too, if it uses only these accounts and those that hold money. */
 const BY_ACCOUNTS: Readonly<Record<string, readonly string[]>> = {
   // The last one holds what production counted as wages, until payroll has paid them.
   wages: ['6100', '6110', '2110', '2120', '2130', '2140', '1150', '2210'],
@@ -115,11 +115,11 @@ const BY_ACCOUNTS: Readonly<Record<string, readonly string[]>> = {
   payment_of_documents: ['1100', '2000'],
 };
 
-/** Where costs wait that belong to another month are neither these assets nor, but for accrued expenses, debts. */
+/** Assets on which no costs wait for another month, as prepaid ones do. */
 const OTHER_ASSETS: readonly string[] = ['1100', '1150', '1160', '1190', '1200', '1300', '1350', '1500', '1590'];
 const ACCRUED = '2200';
 
-/** Debts of another kind than loans: some wait for a supply, and wages and taxes have ways of their own. */
+/** Debts that are no loans: some wait for a supply, and wages and taxes have policies of their own. */
 const OTHER_DEBTS: readonly string[] = ['2000', '2110', '2120', '2130', '2140', '2150', '2160', '2170', ACCRUED];
 
 /** Why a journal is proved to be no supply: by where it comes from and by the accounts on which it stands. */
@@ -164,7 +164,7 @@ const PAYE: readonly string[] = ['2110', '2120'];
 
 const STOCK: readonly string[] = ['1200', '5000', '5100'];
 
-/** What was paid ahead, or accrued, waits for a supply. */
+/** Accounts for what was paid ahead or accrued, whose supply is still to come. */
 const WAITING: readonly string[] = ['1160', '2170', ACCRUED];
 const RECEIVABLE: readonly string[] = ['1100', '1150', '1190', '1350'];
 

@@ -3,15 +3,15 @@ import { SETTLEMENT } from '../money/settlements.ts';
 import type { Settled } from './vat-debts.ts';
 
 export interface OwedExpenses {
-  /** What was paid of each, by its id. What was taken back on a later day went then. */
+  /** What was paid of each, by its id. A payment that was taken back is subtracted on that day. */
   readonly paid: ReadonlyMap<string, readonly Settled[]>;
-  /** The payments that went into them whole. */
+  /** The payments that were used up by such expenses. */
   readonly payments: ReadonlySet<string>;
-  /** The payments that found what they were for, too, but in part that was owed when the book was opened. */
+  /** The payments that were used up, but in part by what was owed when the book was opened. */
   readonly openings: ReadonlySet<string>;
 }
 
-/** A payment, or what it may have gone for: how much of it has found no counterpart yet. */
+/** A payment, or a claim that one may have paid, with the part that isn't matched yet. */
 interface Open {
   readonly id: string;
   /**
@@ -35,8 +35,8 @@ interface Supplier {
 }
 
 /**
- * What a supplier was paid, and is set against nothing, has paid those of their expenses that no payment names, the oldest first:
- * for a long time none could. All goes as it happened: what is taken back later leaves the earlier days as they were reported.
+ * Matches payments to suppliers that name no document with those expenses that no payment names, the oldest first: for a long
+ * time payments couldn't name any. What is taken back still counts until that day, as it was reported.
  */
 export function owedExpenses({ book, tenant }: Pick<ReadCall, 'book' | 'tenant'>): OwedExpenses {
   const suppliers = new Map<unknown, Supplier>();

@@ -36,9 +36,9 @@ export function paidParts(call: Reading, to: string): PartsOf | undefined {
     if (!until || (original && taxPoint >= until)) return undefined;
     const isByHand = entry.type === 'manual' || entry.type === 'recurring_journal';
     if (entry.is_owed === 0 || isByHand) return [{ day: String(entry.entry_date), of: (whole) => whole }];
-    // What a document counted that was taken back went with its payments.
+    // Taking back a document counts nothing itself: what it had counted is taken off with its payments.
     if (entry.is_reversal === 1) return [];
-    // A credit is no money. What is still paid of its document brings the VAT.
+    // A credit is no payment. The VAT counts by what is still paid of the document.
     if (entry.type === 'credit_note' || entry.type === 'credit_redemption') return [];
     if (entry.type === 'return') {
       const credit = returned.get(String(entry.source_id));
@@ -52,7 +52,7 @@ export function paidParts(call: Reading, to: string): PartsOf | undefined {
     const documentId = String(entry.source_id);
     const known = (settled.get(documentId) ?? []).filter(({ day }) => day < until);
     const credited = sum(known.filter(({ by }) => by === 'credit').map(({ amount }) => amount));
-    // As it happened: what comes later leaves the parts of earlier days as they were reported.
+    // Only what happened before `until`, day by day, so that earlier days stay as they were reported.
     const paid = known.filter(({ by }) => by === 'money').sort((one, other) => one.day.localeCompare(other.day));
     const rest = { day: until, amount: total - credited - amountOf(paid) };
     const isTakenBack = entry.taken_back_on !== null && String(entry.taken_back_on) < until;
@@ -75,7 +75,7 @@ function partsBy(total: bigint, moved: readonly Moved[]): PaidPart[] {
   });
 }
 
-/** What was paid of goods that came back takes its VAT back once the money goes back. What was never paid brought none. */
+/** Returned goods take their VAT back when their money goes back. What was never paid had brought none. */
 function returnedParts({ total, unpaid, wentBack, takenBackOn }: ReturnedCredit, until: string): PaidPart[] {
   const before = wentBack.filter(({ day }) => day < until);
   const rest = { day: until, amount: total - unpaid - amountOf(before) };

@@ -60,7 +60,7 @@ export function readPeriod(call: Reading, days: VatDays): PeriodRecord {
       ledger.output += entry.output;
       ledger.input += entry.input;
     }
-    // Bank charges once were journals: whatever was said of one, it is a supply.
+    // Earlier releases took bank charges for journals. They are supplies, whatever their evidence says.
     if (!one || (isJournal(one) && isSupply(call, entry))) placeEntry(call, found, entry, partsOf);
     else if (isJournal(one)) countJournal(call, found, entry, one);
     else if (isReviewed(one)) found.coverage.add(entry.id);

@@ -62,7 +62,7 @@ export interface PostedRow {
   readonly charged_tax: string;
   /** What the tax was worked out on, where that isn't the price: orders tax their lines before a discount on the whole. */
   readonly original_net_minor?: string;
-  /** What was bought was to be kept, or what was sold had been. */
+  /** Whether it is an asset that the business buys to keep, or sells after keeping it. */
   readonly is_capital: boolean;
   /** The side of VAT, where it isn't that of the whole source: a journal can hold both. */
   readonly side?: Side;
@@ -320,8 +320,8 @@ export function debitedOn(call: Reading, entryId: string, side: Side): bigint {
 }
 
 /**
- * The lines of a purchase with the VAT that was claimed back. Of a part nobody knows to which lines it belongs: then the
- * document counts as one.
+ * The lines of a purchase with the VAT that was claimed back. If only a part was claimed, nobody knows on which lines, so the
+ * document counts as one line.
  */
 function asClaimed(rows: readonly PostedRow[], claimed: bigint): readonly PostedRow[] {
   const total = (field: 'line_net' | 'charged_tax') => sum(rows.map((row) => BigInt(row[field])));

@@ -28,7 +28,7 @@ export function postWithEvidence(
   const asked = requestOf(body);
   const evidence = recordPosted(call, { id: body.id, asked }, () => {
     const { family, documentId, evidence } = post();
-    // That of its value comes first; a sale has another one for what the goods had cost.
+    // The first entry is that of the document's value. A sale has another one for the cost of its goods.
     const [entryId] = entriesOf(call, family, documentId);
     if (!entryId) refuse(422, 'UK_VAT_NO_ENTRY', 'This comes to 0, so there is nothing to post and no VAT to record.');
     const source = readSource(call, entryId);

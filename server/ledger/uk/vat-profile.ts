@@ -67,7 +67,7 @@ export function recordProfile(call: Call, request: EvidenceRequest & { readonly 
   });
 }
 
-/** What was reported by the scheme of its days keeps it: under another one, the next quarter would report it once more. */
+/** Refuses another scheme for days that were reported already: the next quarter would report them once more. */
 function needReported(call: Call, declared: Declared): void {
   const all = declarations(call);
   const [before, after] = [inForce(all), inForce([...all, declared])];
@@ -136,7 +136,7 @@ export function readVatProfile(call: Pick<ReadCall, 'book'>) {
 export const profileOn = (call: Pick<ReadCall, 'book'>, date: string): VatProfile | undefined =>
   heldOn(inForce(declarations(call)), date)?.profile;
 
-/** Whether the business ever declared a scheme with no more turnover than this, but by mistake. */
+/** Whether the business ever declared the scheme with at most this turnover, not counting declarations made by mistake. */
 export const wasDeclared = ({ book }: Pick<ReadCall, 'book'>, scheme: string, turnover: bigint): boolean =>
   book.get(
     `SELECT 1 FROM server_uk_evidence e WHERE stream = ?1 AND payload ->> 'scheme' = ?2

@@ -58,7 +58,7 @@ export function lateWorking(call: Reading, { from }: VatDays, workOut: (days: Va
     if (row.seen === seenOf(call, days)) continue;
     const { lines, exceptions } = workOut(days);
     late.lines.push(...changed(JSON.parse(String(row.lines)) as Tally, tallyOf(lines)));
-    // What a journal of the whole period has to come to was settled with it.
+    // Exceptions without an entry are about journals of the whole period, which were settled with it.
     late.exceptions.push(...exceptions.filter(({ entry_id }) => entry_id));
     late.periods.push({ ...days, lines });
   }
@@ -88,7 +88,7 @@ export function keepReported(
   }
 }
 
-/** Tells quickly whether anything was entered for these days, said of them or taken back of them. */
+/** A short text that changes once anything is entered, reviewed or taken back for these days. */
 function seenOf(call: Reading, { from, to }: VatDays): string {
   const { book, tenant } = call;
   const said = book.get(
@@ -104,7 +104,7 @@ function seenOf(call: Reading, { from, to }: VatDays): string {
   return sha256Of([entries, Number(said?.number), Number(said?.last), Number(takenBack?.number)]);
 }
 
-/** What lines come to, by all else that is known of them. */
+/** The sums of those lines that differ in nothing but their amounts. */
 type Tally = Readonly<Record<string, readonly [net: string, tax: string]>>;
 
 function tallyOf(lines: readonly Counted[]): Tally {

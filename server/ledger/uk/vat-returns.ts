@@ -148,7 +148,7 @@ function readSold(
   return { evidenceId: evidence.id, goods: [...goods.values()] };
 }
 
-/** What came to one product under two treatments can't be told apart once it is back. */
+/** Refuses a product that was sold under two treatments: nobody knows which of them came back. */
 function oneTreatment({ name, lines: [first, ...others] }: SoldGoods): VatLine {
   const isSame = (line: VatLine) =>
     line.treatment === first?.treatment &&

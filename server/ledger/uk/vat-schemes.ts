@@ -71,7 +71,7 @@ function needMoved(
   return [{ code, accounting_date: to, required_minor: String(required), posted_minor: String(posted) }];
 }
 
-/** Goods that were bought to be kept, for at least GBP 2,000 with their VAT at once, keep their VAT under the flat rate. */
+/** Under the flat rate, a purchase of capital goods for at least GBP 2,000 with VAT can still be claimed back. */
 const CAPITAL_FROM = 2_000n * POUNDS;
 
 /** Whether it is the VAT of what the business bought, and not what an adjustment moved later. */
@@ -139,7 +139,7 @@ const SMALL_A_MONTH = 625n * POUNDS;
  */
 function partialExemption(days: VatDays, period: PeriodRecord): SchemeWorking {
   const { counted } = period;
-  // What was no stock in trade says nothing about the purchases.
+  // Sales of capital goods are left out: they say nothing about what the purchases are for.
   const salesOf = (fits: (line: Counted) => boolean) =>
     sum(
       counted

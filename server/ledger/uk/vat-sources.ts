@@ -125,7 +125,7 @@ export function supplyEvidence(
       rate_review: rule ?? null,
     };
   });
-  // With a kind of its own it would be no supply, and could stay out of the boxes.
+  // Without `source_kind`: evidence that has one counts as no supply, and could stay out of the boxes.
   const { source_kind: _, ...facts } = said;
   return { ...facts, lines, exceptions: [...exceptions] };
 }
@@ -175,7 +175,7 @@ const ROUNDING: Readonly<Record<Side, bigint>> = { output: 1n, input: 5n };
 const ROUNDING_OF_PARTS = 2n;
 const MILLION = 1_000_000n;
 
-/** The treatments that put the VAT into the hands of the buyer. */
+/** The treatments by which the buyer accounts for the VAT. */
 export const SELF_CHARGED: readonly string[] = ['reverse_charge', 'domestic_reverse_charge', 'import_postponed'];
 
 function needFittingLine(source: VatSource, { index, row }: PostedLine, said: SaidLine, rule: KeptRule | undefined) {

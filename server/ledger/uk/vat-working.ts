@@ -302,7 +302,7 @@ function openPayments(call: Reading, { from, to }: VatDays, basis: Basis): VatEx
        ORDER BY p.payment_date, p.rowid`,
         [call.tenant.id, from, to, SETTLEMENT, basis === 'paid' ? 1 : 0, isByInvoice ? 0 : 1],
       )
-      // What was paid too much and went back was for nothing.
+      // Money that was paid too much and went back was for no supply.
       .filter(
         ({ id }) =>
           !owed?.payments.has(String(id)) && (isByInvoice || readAdvance(call, String(id)).available_minor !== '0'),
