@@ -1,4 +1,4 @@
-/** After a request that took longer than this, its business waits as long again before the next one, if others are waiting. */
+/** After a request that took longer than this, its business waits as long again before the next one. */
 const LONG_MS = 200;
 
 export interface FairTurns {

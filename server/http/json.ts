@@ -122,7 +122,7 @@ export class LongJson {
   }
 }
 
-/** A long list for whoever reads it line by line, up to an empty one. It belongs at the end of an answer. */
+/** A long list for clients that read it line by line, up to an empty one. It belongs at the end of an answer. */
 export function inLines(values: readonly unknown[]): WrittenJson {
   const lines = Array.from({ length: Math.ceil(values.length / MEMBERS_AT_ONCE) }, (_, at) =>
     JSON.stringify(values.slice(at * MEMBERS_AT_ONCE, (at + 1) * MEMBERS_AT_ONCE)).slice(1, -1),

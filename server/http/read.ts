@@ -23,7 +23,7 @@ export function record<Shape extends Record<string, Reader<unknown>>>(
   };
 }
 
-/** Who left a field empty isn't told what its value has to look like. */
+/** A field that was left empty is refused as empty, without saying what its value has to look like. */
 function notBlank<T>(reader: Reader<T>, value: unknown): T {
   try {
     return reader(value);

@@ -112,7 +112,7 @@ export function registerRoutes(app: FastifyInstance, routes: readonly Route[], s
 const bearerOf = ({ headers }: FastifyRequest) => /^Bearer (.+)$/i.exec(headers.authorization ?? '')?.[1];
 const tokenOf = (request: FastifyRequest) => bearerOf(request) ?? readCookie(request.headers.cookie);
 
-/** Finds who is calling, and refuses whoever may not even ask. */
+/** Finds who is calling. Refuses foreign pages, a missing session, and calls meant for another person or business. */
 function admit(request: FastifyRequest, route: Route, { people, now, phoneOrigins }: Services): void {
   const { headers } = request;
   const phone = headers.origin !== undefined && phoneOrigins.includes(headers.origin);

@@ -100,7 +100,7 @@ export interface OpenCall {
   readonly businesses: Businesses;
   /** Who is signed in, if anybody. */
   readonly session: Session | undefined;
-  /** Whoever asked has closed the connection. */
+  /** Whether the client has closed the connection. */
   isGone(): boolean;
   /** Lets others in before long work that follows a pause: the pauses of many may end at once. */
   nextTurn(): Promise<void>;
@@ -133,7 +133,7 @@ export interface Call extends PersonCall {
    * knows that the person may see it.
    */
   readApart(path: string, other?: ApartFrom): Promise<Buffer>;
-  /** The answer of a long read (`isLong`), as a packed file. Whoever asks for it moves it or removes it. */
+  /** The answer of a long read (`isLong`), as a packed file, which the caller has to move or remove. */
   fileApart(path: string): Promise<string>;
   /** Answers with a packed file, such as `fileApart` gives. */
   sendPacked(path: string): Reply;
@@ -163,7 +163,7 @@ export interface CallHeaders {
   readonly platform: string | undefined;
   /** The page came over an encrypted line. */
   readonly isEncrypted: boolean;
-  /** Whoever asks reads what is packed with Brotli: browsers do so on encrypted lines. */
+  /** The client can read Brotli. Browsers do so on encrypted connections. */
   readonly takesBrotli: boolean;
   /** Where the call came from, for limits on tries. */
   readonly address: string;

@@ -4,7 +4,7 @@ import { perform, type Services } from './call.ts';
 import { refuse } from './refusal.ts';
 import type { Route } from './route.ts';
 
-/** What other software may read with a key, by the scopes of the key. Whoever reads for a role sees no more than that role. */
+/** What other software may read with a key, by the scopes of the key. Beyond that, it sees no more than the role it works for. */
 export const SERVICE_SCOPES: Readonly<Record<string, readonly string[]>> = {
   'reports.read': ['/ledger/trial-balance', '/ledger/balance-sheet', '/ledger/pl', '/ledger/gl/:id'],
   'products.read': ['/products', '/products/:id'],

@@ -58,7 +58,7 @@ export default defineRoutes(
     }),
   ),
 
-  // Whoever may do the thing itself may ask for its review.
+  // `interpret` and `prepareInstruction` check the rights themselves.
   post(
     '/ai-entry/commands',
     { ...BRIEF, who: 'session', body: record({ text: words, mode: optional(oneOf('deterministic')) }) },

@@ -22,7 +22,7 @@ import {
 import { addCustomerOf, newCustomer } from '../ledger/new-customer.ts';
 import { askedBefore } from '../ledger/versions.ts';
 
-/** Whoever takes appointments, when they work, and what they have promised. */
+/** The people who take appointments, their working hours, and their appointments. */
 
 export const migrations = [practitionersMigration, shiftsMigration];
 

@@ -22,7 +22,7 @@ const request = {
 const RECORD_IDS = ['id', 'entry_id', 'entryId', 'invoiceId', 'billId', 'approval_id'];
 
 /**
- * Whoever may send a request may have it reviewed. Nothing is posted here: the confirmed request is sent afterwards, and
+ * Reviews of requests, for everybody who may send them. Nothing is posted here: the confirmed request is sent afterwards, and
  * `passReviewed` lets through only what was reviewed.
  */
 export default defineRoutes(

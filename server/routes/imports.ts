@@ -28,7 +28,7 @@ const MOST_ROWS = 5_000;
 /** Each row stands for itself, and is read by its own kind. */
 const row: Reader<unknown> = (value) => value;
 
-/** `as` is the route that does the same for a single record: whoever may not add or edit one may not by a list either. */
+/** `as` is the route that does the same for a single record. A list needs the same right. */
 const importRoute = (path: string, as: string, kind: RowImport) => {
   const body = record({ import_id: optional(text(100)), rows: list(row, { max: MOST_ROWS }) });
   return post(path, { bodyLimit: LISTS, readsAll: true, body }, (call) => {

@@ -12,7 +12,7 @@ import type { ServiceKey } from '../store/service-keys.ts';
 /** The keys by which other software reads the business, and how it goes with them. */
 
 const DAY_MS = 86_400_000;
-/** The clock of whoever chose the last possible moment may be ahead. */
+/** A key may last this much longer than the limit, because the clock of the device may be ahead. */
 const CLOCKS_DIFFER_MS = 5 * 60_000;
 
 const scopes = list(oneOf(...Object.keys(SERVICE_SCOPES)), { min: 1, max: 4 });

@@ -1,4 +1,4 @@
-/** How far the long works of each business are, up to 1, for whoever waits for one. */
+/** How far the long works of each business are, up to 1. */
 const works = new Map<string, number>();
 
 export const progressOf = (tenantId: string): number | undefined => works.get(tenantId);

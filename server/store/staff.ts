@@ -10,7 +10,7 @@ export interface Member {
   readonly joinedAt: Date | null;
 }
 
-/** The people of each business, as whoever manages them sees them. */
+/** The people of each business, for those who manage them. */
 export interface Staff {
   list(tenantId: string): Member[];
   add(tenantId: string, personId: string, role: string, now: Date): void;

@@ -53,7 +53,7 @@ export interface Webhooks {
   switch(tenantId: string, id: string, isActive: boolean, personId: string): void;
   secretOf(id: string): string;
   queue(webhook: Webhook, events: readonly Event[], seen: Seen, now: Date): void;
-  /** Takes up to so many that are due there. Whoever doesn't come back with the outcome in a minute has lost them. */
+  /** Takes up to `count` deliveries that are due. Those that aren't settled within a minute are due again. */
   take(webhookId: string, count: number, now: Date): Delivery[];
   settle(delivery: Delivery, outcome: Outcome, now: Date): void;
   /** The deliveries as the screens read them, the latest first. */

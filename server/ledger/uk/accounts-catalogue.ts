@@ -18,7 +18,7 @@ export interface Topic {
   readonly always?: true;
   /** Set for what only the amended standards ask for. */
   readonly amended?: true;
-  /** Captions that ask for the topic: whoever has balances under them can't do without it. */
+  /** Captions that need the topic: it can't be left out while accounts under them hold something. */
   readonly about?: readonly Caption[];
 }
 

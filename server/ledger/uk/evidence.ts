@@ -76,7 +76,7 @@ export const ukEvidenceMigration: Migration = {
       WHERE revision = (SELECT MAX(revision) FROM server_uk_evidence WHERE stream = e.stream);`,
 };
 
-/** Refuses whoever doesn't administer the business, and a business that isn't taxed in the United Kingdom today. */
+/** Only owners and administrators may go on, and only in a business that is taxed in the United Kingdom today. */
 export function needUK(call: Pick<ReadCall, 'role' | 'book' | 'now'>): void {
   if (!administers(call.role)) {
     refuse(403, 'FORBIDDEN', 'Only the owner or an administrator works with the UK records of the business.');

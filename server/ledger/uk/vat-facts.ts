@@ -12,7 +12,7 @@ export const VAT_TREATMENTS = {
   zero_rated: 0,
   exempt: 0,
   outside_scope: 0,
-  // The paper charges no VAT: whoever buys accounts for it, at this rate, by a journal of their own.
+  // The document charges no VAT. The buyer accounts for it at this rate, by a journal.
   reverse_charge: 200_000,
   domestic_reverse_charge: 200_000,
   import_postponed: 200_000,

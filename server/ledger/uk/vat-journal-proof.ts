@@ -191,7 +191,7 @@ export const ADJUSTMENTS: Readonly<Record<string, Adjustment>> = {
   flat_rate: { moves: 'output', against: ['Income'] },
   flat_rate_input_cost: { moves: 'input', sign: -1n, against: COST },
   capital_goods_adjustment: { moves: 'input', against: COST },
-  // HMRC charges it at the border; whoever paid it for the business may have charged duty and a fee with it.
+  // HMRC charges it at the border. An agent who paid it for the business may have charged duty and a fee with it.
   import_vat: { moves: 'input', sign: 1n, against: ['Expense', 'Asset', 'Liability'], isPaid: true },
   fuel_scale_charge: { moves: 'output', sign: 1n, against: ['Expense'] },
   bad_debt_relief: { moves: 'input', sign: 1n, against: ['Expense'] },

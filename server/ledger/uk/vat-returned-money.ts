@@ -3,7 +3,7 @@ import type { Settled } from './vat-debts.ts';
 
 export type Moved = Pick<Settled, 'day' | 'amount'>;
 
-/** What goods that came back were credited with, on the account of whoever had them. */
+/** What a customer or supplier was credited with for returned goods. */
 export interface ReturnedCredit {
   readonly total: bigint;
   /** What of it was set against their own document, because that was unpaid. */

@@ -44,8 +44,8 @@ export function applyScheme(
 }
 
 /**
- * Adjustments of unpaid debts that the scheme doesn't allow. Who pays VAT only on what customers paid has none to get back for
- * the rest; the flat rate has rules of its own.
+ * Adjustments of unpaid debts that the scheme doesn't allow. Under cash accounting, VAT is due only on what customers paid, so
+ * there is none to get back; the flat rate has rules of its own.
  */
 function claimsWithoutVat(scheme: string, { journals }: PeriodRecord): VatException[] {
   if (scheme !== 'cash' && scheme !== 'flat_rate') return [];
@@ -134,8 +134,8 @@ function flatRate(
 const SMALL_A_MONTH = 625n * POUNDS;
 
 /**
- * Who also sells what is exempt can't claim all VAT back. The evidence doesn't say for which sales something was bought, so all of
- * it counts as bought for both: the part that can be claimed is that of the taxable sales, in whole per cents rounded up.
+ * A business with exempt sales can't claim all VAT back. The evidence doesn't say for which sales something was bought, so all
+ * purchases count as made for both: claimed is the share of the taxable sales, in whole per cents rounded up.
  */
 function partialExemption(days: VatDays, period: PeriodRecord): SchemeWorking {
   const { counted } = period;

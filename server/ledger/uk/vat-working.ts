@@ -242,8 +242,8 @@ function readBadDebts(call: Reading, { from, to }: VatDays) {
 }
 
 /**
- * Who hasn't paid a supplier for six months repays the VAT that was claimed back, and claims it again once the supplier is paid or
- * the document taken back.
+ * VAT that was claimed back has to be repaid once a supplier is unpaid for six months. It is claimed again when the supplier is
+ * paid or the document taken back.
  */
 function unpaidSuppliers(call: Reading, { to }: VatDays): VatException[] {
   const unpaid = (kind: PayableKind, from: string) => `SELECT '${kind}' AS kind, d.id FROM (${from}) d
