@@ -122,6 +122,8 @@ export interface Call extends PersonCall {
   readonly warnings: ServerWarning[];
   /** A device has done this already and only reports it, so nobody can be asked to do it otherwise. */
   readonly isPushed?: true;
+  /** It is taken back at once, so that people see what it posts: what earlier sales cost by it is left out. */
+  readonly isRehearsal?: true;
   /** How many milliseconds the clock of the device that pushes is behind; less than 0 where it is ahead. */
   readonly clockBehind?: number;
   /** The day on which it was done, where it is posted under a later one: prices, taxes and shelf lives are those of that day. */

@@ -72,7 +72,7 @@ const newOperationId = () => Buffer.from(fewRandomBytes(6)).toString('base64url'
 
 /** What a write to the book needs of the call that makes it. Every `Call` is one; a new book starts without anybody. */
 export type LedgerCall = Pick<Call, 'book' | 'tenant' | 'now' | 'today'> &
-  Partial<Pick<Call, 'session' | 'headers' | 'warnings' | 'isPushed' | 'doneOn'>>;
+  Partial<Pick<Call, 'session' | 'headers' | 'warnings' | 'isPushed' | 'isRehearsal' | 'doneOn'>>;
 
 /** The number of the latest change. */
 export const headOf = ({ book }: Pick<LedgerCall, 'book'>): number =>

@@ -185,6 +185,21 @@ test('what thousands of goods had cost is put right by every door, and a repeat 
   await expectAgreement(owner);
 });
 
+test('a purchase that is told in words is shown before it is posted, also of what was sold thousands of times before it came', async ({
+  server,
+}) => {
+  const owner = await server.signUp({ currency: 'PKR' });
+  const { id } = await owner.post('/products', { name: 'Chai', negative_stock: 'allow' });
+  await owner.post('/suppliers', { name: 'Bilal' });
+  const till = device(owner);
+  for (let sold = 0; sold < 4; sold += 1) await till.do(soldInLines(id, 400));
+  const text = 'Bought 2000 Chai at 10 each from Bilal for cash';
+  const { command } = await owner.post('/ai-entry/commands', { text });
+  const review = await owner.post('/ai-entry/commands/prepare', { command, selections: {} });
+  expect(review).toMatchObject({ status: 'ready', total: '20000.00' });
+  expect(review.suggested_entry.lines[0]).toMatchObject({ code: '1200', debit: '20000.00' });
+});
+
 test('a new purchase price is that of new goods: what was sold at a known one keeps it, unless it was typed wrongly today', async ({
   server,
 }) => {

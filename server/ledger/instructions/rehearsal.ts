@@ -4,6 +4,7 @@ import { refusalOf } from '../../http/errors.ts';
 import { readBody } from '../../http/read.ts';
 import type { Call, Route } from '../../http/route.ts';
 import { moneyWriter } from '../amounts.ts';
+import { needsThread, whileOthersWait } from '../stock/patience.ts';
 import type { Posting, Preparation, Rehearsed } from './preparation.ts';
 
 /**
@@ -19,17 +20,20 @@ export function rehearsePosting(
   if (!route) throw new Error(`There is no route for ${method} ${path}`);
   const warnings: Call['warnings'] = [];
   try {
-    return rehearse(call.book, () => {
+    const post = () => {
       const before = Number(call.book.get('SELECT MAX(rowid) AS last FROM journal_entries')?.last ?? 0);
       const handle = route.handle as (call: object) => unknown;
       // The form asks whether a date that is far ahead is meant.
       const headers = { ...call.headers, idempotencyKey: undefined, confirmedDate: date };
       const sent = route.body ? readBody(route.body, body) : undefined;
-      const answer = handle({ ...call, headers, params, query: undefined, body: sent, warnings });
+      const answer = handle({ ...call, headers, params, query: undefined, body: sent, warnings, isRehearsal: true });
       const told = warnings.flatMap(({ message }) => message ?? []);
       return { answer, entry: { ...totalsOf(call, before), lines: readLines(call, before, usual), warnings: told } };
-    });
+    };
+    return whileOthersWait(call.book, () => rehearse(call.book, post));
   } catch (error) {
+    // It can be posted, but to try it would keep all shops waiting.
+    if (needsThread(error)) return { entry: {} };
     const { status, message } = refusalOf(error);
     if (status >= 500) throw error;
     return { entry: { warnings: [message] } };

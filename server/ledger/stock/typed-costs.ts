@@ -14,7 +14,8 @@ import { change, countMovements, partOf, type Shelf } from './stock-layers.ts';
  * difference at the end of the transaction.
  */
 export function costSoldAhead(call: LedgerCall, productId: string, before?: SqlRow): void {
-  const { book } = call;
+  const { book, isRehearsal } = call;
+  if (isRehearsal) return;
   const product = book.get(
     `SELECT c.cached_unit_cost AS bought, COALESCE(p.cost_price_minor, 0) AS typed FROM products p
      LEFT JOIN product_cost_cache c ON c.product_id = p.id WHERE p.id = ?`,
