@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core';
+import type { Page, Route } from 'playwright-core';
 import { expect } from 'vitest';
 import type { Answer } from '../server/harness.ts';
 import { businessDay, type Shop, test, type View } from './harness.ts';
@@ -237,6 +237,44 @@ test('a half-entered transfer or correction outlives the page, and is gone once 
     { reason: 'Found', warehouse_id: godown, net_qty: '2' },
   ]);
   expect(await stored('stock-change-form')).toBeUndefined();
+});
+
+test('goods are those of the location that was chosen last; if they can’t be read, the lines stay as they were', async ({
+  shop,
+}) => {
+  shop.expectError(/status of 422/);
+  const { owner } = shop;
+  const { id: ghee } = await owner.post('/products', { name: 'Ghee', purchase_price: '100', opening_qty: '10' });
+  const { id: godown } = await owner.post('/locations', { name: 'Godown', code: 'GDN' });
+  const page = await openPage(shop, '/stock-adjustments');
+  await page.getByRole('button', { name: 'New Adjustment' }).click();
+  const form = page.getByRole('dialog', { name: 'New Stock Adjustment' });
+  const place = form.getByLabel('Location');
+  const main = await place.inputValue();
+  const goods = form.getByLabel('Add product');
+  await goods.selectOption(ghee);
+  await form.getByLabel('Change').fill('2');
+
+  const asked: Route[] = [];
+  const goodsThere = new RegExp(`/products.*location=${godown}`);
+  await page.route(goodsThere, (route) => void asked.push(route));
+  const moveToGodown = async () => {
+    await place.selectOption(godown);
+    await page.getByRole('button', { name: 'Remove lines' }).click();
+    await expect.poll(() => asked.length).toBe(1);
+    expect(await goods.isDisabled()).toBe(true);
+    return asked.pop();
+  };
+  const refused = await moveToGodown();
+  await refused?.fulfill({ status: 422, json: { error: 'Not now' } });
+  await page.getByText('Not now').waitFor();
+  expect([await place.inputValue(), await form.getByLabel('Change').inputValue()]).toEqual([main, '2']);
+
+  const late = await moveToGodown();
+  await place.selectOption(main);
+  await Promise.all([page.waitForResponse(goodsThere), late?.continue()]);
+  await goods.selectOption(ghee);
+  await form.getByText('10', { exact: true }).first().waitFor();
 });
 
 test('an owner corrects stock without a connection, and it is posted once', async ({ shop }) => {

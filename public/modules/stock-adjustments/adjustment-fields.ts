@@ -21,7 +21,7 @@ export function adjustmentFields({ isCount, placeField, goods, reason = '', date
     </div>
     <label class="f">${inMarkup('Reason *')}<input name="reason" required maxlength="500" dir="auto" autocomplete="off" value="${reason}"
       placeholder="e.g. Annual stock take, ramadan damage, found in back store"></label>
-    <div class="field-row">${safeHtml(picker + actionButton('scan', 'Scan', { icon: 'camera' }))}</div>
+    <div class="field-row" data-adding>${safeHtml(picker + actionButton('scan', 'Scan', { icon: 'camera' }))}</div>
     <label class="check"><input type="checkbox" name="is_opening">${inMarkup('Nothing was lost or found: the opening stock was typed wrongly')}</label>
     <div data-lines></div>
     <div data-waiting></div>

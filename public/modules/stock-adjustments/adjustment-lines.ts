@@ -57,6 +57,8 @@ export function adjustmentLines(dialog: Dialog, form: HTMLFormElement, options: 
   let { goods } = options;
   let lines: LineEditor<AdjustedLine>;
   let isReady = true;
+  /** The location whose goods are offered. */
+  let place = '';
 
   const location = () => form.querySelector<HTMLSelectElement>('[name="warehouse_id"]')?.value ?? '';
   const isOpen = () => !isHeld() && isReady;
@@ -112,28 +114,35 @@ export function adjustmentLines(dialog: Dialog, form: HTMLFormElement, options: 
     }
   }
 
-  /** Begins anew for another location: what was entered doesn't hold there. Gives the location that is chosen in the end. */
-  async function move(list: HTMLSelectElement, from: string): Promise<string> {
+  /** Begins anew for another location: what was entered doesn't hold there. */
+  async function move(list: HTMLSelectElement): Promise<void> {
     const question = {
       title: 'Change the location?',
       message: 'The lines were entered for the other location and are removed.',
       confirmText: 'Remove lines',
     };
     if (lines.all().length > 0 && !(await confirmReviewedAction(dialog.active, question))) {
-      list.value = from;
-      return from;
+      list.value = place;
+      return;
     }
+    const { value: next } = list;
+    const left = [...lines.all()];
     isReady = false;
     replace([]);
-    try {
-      goods = await goodsAt(dialog, list.value);
+    const read = await goodsAt(dialog, next).catch((error) => ({ error }));
+    // Another one was chosen meanwhile.
+    if (list.value !== next) return;
+    isReady = true;
+    if ('error' in read) {
+      list.value = place;
+      replace(left);
+      dialog.toast(reasonOf(read.error), 'error');
+    } else {
+      goods = read;
+      place = next;
       offerChoices(part(form, '[name="add_product"]'), offered(goods, { textOf: nameOf }), find());
-      isReady = true;
-    } catch (error) {
-      dialog.toast(reasonOf(error), 'error');
     }
     redraw();
-    return list.value;
   }
 
   /** The lines of which there is more or less now than they say, each with what there is. */
@@ -156,10 +165,8 @@ export function adjustmentLines(dialog: Dialog, form: HTMLFormElement, options: 
       const pick = (id: string) => add(goods.find((one) => one.id === id));
       pickLines(part(form, '[name="add_product"]'), pick, offered(goods, { textOf: nameOf }), find());
       const list = form.querySelector<HTMLSelectElement>('[name="warehouse_id"]');
-      let from = list?.value ?? '';
-      list?.addEventListener('change', async () => {
-        from = await move(list, from);
-      });
+      place = location();
+      list?.addEventListener('change', () => move(list));
     },
     async follow() {
       const moved = await readMoved();

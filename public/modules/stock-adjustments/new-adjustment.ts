@@ -117,7 +117,10 @@ export async function adjustmentModal(page: Place, start: AdjustmentStart, done:
       setHidden(part(shown, '[data-no-lines]'), all.length > 0);
       const products = all.map(({ product_id }) => product_id);
       if (isCount) followWaiting?.(`location=${lines.location() || mainOf(locations)}`, products);
-      return lines.isReady();
+      const isReady = lines.isReady();
+      const adding = part(shown, '[data-adding]').querySelectorAll<HTMLInputElement>('input, select, button');
+      for (const control of adding) control.disabled = !isReady;
+      return isReady;
     },
     async request(fields) {
       const text = (name: string) => String(fields.get(name) ?? '').trim();
