@@ -48,7 +48,13 @@ export function installDailyActions(shell: Shell): DailyActionFunctions {
     if (!S.authed && !S.offlineSession) return;
     shell.tap();
     const { daily = '', value = '' } = button.dataset;
-    ACTIONS[daily]?.(value, button);
+    const work = ACTIONS[daily]?.(value, button);
+    if (!(work instanceof Promise)) return;
+    // On a slow line, a button that says nothing is pressed again.
+    button.ariaBusy = 'true';
+    void work.finally(() => {
+      button.ariaBusy = null;
+    });
   });
 
   function openForm(form: string): void {

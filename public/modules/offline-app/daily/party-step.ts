@@ -12,8 +12,8 @@ interface ServerStep {
   send(server: Uploader): Promise<unknown>;
   /** What is said when it fails, with a slot for the `{reason}`. */
   readonly failed: string;
-  /** Shows the records as the server has them now, whatever became of it. */
-  after(): unknown;
+  /** Shows the records as the server has them now, whatever became of it. Never fails. */
+  after(): Promise<void>;
 }
 
 const UNCONFIRMED = 'The server did not confirm this: {reason}. The list shows what it has.';
@@ -29,12 +29,18 @@ export async function stepOn(shell: Shell, button: HTMLElement, { send, failed, 
     () => undefined,
     (error) => ({ error }),
   );
-  for (const one of finish) one();
-  if (!owner.holds()) return false;
+  const enable = () => {
+    for (const one of finish) one();
+  };
+  if (!owner.holds()) {
+    enable();
+    return false;
+  }
   if (problem) {
     const reason = say(reasonOf(problem.error)).replace(/\.$/, '');
     shell.toast([definiteRefusal(problem.error) ? failed : UNCONFIRMED, { reason }]);
   }
-  after();
+  // Until then they would offer what has been done already.
+  void after().then(enable);
   return !problem;
 }
