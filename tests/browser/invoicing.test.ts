@@ -119,7 +119,7 @@ test('a draft that somebody else changed is saved only on top of what they wrote
   await page.getByRole('button', { name: 'Use latest revision' }).click();
   if (SHOTS) await page.screenshot({ path: `${SHOTS}/phone-edit.png`, fullPage: true });
   await edit.getByRole('button', { name: 'Save', exact: true }).click();
-  await page.locator('[data-record]').waitFor();
+  await edit.waitFor({ state: 'detached' });
   expect(await owner.get(`/invoices/${id}`)).toMatchObject({ notes: 'Mine', revision: 3 });
 });
 
