@@ -1,5 +1,5 @@
 import { browserPlatform } from '../platform/browser-platform.ts';
-import { listen } from '../shared/events.ts';
+import { listen, type SyncPresentation } from '../shared/events.ts';
 import type { Place } from './page.ts';
 
 const EVERY_MS = 30_000;
@@ -12,4 +12,17 @@ export function keepFresh({ signal, active }: Pick<Place, 'signal' | 'active'>, 
   };
   signal.addEventListener('abort', timers.every(EVERY_MS, look), { once: true });
   listen(page, 'visibilitychange', look, { signal });
+}
+
+/** Reads again once the server has taken, or refused, what this device had still to send. */
+export function readAfterUpload({ signal }: Pick<Place, 'signal'>, refresh: () => unknown): void {
+  let waiting = globalThis.__ZARLEN_V6_LOCAL__?.pendingCount() ?? 0;
+  const hear = ({ pending, held }: SyncPresentation) => {
+    if (pending === null || held === null) return;
+    // What was refused stays in the queue, and is held there.
+    const before = waiting;
+    waiting = pending - held;
+    if (waiting < before) void refresh();
+  };
+  listen(browserPlatform().page, 'zarlen:sync-presented', hear, { signal });
 }

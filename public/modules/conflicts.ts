@@ -1,6 +1,7 @@
 import { serveActions } from '../components/actions.ts';
+import { readAfterUpload } from '../components/keep-fresh.ts';
 import { definePage } from '../components/page.ts';
-import { openRegister } from '../components/register.ts';
+import { openRegister, type Register } from '../components/register.ts';
 import { part } from '../core/part.ts';
 import { say } from '../core/phrases.ts';
 import { isOffline } from '../core.ts';
@@ -28,13 +29,14 @@ let selected: { readonly conflict: SyncConflict; readonly owner: OwnerSnapshot }
 /** What devices sent and the server refused: a person sees why, and settles each one. */
 export const conflictsPage = definePage(async (page) => {
   const { root } = page;
+  let list: Register | undefined;
 
   async function showList(): Promise<void> {
     const left = selected?.conflict.id;
     selected = undefined;
     root.innerHTML = listMarkup();
     const place = part(root, '[data-conflicts]');
-    const list = openRegister(page, place, {
+    list = openRegister(page, place, {
       async read() {
         const { conflicts: rows } = await service().listConflicts();
         const { by_reason } = await service().getStats();
@@ -89,6 +91,7 @@ export const conflictsPage = definePage(async (page) => {
     retry: () => resolve('retry'),
     today: () => resolve('today'),
   });
+  readAfterUpload(page, () => list?.reload());
   if (selected?.owner.holds()) showDetail(selected.conflict);
   else await showList();
 });

@@ -1,7 +1,8 @@
 import { actionButton, rowAction, rowActions, serveActions } from '../components/actions.ts';
 import { dateRange, filterBar, filterChoice, searchField, watchFilters } from '../components/filters.ts';
+import { readAfterUpload } from '../components/keep-fresh.ts';
 import { keyFigure } from '../components/key-figures.ts';
-import { anyPlace, definePage, fromServer, type Page, type Place } from '../components/page.ts';
+import { anyPlace, definePage, fromServer, type Place } from '../components/page.ts';
 import { pageHead } from '../components/page-head.ts';
 import { recordTable } from '../components/record-table.ts';
 import { factList } from '../components/record-view.ts';
@@ -18,7 +19,6 @@ import { averageAmount, summaryCurrency } from '../services/financial-summary.ts
 import { renderReportFailure } from '../services/report-state.ts';
 import { heldRecord, openHeldForm } from '../services/reviews/held-form.ts';
 import { reversalDay } from '../services/reviews/reversal-day.ts';
-import { listen, type SyncPresentation } from '../shared/events.ts';
 import { codeOf } from '../shared/reason-of.ts';
 import look from '../styles/money-pages.css';
 import { expModal } from './expenses/expense-form.ts';
@@ -52,7 +52,7 @@ export const expensesPage = definePage(async (page) => {
     actions: { correct: (expense) => reverse(page, expense, expenses.reload) },
   });
   serveActions(page, root, { add });
-  listAfterUpload(page, expenses.reload);
+  readAfterUpload(page, expenses.reload);
   await expenses.load();
 
   const isAsked = params.get('action') === 'new';
@@ -67,16 +67,6 @@ export async function openExpenseCommandDraft(instruction: CommandDraft): Promis
     throw new Error('Look at this expense again.');
   }
   await expModal(anyPlace(fromServer()), () => location.assign('#/expenses'), { instruction });
-}
-
-/** What was spent without a connection is on the list as soon as the server has it. */
-function listAfterUpload({ signal }: Page, reload: () => unknown): void {
-  let waits = false;
-  const hear = ({ pending }: SyncPresentation) => {
-    if (waits && pending === 0) void reload();
-    if (pending !== null) waits = pending > 0;
-  };
-  listen(window, 'zarlen:sync-presented', hear, { signal });
 }
 
 const NO_COPY =

@@ -177,9 +177,17 @@ test('a till that nobody touches for 15 minutes is signed out, and says so to wh
   await page.context().setOffline(false);
   await page.clock.fastForward('01:10');
   await page.locator('#authCard:not(.restoring) #inEmail').waitFor();
-  await page.clock.runFor(2000);
-  await page.mouse.move(200, 200);
-  await page.getByText('Session expired due to 15 minutes of inactivity.').waitFor();
+  // Nobody moves a mouse only once, and the page may still be loading.
+  let at = 200;
+  const notice = page.getByText('Session expired due to 15 minutes of inactivity.');
+  await expect
+    .poll(async () => {
+      await page.clock.runFor(2000);
+      at += 1;
+      await page.mouse.move(at, 200);
+      return notice.isVisible();
+    })
+    .toBe(true);
 });
 
 test('what staff entered without a connection outlives the end of their session and a new role', async ({ shop }) => {

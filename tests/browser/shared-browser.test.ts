@@ -90,6 +90,10 @@ test('a cashier who becomes manager has the pages of a manager, on the phone wit
   await page.locator('.till [name="search"]').waitFor();
   await shop.owner.post('/test/staff', { email: cashier.email, role: 'manager' });
   const menu = page.locator('#app .me-chip');
+  let asked = 0;
+  page.on('request', (request) => {
+    if (request.url().endsWith('/auth/switch-shop')) asked += 1;
+  });
   // Whatever was asked a moment ago is answered from memory.
   await expect
     .poll(async () => {
@@ -97,6 +101,8 @@ test('a cashier who becomes manager has the pages of a manager, on the phone wit
       return menu.textContent();
     })
     .toContain('manager');
+  // Each further question would drop the answer to the one before.
+  expect(asked).toBe(1);
   expect(await page.evaluate(() => ZarlenUploader?.session()?.role)).toBe('manager');
   await page.locator('#authCard').waitFor({ state: 'hidden' });
 });

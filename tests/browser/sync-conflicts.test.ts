@@ -21,16 +21,19 @@ test('a refused sale is settled by the person who reads why', async ({ shop }) =
     sales[0] as Record<string, unknown>,
   );
   await till.do(['sale', sales[1] as Record<string, unknown>]);
+  // Whoever looks while the sale is still on its way reads of the refusal all the same.
+  await page.route('**/api/sync/push', (route) => route.abort());
   await page.context().setOffline(false);
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('sync'));
+  await page.getByRole('button', { name: 'Sync Conflicts' }).filter({ visible: true }).click();
+  await page.getByText('All Conflicts Resolved').waitFor();
+  await page.unroute('**/api/sync/push');
   await expect
     .poll(async () => {
       await sync();
       return held();
     })
     .toBe(1);
-
-  await page.evaluate(() => ZarlenOpeningBooks?.go?.('sync'));
-  await page.getByRole('button', { name: 'Sync Conflicts' }).filter({ visible: true }).click();
   await page.getByRole('button', { name: 'Server message:' }).click();
   await page.getByText('Have the goods left all the same?').waitFor();
   await page.getByRole('button', { name: 'Retry' }).click();

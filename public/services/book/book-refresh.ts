@@ -5,7 +5,7 @@ import type { BookSync } from '../../shared/device-book.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { onRelease } from '../../shared/release-events.ts';
 
-const CUT_SHORT: ReadonlySet<unknown> = new Set(['SESSION_CHANGED', 'DEVICE_OFFLINE']);
+const CUT_SHORT: ReadonlySet<unknown> = new Set(['SESSION_CHANGED', 'DEVICE_OFFLINE', 'HOSTED_ACCESS_REQUIRED']);
 
 /**
  * Starts the first sync of a book that was just opened. A complete copy with nothing to send is drawn first; any other needs
@@ -31,7 +31,8 @@ export function startBookRefresh(
     try {
       await sync.triggerManualSync({ byItself: true });
     } catch (error) {
-      // The sync's own events tell the screen. Nothing is broken where somebody signs out, changes the business or loses the line.
+      // The sync's own events tell the screen. Nothing is broken where somebody signs out, changes the business, loses the line or
+      // has another role by now.
       const isCutShort = error instanceof ApiError && CUT_SHORT.has(error.code);
       if (owner.holds() && !isCutShort) console.error('[canonical background sync]', error);
     }

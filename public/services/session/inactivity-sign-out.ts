@@ -13,21 +13,27 @@ const person = () => globalThis.ZarlenTenantSession?.context() ?? globalThis.__Z
 /** Signs out whoever has left the device alone for 15 minutes, on every page, and tells it when somebody is back. */
 export function installInactivitySignOut(platform: Platform): void {
   const { session } = platform.storage;
+  /** The sign-in of staff is another page, which tells it them: on a slow line this one is still seen for a while. */
+  let isLeaving = false;
   // Whoever signed in again elsewhere needn't be told here.
-  listen(platform.page, 'zarlen:tenant-active', () => session.remove(sessionKeys.endedIdle));
+  listen(platform.page, 'zarlen:tenant-active', () => {
+    isLeaving = false;
+    session.remove(sessionKeys.endedIdle);
+  });
   watchInactivity(platform, {
     isSignedIn: () => Boolean(person()),
 
     async expire() {
       if (holdsTheOnlyCopy(platform)) return false;
       session.write(sessionKeys.endedIdle, '1');
+      isLeaving = !shellOwnsPage();
       await signOut(platform);
-      if (!shellOwnsPage()) globalThis.location.hash = '#/login';
+      if (isLeaving) globalThis.location.hash = '#/login';
       return true;
     },
 
     onReturn() {
-      if (!session.read(sessionKeys.endedIdle) || person()) return;
+      if (isLeaving || !session.read(sessionKeys.endedIdle) || person()) return;
       session.remove(sessionKeys.endedIdle);
       toast('Session expired due to 15 minutes of inactivity.', 'warn');
     },

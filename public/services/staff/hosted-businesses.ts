@@ -1,4 +1,5 @@
 import type { Platform } from '../../platform/platform.ts';
+import { listen } from '../../shared/events.ts';
 import { isHostedAccess } from '../../shared/offline-access.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { onRelease } from '../../shared/release-events.ts';
@@ -50,7 +51,12 @@ export function setupBusinesses(platform: Platform, { mayLeave, leaveUnasked, sh
   });
   document.getElementById('app')?.append(panel.element);
   onRelease(platform.page, 'identity', panel.reset);
+  listen(platform.page, 'zarlen:server-reached', () => hasNoAnswer && void offerBusinesses());
+  // Staff are asked about when their pages open anew. An owner who signs in on this page goes on in it.
+  listen(platform.page, 'zarlen:tenant-active', () => isHostedAccess() || void offerBusinesses());
 }
+
+let hasNoAnswer = false;
 
 /** Most people work in one business alone, and see no button. */
 export async function offerBusinesses(): Promise<void> {
@@ -60,6 +66,8 @@ export async function offerBusinesses(): Promise<void> {
   const owner = businessOwner();
   const businesses = await get('/auth/shops')
     .then(readBusinesses)
-    .catch(() => []);
-  if (owner.holds()) button.hidden = businesses.length < 2;
+    .catch(() => null);
+  if (!owner.holds()) return;
+  hasNoAnswer = businesses === null;
+  button.hidden = !businesses || businesses.length < 2;
 }

@@ -21,6 +21,8 @@ import { paintSync, setupSync } from './hosted-sync.ts';
 /** The pages for staff who work against the server, and for everybody where the shell didn't start. */
 
 let isSetUp = false;
+/** Asked again before the server has answered, the page would drop that answer. */
+let takingRole: Promise<void> | undefined;
 
 /** Shows the frame with its menus. Calling it again repaints them for who is signed in now. */
 export function setUpFrame(platform: Platform): void {
@@ -85,7 +87,12 @@ function takesNewRole({ page, phone }: Platform): boolean {
   }
   // A phone forgets its session with the page, and the books of an owner begin with a new one.
   if (fullBookAllowed(role)) return false;
-  globalThis.ZarlenUploader?.switchShop(me.tenantId).catch((error) => console.warn('[role]', error));
+  if (takingRole) return true;
+  takingRole = globalThis.ZarlenUploader?.switchShop(me.tenantId)
+    .catch((error) => console.warn('[role]', error))
+    .finally(() => {
+      takingRole = undefined;
+    });
   return true;
 }
 
