@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core';
+import type { Page, Route } from 'playwright-core';
 import { expect } from 'vitest';
 import { type Shop, test } from './harness.ts';
 
@@ -117,6 +117,31 @@ test('a half-entered return outlives session and page, of a customer as to a sup
     await view.getByRole('button', { name: 'Close' }).click();
     expect([await stored(), await stock(shop, tea)]).toEqual([undefined, left]);
   }
+});
+
+test('a bill is found before the names of the suppliers have come, and then no customer stands among them', async ({
+  shop,
+}) => {
+  shop.expectError(/status of 401/);
+  const { owner } = shop;
+  const { tea: product_id } = await openShop(shop);
+  const { id: supplier_id } = await owner.post('/suppliers', { name: 'Tea Traders' });
+  const { bill_no } = await owner.post('/purchases', {
+    supplier_id,
+    items: [{ product_id, qty: '9', unit_price: '50' }],
+  });
+  const page = await openReturns(shop);
+  const asked: Route[] = [];
+  await page.route(/\/api\/suppliers/, (route) => void asked.push(route));
+  await page.getByRole('button', { name: 'Process Return' }).click();
+  const form = page.getByRole('dialog', { name: 'Process Return' });
+  await form.getByLabel('Supplier return').check();
+  await form.getByLabel('Find document').fill(bill_no);
+  await form.getByLabel('Return quantity').waitFor();
+  for (const route of asked) await route.continue();
+  const options = form.getByLabel('Party').locator('option');
+  await expect.poll(() => options.allInnerTexts()).toEqual(['Walk-in / none', 'Tea Traders']);
+  expect(await form.getByLabel('Party').inputValue()).toBe(supplier_id);
 });
 
 test('goods are found without their bill, also those of an archived customer, and the next search finds those of another', async ({

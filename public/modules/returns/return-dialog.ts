@@ -352,11 +352,13 @@ function serveChoices(
   /** The party came with the document that was found, and goes with it. */
   let isFound = false;
 
+  const isOpen = () => dialog.active() && !form.hasAttribute('data-submission-retained');
+
   /** Only the latest choice counts, however late the answer to an older one comes. */
   async function follow<Answer>(read: () => Promise<Answer>, use: (answer: Answer) => void): Promise<void> {
     newest += 1;
     const own = newest;
-    const isWanted = () => own === newest && dialog.active() && !form.hasAttribute('data-submission-retained');
+    const isWanted = () => own === newest && isOpen();
     status.textContent = '';
     try {
       const answer = await read();
@@ -408,14 +410,20 @@ function serveChoices(
     );
   };
 
-  const listParties = () =>
-    follow(
-      () => choicesOf(dialog, KINDS[kind()].parties),
-      (parties) => {
-        part(form, '[data-party]').innerHTML = partyMarkup(parties);
-        void listDocuments();
-      },
-    );
+  /** Whoever types a bill's number needn't wait for the names: that search goes on by itself. */
+  const listParties = async () => {
+    const asked = kind();
+    const host = part(form, '[data-party]');
+    host.innerHTML = partyMarkup([]);
+    void listDocuments();
+    const parties = await choicesOf(dialog, KINDS[asked].parties).catch((error) => ({ error }));
+    if (asked !== kind() || !isOpen()) return;
+    if ('error' in parties) return tell(status, reasonOf(parties.error));
+    const { value: id = '', text: name = '' } = part<HTMLSelectElement>(host, 'select').selectedOptions[0] ?? {};
+    // The document that was found meanwhile may be of somebody who isn't in the list.
+    const isListed = id === '' || parties.some((one) => one.id === id);
+    host.innerHTML = partyMarkup(isListed ? parties : [...parties, { id, name }], id);
+  };
 
   const readGoods = () => {
     show([]);
