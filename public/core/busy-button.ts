@@ -10,3 +10,12 @@ export function busy(button: HTMLButtonElement, label?: string): () => void {
     if (content) button.replaceChildren(...content);
   };
 }
+
+/** Shows on a button that its work goes on, if it takes time. Disabled, the button would lose the focus. */
+export function showWork(button: HTMLElement, work: unknown): void {
+  if (!(work instanceof Promise)) return;
+  button.ariaBusy = 'true';
+  void work.finally(() => {
+    button.ariaBusy = null;
+  });
+}

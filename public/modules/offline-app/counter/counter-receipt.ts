@@ -1,3 +1,4 @@
+import { showWork } from '../../../core/busy-button.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, say } from '../../../core/phrases.ts';
 import { deliverPdf, documentPlatform } from '../../../services/document-delivery.ts';
@@ -162,7 +163,11 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
     if (!button) return;
     shell.tap();
     if (button.dataset.receipt === 'undo') return void shell.reverseDocument('sales', latest?.id ?? '', button);
-    if (button.dataset.receipt !== 'new') return void counterReceipt(button.dataset.receipt as ReceiptAction);
+    if (button.dataset.receipt !== 'new') {
+      // The letterhead is read first. Whoever taps again meanwhile wants one receipt.
+      if (!button.ariaBusy) showWork(button, counterReceipt(button.dataset.receipt as ReceiptAction));
+      return;
+    }
     hideCounterSaleDone();
     $('#posGrid')?.style.removeProperty('margin-block-start');
     $('#posQ')?.focus();

@@ -1,3 +1,4 @@
+import { showWork } from '../../../core/busy-button.ts';
 import { type DailyState, newDailyState } from '../../../shared/daily-state.ts';
 import { listen } from '../../../shared/events.ts';
 import type { Shell } from '../context.ts';
@@ -48,13 +49,8 @@ export function installDailyActions(shell: Shell): DailyActionFunctions {
     if (!S.authed && !S.offlineSession) return;
     shell.tap();
     const { daily = '', value = '' } = button.dataset;
-    const work = ACTIONS[daily]?.(value, button);
-    if (!(work instanceof Promise)) return;
-    // On a slow line, a button that says nothing is pressed again.
-    button.ariaBusy = 'true';
-    void work.finally(() => {
-      button.ariaBusy = null;
-    });
+    const act = ACTIONS[daily];
+    if (act) showWork(button, act(value, button));
   });
 
   function openForm(form: string): void {
