@@ -12,9 +12,11 @@ interface Case {
   readonly correction?: string;
   /** What the words don't say. */
   fill?(page: Page): Promise<unknown>;
+  /** What is kept beside the ledger. */
+  kept?: readonly [path: string, records: object];
 }
 
-const CASES: readonly Case[] = [
+const MONEY_AND_STOCK: readonly Case[] = [
   {
     words: 'received 590 from Bilal',
     presses: ['Review allocated payment', 'Review payment', 'Record payment'],
@@ -48,6 +50,7 @@ const CASES: readonly Case[] = [
   {
     words: 'add customer Sana phone 0300-1234567',
     presses: ['Review new party profile', 'Add Customer', 'Create profile'],
+    kept: ['/customers?q=Sana', [{ phone: '0300-1234567' }]],
   },
   {
     words: '2 bags rice damaged',
@@ -58,11 +61,16 @@ const CASES: readonly Case[] = [
     words: 'move 3 bags rice from shop to godown',
     fill: (page) => page.getByLabel('Reason').fill('Restock'),
     presses: ['Review stock change', 'Move goods', 'Yes, move them'],
+    kept: ['/stock-transfers', [{}]],
   },
+];
+
+const TRADE_WAGES_AND_JOURNAL: readonly Case[] = [
   {
     words: 'ordered 2 bags rice from Al Noor at 50 each',
     fill: (page) => page.getByLabel('Tax code').selectOption('ZERO'),
     presses: ['Edit purchase order and review posting', 'Create Purchase Order'],
+    kept: ['/purchase-orders', { rows: [{}] }],
   },
   {
     words: 'bought 2 bags rice from Al Noor at 50 each cash',
@@ -103,12 +111,15 @@ const CASES: readonly Case[] = [
   },
 ];
 
-test('what the review of an instruction shows is what its form posts', async ({ shop }) => {
+test.for([
+  ['money and stock', MONEY_AND_STOCK],
+  ['trade, wages and journal', TRADE_WAGES_AND_JOURNAL],
+] as const)('what the review of an instruction shows is what its form posts: %s', async ([, cases], { shop }) => {
   const { owner } = shop;
   await openShop(owner);
   const page = await shop.open();
   const button = (name: string) => page.getByRole('button', { name, exact: true });
-  for (const { words, correction, presses, fill } of CASES) {
+  for (const { words, correction, presses, fill, kept } of cases) {
     const [open, send, confirm] = presses;
     const expected = await netsOf(owner);
     await openEntry(page);
@@ -133,10 +144,8 @@ test('what the review of an instruction shows is what its form posts', async ({ 
     // Until it closes, the form keeps the request, to be sent again.
     if (send === 'Post Entry') await button(send).waitFor({ state: 'hidden' });
     await expect.poll(() => netsOf(owner), { message: words }).toEqual(expected);
+    if (kept) expect(await owner.get(kept[0])).toMatchObject(kept[1]);
   }
-  expect(await owner.get('/customers?q=Sana')).toMatchObject([{ phone: '0300-1234567' }]);
-  expect(await owner.get('/stock-transfers')).toHaveLength(1);
-  expect((await owner.get('/purchase-orders')).rows).toHaveLength(1);
 });
 
 /** Whatever the last posting still shows closes first; some of it comes late. */
