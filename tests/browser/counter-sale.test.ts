@@ -20,6 +20,12 @@ async function stockShop(shop: Shop) {
 /** The counter of a new device, ready to sell. */
 async function openCounter(shop: Shop, view: Parameters<Shop['open']>[0] = {}): Promise<Page> {
   const page = await shop.open(view);
+  await showCounter(page);
+  return page;
+}
+
+/** The counter, once the goods, the customers and the tax rules are there. */
+async function showCounter(page: Page): Promise<void> {
   const isReady = () =>
     page.evaluate(() => {
       const rules = __ZarlenOfflineSales?.readyLocal && __ZarlenOfflineSales.context().rates.length;
@@ -28,7 +34,6 @@ async function openCounter(shop: Shop, view: Parameters<Shop['open']>[0] = {}): 
   await expect.poll(() => isReady().catch(() => false), { timeout: 30_000 }).toBe(true);
   await page.evaluate(() => ZarlenOpeningBooks?.go?.('pos'));
   await page.locator('#posGrid [data-add]').first().waitFor();
-  return page;
 }
 
 /** Rings up one bag of rice by its code. */
@@ -224,9 +229,12 @@ test('what stands against a sale is named in its order, and nothing is posted', 
 
   await owner.post(`/fiscal-periods/${year.id}/reopen`, { reason: 'Closed too early' });
   await comeBack();
-  const isOpen = () => till.evaluate(() => JSON.stringify(__ZarlenOfflineSales?.context().periods).includes('"open"'));
-  await expect.poll(isOpen, UPLOAD).toBe(true);
-  await complete.click();
+  // The device book hears of it a moment later, and the person presses again.
+  const press = async () => {
+    await complete.click();
+    return warnings.evaluate((area) => area === document.activeElement);
+  };
+  await expect.poll(press, UPLOAD).toBe(true);
   await isPointedAt('Record the STD tax rule review');
   expect(await warnings.innerText()).toContain('Sale cannot be posted yet.');
   expect([await salesOnDevice(till), await salesOnServer(shop)]).toEqual([0, []]);
@@ -321,7 +329,7 @@ test('who taps on Complete Sale and leaves the page at once has the bill again; 
   await till.getByText('The bill that was open when this page closed lies on the counter again').waitFor();
   expect(await salesOnServer(shop)).toEqual([]);
 
-  await till.evaluate(() => ZarlenOpeningBooks?.go?.('pos'));
+  await showCounter(till);
   await till.getByText('Complete Sale · 1,770.00').waitFor();
   await till.locator('#posTender').fill('1770');
   await tapLast();

@@ -231,6 +231,8 @@ test('a sale without a connection and a PIN outlives its page, and its number is
     await till.locator('#posTender').fill('100');
     await till.locator('#posComplete').click();
   };
+  // Before the first download has come, nothing is sold without a connection.
+  await till.waitForFunction(() => __ZARLEN_V6_LOCAL__?.cursor());
   await till.context().setOffline(true);
   await sell();
   await till.getByRole('dialog', { name: 'Set a PIN for this device' }).getByText('Not now').click();

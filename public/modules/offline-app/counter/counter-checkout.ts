@@ -38,13 +38,16 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
     const quote = checks.readyBill();
     if (!quote) return;
     // What follows is read from the device book.
-    if (mayWait && (isBookOpening() || newOnBill(shell).length > 0)) return void completeLater(quote);
+    if (mayWait && (isBookOpening() || isComing() || newOnBill(shell).length > 0)) return void completeLater(quote);
     if (!checks.mayBeSold(quote)) return;
-    if (shell.callIfThere('mayOfferPin') && !(S.online && reachesServer(shell.platform))) return void offerPinFirst();
+    if (shell.callIfThere('mayOfferPin') && !isOnline()) return void offerPinFirst();
     if (shell.billNeedsServer()) shell.sellByServer(quote, bill.draft?.id);
-    else if (mayWait && lacksBusiness()) void completeLater(quote);
     else void postBill(shell, quote);
   }
+
+  const isOnline = () => S.online && reachesServer(shell.platform);
+  /** On a slow line the goods of a new page are there long before the business and the tax rules by which its book sells. */
+  const isComing = () => isOnline() && (checks.lackRules() || lacksBusiness());
 
   /**
    * Completes the sale once the device book can post it. The goods are at the till before that is open, and on a new device
@@ -58,10 +61,13 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
     const isTheirs = () => seller.holds() && !shell.bookLocked();
     const press = {};
     waiting = press;
-    if (isBookOpening()) toast(BOOK_OPENING);
+    if (isBookOpening() || isComing()) toast(BOOK_OPENING);
+    // After failed attempts, the next one by itself may be a minute away.
+    if (isOnline() && checks.lackRules()) attempt(() => shell.callIfThere('learnServerTaxRate'));
     while (isBookOpening() && isTheirs()) await timers.wait(STEP_MS);
     const end = clock.elapsed() + LONGEST_WAIT_MS;
-    while (lacksBusiness() && clock.elapsed() < end) await timers.wait(STEP_MS);
+    while (isComing() && isTheirs() && clock.elapsed() < end) await timers.wait(STEP_MS);
+    shell.withdraw(BOOK_OPENING);
     const coming = isTheirs() ? newOnBill(shell) : [];
     if (coming.length > 0) {
       toast(STILL_SAVING, LONGEST_SAVING_MS);

@@ -13,6 +13,8 @@ import type { Shell } from '../context.ts';
 export interface SaleChecks {
   /** What the bill comes to, once it can be priced and is paid as the screen says; null when it isn't. */
   readyBill(): Quote | null;
+  /** The device book hasn't yet got from the server by what it sells. */
+  lackRules(): boolean;
   /** The customer may owe the bill, the person may sell it, and the books take it today. They read the device book. */
   mayBeSold(quote: Quote): boolean;
 }
@@ -102,7 +104,11 @@ export function createSaleChecks(shell: Shell): SaleChecks {
     return refuse(shell, problemPhrase(problem));
   }
 
-  return { readyBill, mayBeSold: (quote) => mayBeOwed(quote) && isAllowed(quote) && mayBePostedToday() };
+  return {
+    readyBill,
+    lackRules: () => periodProblem(shell)?.code === 'OFFLINE_DATA_UNAVAILABLE',
+    mayBeSold: (quote) => mayBeOwed(quote) && isAllowed(quote) && mayBePostedToday(),
+  };
 }
 
 /** What the fiscal periods have against a sale today. */

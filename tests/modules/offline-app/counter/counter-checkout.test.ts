@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest';
+import { CodedError } from '../../../../packages/shared/coded-error.ts';
 import { installCounterCheckout } from '../../../../public/modules/offline-app/counter/counter-checkout.ts';
 import { installCounterPolicy } from '../../../../public/modules/offline-app/counter/counter-policy.ts';
 import { installCounterReceipt } from '../../../../public/modules/offline-app/counter/counter-receipt.ts';
@@ -255,6 +256,20 @@ test('a press that waits for the book sells its own bill, not the same goods for
     await till.platform.advance(200);
     expect(writeThroughSale).toHaveBeenCalledTimes(isNext ? 0 : 1);
   }
+});
+
+test('a press before the tax rules have come waits for them', async () => {
+  const { press, text, till } = openTill();
+  const desk = { context: () => null, checkPeriod: () => {} };
+  const checkPeriod = () => {
+    throw new CodedError('OFFLINE_DATA_UNAVAILABLE', 'Synchronize reviewed tax rules');
+  };
+  vi.stubGlobal('__ZarlenOfflineSales', { ...desk, checkPeriod });
+  await press();
+  expect(till.said()).toContain('Your books are still opening.');
+  vi.stubGlobal('__ZarlenOfflineSales', desk);
+  await till.platform.advance(100);
+  expect(text('#posSaleDone')).toContain('117.00');
 });
 
 test('a bill that was kept as a draft is sold under its id, and the same goods for the next customer are a sale of their own', async () => {
