@@ -1,4 +1,4 @@
-import { inAscii } from '../../../packages/shared/in-ascii.ts';
+import { bytesInAscii } from '../../../packages/shared/in-ascii.ts';
 import type { Bytes, StoredRecords } from '../../shared/book-lock.ts';
 import { labelOf } from './book-lock-key.ts';
 import { startWorker } from './start-worker.ts';
@@ -123,7 +123,7 @@ function textsOf({ worker, stop, failed }: Reader, work: Work & { readonly tasks
 }
 
 function startReader(held: ReadonlySet<string> = new Set()): Reader {
-  const script = `const read = (${reader})((answer) => postMessage(answer, answer ? answer.map(({ json }) => json) : []), ${inAscii});
+  const script = `const read = (${reader})((answer) => postMessage(answer, answer ? answer.map(({ json }) => json) : []), ${bytesInAscii});
     onmessage = ({ data }) => read(data);`;
   const { worker, stop } = startWorker(script);
   const failed = new Promise<never>((_, reject) => {
@@ -141,7 +141,7 @@ function startReader(held: ReadonlySet<string> = new Set()): Reader {
 const notOpened = () => new Error('The records did not open');
 
 /** Runs in the worker, as text: it may use nothing but what every page has. */
-function reader(tell: (answer: Answer) => void, asAscii: typeof inAscii): (work: Work) => void {
+function reader(tell: (answer: Answer) => void, asAscii: typeof bytesInAscii): (work: Work) => void {
   /** Each answer costs the page a moment, and so does a large one. */
   const ANSWER_BYTES = 2 ** 18;
   const held = new Map<string, Promise<Sealed | undefined>>();
@@ -197,7 +197,7 @@ function reader(tell: (answer: Answer) => void, asAscii: typeof inAscii): (work:
         const start = Uint8Array.from(atob(iv), (letter) => letter.charCodeAt(0));
         const found = await crypto.subtle.decrypt({ name: 'AES-GCM', iv: start, additionalData }, key, data);
         // In ASCII alone: the page reads such JSON in a third of the time, and a tap waits that much less.
-        const json = new TextEncoder().encode(asAscii(new TextDecoder().decode(found))).buffer;
+        const json = asAscii(new Uint8Array(found)).buffer;
         opened.push({ number, json });
         bytes += json.byteLength;
         left -= 1;
