@@ -119,6 +119,8 @@ export interface Uploader {
    * somebody else than `person`; never fails.
    */
   restoreFromServer(person?: Pick<TenantIdentity, 'userId' | 'tenantId'>): Promise<SessionSummary | null>;
+  /** Whether somebody is signed in. While the server is still being asked after a reload, this waits for its answer. */
+  isRecognised(): Promise<boolean>;
   /** Whether the last restore failed because the server still makes the books ready after an update. */
   isPutOff(): boolean;
   newRecoveryCodes(): Promise<string[]>;

@@ -66,6 +66,7 @@ export function createBookLock(platform: Platform): BookLock {
 
   async function readMode(own: Selection): Promise<BookLockStatus> {
     const known = own.record;
+    const before = isLocked(own) && JSON.stringify(status());
     try {
       const record = await records.read(own.scope);
       if (selected !== own) return status();
@@ -86,7 +87,8 @@ export function createBookLock(platform: Platform): BookLock {
       if (!own.key) own.unreadable = error;
       throw error;
     }
-    return notify();
+    // Each of the two books asks. One that stays locked is no news, which would close a question that is open by now.
+    return JSON.stringify(status()) === before ? status() : notify();
   }
 
   /** The open book is saved again after the browser's data was cleared. Without the record of its PIN nothing would open it. */

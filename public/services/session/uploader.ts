@@ -64,6 +64,7 @@ export function createUploader(platform: Platform, loadFrontEnd: () => Promise<u
     recoverWithCode: signIn.recoverWithCode,
     recoveryCodesRemaining: account.recoveryCodesRemaining,
     restoreFromServer: cookie.restoreFromServer,
+    isRecognised: cookie.isRecognised,
     isPutOff: cookie.isPutOff,
     newRecoveryCodes: account.newRecoveryCodes,
     fetchSettings: account.fetchSettings,

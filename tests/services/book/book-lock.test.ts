@@ -279,6 +279,8 @@ test('every change is told to listeners and to the page', async () => {
   await lock.configure('shop');
   await lock.setPin(PIN);
   lock.lock();
+  // The other book asks as well, and nothing has changed.
+  await lock.configure('shop');
   await lock.unlock('wrong!').catch(() => {});
   await lock.unlock(PIN);
   lock.reset();

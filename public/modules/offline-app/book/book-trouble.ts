@@ -78,8 +78,8 @@ export async function replaceDeviceBook(
   const { __zarlenBootCanonicalDatabase: open, ZarlenTenantSession: session, ZarlenUploader: uploader } = globalThis;
   const identity = session?.context();
   if (!open || !identity || (await open()) || bookLocked()) return;
-  if (!uploader?.isAuthenticated() || !platform.network.online()) return;
   const owner = businessOwner();
+  if (!platform.network.online() || !(await uploader?.isRecognised())) return;
   const problem = String(await globalThis.ZarlenDB?.boot().then(() => null, codeOf));
   const isKeyLost = KEY_IS_LOST.includes(problem);
   if (!isKeyLost && !IS_DAMAGED.includes(problem)) return;

@@ -73,9 +73,13 @@ export function installPinGate(shell: Shell): PinGateFunctions {
     await globalThis.__zarlenBootCanonicalDatabase?.();
   }
 
+  /** On a slow line the page is there long before the server has said who is signed in. */
+  const canDownload = async () =>
+    platform.network.online() && (await globalThis.ZarlenUploader?.isRecognised()) === true;
+
   /** The old copy may hold work that is nowhere else, so it takes a second press and a way to the server. */
   async function discard(mode: MainMode): Promise<void> {
-    if (!globalThis.ZarlenUploader?.isAuthenticated() || !platform.network.online()) {
+    if (!(await canDownload())) {
       return refuse('The books can only be downloaded again while you are signed in and online.');
     }
     if (mode === 'discard' || !warned.answers()) {
@@ -96,9 +100,10 @@ export function installPinGate(shell: Shell): PinGateFunctions {
    * here without being that person, so the server hears the password again, and the second step.
    */
   async function giveUpCopy(): Promise<void> {
+    const isConnected = await canDownload();
     const { ZarlenUploader: uploader, DodevaVtepUp: stepUp, ZarlenTenantSession: session } = globalThis;
     const identity = session?.context();
-    if (!identity || !uploader?.isAuthenticated() || !stepUp || !platform.network.online()) {
+    if (!identity || !uploader || !stepUp || !isConnected) {
       return refuse(
         'Without the PIN the books can only come from the server. Connect and sign in with your password first.',
       );

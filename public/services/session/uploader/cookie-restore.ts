@@ -11,7 +11,7 @@ import type { SignOut } from './sign-out.ts';
 import type { Transport } from './transport.ts';
 
 /** Finds the browser's session again after a reload, by the cookie that only the server can read. */
-export interface CookieRestore extends Pick<Uploader, 'restoreFromServer' | 'isPutOff'> {
+export interface CookieRestore extends Pick<Uploader, 'restoreFromServer' | 'isRecognised' | 'isPutOff'> {
   /** Asks whose cookie it is while the rest of the page still loads. Nothing opens before it is restored. */
   readEarly(): void;
 }
@@ -33,6 +33,8 @@ export function createCookieRestore(
   signOut: Pick<SignOut, 'isPending'>,
 ): CookieRestore {
   let early: EarlyRead | null = null;
+  /** What the server says of the cookie that is being restored. */
+  let asked: Promise<unknown> | undefined;
   let isPutOff = false;
 
   const readCookie = () => request('/api/auth/me', { auth: false });
@@ -67,7 +69,8 @@ export function createCookieRestore(
       let taken = false;
       isPutOff = false;
       try {
-        const answer = await (answered ?? readCookie());
+        asked = answered ?? readCookie();
+        const answer = await asked;
         if (!attempt.holds() || !isRecord(answer) || !answer.id) return null;
         if (person && (answer.id !== person.userId || answer.tenant_id !== person.tenantId)) return null;
         live.confirm({
@@ -87,6 +90,11 @@ export function createCookieRestore(
         if (taken && attempt.holds()) leaveQuietly(generation() !== before);
         return null;
       }
+    },
+
+    async isRecognised() {
+      await asked?.catch(() => {});
+      return live.isAuthenticated();
     },
 
     isPutOff: () => isPutOff,

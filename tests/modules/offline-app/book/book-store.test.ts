@@ -239,7 +239,7 @@ describe('a stored book outlives a page that', () => {
     await pressGo(page);
     await page.platform.settle();
     expect(page.text('#pinErr')).toContain('signed in and online');
-    vi.stubGlobal('ZarlenUploader', { isAuthenticated: () => true });
+    vi.stubGlobal('ZarlenUploader', { isRecognised: async () => true });
     await pressGo(page);
     await page.platform.settle();
     expect(page.pull.now).not.toHaveBeenCalled();

@@ -248,7 +248,9 @@ test('after a reload the cookie signs in, once with the answer that was asked fo
   vi.stubGlobal('ZarlenEarlyShell', {});
   const { uploader, network, asked, platform } = openPage();
   expect(uploader.isAuthenticated()).toBe(false);
-  expect(await uploader.restoreFromServer()).toMatchObject({ tenantId: karim.tenant_id, role: 'owner' });
+  const restored = uploader.restoreFromServer();
+  expect(await uploader.isRecognised()).toBe(true);
+  expect(await restored).toMatchObject({ tenantId: karim.tenant_id, role: 'owner' });
   const reads = () => asked().filter((route) => route === 'GET /api/auth/me').length;
   expect(reads()).toBe(1);
   await uploader.restoreFromServer();
