@@ -115,8 +115,8 @@ export function installAttention(shell: Shell): AttentionFunctions {
 
   /** Who sees no profit isn't asked for costs. */
   function uncostedNow(): number {
-    const reader = shell.canonicalRead();
-    return keepsBooks(shell.dailyRole()) && reader.available() ? reader.soldWithoutCost() : 0;
+    const isAsked = keepsBooks(shell.dailyRole()) && shell.canonicalFiguresReady();
+    return isAsked ? shell.canonicalRead().soldWithoutCost() : 0;
   }
 
   /** What only this device knows, as it is now. */
