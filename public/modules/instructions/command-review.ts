@@ -122,7 +122,6 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
       empty();
       isInterpreted = false;
       const next = await plan.next(words.value);
-      setControls();
       if (ticket !== revision || !dialog.active()) return;
       if ('refusal' in next) return tell(status, next.refusal);
       const request: InterpretRequest = {
@@ -186,6 +185,7 @@ export async function openAccountingCommandReview(original: string): Promise<Mod
     clear,
     fail,
     work,
+    setControls,
     reopen: openAccountingCommandReview,
     text: () => words.value,
     write(text) {

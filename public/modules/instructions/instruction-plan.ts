@@ -40,6 +40,7 @@ export function instructionPlan(desk: InstructionDesk): InstructionPlan {
     const isOne = !group || group.parts.length < 2;
     note.hidden = isOne;
     picker.innerHTML = isOne || !group ? '' : stepsMarkup(group);
+    desk.setControls();
   }
 
   /** What the person does with the plan goes on also when it can't be kept. */
@@ -101,7 +102,9 @@ export function instructionPlan(desk: InstructionDesk): InstructionPlan {
   recovery.append(keep);
   keptInstructions().then(
     (snapshot) => {
-      if (snapshot !== undefined && desk.active()) recovery.append(restore, discard);
+      if (snapshot === undefined || !desk.active()) return;
+      recovery.append(restore, discard);
+      desk.setControls();
     },
     (error) => warn('Saved instruction recovery is unavailable: {reason}', error),
   );

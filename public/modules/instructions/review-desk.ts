@@ -18,6 +18,8 @@ export interface InstructionDesk {
   fail(error: unknown): void;
   /** Does one thing at a time; nothing while another is under way. */
   work(said: Phrase, run: () => Promise<unknown>): Promise<void>;
+  /** Call it after adding buttons or fields: while something is under way they can't be used. */
+  setControls(): void;
   /** Opens the dialog again, after a form has taken its place. */
   reopen(text: string): Promise<unknown>;
 }
