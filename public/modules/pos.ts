@@ -11,6 +11,7 @@ import { liveSaleReview } from '../services/live-sale-review.ts';
 import { validators } from '../services/response-validators.ts';
 import { firstFocus } from '../services/shell-accessibility/first-focus.ts';
 import { isOffered } from '../services/staff/hosted-menu.ts';
+import { hearScans } from '../services/till/till-keys.ts';
 import { signedIn } from '../shared/owner-snapshot.ts';
 import look from '../styles/till.css';
 import { type Bill, createBill } from './pos/bill.ts';
@@ -44,14 +45,19 @@ export const posPage = definePage(async (opened) => {
   serveActions(opened, opened.root, { session: () => openCashierSession(opened.dialog()) });
 
   const page: TillPage = { ...opened, review: liveSaleReview<PosSaleIntent>(window, 'pos', signedIn()) };
-  const followUp = await keepBill(page, browserPlatform());
+  // The bill of the last visit may take a while, and somebody may scan already.
+  const early: string[] = [];
+  const opening = new AbortController();
+  hearScans(document, (code) => early.push(code), opening);
+  const followUp = await keepBill(page, browserPlatform()).finally(() => opening.abort());
   page.assertActive();
   const bill = createBill(page);
-  const newItem = bindNewItem(page, bill, (text) => {
+  const find = (text: string) => {
     goods.search.value = text;
     goods.search.focus();
     goods.search.dispatchEvent(new Event('input', { bubbles: true }));
-  });
+  };
+  const newItem = bindNewItem(page, bill, find, (adding) => goods.comes(adding));
   const goods = createGoods(page, bill, {
     found: (isAny, text) => newItem.offer(!isAny, text),
     addOther: newItem.price,
@@ -73,6 +79,7 @@ export const posPage = definePage(async (opened) => {
     showSaved: showSaleComplete,
   });
   bindKeys(page, bill, goods, complete);
+  for (const code of early) void goods.addScanned(code);
 
   // The till is there before the server has said how its sales are taxed.
   void tryTax();

@@ -36,6 +36,12 @@ const type = async ({ keyboard }: Page, text: string, ...keys: string[]) => {
   for (const key of keys) await keyboard.press(key);
 };
 
+/** A slow line. */
+async function late(route: Route): Promise<void> {
+  await new Promise((go) => setTimeout(go, 700));
+  await route.fallback();
+}
+
 /** Whoever has an account buys on it, until money is typed. */
 async function sellTo(till: Page, customer: string, way: 'Cash' | 'On A/c'): Promise<void> {
   await till.getByRole('button', { name: 'Credit customer' }).click();
@@ -83,11 +89,7 @@ test('a cashier sells without a mouse, and a lost answer never makes a second sa
   // The lock beside the menu is pressed by mistake.
   await till.getByRole('button', { name: 'Sign out' }).click();
   await till.getByRole('dialog', { name: 'Sign out?' }).getByRole('button', { name: 'Cancel' }).click();
-  const arrive = async (route: Route) => {
-    await new Promise((go) => setTimeout(go, 700));
-    await route.continue();
-  };
-  await till.route('**/api/products?*', arrive, { times: 1 });
+  await till.route('**/api/products?*', late, { times: 1 });
   await go('#/pos');
   await expect.poll(() => total.innerText()).toBe('289.00');
 
@@ -393,10 +395,6 @@ test('what was scanned just before the sale is completed is sold with it, also o
   await till.locator('.till .cart-row').waitFor();
   await till.fill('.till [name="tender"]', '500');
   await till.locator('.till [name="search"]').focus();
-  const late = async (route: Route) => {
-    await new Promise((go) => setTimeout(go, 700));
-    await route.continue();
-  };
   await till.route('**/api/products?*', late);
   await type(till, 'SOAP', 'Enter');
   await till.locator('[data-complete]').click();
@@ -404,6 +402,35 @@ test('what was scanned just before the sale is completed is sold with it, also o
   await type(till, 'SOAP', 'Enter');
   await till.getByRole('dialog', { name: 'Sale complete' }).getByText('PKR 205.50').waitFor();
   await expect.poll(() => till.locator('.till .cart-row__name > b').allInnerTexts()).toEqual(['Soap']);
+});
+
+test('on a slow line, goods that are typed twice or scanned into an amount are all sold', async ({ shop }) => {
+  const till = await openTill(shop);
+  await till.route('**/api/products?*', late);
+  await type(till, 'SOAP', 'Enter');
+  await till.locator('.till [name="search"]').pressSequentially('SOAP', { delay: 50 });
+  await till.locator('.till .cart-row').waitFor();
+  await type(till, '', 'Enter');
+  await expect.poll(() => till.locator('[data-figure="total"]').first().innerText()).toBe('171.00');
+
+  // The till opens anew, and nobody waits for the bill that was left.
+  await till.route('**/api/products/*', late);
+  await till.reload();
+  await till.locator('.till').waitFor();
+  await type(till, 'SOAP', 'Enter');
+  await till.locator('.till .cart-row').waitFor();
+  const tender = till.locator('.till [name="tender"]');
+  await till.locator('[data-tender]').first().click();
+  expect(await tender.inputValue()).toBe('256.50');
+
+  await tender.fill('500');
+  await type(till, BARCODE, 'Enter');
+  await type(till, BARCODE, 'Enter');
+  await till.locator('[data-complete]').click();
+  // Until those are there, the bill belongs to nobody else.
+  expect(await till.locator('.till [data-product]').first().isDisabled()).toBe(true);
+  await till.getByRole('dialog', { name: 'Sale complete' }).getByText('PKR 3.50').waitFor();
+  expect(await shop.owner.get('/sales')).toMatchObject([{ total: '496.50' }]);
 });
 
 test('what is scanned while a sale is being saved stands on the next bill', async ({ shop }) => {
@@ -583,16 +610,19 @@ test('what is paid by bank, in part or on account is in the books once; only who
   await office.locator('#sideNav a').first().waitFor();
   await office.evaluate(() => location.assign('#/pos'));
   await office.locator('.till [data-product]').first().waitFor();
+  await office.locator('.till [data-product]', { hasText: 'Tea' }).click();
+  await office.fill('.till [name="tender"]', '500');
+  await office.locator('.till [name="search"]').focus();
   await type(office, 'Ginger', 'Enter');
   await expect.poll(() => office.locator('[name="newPrice"]').evaluate((at) => at.matches(':focus'))).toBe(true);
+  // The sale waits for it.
+  await office.route('**/api/products', late);
   await type(office, '45', 'Enter');
-  await office.locator('.till .cart-row', { hasText: 'Ginger' }).waitFor();
-  await office.locator('[data-tender]').first().click();
   await complete(office);
 
   const sales: { total: string; paid: string }[] = await owner.get('/sales');
   const paid = sales.map(({ total, paid: part }) => `${part} of ${total}`).sort();
-  expect(paid).toEqual(['0.00 of 120.00', '120.00 of 120.00', '45.00 of 45.00', '50.00 of 120.00']);
+  expect(paid).toEqual(['0.00 of 120.00', '120.00 of 120.00', '165.00 of 165.00', '50.00 of 120.00']);
 });
 
 test('the goods never lie over the bill, however wide the window is and however large the text', async ({ shop }) => {

@@ -10,7 +10,14 @@ import { reasonOf } from '../../shared/reason-of.ts';
 import { createBillFields, hearFields } from './bill-fields.ts';
 import { type BillForm, TILL_FORM } from './bill-form.ts';
 import { buyerName } from './customers.ts';
-import { drawFigures, drawLineCount, drawNoFigures, drawProblem, lockReviewedTicket } from './draw-bill.ts';
+import {
+  drawAwaited,
+  drawFigures,
+  drawLineCount,
+  drawNoFigures,
+  drawProblem,
+  lockReviewedTicket,
+} from './draw-bill.ts';
 import { createLines, type Lines } from './lines.ts';
 import { part, showOnly, type TillPage } from './page.ts';
 import { type CartLine, chargesTax, type OpenTicket, posTax, type TaxReads, ticketFigures } from './ticket.ts';
@@ -19,6 +26,10 @@ import { type CartLine, chargesTax, type OpenTicket, posTax, type TaxReads, tick
 export interface Bill extends Pick<Lines, 'add' | 'stepLast' | 'restock'> {
   /** False while a sale is being sent or its outcome is open: then nothing may change. */
   isOpen(): boolean;
+  /** Tells that more goods are looked up for it, or that all are there. */
+  awaitGoods(isMore: boolean): void;
+  /** While it is held, only goods that were scanned before get on the bill, and nobody changes anything. */
+  hold(isHeld: boolean): void;
   ticket(): OpenTicket;
   /** What the bill comes to, or an error that says why nobody can say. */
   preview(): SaleBreakdown;
@@ -49,6 +60,8 @@ export function createBill(page: TillPage, form: BillForm = TILL_FORM): Bill {
 
   let tax: TaxReads = null;
   let failure = '';
+  let isHeld = false;
+  let isAwaited = false;
   const followers: (() => void)[] = [];
 
   const isOpen = () => active() && !review.busy && !review.intent;
@@ -83,7 +96,7 @@ export function createBill(page: TillPage, form: BillForm = TILL_FORM): Bill {
 
   function recalc(): void {
     if (!active()) return;
-    lockReviewedTicket(page, buyer.method());
+    lockReviewedTicket(page, buyer.method(), isHeld);
     void review.keep?.();
     // The list may be out of sight.
     writeText(root.querySelector('[data-buyer]'), buyerName(customer));
@@ -103,8 +116,9 @@ export function createBill(page: TillPage, form: BillForm = TILL_FORM): Bill {
         hasCustomer: customer.value !== '',
         tax: kept ? undefined : posTax(ticket()),
       });
+      drawAwaited(page, isAwaited);
       drawProblem(page, failure);
-      complete.disabled = review.busy || lines.all().length === 0;
+      complete.disabled = review.busy || isHeld || lines.all().length === 0;
       form.drawn(true);
     } catch (error) {
       // Once that is settled, the refusal before it is over, too.
@@ -162,6 +176,14 @@ export function createBill(page: TillPage, form: BillForm = TILL_FORM): Bill {
       recalc();
     },
     isOpen,
+    awaitGoods(isMore) {
+      isAwaited = isMore;
+      drawAwaited(page, isMore);
+    },
+    hold(held) {
+      isHeld = held;
+      recalc();
+    },
     ticket,
     preview,
     setTax(read) {

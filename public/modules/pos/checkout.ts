@@ -71,22 +71,25 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
     }
   }
 
-  async function checkout(): Promise<void> {
+  async function checkout(closed: AbortController): Promise<void> {
     if (!told.answers()) return;
     // What is scanned from now on is the next customer's.
     const early: string[] = [];
+    hearScans(document, (code) => early.push(code), closed);
     const addEarly = () => {
+      closed.abort();
       for (const code of early) void goods.addScanned(code);
     };
     // Goods that were scanned a moment ago belong to this sale. The search has said why some don't get there.
-    if (!review.intent && !(await goods.arrived(early))) return addEarly();
-    if (complete.disabled) return;
+    if (!review.intent && !(await goods.arrived())) {
+      goods.search.focus();
+      return addEarly();
+    }
+    if (complete.disabled) return addEarly();
     if (!review.intent && bill.asksForTender()) return addEarly();
     let sent: PosSale | undefined;
     let refusal: string | undefined;
     let before: SoldBefore | undefined;
-    const saving = new AbortController();
-    hearScans(document, (code) => early.push(code), saving);
     form.stage('validating');
     const result = await submitHeld<PosSale>({
       review,
@@ -120,7 +123,7 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
         return true;
       },
       unconfirmed: '',
-    }).finally(() => saving.abort());
+    }).finally(() => closed.abort());
     const isSettled = result.end === 'saved' || result.end === 'refused' || result.end === 'approval';
     const isInBooks = result.end === 'refused' && isSoldBefore(result) && !before?.isReversed;
     if (isSettled && !isInBooks) clearStickyDocumentId(review);
@@ -163,6 +166,9 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
     goods.loadProducts().catch((error: unknown) => page.toast(reasonOf(error), 'error'));
   }
 
-  complete.addEventListener('click', () => void checkout());
+  complete.addEventListener('click', () => {
+    const closed = new AbortController();
+    void checkout(closed).finally(() => closed.abort());
+  });
   return () => complete.click();
 }

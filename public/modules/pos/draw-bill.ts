@@ -38,17 +38,24 @@ const TAX_REVIEWS: ReadonlySet<string> = new Set([
 /** Whether the bill waits for its outcome. While a sale is sent for the first time, nothing is uncertain yet. */
 const isKept = ({ review: { busy, intent } }: TillPage): boolean => intent !== null && (intent.uncertain || !busy);
 
-/** Closes the bill while its sale is sent or the outcome is open: nothing on it may change then. */
-export function lockReviewedTicket(page: TillPage, method: TenderMethod): void {
+/** Closes the bill while it is held, its sale is sent or the outcome is open: nothing on it may change then. */
+export function lockReviewedTicket(page: TillPage, method: TenderMethod, isHeld: boolean): void {
   const { root, review } = page;
   const { busy, intent } = review;
-  for (const fields of root.querySelectorAll('fieldset')) fields.disabled = busy || intent !== null;
+  for (const fields of root.querySelectorAll('fieldset')) fields.disabled = isHeld || busy || intent !== null;
   const notice = part(page, '[data-retry]');
   notice.hidden = !isKept(page);
   write(notice, isKept(page) ? KEPT : '');
-  part(page, '[data-complete]').setAttribute('aria-busy', String(busy));
+  part(page, '[data-complete]').setAttribute('aria-busy', String(isHeld || busy));
   write(part(page, '[data-tender-label]'), method === 'Cash' ? 'Cash tendered' : 'Amount paid');
   root.toggleAttribute('data-submission-retained', isKept(page));
+}
+
+/** While goods are still looked up, nobody takes the total so far for what the customer has to pay. */
+export function drawAwaited({ root }: TillPage, isMore: boolean): void {
+  for (const total of root.querySelectorAll('[data-figure="total"]')) total.setAttribute('aria-busy', String(isMore));
+  const exact = root.querySelector<HTMLButtonElement>('[data-quick] > button');
+  if (exact) exact.disabled = isMore;
 }
 
 /** Draws what the bill comes to, what goes back, and the amounts to tap. Fails where something can't be computed. */

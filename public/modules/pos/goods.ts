@@ -1,3 +1,4 @@
+import { barcodesAtEnd } from '../../services/till/till-keys.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { printedCode } from '../../shared/scanned-code.ts';
 import { openCameraBarcodeScanner } from '../cameraScanner.ts';
@@ -18,13 +19,12 @@ export interface Goods {
   addTyped(text: string): Promise<void>;
   /** Puts the product with exactly this code on the bill, and says so. */
   addScanned(code: string): Promise<void>;
-  /** The product with exactly this barcode or code, in stock or not. */
-  find(code: string): Promise<TillProduct | undefined>;
-  /**
-   * Waits for what was typed or scanned and is still looked up; false when some of it didn't get on the bill, or somebody waits
-   * for it already. What comes meanwhile belongs to the `next` bill.
-   */
-  arrived(next: string[]): Promise<boolean>;
+  /** Puts on the bill what somebody scanned while typing a figure: its digits belong to no figure. */
+  takeBarcodesFrom(figure: HTMLInputElement): Promise<void>;
+  /** For what puts goods on the bill once the server has answered, and then tells whether they got there: the sale waits for it. */
+  comes(adding: Promise<boolean>): Promise<void>;
+  /** Waits for all that is on its way to the bill; false when some of it didn't get there. */
+  arrived(): Promise<boolean>;
   focusFirstTile(): void;
 }
 
@@ -55,9 +55,13 @@ export function createGoods(
 ): Goods {
   const { root, toast } = page;
   const search = field(page, 'search');
-  /** What was typed or scanned and is still looked up: whether it got on the bill. */
+  /** What is on its way to the bill: whether it got there. */
   const coming = new Set<Promise<boolean>>();
-  let forNext: string[] | undefined;
+  /** What was typed and is looked up, until something else is typed over it, perhaps the same once more. */
+  let standing: object | undefined;
+  search.addEventListener('input', () => {
+    standing = undefined;
+  });
 
   const pathOf = (text: string, more = '') => {
     const at = place();
@@ -69,26 +73,27 @@ export function createGoods(
   const ask = async (text: string) =>
     readProducts(await page.get(pathOf(printedCode(text), `&pageSize=${MOST_TILES}`)));
 
-  /** Looks up what was scanned or typed, and tells whether it is on the bill; nothing is added once that is closed. */
-  async function lookUp(text: string, add: (found: readonly TillProduct[]) => boolean): Promise<boolean> {
-    try {
-      const products = await ask(text);
-      if (!bill.isOpen()) return false;
-      bill.restock(products);
-      return add(products);
-    } catch (error) {
+  async function comes(adding: Promise<boolean>): Promise<void> {
+    const own = adding.catch((error: unknown) => {
       toast(['Search error: {reason}', { reason: reasonOf(error) }], 'error');
       return false;
-    }
-  }
-
-  async function look(text: string, add: (found: readonly TillProduct[]) => boolean): Promise<void> {
-    if (forNext) return void forNext.push(text);
-    const own = lookUp(text, add);
+    });
     coming.add(own);
+    bill.awaitGoods(true);
     await own;
     coming.delete(own);
+    bill.awaitGoods(coming.size > 0);
   }
+
+  /** Looks up what was scanned or typed; nothing is added once the bill is closed. */
+  const look = (text: string, add: (found: readonly TillProduct[]) => boolean): Promise<void> =>
+    comes(
+      ask(text).then((products) => {
+        if (!bill.isOpen()) return false;
+        bill.restock(products);
+        return add(products);
+      }),
+    );
 
   function addFound(product: TillProduct): boolean {
     if (product.isInStock) return bill.add(productLine(product));
@@ -111,9 +116,11 @@ export function createGoods(
     search.value = text;
     // What is scanned next takes its place.
     search.select();
+    const own = {};
+    standing = own;
     return look(text, (products) => {
       const product = productNamed(text, products);
-      const isOwnText = search.value.trim() === text;
+      const isOwnText = standing === own;
       const other = products.length === 0 ? addOther?.(text) : undefined;
       if (other === 'shown') return false;
       if (product || other === 'added') {
@@ -133,6 +140,32 @@ export function createGoods(
     });
   };
 
+  async function takeBarcodes(figure: HTMLInputElement): Promise<boolean> {
+    const text = figure.value.trim();
+    const scanned: TillProduct[] = [];
+    let rest = text;
+    // On a slow line another one may have come before the first was looked up.
+    for (let last = await scannedAtEnd(rest); last; last = await scannedAtEnd(rest)) {
+      scanned.unshift(last.product);
+      rest = rest.slice(0, -last.code.length);
+    }
+    // Whoever types or scans on there presses Enter again.
+    if (scanned.length === 0 || figure.value.trim() !== text || !bill.isOpen()) return true;
+    figure.value = rest;
+    figure.dispatchEvent(new Event('input', { bubbles: true }));
+    search.focus();
+    bill.restock(scanned);
+    return scanned.map(addFound).every(Boolean);
+  }
+
+  async function scannedAtEnd(text: string) {
+    for (const code of barcodesAtEnd(text)) {
+      const product = productWithCode(code, await ask(code));
+      if (product) return { code, product };
+    }
+    return undefined;
+  }
+
   root.querySelector('[data-scan]')?.addEventListener('click', () => {
     if (!bill.isOpen()) return;
     openCameraBarcodeScanner({
@@ -148,12 +181,13 @@ export function createGoods(
     refresh: tiles.refresh,
     addTyped,
     addScanned,
-    find: async (code) => productWithCode(code, await ask(code)),
-    async arrived(next) {
-      if (forNext) return false;
-      forNext = next;
+    comes,
+    takeBarcodesFrom: (figure) => comes(takeBarcodes(figure)),
+    async arrived() {
+      if (coming.size === 0) return true;
+      bill.hold(true);
       const areThere = await Promise.all(coming);
-      forNext = undefined;
+      bill.hold(false);
       return areThere.every(Boolean);
     },
     focusFirstTile: tiles.focusFirst,

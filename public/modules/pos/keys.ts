@@ -1,5 +1,5 @@
 import { topLayer } from '../../services/shell-accessibility/layers.ts';
-import { barcodesAtEnd, bindTillKeys } from '../../services/till/till-keys.ts';
+import { bindTillKeys } from '../../services/till/till-keys.ts';
 import type { Bill } from './bill.ts';
 import type { Goods } from './goods.ts';
 import { field, type TillPage } from './page.ts';
@@ -10,20 +10,6 @@ export function bindKeys(page: TillPage, bill: Bill, goods: Goods, complete: () 
   const { root, active, review } = page;
   const { search } = goods;
   const tender = field(page, 'tender');
-
-  /** Somebody scanned one more thing while a figure was being typed: its digits belong to no figure. */
-  async function takeBarcodeFrom(input: HTMLInputElement): Promise<void> {
-    const text = input.value.trim();
-    for (const code of barcodesAtEnd(text)) {
-      const product = await goods.find(code).catch(() => undefined);
-      if (input.value.trim() !== text || !bill.isOpen()) return;
-      if (!product) continue;
-      input.value = text.slice(0, -code.length);
-      input.dispatchEvent(new Event('input', { bubbles: true }));
-      search.focus();
-      return goods.addTyped(code);
-    }
-  }
 
   function goOn(): void {
     if (!review.intent && needsTender()) {
@@ -51,7 +37,7 @@ export function bindKeys(page: TillPage, bill: Bill, goods: Goods, complete: () 
       stepLastLine: bill.stepLast,
       focusFirstTile: goods.focusFirstTile,
       enterIn(input) {
-        if (root.contains(input) && input.inputMode === 'decimal') void takeBarcodeFrom(input);
+        if (root.contains(input) && input.inputMode === 'decimal') void goods.takeBarcodesFrom(input);
       },
       goOn,
     },

@@ -17,7 +17,13 @@ export interface NewItem {
 
 export const mayAddGoods = () => globalThis.ZarlenBusinessAccess?.may('POST', '/products') ?? true;
 
-export function bindNewItem(page: TillPage, bill: Bill, find: (text: string) => void): NewItem {
+/** `comes` hears of an item that is on its way to the bill. */
+export function bindNewItem(
+  page: TillPage,
+  bill: Bill,
+  find: (text: string) => void,
+  comes: (adding: Promise<boolean>) => unknown,
+): NewItem {
   const { root, get, post, toast, active } = page;
   const form = root.querySelector<HTMLFormElement>('[data-new-item]');
   if (!form) return { offer() {}, price: () => undefined };
@@ -25,10 +31,13 @@ export function bindNewItem(page: TillPage, bill: Bill, find: (text: string) => 
   const price = partOf<HTMLInputElement>(form, '[name="newPrice"]');
   let barcode = '';
 
-  form.addEventListener('submit', async (event) => {
+  const button = partOf<HTMLButtonElement>(form, '.btn--primary');
+  form.addEventListener('submit', (event) => {
     event.preventDefault();
-    const button = partOf<HTMLButtonElement>(form, '.btn--primary');
-    if (button.disabled || !bill.isOpen()) return;
+    if (!button.disabled && bill.isOpen()) comes(add(form));
+  });
+
+  async function add(filled: HTMLFormElement): Promise<boolean> {
     button.disabled = true;
     const called = name.value.trim();
     try {
@@ -37,16 +46,18 @@ export function bindNewItem(page: TillPage, bill: Bill, find: (text: string) => 
       if (known) toast(['{item} is on the list already, at its own price.', { item: known.name }], 'info');
       const terms = { name: called, selling_price: typedNumber(price.value), barcode, negative_stock: 'allow' };
       const [product] = known ? [] : readProducts([await post('/products', terms)]);
-      if (!active()) return;
-      form.reset();
-      if (product) bill.add(productLine(product));
+      if (!active()) return false;
+      filled.reset();
+      const isAdded = product !== undefined && bill.add(productLine(product));
       find(known?.name ?? '');
+      return isAdded;
     } catch (error) {
       toast(reasonOf(error), 'error');
+      return false;
     } finally {
       button.disabled = false;
     }
-  });
+  }
 
   return {
     offer(isWanted, text) {
