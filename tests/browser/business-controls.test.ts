@@ -68,6 +68,8 @@ test('what balanced the openings is moved once, though the answer is lost', asyn
   });
   const move = page.getByRole('button', { name: 'Move to Owner Capital' });
   await page.getByText('PKR 123.50').waitFor();
+  // Nobody has to wait until the balance was read again.
+  await page.route('**/opening-balances/equity', () => {}, { times: 1 });
   await move.click();
   await page.getByRole('dialog').getByRole('button', { name: 'Move' }).click();
   await expect.poll(() => sent.length).toBe(1);

@@ -53,9 +53,13 @@ export async function openOpeningEquity(page: Page, host: HTMLElement): Promise<
       send: (intent) => sendThrough(page, intent),
     });
     if (result.end === 'nothing') return;
-    if (result.end === 'saved') page.toast('Opening Balance Equity moved to Owner Capital');
-    else page.toast(result.message || 'That could not be done', 'error');
-    await section.load();
+    if (result.end === 'saved') {
+      page.toast('Opening Balance Equity moved to Owner Capital');
+      return section.load();
+    }
+    page.toast(result.message || 'That could not be done', 'error');
+    // Whoever presses again at once needn't wait for it.
+    void section.load();
   }
   serveActions(page, host, { move });
   await section.load();

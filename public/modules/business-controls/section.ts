@@ -13,16 +13,22 @@ export interface Section {
 /** A part that reads what it shows. Why it can't be read stands in its place. */
 export function openSection(page: Page, host: HTMLElement, failed: string, draw: () => Promise<string>): Section {
   let newest = 0;
+  let drawn: string | undefined;
   async function load(): Promise<void> {
     newest += 1;
     const own = newest;
     const isWanted = () => own === newest && page.active();
     try {
       const markup = await draw();
-      if (isWanted()) host.innerHTML = markup;
+      // Where nothing has changed, a button that was pressed meanwhile stays, and so does what somebody has chosen.
+      if (isWanted() && markup !== drawn) {
+        host.innerHTML = markup;
+        drawn = markup;
+      }
       delete host.dataset.readingFailed;
     } catch (error) {
       if (!isWanted()) return;
+      drawn = undefined;
       unavailable('alert', failed)(host, error, load);
       host.dataset.readingFailed = '';
     }
@@ -32,10 +38,13 @@ export function openSection(page: Page, host: HTMLElement, failed: string, draw:
     async change(work, done) {
       try {
         await work();
-        page.toast(done);
       } catch (error) {
         page.toast(reasonOf(error, 'That could not be done'), 'error');
+        // Whoever tries again at once needn't wait for it.
+        void load();
+        return;
       }
+      page.toast(done);
       await load();
     },
   };
