@@ -123,6 +123,8 @@ export const businessKeys = {
   switches: 'dodevav.switches',
   /** JSON: what cashiers may do to a price. */
   counterPolicy: 'dodevav.counterPolicy',
+  /** JSON: how the owner wants amounts written. */
+  moneyLook: 'dodevav.moneyLook',
   /** How far the older store has read the server's changes. */
   olderSyncCursor: 'sync_cursor',
   /** JSON: the `DeviceIdentity` that writes this business's book. */

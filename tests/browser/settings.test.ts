@@ -51,7 +51,8 @@ test('what the owner changes is kept and shows; what can’t be kept says why', 
   );
   expect(await owner.get('/settings')).toMatchObject({ currency_symbol: 'Rs', currency_format: 'suffix' });
 
-  // It holds after a reload, too, before anybody opens the settings.
+  // It holds after a reload, too, before the server has told the settings.
+  await page.route('**/api/settings', () => {});
   await page.evaluate(() => {
     location.hash = '#/business-controls';
   });

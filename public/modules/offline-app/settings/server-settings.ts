@@ -1,7 +1,7 @@
 import { fmt } from '../../../core/fmt.ts';
 import { type Settings, state } from '../../../core/state.ts';
 import { offlineSalesContext } from '../../../services/offline/offline-sales-caches.ts';
-import { adoptSettings } from '../../../services/settings/business-settings.ts';
+import { adoptSettings, keptMoneyLook } from '../../../services/settings/business-settings.ts';
 import { listen } from '../../../shared/events.ts';
 import type { Shell } from '../context.ts';
 
@@ -25,8 +25,8 @@ export function installServerSettings({ S, platform, callIfThere }: Shell): Serv
   }
   listen(page, 'zarlen:book-ready', () => {
     try {
-      // The kept settings may have an older name of the business than the sign-in has given.
-      adopt({ ...offlineSalesContext().settings, business_name: S.tenant });
+      // The book may have been saved before the business got its present name, or its amounts their look.
+      adopt({ ...offlineSalesContext().settings, ...keptMoneyLook(platform), business_name: S.tenant });
     } catch {
       // The book has none yet; they come with the first answer.
     }
@@ -44,6 +44,9 @@ export function installServerSettings({ S, platform, callIfThere }: Shell): Serv
   });
   listen(page, 'zarlen:tenant-reset', () => {
     state.settings = {};
+  });
+  listen(page, 'zarlen:tenant-active', () => {
+    state.settings = { ...state.settings, ...keptMoneyLook(platform) };
   });
   return {
     adoptSettings(settings) {
