@@ -55,8 +55,8 @@ test('a request that needs the password goes on once it is given', async ({ shop
 test('a session that ended elsewhere leads to the sign-in', async ({ shop }) => {
   shop.expectError(/status of 401/);
   const page = await openShop(shop);
-  // Or the book's own sync would be told first.
-  await page.waitForFunction(() => globalThis.getSyncStatus?.()?.lastSync);
+  // Or what the page asks by itself would be told first.
+  await page.route(/\/api\/(?!settings)/, () => {});
   await shop.owner.post('/auth/sessions/end-others');
   expect(await ask(page, 'get', '/settings')).toBe('AUTH_REQUIRED');
   // A write of the page that is still on its way holds this up.

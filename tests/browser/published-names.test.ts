@@ -13,9 +13,13 @@ const call = (page: Page, name: string, ...given: unknown[]) =>
     [name, given] as const,
   );
 
+/** Until then the accounts and the figures of the business aren't on this device. */
+const firstSync = (page: Page) => page.waitForFunction(() => globalThis.getSyncStatus?.()?.lastSync);
+
 test('other pages call the shell by its public names', async ({ shop }) => {
   const page = await shop.open();
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await firstSync(page);
   await expect.poll(() => call(page, 'BuildHubDrawn')).toBe(true);
 
   const oldBook = { accounts: [{ c: '1100', n: 'Debtors', k: 'a', b: 0 }], banks: [] };
@@ -45,6 +49,7 @@ test('other pages ask the services of the shell about the book of this device', 
   await shop.owner.post('/sales', { customer_id: id, items: [{ product_id, qty: '10', unit_price: '300.35' }] });
   const page = await shop.open();
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await firstSync(page);
   await expect.poll(() => page.evaluate(() => globalThis.D?.customers.length)).toBe(1);
   await expect.poll(() => call(page, 'BuildHubDrawn')).toBe(true);
 
