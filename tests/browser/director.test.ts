@@ -90,7 +90,9 @@ test('a month goes to the board: page by page on the screen, then as one paper, 
   const month = page.getByLabel('Month', { exact: true });
   await month.fill(businessDay().slice(0, 7));
   const pack = page.locator('#bpBody .bp-page:not([hidden])');
-  await pack.locator('.kpi', { hasText: 'Net profit' }).getByText('-142,000.00').waitFor();
+  // On the first of a month, yesterday's rent belongs to the one before.
+  const profit = businessDay().endsWith('-01') ? '-140,000.00' : '-142,000.00';
+  await pack.locator('.kpi', { hasText: 'Net profit' }).getByText(profit).waitFor();
   const next = page.getByRole('button', { name: 'Next' });
   for (const said of [
     'Closing cash and bank',

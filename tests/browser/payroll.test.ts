@@ -77,6 +77,7 @@ test('wages are worked out, looked through, approved, posted and paid, each step
   await page.getByRole('tab', { name: 'Withholding schedule' }).click();
   await press('Set schedule');
   await page.locator('[name="effective_from"]').fill('2026-01-01');
+  await page.locator('[name="tax_year"]').fill('2026');
   await press('Add bracket');
   for (const [name, value] of [
     ['threshold', '30,000'],
@@ -94,6 +95,7 @@ test('wages are worked out, looked through, approved, posted and paid, each step
   await page.locator('[name="effective_from"]').waitFor();
   await setSchedule(shop, { effective_to: '2025-12-31' });
   await page.locator('[name="effective_from"]').fill('2026-02-01');
+  await page.locator('[name="tax_year"]').fill('2026');
   await press('Save schedule');
   await press('Continue editing my draft');
   await press('Save schedule');
