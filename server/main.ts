@@ -1,6 +1,7 @@
 import { resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { Worker, workerData } from 'node:worker_threads';
+import { endThread } from './end-thread.ts';
 import { answerApart } from './http/apart.ts';
 import { readSupport } from './http/support-settings.ts';
 import { keepRunning, reportTo } from './keeper.ts';
@@ -32,6 +33,11 @@ else keepRunning(program, SERVE);
 
 async function serve() {
   const { ZARLEN_PORT, ZARLEN_DATA, ZARLEN_PHONE_ORIGINS = '' } = process.env;
+  const threads = new Set<Worker>();
+  process.on('worker', (thread) => {
+    threads.add(thread);
+    thread.once('exit', () => threads.delete(thread));
+  });
   try {
     const server = await startServer({
       dataDir: resolve(ZARLEN_DATA || 'data'),
@@ -44,7 +50,12 @@ async function serve() {
       support: readSupport(process.env),
       phoneOrigins: ZARLEN_PHONE_ORIGINS.split(',').filter(Boolean),
     });
-    const stop = () => void server.close().then(() => process.exit(0));
+    const stop = async () => {
+      await server.close();
+      // A book that is being made ready, for example: it goes on with that after the next start.
+      await Promise.all([...threads].map(endThread));
+      process.exit(0);
+    };
     // Asked to stop, or left alone, while it was starting.
     if (!process.connected) return stop();
     reportTo(process, new URL(server.url).port);

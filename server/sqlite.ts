@@ -1,21 +1,13 @@
 import { rmSync, truncateSync } from 'node:fs';
 import Database from 'libsql';
 import type { SqliteLike, SqlRow, SqlValue } from '../packages/database/sqlite-like.ts';
-import { Refusal } from './http/refusal.ts';
+import { callLibrary } from './end-thread.ts';
 
 const STATEMENTS_KEPT = 500;
 /** How many kilobytes of a book stay in memory: the parts of a large one that every posting touches. */
 const CACHE = 32_000;
 /** How long a write waits for one of another thread. */
 export const BUSY_MS = 5000;
-
-export const THREAD_ENDED = 'THREAD_ENDED';
-let isEnded: Int32Array = new Int32Array(1);
-
-/** Refuses every further statement of this thread once another one has set the sign to 1: what was begun is taken back. */
-export function endStatementsOn(sign: Int32Array): void {
-  isEnded = sign;
-}
 
 const LASTING = 'PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL;';
 /** For a file that nobody needs after a sudden end, so that it doesn't wait for the disk. */
@@ -41,31 +33,34 @@ export function dropPassing(path: string): void {
  * called before each statement.
  */
 export function openSqlite(path: string, enter?: () => void, safety = LASTING): SqliteLike {
-  const file = new Database(path);
+  const file = callLibrary(() => new Database(path));
+  const execute = (sql: string) => callLibrary(() => file.exec(sql));
+  const isWriting = () => callLibrary(() => file.inTransaction);
   try {
-    file.exec(`
+    execute(`
       ${safety}
       PRAGMA foreign_keys = ON;
       PRAGMA busy_timeout = ${BUSY_MS};
       PRAGMA cache_size = -${CACHE};`);
   } catch (error) {
-    file.close();
+    callLibrary(() => file.close());
     throw error;
   }
   const statements = new Map<string, Prepared>();
   let depth = 0;
 
   const prepared = (sql: string) => {
-    if (Atomics.load(isEnded, 0) === 1) throw new Refusal(503, THREAD_ENDED, '');
     enter?.();
     const known = statements.get(sql);
     if (known) return known;
     if (statements.size >= STATEMENTS_KEPT) statements.clear();
-    const statement = file.prepare(sql);
-    const columns = statement.columns().map(({ name }) => name);
-    // The library takes three times as long over a row with names.
-    if (columns.length > 0) statement.raw();
-    const made = { statement, columns };
+    const made = callLibrary(() => {
+      const statement = file.prepare(sql);
+      const columns = statement.columns().map(({ name }) => name);
+      // The library takes three times as long over a row with names.
+      if (columns.length > 0) statement.raw();
+      return { statement, columns };
+    });
     statements.set(sql, made);
     return made;
   };
@@ -75,32 +70,36 @@ export function openSqlite(path: string, enter?: () => void, safety = LASTING): 
       // It may change a table's columns, of which kept statements would know nothing.
       statements.clear();
       enter?.();
-      file.exec(sql);
+      execute(sql);
     },
-    run: (sql, params = []) => void prepared(sql).statement.run(bound(params)),
+    run(sql, params = []) {
+      const { statement } = prepared(sql);
+      callLibrary(() => statement.run(bound(params)));
+    },
     get(sql, params = []) {
       const { statement, columns } = prepared(sql);
-      const values = statement.get(bound(params)) as RawRow | undefined;
+      const values = callLibrary(() => statement.get(bound(params))) as RawRow | undefined;
       return values && named(columns, values);
     },
     all(sql, params = []) {
       const { statement, columns } = prepared(sql);
-      return (statement.all(bound(params)) as RawRow[]).map((values) => named(columns, values));
+      const rows = callLibrary(() => statement.all(bound(params))) as RawRow[];
+      return rows.map((values) => named(columns, values));
     },
     transaction(body) {
       const [begin, commit, undo] =
         depth === 0
           ? ['BEGIN IMMEDIATE', 'COMMIT', 'ROLLBACK']
           : [`SAVEPOINT s${depth}`, `RELEASE s${depth}`, `ROLLBACK TO s${depth}; RELEASE s${depth}`];
-      file.exec(begin);
+      execute(begin);
       depth += 1;
       try {
         const value = body();
-        file.exec(commit);
+        execute(commit);
         return value;
       } catch (error) {
         // SQLite itself ends the transaction on a full disk, for example.
-        if (file.inTransaction) file.exec(undo);
+        if (isWriting()) execute(undo);
         throw error;
       } finally {
         depth -= 1;
@@ -111,11 +110,11 @@ export function openSqlite(path: string, enter?: () => void, safety = LASTING): 
       statements.clear();
       try {
         // A snapshot leaves the log to those who write. Left open, its transaction would hold the log until memory is cleared.
-        file.exec(file.inTransaction ? 'ROLLBACK' : 'PRAGMA wal_checkpoint(TRUNCATE)');
+        execute(isWriting() ? 'ROLLBACK' : 'PRAGMA wal_checkpoint(TRUNCATE)');
       } catch {
         // On a full disk, for example. Nothing is lost: the next opening reads the log beside the file.
       }
-      file.close();
+      callLibrary(() => file.close());
     },
   };
 }

@@ -86,10 +86,8 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   const end = async () => {
     webhookPost?.close();
     await app.close();
-    await readsApart.close();
-    await briefReads.close();
-    await writesApart.close();
-    await copies.close();
+    // Each waits for the statement that is in hand.
+    await Promise.all([readsApart, briefReads, writesApart, copies].map((threads) => threads.close()));
     businesses.close();
     folder.close();
   };

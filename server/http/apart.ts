@@ -1,9 +1,9 @@
 import { createWriteStream, statSync } from 'node:fs';
 import { pipeline } from 'node:stream/promises';
-import { setTimeout as pause } from 'node:timers/promises';
 import { MessageChannel, type MessagePort, parentPort, receiveMessageOnPort, type Worker } from 'node:worker_threads';
 import { createGzip } from 'node:zlib';
-import { endStatementsOn, openSnapshot, THREAD_ENDED } from '../sqlite.ts';
+import { endThread } from '../end-thread.ts';
+import { openSnapshot } from '../sqlite.ts';
 import type { Tenant } from '../store/businesses.ts';
 import { noteProgress } from '../store/progress.ts';
 import { refusalOf } from './errors.ts';
@@ -61,8 +61,6 @@ const WHOLE_BOOKS = 32 * 1024 * 1024;
 const CHUNK = 256 * 1024;
 /** Large books take a few minutes. Whatever takes longer may never end, and three of those would block all reports. */
 const LONGEST_MS = 15 * 60_000;
-/** How long a thread that has to end may take over the statement in hand. */
-const LEAVING_MS = 500;
 
 /** To read a typed or spoken instruction takes some hundredths of this; on a busy machine with 50,000 goods, a quarter. */
 const BRIEF_MS = 4000;
@@ -81,10 +79,6 @@ interface Asker {
 interface Thread {
   readonly worker: Worker;
   readonly waiting: Map<number, Asker>;
-  /** Tells it to leave its book. */
-  readonly isEnded: Int32Array<SharedArrayBuffer>;
-  /** It has done so. */
-  left(): void;
 }
 
 /**
@@ -118,8 +112,7 @@ export function openReadsApart(
   let last = 0;
 
   function open(worker: Worker): Thread {
-    const isEnded = new Int32Array(new SharedArrayBuffer(4));
-    const thread: Thread = { worker, waiting: new Map(), isEnded, left: () => {} };
+    const thread: Thread = { worker, waiting: new Map() };
     threads.add(thread);
     worker.on('message', ({ id, ...told }: Told) => {
       const asker = thread.waiting.get(id);
@@ -132,32 +125,20 @@ export function openReadsApart(
         // Its time begins anew: it had to wait for the answer, and this thread may have been busy.
         return asker?.begin();
       }
-      if ('refusal' in told && told.refusal.code === THREAD_ENDED) return thread.left();
       thread.waiting.delete(id);
       if ('refusal' in told) return asker?.reject(refusalIn(told));
       asker?.resolve(bytesOf(told.json));
       if ((told.json.length < WHOLE_BOOKS && !asker?.isLong) || thread.waiting.size > 0) return;
-      threads.delete(thread);
-      void worker.terminate();
+      void end(thread);
     });
     // For want of memory, for example.
     worker.on('error', (error) => giveUp(thread, error));
     return thread;
   }
 
-  /** A thread that is ended within a statement takes the whole server with it. */
   async function end(thread: Thread): Promise<void> {
-    const { worker, waiting, isEnded } = thread;
     threads.delete(thread);
-    if (waiting.size > 0) {
-      const hasLeft = new Promise<void>((leave) => {
-        thread.left = leave;
-        worker.once('exit', leave);
-      });
-      Atomics.store(isEnded, 0, 1);
-      await Promise.race([hasLeft, pause(LEAVING_MS)]);
-    }
-    await worker.terminate();
+    await endThread(thread.worker);
   }
 
   async function giveUp(thread: Thread, error: unknown): Promise<void> {
@@ -190,7 +171,7 @@ export function openReadsApart(
         const tell = (done: number) => noteProgress(asked.tenant.id, done);
         return new Promise<Buffer>((resolve, reject) => {
           thread.waiting.set(id, { resolve, reject, tell, begin, answer, isLong });
-          thread.worker.postMessage({ id, asked, isEnded: thread.isEnded });
+          thread.worker.postMessage({ id, asked });
         }).finally(() => {
           clearTimeout(limit);
           if (asked.packed) noteProgress(asked.tenant.id);
@@ -222,9 +203,7 @@ export function openLines(most: number) {
 /** What a thread for reads does. */
 export function answerApart(routes: readonly Route[]): void {
   const tell = (told: Told, moved: readonly (ArrayBuffer | MessagePort)[] = []) => parentPort?.postMessage(told, moved);
-  type Given = Pick<Thread, 'isEnded'> & { readonly id: number; readonly asked: AskedApart };
-  parentPort?.on('message', async ({ id, asked, isEnded }: Given) => {
-    endStatementsOn(isEnded);
+  parentPort?.on('message', async ({ id, asked }: { id: number; asked: AskedApart }) => {
     const ask = (question: unknown) => {
       const { port1: own, port2: port } = new MessageChannel();
       const isAnswered = new Int32Array(new SharedArrayBuffer(4));
@@ -256,7 +235,7 @@ function answerOf(work: () => unknown): { value: unknown } | Refused {
 /** A refusal in the form in which it changes threads. */
 function refusedFor(error: unknown): Refused {
   const { name, status, code, message, details } = refusalOf(error);
-  if (status >= 500 && code !== THREAD_ENDED) console.error(error);
+  if (status >= 500) console.error(error);
   return { refusal: { name, status, code, message, details } };
 }
 

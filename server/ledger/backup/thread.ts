@@ -1,5 +1,6 @@
 import { once } from 'node:events';
 import { parentPort, type Worker } from 'node:worker_threads';
+import { endThread } from '../../end-thread.ts';
 import { refusalOf } from '../../http/errors.ts';
 import { Refusal } from '../../http/refusal.ts';
 import type { Migration } from '../../store/migrations.ts';
@@ -38,7 +39,7 @@ const LONGEST_MS = 30 * 60_000;
 export function hearThread(thread: Worker, { tell, takeBook }: BackupLink): Promise<object> {
   return new Promise((resolve, reject) => {
     let end = () => reject(new Error('The work on a backup ended without an answer.'));
-    const limit = setTimeout(() => void thread.terminate(), LONGEST_MS).unref();
+    const limit = setTimeout(() => void endThread(thread), LONGEST_MS).unref();
     thread.on('message', async (news: News) => {
       if ('done' in news) tell(news.done);
       else if ('answer' in news) end = () => resolve(news.answer);

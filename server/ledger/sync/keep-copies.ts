@@ -3,6 +3,7 @@ import { type FileHandle, open, rm } from 'node:fs/promises';
 import type { Worker } from 'node:worker_threads';
 import { LOCAL_SCHEMA_VERSION } from '../../../packages/database/migrations.ts';
 import { COPY_AFTER, type CopyState } from '../../../packages/sync/copy.ts';
+import { endThread } from '../../end-thread.ts';
 import { isPutOff } from '../../http/refusal.ts';
 import type { Businesses } from '../../store/businesses.ts';
 import { needRoom } from '../../store/room.ts';
@@ -89,7 +90,7 @@ export function keepCopies(
     },
     async close() {
       isClosed = true;
-      await worker?.terminate();
+      if (worker) await endThread(worker);
       await work;
     },
   };
