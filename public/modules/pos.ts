@@ -52,16 +52,11 @@ export const posPage = definePage(async (opened) => {
   const followUp = await keepBill(page, browserPlatform()).finally(() => opening.abort());
   page.assertActive();
   const bill = createBill(page);
-  const find = (text: string) => {
-    goods.search.value = text;
-    goods.search.focus();
-    goods.search.dispatchEvent(new Event('input', { bubbles: true }));
-  };
-  const newItem = bindNewItem(page, bill, find, (adding) => goods.comes(adding));
   const goods = createGoods(page, bill, {
     found: (isAny, text) => newItem.offer(!isAny, text),
-    addOther: newItem.price,
+    addOther: (text, mayAsk) => (mayAsk ? newItem.price(text) : undefined),
   });
+  const newItem = bindNewItem(page, bill, goods);
   let isTaxRead = false;
   const readTax = async () => {
     bill.setTax(await readRules(page));

@@ -426,6 +426,8 @@ test('on a slow line, goods that are typed twice or scanned into an amount are a
   await tender.fill('500');
   await type(till, BARCODE, 'Enter');
   await type(till, BARCODE, 'Enter');
+  // Another amount is tapped before they are there.
+  await till.locator('[data-tender="500.00"]').click();
   await till.locator('[data-complete]').click();
   // Until those are there, the bill belongs to nobody else.
   expect(await till.locator('.till [data-product]').first().isDisabled()).toBe(true);
@@ -615,14 +617,15 @@ test('what is paid by bank, in part or on account is in the books once; only who
   await office.locator('.till [name="search"]').focus();
   await type(office, 'Ginger', 'Enter');
   await expect.poll(() => office.locator('[name="newPrice"]').evaluate((at) => at.matches(':focus'))).toBe(true);
-  // The sale waits for it.
-  await office.route('**/api/products', late);
+  // The sale waits for it, and what is scanned next is no part of its price.
+  await office.route(/\/api\/products(\?|$)/, late);
   await type(office, '45', 'Enter');
+  await type(office, BARCODE, 'Enter');
   await complete(office);
 
   const sales: { total: string; paid: string }[] = await owner.get('/sales');
   const paid = sales.map(({ total, paid: part }) => `${part} of ${total}`).sort();
-  expect(paid).toEqual(['0.00 of 120.00', '120.00 of 120.00', '165.00 of 165.00', '50.00 of 120.00']);
+  expect(paid).toEqual(['0.00 of 120.00', '120.00 of 120.00', '285.00 of 285.00', '50.00 of 120.00']);
 });
 
 test('the goods never lie over the bill, however wide the window is and however large the text', async ({ shop }) => {

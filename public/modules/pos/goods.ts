@@ -1,3 +1,4 @@
+import { finderOf } from '../../core/keep-focus.ts';
 import { barcodesAtEnd } from '../../services/till/till-keys.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { printedCode } from '../../shared/scanned-code.ts';
@@ -15,14 +16,14 @@ export interface Goods {
   offerCategories(categories: readonly Category[]): void;
   /** Reads the goods on show again, whose price or stock may have changed. Says nothing when it can't. */
   refresh(): Promise<void>;
-  /** Puts on the bill what a person typed. */
-  addTyped(text: string): Promise<void>;
+  /** Puts on the bill what a person typed, and tells whether it got there. */
+  addTyped(text: string): Promise<boolean>;
   /** Puts the product with exactly this code on the bill, and says so. */
-  addScanned(code: string): Promise<void>;
-  /** Puts on the bill what somebody scanned while typing a figure: its digits belong to no figure. */
-  takeBarcodesFrom(figure: HTMLInputElement): Promise<void>;
+  addScanned(code: string): Promise<boolean>;
+  /** Puts on the bill what somebody scanned while typing a figure: its digits belong to no figure. False when some didn't get there. */
+  takeBarcodesFrom(figure: HTMLInputElement): Promise<boolean>;
   /** For what puts goods on the bill once the server has answered, and then tells whether they got there: the sale waits for it. */
-  comes(adding: Promise<boolean>): Promise<void>;
+  comes(adding: Promise<boolean>): Promise<boolean>;
   /** Waits for all that is on its way to the bill; false when some of it didn't get there. */
   arrived(): Promise<boolean>;
   focusFirstTile(): void;
@@ -33,8 +34,11 @@ export interface GoodsOptions {
   place?(): string;
   /** What the camera says it scans for. */
   readonly scanTitle?: string;
-  /** Sells what is called so and is no product; of several, it leaves the choice to the person. */
-  addOther?(text: string): 'added' | 'shown' | undefined;
+  /**
+   * Sells what is called so and is no product; of several, it leaves the choice to the person. `mayAsk`: nobody has typed on
+   * meanwhile, whose next keys would go elsewhere.
+   */
+  addOther?(text: string, mayAsk: boolean): 'added' | 'shown' | undefined;
   /** How an item that is missing gets there. */
   readonly toAdd?: string;
   /** Hears whether nothing was found, and by which text. */
@@ -59,6 +63,8 @@ export function createGoods(
   const coming = new Set<Promise<boolean>>();
   /** What was typed and is looked up, until something else is typed over it, perhaps the same once more. */
   let standing: object | undefined;
+  /** The last Enter in a figure counts for all that was scanned into it. */
+  const taken = new WeakMap<HTMLInputElement, object>();
   search.addEventListener('input', () => {
     standing = undefined;
   });
@@ -73,20 +79,21 @@ export function createGoods(
   const ask = async (text: string) =>
     readProducts(await page.get(pathOf(printedCode(text), `&pageSize=${MOST_TILES}`)));
 
-  async function comes(adding: Promise<boolean>): Promise<void> {
+  async function comes(adding: Promise<boolean>): Promise<boolean> {
     const own = adding.catch((error: unknown) => {
       toast(['Search error: {reason}', { reason: reasonOf(error) }], 'error');
       return false;
     });
     coming.add(own);
     bill.awaitGoods(true);
-    await own;
+    const isThere = await own;
     coming.delete(own);
     bill.awaitGoods(coming.size > 0);
+    return isThere;
   }
 
   /** Looks up what was scanned or typed; nothing is added once the bill is closed. */
-  const look = (text: string, add: (found: readonly TillProduct[]) => boolean): Promise<void> =>
+  const look = (text: string, add: (found: readonly TillProduct[]) => boolean): Promise<boolean> =>
     comes(
       ask(text).then((products) => {
         if (!bill.isOpen()) return false;
@@ -121,7 +128,7 @@ export function createGoods(
     return look(text, (products) => {
       const product = productNamed(text, products);
       const isOwnText = standing === own;
-      const other = products.length === 0 ? addOther?.(text) : undefined;
+      const other = products.length === 0 ? addOther?.(text, isOwnText) : undefined;
       if (other === 'shown') return false;
       if (product || other === 'added') {
         if (product && !addFound(product)) return false;
@@ -142,6 +149,10 @@ export function createGoods(
 
   async function takeBarcodes(figure: HTMLInputElement): Promise<boolean> {
     const text = figure.value.trim();
+    const own = {};
+    taken.set(figure, own);
+    // A line that comes on the bill meanwhile has all of them drawn anew.
+    const findAgain = finderOf(figure, root);
     const scanned: TillProduct[] = [];
     let rest = text;
     // On a slow line another one may have come before the first was looked up.
@@ -149,11 +160,17 @@ export function createGoods(
       scanned.unshift(last.product);
       rest = rest.slice(0, -last.code.length);
     }
+    const now = figure.isConnected ? figure : findAgain(root);
+    const typed = now instanceof HTMLInputElement ? now.value.trim() : '';
     // Whoever types or scans on there presses Enter again.
-    if (scanned.length === 0 || figure.value.trim() !== text || !bill.isOpen()) return true;
-    figure.value = rest;
-    figure.dispatchEvent(new Event('input', { bubbles: true }));
-    search.focus();
+    const isTypedOn = taken.get(figure) !== own || (typed !== text && typed.startsWith(text));
+    if (scanned.length === 0 || isTypedOn || !bill.isOpen()) return true;
+    // Otherwise another amount was chosen meanwhile, which stays.
+    if (now instanceof HTMLInputElement && typed === text) {
+      now.value = rest;
+      now.dispatchEvent(new Event('input', { bubbles: true }));
+      search.focus();
+    }
     bill.restock(scanned);
     return scanned.map(addFound).every(Boolean);
   }

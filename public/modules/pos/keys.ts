@@ -37,7 +37,8 @@ export function bindKeys(page: TillPage, bill: Bill, goods: Goods, complete: () 
       stepLastLine: bill.stepLast,
       focusFirstTile: goods.focusFirstTile,
       enterIn(input) {
-        if (root.contains(input) && input.inputMode === 'decimal') void goods.takeBarcodesFrom(input);
+        // A form looks for them by itself, before it is sent.
+        if (root.contains(input) && input.inputMode === 'decimal' && !input.form) void goods.takeBarcodesFrom(input);
       },
       goOn,
     },

@@ -4,6 +4,7 @@ import { nameKey } from '../../shared/own-codes.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { looksScanned } from '../../shared/scanned-code.ts';
 import type { Bill } from './bill.ts';
+import type { Goods } from './goods.ts';
 import type { TillPage } from './page.ts';
 import { productLine, readProducts } from './products.ts';
 
@@ -17,12 +18,10 @@ export interface NewItem {
 
 export const mayAddGoods = () => globalThis.ZarlenBusinessAccess?.may('POST', '/products') ?? true;
 
-/** `comes` hears of an item that is on its way to the bill. */
 export function bindNewItem(
   page: TillPage,
   bill: Bill,
-  find: (text: string) => void,
-  comes: (adding: Promise<boolean>) => unknown,
+  { search, comes, takeBarcodesFrom }: Pick<Goods, 'search' | 'comes' | 'takeBarcodesFrom'>,
 ): NewItem {
   const { root, get, post, toast, active } = page;
   const form = root.querySelector<HTMLFormElement>('[data-new-item]');
@@ -34,29 +33,47 @@ export function bindNewItem(
   const button = partOf<HTMLButtonElement>(form, '.btn--primary');
   form.addEventListener('submit', (event) => {
     event.preventDefault();
-    if (!button.disabled && bill.isOpen()) comes(add(form));
+    if (!button.disabled && bill.isOpen()) void comes(add(form));
   });
 
   async function add(filled: HTMLFormElement): Promise<boolean> {
-    button.disabled = true;
     const called = name.value.trim();
+    const item = { name: called, barcode, negative_stock: 'allow' };
+    const sought = search.value;
+    button.disabled = true;
+    // What is typed or scanned from now on is the next thing, and no part of the price.
+    search.value = '';
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+    const goBack = () => {
+      if (search.value) return false;
+      search.value = sought;
+      price.focus();
+      return false;
+    };
     try {
+      if (!(await takeBarcodesFrom(price)) || !price.value) return goBack();
+      const terms = { ...item, selling_price: typedNumber(price.value) };
       const alike = readProducts(await get(`/products?q=${encodeURIComponent(called)}`));
       const known = alike.find((product) => nameKey(product.name) === nameKey(called));
       if (known) toast(['{item} is on the list already, at its own price.', { item: known.name }], 'info');
-      const terms = { name: called, selling_price: typedNumber(price.value), barcode, negative_stock: 'allow' };
       const [product] = known ? [] : readProducts([await post('/products', terms)]);
       if (!active()) return false;
       filled.reset();
       const isAdded = product !== undefined && bill.add(productLine(product));
-      find(known?.name ?? '');
+      if (!search.value) find(known?.name ?? '');
       return isAdded;
     } catch (error) {
       toast(reasonOf(error), 'error');
-      return false;
+      return goBack();
     } finally {
       button.disabled = false;
     }
+  }
+
+  function find(text: string): void {
+    search.value = text;
+    search.focus();
+    search.dispatchEvent(new Event('input', { bubbles: true }));
   }
 
   return {

@@ -114,9 +114,9 @@ const drawNewSale = definePage(async (opened) => {
   const changed = guardLeaving(page, bill);
 
   const services = () => (references.value('services') ?? []).map(readService);
-  function addService(text: string): 'added' | 'shown' | undefined {
+  function addService(text: string, mayAsk = true): 'added' | 'shown' | undefined {
     const [service, another] = servicesNamed(services(), text);
-    if (!service) return undefined;
+    if (!service || (another && !mayAsk)) return undefined;
     if (!another) return bill.add(serviceLine(service)) ? 'added' : 'shown';
     narrowServices(root, services());
     root.querySelector<HTMLElement>('[data-service]:not([hidden])')?.focus();
