@@ -7,40 +7,38 @@ export function inAscii(json: string): string {
 }
 
 /**
- * `inAscii` for the bytes of a JSON, several times as fast as by way of a string. What is in ASCII already is given back as it is.
- * It runs in workers as text, so it uses nothing else of this file.
+ * `inAscii` for the bytes of a JSON. What is in ASCII already is given back as it is, and is looked through quickly. It runs in
+ * workers as text, so it uses nothing else of this file.
  */
 export function bytesInAscii(json: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffer> {
   const { length } = json;
-  let at = 0;
-  while (at < length && (json[at] as number) < 0x80) at += 1;
-  if (at === length) return json;
-  // Two bytes become six at most; of longer letters there are more bytes for them.
-  const ascii = new Uint8Array(at + 3 * (length - at));
-  ascii.set(json.subarray(0, at));
-  let end = at;
-  const write = (unit: number) => {
-    ascii[end] = 0x5c;
-    ascii[end + 1] = 0x75;
-    for (let digit = 0; digit < 4; digit += 1) {
-      const value = (unit >> (12 - 4 * digit)) & 0xf;
-      ascii[end + 2 + digit] = value < 10 ? 0x30 + value : 0x57 + value;
-    }
-    end += 6;
-  };
-  const next = () => (json[at++] as number) & 0x3f;
-  while (at < length) {
+  let more = 0;
+  for (let at = 0; at < length; at += 1) {
+    const first = json[at] as number;
+    // A letter becomes six bytes, or twelve.
+    if (first >= 0xc0) more += first < 0xe0 ? 4 : first < 0xf0 ? 3 : 8;
+  }
+  if (more === 0) return json;
+  const ascii = new Uint8Array(length + more);
+  let end = 0;
+  for (let at = 0; at < length; ) {
     const first = json[at++] as number;
     if (first < 0x80) {
-      ascii[end] = first;
-      end += 1;
-    } else if (first < 0xe0) write(((first & 0x1f) << 6) | next());
-    else if (first < 0xf0) write(((first & 0xf) << 12) | (next() << 6) | next());
-    else {
-      const rest = (((first & 0x7) << 18) | (next() << 12) | (next() << 6) | next()) - 0x10000;
-      write(0xd800 | (rest >> 10));
-      write(0xdc00 | (rest & 0x3ff));
+      ascii[end++] = first;
+      continue;
+    }
+    const others = first < 0xe0 ? 1 : first < 0xf0 ? 2 : 3;
+    let letter = first & (0x3f >> others);
+    for (const next = at + others; at < next; at += 1) letter = (letter << 6) | ((json[at] as number) & 0x3f);
+    const units = letter < 0x10000 ? [letter] : [0xd800 | ((letter - 0x10000) >> 10), 0xdc00 | (letter & 0x3ff)];
+    for (const unit of units) {
+      ascii[end++] = 0x5c;
+      ascii[end++] = 0x75;
+      for (let shift = 12; shift >= 0; shift -= 4) {
+        const digit = (unit >> shift) & 0xf;
+        ascii[end++] = digit < 10 ? 0x30 + digit : 0x57 + digit;
+      }
     }
   }
-  return ascii.slice(0, end);
+  return ascii;
 }

@@ -67,10 +67,10 @@ export const sealedAs = (kind: keyof typeof LABELS, place: string, iv: string) =
   algorithm(fromBase64(iv), kind, place);
 
 /** What ties something sealed to its kind and its place. */
-export const labelOf = (kind: keyof typeof LABELS, place: string) => new TextEncoder().encode(LABELS[kind] + place);
+export const labelOf = (kind: keyof typeof LABELS, place: string) => LABELS[kind] + place;
 
 const algorithm = (iv: Bytes, kind: keyof typeof LABELS, place: string): AesGcmParams => ({
   name: 'AES-GCM',
   iv,
-  additionalData: labelOf(kind, place),
+  additionalData: new TextEncoder().encode(labelOf(kind, place)),
 });

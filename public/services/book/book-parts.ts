@@ -11,9 +11,9 @@ export interface Part {
   readonly name: string;
   readonly list: string;
   readonly rows: readonly Row[];
-  /** How they were when the part was made: the names of each row's fields, and what all of them held, one after the other. */
+  /** How they were when the part was made: the names of each row's fields, and what these held. */
   readonly fields: readonly (readonly string[])[];
-  readonly values: readonly unknown[];
+  readonly values: readonly (readonly unknown[])[];
 }
 
 type Row = Readonly<Record<string, unknown>>;
@@ -93,15 +93,18 @@ export function* makePartsAhead(payload: unknown, before: readonly Part[] = [], 
 }
 
 export function makePart(list: string, rows: readonly Row[], name: string): Part {
-  const fields: (readonly string[])[] = [];
-  const values: unknown[] = [];
-  for (const row of rows) {
+  let last: readonly string[] = [];
+  const fields = rows.map((row) => {
     const own = Object.keys(row);
-    const last = fields.at(-1);
-    fields.push(last?.length === own.length && last.every((field, at) => field === own[at]) ? last : own);
-    for (const field of own) values.push(row[field]);
-  }
-  return { name, list, rows, fields, values };
+    if (!areSame(own, last)) last = own;
+    return last;
+  });
+  return { name, list, rows, fields, values: rows.map(Object.values) };
+}
+
+function areSame(some: readonly string[], others: readonly string[]): boolean {
+  for (let at = 0; at < some.length; at += 1) if (some[at] !== others[at]) return false;
+  return some.length === others.length;
 }
 
 /** As `makePart`, of rows that are still JSON: they are made when somebody first asks for them. */
@@ -109,7 +112,7 @@ export function makeLaterPart(list: string, json: Uint8Array, name: string, read
   let left: { readonly json: Uint8Array; readonly readRows: ReadRows } | undefined = { json, readRows };
   let made: Part | undefined;
   function part(): Part {
-    made ??= makePart(list, left?.readRows(left.json) as Row[], name);
+    made ??= makePart(list, left?.readRows(left.json, list) as Row[], name);
     left = undefined;
     return made;
   }
@@ -128,14 +131,16 @@ export function makeLaterPart(list: string, json: Uint8Array, name: string, read
   };
 }
 
-type ReadRows = (json: Uint8Array) => unknown;
+type ReadRows = (json: Uint8Array, list: string) => unknown;
 
 /** Reads the parts of one book. */
 export function rowReader(): ReadRows {
   const shareTexts = textSharing();
-  return (json) => {
-    const rows: unknown = JSON.parse(new TextDecoder().decode(json));
-    if (Array.isArray(rows)) shareTexts(rows);
+  const decoder = new TextDecoder();
+  return (json, list) => {
+    const rows: unknown = JSON.parse(decoder.decode(json));
+    // Goods and people have few texts in common, and the till waits for them.
+    if (!NEEDED_FIRST.has(list) && Array.isArray(rows)) shareTexts(rows);
     return rows;
   };
 }
@@ -146,10 +151,9 @@ export const mayWait = ({ parts }: BookHead, list: string): boolean =>
 
 /** The rows as they were when the part was made. */
 export function copiesOf({ fields, values }: Part): Row[] {
-  let at = 0;
-  return fields.map((own) => {
+  return fields.map((own, of) => {
     const row: Record<string, unknown> = {};
-    for (const field of own) row[field] = values[at++];
+    for (const [at, field] of own.entries()) row[field] = values[of]?.[at];
     return row;
   });
 }
@@ -229,17 +233,16 @@ function isThere({ rows: own }: Part, rows: readonly Row[], from: number): boole
 
 /** Each save asks it of the whole book, so it makes nothing and looks nothing up. */
 export function isAsItWas({ rows, fields, values }: Part): boolean {
-  let from = 0;
   for (let at = 0; at < rows.length; at += 1) {
     const row = rows[at] as Row;
     const own = fields[at] as readonly string[];
+    const held = values[at] as readonly unknown[];
     let count = 0;
     for (const field in row) {
-      if (field !== own[count] || row[field] !== values[from + count]) return false;
+      if (field !== own[count] || row[field] !== held[count]) return false;
       count += 1;
     }
     if (count !== own.length) return false;
-    from += own.length;
   }
   return true;
 }

@@ -8,7 +8,7 @@ type Store = Pick<StoredRecords, 'database' | 'store'>;
 interface Task {
   readonly number: number;
   readonly at: IDBValidKey;
-  readonly additionalData: BufferSource;
+  readonly label: string;
 }
 
 /** What a worker is asked: to open records, or to have them ready, sealed as they are, until it gets the key. */
@@ -92,7 +92,7 @@ function openWith(
   const tasks = readers.map((): Task[] => []);
   for (const [number, { at, place }] of records.entries()) {
     const holder = readers.findIndex((reader) => reader.held.has(String(at)));
-    tasks[holder < 0 ? number % readers.length : holder]?.push({ number, at, additionalData: labelOf('value', place) });
+    tasks[holder < 0 ? number % readers.length : holder]?.push({ number, at, label: labelOf('value', place) });
   }
   const answers: Promise<Bytes>[] = [];
   for (const [at, reader] of readers.entries()) {
@@ -185,28 +185,29 @@ function reader(tell: (answer: Answer) => void, asAscii: typeof bytesInAscii): (
     const { key, tasks } = work;
     const places = tasks.map(({ at }) => at);
     read(work, places);
-    let left = tasks.length;
     let bytes = 0;
     let opened: { number: number; json: ArrayBuffer }[] = [];
-    for (const { number, at, additionalData } of tasks) {
-      const openOne = async () => {
+    // One after the other: the page begins with the first, while the next are opened.
+    const openAll = async () => {
+      for (const task of tasks) {
+        const { number, at, label } = task;
         const record = await held.get(String(at));
+        held.delete(String(at));
         if (!record) return tell(null);
         const { iv, data } = record.sealed;
-        held.delete(String(at));
         const start = Uint8Array.from(atob(iv), (letter) => letter.charCodeAt(0));
-        const found = await crypto.subtle.decrypt({ name: 'AES-GCM', iv: start, additionalData }, key, data);
-        // In ASCII alone: the page reads such JSON in a third of the time, and a tap waits that much less.
+        const algorithm = { name: 'AES-GCM', iv: start, additionalData: new TextEncoder().encode(label) };
+        const found = await crypto.subtle.decrypt(algorithm, key, data);
+        // Books of older releases hold other letters. The page reads ASCII in a third of the time, and a tap waits that much less.
         const json = asAscii(new Uint8Array(found)).buffer;
         opened.push({ number, json });
         bytes += json.byteLength;
-        left -= 1;
-        if (left > 0 && bytes < ANSWER_BYTES) return;
+        if (task !== tasks.at(-1) && bytes < ANSWER_BYTES) continue;
         tell(opened);
         opened = [];
         bytes = 0;
-      };
-      openOne().catch(() => tell(null));
-    }
+      }
+    };
+    openAll().catch(() => tell(null));
   };
 }

@@ -85,7 +85,7 @@ export async function joinCopy(
       parts.push(makeLaterPart(list, given, name, readRows));
       continue;
     }
-    const rows = isJson ? readRows(given) : given;
+    const rows = isJson ? readRows(given, list) : given;
     if (!Array.isArray(rows)) throw new CodedError('BOOK_NOT_READ', 'A part of the saved books is missing');
     parts.push(makePart(list, rows, name));
     if (clock.elapsed() - began < LONGEST_TURN_MS) continue;

@@ -1,4 +1,5 @@
 import { CodedError } from '../../../packages/shared/coded-error.ts';
+import { inAscii } from '../../../packages/shared/in-ascii.ts';
 import { nextTurn } from '../../platform/next-turn.ts';
 import { toBase64 } from '../../shared/base64.ts';
 import type { Bytes, HeldKey, SealedTexts } from '../../shared/book-lock.ts';
@@ -35,7 +36,7 @@ export async function entryOf(
   /** Waits for nothing while it has more than the bytes: rows and text would lie in memory until they are sealed. */
   function seal(place: string, value: unknown, text?: string): Promise<Pick<Entry, 'record' | 'digest'>> {
     if (!held) return Promise.resolve({ record: { v: 1, saved_at, payload: structuredClone(value) } });
-    return sealJson(held, place, new TextEncoder().encode(text ?? JSON.stringify(value)));
+    return sealJson(held, place, text === undefined ? jsonOf(value) : new TextEncoder().encode(text));
   }
 
   async function sealJson(own: HeldKey, place: string, json: Bytes): Promise<Pick<Entry, 'record' | 'digest'>> {
@@ -53,8 +54,7 @@ export async function entryOf(
     const records: SealedTexts['records'][number][] = [];
     for (const part of some) {
       if (records.length > 0) await nextTurn();
-      const json = new TextEncoder().encode(JSON.stringify(copiesOf(part)));
-      records.push({ at: [key, part.name], place: partKey(key, part.name), json });
+      records.push({ at: [key, part.name], place: partKey(key, part.name), json: jsonOf(copiesOf(part)) });
     }
     await own.storeTexts({ ...place, saved_at, records });
   }
@@ -98,5 +98,8 @@ export const partKey = (key: string, name: string) => `${key}.part.${name}`;
 
 /** As it stood when the save was asked for. */
 const asTaken = (part: Part): Part => ({ ...part, rows: copiesOf(part) });
+
+/** In ASCII, as it is read fastest: who opens the book waits for all of it. */
+const jsonOf = (value: unknown): Bytes => new TextEncoder().encode(inAscii(JSON.stringify(value)));
 
 const digestOf = async (bytes: Bytes) => toBase64(new Uint8Array(await crypto.subtle.digest('SHA-256', bytes)));

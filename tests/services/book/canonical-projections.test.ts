@@ -79,7 +79,7 @@ test('a book that is missing refuses the figures, and stops no save', () => {
   const save = (before?: readonly Part[]) => takeParts({ v: 1, data: { customers } }, before, () => 'new')?.parts ?? [];
   projections.refresh();
   const [part, ...others] = save();
-  expect(part?.values.slice(0, 5)).toEqual(Object.values(saved));
+  expect(part?.values[0]).toEqual(Object.values(saved));
   expect(part && save([part, ...others])[0]).toBe(part);
 });
 
