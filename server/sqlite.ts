@@ -122,8 +122,9 @@ export function openSqlite(path: string, enter?: () => void, safety = LASTING): 
 /** A business's book, for another thread that writes to it as the server does. */
 export function openToWrite(path: string): SqliteLike {
   const book = openSqlite(path);
-  // Without it a REPLACE deletes posted rows behind the back of their guards.
-  book.exec('PRAGMA recursive_triggers = ON');
+  // Without the first, a REPLACE deletes posted rows behind the back of their guards. The second is for writes within others, as
+  // rows of a list: in memory, each statement would go through all pages that the row has changed so far.
+  book.exec('PRAGMA recursive_triggers = ON; PRAGMA temp_store = FILE');
   return book;
 }
 

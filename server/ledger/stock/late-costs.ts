@@ -117,11 +117,16 @@ const goodsOf = ({ source_type, source_id, product_id, movement_date, qty_delta_
 
 /** Posts one entry a day for all sales: a purchase may have gone into thousands. `costPostedTogether` tells their parts. */
 function postSold(call: LedgerCall, sold: readonly MovedGoods[]): void {
-  const days = new Map(sold.map(({ from }) => [from, '']));
-  for (const from of days.keys()) days.set(from, reversalDay(call, from));
-  const dayOf = ({ from }: MovedGoods) => days.get(from) ?? from;
-  for (const date of new Set(days.values())) {
-    const ofDay = sold.filter((one) => dayOf(one) === date);
+  const days = new Map<string, string>();
+  const byDay = new Map<string, MovedGoods[]>();
+  for (const one of sold) {
+    const date = days.get(one.from) ?? reversalDay(call, one.from);
+    days.set(one.from, date);
+    const ofDay = byDay.get(date) ?? [];
+    byDay.set(date, ofDay);
+    ofDay.push(one);
+  }
+  for (const [date, ofDay] of byDay) {
     const more = sum(ofDay.map((one) => one.more));
     const [id = '', ...others] = new Set(ofDay.map((one) => one.id));
     const isAlone = others.length === 0;
