@@ -79,7 +79,7 @@ async function pullOnce(onProgress: (cursor: number, head: number) => void): Pro
     await pull.startPull();
   } catch (error) {
     const { message = String(error), code } = (error ?? {}) as { message?: string; code?: string };
-    const reason = gotNoAnswer(error) ? 'the connection was lost' : message;
+    const reason = gotNoAnswer(error) ? 'the connection was lost' : message.replace(/\.$/, '');
     throw new RebuildError(
       `The accounting book could not download: ${reason}. Nothing was uploaded; tap Rebuild again.`,
       code || 'REBUILD_DOWNLOAD_FAILED',

@@ -55,6 +55,8 @@ export function createDataEpoch(
   /** The business whose book this page found stale, also when the storage took no mark. */
   let blockedTenant: string | null = null;
   let refusal: Promise<void> | null = null;
+  /** How many rebuilds this page has begun. What was asked before the last one tells nothing of the new books. */
+  let rebuilds = 0;
 
   const activeTenant = () => globalThis.ZarlenTenantSession?.context()?.tenantId;
 
@@ -130,12 +132,16 @@ export function createDataEpoch(
     );
   }
 
-  const askServer = () =>
-    request('/api/sync/handshake', {
+  async function askServer(): Promise<unknown> {
+    const before = rebuilds;
+    const reply = await request('/api/sync/handshake', {
       method: 'POST',
       body: { deviceId: deviceId(), clientVersion: CLIENT_VERSION },
       timeoutMs: SYNC_DEADLINE_MS,
     });
+    if (before === rebuilds) return reply;
+    throw epochChanged('This device has begun to get its books anew.');
+  }
 
   async function adoptServerEpoch(): Promise<void> {
     const owner = live.owner();
@@ -143,7 +149,10 @@ export function createDataEpoch(
     const reply = await askServer().catch(() => null);
     // Another business may be open by now, and its book is not the one that was refused.
     if (!owner.holds()) return;
-    if (!isRecord(reply) || !adoptIfNothingHeld(reply.data_epoch)) markChanged();
+    const epoch = isRecord(reply) ? reply.data_epoch : undefined;
+    // On a slow line the refusal of the old book comes during the rebuild, which hears by itself of one that concerns it.
+    const isOfRebuild = () => epoch === undefined || local.read(keyOf(businessKeys.dataEpoch)) === String(epoch);
+    if (!(isRebuilding() ? isOfRebuild() : adoptIfNothingHeld(epoch))) markChanged();
   }
 
   async function learn(open: () => Promise<unknown>): Promise<void> {
@@ -199,6 +208,7 @@ export function createDataEpoch(
       local.mustWrite(keyOf(businessKeys.recoveryRequired), REBUILDING);
       local.mustWrite(keyOf(businessKeys.dataEpoch), String(epoch));
       blockedTenant = null;
+      rebuilds += 1;
     },
     finishRebuild() {
       if (!isRebuilding()) throw new Error('No verified rebuild is in progress; sync stays paused.');

@@ -123,6 +123,32 @@ test.each([
   expect([local.read(EPOCH), local.read(MARKER)]).toEqual(epochs);
 });
 
+test('a refusal of the old book that comes late doesn’t end the rebuild', async () => {
+  const { uploader, network, platform, epochs } = await signedIn({ holds: true, server: 3, stored: '3' });
+  const { answer, release } = heldAnswer({ data_epoch: 4 });
+  network.answer('GET /api/sync/pull', { status: 409, body: { error: 'Old', code: 'DATA_EPOCH_CHANGED' } });
+  network.answer(
+    'POST /api/sync/handshake',
+    answer,
+    { body: { data_epoch: 4 } },
+    { status: 503 },
+    { body: { data_epoch: 5 } },
+  );
+  await expect(uploader.pull()).rejects.toMatchObject({ status: 409 });
+  uploader.markEpochChanged();
+  uploader.beginRebuild(4);
+  release();
+  await platform.settle();
+  expect(epochs()).toEqual(['4', 'rebuilding']);
+
+  // Others were on their way, too. Only news of yet another epoch count.
+  for (const marker of ['rebuilding', 'rebuilding', '1']) {
+    await uploader.pull().catch(() => {});
+    await platform.settle();
+    expect(epochs()).toEqual(['4', marker]);
+  }
+});
+
 test('a storage that doesn’t answer stops syncing, and nothing is guessed', async () => {
   const { uploader, platform } = await signedIn({ holds: true, server: 0 });
   platform.storage.local.refuses = 'everything';
