@@ -38,6 +38,29 @@ async function journal(shop: Shop) {
   return entries.map(({ memo, total }) => `${memo}: ${total}`).sort();
 }
 
+test('a form that was opened before the accounts have come offers them once they are there, and keeps what was typed', async ({
+  shop,
+}) => {
+  const page = await shop.open({ path: '/offline-fallback.html', width: 360 });
+  let arrive = () => {};
+  const books = new Promise<void>((resolve) => {
+    arrive = resolve;
+  });
+  await page.context().route(/\/api\/sync\/(pull|copy|lists)/, (route) => books.then(() => route.continue()));
+  await page.goto('/app.html');
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await openForm(page, 'payout');
+  await page.fill('#form-amount', '75');
+  expect(await page.locator('#form-first option[value="1000"]').count()).toBe(0);
+  arrive();
+  await page.selectOption('#form-first', '1000');
+  await page.selectOption('#form-second', '6000');
+  expect(await page.inputValue('#form-amount')).toBe('75');
+  await page.click('#formSave');
+  await toast(page, 'Entry saved.');
+  await expect.poll(() => journal(shop)).toHaveLength(1);
+});
+
 test('money that was paid online and moved offline is in both books, once', async ({ shop }) => {
   const page = await openBook(shop);
   await openForm(page, 'payout');

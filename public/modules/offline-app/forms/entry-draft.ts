@@ -23,6 +23,8 @@ export interface EntryDraftFunctions {
   entryNow(): EntryDraft | undefined;
   /** Opens a form as it was left. */
   resumeEntry(entry: EntryDraft): void;
+  /** Draws the open form anew with what stands in it: there is more to choose from by now. */
+  renewEntry(): void;
 }
 
 declare module '../context.ts' {
@@ -155,6 +157,23 @@ export function installEntryDraft(shell: Shell): EntryDraftFunctions {
     if (isOpen) for (const [id, content, chosen] of fields) write(id, chosen ? (recordOf(chosen)?.c ?? '') : content);
   }
 
+  function renewEntry(): void {
+    const entry = entryNow();
+    if (!entry || !body || body.getAttribute('aria-busy') === 'true' || body.dataset.reviewLocked !== undefined) return;
+    // What nobody has chosen yet begins with what is usual.
+    const entered = typedFields(body).filter((field) => contentOf(field) !== '' || isTouched(field));
+    const fields = entry.fields.filter(([id]) => entered.some((field) => field.id === id));
+    const [focused, scrolled] = [body.ownerDocument.activeElement, body.closest('.sheet')?.scrollTop ?? 0];
+    const caret = focused instanceof HTMLInputElement ? focused.selectionStart : null;
+    resumeEntry({ ...entry, fields });
+    const next = focused?.id && $(`#${CSS.escape(focused.id)}`, body);
+    if (!next) return;
+    next.focus({ preventScroll: true });
+    if (caret !== null) (next as HTMLInputElement).setSelectionRange(caret, caret);
+    // Behind the form's own first step, which shows its beginning.
+    platform.timers.nextFrame(() => body.closest('.sheet')?.scrollTo(0, scrolled));
+  }
+
   function write(id: string, content: string | boolean): void {
     const find = () => typedFields(body as Element).find((field) => field.id === id);
     // A voucher may have had more lines.
@@ -200,6 +219,7 @@ export function installEntryDraft(shell: Shell): EntryDraftFunctions {
     keepEntryDraft,
     entryNow,
     resumeEntry,
+    renewEntry,
   };
 }
 

@@ -12,6 +12,7 @@ import type { StockItem } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 import { formControls } from '../form-controls.ts';
 import { tellEarlierEntry } from './earlier-entry.ts';
+import { offerLateChoices } from './late-choices.ts';
 import { serverItemEditor } from './server-item-editor.ts';
 
 /** Opens and saves the entry forms. How one is written stands at the top of `shell-form-runtime.ts`. */
@@ -96,6 +97,9 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
     shell.sheet('#formSheet', true);
     callIfThere('startFormUndo', kind);
     callIfThere('watchEntryForm', kind, edited);
+    const own = saveFn;
+    const isOpen = () => own === saveFn && isShown();
+    void offerLateChoices(shell, isOpen, () => callIfThere('renewEntry'));
     // Once the page has noticed the sheet, and noted where the focus goes back to.
     platform.timers.nextFrame(enterFields);
   }
