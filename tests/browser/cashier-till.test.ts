@@ -435,6 +435,23 @@ test('on a slow line, goods that are typed twice or scanned into an amount are a
   expect(await shop.owner.get('/sales')).toMatchObject([{ total: '496.50' }]);
 });
 
+test('where the line breaks, no digits of scanned goods stay in an amount, and the goods are named', async ({
+  shop,
+}) => {
+  const till = await openTill(shop);
+  await type(till, 'SOAP', 'Enter');
+  await till.locator('.till .cart-row').waitFor();
+  const tender = till.locator('.till [name="tender"]');
+  await tender.fill('500');
+  await till.route('**/api/products?*', (route) => route.abort());
+  await type(till, BARCODE, 'Enter');
+  await till.getByText(`Not on the bill: ${BARCODE}`).waitFor();
+  expect(await tender.inputValue()).toBe('500');
+  await till.unroute('**/api/products?*');
+  await type(till, BARCODE, 'Enter');
+  await expect.poll(() => till.locator('[data-figure="total"]').first().innerText()).toBe('205.50');
+});
+
 test('what is scanned while a sale is being saved stands on the next bill', async ({ shop }) => {
   const till = await openTill(shop);
   await till.locator('.till [data-product]', { hasText: 'Soap' }).click();

@@ -1,5 +1,5 @@
 import { finderOf } from '../../core/keep-focus.ts';
-import { barcodesAtEnd } from '../../services/till/till-keys.ts';
+import { barcodesAtEnd, withoutBarcodes } from '../../services/till/till-keys.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { printedCode } from '../../shared/scanned-code.ts';
 import { openCameraBarcodeScanner } from '../cameraScanner.ts';
@@ -92,14 +92,22 @@ export function createGoods(
     return isThere;
   }
 
+  /** Names what a bad line has kept from the bill: the next code may stand in the field by then. */
+  const missed = (code: string) => (failure: unknown) => {
+    toast(['Not on the bill: {code}. Enter it again.', { code }], 'warn');
+    throw failure;
+  };
+
   /** Looks up what was scanned or typed; nothing is added once the bill is closed. */
   const look = (text: string, add: (found: readonly TillProduct[]) => boolean): Promise<boolean> =>
     comes(
-      ask(text).then((products) => {
-        if (!bill.isOpen()) return false;
-        bill.restock(products);
-        return add(products);
-      }),
+      ask(text)
+        .catch(missed(text))
+        .then((products) => {
+          if (!bill.isOpen()) return false;
+          bill.restock(products);
+          return add(products);
+        }),
     );
 
   function addFound(product: TillProduct): boolean {
@@ -153,26 +161,38 @@ export function createGoods(
     taken.set(figure, own);
     // A line that comes on the bill meanwhile has all of them drawn anew.
     const findAgain = finderOf(figure, root);
-    const scanned: TillProduct[] = [];
-    let rest = text;
-    // On a slow line another one may have come before the first was looked up.
-    for (let last = await scannedAtEnd(rest); last; last = await scannedAtEnd(rest)) {
-      scanned.unshift(last.product);
-      rest = rest.slice(0, -last.code.length);
-    }
+    const { amount, scanned, failed } = await scannedBehind(text);
     const now = figure.isConnected ? figure : findAgain(root);
     const typed = now instanceof HTMLInputElement ? now.value.trim() : '';
     // Whoever types or scans on there presses Enter again.
     const isTypedOn = taken.get(figure) !== own || (typed !== text && typed.startsWith(text));
-    if (scanned.length === 0 || isTypedOn || !bill.isOpen()) return true;
+    if (amount === text || isTypedOn || !bill.isOpen()) return true;
     // Otherwise another amount was chosen meanwhile, which stays.
     if (now instanceof HTMLInputElement && typed === text) {
-      now.value = rest;
+      now.value = amount;
       now.dispatchEvent(new Event('input', { bubbles: true }));
       search.focus();
     }
+    failed?.();
     bill.restock(scanned);
     return scanned.map(addFound).every(Boolean);
+  }
+
+  /** The goods that were scanned behind an amount; `failed` tells of those that couldn't be looked up. */
+  async function scannedBehind(text: string) {
+    const scanned: TillProduct[] = [];
+    let amount = text;
+    try {
+      // On a slow line another one may have come before the first was looked up.
+      for (let last = await scannedAtEnd(amount); last; last = await scannedAtEnd(amount)) {
+        scanned.unshift(last.product);
+        amount = amount.slice(0, -last.code.length);
+      }
+    } catch (error) {
+      const { amount: before, codes } = withoutBarcodes(text);
+      return { amount: before, scanned: [], failed: () => missed(codes.join(', '))(error) };
+    }
+    return { amount, scanned };
   }
 
   async function scannedAtEnd(text: string) {

@@ -121,3 +121,14 @@ export const barcodesAtEnd = (text: string): string[] => [
     .map((length) => text.slice(-length))
     .filter((digits) => /^\d+$/.test(digits)),
 ];
+
+/** Most goods bear an EAN of 13 digits. That of a carton is the rarest of all. */
+const isOfCarton = (code: string) => /^\d{14}$/.test(code);
+
+/** An amount and what was scanned behind it, where nobody can say which goods there are: no till takes in so many digits. */
+export function withoutBarcodes(text: string): { amount: string; codes: string[] } {
+  const code = barcodesAtEnd(text).find((one) => !isOfCarton(one));
+  if (!code) return { amount: text, codes: [] };
+  const { amount, codes } = withoutBarcodes(text.slice(0, -code.length));
+  return { amount, codes: [...codes, code] };
+}
