@@ -1,13 +1,13 @@
 import { serveActions } from '../components/actions.ts';
-import { readAfterUpload } from '../components/keep-fresh.ts';
 import { definePage } from '../components/page.ts';
 import { openRegister, type Register } from '../components/register.ts';
 import { part } from '../core/part.ts';
-import { say } from '../core/phrases.ts';
+import { type Phrase, say } from '../core/phrases.ts';
 import { isOffline } from '../core.ts';
 import type { ConflictAPI, Resolution, SyncConflict } from '../services/api/conflict-api.ts';
 import { confirmReviewedAction } from '../services/owned-confirmation.ts';
 import { settleFailure } from '../shared/api-error.ts';
+import { listen, type SyncPresentation } from '../shared/events.ts';
 import { businessOwner, type OwnerSnapshot } from '../shared/owner-snapshot.ts';
 import { reasonOf } from '../shared/reason-of.ts';
 import { detailMarkup, drawConflicts, drawFailure, listMarkup } from './conflicts/markup.ts';
@@ -43,11 +43,7 @@ export const conflictsPage = definePage(async (page) => {
         return { rows, by_reason };
       },
       draw: drawConflicts,
-      empty: () => ({
-        icon: 'check',
-        title: 'All Conflicts Resolved',
-        hint: 'No unresolved sync conflicts. Device is in sync with server.',
-      }),
+      empty: () => ({ icon: 'check', title: 'All Conflicts Resolved', hint: standing() }),
       failure: drawFailure,
       actions: { open: showDetail },
     });
@@ -91,10 +87,26 @@ export const conflictsPage = definePage(async (page) => {
     retry: () => resolve('retry'),
     today: () => resolve('today'),
   });
-  readAfterUpload(page, () => list?.reload());
+  let known = '';
+  const follow = ({ pending, held }: SyncPresentation) => {
+    const queue = `${pending} ${held}`;
+    if (queue !== known) void list?.reload();
+    known = queue;
+  };
+  listen(window, 'zarlen:sync-presented', follow, { signal: page.signal });
   if (selected?.owner.holds()) showDetail(selected.conflict);
   else await showList();
 });
+
+/** How many entries this device has still to send; nothing where nobody can tell. */
+const unsent = () => globalThis.ZarlenOpeningBooks?.pendingCount?.();
+
+function standing(): Phrase {
+  const count = unsent();
+  if (count === 0) return 'No unresolved sync conflicts. Device is in sync with server.';
+  return count ? [STILL_TO_SEND, { count }] : '';
+}
+const STILL_TO_SEND = 'Still to be sent from this device: {count}. What the server refuses of that appears here.';
 
 /** A sale or money that was refused has happened all the same, and is nowhere else once it is dropped. */
 const drops = (resolution: Resolution, { reason, amount }: SyncConflict) =>

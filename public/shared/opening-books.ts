@@ -43,6 +43,8 @@ export interface OpeningBooks {
   syncBuckets(): SyncBuckets;
   /** Takes in the server's changes and gives the number of records that changed. */
   pullNow(): Promise<number>;
+  /** How many records are still to be sent; null where nobody can tell. */
+  pendingCount?(): number | null;
   /** Sends what waits, if the person lets it go by itself. */
   autoUpload?(): void;
   /** Sends what waits, because somebody asks for it. */
