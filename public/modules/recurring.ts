@@ -23,6 +23,7 @@ import { definiteRefusal } from '../shared/api-error.ts';
 import { listen } from '../shared/events.ts';
 import { pageMoney } from '../shared/money.ts';
 import { reasonOf } from '../shared/reason-of.ts';
+import { turns } from '../shared/turns.ts';
 import { newSchedule } from './recurring/schedule-form.ts';
 
 /** Entries that the server posts again and again: rent, subscriptions, the instalments of a loan. */
@@ -77,20 +78,16 @@ export const recurringPage = definePage(async (page) => {
     },
   });
 
-  let isBusy = false;
-  /** One at a time. What is done before the new list comes names what was seen, and so does nothing twice. */
+  const inTurn = turns();
+  /** What is done before the new list comes names what was seen, and so does nothing twice. */
   async function change(done: string, send: () => Promise<unknown>): Promise<void> {
-    if (isBusy) return;
-    isBusy = true;
     try {
-      await send();
+      await inTurn(send);
       page.toast(done);
     } catch (error) {
       if (definiteRefusal(error)) throw error;
       // Without an answer it may have been done all the same. The list, which is read again, shows it.
       page.toast(reasonOf(error), 'error');
-    } finally {
-      isBusy = false;
     }
     await schedules.reload();
   }

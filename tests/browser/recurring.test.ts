@@ -56,6 +56,32 @@ test('rent is entered once, posted on its day, paused and stopped', async ({ sho
   expect(await owner.get('/journal?source_type=recurring_journal')).toHaveLength(2);
 });
 
+test('on a slow line, two schedules that are paused one after the other are both paused', async ({ shop }) => {
+  const { owner } = shop;
+  await owner.post('/modules/enable', { modules: ['advanced-accounting'] });
+  const accounts: { id: string; code: string }[] = await owner.get('/accounts');
+  const [debit_account_id, credit_account_id] = ['6100', '1000'].map(
+    (code) => accounts.find((account) => account.code === code)?.id,
+  );
+  const terms = {
+    frequency: 'monthly',
+    amount: '100',
+    next_run_date: '2099-01-01',
+    debit_account_id,
+    credit_account_id,
+  };
+  for (const title of ['Rent', 'Cleaning']) await owner.post('/recurring', { title, ...terms });
+  const page = await shop.open({ path: '/app.html#/recurring' });
+  await page.route('**/api/recurring/*/toggle', async (route) => {
+    await new Promise((resolve) => setTimeout(resolve, 500));
+    await route.continue();
+  });
+  const pause = page.getByRole('button', { name: 'Pause', exact: true });
+  await pause.last().click();
+  await pause.first().click();
+  await expect.poll(() => page.getByRole('button', { name: 'Activate', exact: true }).count()).toBe(2);
+});
+
 test('a subscription is written down, and its draft made once though the answer is lost', async ({ shop }) => {
   const { owner } = shop;
   shop.expectError(/ERR_FAILED/);

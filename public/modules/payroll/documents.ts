@@ -17,6 +17,7 @@ import { reviewedDocumentIdentity } from '../../services/papers/reviewed-letterh
 import { authorizeReportAction, reportSources } from '../../services/report-document-access.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { turns } from '../../shared/turns.ts';
 
 /** Payslips and the register on paper. What leaves the screen was read again and adds up. */
 
@@ -34,7 +35,7 @@ export function documentButtons(of: 'payslip' | 'register', isOff = false): stri
 
 /** The actions of these buttons. Within a payslip they get its id; elsewhere they are for the register. */
 export function payrollDocuments(place: Place, readEntries: () => Promise<PayrollEntry[]>) {
-  let isBusy = false;
+  const inTurn = turns();
 
   async function issue(as: 'print' | 'pdf' | 'csv', slipId: string, isCurrent: () => boolean): Promise<Phrase> {
     return issueDocument({
@@ -88,7 +89,6 @@ export function payrollDocuments(place: Place, readEntries: () => Promise<Payrol
 
   return (host: () => HTMLElement): Actions<string> => {
     const press = (as: 'print' | 'pdf' | 'csv') => async (slipId: string) => {
-      if (isBusy) return;
       const shown = host();
       const line = part(shown, '[data-document-status]');
       const isCurrent = () => shown.isConnected && place.active();
@@ -97,15 +97,14 @@ export function payrollDocuments(place: Place, readEntries: () => Promise<Payrol
         line.setAttribute('role', isFailure ? 'alert' : 'status');
         tell(line, phrase);
       };
-      isBusy = true;
-      say('Preparing payroll document…');
-      try {
-        say(await issue(as, slipId, isCurrent));
-      } catch (error) {
-        say(reasonOf(error), true);
-      } finally {
-        isBusy = false;
-      }
+      await inTurn(async () => {
+        say('Preparing payroll document…');
+        try {
+          say(await issue(as, slipId, isCurrent));
+        } catch (error) {
+          say(reasonOf(error), true);
+        }
+      });
     };
     return { print: press('print'), pdf: press('pdf'), csv: press('csv') };
   };

@@ -4,6 +4,7 @@ import type { Platform } from '../../platform/platform.ts';
 import { listen, type ReplayCounts, send } from '../../shared/events.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { publish } from '../../shared/publish.ts';
+import { turns } from '../../shared/turns.ts';
 import { sameJson } from '../answers/answer-reading.ts';
 import { askWhilePending } from '../api/pending-first.ts';
 import type {
@@ -258,15 +259,6 @@ function checked({ body, key, sent }: OfflineChange, { confirm, versioned }: Off
 }
 
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';
-
-function turns(): <Result>(work: () => Promise<Result>) => Promise<Result> {
-  let last: Promise<unknown> = Promise.resolve();
-  return (work) => {
-    const turn = last.then(work);
-    last = turn.catch(() => {});
-    return turn;
-  };
-}
 
 /** One run at a time. Whoever asks during a run shares the one that follows it. */
 function repeatable<Result>(run: () => Promise<Result>): () => Promise<Result> {

@@ -10,6 +10,7 @@ import { inMarkup, ownText, type Phrase, tell } from '../../core/phrases.ts';
 import type { CanonicalReader } from '../../local/canonical-reads.ts';
 import type { ExpenseAccount, ExpenseBreakdown } from '../../shared/expense-breakdown.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { turns } from '../../shared/turns.ts';
 import type { Uploader } from '../../shared/uploader.ts';
 import { isText, refuse } from '../answers/answer-reading.ts';
 import { accountName } from '../ledger/account-name.ts';
@@ -88,7 +89,7 @@ function openExpenses(needs: ExpenseCard, { read, local }: Figures): void {
   const [accounts, postings] = [find('accounts'), find('postings')];
   const [more, again] = [find<HTMLButtonElement>('more'), find<HTMLButtonElement>('again')];
 
-  let isBusy = false;
+  const inTurn = turns();
   let shown: ExpenseBreakdown | undefined;
   let selected: ExpenseAccount | undefined;
   let lines: readonly Posting[] = [];
@@ -101,19 +102,17 @@ function openExpenses(needs: ExpenseCard, { read, local }: Figures): void {
     needs.get(`/reports/expense-breakdown?${new URLSearchParams(query)}`, { signal: asked.signal });
 
   /** One after the other; what fails is said behind the words for it. */
-  async function work(begun: Phrase, failed: Phrase, steps: () => Promise<Phrase | undefined>): Promise<void> {
-    if (isBusy || !isActive()) return;
-    isBusy = true;
-    tell(status, begun);
-    try {
-      const done = await steps();
-      if (done && isActive()) tell(status, done);
-    } catch (error) {
-      if (isActive()) tell(status, failed, reasonOf(error));
-    } finally {
-      isBusy = false;
-    }
-  }
+  const work = (begun: Phrase, failed: Phrase, steps: () => Promise<Phrase | undefined>): Promise<void> =>
+    inTurn(async () => {
+      if (!isActive()) return;
+      tell(status, begun);
+      try {
+        const done = await steps();
+        if (done && isActive()) tell(status, done);
+      } catch (error) {
+        if (isActive()) tell(status, failed, reasonOf(error));
+      }
+    });
 
   function clearPostings(): void {
     selected = undefined;

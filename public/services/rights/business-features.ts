@@ -87,12 +87,22 @@ function draw(screen: Screen, loaded: Configuration, modules: unknown): void {
       },
     });
 
+  /** Until the answer takes the place of what is shown, nothing of it can be chosen or pressed. */
+  function hold(): () => void {
+    isBusy = true;
+    features.inert = true;
+    const buttons = host.querySelectorAll<HTMLButtonElement>('button:enabled');
+    for (const button of buttons) button.disabled = true;
+    return () => {
+      isBusy = false;
+      features.inert = false;
+      for (const button of buttons) button.disabled = false;
+    };
+  }
+
   async function saveSelections(): Promise<void> {
     if (isBusy || !flow.active()) return;
-    isBusy = true;
-    save.disabled = true;
-    // The answer takes the place of what is selected.
-    features.inert = true;
+    const release = hold();
     tell(status, 'Saving selections…');
     try {
       const answer = await flow.put('/capabilities', selections.policy());
@@ -108,20 +118,17 @@ function draw(screen: Screen, loaded: Configuration, modules: unknown): void {
       const advice = 'Somebody else has changed this meanwhile. Reload to see it.';
       tell(status, 'Not saved:', reasonOf(error), advice);
     } finally {
-      isBusy = false;
-      save.disabled = false;
-      features.inert = false;
+      release();
     }
   }
 
-  async function switchModule({ id, enabled }: ModuleRow, button: HTMLButtonElement): Promise<void> {
+  async function switchModule({ id, enabled }: ModuleRow): Promise<void> {
     if (isBusy || !flow.active()) return;
     if (isUnsaved) {
       tell(status, 'Save first, then change this.');
       return;
     }
-    isBusy = true;
-    button.disabled = true;
+    const release = hold();
     try {
       if (enabled) await flow.post(`/modules/${encodeURIComponent(id)}/disable`, {});
       else await flow.post('/modules/enable', { modules: [id] });
@@ -130,9 +137,8 @@ function draw(screen: Screen, loaded: Configuration, modules: unknown): void {
     } catch (error) {
       if (!flow.active()) return;
       tell(status, reasonOf(error));
-      button.disabled = false;
     } finally {
-      isBusy = false;
+      release();
     }
   }
 
@@ -194,10 +200,7 @@ async function mountAgain(host: HTMLElement, options: Options): Promise<void> {
   await mounting.catch((error: unknown) => tell(status, reasonOf(error)));
 }
 
-function moduleSwitches(
-  rows: readonly ModuleRow[],
-  turn: (row: ModuleRow, button: HTMLButtonElement) => Promise<void>,
-): HTMLElement {
+function moduleSwitches(rows: readonly ModuleRow[], turn: (row: ModuleRow) => Promise<void>): HTMLElement {
   const drawRow = (row: ModuleRow) => {
     const button = element(
       'button',
@@ -205,7 +208,7 @@ function moduleSwitches(
       row.enabled ? 'Disable module' : 'Enable module',
     );
     button.disabled = row.enabled && row.can_disable === false;
-    button.addEventListener('click', () => void turn(row, button));
+    button.addEventListener('click', () => void turn(row));
     const state = element('span', { 'data-i18n-auto': '' }, row.enabled ? 'enabled' : 'disabled');
     return element(
       'div',

@@ -134,8 +134,7 @@ async function drawReviews(host: HTMLElement, card: TaxCard, kind: RuleKind, pla
       },
       busy(isBusy) {
         isSaving = isBusy;
-        date.disabled = isBusy;
-        load.disabled = isBusy;
+        for (const control of [date, load, ...buttons.querySelectorAll('button')]) control.disabled = isBusy;
       },
       saved() {
         isSaving = false;

@@ -103,6 +103,8 @@ const ENDS: Readonly<Record<ManualResult['status'], string>> = {
   cancelled: 'Share cancelled. Nothing was confirmed as sent.',
   share_sheet_closed: 'Closed. Zarlen can’t see whether it was sent.',
 };
+/** They would be missing in the message. */
+export const REFERENCES_COME = 'Wait for the document references to finish loading.';
 const CHAT_REQUESTED = 'WhatsApp opens. Look for this person’s chat there, and send the message.';
 
 export function installMessageSheet(shell: Shell): MessageSheetFunctions {
@@ -207,7 +209,8 @@ export function installMessageSheet(shell: Shell): MessageSheetFunctions {
     const sheet = openReview();
     const item = sheet?.items[index];
     const isBusy = sheet?.delivery.isBusy() || sheet?.schedule?.isBusy;
-    if (!sheet || !item || isBusy || sheet.items.some((one) => one.isReadingReferences)) return;
+    if (!sheet || !item || isBusy) return;
+    if (sheet.items.some((one) => one.isReadingReferences)) return sheet.tell(REFERENCES_COME, true);
     // The application opens nothing after a wait: browsers allow it only within the tap.
     const text = sheet.textOf(index)?.value ?? '';
     const recipient = way === 'sms' ? (item.phone ?? '') : '';

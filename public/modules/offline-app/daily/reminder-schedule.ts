@@ -4,7 +4,7 @@ import { type ReminderDraft, reminderContract } from '../../../services/messages
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
 import type { DailyActions } from './daily-actions.ts';
-import type { HeldSchedule, ReviewSheet } from './message-sheet.ts';
+import { type HeldSchedule, REFERENCES_COME, type ReviewSheet } from './message-sheet.ts';
 
 /**
  * Keeps reviewed reminders on the server, to be sent by hand at their time. Until the server has confirmed them only the very
@@ -35,7 +35,7 @@ export function installReminderSchedule(shell: Shell): ReminderScheduleFunctions
     try {
       if (!sheet.canWrite()) refuse('Connect and sign in to keep messages for later.');
       if (sheet.items.some((item) => item.isReadingReferences)) {
-        refuse('Wait for the document references to finish loading.');
+        refuse(REFERENCES_COME);
       }
       if (sheet.schedule && !isSame(sheet.schedule, indices, isBulk)) {
         refuse('First try again with the same messages. To change them, close this page.');

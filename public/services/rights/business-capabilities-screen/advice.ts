@@ -5,6 +5,7 @@ import { definiteRefusal, gotNoAnswer } from '../../../shared/api-error.ts';
 import type { BusinessAdvisor, ChartAccount, HeadSuggestion, TypeAdvice } from '../../../shared/business-advisor.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
+import { turns } from '../../../shared/turns.ts';
 import type { AdvisorOptions } from '../business-capabilities-screen.ts';
 import type { Presets } from './presets.ts';
 
@@ -21,17 +22,16 @@ export function adviceSection(options: AdvisorOptions, presets: Presets | undefi
   });
   const suggest = element('button', { type: 'button', class: 'btn' }, 'Suggest');
   const result = element('div', { class: 'advice', 'aria-live': 'polite' });
-  let isBusy = false;
+  const inTurn = turns();
+  const controls = () => result.querySelectorAll<HTMLInputElement | HTMLButtonElement>('button, input');
 
   /** Suggesting and adding never overlap. */
-  async function alone(work: () => Promise<void>): Promise<void> {
-    if (isBusy) return;
-    isBusy = true;
-    suggest.disabled = true;
-    await work();
-    isBusy = false;
-    suggest.disabled = false;
-  }
+  const alone = (work: () => Promise<void>): Promise<void> =>
+    inTurn(async () => {
+      for (const control of [suggest, ...controls()]) control.disabled = true;
+      await work();
+      suggest.disabled = false;
+    });
 
   async function readAdvice(text: string) {
     const advisor = globalThis.ZarlenBusinessAdvisor ?? (await loadAdvisor());
@@ -64,8 +64,6 @@ export function adviceSection(options: AdvisorOptions, presets: Presets | undefi
 
   async function add(type: string, text: string, keys: readonly string[], status: HTMLElement): Promise<void> {
     const added: string[] = [];
-    const controls = [...result.querySelectorAll<HTMLInputElement | HTMLButtonElement>('button, input')];
-    for (const control of controls) control.disabled = true;
     status.setAttribute('role', 'status');
     tell(status, 'Adding heads…');
     const owner = businessOwner();
@@ -94,7 +92,7 @@ export function adviceSection(options: AdvisorOptions, presets: Presets | undefi
       const done: Phrase[] = added.length > 0 ? [['Added: {names}.', { names: added.join(', ') }]] : [];
       status.setAttribute('role', 'alert');
       tell(status, ...done, 'Stopped:', whyNot(error), 'Nothing else was changed.');
-      for (const control of controls) control.disabled = false;
+      for (const control of controls()) control.disabled = false;
     }
   }
 
