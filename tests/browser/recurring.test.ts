@@ -64,7 +64,7 @@ test('on a slow line, two schedules that are paused one after the other are both
     (code) => accounts.find((account) => account.code === code)?.id,
   );
   const terms = {
-    frequency: 'monthly',
+    frequency: 'Monthly',
     amount: '100',
     next_run_date: '2099-01-01',
     debit_account_id,

@@ -27,6 +27,7 @@ test('a refused sale is settled by the person who reads why', async ({ shop }) =
   await page.evaluate(() => ZarlenOpeningBooks?.go?.('sync'));
   await page.getByRole('button', { name: 'Sync Conflicts' }).filter({ visible: true }).click();
   await page.getByText('All Conflicts Resolved').waitFor();
+  await page.getByText('Still to be sent from this device: 1.').waitFor();
   await page.unroute('**/api/sync/push');
   await expect
     .poll(async () => {
