@@ -79,7 +79,7 @@ export function createBillFields(page: TillPage, form: BillForm): BillFields {
       discount.value = '0';
       if (isLeft || !form.forget) {
         form.forget?.();
-        setDay(today);
+        if (date.value !== today) setDay(today);
       }
       followDay();
       form.clear?.();

@@ -13,7 +13,6 @@ import { liveSaleReview } from '../../services/live-sale-review.ts';
 import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
 import { enabledModules, tradesIn } from '../../services/session/enabled-modules.ts';
 import { firstFocus } from '../../services/shell-accessibility/first-focus.ts';
-import { listen } from '../../shared/events.ts';
 import { signedIn } from '../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import look from '../../styles/till.css';
@@ -31,7 +30,7 @@ import { keepSale } from './new-sale/draft.ts';
 import { bindFields } from './new-sale/form.ts';
 import { takeHandedBill } from './new-sale/handed-bill.ts';
 import { instructedTicket, questionOf, SALE_OPERATIONS, toldOf } from './new-sale/instruction.ts';
-import { guardLeaving, resumedBySignIn } from './new-sale/leaving.ts';
+import { clearWhenLeft, guardLeaving, resumedBySignIn } from './new-sale/leaving.ts';
 import { newSaleMarkup, type SaleRights } from './new-sale/markup.ts';
 import { previewDraft } from './new-sale/preview.ts';
 import { readReferences } from './new-sale/references.ts';
@@ -149,9 +148,7 @@ const drawNewSale = definePage(async (opened) => {
     reloadProducts: () => goods.loadProducts(),
   });
 
-  // A sale without goods isn't kept when the person leaves it.
-  const leave = () => bill.isOpen() && bill.ticket().cart.length === 0 && bill.clear(true);
-  listen(window, 'zarlen:route-change', leave, { signal: page.signal });
+  clearWhenLeft(page, bill);
 
   // Chosen by the shell, the customer is only changed, not typed.
   part(root, '#saleCustomer').addEventListener('change', () => review.refresh?.());

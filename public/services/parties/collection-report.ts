@@ -51,10 +51,9 @@ export function everyBalance(
   const late = new Set(rows.map(({ id }) => id));
   const money = pageMoney();
   const none = money.format(0n, currency);
-  const minor = amountReader(currency);
-  /** Whatever of the balance has no day on which it is due: open documents without one, and what was brought forward. */
-  const undated = (balance: string, { overdue, due_today, upcoming }: Dues) => {
-    const left = minor(balance) - sum([overdue, due_today, upcoming].map(minor));
+  const undatedOf = undatedReader(currency);
+  const undated = (balance: string, dues?: Dues) => {
+    const left = undatedOf(balance, dues);
     return left > 0n ? money.format(left, currency) : none;
   };
   const dues = { total: none, overdue: none, due_today: none, upcoming: none, no_due_date: none };
@@ -65,15 +64,33 @@ export function everyBalance(
       return { ...row, balance, no_due_date: undated(balance, row) };
     }),
     ...others.map(([id, balance]) => {
-      const own = { ...dues, no_due_date: undated(balance, dues) };
+      const own = { ...dues, no_due_date: undated(balance) };
       return { id, name: names.get(id) ?? null, balance, ...own, oldest_due_date: null, newest_due_date: null };
     }),
   ];
 }
 
-/** What all of them owe without a due date. */
-export const undatedTotal = (parties: readonly OwingParty[], currency: string): string =>
-  pageMoney().format(sum(parties.map(({ no_due_date }) => no_due_date).map(amountReader(currency))), currency);
+/** What all of them owe without a due date: the sum of what `everyBalance` says of each, without writing that down. */
+export function undatedTotal({ rows, balances, currency }: CollectionReport): string {
+  const undated = undatedReader(currency);
+  const dues = new Map(rows.map((row) => [row.id, row]));
+  const others = Object.entries(balances).filter(([id]) => !dues.has(id));
+  const all = [
+    ...rows.map((row) => undated(balances[row.id] ?? row.total, row)),
+    ...others.map(([, balance]) => undated(balance)),
+  ];
+  return pageMoney().format(sum(all), currency);
+}
+
+/** Whatever of a balance has no day on which it is due: open documents without one, and what was brought forward. */
+function undatedReader(currency: string): (balance: string, dues?: Dues) => bigint {
+  const minor = amountReader(currency);
+  return (balance, dues) => {
+    const dated = dues ? sum([dues.overdue, dues.due_today, dues.upcoming].map(minor)) : 0n;
+    const left = minor(balance) - dated;
+    return left > 0n ? left : 0n;
+  };
+}
 
 /** Reads the server's report as a whole, or refuses it with one sentence: its totals must come to the last paisa. */
 export function readCollectionReport(source: unknown, currency: string, isSupplier: boolean): CollectionReport {

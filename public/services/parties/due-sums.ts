@@ -32,7 +32,7 @@ export async function readDueSums(
     return {
       overdue: sumOf('overdue', report.overdue),
       due_today: sumOf('due_today', report.due_today),
-      undated: sumOf('no_due_date', undatedTotal(all, currency)),
+      undated: sumOf('no_due_date', undatedTotal(report)),
     };
   }
   const { currency: own, overdue, due_today, undated } = fieldsOf(answer);

@@ -1,6 +1,7 @@
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../../core/phrases.ts';
 import { write, writeList } from '../../../core/write-list.ts';
+import { nextTurn } from '../../../platform/next-turn.ts';
 import { phoneText } from '../../../shared/search-text.ts';
 import type { Shell } from '../context.ts';
 import type { DailyParty } from './party-balances.ts';
@@ -125,7 +126,12 @@ export function installKhata(shell: Shell): KhataFunctions {
       signedOut: OFFLINE,
       loading: 'Loading Khata due amounts…',
       failed: 'Khata due amounts unavailable',
-      read: (server) => shell.readDues(server, kind === 'suppliers'),
+      async read(server) {
+        const report = await shell.readDues(server, kind === 'suppliers');
+        // To read thousands of balances was enough for one moment: a tap comes before they are drawn.
+        await nextTurn();
+        return report;
+      },
       draw(report, host) {
         host.innerHTML = duesMarkup(shell, report, { total, more: SOURCES, way }).markup;
       },

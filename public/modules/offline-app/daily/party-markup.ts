@@ -2,7 +2,7 @@ import { keyFigure } from '../../../components/key-figures.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase, say } from '../../../core/phrases.ts';
 import { UPDATING } from '../../../services/book/whole-book.ts';
-import { type CollectionReport, everyBalance, undatedTotal } from '../../../services/parties/collection-report.ts';
+import { type CollectionReport, undatedTotal } from '../../../services/parties/collection-report.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { openingOr } from '../../../shared/device-book.ts';
 import type { Party } from '../../../shared/shell-records.ts';
@@ -82,7 +82,7 @@ export function duesMarkup(shell: Shell, report: CollectionReport, { total, more
     keyFigure('Overdue', amount(report.overdue)),
     keyFigure('Due today', amount(report.due_today)),
     keyFigure('Upcoming', amount(report.upcoming)),
-    keyFigure('No due date', amount(undatedTotal(everyBalance(report, []), report.currency))),
+    keyFigure('No due date', amount(undatedTotal(report))),
   ];
   const values = { undated: amount(report.no_due_date), others: amount(report.unclassified) };
   const link =

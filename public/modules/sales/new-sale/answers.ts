@@ -58,15 +58,23 @@ export function answerShower({
     },
   };
 
+  let isPriced = true;
+  function price(): void {
+    isPriced = true;
+    const known = rules();
+    if (known) mark('sale-tax-ready');
+    fields.followRules();
+    bill.setTax(known ?? null);
+  }
+
   return ({ name, status, value, error }) => {
     if (status === 'ready') SHOWN[name as keyof SaleReferences]?.(value as readonly unknown[]);
     else if (name === 'customers') fields.customer.tell(error ? 'failed' : 'loading');
     else if (error && name === 'locations') fields.place.tellFailed();
     else if (error && name === 'products') tell(part(root, '#prodResults'), NO_PRODUCTS);
     else if (error && name === 'services') tell(part(root, '#serviceResults'), error.message);
-    const known = rules();
-    if (known) mark('sale-tax-ready');
-    fields.followRules();
-    bill.setTax(known ?? null);
+    // Six reads begin together, and the bill is priced anew once for all of them.
+    if (isPriced) queueMicrotask(price);
+    isPriced = false;
   };
 }

@@ -74,7 +74,10 @@ export function bindFields(page: TillPage, { isInstructed, rules, placeChanged }
         terms.clear();
         receipts.replace([]);
       },
-      forget: terms.forget,
+      forget() {
+        terms.forget();
+        followRules();
+      },
     },
     check() {
       customer.check();

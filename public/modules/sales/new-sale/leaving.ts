@@ -1,6 +1,7 @@
 import { onScreen } from '../../../core/on-screen.ts';
 import { ui } from '../../../core.ts';
 import { clearStickyDocumentId } from '../../../services/document-identity.ts';
+import { fiscalToday } from '../../../services/fiscal-date.ts';
 import { listen } from '../../../shared/events.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import type { PageFunction } from '../../../shared/page.ts';
@@ -38,6 +39,24 @@ export function guardLeaving({ root, review, signal }: TillPage, bill: Bill): ()
     if (bill.ticket().cart.length > 0) guard.markDirty(screen);
     else if (bill.isOpen()) guard.markClean(screen);
   };
+}
+
+/** A sale without goods isn't kept when the person leaves it. */
+export function clearWhenLeft({ root, signal }: TillPage, bill: Bill): void {
+  /** Nothing was touched since: an empty form that nobody sees needn't be drawn empty again. */
+  let clearedOn: string | undefined;
+  const forget = () => {
+    clearedOn = undefined;
+  };
+  // The shell chooses a customer by a change without a tap.
+  for (const event of ['click', 'input', 'change']) root.addEventListener(event, forget, { capture: true });
+  const leave = () => {
+    const today = fiscalToday();
+    if (clearedOn === today || !bill.isOpen() || bill.ticket().cart.length > 0) return;
+    bill.clear(true);
+    clearedOn = today;
+  };
+  listen(window, 'zarlen:route-change', leave, { signal });
 }
 
 /**

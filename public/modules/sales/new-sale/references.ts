@@ -2,6 +2,7 @@ import { element } from '../../../core/element.ts';
 import { part as partOf } from '../../../core/part.ts';
 import { say, tell } from '../../../core/phrases.ts';
 import { browserPlatform } from '../../../platform/browser-platform.ts';
+import { onceShown } from '../../../platform/once-shown.ts';
 import { fieldsOf } from '../../../services/answers/answer-reading.ts';
 import { unlessWithheld } from '../../../services/api/unless-off.ts';
 import { get, getFromServer, isOfflineSalesSession, referenceReadSource } from '../../../services/api.ts';
@@ -158,8 +159,9 @@ export function readReferences(
       const isShown = shell.classList.contains('on');
       if (isShown === wasShown) return;
       wasShown = isShown;
-      if (isShown) loads.resume();
-      else loads.pause();
+      if (!isShown) loads.pause();
+      // The page itself comes first.
+      else onceShown(timers, () => wasShown && loads.resume());
     });
     watch.observe(shell, { attributeFilter: ['class'] });
     page.signal.addEventListener('abort', () => watch.disconnect());
