@@ -171,7 +171,7 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
       ${safeHtml(partyCell(nameOf(row)))}
       ${safeHtml(type === 'payment' ? html`<td>${inMarkup(modeOf(row))}</td>` : dueCell(due))}
       <td class="num"><bdi dir="ltr" data-no-i18n>${amount}</bdi></td>
-      <td>${safeHtml(state)}</td>
+      <td class="doc-state">${safeHtml(state)}</td>
       <td><div class="row-actions">${safeHtml((drawing.mayReturn && standing !== 'returned' ? returnMarkup(row) : '') + reverseMarkup(register, row))}</div></td>
     </tr>`;
   }
