@@ -1,4 +1,5 @@
 import { isOfLongList } from '../core/long-list.ts';
+import { onceShown } from '../platform/once-shown.ts';
 import type { Platform } from '../platform/platform.ts';
 import { listen } from '../shared/events.ts';
 import type { FinancialDisplay } from '../shared/financial-display.ts';
@@ -87,7 +88,8 @@ function createFinancialDisplay({ page, timers }: Platform) {
     const everywhere = { childList: true, subtree: true, attributeFilter: ['value'] };
     new MutationObserver(followChanges).observe(root, everywhere);
     if (globalThis.ResizeObserver) new ResizeObserver(refresh).observe(root);
-    for (const name of ['input', 'change', 'focusin']) root.addEventListener(name, refresh);
+    for (const name of ['input', 'change']) root.addEventListener(name, refresh);
+    root.addEventListener('focusin', ({ target }) => target instanceof HTMLInputElement && refresh());
     // Somebody comes near a table that hadn't been laid out until then.
     const tableCame = ({ target }: Event) => target instanceof Element && target.querySelector('table') && refresh();
     root.addEventListener('contentvisibilityautostatechange', tableCame, { capture: true });
@@ -101,7 +103,8 @@ function createFinancialDisplay({ page, timers }: Platform) {
       listen(page, name, block);
     for (const name of ['zarlen:tenant-active', 'zarlen:book-ready', 'pageshow'] as const) listen(page, name, unblock);
     listen(page, 'zarlen:book-lock', followLock);
-    listen(page, 'zarlen:route-change', refresh);
+    // The tapped page itself comes first.
+    listen(page, 'zarlen:route-change', () => onceShown(timers, refresh));
     paint();
   }
 

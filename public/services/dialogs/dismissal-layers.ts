@@ -71,6 +71,8 @@ export function createScrollHold() {
   let held: { readonly main: HTMLElement; readonly overflow: string } | undefined;
   return {
     hold(isOn: boolean): void {
+      // Messages then show above it, and nothing else of the page floats.
+      document.documentElement.classList.toggle('has-layer', isOn);
       const main = document.querySelector<HTMLElement>('#zarlenRoot #main');
       if (isOn && !held && main) {
         held = { main, overflow: main.style.overflow };

@@ -1,3 +1,4 @@
+import { setAttribute } from '../../core/attributes.ts';
 import { isRendered } from './financial-display-lines.ts';
 
 /** Gives back what moves the voice button into the top bar while that has room for it, and home again. */
@@ -12,10 +13,10 @@ export function placeVoiceButton(root: Element): (() => void) | undefined {
     const place = slot && isShown(slot) ? slot : root.querySelector('.topbar .search');
     if (place) {
       if (!place.contains(button)) keepingFocus(button, () => place.append(button));
-      button.setAttribute('data-compact-voice', '');
+      setAttribute(button, 'data-compact-voice', '');
     } else {
       if (home.nextSibling !== button) keepingFocus(button, () => home.after(button));
-      button.removeAttribute('data-compact-voice');
+      setAttribute(button, 'data-compact-voice', null);
     }
   };
 }

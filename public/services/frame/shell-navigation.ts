@@ -1,3 +1,4 @@
+import { setHidden } from '../../core/attributes.ts';
 import type { Phrase } from '../../core/phrases.ts';
 import { PHONE } from '../../core/widths.ts';
 import { onceShown } from '../../platform/once-shown.ts';
@@ -95,9 +96,8 @@ export function createShellNavigation({ page: events, timers, phone }: Platform)
   function go(needs: NavigationNeeds, id: string, push = true): void {
     const { $, $$, stack } = needs;
     for (const button of [...$$('.fab-slot'), $('#zarlenFab')]) {
-      if (!button) continue;
-      button.hidden = false;
-      button.classList.remove('hide');
+      setHidden(button, false);
+      if (button?.classList.contains('hide')) button.classList.remove('hide');
     }
     const modulePage = needs.modulePage(id);
     if (globalThis.ZarlenBusinessAccess?.pageAllowed(id, modulePage?.path) === false && id !== 'dashboard') {
@@ -133,6 +133,7 @@ export function createShellNavigation({ page: events, timers, phone }: Platform)
     for (const other of $$('.page')) other.classList.toggle('on', other === page);
     for (const entry of $$('#side .nav')) entry.classList.toggle('on', entry.dataset.go === id);
     markSection(needs, sectionOf(needs, id));
+    markTill(id);
     if (top > 0) main.scrollTop = top;
     if (!wasOn) {
       const tabs = $$('.bn').map(({ dataset }) => `p-${dataset.go}`);
@@ -231,6 +232,13 @@ function hasScrolled({ scrollTop, scrollHeight, clientHeight }: Element, from: n
 function sectionOf({ $ }: NavigationNeeds, id: string): string | undefined {
   const section = SECTIONS[id] ?? 'more';
   return section === 'sale' ? $('#bnA')?.dataset.go : section;
+}
+
+/** What lies over every page, such as a message, stays clear of what stands at the foot of a till. */
+export function markTill(id?: string): void {
+  const { classList } = document.documentElement;
+  classList.toggle('at-counter', id === 'pos');
+  classList.toggle('at-till', id === 'salesnew');
 }
 
 export function markSection({ $$ }: Pick<NavigationNeeds, '$$'>, section: string | undefined): void {

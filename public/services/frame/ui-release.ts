@@ -115,9 +115,10 @@ export function createUiRelease(
     workers.controller?.postMessage({ type: 'ZARLEN_UI_RELEASE_CHECK' });
   });
   page.window.addEventListener('load', () => {
-    enter('preparing', 'Preparing this UI for offline access. Keep this page open.');
     hello();
+    // It tells at once where the page stands.
     if (workers.controller) return register();
+    enter('preparing', 'Preparing this UI for offline access. Keep this page open.');
     // On a first visit the dashboard has the connection for itself; the sign-in screen never becomes one.
     listen(page, 'zarlen:workspace-ready', register);
     timers.after(FIRST_VISIT_WAIT_MS, register);

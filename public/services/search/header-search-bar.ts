@@ -1,3 +1,4 @@
+import { setHidden } from '../../core/attributes.ts';
 import { element } from '../../core/element.ts';
 import { MAX_QUERY } from './header-search-records.ts';
 
@@ -31,7 +32,7 @@ export function dressSearchBar(bar: HTMLElement, field: HTMLInputElement, listId
 
   function showText(isTyping: boolean): void {
     const hasText = field.value !== '';
-    clear.hidden = !hasText;
+    setHidden(clear, !hasText);
     bar.classList.toggle('has-query', hasText);
     bar.classList.toggle('is-typing', isTyping && hasText);
   }

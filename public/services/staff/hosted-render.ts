@@ -31,6 +31,7 @@ export async function render(platform: Pick<Platform, 'clock'>): Promise<void> {
   const { path, params } = hashParts();
   const owner = ownedView(view, identity);
   markActive(path);
+  document.documentElement.classList.toggle('at-till', KEEPS_BILL.includes(path));
   closeMenus();
 
   const people = isEntrance(location.hash) ? leftWork() : [];

@@ -92,6 +92,7 @@ export function createSyncScreen(
     const guard = $('#recoveryGuard');
     if (!guard || guard.hidden !== stale) return;
     guard.hidden = !stale;
+    $('#toast')?.classList.toggle('over-recovery', stale);
     if (stale) $('#recoverySignOut')?.focus();
   }
 

@@ -102,6 +102,7 @@ export function installAttention(shell: Shell): AttentionFunctions {
       ...notes,
     ];
     for (const host of $$('.attention-list')) writeList(host, list);
+    $('#bellBtn')?.classList.toggle('has-news', own.length + rows.length > 0);
   }
 
   function heldNow() {

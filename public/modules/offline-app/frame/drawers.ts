@@ -1,3 +1,4 @@
+import { setAttribute } from '../../../core/attributes.ts';
 import { DRAWER } from '../../../core/widths.ts';
 import type { Shell } from '../context.ts';
 import { formControls } from '../form-controls.ts';
@@ -34,10 +35,12 @@ export function installDrawers(shell: Shell): DrawerFunctions {
     $('#scrim')?.classList.toggle('on', (side && covers) || account);
     if (side) menu?.setAttribute('data-opened', '');
     if (account) accountDrawer?.setAttribute('data-opened', '');
-    button?.setAttribute('aria-expanded', String(covers ? side : !isCollapsed));
-    button?.setAttribute('aria-controls', 'side');
+    if (button) {
+      setAttribute(button, 'aria-expanded', String(covers ? side : !isCollapsed));
+      setAttribute(button, 'aria-controls', 'side');
+    }
     if (accountDrawer) {
-      accountDrawer.inert = !account;
+      setAttribute(accountDrawer, 'inert', account ? null : '');
       if (!account) {
         accountDrawer.removeAttribute('role');
         accountDrawer.removeAttribute('aria-modal');
@@ -45,13 +48,13 @@ export function installDrawers(shell: Shell): DrawerFunctions {
     }
     if (!menu) return;
     const hadFocus = menu.contains(document.activeElement);
-    menu.inert = covers && !side;
+    setAttribute(menu, 'inert', covers && !side ? '' : null);
     if (covers && side) {
       menu.setAttribute('role', 'dialog');
       menu.setAttribute('aria-modal', 'true');
       if (!hadFocus) menu.focus({ preventScroll: true });
     } else {
-      menu.setAttribute('role', 'navigation');
+      setAttribute(menu, 'role', 'navigation');
       menu.removeAttribute('aria-modal');
       if (covers && hadFocus) button?.focus({ preventScroll: true });
     }

@@ -1,3 +1,4 @@
+import { markTill } from '../../../services/frame/shell-navigation.ts';
 import { type CounterState, emptyCounter } from '../../../shared/counter-state.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
 import { localKeys, sessionKeys } from '../../../shared/storage-keys.ts';
@@ -65,6 +66,7 @@ export function installTenantView(shell: Shell): TenantViewFunctions {
     callIfThere('forgetRoutes');
     for (const host of $$('.mod-host, .attention-list, #repBody')) host.replaceChildren();
     for (const page of $$('.page.on')) page.classList.remove('on');
+    markTill();
   }
 
   return {

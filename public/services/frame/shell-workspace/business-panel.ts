@@ -1,4 +1,5 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
+import { setHidden } from '../../../core/attributes.ts';
 import { element } from '../../../core/element.ts';
 import { ownerSnapshot } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
@@ -115,7 +116,7 @@ export function createBusinessPanel(
   return {
     element: panel,
     close() {
-      panel.hidden = true;
+      setHidden(panel, true);
     },
     reset() {
       panel.hidden = true;

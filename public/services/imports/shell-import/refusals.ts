@@ -19,7 +19,7 @@ export function importProgress(root: Element, total: number): ImportProgress {
     stop.disabled = true;
     tell(text, 'Stopping after this part…');
   });
-  root.append(line);
+  root.prepend(line);
   return {
     isCancelled: () => isCancelled,
     say(sent) {
@@ -56,7 +56,7 @@ function openPanel(root: Element, heading: Phrase, lines: readonly HTMLElement[]
   panel.querySelector('ul')?.append(...lines);
   panel.querySelector('.answers')?.prepend(...buttons);
   panel.querySelector('[data-done]')?.addEventListener('click', () => panel.remove());
-  root.append(panel);
+  root.prepend(panel);
 }
 
 /** Nobody reads the numbers of a thousand rows: they are wrong in the same way. */
