@@ -120,7 +120,7 @@ test('beside the menu of a small laptop registers show their last column, such a
         <tr class="total"><td colspan="4">Closing balance</td>${amount}${amount}${amount}</tr>`,
       grnTable: `<tr><td>BILL-000001</td>${name}<td>29 Dec 2026</td><td class="num">50</td>${amount}<td>Posted</td></tr>`,
       prTable: `<tr><td>E1</td>${name}<td>Assistant</td>${'<td class="num">45,000.00</td>'.repeat(4)}</tr>`,
-      invTable: `<tr><td>INV-000001</td>${name}<td>—</td>${amount}<td><span class="pill">Posted</span>
+      invTable: `<tr><td>INV-000001</td>${name}<td>—</td>${amount}<td class="doc-state"><span class="pill">Posted</span>
         <span class="pill">On the server</span></td><td><button class="link">Return</button> <button class="link">Reverse</button></td></tr>`,
     };
     return Object.entries(rows).map(([id, markup]) => {
