@@ -262,7 +262,7 @@ export function canonicalReads(
       return safeAmount(String(earnedOn(db, identity.functionalCurrency, day)));
     },
     soldWithoutCost(day) {
-      return soldWithoutCost(canonicalBook().db, day ? { from: day, to: day } : {});
+      return soldWithoutCost(rememberingBook().db, day ? { from: day, to: day } : {});
     },
     goodsSold() {
       const { db, identity } = canonicalBook();
