@@ -9,6 +9,7 @@ import { get, getFromServer, isOfflineSalesSession, referenceReadSource } from '
 import { validators } from '../../../services/response-validators.ts';
 import { type ReferenceLoads, type ReferenceSlot, saleReferenceLoads } from '../../../services/sale-reference-load.ts';
 import { renderSharedReferenceFailure } from '../../../services/sale-reference-status.ts';
+import { listen, send } from '../../../shared/events.ts';
 import type { TillPage } from '../../pos/page.ts';
 import { readTaxRules, type TaxRules } from '../../pos/ticket.ts';
 import type { SaleRights } from './markup.ts';
@@ -48,6 +49,8 @@ const LABELS: Readonly<Record<Name, string>> = {
 };
 
 const HEAD_START_MS = 1_000;
+/** So long nobody needs to ask again for thousands of customers and goods of which no change was heard. */
+const HOLDS_FOR_MS = 60_000;
 
 const listAt = (path: string) => (answer: unknown) => validators.array(answer, `GET ${path}`);
 
@@ -68,7 +71,7 @@ export function readReferences(
   page: TillPage,
   { rights, isFromServer, changed, reloadProducts }: Surroundings,
 ): References {
-  const { timers } = browserPlatform();
+  const { clock, timers } = browserPlatform();
   const panel = partOf(page.root, '#saleReferenceStatus');
   const names: readonly Name[] = [
     'customers',
@@ -151,17 +154,37 @@ export function readReferences(
     for (const name of names) retry(name);
   });
 
+  let isOutdated = false;
+  let readAt = clock.elapsed();
+  function readAnew(): void {
+    const isWhole = slots().every(({ status, source }) => status === 'ready' && source === 'server');
+    if (isWhole && !isOutdated && clock.elapsed() - readAt < HOLDS_FOR_MS) {
+      // The shell may have a customer for this form.
+      send(window, 'zarlen:sale-customers-ready');
+      return;
+    }
+    isOutdated = false;
+    readAt = clock.elapsed();
+    loads.resume();
+  }
+
   // Inside the shell a page that was left only hides. Who comes back to it sells what there is by then.
   const shell = page.root.closest('#zarlenRoot .page');
   if (shell) {
     let wasShown = true;
+    for (const change of ['zarlen:server-write', 'zarlen:remote-change'] as const) {
+      const note = () => {
+        isOutdated = true;
+      };
+      listen(window, change, note, { signal: page.signal });
+    }
     const watch = new MutationObserver(() => {
       const isShown = shell.classList.contains('on');
       if (isShown === wasShown) return;
       wasShown = isShown;
       if (!isShown) loads.pause();
       // The page itself comes first.
-      else onceShown(timers, () => wasShown && loads.resume());
+      else onceShown(timers, () => wasShown && readAnew());
     });
     watch.observe(shell, { attributeFilter: ['class'] });
     page.signal.addEventListener('abort', () => watch.disconnect());
