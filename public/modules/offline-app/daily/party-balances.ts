@@ -18,8 +18,11 @@ export interface PartyBalanceFunctions {
   dailyBalance(party: DailyParty): PartyBalance;
   /** What is owed by the device's own book, as exact text, for a message. Fails where the book can't say it, or lacks anything. */
   deviceBalance(party: DailyParty): string;
-  /** Who owes what and since when, read by the server. From then on `dailyBalance` knows it too. */
-  readDues(server: Uploader, isSupplier: boolean): Promise<CollectionReport>;
+  /**
+   * Who owes what and since when, read by the server. From then on `dailyBalance` knows it too. An answer that isn't older than
+   * `withinMs` does as well, as long as no change was heard since.
+   */
+  readDues(server: Uploader, isSupplier: boolean, withinMs?: number): Promise<CollectionReport>;
 }
 
 export interface DailyParty {
@@ -44,7 +47,8 @@ declare module '../context.ts' {
 
 interface ServerBalances {
   readonly owner: OwnerSnapshot;
-  readonly balances: CollectionReport['balances'];
+  readonly report: CollectionReport;
+  readonly at: number;
   /** Work of this device wasn't sent yet, so its own book knows more. */
   readonly isBehind: boolean;
 }
@@ -74,6 +78,7 @@ const unknown = (word: Phrase): PartyBalance => ({ word, state: 'unknown' });
 
 export function installPartyBalances(shell: Shell): PartyBalanceFunctions {
   const { D, S, DAILY_STATE } = shell;
+  const { clock } = shell.platform;
   const known = new Map<boolean, ServerBalances | 'failed'>();
 
   /** `amount` is exact decimal text. */
@@ -129,8 +134,8 @@ export function installPartyBalances(shell: Shell): PartyBalanceFunctions {
         return party.obm ? balanceOf(shell.majorOf(party.obm), isSupplier) : unknown('Pending sync');
       const { book, isPartial, server } = sourcesNow();
       const answer = server.get(isSupplier);
-      const { balances, isBehind } = answer === 'failed' || !answer ? {} : answer;
-      const told = balances?.[party.uid];
+      const { report, isBehind } = answer === 'failed' || !answer ? {} : answer;
+      const told = report?.balances[party.uid];
       if (told !== undefined && !(book && isBehind && !isPartial)) return balanceOf(told, isSupplier);
       if (!book) {
         if (!S.online) return unknown('Book unavailable');
@@ -143,13 +148,15 @@ export function installPartyBalances(shell: Shell): PartyBalanceFunctions {
       }
     },
 
-    async readDues(server, isSupplier) {
+    async readDues(server, isSupplier, withinMs = 0) {
+      const last = known.get(isSupplier);
+      if (last && last !== 'failed' && clock.elapsed() - last.at < withinMs && last.owner.holds()) return last.report;
       // Whatever changes meanwhile, here or elsewhere, isn't in the answer.
       const owner = businessOwner(() => [S.cur, S.online, shell.bookVersion()]);
       known.delete(isSupplier);
       try {
         const report = readCollectionReport(await server.get(sideOf(isSupplier).path), S.cur, isSupplier);
-        known.set(isSupplier, { owner, balances: report.balances, isBehind: shell.pendingCount() !== 0 });
+        known.set(isSupplier, { owner, report, at: clock.elapsed(), isBehind: shell.pendingCount() !== 0 });
         return report;
       } catch (error) {
         known.set(isSupplier, 'failed');

@@ -303,3 +303,19 @@ test('a shop with a till sells there on account, everybody else on an invoice; a
   act('sale-party', 'cu:A');
   expect(shell.COUNTER_STATE).toMatchObject({ cart: [], cust: 'A', held: [{ cart, cmode: 'walkin' }] });
 });
+
+test('who comes back to the Khata has the server asked again only after a change, or a minute', async () => {
+  const { shell, platform, get, text } = open();
+  const visit = async () => {
+    shell.go('coa');
+    shell.go('parties');
+    await platform.settle();
+    expect(text('#dailyKhataSummary')).toContain('165.5');
+    return get.mock.calls.filter(([path]) => path === '/reports/collections').length;
+  };
+  expect([await visit(), await visit()]).toEqual([1, 1]);
+  send(platform.page, 'zarlen:remote-change');
+  expect([await visit(), await visit()]).toEqual([2, 2]);
+  await platform.advance(60_000);
+  expect(await visit()).toBe(3);
+});
