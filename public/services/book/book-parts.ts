@@ -107,15 +107,33 @@ function areSame(some: readonly string[], others: readonly string[]): boolean {
   return some.length === others.length;
 }
 
-/** As `makePart`, of rows that are still JSON: they are made when somebody first asks for them. */
-export function makeLaterPart(list: string, json: Uint8Array, name: string, readRows: ReadRows): Part {
-  let left: { readonly json: Uint8Array; readonly readRows: ReadRows } | undefined = { json, readRows };
+/** A part of which the rows are still JSON. They are made when somebody first asks for them, or some at a time. */
+export interface LaterPart extends Part {
+  /** Makes some more rows. False once all are there. */
+  readSome(): boolean;
+}
+
+/** A slow phone makes rows of so much in 20 ms. */
+const SOME_BYTES = 40_000;
+
+export function makeLaterPart(list: string, json: Uint8Array, name: string, readRows: ReadRows): LaterPart {
+  const rows: Row[] = [];
+  let left: Uint8Array | undefined = json;
   let made: Part | undefined;
+
+  function read(bytes: number): void {
+    if (!left) return;
+    const end = endOfRow(left, bytes);
+    rows.push(...(readRows(`[${textOf(left.subarray(1, end))}]`, list) as Row[]));
+    left = end + 1 < left.length ? left.subarray(end) : undefined;
+  }
+
   function part(): Part {
-    made ??= makePart(list, left?.readRows(left.json, list) as Row[], name);
-    left = undefined;
+    read(Number.POSITIVE_INFINITY);
+    made ??= makePart(list, rows, name);
     return made;
   }
+
   return {
     name,
     list,
@@ -128,17 +146,47 @@ export function makeLaterPart(list: string, json: Uint8Array, name: string, read
     get values() {
       return part().values;
     },
+    readSome() {
+      read(SOME_BYTES);
+      if (!left) part();
+      return left !== undefined;
+    },
   };
 }
 
-type ReadRows = (json: Uint8Array, list: string) => unknown;
+const QUOTE = 0x22;
+const BACKSLASH = 0x5c;
+const ROW = 0x7b;
+const ROW_END = 0x7d;
+
+/** Where the first row ends behind so many bytes of a list: at a comma, or at the bracket that closes the list. */
+function endOfRow(json: Uint8Array, bytes: number): number {
+  const last = json.length - 1;
+  if (bytes >= last) return last;
+  let depth = 0;
+  let isText = false;
+  for (let at = 1; at < last; at += 1) {
+    const sign = json[at];
+    if (sign === QUOTE) isText = !isText;
+    else if (isText) at += sign === BACKSLASH ? 1 : 0;
+    else if (sign === ROW) depth += 1;
+    else if (sign === ROW_END) {
+      depth -= 1;
+      if (depth === 0 && at >= bytes) return at + 1;
+    }
+  }
+  return last;
+}
+
+type ReadRows = (json: string, list: string) => unknown;
+
+export const textOf = (json: Uint8Array): string => new TextDecoder().decode(json);
 
 /** Reads the parts of one book. */
 export function rowReader(): ReadRows {
   const shareTexts = textSharing();
-  const decoder = new TextDecoder();
   return (json, list) => {
-    const rows: unknown = JSON.parse(decoder.decode(json));
+    const rows: unknown = JSON.parse(json);
     // Goods and people have few texts in common, and the till waits for them.
     if (!NEEDED_FIRST.has(list) && Array.isArray(rows)) shareTexts(rows);
     return rows;

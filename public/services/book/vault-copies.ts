@@ -3,7 +3,17 @@ import { nextTurn } from '../../platform/next-turn.ts';
 import type { Platform } from '../../platform/platform.ts';
 import type { StoredRecords } from '../../shared/book-lock.ts';
 import type { FoundCopy, VaultBackend, VaultSource } from '../../shared/vault.ts';
-import { isHead, joinParts, makeLaterPart, makePart, mayWait, type Part, rowReader } from './book-parts.ts';
+import {
+  isHead,
+  joinParts,
+  type LaterPart,
+  makeLaterPart,
+  makePart,
+  mayWait,
+  type Part,
+  rowReader,
+  textOf,
+} from './book-parts.ts';
 import type { Backend, BrowserPlace, LazyBackend, VaultRecord } from './vault-backends.ts';
 import { partKey } from './vault-entry.ts';
 
@@ -77,22 +87,27 @@ export async function joinCopy(
   for (const one of reading) one.catch(() => {});
   const readRows = rowReader();
   const parts: Part[] = [];
+  const later: LaterPart[] = [];
   let began = clock.elapsed();
   for (const [at, { list, name }] of named.entries()) {
     const given = await reading[at];
     const isJson = given instanceof Uint8Array;
     if (isJson && mayWait(head, list)) {
-      parts.push(makeLaterPart(list, given, name, readRows));
+      const part = makeLaterPart(list, given, name, readRows);
+      parts.push(part);
+      later.push(part);
       continue;
     }
-    const rows = isJson ? readRows(given, list) : given;
+    const rows = isJson ? readRows(textOf(given), list) : given;
     if (!Array.isArray(rows)) throw new CodedError('BOOK_NOT_READ', 'A part of the saved books is missing');
     parts.push(makePart(list, rows, name));
     if (clock.elapsed() - began < LONGEST_TURN_MS) continue;
     await nextTurn();
     began = clock.elapsed();
   }
-  const later = parts.filter(({ list }) => mayWait(head, list));
-  const readOn = () => later.shift()?.rows !== undefined;
+  const readOn = () => {
+    if (!later[0]?.readSome()) later.shift();
+    return later.length > 0;
+  };
   return { parts, payload: joinParts(head, parts), ...(later.length > 0 && { readOn }) };
 }

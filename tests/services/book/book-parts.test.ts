@@ -21,3 +21,21 @@ test('rows that share their texts say what was stored, whichever part is read fi
   );
   expect(parts.reverse().map(({ rows }) => rows)).toEqual(days.reverse());
 });
+
+test('rows that are made some at a time are those that were stored, and who asks meanwhile has all of them', () => {
+  const odd = ['a "quote"', 'a \\', '}, {', '[', 'چائے'];
+  const rows = Array.from({ length: 2_000 }, (_, at) => ({
+    no: `INV-${at}`,
+    party: odd[at % odd.length],
+    sln: [{ n: 'Tea' }, { n: odd[(at + 1) % odd.length] }],
+  }));
+  const stored = () => makeLaterPart('invoices', new TextEncoder().encode(JSON.stringify(rows)), 'one', rowReader());
+  const part = stored();
+  let steps = 1;
+  while (part.readSome()) steps += 1;
+  expect(steps).toBeGreaterThan(3);
+  expect(part.rows).toEqual(rows);
+  const asked = stored();
+  asked.readSome();
+  expect([asked.rows, asked.readSome()]).toEqual([rows, false]);
+});
