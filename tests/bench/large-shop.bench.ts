@@ -6,7 +6,7 @@ import { openShop, type Shop } from '../browser/harness.ts';
 import { slowToCheapPhone } from './cheap-phone.ts';
 import { type Figure, median, mostAndAll } from './figures.ts';
 import { barcodeOf, largeShop, SALES } from './large-shop.ts';
-import { appears, longestWait, tap, timeToSee, waitsOf, watchPage } from './stopwatch.ts';
+import { appears, longestWait, tap, timeToSee, typeAsScanner, waitsOf, watchPage } from './stopwatch.ts';
 
 const PIN = '482913';
 const TRIES = 7;
@@ -109,12 +109,12 @@ async function measure(
   }
 
   const scans: number[] = [];
-  for (let at = 0; at < TRIES; at += 1) scans.push(await scan(page, sold + at));
+  for (let at = 0; at < TRIES; at += 1) scans.push(await scan(page, browser, sold + at));
   note('A scan to the item on the bill, ms', median(scans), 50, 150);
   note('… at worst, ms', Math.max(...scans), 100, 500);
   note('A customer is chosen to what he owes, ms', await chooseCustomers(page), 100);
 
-  const times = await sellInARow(page, sold);
+  const times = await sellInARow(page, browser, sold);
   note('A sale, from its item to its receipt: the first ten, ms', median(times.slice(0, 10)), 300, 500);
   note('… the last ten, ms', median(times.slice(-10)), 300, 500);
   note('… sales in a row, in three minutes at most', times.length, SALES_IN_A_ROW);
@@ -166,7 +166,7 @@ async function measureMemory(
   };
   await open(page, 'pos', '#posGrid [data-add]');
   const before = await used();
-  await sellInARow(page, sold);
+  await sellInARow(page, browser, sold);
   note('Memory that as many more sales have taken, MB', ((await used()) - before) / MB, 10);
   note('Memory of the tab then, MB', (await memoryOfTab(page)) / MB, limits.tab);
 }
@@ -232,11 +232,11 @@ async function unlock(page: Page): Promise<number> {
   return performance.now() - began;
 }
 
-/** Types a barcode as a scanner does. Each is another item. */
-function scan(page: Page, at: number): Promise<number> {
+/** Each is another item. */
+function scan(page: Page, browser: CDPSession, at: number): Promise<number> {
   const { barcode, sku } = barcodeOf(at);
   return timeToSee(page, `#posCart [data-inc="${sku}"]`, async () => {
-    await page.keyboard.type(barcode);
+    await typeAsScanner(browser, barcode);
     await page.keyboard.press('Enter');
   });
 }
@@ -293,17 +293,19 @@ async function openForm(page: Page): Promise<number> {
 }
 
 /** Another item each time, since no stock lasts for all; for cash. */
-async function sellInARow(page: Page, first: number): Promise<number[]> {
+async function sellInARow(page: Page, browser: CDPSession, first: number): Promise<number[]> {
   const end = performance.now() + LONGEST_ROW_MS;
   const times: number[] = [];
   while (times.length < SALES_IN_A_ROW && performance.now() < end) {
     const began = performance.now();
-    await scan(page, first + times.length);
-    await page.locator('#posTender').fill('50000');
+    await scan(page, browser, first + times.length);
+    // To the cash, and from there to the finished sale.
+    await page.keyboard.press('Control+Enter');
+    await page.keyboard.insertText('50000');
     await page.keyboard.press('Control+Enter');
     await appears(page, '#posSaleDone');
     times.push(performance.now() - began);
-    await page.locator('#posSaleDone').getByRole('button', { name: 'New sale' }).click();
+    await tap(page, '#posSaleDone .btn--primary');
   }
   return times;
 }

@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core';
+import type { CDPSession, Page } from 'playwright-core';
 
 /** Times in a page, as the person before it feels them. What the test itself takes doesn't count. */
 
@@ -97,6 +97,19 @@ export async function tap(page: Page, selector: string): Promise<void> {
     return isThere().at;
   }, selector);
   await page.mouse.click(x, y);
+}
+
+const SCANNER_KEY_MS = 5;
+
+/** Types as a scanner does, which waits for no answer between two keys. */
+export async function typeAsScanner(browser: CDPSession, text: string): Promise<void> {
+  const sent: Promise<unknown>[] = [];
+  for (const key of text) {
+    sent.push(browser.send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key }));
+    sent.push(browser.send('Input.dispatchKeyEvent', { type: 'keyUp', key }));
+    await new Promise((resolve) => setTimeout(resolve, SCANNER_KEY_MS));
+  }
+  await Promise.all(sent);
 }
 
 /** From the last tap or key of `act` until what `selector` finds has been painted, in milliseconds. */
