@@ -44,6 +44,8 @@ const SAVE_AFTER_MS = 400;
 /** Where the browser may keep nothing, a save only makes a copy in memory. Leaving the book makes a last one, so few are enough. */
 const COPY_AFTER_MS = 30_000;
 const SAVE_AGAIN_MS = 60_000;
+/** So long a save may stand back behind somebody at work. Sales go up later than that. */
+const LONGEST_BEHIND_MS = 5_000;
 
 const NO_ROOM = 'This device has hardly any room left. Make room on it soon.';
 
@@ -54,6 +56,8 @@ export function createBookSaving(shell: Shell): BookSaving {
   let lastSave: Promise<unknown> | undefined;
   let isSaving = false;
   let stopTimer: (() => void) | undefined;
+  /** When the oldest change was made that waits for its save. */
+  let waitingSince: number | undefined;
   /** Something may have changed that nobody has named: the next save compares all. */
   let isUnnamed = false;
   /** An unsaved change stands in these lists alone. One that was named, such as a sale, is also in the device book or on the server. */
@@ -92,6 +96,7 @@ export function createBookSaving(shell: Shell): BookSaving {
     const rows = isUnnamed ? undefined : unsaved;
     stopTimer?.();
     stopTimer = undefined;
+    waitingSince = undefined;
     isUnnamed = false;
     unsaved = new Set();
     if (rows && rows.size > 0) looking.later();
@@ -177,13 +182,21 @@ export function createBookSaving(shell: Shell): BookSaving {
     if (isUnnamed || unsaved.size > 0) saveSoon();
   }
 
+  /** Whoever sells on isn't held up by it: what was sold is safe in the device book. */
+  function mayStandBack(): boolean {
+    const isLate = platform.clock.elapsed() - (waitingSince ?? 0) >= LONGEST_BEHIND_MS;
+    return !isUnnamed && !isOnlyHere && !isLate && callIfThere('isAtWork') === true;
+  }
+
   function saveSoon(): void {
     stopTimer?.();
+    waitingSince ??= platform.clock.elapsed();
     const wait = shell.bookSessionOnly() && report ? COPY_AFTER_MS : SAVE_AFTER_MS;
     stopTimer = platform.timers.after(wait, async () => {
       // Each save holds the whole book: one that would only wait for another is put off until that has landed. Documents that are
       // still being read would be read at once, and a new device's goods are saved when all are there.
-      const isTooEarly = () => isSaving || shell.areDocumentsComing() || globalThis.ZarlenFirstGoods?.underWay();
+      const isTooEarly = () =>
+        isSaving || shell.areDocumentsComing() || globalThis.ZarlenFirstGoods?.underWay() || mayStandBack();
       if (isTooEarly()) return saveSoon();
       const saver = owner();
       // What fails here fails in the save, too, which tells it.
@@ -229,6 +242,7 @@ export function createBookSaving(shell: Shell): BookSaving {
     close() {
       stopTimer?.();
       stopTimer = undefined;
+      waitingSince = undefined;
       looking.stop();
       isSaving = false;
       isUnnamed = false;
