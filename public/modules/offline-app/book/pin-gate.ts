@@ -101,6 +101,8 @@ export function installPinGate(shell: Shell): PinGateFunctions {
    */
   async function giveUpCopy(): Promise<void> {
     const isConnected = await canDownload();
+    // The PIN has come back to them meanwhile.
+    if (!isShown()) return;
     const { ZarlenUploader: uploader, DodevaVtepUp: stepUp, ZarlenTenantSession: session } = globalThis;
     const identity = session?.context();
     if (!identity || !uploader || !stepUp || !isConnected) {

@@ -67,6 +67,8 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
     while (isBookOpening() && isTheirs()) await timers.wait(STEP_MS);
     const end = clock.elapsed() + LONGEST_WAIT_MS;
     while (isComing() && isTheirs() && clock.elapsed() < end) await timers.wait(STEP_MS);
+    // A bad line may have swallowed the answer: from now on it is asked for anew.
+    if (isComing()) globalThis.ZarlenUploader?.forgetKeptReads();
     shell.withdraw(BOOK_OPENING);
     const coming = isTheirs() ? newOnBill(shell) : [];
     if (coming.length > 0) {

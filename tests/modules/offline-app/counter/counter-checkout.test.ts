@@ -258,8 +258,10 @@ test('a press that waits for the book sells its own bill, not the same goods for
   }
 });
 
-test('a press before the tax rules have come waits for them', async () => {
+test('a press before the tax rules have come waits for them, and has them asked for anew when the answer was lost', async () => {
   const { press, text, till } = openTill();
+  const forgetKeptReads = vi.fn();
+  vi.stubGlobal('ZarlenUploader', { ...globalThis.ZarlenUploader, forgetKeptReads });
   const desk = { context: () => null, checkPeriod: () => {} };
   const checkPeriod = () => {
     throw new CodedError('OFFLINE_DATA_UNAVAILABLE', 'Synchronize reviewed tax rules');
@@ -267,6 +269,9 @@ test('a press before the tax rules have come waits for them', async () => {
   vi.stubGlobal('__ZarlenOfflineSales', { ...desk, checkPeriod });
   await press();
   expect(till.said()).toContain('Your books are still opening.');
+  await till.platform.advance(6_000);
+  expect(forgetKeptReads).toHaveBeenCalledOnce();
+  await press();
   vi.stubGlobal('__ZarlenOfflineSales', desk);
   await till.platform.advance(100);
   expect(text('#posSaleDone')).toContain('117.00');
