@@ -17,26 +17,48 @@ export interface TillByKeys {
   goOn(): unknown;
 }
 
-interface HearingOptions extends AddEventListenerOptions {
+interface HearingOptions {
+  readonly signal?: AbortSignal;
+  readonly capture?: boolean;
   /** Somebody else takes what is typed there. By default that is a field. */
   readonly isTaken?: (target: EventTarget | null) => boolean;
+}
+
+/** A scanner has typed the rest of a code within this time. */
+const GOES_ON_MS = 500;
+
+/**
+ * The first part of a code that was being scanned when its hearer ended: the till had opened, or saved a sale. Whoever hears the
+ * rest puts it before that: half a code may be that of other goods.
+ */
+let begun = { text: '', at: 0 };
+
+function takeBegun({ timeStamp }: Event): string {
+  const { text, at } = begun;
+  begun = { text: '', at: 0 };
+  return timeStamp - at < GOES_ON_MS ? text : '';
 }
 
 /** Hears the codes that a scanner types where no field takes them. */
 export function hearScans(
   where: Document | HTMLElement,
   scanned: (code: string) => void,
-  { isTaken = isTextEntry, ...options }: HearingOptions = {},
+  { isTaken = isTextEntry, signal, capture = false }: HearingOptions = {},
 ): void {
   let typed = '';
+  let lastAt = 0;
+  const leave = () => {
+    if (typed) begun = { text: typed, at: lastAt };
+    typed = '';
+  };
+  signal?.addEventListener('abort', leave, { once: true });
   const hear = (event: Event) => {
     if (!(event instanceof KeyboardEvent)) return;
     const { key, ctrlKey, metaKey, altKey, target } = event;
     if (ctrlKey || metaKey || altKey) return;
-    if (isTaken(target)) {
-      typed = '';
-      return;
-    }
+    if (isTaken(target)) return leave();
+    typed ||= takeBegun(event);
+    lastAt = event.timeStamp;
     if (key.length === 1 && key !== ' ') typed += key;
     if (key !== 'Enter' || !typed) return;
     event.preventDefault();
@@ -44,7 +66,7 @@ export function hearScans(
     typed = '';
     scanned(code);
   };
-  where.addEventListener('keydown', hear, options);
+  where.addEventListener('keydown', hear, { capture, ...(signal && { signal }) });
 }
 
 /** The lengths of the barcodes on goods, the longest first. */
@@ -80,6 +102,9 @@ export function bindTillKeys(till: TillByKeys, options: { signal?: AbortSignal }
         SEARCH_KEYS[key]?.(scanned.take().trim(), event);
       } else if (key === 'Enter' && target instanceof HTMLInputElement) {
         till.enterIn(target);
+      } else if (key === 'Enter') {
+        const code = takeBegun(event);
+        if (code) add(code, event);
       } else if (key.length === 1 && key !== ' ' && !isTextEntry(target)) {
         // The character itself arrives after this, in place of what stood there.
         search.focus();
@@ -90,10 +115,7 @@ export function bindTillKeys(till: TillByKeys, options: { signal?: AbortSignal }
   );
 
   const SEARCH_KEYS: Readonly<Record<string, (text: string, event: Event) => void>> = {
-    Enter(text, event) {
-      event.preventDefault();
-      if (text) till.addTyped(text);
-    },
+    Enter: (text, event) => add(takeBegun(event) + text, event),
     ArrowUp: (text, event) => step(text, event, 1),
     ArrowDown(text, event) {
       if (!text) return step(text, event, -1);
@@ -101,6 +123,11 @@ export function bindTillKeys(till: TillByKeys, options: { signal?: AbortSignal }
       till.focusFirstTile();
     },
   };
+
+  function add(text: string, event: Event): void {
+    event.preventDefault();
+    if (text) till.addTyped(text);
+  }
 
   function step(text: string, event: Event, by: 1 | -1): void {
     if (!text && till.stepLastLine(by)) event.preventDefault();
