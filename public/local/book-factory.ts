@@ -4,6 +4,7 @@ import { isRecord } from '../../packages/shared/record.ts';
 import { indexedStore } from '../platform/indexed-store.ts';
 import { nextTurn } from '../platform/next-turn.ts';
 import type { Platform } from '../platform/platform.ts';
+import { idleTurn } from '../platform/when-idle.ts';
 import type { BookLock } from '../shared/book-lock.ts';
 import { localKeys } from '../shared/storage-keys.ts';
 import { type BookClaims, createBookClaims } from './book-claims.ts';
@@ -77,6 +78,10 @@ export function createBookFactory(platform: Platform, { startSqlEngine, release 
     // The unlocking that this book has heard of begins that reading in the same turn.
     await timers.wait(0);
     await Promise.race([shell.bookRead(), timers.wait(SHELL_READS_MS)]);
+    const goods = globalThis.ZarlenFirstGoods;
+    if (!(await goods?.comeFirst())) return;
+    await goods?.shown();
+    await idleTurn(timers);
   }
 
   async function createLocalDatabaseAdapter(identity: DeviceIdentity): Promise<LocalDatabaseAdapter> {

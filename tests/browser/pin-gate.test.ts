@@ -161,6 +161,7 @@ test('while the server makes the books ready after an update, a device sells fro
   shop.expectError(/status of 503|made ready|sync failed|background sync/i);
   const page = await shop.open();
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.waitForFunction(() => ZarlenDB?.db);
   await page.evaluate(async () => {
     await ZarlenBookLock?.setPin('482916');
     await Promise.all([ZarlenDB?.db?.rewriteNow(), ZarlenOpeningBooks?.persistNow()]);

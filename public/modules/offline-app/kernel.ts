@@ -3,6 +3,7 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { type Phrase, say } from '../../core/phrases.ts';
 import { refusalText } from '../../core/refusal-text.ts';
 import { timeToRead } from '../../core/toast.ts';
+import { onceShown } from '../../platform/once-shown.ts';
 import { writeClient } from '../../services/forms/shell-write-client.ts';
 import { documentMoney } from '../../services/values/shell-document-money.ts';
 import { listen, type ServerWarning, send } from '../../shared/events.ts';
@@ -219,7 +220,8 @@ export function installKernel(shell: Shell): KernelFunctions {
   return {
     tap() {
       if (platform.phone?.haptics) platform.phone.haptics.tap().catch(() => {});
-      else globalThis.navigator?.vibrate?.(TICK_MS);
+      // The first time takes a phone as long as a paint, which comes before.
+      else onceShown(platform.timers, () => globalThis.navigator?.vibrate?.(TICK_MS));
     },
     toast,
     withdraw,

@@ -14,8 +14,17 @@ export interface FirstGoodsRequest {
   askEarly(person: Pick<TenantIdentity, 'tenantId' | 'userId' | 'role'>): void;
   /** The answer to it, or else to a new one; undefined where the server has none to give. */
   take(): Promise<FirstGoods | undefined>;
+  /** Call it once the till shows the first of them. */
+  show(): void;
   /** Call it once the goods that were taken are in the lists, or when none came. */
   finish(): void;
+  /**
+   * Whether the till shows the first of them before the device book opens, which takes a slow phone long: where there are many,
+   * or the answer takes long. Undefined where nothing was asked early.
+   */
+  comeFirst(): Promise<boolean> | undefined;
+  /** Ends with `show` or `finish`, or after a while without them. */
+  shown(): Promise<void> | undefined;
   /** Ends with `finish`, or after a while without it. Undefined where nothing was asked early. */
   underWay(): Promise<void> | undefined;
 }
@@ -27,6 +36,11 @@ declare global {
 const DEADLINE_MS = 60_000;
 /** What waits for the first goods, such as the saving of the book, waits no longer than this. */
 const LONGEST_WAIT_MS = 10_000;
+/** On a slow line, the device book opens before they are there. */
+const LONGEST_UNSHOWN_MS = 3_000;
+/** The few goods of a small shop are here in this time. */
+const SHORT_ANSWER_MS = 250;
+const MANY_BYTES = 2 ** 20;
 
 export function createFirstGoodsRequest({
   storage: { local },
@@ -35,6 +49,9 @@ export function createFirstGoodsRequest({
   let early: { readonly of: string; readonly answer: Promise<FirstGoods | undefined> } | undefined;
   let underWay: Promise<void> | undefined;
   let finish = () => {};
+  let comeFirst: Promise<boolean> | undefined;
+  let shown: Promise<void> | undefined;
+  let show = () => {};
 
   async function ask(tenantId: string): Promise<FirstGoods | undefined> {
     const place = local.read(ownedKeys.tillLocation(tenantId));
@@ -54,12 +71,22 @@ export function createFirstGoodsRequest({
       early = { of: ownerOf({ tenantId, userId }), answer: ask(tenantId) };
       // `take` tells of a failure. Without this, the browser would report it as unhandled before that.
       early.answer.catch(() => {});
+      comeFirst = Promise.race([
+        early.answer.then((goods) => (goods?.size ?? 0) >= MANY_BYTES).catch(() => false),
+        timers.wait(SHORT_ANSWER_MS).then(() => true),
+      ]);
+      shown = new Promise((resolve) => {
+        show = resolve;
+      });
+      timers.after(LONGEST_UNSHOWN_MS, show);
       underWay = new Promise((resolve) => {
         const stop = timers.after(LONGEST_WAIT_MS, () => finish());
         finish = () => {
           stop();
           underWay = undefined;
+          comeFirst = shown = undefined;
           finish = () => {};
+          show();
           resolve();
         };
       });
@@ -78,7 +105,10 @@ export function createFirstGoodsRequest({
       // it has taken them over, it asks again.
       return goods?.epoch === globalThis.ZarlenUploader?.deviceEpoch() ? goods : undefined;
     },
+    show: () => show(),
     finish: () => finish(),
+    comeFirst: () => comeFirst,
+    shown: () => shown,
     underWay: () => underWay,
   };
 }

@@ -186,9 +186,11 @@ async function takeFirstGoods(
         // Whoever has come to the till already sees them at once. To draw them takes long enough for a tap to wait.
         await nextTurn();
         if (isCurrent()) redrawPage('pos');
+        globalThis.ZarlenFirstGoods?.show();
       }
       if (clock.elapsed() - began < LONGEST_TAKE_MS) continue;
-      await nextTurn();
+      // A slow phone is still drawing the pages that lead to the till.
+      await nextTurn('background');
       began = clock.elapsed();
     }
     return isCurrent() && taken > 0;

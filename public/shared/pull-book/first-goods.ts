@@ -13,6 +13,8 @@ export interface FirstGoods {
   readonly epoch: number;
   /** The latest change of the server that is in them. */
   readonly upto: number;
+  /** Of the whole answer, in bytes. */
+  readonly size: number;
   /** The highest number on a receipt: this till may give the next one long before it has the sales. */
   readonly lastReceipt: number;
   readonly categories: readonly Payload[];
@@ -40,6 +42,7 @@ export async function readFirstGoods(file: unknown, tenantId: string | undefined
   return {
     epoch: Number(data_epoch ?? 0),
     upto: Number(upto),
+    size: file.size,
     lastReceipt: Number(last_receipt) || 0,
     categories,
     fields: fields.map(String),

@@ -89,6 +89,8 @@ export function createPublishIdentity(
 /** The device book of a large shop takes longer: goods are looked up and put on a bill meanwhile. */
 async function listsAreUsable(timers: Platform['timers']): Promise<void> {
   const shell = globalThis.ZarlenOpeningBooks;
+  // A new device has nothing to read yet, and its device book waits for the till.
+  if ((await globalThis.ZarlenFirstGoods?.comeFirst()) && (await shell?.bookRead?.()) === true) return;
   await (shell?.bookListed?.() ?? new Promise(() => {}));
   // A smaller one opens in this time, and nobody sees a bill without its total.
   if (!shell || !isLargeBook(shell.book().D)) await timers.wait(SHORT_OPENING_MS);
