@@ -28,13 +28,13 @@ import type { Call, ReadCall, Reader } from './route.ts';
  */
 export function listOf<Told, Filters extends Record<string, Filter> = Record<never, Filter>>(
   table: string,
-  { columns = 'r.*', join = '', where = 'true', search = [], codes = [], filters, ...terms }: Terms<Filters>,
+  { columns = 'r.*', join = '', where = 'true', search = [], texts, codes = [], filters, ...terms }: Terms<Filters>,
   tell: (call: ReadCall, asked: Asked<Filters>) => (row: SqlRow) => Told,
 ): Listing<Told, Filters> {
   const order = terms.order ?? `${terms.day} DESC, r.rowid DESC`;
   const orders = terms.orders ?? {};
   const own = Object.entries<Filter>(filters ?? {});
-  const searched = search.map((field) => `COALESCE(${field}, '')`).join(` || ' ' || `);
+  const joined = search.map((field) => `COALESCE(${field}, '')`).join(` || ' ' || `);
   const isCode = `? COLLATE NOCASE IN (${codes.join(', ')})`;
 
   /** A file holds one business. A table that names it nevertheless has indexes that begin with it. */
@@ -47,24 +47,25 @@ export function listOf<Told, Filters extends Record<string, Filter> = Record<nev
   /** SQLite ignores the case of English letters only, so texts with other letters are searched here. */
   function textCondition(call: ListCall, q: string): Condition {
     const wanted = normalizeSearch(q);
-    const [all, ...business] = source(call);
+    const [all, ...business] = texts ? [`FROM ${texts} r WHERE true`] : source(call);
+    const [key, searched] = texts ? ['r.id', 'r.text'] : ['r.rowid', joined];
     // As one text, which the library hands over three times as quickly as the rows.
-    const texts = `SELECT json_group_array(json_array(r.rowid, ${searched})) AS texts ${all} AND ${searched} GLOB '*[^ -~]*'`;
-    const others: [row: number, text: string][] = JSON.parse(String(call.book.get(texts, business)?.texts));
-    const found = others.filter(([, text]) => normalizeSearch(text).includes(wanted)).map(([row]) => row);
-    return [
-      `(${searched} LIKE ? ESCAPE '\\' OR r.rowid IN (SELECT value FROM json_each(?)) OR ${isCode})`,
-      `%${wanted.replace(/[\\%_]/g, '\\$&')}%`,
-      JSON.stringify(found),
-      q.trim(),
-    ];
+    const read = `SELECT json_group_array(json_array(${key}, ${searched})) AS texts ${all} AND ${searched} GLOB '*[^ -~]*'`;
+    const others: [key: SqlValue, text: string][] = JSON.parse(String(call.book.get(read, business)?.texts));
+    const found = others.filter(([, text]) => normalizeSearch(text).includes(wanted)).map(([key]) => key);
+    const values = [`%${wanted.replace(/[\\%_]/g, '\\$&')}%`, JSON.stringify(found)];
+    const isLike = `${searched} LIKE ? ESCAPE '\\'`;
+    const isOther = 'SELECT value FROM json_each(?)';
+    // Its codes stand among the texts.
+    if (texts) return [`r.id IN (SELECT r.id ${all} AND ${isLike} UNION ALL ${isOther})`, ...values];
+    return [`(${isLike} OR r.rowid IN (${isOther}) OR ${isCode})`, ...values, q.trim()];
   }
 
   function matching(call: ListCall, asked: Asked<Filters>): Condition {
     const { q, from, to } = asked;
     const given: Readonly<Record<string, string | number | undefined>> = asked;
     const conditions = [source(call)];
-    if (q && searched) conditions.push(textCondition(call, q));
+    if (q && (texts || joined)) conditions.push(textCondition(call, q));
     if (from) conditions.push([`${terms.day} >= ?`, from]);
     if (to) conditions.push([`${terms.day} <= ?`, to]);
     for (const [name, [, sql, bind]] of own) {
@@ -166,6 +167,8 @@ export interface Terms<Filters> {
   readonly where?: string;
   /** What `q` is looked for in. */
   readonly search?: readonly string[];
+  /** In place of `search`, for a large table: SQL that gives the `id` and `text` of each record from a smaller one. */
+  readonly texts?: string;
   /** Columns with codes. If a whole code was typed or scanned, its record comes first. */
   readonly codes?: readonly string[];
   /** The record's day. A list that has one begins with the latest and, unless told otherwise, ends after a thousand. */

@@ -13,6 +13,7 @@ import { refuse } from '../http/refusal.ts';
 import type { Call, ReadCall } from '../http/route.ts';
 import { moneyWriter } from './amounts.ts';
 import { type LedgerCall, publishChange } from './feed.ts';
+import { GOODS_TEXTS } from './goods-texts.ts';
 import { createMaster, editMaster, type FieldStamps, type Fields, findMaster } from './masters.ts';
 import { nextNumber } from './posting.ts';
 import { tell } from './record.ts';
@@ -33,7 +34,7 @@ export const PRODUCTS = listOf(
       s.tax_class, s.unit, s.brand, s.created_at, c.name AS category_name`,
     join: 'LEFT JOIN server_products s ON s.id = r.id LEFT JOIN categories c ON c.id = r.category_id',
     where: "r.sync_state <> 'deleted'",
-    search: ['r.name', 'r.sku', 'r.barcode', 's.brand'],
+    texts: GOODS_TEXTS,
     codes: ['r.sku', 'r.barcode'],
     order: 'r.name COLLATE NOCASE, r.id',
     filters: {

@@ -4,6 +4,7 @@ import { normalizeSearch, searchedPhone } from '../../public/shared/search-text.
 import { mayRead } from '../business/access.ts';
 import { oneOf, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, type ReadCall } from '../http/route.ts';
+import { SEARCHED_GOODS } from '../ledger/goods-texts.ts';
 
 /** The search field of the top bar: the business's records by number, name, phone or reference. */
 
@@ -48,8 +49,8 @@ const SOURCES: Readonly<Record<string, Source>> = {
   suppliers: { path: '/suppliers/-', ...party('supplier') },
   products: {
     path: '/products/-',
-    from: 'products r',
-    where: "active = 1 AND sync_state <> 'deleted'",
+    from: `${SEARCHED_GOODS} r`,
+    where: 'is_in_use',
     label: 'name',
     secondary: 'sku',
     more: 'barcode',
@@ -166,7 +167,7 @@ function find({ book, tenant }: ReadCall, source: Source, query: string): SqlRow
   const { from, where = 'true', label, secondary, more = "''" } = source;
   const records = `SELECT r.id, ${label} AS label, ${secondary} AS secondary, r.rowid AS age,
     ${label} || ' ' || COALESCE(${secondary}, '') || ' ' || COALESCE(${more}, '') AS searched
-    FROM ${from} WHERE +r.tenant_id = ? AND ${where}`;
+    FROM ${from} WHERE +r.tenant_id = ?1 AND ${where}`;
   // Telephone numbers are typed and kept with all sorts of marks between the digits.
   const wanted = [query, searchedPhone(query)];
 

@@ -12,6 +12,7 @@ import { moneyUnderParents } from '../ledger/accounts/cash-and-bank.ts';
 import { entryAuthors } from '../ledger/accounts/entry-authors.ts';
 import { accountMonthsMigration, budgetsMigration } from '../ledger/budgets/budgets-migration.ts';
 import { documentsMigration, wholeSigns } from '../ledger/documents-migration.ts';
+import { goodsTextsMigration } from '../ledger/goods-texts.ts';
 import { importedEntriesMigration } from '../ledger/imports/journal.ts';
 import { accountGroups, mastersMigration } from '../ledger/masters-migration.ts';
 import { ledgerMigration, refusalCodes } from '../ledger/migration.ts';
@@ -145,6 +146,7 @@ export const OWN_MIGRATIONS: readonly Migration[] = [
   importedEntriesMigration,
   entryAuthors,
   leanBooks,
+  goodsTextsMigration,
   refusalCodes,
   {
     id: '0000 business',

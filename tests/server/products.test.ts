@@ -307,3 +307,52 @@ test.for(['employee', 'cashier'])(
     }
   },
 );
+
+test('goods are found by what is said of them now, whatever has changed it', async ({ server }) => {
+  const owner = await server.signUp();
+  const till = device(owner);
+  const { id } = await owner.post('/products', { ...tea, sku: 'TEA' });
+  const blank = { sku: '', barcode: '', category_name: '', unit: 'pcs', min_stock: '0' };
+  const ghee = {
+    ...blank,
+    name: 'Ghee',
+    brand: 'Dalda',
+    purchase_price: '500',
+    selling_price: '550',
+    opening_qty: '1',
+  };
+  await owner.post('/products/bulk-import', { products: [{ ...ghee, opening_date: '2026-03-01T00:00:00Z' }] });
+  const found = async (q: string) => [
+    (await owner.get(`/products?all=1&q=${encodeURIComponent(q)}`)).length,
+    (await owner.get(`/search?q=${encodeURIComponent(q)}`)).results.length,
+  ];
+  expect([await found('green tea TEA'), await found('چائے')]).toEqual([
+    [1, 1],
+    [0, 0],
+  ]);
+  await owner.put(`/products/${id}`, { name: 'چائے', barcode: '8964000000070' });
+  expect([await found('green'), await found('چائے'), await found('400000007')]).toEqual([
+    [0, 0],
+    [1, 1],
+    [1, 1],
+  ]);
+  server.pass({ minutes: 1 });
+  const stamp = encodeHlc({ physical: server.now().getTime(), logical: 0, node: till.id });
+  await till.do(['product', { id, name: 'Kehwa', field_hlc: { name: stamp } }]);
+  expect([await found('چائے'), await found('kehwa'), await found('dalda')]).toEqual([
+    [0, 0],
+    [1, 1],
+    [1, 0],
+  ]);
+  const backup = await owner.get('/backup');
+  await owner.patch(`/products/${id}/status`, { active: false });
+  expect(await found('kehwa')).toEqual([1, 0]);
+  await owner.delete(`/products/${id}`);
+  expect(await found('kehwa')).toEqual([0, 0]);
+  await owner.post('/auth/step-up', { password: owner.password });
+  await owner.post('/backup/restore', { backup, confirm: true, reopen_closed_periods: false, reason: '' });
+  expect([await found('kehwa'), await found('dalda')]).toEqual([
+    [1, 1],
+    [1, 0],
+  ]);
+});

@@ -1,6 +1,7 @@
 import { countAccountDays } from '../../../packages/database/migrations/account-days.ts';
 import { countSold } from '../../../packages/database/migrations/sold.ts';
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
+import { keepGoodsTexts } from '../goods-texts.ts';
 
 /**
  * What a business's file holds beside its books. It belongs to this server and to the people who work there, so it is in
@@ -15,6 +16,8 @@ const BESIDE_THE_BOOKS: ReadonlySet<string> = new Set([
   'account_days',
   'goods_sold',
   'sales_days',
+  // By what goods are found: written anew.
+  'server_goods_texts',
   // Copies of the books.
   'server_cloud_backups',
   // What devices were told; `raiseEpoch` tells them anew.
@@ -66,5 +69,6 @@ export function setGuardsAside(book: SqliteLike): () => void {
     // A backup of an earlier release has none yet: they are counted when it is brought up to date.
     if (columnsOf(book, 'account_days').length > 0) Array.from(countAccountDays(book));
     if (columnsOf(book, 'goods_sold').length > 0) Array.from(countSold(book));
+    if (columnsOf(book, 'server_goods_texts').length > 0) keepGoodsTexts(book);
   };
 }
