@@ -19,7 +19,7 @@ function check(): void {
   const overlay = document.getElementById('bootShell');
   if (!overlay) return;
   if (somethingToSee()) {
-    overlay.remove();
+    overlay.hidden = true;
     return;
   }
   const waited = performance.now() - started;
