@@ -72,7 +72,9 @@ function remove(line: Element): void {
   if (!holder?.querySelector(`:scope > ${FULL_VALUE}`)) holder?.classList.remove(HOLDER);
 }
 
-export const isRendered = (element: Element): boolean => element.getClientRects().length > 0;
+/** What a closed group holds isn't laid out only for the answer. */
+export const isRendered = (element: Element): boolean =>
+  element.checkVisibility?.() !== false && element.getClientRects().length > 0;
 
 function newLine(): HTMLElement {
   const line = document.createElement('span');
