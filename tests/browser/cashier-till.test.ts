@@ -464,6 +464,21 @@ test('what is scanned while a sale is being saved stands on the next bill', asyn
   await till.getByText('Sale complete').waitFor();
   const bill = () => till.locator('.till .cart-row__name > b').allInnerTexts();
   await expect.poll(bill).toEqual(['Tea']);
+
+  // And when the answer to that sale is lost.
+  await till.keyboard.press('Escape');
+  await till.locator('[data-tender]').first().click();
+  await till.unroute('**/api/sales');
+  const answerIsLost = async (route: Route) => {
+    await type(till, 'SOAP', 'Enter');
+    await route.fetch();
+    await route.abort();
+  };
+  await till.route('**/api/sales', answerIsLost, { times: 1 });
+  await till.locator('[data-complete]').click();
+  await till.getByRole('button', { name: 'Retry same sale' }).click();
+  await till.getByText('Sale complete').waitFor();
+  await expect.poll(bill).toEqual(['Soap']);
 });
 
 test('when the tax rules are changed elsewhere, the open till shows the new total and sells at the next press', async ({

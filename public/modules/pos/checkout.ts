@@ -43,6 +43,8 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
   const { review } = page;
   const complete = part<HTMLButtonElement>(page, '[data-complete]');
   const told = secondPress(browserPlatform());
+  /** What was scanned while a sale was sent. It is the next customer's, also where only a later press hears of the answer. */
+  let early: string[] = [];
 
   function build(): PosSale {
     const ticket = bill.ticket();
@@ -73,12 +75,11 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
 
   async function checkout(closed: AbortController): Promise<void> {
     if (!told.answers()) return;
-    // What is scanned from now on is the next customer's.
-    const early: string[] = [];
+    if (!review.intent) early = [];
     hearScans(document, (code) => early.push(code), closed);
     const addEarly = () => {
       closed.abort();
-      for (const code of early) void goods.addScanned(code);
+      for (const code of early.splice(0)) void goods.addScanned(code);
     };
     // Goods that were scanned a moment ago belong to this sale. The search has said why some don't get there.
     if (!review.intent && !(await goods.arrived())) {
