@@ -81,7 +81,7 @@ export const installRefreshCounterStock = () =>
   );
 
 /** So many goods are gone through in one go: a slow phone scrolls meanwhile. */
-const TOGETHER = 1_000;
+const TOGETHER = 250;
 
 async function refresh(needs: CounterStockNeeds): Promise<number> {
   const { D, S, COUNTER_STOCK_STATE: state, tillLocation, pendingCount } = needs;
