@@ -299,6 +299,23 @@ test('a burst of changes is saved once, and a save that is asked for now covers 
   expect(save).toHaveBeenCalledTimes(2);
 });
 
+test('what was sold is saved behind whoever sells on, for five seconds at most; what no other book has is saved at once', async () => {
+  const { shell, vault, platform } = await openShop();
+  const save = vi.spyOn(vault, 'save');
+  const sell = async (ms: number) => {
+    platform.page.window.dispatchEvent(new Event('click'));
+    shell.persist([{}]);
+    await platform.advance(ms);
+  };
+  for (const _ of [1, 2, 3, 4]) await sell(1_000);
+  expect(save).not.toHaveBeenCalled();
+  await sell(1_500);
+  expect(save).toHaveBeenCalledTimes(1);
+  shell.persist();
+  await sell(400);
+  expect(save).toHaveBeenCalledTimes(2);
+});
+
 describe('in a large shop', () => {
   /** It has had its first download. */
   async function openLargeShop() {
