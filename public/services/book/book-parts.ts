@@ -113,8 +113,8 @@ export interface LaterPart extends Part {
   readSome(): boolean;
 }
 
-/** A slow phone makes rows of so much in 20 ms. */
-const SOME_BYTES = 40_000;
+/** A slow phone makes rows of so much in 40 ms. Smaller pieces would come to their end later: each waits for a pause of the page. */
+const SOME_BYTES = 80_000;
 
 export function makeLaterPart(list: string, json: Uint8Array, name: string, readRows: ReadRows): LaterPart {
   const rows: Row[] = [];

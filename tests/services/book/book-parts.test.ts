@@ -24,7 +24,7 @@ test('rows that share their texts say what was stored, whichever part is read fi
 
 test('rows that are made some at a time are those that were stored, and who asks meanwhile has all of them', () => {
   const odd = ['a "quote"', 'a \\', '}, {', '[', 'چائے'];
-  const rows = Array.from({ length: 2_000 }, (_, at) => ({
+  const rows = Array.from({ length: 6_000 }, (_, at) => ({
     no: `INV-${at}`,
     party: odd[at % odd.length],
     sln: [{ n: 'Tea' }, { n: odd[(at + 1) % odd.length] }],
