@@ -563,7 +563,7 @@ test('a till that is open over midnight sells on the new day, and knows what cam
   await soap.waitFor();
   await till.clock.setFixedTime(midnight + 120_000);
   await soap.click();
-  expect(await till.inputValue('.till [name="date"]')).toBe(businessDay());
+  await expect.poll(() => till.inputValue('.till [name="date"]')).toBe(businessDay());
 
   const count = async (qty_delta: string) => {
     const [{ id: product_id }] = await shop.owner.get('/products?q=soap');

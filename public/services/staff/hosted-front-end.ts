@@ -21,6 +21,8 @@ import { paintSync, setupSync } from './hosted-sync.ts';
 /** The pages for staff who work against the server, and for everybody where the shell didn't start. */
 
 let isSetUp = false;
+/** The page with which the person began. */
+let begunAt: string | undefined;
 /** Asked again before the server has answered, the page would drop that answer. */
 let takingRole: Promise<void> | undefined;
 
@@ -44,6 +46,8 @@ export function setUpFrame(platform: Platform): void {
   listen(platform.page, 'hashchange', () => {
     // An address without a page means the dashboard. Whoever signs in and begins elsewhere, as at the till, isn't led there before.
     if (location.hash || firstPage() === '#/dashboard') void render(platform);
+    // The way back from a dialog that was open before the first page leads there, too.
+    else if (begunAt) void open(platform, begunAt);
   });
   onReturn(platform.page, () => void render(platform));
   listen(platform.page, 'zarlen:session-cleared', () => {
@@ -51,6 +55,7 @@ export function setUpFrame(platform: Platform): void {
     const view = hosted('view');
     if (view) view.innerHTML = ui.skeleton();
     paintMe(platform);
+    begunAt = undefined;
     location.hash = '#/login';
   });
   listen(platform.page, 'zarlen:business-settings', ({ business_name: name }) => {
@@ -128,6 +133,7 @@ async function showBusiness(platform: Platform, initialRoute: string | null): Pr
   adoptSettings(platform, { ...(isRecord(settings) && settings), functional_currency: me?.currency ?? '' });
   setUpFrame(platform);
   void offerBusinesses();
-  await open(platform, initialRoute !== null && isOffered(initialRoute) ? initialRoute : firstPage());
+  begunAt = initialRoute !== null && isOffered(initialRoute) ? initialRoute : firstPage();
+  await open(platform, begunAt);
   return true;
 }
