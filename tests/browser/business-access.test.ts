@@ -66,6 +66,28 @@ test('a right that the owner takes from the cashier leaves the till of who is si
   await expect.poll(comeBack, { timeout: 10_000 }).toBe(0);
 });
 
+test('while a module is switched on, the others can’t be pressed, and afterwards they can', async ({ shop }) => {
+  const office = await openScreen(shop, '<div id="features"></div>');
+  await office.evaluate(() => {
+    const host = document.getElementById('features');
+    return host && kit.mountBusinessCapabilities(host);
+  });
+  await office.getByText('What needs what').click();
+  const off = office.getByRole('button', { name: 'Enable module' });
+  const before = await off.count();
+  let answer = () => {};
+  const answered = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  await office.route('**/api/modules/enable', (route) => answered.then(() => route.continue()));
+  await off.first().click();
+  expect(await off.last().isDisabled()).toBe(true);
+  answer();
+  await office.getByText('What needs what').click();
+  await expect.poll(() => off.count()).toBeLessThan(before);
+  expect(await off.last().isEnabled()).toBe(true);
+});
+
 test('a cashier who is kept from customers and stock goes on selling', async ({ shop }) => {
   // What is kept from them is asked for and refused.
   shop.expectError(/status of 403/);
