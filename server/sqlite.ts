@@ -48,6 +48,11 @@ export function openSqlite(path: string, enter?: () => void, safety = LASTING): 
   }
   const statements = new Map<string, Prepared>();
   let depth = 0;
+  let lost: unknown;
+  /** What is written after SQLite itself has ended the transaction would be kept without the rest of it. */
+  const needWhole = () => {
+    if (lost) throw lost;
+  };
 
   const prepared = (sql: string) => {
     enter?.();
@@ -73,6 +78,7 @@ export function openSqlite(path: string, enter?: () => void, safety = LASTING): 
       execute(sql);
     },
     run(sql, params = []) {
+      needWhole();
       const { statement } = prepared(sql);
       callLibrary(() => statement.run(bound(params)));
     },
@@ -87,6 +93,7 @@ export function openSqlite(path: string, enter?: () => void, safety = LASTING): 
       return rows.map((values) => named(columns, values));
     },
     transaction(body) {
+      needWhole();
       const [begin, commit, undo] =
         depth === 0
           ? ['BEGIN IMMEDIATE', 'COMMIT', 'ROLLBACK']
@@ -100,9 +107,11 @@ export function openSqlite(path: string, enter?: () => void, safety = LASTING): 
       } catch (error) {
         // SQLite itself ends the transaction on a full disk, for example.
         if (isWriting()) execute(undo);
+        else lost = error;
         throw error;
       } finally {
         depth -= 1;
+        if (depth === 0) lost = undefined;
       }
     },
     close() {

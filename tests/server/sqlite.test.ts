@@ -40,3 +40,20 @@ test('a failed level undoes its own statements and leaves those around it', () =
   });
   expect(db.all('SELECT * FROM note')).toEqual([{ text: 'kept' }]);
 });
+
+test('nothing is kept of a transaction that SQLite itself has ended, as on a full disk, whatever goes on after it', () => {
+  db.exec('CREATE TABLE sold (id INTEGER)');
+  const sell = () => db.run('INSERT INTO sold VALUES (1)');
+  const fail = () => {
+    db.exec('ROLLBACK');
+    throw new Error('full');
+  };
+  const sellMany = () => {
+    sell();
+    for (const work of [() => db.transaction(fail), () => db.transaction(sell), sell]) expect(work).toThrow('full');
+  };
+  expect(() => db.transaction(sellMany)).toThrow(/no transaction/);
+  expect(db.all('SELECT * FROM sold')).toEqual([]);
+  db.transaction(sell);
+  expect(db.all('SELECT * FROM sold')).toEqual([{ id: 1 }]);
+});
