@@ -51,6 +51,8 @@ export interface OpeningBooks {
   uploadNow?(): Promise<UploadRunResult>;
   /** Sends new customers, suppliers, goods and accounts first, where a form lets people choose among those of the server. */
   sendNewRecords?(): Promise<void>;
+  /** True, whenever it is asked, as long as what the server is asked for now is the newest. */
+  untilNews?(): () => boolean;
   /** The look of this device from now on. */
   chooseTheme?(theme: 'light' | 'dark' | 'system'): void;
   /** The business is registered for tax or has recorded a rate. Also true as long as nobody has said. */

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { calendarShift } from '../../packages/shared/calendar-day.ts';
 import { register, reviewAll } from '../server/register.ts';
-import { businessDay, type Shop, test, type View } from './harness.ts';
+import { businessDay, openByMenu, type Shop, test, type View } from './harness.ts';
 import { answerAfter } from './late-storage.ts';
 
 /** The invoice form of a registered shop that sells rice at 18 %, zero-rated bread, and brings both home. */
@@ -293,6 +293,26 @@ test('an open invoice follows a tax rate that was changed elsewhere, and what is
   await page.keyboard.press('Enter');
   await done.waitFor({ state: 'hidden' });
   await expect.poll(() => total(page).innerText()).toBe('PKR 80.00');
+});
+
+test('who comes back to the form has the prices of goods and services that were changed elsewhere meanwhile', async ({
+  shop,
+}) => {
+  const page = await openForm(shop);
+  const tile = (name: string) => page.locator('.new-sale .prod', { hasText: name });
+  const changes = [
+    ['products', 'Rice', { selling_price: '111' }, '111.00'],
+    ['services', 'Home delivery', { price: '77' }, '77.00'],
+  ] as const;
+  // The first return reads what the line told after the form had opened, and the next ones only what is new.
+  for (const [path, name, price, shown] of [...changes.slice(0, 1), ...changes]) {
+    await openByMenu(page, 'parties');
+    await page.locator('#p-parties.on').waitFor();
+    const record = (await shop.owner.get(`/${path}`)).find((one: { name: string }) => one.name === name);
+    await shop.owner.put(`/${path}/${record.id}`, { ...record, ...price });
+    await openByMenu(page, 'salesnew');
+    await tile(name).getByText(shown).waitFor();
+  }
 });
 
 test('the date and the tax of an invoice stay for the next one, and say so, until the form is left', async ({

@@ -37,6 +37,7 @@ const PASSED_ON = [
   'autoUpload',
   'uploadNow',
   'sendNewRecords',
+  'untilNews',
   'chooseTheme',
 ] as const satisfies readonly (keyof ShellFunctions)[];
 

@@ -49,6 +49,10 @@ export function openPages({ more = [] as readonly Section[], get = async (): Pro
   const ground: Section = () => ({
     bookLocked: () => false,
     persist: vi.fn(() => shell.bookChanged()),
+    untilNews() {
+      const version = shell.bookVersion();
+      return () => shell.bookVersion() === version;
+    },
   });
   const shell = openShell(shellMarkup(), [...sections, ground, ...more], platform);
   shell.S.authed = true;

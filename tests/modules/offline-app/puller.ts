@@ -4,6 +4,7 @@ import type { SyncChange } from '../../../packages/sync/wire.ts';
 import { installPull } from '../../../public/modules/offline-app/sync/pull.ts';
 import { pullBook } from '../../../public/services/book/pull-book.ts';
 import { installPullOnce } from '../../../public/services/book/shell-pull-once.ts';
+import { listen } from '../../../public/shared/events.ts';
 import type { FakeRequest } from '../../fakes/network.ts';
 import { identity, openPage } from '../../services/session/uploader/page.ts';
 import { openShell } from './shell.ts';
@@ -63,7 +64,12 @@ export async function openPuller() {
   FakeLine.lines = [];
 
   const saves: { position: unknown; customers: number }[] = [];
+  let version = 0;
+  listen(platform.page, 'zarlen:remote-change', () => {
+    version += 1;
+  });
   const book = {
+    bookVersion: () => version,
     bookIsOpen: vi.fn(() => true),
     bookIsEmpty: () => shell.D.customers.length === 0,
     clearedDeliberately: vi.fn(() => false),

@@ -41,9 +41,6 @@ const SOURCES = 'Balances come from the books on this device; current due amount
 const OFFLINE =
   'Connect and sign in to see current due amounts. Offline balances appear below once the books on this device are ready.';
 
-/** The balances of thousands take a cheap phone half a second to read, and people come here all the time. */
-const HOLDS_FOR_MS = 60_000;
-
 export function installKhata(shell: Shell): KhataFunctions {
   const { $, D, DAILY_STATE, DAILY_ACTIONS_STATE: ACTIONS, dailyButton } = shell;
 
@@ -130,7 +127,7 @@ export function installKhata(shell: Shell): KhataFunctions {
       loading: 'Loading Khata due amounts…',
       failed: 'Khata due amounts unavailable',
       async read(server) {
-        const report = await shell.readDues(server, kind === 'suppliers', HOLDS_FOR_MS);
+        const report = await shell.readDues(server, kind === 'suppliers', true);
         // To read thousands of balances was enough for one moment: a tap comes before they are drawn.
         await nextTurn();
         return report;

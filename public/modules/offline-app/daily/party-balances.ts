@@ -19,10 +19,10 @@ export interface PartyBalanceFunctions {
   /** What is owed by the device's own book, as exact text, for a message. Fails where the book can't say it, or lacks anything. */
   deviceBalance(party: DailyParty): string;
   /**
-   * Who owes what and since when, read by the server. From then on `dailyBalance` knows it too. An answer that isn't older than
-   * `withinMs` does as well, as long as no change was heard since.
+   * Who owes what and since when, read by the server. From then on `dailyBalance` knows it too. `mayRepeat`: the last answer does
+   * as well while there is no news. The balances of thousands take a cheap phone half a second to read.
    */
-  readDues(server: Uploader, isSupplier: boolean, withinMs?: number): Promise<CollectionReport>;
+  readDues(server: Uploader, isSupplier: boolean, mayRepeat?: boolean): Promise<CollectionReport>;
 }
 
 export interface DailyParty {
@@ -48,7 +48,7 @@ declare module '../context.ts' {
 interface ServerBalances {
   readonly owner: OwnerSnapshot;
   readonly report: CollectionReport;
-  readonly at: number;
+  readonly isNewest: () => boolean;
   /** Work of this device wasn't sent yet, so its own book knows more. */
   readonly isBehind: boolean;
 }
@@ -78,7 +78,6 @@ const unknown = (word: Phrase): PartyBalance => ({ word, state: 'unknown' });
 
 export function installPartyBalances(shell: Shell): PartyBalanceFunctions {
   const { D, S, DAILY_STATE } = shell;
-  const { clock } = shell.platform;
   const known = new Map<boolean, ServerBalances | 'failed'>();
 
   /** `amount` is exact decimal text. */
@@ -148,15 +147,16 @@ export function installPartyBalances(shell: Shell): PartyBalanceFunctions {
       }
     },
 
-    async readDues(server, isSupplier, withinMs = 0) {
+    async readDues(server, isSupplier, mayRepeat = false) {
       const last = known.get(isSupplier);
-      if (last && last !== 'failed' && clock.elapsed() - last.at < withinMs && last.owner.holds()) return last.report;
+      if (mayRepeat && last && last !== 'failed' && last.owner.holds() && last.isNewest()) return last.report;
       // Whatever changes meanwhile, here or elsewhere, isn't in the answer.
       const owner = businessOwner(() => [S.cur, S.online, shell.bookVersion()]);
+      const isNewest = shell.untilNews();
       known.delete(isSupplier);
       try {
         const report = readCollectionReport(await server.get(sideOf(isSupplier).path), S.cur, isSupplier);
-        known.set(isSupplier, { owner, report, at: clock.elapsed(), isBehind: shell.pendingCount() !== 0 });
+        known.set(isSupplier, { owner, report, isNewest, isBehind: shell.pendingCount() !== 0 });
         return report;
       } catch (error) {
         known.set(isSupplier, 'failed');

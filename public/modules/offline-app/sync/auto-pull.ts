@@ -10,10 +10,14 @@ export interface AutoPull {
   pullInPause(): Promise<void>;
   openLine(): void;
   closeLine(): void;
+  /** See `untilNews` of the shell. */
+  untilNews(): () => boolean;
 }
 
 /** How often the server is asked when its line can't be held open. */
 const EVERY_MS = 15 * 60_000;
+/** A line that a phone has lost tells nothing, not even that it is gone. */
+const LONGEST_WITHOUT_NEWS_MS = 60_000;
 
 export function pullByItself(
   shell: Shell,
@@ -21,7 +25,7 @@ export function pullByItself(
   Line: typeof EventSource | undefined,
 ): AutoPull {
   const { S, PULL_STATE, platform, callIfThere } = shell;
-  const { page, timers } = platform;
+  const { clock, page, timers } = platform;
   let isStarted = false;
   /** Somebody has just signed in: what their first page shows of the server is as new as the line. */
   let isEntering = false;
@@ -69,7 +73,10 @@ export function pullByItself(
         void pullInPause();
       },
       taxChanged() {
-        if (S.online) learnTax();
+        if (!S.online) return;
+        // Services are told of so, too.
+        tellOfChange();
+        learnTax();
       },
       lost() {
         isEntering = false;
@@ -105,5 +112,15 @@ export function pullByItself(
     pullInPause,
     openLine: stream.open,
     closeLine: stream.close,
+    untilNews() {
+      const wasHeard = stream.stands();
+      const version = shell.bookVersion();
+      const since = clock.now();
+      return () => {
+        const age = clock.now() - since;
+        const isYoung = age >= 0 && age < LONGEST_WITHOUT_NEWS_MS;
+        return wasHeard && isYoung && stream.stands() && shell.bookVersion() === version;
+      };
+    },
   };
 }

@@ -7,6 +7,8 @@ export interface ChangeStream {
   /** Opens the line, and opens it again after every fault, until `close` or until the business changes. */
   open(): void;
   close(): void;
+  /** Changes are heard of at this moment. */
+  stands(): boolean;
 }
 
 export interface StreamListener {
@@ -23,6 +25,7 @@ export interface StreamListener {
 interface Attempt {
   readonly owner: OwnerSnapshot;
   waitMs: number;
+  stands: boolean;
   end(): void;
 }
 
@@ -61,6 +64,7 @@ export function createChangeStream(
     attempt.end = () => line.close();
     line.addEventListener('open', () => {
       attempt.waitMs = FIRST_WAIT_MS;
+      attempt.stands = true;
       if (isCurrent(attempt)) listener.opened();
     });
     line.addEventListener('change', () => {
@@ -77,6 +81,7 @@ export function createChangeStream(
   }
 
   function tryAgain(attempt: Attempt): void {
+    attempt.stands = false;
     if (!isCurrent(attempt)) return;
     listener.lost();
     attempt.end = timers.after(attempt.waitMs, () => void connect(attempt));
@@ -88,10 +93,11 @@ export function createChangeStream(
       if (current?.owner.holds()) return;
       close();
       if (!Line || !globalThis.ZarlenUploader?.isAuthenticated()) return;
-      current = { owner: businessOwner(), waitMs: FIRST_WAIT_MS, end() {} };
+      current = { owner: businessOwner(), waitMs: FIRST_WAIT_MS, stands: false, end() {} };
       void connect(current);
     },
     close,
+    stands: () => current !== null && current.stands && current.owner.holds(),
   };
 }
 

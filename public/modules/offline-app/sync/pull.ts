@@ -28,6 +28,11 @@ export interface PullFunctions {
   startAutoPull(): void;
   openSyncStream(): void;
   closeSyncStream(): void;
+  /**
+   * Call it when the server is asked, and then what it gives: true as long as the same question would bring the same answer. That
+   * is for a minute at most, and only while changes are heard of and there are none, here or elsewhere.
+   */
+  untilNews(): () => boolean;
   /** A first download has all goods, and goes on with what happened to them. */
   firstGoodsCame(): void;
 }
@@ -133,6 +138,7 @@ export function installPull(shell: Shell, Line = globalThis.EventSource): PullFu
     startAutoPull: byItself.start,
     openSyncStream: byItself.openLine,
     closeSyncStream: byItself.closeLine,
+    untilNews: byItself.untilNews,
     firstGoodsCame() {
       if (task) task.hasGoods = true;
       hideGoodsIncomplete(shell);

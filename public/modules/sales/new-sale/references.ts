@@ -9,7 +9,7 @@ import { get, getFromServer, isOfflineSalesSession, referenceReadSource } from '
 import { validators } from '../../../services/response-validators.ts';
 import { type ReferenceLoads, type ReferenceSlot, saleReferenceLoads } from '../../../services/sale-reference-load.ts';
 import { renderSharedReferenceFailure } from '../../../services/sale-reference-status.ts';
-import { listen, send } from '../../../shared/events.ts';
+import { send } from '../../../shared/events.ts';
 import type { TillPage } from '../../pos/page.ts';
 import { readTaxRules, type TaxRules } from '../../pos/ticket.ts';
 import type { SaleRights } from './markup.ts';
@@ -49,8 +49,6 @@ const LABELS: Readonly<Record<Name, string>> = {
 };
 
 const HEAD_START_MS = 1_000;
-/** So long nobody needs to ask again for thousands of customers and goods of which no change was heard. */
-const HOLDS_FOR_MS = 60_000;
 
 const listAt = (path: string) => (answer: unknown) => validators.array(answer, `GET ${path}`);
 
@@ -71,7 +69,7 @@ export function readReferences(
   page: TillPage,
   { rights, isFromServer, changed, reloadProducts }: Surroundings,
 ): References {
-  const { clock, timers } = browserPlatform();
+  const { timers } = browserPlatform();
   const panel = partOf(page.root, '#saleReferenceStatus');
   const names: readonly Name[] = [
     'customers',
@@ -154,17 +152,17 @@ export function readReferences(
     for (const name of names) retry(name);
   });
 
-  let isOutdated = false;
-  let readAt = clock.elapsed();
+  const untilNews = () => globalThis.ZarlenOpeningBooks?.untilNews?.();
+  let isNewest = untilNews();
   function readAnew(): void {
     const isWhole = slots().every(({ status, source }) => status === 'ready' && source === 'server');
-    if (isWhole && !isOutdated && clock.elapsed() - readAt < HOLDS_FOR_MS) {
+    // Thousands of customers and goods of which no change was heard hold up whoever comes back to sell.
+    if (isWhole && isNewest?.()) {
       // The shell may have a customer for this form.
       send(window, 'zarlen:sale-customers-ready');
       return;
     }
-    isOutdated = false;
-    readAt = clock.elapsed();
+    isNewest = untilNews();
     loads.resume();
   }
 
@@ -172,12 +170,6 @@ export function readReferences(
   const shell = page.root.closest('#zarlenRoot .page');
   if (shell) {
     let wasShown = true;
-    for (const change of ['zarlen:server-write', 'zarlen:remote-change'] as const) {
-      const note = () => {
-        isOutdated = true;
-      };
-      listen(window, change, note, { signal: page.signal });
-    }
     const watch = new MutationObserver(() => {
       const isShown = shell.classList.contains('on');
       if (isShown === wasShown) return;

@@ -304,7 +304,7 @@ test('a shop with a till sells there on account, everybody else on an invoice; a
   expect(shell.COUNTER_STATE).toMatchObject({ cart: [], cust: 'A', held: [{ cart, cmode: 'walkin' }] });
 });
 
-test('who comes back to the Khata has the server asked again only after a change, or a minute', async () => {
+test('who comes back to the Khata has the server asked again only after a change', async () => {
   const { shell, platform, get, text } = open();
   const visit = async () => {
     shell.go('coa');
@@ -316,6 +316,4 @@ test('who comes back to the Khata has the server asked again only after a change
   expect([await visit(), await visit()]).toEqual([1, 1]);
   send(platform.page, 'zarlen:remote-change');
   expect([await visit(), await visit()]).toEqual([2, 2]);
-  await platform.advance(60_000);
-  expect(await visit()).toBe(3);
 });

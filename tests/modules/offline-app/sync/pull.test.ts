@@ -283,6 +283,25 @@ describe('by itself,', () => {
     expect(puller.book.learnServerTaxRate).toHaveBeenCalledOnce();
   });
 
+  test('an answer of the server stays the newest for a minute, while the line stands and tells nothing', async () => {
+    const answered = () => puller.shell.untilNews();
+    const unheard = answered();
+    newest()?.tell('open');
+    expect([unheard(), answered()()]).toEqual([false, true]);
+    for (const news of ['change', 'tax', 'error'] as const) {
+      const isNewest = answered();
+      newest()?.tell(news);
+      expect([news, isNewest()]).toEqual([news, false]);
+    }
+    await puller.platform.advance(2_000);
+    newest()?.tell('open');
+    const isNewest = answered();
+    await puller.platform.advance(59_000);
+    expect(isNewest()).toBe(true);
+    await puller.platform.advance(1_000);
+    expect(isNewest()).toBe(false);
+  });
+
   test('changes on another device wait for a pause of whoever sells here, and then come together', async () => {
     let endWork = () => {};
     const work = new Promise<void>((resolve) => {
