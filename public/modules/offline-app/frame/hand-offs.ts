@@ -6,7 +6,8 @@ import type { Shell } from '../context.ts';
 
 /** A customer or supplier that was chosen on one screen, for the form that opens next. */
 export interface HandOffFunctions {
-  applyPendingSaleCustomer(): void;
+  /** `isNewest`: the form's list has just been read. Who isn't in an older one may be in that. */
+  applyPendingSaleCustomer(isNewest?: boolean): void;
   /** The parameters that tell Purchases its supplier. They are given once. */
   takeSupplier(): Record<string, string>;
   /** Drops what waits for this page. */
@@ -37,7 +38,7 @@ export function installHandOffs(shell: Shell): HandOffFunctions {
   const { $, HAND_OFF_STATE } = shell;
   const isOurs = ({ generation }: HandedOver) => generation === globalThis.ZarlenTenantSession?.generation();
 
-  function applyPendingSaleCustomer(): void {
+  function applyPendingSaleCustomer(isNewest = false): void {
     const pending = HAND_OFF_STATE.pendingSaleCustomer;
     if (!pending) return;
     if (!isOurs(pending)) {
@@ -46,13 +47,15 @@ export function installHandOffs(shell: Shell): HandOffFunctions {
     }
     const customers = $<HTMLSelectElement>('#mh-salesnew #saleCustomer');
     if (!customers || customers.disabled) return;
+    const isThere = isOffered(customers, pending.id);
+    if (!isThere && !isNewest) return;
     HAND_OFF_STATE.pendingSaleCustomer = null;
     if (customers.value === pending.id) return;
     if (isBegun(shell.platform.page, 'invoice', signedIn())) {
       shell.toast(IS_ANOTHERS);
       return;
     }
-    if (!isOffered(customers, pending.id)) {
+    if (!isThere) {
       const sentence = 'This customer isn’t uploaded yet. Sync and try again.';
       shell.toast(sentence);
       return;
@@ -60,7 +63,7 @@ export function installHandOffs(shell: Shell): HandOffFunctions {
     customers.value = pending.id;
     customers.dispatchEvent(new Event('change', { bubbles: true }));
   }
-  listen(shell.platform.page, 'zarlen:sale-customers-ready', applyPendingSaleCustomer);
+  listen(shell.platform.page, 'zarlen:sale-customers-ready', () => applyPendingSaleCustomer(true));
 
   function clearHandoff(page: string): void {
     if (page === 'purchases') HAND_OFF_STATE.pendingSupplierPurchase = null;

@@ -97,7 +97,7 @@ export function createChangeStream(
       void connect(current);
     },
     close,
-    stands: () => current !== null && current.stands && current.owner.holds(),
+    stands: () => current?.stands === true && current.owner.holds(),
   };
 }
 

@@ -117,6 +117,9 @@ test('a customer chosen in this business waits for the sale form; one of the las
   expect(list.value).toBe('c450');
 
   choose('c500');
+  // Somebody new may be in the list that the form reads now.
+  shell.applyPendingSaleCustomer();
+  expect([HAND_OFF_STATE.pendingSaleCustomer, said()]).toEqual([expect.objectContaining({ id: 'c500' }), '']);
   ready();
   expect(said()).toContain('This customer isn’t uploaded yet.');
 
