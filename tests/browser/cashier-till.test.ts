@@ -36,6 +36,10 @@ const type = async ({ keyboard }: Page, text: string, ...keys: string[]) => {
   for (const key of keys) await keyboard.press(key);
 };
 
+/** As a scanner does, which waits for no answer between two keys. */
+const scan = ({ keyboard }: Page, code: string) =>
+  Promise.all([...code, 'Enter'].flatMap((key) => [keyboard.down(key), keyboard.up(key)]));
+
 /** A slow line. */
 async function late(route: Route): Promise<void> {
   await new Promise((go) => setTimeout(go, 700));
@@ -424,8 +428,8 @@ test('on a slow line, goods that are typed twice or scanned into an amount are a
   expect(await tender.inputValue()).toBe('256.50');
 
   await tender.fill('500');
-  await type(till, BARCODE, 'Enter');
-  await type(till, BARCODE, 'Enter');
+  await scan(till, BARCODE);
+  await scan(till, BARCODE);
   // Another amount is tapped before they are there.
   await till.locator('[data-tender="500.00"]').click();
   await till.locator('[data-complete]').click();
@@ -444,7 +448,7 @@ test('where the line breaks, no digits of scanned goods stay in an amount, and t
   const tender = till.locator('.till [name="tender"]');
   await tender.fill('500');
   await till.route('**/api/products?*', (route) => route.abort());
-  await type(till, BARCODE, 'Enter');
+  await scan(till, BARCODE);
   await till.getByText(`Not on the bill: ${BARCODE}`).waitFor();
   expect(await tender.inputValue()).toBe('500');
   await till.unroute('**/api/products?*');
@@ -651,7 +655,12 @@ test('what is paid by bank, in part or on account is in the books once; only who
   await expect.poll(() => office.locator('[name="newPrice"]').evaluate((at) => at.matches(':focus'))).toBe(true);
   // The sale waits for it, and what is scanned next is no part of its price.
   await office.route(/\/api\/products(\?|$)/, late);
-  await type(office, '45', 'Enter');
+  // Who types isn't as quick as the scanner. Nobody has entered these goods either.
+  await office.keyboard.type('45', { delay: 120 });
+  await scan(office, '896100601099');
+  await office.getByText('That was a barcode, not a price').waitFor();
+  expect(await office.inputValue('[name="newPrice"]')).toBe('45');
+  await type(office, '', 'Enter');
   await type(office, BARCODE, 'Enter');
   await complete(office);
 

@@ -28,8 +28,8 @@ test('ten things are sold without a mouse, and a held bill outlives the page', a
   const till = await openTill(shop);
   const { keyboard } = till;
   const scan = async (code: string) => {
-    await keyboard.type(code);
-    await keyboard.press('Enter');
+    // A scanner waits for no answer between two keys.
+    await Promise.all([...code, 'Enter'].flatMap((key) => [keyboard.down(key), keyboard.up(key)]));
   };
   const complete = till.locator('#posComplete');
   const lines = till.locator('#posCart .cart-row');
@@ -74,7 +74,8 @@ test('ten things are sold without a mouse, and a held bill outlives the page', a
   expect(await complete.textContent()).toBe('Complete Sale · 1,320.00');
 
   await keyboard.press('Control+Enter');
-  await keyboard.type('1500');
+  // A person isn't as quick as the scanner.
+  await keyboard.type('1500', { delay: 120 });
   await scan(barcodeOf(8));
   expect(await till.locator('#posTender').inputValue()).toBe('1500');
   expect(await complete.textContent()).toBe('Complete Sale · 1,430.00');

@@ -1,5 +1,3 @@
-import { finderOf } from '../../core/keep-focus.ts';
-import { barcodesAtEnd, withoutBarcodes } from '../../services/till/till-keys.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
 import { printedCode } from '../../shared/scanned-code.ts';
 import { openCameraBarcodeScanner } from '../cameraScanner.ts';
@@ -18,10 +16,8 @@ export interface Goods {
   refresh(): Promise<void>;
   /** Puts on the bill what a person typed, and tells whether it got there. */
   addTyped(text: string): Promise<boolean>;
-  /** Puts the product with exactly this code on the bill, and says so. */
-  addScanned(code: string): Promise<boolean>;
-  /** Puts on the bill what somebody scanned while typing a figure: its digits belong to no figure. False when some didn't get there. */
-  takeBarcodesFrom(figure: HTMLInputElement): Promise<boolean>;
+  /** Puts the product with exactly this code on the bill, and says so; or what is to be said where nothing has it. */
+  addScanned(code: string, unknown?: string): Promise<boolean>;
   /** For what puts goods on the bill once the server has answered, and then tells whether they got there: the sale waits for it. */
   comes(adding: Promise<boolean>): Promise<boolean>;
   /** Waits for all that is on its way to the bill; false when some of it didn't get there. */
@@ -63,8 +59,6 @@ export function createGoods(
   const coming = new Set<Promise<boolean>>();
   /** What was typed and is looked up, until something else is typed over it, perhaps the same once more. */
   let standing: object | undefined;
-  /** The last Enter in a figure counts for all that was scanned into it. */
-  const taken = new WeakMap<HTMLInputElement, object>();
   search.addEventListener('input', () => {
     standing = undefined;
   });
@@ -116,12 +110,13 @@ export function createGoods(
     return false;
   }
 
-  const notFound = (code: string) => toast(['No active product matching "{code}"', { code }], 'warn');
+  const notFound = (code: string, unknown = 'No active product matching "{code}"') =>
+    toast([unknown, { code }], 'warn');
 
-  const addScanned = (code: string) =>
+  const addScanned = (code: string, unknown?: string) =>
     look(code, (products) => {
       const product = productWithCode(code, products);
-      if (!product) notFound(code);
+      if (!product) notFound(code, unknown);
       if (!product || !addFound(product)) return false;
       toast(['Added 1x "{name}"', { name: product.name }]);
       return true;
@@ -155,54 +150,6 @@ export function createGoods(
     });
   };
 
-  async function takeBarcodes(figure: HTMLInputElement): Promise<boolean> {
-    const text = figure.value.trim();
-    const own = {};
-    taken.set(figure, own);
-    // A line that comes on the bill meanwhile has all of them drawn anew.
-    const findAgain = finderOf(figure, root);
-    const { amount, scanned, failed } = await scannedBehind(text);
-    const now = figure.isConnected ? figure : findAgain(root);
-    const typed = now instanceof HTMLInputElement ? now.value.trim() : '';
-    // Whoever types or scans on there presses Enter again.
-    const isTypedOn = taken.get(figure) !== own || (typed !== text && typed.startsWith(text));
-    if (amount === text || isTypedOn || !bill.isOpen()) return true;
-    // Otherwise another amount was chosen meanwhile, which stays.
-    if (now instanceof HTMLInputElement && typed === text) {
-      now.value = amount;
-      now.dispatchEvent(new Event('input', { bubbles: true }));
-      search.focus();
-    }
-    failed?.();
-    bill.restock(scanned);
-    return scanned.map(addFound).every(Boolean);
-  }
-
-  /** The goods that were scanned behind an amount; `failed` tells of those that couldn't be looked up. */
-  async function scannedBehind(text: string) {
-    const scanned: TillProduct[] = [];
-    let amount = text;
-    try {
-      // On a slow line another one may have come before the first was looked up.
-      for (let last = await scannedAtEnd(amount); last; last = await scannedAtEnd(amount)) {
-        scanned.unshift(last.product);
-        amount = amount.slice(0, -last.code.length);
-      }
-    } catch (error) {
-      const { amount: before, codes } = withoutBarcodes(text);
-      return { amount: before, scanned: [], failed: () => missed(codes.join(', '))(error) };
-    }
-    return { amount, scanned };
-  }
-
-  async function scannedAtEnd(text: string) {
-    for (const code of barcodesAtEnd(text)) {
-      const product = productWithCode(code, await ask(code));
-      if (product) return { code, product };
-    }
-    return undefined;
-  }
-
   root.querySelector('[data-scan]')?.addEventListener('click', () => {
     if (!bill.isOpen()) return;
     openCameraBarcodeScanner({
@@ -219,7 +166,6 @@ export function createGoods(
     addTyped,
     addScanned,
     comes,
-    takeBarcodesFrom: (figure) => comes(takeBarcodes(figure)),
     async arrived() {
       if (coming.size === 0) return true;
       bill.hold(true);

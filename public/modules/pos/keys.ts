@@ -1,5 +1,5 @@
 import { topLayer } from '../../services/shell-accessibility/layers.ts';
-import { bindTillKeys } from '../../services/till/till-keys.ts';
+import { bindTillKeys, NO_PRICE } from '../../services/till/till-keys.ts';
 import type { Bill } from './bill.ts';
 import type { Goods } from './goods.ts';
 import { field, type TillPage } from './page.ts';
@@ -7,7 +7,7 @@ import { tenderProblem } from './ticket.ts';
 
 /** Gives the till the same keys as the owner's. */
 export function bindKeys(page: TillPage, bill: Bill, goods: Goods, complete: () => void): void {
-  const { root, active, review } = page;
+  const { active, review } = page;
   const { search } = goods;
   const tender = field(page, 'tender');
 
@@ -36,10 +36,7 @@ export function bindKeys(page: TillPage, bill: Bill, goods: Goods, complete: () 
       addTyped: goods.addTyped,
       stepLastLine: bill.stepLast,
       focusFirstTile: goods.focusFirstTile,
-      enterIn(input) {
-        // A form looks for them by itself, before it is sent.
-        if (root.contains(input) && input.inputMode === 'decimal' && !input.form) void goods.takeBarcodesFrom(input);
-      },
+      addBeside: (code) => goods.addScanned(code, NO_PRICE),
       goOn,
     },
     page,

@@ -18,11 +18,7 @@ export interface NewItem {
 
 export const mayAddGoods = () => globalThis.ZarlenBusinessAccess?.may('POST', '/products') ?? true;
 
-export function bindNewItem(
-  page: TillPage,
-  bill: Bill,
-  { search, comes, takeBarcodesFrom }: Pick<Goods, 'search' | 'comes' | 'takeBarcodesFrom'>,
-): NewItem {
+export function bindNewItem(page: TillPage, bill: Bill, { search, comes }: Pick<Goods, 'search' | 'comes'>): NewItem {
   const { root, get, post, toast, active } = page;
   const form = root.querySelector<HTMLFormElement>('[data-new-item]');
   if (!form) return { offer() {}, price: () => undefined };
@@ -38,21 +34,13 @@ export function bindNewItem(
 
   async function add(filled: HTMLFormElement): Promise<boolean> {
     const called = name.value.trim();
-    const item = { name: called, barcode, negative_stock: 'allow' };
     const sought = search.value;
     button.disabled = true;
     // What is typed or scanned from now on is the next thing, and no part of the price.
     search.value = '';
     if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
-    const goBack = () => {
-      if (search.value) return false;
-      search.value = sought;
-      price.focus();
-      return false;
-    };
     try {
-      if (!(await takeBarcodesFrom(price)) || !price.value) return goBack();
-      const terms = { ...item, selling_price: typedNumber(price.value) };
+      const terms = { name: called, selling_price: typedNumber(price.value), barcode, negative_stock: 'allow' };
       const alike = readProducts(await get(`/products?q=${encodeURIComponent(called)}`));
       const known = alike.find((product) => nameKey(product.name) === nameKey(called));
       if (known) toast(['{item} is on the list already, at its own price.', { item: known.name }], 'info');
@@ -64,7 +52,10 @@ export function bindNewItem(
       return isAdded;
     } catch (error) {
       toast(reasonOf(error), 'error');
-      return goBack();
+      if (search.value) return false;
+      search.value = sought;
+      price.focus();
+      return false;
     } finally {
       button.disabled = false;
     }

@@ -4,6 +4,49 @@ import { browserPlatform } from '../../platform/browser-platform.ts';
 /** Between two keys of a scanner. A hand takes longer, but for a slip of two fingers. */
 const SCANNER_MS = 35;
 
+/** Whoever has typed an amount takes longer than this to scan something. */
+const PAUSE_MS = 100;
+/** From key to key, on average and up to Enter. No hand types a whole amount so quickly. */
+const CODE_MS = 50;
+/** Three figures are typed as quickly by a key for 000. */
+const SHORTEST_CODE = 4;
+
+/**
+ * Tells a code that was scanned into an amount from the figures before it. Their pace alone says which is which: 500 and the
+ * twelve digits of a UPC read like 50 and thirteen.
+ */
+export function scansIntoAmounts() {
+  let run = { code: '', began: 0, last: Number.NEGATIVE_INFINITY, undo(_: HTMLInputElement) {} };
+  return {
+    /** Hears each key that writes something, before it is written. */
+    hear({ key, timeStamp, repeat, target }: KeyboardEvent): void {
+      if (!(target instanceof HTMLInputElement)) return;
+      if (repeat || timeStamp - run.last > PAUSE_MS) {
+        const { value, selectionStart, selectionEnd } = target;
+        // What was typed may have had the field drawn anew.
+        const undo = (field: HTMLInputElement) => {
+          field.value = value;
+          field.setSelectionRange(selectionStart, selectionEnd);
+          field.dispatchEvent(new Event('input', { bubbles: true }));
+        };
+        run = { code: '', began: timeStamp, last: timeStamp, undo };
+      }
+      run.code += key;
+      run.last = timeStamp;
+    },
+
+    /** At Enter: what was scanned, if anything. The amount stands there as it did before. */
+    take(field: HTMLInputElement, { timeStamp }: KeyboardEvent): string {
+      const { code, began, undo } = run;
+      run.last = Number.NEGATIVE_INFINITY;
+      if (code.length < SHORTEST_CODE || timeStamp - began > code.length * CODE_MS) return '';
+      run.code = '';
+      undo(field);
+      return code;
+    },
+  };
+}
+
 /** What is typed into a field so quickly that only a scanner can do it. */
 export interface ScannedKeys {
   /** Hears each key of the field, before anybody else reads it. */

@@ -1,5 +1,5 @@
 import { isTextEntry } from '../../shared/text-entry.ts';
-import { takeTogether } from './scanned-keys.ts';
+import { scansIntoAmounts, takeTogether } from './scanned-keys.ts';
 
 /** What the keys of a till reach. */
 export interface TillByKeys {
@@ -11,11 +11,14 @@ export interface TillByKeys {
   /** Changes the quantity of the line that was changed last. False when there is none. */
   stepLastLine(step: 1 | -1): boolean;
   focusFirstTile(): unknown;
-  /** Enter was pressed in another field: perhaps by a scanner, while an amount was being typed. */
-  enterIn(field: HTMLInputElement): unknown;
+  /** Puts on the bill what was scanned into the price of a new item, whose name and price stay as they are typed. */
+  addBeside(code: string): unknown;
   /** Goes on to the cash, and from there to the finished sale. */
   goOn(): unknown;
 }
+
+/** Said of a code that was scanned into a price. */
+export const NO_PRICE = 'That was a barcode, not a price, and no goods here have it: {code}';
 
 interface HearingOptions {
   readonly signal?: AbortSignal;
@@ -69,14 +72,12 @@ export function hearScans(
   where.addEventListener('keydown', hear, { capture, ...(signal && { signal }) });
 }
 
-/** The lengths of the barcodes on goods, the longest first. */
-const BARCODE_DIGITS = [14, 13, 12, 8];
-
 /**
  * A till without a mouse. What is typed or scanned goes into the search field wherever the focus is: a scanner types the
  * code and Enter, and must never press the tile that was tapped last.
  *
  *  - Enter puts the item on the bill, by its code, its barcode, or a name that only it has.
+ *  - What is scanned into an amount goes on the bill, too, and the amount stays as it was typed.
  *  - Up and Down, with nothing typed, change the quantity of the last item; with something typed, Down goes to the goods.
  *  - Ctrl+Enter goes on to the cash, and from there completes the sale.
  */
@@ -85,6 +86,7 @@ export function bindTillKeys(till: TillByKeys, options: { signal?: AbortSignal }
   const scanned = takeTogether(search);
   // On the field itself: its text is whole before anybody else reads it.
   search.addEventListener('keydown', scanned.hear, options);
+  const amounts = scansIntoAmounts();
 
   document.addEventListener(
     'keydown',
@@ -92,6 +94,7 @@ export function bindTillKeys(till: TillByKeys, options: { signal?: AbortSignal }
       const { key, ctrlKey, metaKey, altKey, target } = event;
       // Each of a scanner's digits comes by here: what is just typed has to wait for nothing.
       const isJustTyped = key.length === 1 && !ctrlKey && !metaKey && isTextEntry(target);
+      if (isJustTyped && target !== search) amounts.hear(event);
       if (isJustTyped || event.isComposing || event.defaultPrevented || !till.isAtWork()) return;
       if (key === 'Enter' && (ctrlKey || metaKey)) {
         event.preventDefault();
@@ -101,7 +104,7 @@ export function bindTillKeys(till: TillByKeys, options: { signal?: AbortSignal }
       } else if (target === search) {
         SEARCH_KEYS[key]?.(scanned.take().trim(), event);
       } else if (key === 'Enter' && target instanceof HTMLInputElement) {
-        till.enterIn(target);
+        if (target.inputMode === 'decimal') enterIn(target, event);
       } else if (key === 'Enter') {
         const code = takeBegun(event);
         if (code) add(code, event);
@@ -124,6 +127,15 @@ export function bindTillKeys(till: TillByKeys, options: { signal?: AbortSignal }
     },
   };
 
+  function enterIn(amount: HTMLInputElement, event: KeyboardEvent): void {
+    const code = amounts.take(amount, event);
+    if (!code) return;
+    event.preventDefault();
+    if (amount.form) return void till.addBeside(code);
+    search.focus();
+    till.addTyped(code);
+  }
+
   function add(text: string, event: Event): void {
     event.preventDefault();
     if (text) till.addTyped(text);
@@ -139,23 +151,4 @@ export function bindTillKeys(till: TillByKeys, options: { signal?: AbortSignal }
   search.addEventListener('pointerdown', () => showsKeyboard(true));
   search.addEventListener('click', () => showsKeyboard(true));
   search.addEventListener('blur', () => showsKeyboard(false));
-}
-
-/** The codes that a scanner may have typed behind an amount, the likeliest first. Amounts have no letters. */
-export const barcodesAtEnd = (text: string): string[] => [
-  ...(/\p{L}.*$/u.exec(text) ?? []),
-  ...BARCODE_DIGITS.filter((length) => length <= text.length)
-    .map((length) => text.slice(-length))
-    .filter((digits) => /^\d+$/.test(digits)),
-];
-
-/** Most goods bear an EAN of 13 digits. That of a carton is the rarest of all. */
-const isOfCarton = (code: string) => /^\d{14}$/.test(code);
-
-/** An amount and what was scanned behind it, where nobody can say which goods there are: no till takes in so many digits. */
-export function withoutBarcodes(text: string): { amount: string; codes: string[] } {
-  const code = barcodesAtEnd(text).find((one) => !isOfCarton(one));
-  if (!code) return { amount: text, codes: [] };
-  const { amount, codes } = withoutBarcodes(text.slice(0, -code.length));
-  return { amount, codes: [...codes, code] };
 }

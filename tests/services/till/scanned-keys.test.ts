@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
-import { takeTogether } from '../../../public/services/till/scanned-keys.ts';
+import { scansIntoAmounts, takeTogether } from '../../../public/services/till/scanned-keys.ts';
 
 test('the digits of a scanner come in one piece, between what a person types', () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
@@ -42,4 +42,30 @@ test('the digits of a scanner come in one piece, between what a person types', (
   press('v', 5, { ctrlKey: true });
   expect(written).toHaveLength(2);
   vi.useRealTimers();
+});
+
+test.each([
+  { typed: '500', scanned: '012345678905', gap: 12, amount: '500' },
+  { typed: '500', scanned: '0012345678905', gap: 45, amount: '500' },
+  { typed: '', scanned: '8961', gap: 12, amount: '' },
+  { typed: '5', scanned: '000', gap: 2, amount: '5000' },
+  { typed: '', scanned: '1500', gap: 90, amount: '1500' },
+])('$scanned behind "$typed", a key each $gap ms, leaves $amount', ({ typed, scanned, gap, amount }) => {
+  const field = document.createElement('input');
+  const amounts = scansIntoAmounts();
+  let now = 1_000;
+  const press = (key: string, after: number) => {
+    now += after;
+    const event = new KeyboardEvent('keydown', { key });
+    Object.defineProperties(event, { timeStamp: { value: now }, target: { value: field } });
+    if (key === 'Enter') return amounts.take(field, event);
+    amounts.hear(event);
+    field.value += key;
+    return '';
+  };
+  for (const key of typed) press(key, 150);
+  now += 200;
+  for (const key of scanned) press(key, gap);
+  expect(press('Enter', gap)).toBe(amount.endsWith(scanned) ? '' : scanned);
+  expect(field.value).toBe(amount);
 });

@@ -21,7 +21,7 @@ test('a code that is being scanned when the till takes over from another hearer 
     addTyped: (text) => added.push(text),
     stepLastLine: none,
     focusFirstTile: none,
-    enterIn: none,
+    addBeside: none,
     goOn: none,
   });
   search.value = '012';

@@ -1,7 +1,6 @@
-import { fieldId } from '../../../services/forms/shell-form-runtime.ts';
 import { topLayer } from '../../../services/shell-accessibility/layers.ts';
 import { attempt } from '../../../services/till/shell-pos/values.ts';
-import { barcodesAtEnd, bindTillKeys } from '../../../services/till/till-keys.ts';
+import { bindTillKeys, NO_PRICE } from '../../../services/till/till-keys.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 import { enter } from '../forms/typed-fields.ts';
@@ -38,8 +37,10 @@ export function installCounterKeys(shell: Shell): CounterKeyFunctions {
         return line !== undefined;
       },
       focusFirstTile: () => $('#posGrid [data-add]:not([aria-disabled])')?.focus(),
-      enterIn(field) {
-        if (['posTender', 'posDisc', fieldId('newPrice')].includes(field.id)) takeBarcodeFrom(field);
+      addBeside(code) {
+        const item = shell.itemByBarcode(code);
+        if (typeof item === 'string') shell.toast([NO_PRICE, { code }]);
+        else if (!addItem(item)) tellNoStock(item);
       },
       goOn: () => shell.withReadCache(goOn),
     });
@@ -50,20 +51,29 @@ export function installCounterKeys(shell: Shell): CounterKeyFunctions {
     const item = typeof exact === 'string' ? onlyItemLike(text, isWhole) : exact;
     if (item) {
       bill.q = '';
-      const before = shell.inCart(item.c)?.q;
-      shell.addLine(item.c);
+      const isAdded = addItem(item);
       // Writing into the field with the focus makes the browser style the page at once. Done last, that happens only once.
       if (search) search.value = '';
-      if (shell.inCart(item.c)?.q !== before) {
-        showLine(item.c);
-        return;
-      }
+      if (isAdded) return;
     }
     if (search) enter(search, text);
     if (!item && !isWhole && shell.callIfThere('priceNewItem', text)) return;
     search?.select();
     if (!item) shell.toast(String(exact));
-    else if (!isInStock(item)) shell.toast(['{item} has no more stock available.', { item: item.n }]);
+    else tellNoStock(item);
+  }
+
+  /** False where the bill took no more of it. */
+  function addItem({ c }: StockItem): boolean {
+    const before = shell.inCart(c)?.q;
+    shell.addLine(c);
+    const isAdded = shell.inCart(c)?.q !== before;
+    if (isAdded) showLine(c);
+    return isAdded;
+  }
+
+  function tellNoStock(item: StockItem): void {
+    if (!isInStock(item)) shell.toast(['{item} has no more stock available.', { item: item.n }]);
   }
 
   /** Where the goods stay beside the bill, a long bill moves on to what was scanned last. */
@@ -74,17 +84,6 @@ export function installCounterKeys(shell: Shell): CounterKeyFunctions {
       const line = $(`#posCart [data-inc="${CSS.escape(code)}"]`)?.closest('.cart-row');
       line?.scrollIntoView({ block: 'nearest' });
     });
-  }
-
-  /** Somebody scanned one more thing while an amount was being typed: its digits are no money. */
-  function takeBarcodeFrom(field: HTMLInputElement): void {
-    const text = field.value.trim();
-    const code = barcodesAtEnd(text).find((digits) => typeof shell.itemByBarcode(digits) !== 'string');
-    if (!code) return;
-    field.value = text.slice(0, -code.length);
-    field.dispatchEvent(new Event('input', { bubbles: true }));
-    search?.focus();
-    addTyped(code);
   }
 
   /** People don't type capitals, and know the name better than the code. */
