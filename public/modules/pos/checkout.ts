@@ -138,12 +138,14 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
     if (result.end === 'approval') {
       // A manager has the sale now: with its goods still on the bill it would be sold twice.
       page.toast(result.message, 'info');
-      return startNext(undefined, undefined);
+      startNext(undefined, undefined);
+      return addEarly();
     }
     if (isInBooks && before && (await leavesSoldBill(page, before))) {
       clearStickyDocumentId(review);
       form.stage('next');
-      return startNext(undefined, undefined);
+      startNext(undefined, undefined);
+      return addEarly();
     }
     if (!page.active()) return;
     // Somebody else may have sold them, or changed them.
