@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core';
+import type { Page, Route } from 'playwright-core';
 import { expect } from 'vitest';
 import { failNextSave, toast } from './device-posting.ts';
 import { type Shop, test } from './harness.ts';
@@ -59,6 +59,41 @@ test('a form that was opened before the accounts have come offers them once they
   await page.click('#formSave');
   await toast(page, 'Entry saved.');
   await expect.poll(() => journal(shop)).toHaveLength(1);
+});
+
+test('an entry whose answer was lost is posted once, also where the books come before it is saved again', async ({
+  shop,
+}) => {
+  shop.expectError(/ERR_FAILED/);
+  const page = await shop.open({ path: '/offline-fallback.html' });
+  let arrive = () => {};
+  const book = new Promise<void>((resolve) => {
+    arrive = resolve;
+  });
+  // The shell has its lists before the device book has the rest of the feed.
+  await page.context().route(/\/api\/sync\/pull\?since=(?!0&)/, (route) => book.then(() => route.continue()));
+  await page.goto('/app.html');
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await openForm(page, 'payout');
+  await page.fill('#form-amount', '75');
+  await page.selectOption('#form-first', '1000');
+  await page.selectOption('#form-second', '6000');
+  const loseAnswer = async (route: Route) => {
+    await route.fetch();
+    await route.abort();
+  };
+  await page.route('**/api/journal', loseAnswer, { times: 1 });
+  await page.click('#formSave');
+  await expect.poll(() => journal(shop)).toHaveLength(1);
+  await page.locator('#formSave:enabled').waitFor();
+  await shop.owner.post('/customers', { name: 'Ahmed' });
+  arrive();
+  await page.waitForFunction(() => globalThis.D?.customers.length === 1 && ZarlenDB?.pull?.status !== 'pulling');
+  // As long as the form looks for what has come.
+  await page.waitForTimeout(600);
+  await page.click('#formSave');
+  await toast(page, 'Entry saved.');
+  expect(await journal(shop)).toHaveLength(1);
 });
 
 test('money that was paid online and moved offline is in both books, once', async ({ shop }) => {

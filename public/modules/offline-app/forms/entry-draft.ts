@@ -2,6 +2,7 @@ import { isRecord } from '../../../../packages/shared/record.ts';
 import { say } from '../../../core/phrases.ts';
 import { type FormKind, isTouched } from '../../../services/forms/shell-form-runtime.ts';
 import { createDraftKeeper } from '../../../services/recovery/draft-keeper.ts';
+import { isBookOpening } from '../../../shared/device-book.ts';
 import { listen } from '../../../shared/events.ts';
 import type { AccountHead, Party, StockItem } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
@@ -23,7 +24,7 @@ export interface EntryDraftFunctions {
   entryNow(): EntryDraft | undefined;
   /** Opens a form as it was left. */
   resumeEntry(entry: EntryDraft): void;
-  /** Draws the open form anew with what stands in it: there is more to choose from by now. */
+  /** Draws the open form anew with what stands in it, as there is more to choose from by now; not while somebody chooses. */
   renewEntry(): void;
 }
 
@@ -159,19 +160,30 @@ export function installEntryDraft(shell: Shell): EntryDraftFunctions {
 
   function renewEntry(): void {
     const entry = entryNow();
-    if (!entry || !body || body.getAttribute('aria-busy') === 'true' || body.dataset.reviewLocked !== undefined) return;
+    const focused = document.activeElement;
+    // Under a finger that is choosing, the list stays.
+    const isChoosing = CSS.supports('selector(:open)') && focused?.matches('select:open');
+    if (!entry || !body || isChoosing || isBookOpening()) return;
+    if (body.getAttribute('aria-busy') === 'true' || body.dataset.reviewLocked !== undefined) return;
     // What nobody has chosen yet begins with what is usual.
     const entered = typedFields(body).filter((field) => contentOf(field) !== '' || isTouched(field));
     const fields = entry.fields.filter(([id]) => entered.some((field) => field.id === id));
-    const [focused, scrolled] = [body.ownerDocument.activeElement, body.closest('.sheet')?.scrollTop ?? 0];
-    const caret = focused instanceof HTMLInputElement ? focused.selectionStart : null;
+    const scrolled = body.closest('.sheet')?.scrollTop ?? 0;
+    const { selectionStart: start = null, selectionEnd: end = null } = focused as Partial<HTMLInputElement>;
     resumeEntry({ ...entry, fields });
-    const next = focused?.id && $(`#${CSS.escape(focused.id)}`, body);
-    if (!next) return;
-    next.focus({ preventScroll: true });
-    if (caret !== null) (next as HTMLInputElement).setSelectionRange(caret, caret);
-    // Behind the form's own first step, which shows its beginning.
-    platform.timers.nextFrame(() => body.closest('.sheet')?.scrollTo(0, scrolled));
+    const again = focused?.isConnected ? focused : focused?.id && $(`#${CSS.escape(focused.id)}`, body);
+    const comeBack = () => {
+      if (!(again instanceof HTMLElement)) return;
+      again.focus({ preventScroll: true });
+      if (start !== null) (again as HTMLInputElement).setSelectionRange(start, end);
+    };
+    comeBack();
+    // Behind the form's own first step, which shows its beginning, and goes there from outside.
+    platform.timers.nextFrame(() => {
+      if (again === document.body) (document.activeElement as HTMLElement).blur();
+      else if (document.activeElement !== again) comeBack();
+      body.closest('.sheet')?.scrollTo(0, scrolled);
+    });
   }
 
   function write(id: string, content: string | boolean): void {

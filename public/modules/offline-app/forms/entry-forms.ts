@@ -52,6 +52,8 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
   const body = $('#formBody');
   const button = $<HTMLButtonElement>('#formSave');
   let saveFn: SaveForm | null = null;
+  /** The form whose entry has been on its way, whatever became of it. */
+  let sent: SaveForm | null = null;
   /** How many forms were asked for: only the last one opens. */
   let asked = 0;
 
@@ -98,8 +100,10 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
     callIfThere('startFormUndo', kind);
     callIfThere('watchEntryForm', kind, edited);
     const own = saveFn;
-    const isOpen = () => own === saveFn && isShown();
-    void offerLateChoices(shell, isOpen, () => callIfThere('renewEntry'));
+    // Drawn anew, a form no longer knows what it has sent, and couldn't send the very same again.
+    const isUnsent = () => own === saveFn && own !== sent && isShown();
+    // A record's own form has all it needs, and online that of an item is the server's.
+    if (!edited && kind !== 'item') void offerLateChoices(shell, isUnsent, () => callIfThere('renewEntry'));
     // Once the page has noticed the sheet, and noted where the focus goes back to.
     platform.timers.nextFrame(enterFields);
   }
@@ -134,6 +138,7 @@ export function installEntryForms(shell: Shell): EntryFormFunctions {
       const answering = saveFn === owner && owner();
       // What is refused at once went nowhere.
       isSent = answering !== false;
+      if (isSent) sent = owner;
       const answer = await answering;
       if (answer !== false && saveFn === owner) {
         shell.persist();
