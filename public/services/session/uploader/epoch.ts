@@ -145,10 +145,11 @@ export function createDataEpoch(
 
   async function adoptServerEpoch(): Promise<void> {
     const owner = live.owner();
+    const before = rebuilds;
     // Also of a device that holds something: it may have taken over the server's epoch since it sent what was refused.
     const reply = await askServer().catch(() => null);
-    // Another business may be open by now, and its book is not the one that was refused.
-    if (!owner.holds()) return;
+    // Another business may be open by now, or a new book: neither is the one that was refused.
+    if (!owner.holds() || before !== rebuilds) return;
     const epoch = isRecord(reply) ? reply.data_epoch : undefined;
     // On a slow line the refusal of the old book comes during the rebuild, which hears by itself of one that concerns it.
     const isOfRebuild = () => epoch === undefined || local.read(keyOf(businessKeys.dataEpoch)) === String(epoch);

@@ -149,6 +149,20 @@ test('a refusal of the old book that comes late doesn’t end the rebuild', asyn
   }
 });
 
+test('a refusal of the old book that comes after the whole rebuild leaves the new books alone', async () => {
+  const { uploader, network, platform, epochs } = await signedIn({ holds: true, server: 3, stored: '3' });
+  const { answer, release } = heldAnswer({ data_epoch: 4 });
+  network.answer('GET /api/sync/pull', { status: 409, body: { error: 'Old', code: 'DATA_EPOCH_CHANGED' } });
+  network.answer('POST /api/sync/handshake', answer);
+  await expect(uploader.pull()).rejects.toMatchObject({ status: 409 });
+  uploader.markEpochChanged();
+  uploader.beginRebuild(4);
+  uploader.finishRebuild();
+  release();
+  await platform.settle();
+  expect(epochs()).toEqual(['4', null]);
+});
+
 test('a storage that doesn’t answer stops syncing, and nothing is guessed', async () => {
   const { uploader, platform } = await signedIn({ holds: true, server: 0 });
   platform.storage.local.refuses = 'everything';
