@@ -20,6 +20,7 @@ import { reviewManufacturingPlan } from './manufacturing/plan-review.ts';
 import { showPlan } from './manufacturing/plan-view.ts';
 import { hasAccounts, readManufacturingSettings, renderAccounts } from './manufacturing/production-accounts.ts';
 import { readWorkCentres, renderCentres } from './manufacturing/work-centres.ts';
+import { mayChangeSettings } from './settings/read-only.ts';
 
 /** How a business makes its own goods: of what, where, and what each order has cost. An `id` in the address shows that order alone. */
 export const manufacturingPage = definePage(async (page) => {
@@ -106,7 +107,7 @@ function pageMarkup(
 
 /** The rest of the page would be refused. */
 function offerToBegin(page: Page): void {
-  const maySwitch = globalThis.ZarlenBusinessAccess?.snapshot()?.permissions?.includes('settings.manage') ?? true;
+  const maySwitch = mayChangeSettings();
   page.root.innerHTML = html`${safeHtml(pageHead(HEAD))}
     <section class="card">
       <h2>${inMarkup('Manufacturing is off for this business')}</h2>

@@ -19,6 +19,7 @@ import { diagnosticsCard } from './settings/diagnostics.ts';
 import { ecoModeCard } from './settings/eco-mode.ts';
 import { mainBankCard } from './settings/main-bank.ts';
 import { permissionsCard } from './settings/permissions.ts';
+import { readOnlyNote } from './settings/read-only.ts';
 import { securityCard } from './settings/security.ts';
 import { supportCard } from './settings/support.ts';
 import { complianceCard, taxCard } from './settings/tax.ts';
@@ -71,9 +72,6 @@ async function openFeatures(page: Page): Promise<void> {
   if (host) await mountBusinessCapabilities(host);
 }
 
-const READ_ONLY =
-  'You can read these settings. Only the owner or an administrator can change the settings of the business.';
-
 function headMarkup(mayChange: boolean): string {
   // Inside the shell the hub lists them all.
   const links = shellOwnsPage()
@@ -91,7 +89,7 @@ function headMarkup(mayChange: boolean): string {
   });
   return html`${safeHtml(head)}
     ${safeHtml(links.join('') && html`<p class="toolbar">${safeHtml(links.join(''))}</p>`)}
-    ${safeHtml(mayChange ? '' : html`<p class="note">${inMarkup(READ_ONLY)}</p>`)}`;
+    ${safeHtml(mayChange ? '' : readOnlyNote())}`;
 }
 
 /** What changes nothing for the business stays usable. */

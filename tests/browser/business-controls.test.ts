@@ -54,6 +54,20 @@ test('the owner settles costing, discounts and months; nothing is saved over rul
   expect(await page.getByRole('button', { name: 'Save counter controls' }).count()).toBe(0);
 });
 
+test('a manager sees the settings of the business closed, and why', async ({ shop }) => {
+  await shop.owner.post('/products', { name: 'Tea', opening_qty: '10', purchase_price: '12', selling_price: '20' });
+  const page = await shop.open({ as: await shop.server.hire(shop.owner, 'manager'), width: 360 });
+  await page.locator('#sideNav a').first().waitFor({ state: 'attached' });
+  await page.evaluate(() => location.assign('#/business-controls'));
+  const save = page.getByRole('button', { name: 'Save counter controls' });
+  await save.waitFor();
+  await page.getByText('PKR 120.00').waitFor();
+  expect(await save.isDisabled()).toBe(true);
+  expect(await page.getByLabel('Largest discount a cashier can give (%)').isDisabled()).toBe(true);
+  await page.getByText('You can read these settings.').first().waitFor();
+  expect(await page.getByRole('button', { name: 'Move to Owner Capital' }).isDisabled()).toBe(true);
+});
+
 test('what balanced the openings is moved once, though the answer is lost', async ({ shop }) => {
   shop.expectError(/ERR_FAILED/);
   const { owner } = shop;

@@ -6,6 +6,7 @@ import { inMarkup } from '../../core/phrases.ts';
 import { html, safeHtml } from '../../core.ts';
 import { fieldsOf, refuse } from '../../services/answers/answer-reading.ts';
 import { COSTING_METHODS } from '../../services/record-history.ts';
+import { settingsMarkup } from '../settings/read-only.ts';
 import { openSection } from './section.ts';
 
 const labelOf = (method: string) => COSTING_METHODS[method] ?? method;
@@ -26,10 +27,10 @@ export async function openCostingMethod(page: Page, host: HTMLElement): Promise<
       offered.map((one) => [one, labelOf(one)]),
       present,
     );
-    return html`<div class="field-row">
+    return settingsMarkup(html`<div class="field-row">
       <select name="costing_method" aria-label="Costing method">${options}</select>
       ${safeHtml(actionButton('save-costing', 'Save costing method', { isMain: true }))}
-    </div>`;
+    </div>`);
   });
   serveActions(page, host, {
     'save-costing': () => {

@@ -8,6 +8,7 @@ import { html, safeHtml } from '../../core.ts';
 import { fieldsOf } from '../../services/answers/answer-reading.ts';
 import { markSaved } from '../../shared/dismissal.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
+import { settingsMarkup } from '../settings/read-only.ts';
 import { openSection } from './section.ts';
 
 /** Hundredths of a per cent; what holds as long as nobody has chosen. */
@@ -18,12 +19,12 @@ const WHOLE_BPS = 10_000n;
 export async function openCounterControls(page: Page, host: HTMLElement): Promise<void> {
   const section = openSection(page, host, 'Counter controls could not be loaded:', async () => {
     const { counter_max_discount_bps: cap, counter_allow_below_cost: isBelow } = fieldsOf(await page.get('/settings'));
-    return html`<form class="dialog" data-counter>
+    return settingsMarkup(html`<form class="dialog" data-counter>
       <label class="f">${inMarkup('Largest discount a cashier can give (%)')}<input name="counter_max_discount_pct" inputmode="decimal"
         autocomplete="off" dir="ltr" data-no-voice value="${percentOf(cap)}"></label>
       <label class="check"><input type="checkbox" role="switch" name="counter_allow_below_cost" ${safeHtml(isBelow === 'true' ? 'checked' : '')}>${inMarkup('Cashier may sell below cost')}</label>
       <div><button type="submit" class="btn btn--primary">${inMarkup('Save counter controls')}</button></div>
-    </form>`;
+    </form>`);
   });
 
   let isSaving = false;

@@ -10,6 +10,7 @@ import { confirmReviewedAction } from '../../services/owned-confirmation.ts';
 import { newRequestId } from '../../services/reviews/held-form.ts';
 import { type ReviewIntent, sendThrough, submitHeld } from '../../services/reviews/held-submission.ts';
 import { signedIn } from '../../shared/owner-snapshot.ts';
+import { settingsMarkup } from '../settings/read-only.ts';
 import { openSection } from './section.ts';
 
 const UNEXPECTED = 'the server returned an unexpected reply';
@@ -29,7 +30,7 @@ export async function openOpeningEquity(page: Page, host: HTMLElement): Promise<
       return html`<p>${inMarkup('Opening Balance Equity is zero. Nothing to move.')}</p>`;
     }
     const move = capital
-      ? actionButton('move', 'Move to Owner Capital', { isMain: true })
+      ? settingsMarkup(actionButton('move', 'Move to Owner Capital', { isMain: true }))
       : html`<p class="note">${inMarkup('This chart has no 3000 Owner Capital account.')}</p>`;
     return html`<div class="dialog"><p>${inMarkup('Opening Balance Equity (3900):')} <b class="num" data-no-i18n>${fmt.money(balance, summaryCurrency())}</b>
       ${inMarkup(side === 'credit' ? 'Credit' : 'Debit')}</p><div>${safeHtml(move)}</div></div>`;

@@ -5,6 +5,7 @@ import { validators } from '../../services/response-validators.ts';
 import { adoptSettings } from '../../services/settings/business-settings.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import type { SettingsDesk } from './card.ts';
+import { mayChangeSettings } from './read-only.ts';
 
 export async function openDesk(page: Page): Promise<SettingsDesk> {
   let now: Settings = {};
@@ -15,7 +16,7 @@ export async function openDesk(page: Page): Promise<SettingsDesk> {
   take(await page.get('/settings'), 'GET /settings');
   return {
     page,
-    mayChange: globalThis.ZarlenBusinessAccess?.snapshot()?.permissions?.includes('settings.manage') ?? true,
+    mayChange: mayChangeSettings(),
     now: () => now,
     value: (name) => String(now[name] ?? ''),
     save: async (changes) => take(await page.put('/settings', changes), 'PUT /settings'),
