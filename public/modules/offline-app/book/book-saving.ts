@@ -1,6 +1,7 @@
 import { type Phrase, say } from '../../../core/phrases.ts';
 import { idleTurn } from '../../../platform/when-idle.ts';
 import type { BookSnapshot } from '../../../shared/book-snapshot.ts';
+import { listen } from '../../../shared/events.ts';
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { VaultSaveResult } from '../../../shared/vault.ts';
@@ -182,30 +183,41 @@ export function createBookSaving(shell: Shell): BookSaving {
     if (isUnnamed || unsaved.size > 0) saveSoon();
   }
 
+  const isPutAway = () => platform.page.document.visibilityState === 'hidden';
+
   /** Whoever sells on isn't held up by it: what was sold is safe in the device book. */
   function mayStandBack(): boolean {
     const isLate = platform.clock.elapsed() - (waitingSince ?? 0) >= LONGEST_BEHIND_MS;
-    return !isUnnamed && !isOnlyHere && !isLate && callIfThere('isAtWork') === true;
+    return !isUnnamed && !isOnlyHere && !isLate && !isPutAway() && callIfThere('isAtWork') === true;
   }
 
   function saveSoon(): void {
     stopTimer?.();
     waitingSince ??= platform.clock.elapsed();
     const wait = shell.bookSessionOnly() && report ? COPY_AFTER_MS : SAVE_AFTER_MS;
-    stopTimer = platform.timers.after(wait, async () => {
-      // Each save holds the whole book: one that would only wait for another is put off until that has landed. Documents that are
-      // still being read would be read at once, and a new device's goods are saved when all are there.
-      const isTooEarly = () =>
-        isSaving || shell.areDocumentsComing() || globalThis.ZarlenFirstGoods?.underWay() || mayStandBack();
-      if (isTooEarly()) return saveSoon();
-      const saver = owner();
-      // What fails here fails in the save, too, which tells it.
-      await prepareSave(saver.holds).catch(() => {});
-      if (!saver.holds()) return;
-      if (isTooEarly()) saveSoon();
-      else void shell.persistNow(undefined, []);
-    });
+    stopTimer = platform.timers.after(wait, saveInTurn);
   }
+
+  async function saveInTurn(): Promise<void> {
+    // Each save holds the whole book: one that would only wait for another is put off until that has landed. Documents that are
+    // still being read would be read at once, and a new device's goods are saved when all are there.
+    const isTooEarly = () =>
+      isSaving || shell.areDocumentsComing() || globalThis.ZarlenFirstGoods?.underWay() || mayStandBack();
+    if (isTooEarly()) return saveSoon();
+    const saver = owner();
+    // What fails here fails in the save, too, which tells it.
+    await prepareSave(saver.holds).catch(() => {});
+    if (!saver.holds()) return;
+    if (isTooEarly()) saveSoon();
+    else void shell.persistNow(undefined, []);
+  }
+
+  // A phone may drop the page as soon as it is put away.
+  listen(platform.page, 'visibilitychange', () => {
+    if (!isPutAway() || waitingSince === undefined) return;
+    stopTimer?.();
+    void saveInTurn();
+  });
 
   async function saySaved(phrase: Phrase, ms?: number): Promise<void> {
     const sayer = owner();

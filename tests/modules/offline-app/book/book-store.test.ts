@@ -314,6 +314,10 @@ test('what was sold is saved behind whoever sells on, for five seconds at most; 
   shell.persist();
   await sell(400);
   expect(save).toHaveBeenCalledTimes(2);
+  await sell(300);
+  platform.turn('hidden');
+  await platform.advance(0);
+  expect(save).toHaveBeenCalledTimes(3);
 });
 
 describe('in a large shop', () => {
