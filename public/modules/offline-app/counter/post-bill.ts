@@ -56,7 +56,7 @@ export async function postBill(shell: Shell, quote: Quote): Promise<void> {
   // On disk before the sale can be: a power cut between the two would leave a sale of which nobody is told.
   const begun = { no, id: uid };
   bill.saleReview = begun;
-  await shell.keepBillOfSale(begun.id, showPosting(shell));
+  await shell.keepBillOfSale(begun.id, tapShown(shell));
   if (bill.saleReview !== begun) return;
   bill.saleReview = null;
   if (!prepared.owns() || shell.bookLocked()) return;
@@ -86,11 +86,9 @@ export async function postBill(shell: Shell, quote: Quote): Promise<void> {
   await shell.confirmCounterSaleStorage(review);
 }
 
-/** Posting keeps a cheap phone busy for half a second: whoever has tapped sees first that it is done. */
-async function showPosting({ $, platform }: Shell): Promise<void> {
-  const complete = isNarrow() && $('#posComplete');
-  if (!complete) return;
-  complete.setAttribute('aria-busy', 'true');
+/** On a phone, whoever has tapped sees first that it is under way. */
+async function tapShown({ platform }: Shell): Promise<void> {
+  if (!isNarrow()) return;
   let stopListening = () => {};
   await new Promise<void>((resolve) => {
     onceShown(platform.timers, resolve);
@@ -98,7 +96,6 @@ async function showPosting({ $, platform }: Shell): Promise<void> {
     stopListening = listen(platform.page, 'visibilitychange', () => resolve());
   });
   stopListening();
-  complete.removeAttribute('aria-busy');
 }
 
 /** The server wants a tax code of its own for what isn't taxed. */
