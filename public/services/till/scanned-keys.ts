@@ -94,6 +94,8 @@ export function takeTogether(field: HTMLInputElement): ScannedKeys {
       if (key === 'Enter' && isPlain) return;
       if (!isQuick || key.length !== 1 || !isPlain) return write();
       event.preventDefault();
+      // Nobody behind the field has anything to do with it: to ask them all takes a slow phone as long as the scanner's next key.
+      event.stopPropagation();
       waiting += key;
       quiet.wait();
     },
