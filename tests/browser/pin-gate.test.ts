@@ -128,6 +128,7 @@ test('a shop that was opened while the line behind its router was dead uploads b
   shop.expectError(/net::ERR_|sync failed|background sync|Failed to fetch/i);
   const page = await shop.open();
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.waitForFunction(() => ZarlenDB?.db);
   await page.evaluate(async () => {
     await ZarlenBookLock?.setPin('482916');
     await Promise.all([ZarlenDB?.db?.rewriteNow(), ZarlenOpeningBooks?.persistNow()]);
@@ -153,6 +154,23 @@ test('a shop that was opened while the line behind its router was dead uploads b
   await page.unroute(server);
   await page.evaluate(() => globalThis.networkManager?.checkConnectivity());
   await expect.poll(() => shop.owner.get('/customers')).toHaveLength(1);
+});
+
+test('whoever locks a new device while its book is still opening sells once the PIN is entered', async ({ shop }) => {
+  shop.expectError(/The books are locked on this device/);
+  const page = await shop.open({ path: '/offline-fallback.html' });
+  // The device book waits for the first goods.
+  await page.context().route('**/api/sync/goods*', () => {});
+  await page.goto('/app.html');
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.evaluate(async () => {
+    await ZarlenBookLock?.setPin('482916');
+    ZarlenBookLock?.lock();
+  });
+  await page.waitForFunction(() => globalThis.__ZARLEN_CANONICAL_BOOT__?.state !== 'initializing');
+  await page.getByRole('dialog', { name: 'Enter your PIN' }).getByLabel('PIN', { exact: true }).fill('482916');
+  await page.keyboard.press('Enter');
+  await page.waitForFunction(() => globalThis.__ZARLEN_CANONICAL_BOOT__?.state === 'booted');
 });
 
 test('while the server makes the books ready after an update, a device sells from its own, and then goes online by itself', async ({

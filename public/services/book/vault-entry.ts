@@ -1,5 +1,5 @@
 import { CodedError } from '../../../packages/shared/coded-error.ts';
-import { inAscii } from '../../../packages/shared/in-ascii.ts';
+import { bytesInAscii } from '../../../packages/shared/in-ascii.ts';
 import { nextTurn } from '../../platform/next-turn.ts';
 import { toBase64 } from '../../shared/base64.ts';
 import type { Bytes, HeldKey, SealedTexts } from '../../shared/book-lock.ts';
@@ -100,6 +100,6 @@ export const partKey = (key: string, name: string) => `${key}.part.${name}`;
 const asTaken = (part: Part): Part => ({ ...part, rows: copiesOf(part) });
 
 /** In ASCII, as it is read fastest: who opens the book waits for all of it. */
-const jsonOf = (value: unknown): Bytes => new TextEncoder().encode(inAscii(JSON.stringify(value)));
+const jsonOf = (value: unknown): Bytes => bytesInAscii(new TextEncoder().encode(JSON.stringify(value)));
 
 const digestOf = async (bytes: Bytes) => toBase64(new Uint8Array(await crypto.subtle.digest('SHA-256', bytes)));

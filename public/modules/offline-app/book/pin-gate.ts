@@ -58,6 +58,8 @@ export function installPinGate(shell: Shell): PinGateFunctions {
     const key = shell.STORE_STATE.STORE_KEY;
     // Without a business the book opens as soon as one is active.
     if (key) void shell.readBook(key);
+    // The device book was still opening when the books were locked, and has given up.
+    if (globalThis.__ZARLEN_CANONICAL_BOOT__?.state === 'failed') void globalThis.__zarlenBootCanonicalDatabase?.();
     const own = form.timesShown();
     // To close it takes as long again as what the open lock has brought.
     await nextTurn();

@@ -1,4 +1,4 @@
-import { isLargeBook } from '../../../shared/device-book.ts';
+import { deviceBookOpened, isLargeBook } from '../../../shared/device-book.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
@@ -45,7 +45,7 @@ async function sealBooks(shell: Shell): Promise<void> {
   const owner = businessOwner();
   const reached = shell.bookIsOpen() ? shell.pullCursor() : 0;
   const [, saved] = await Promise.all([
-    globalThis.ZarlenDB?.db?.rewriteNow(),
+    deviceBookOpened().then(() => globalThis.ZarlenDB?.db?.rewriteNow()),
     shell.bookIsOpen() ? shell.persistNow() : true,
   ]);
   if (!saved) throw new Error(NOT_SEALED);
