@@ -80,7 +80,6 @@ export function createShellNavigation({ page: events, timers, phone }: Platform)
   function forget(): void {
     places = new WeakMap();
     owner = null;
-    revision += 1;
     showWhole();
   }
   onRelease(events, 'document', forget);
@@ -159,9 +158,9 @@ export function createShellNavigation({ page: events, timers, phone }: Platform)
     };
     let isHeadShown = false;
     const afterPaint = (draw: () => unknown) => {
-      const generation = globalThis.ZarlenTenantSession?.generation();
       const run = () => {
-        if (!isHere() || globalThis.ZarlenTenantSession?.generation() !== generation) return;
+        // Whoever looks at the page gets it drawn, also where the session was confirmed or the book unlocked meanwhile.
+        if (!isHere()) return;
         const drawing = draw();
         restore();
         if (drawing instanceof Promise) void drawing.then(restore, restore);

@@ -96,6 +96,20 @@ test('a screen of the server is drawn again after the book changed, with the que
   expect(opened).toEqual(['aging ', 'sale ', 'aging type=supplier', 'aging ']);
 });
 
+test('on a phone, a screen of the server is drawn behind its head also where the session is confirmed meanwhile', async () => {
+  vi.stubGlobal('matchMedia', () => Object.assign(new EventTarget(), { matches: true }));
+  const { shell, session, platform } = openPages();
+  const show = async (body: HTMLElement) => body.append('Who owes how long');
+  vi.stubGlobal('ZarlenModules', { routes: { '/aging-reports': show } });
+  shell.go('agingreports');
+  session.generation += 1;
+  platform.page.window.dispatchEvent(new Event('zarlen:tenant-active'));
+  await vi.waitFor(async () => {
+    await platform.advance(20);
+    expect(shell.$('#mh-agingreports')?.textContent).toContain('Who owes how long');
+  });
+});
+
 test('a customer chosen in this business waits for the sale form; one of the last business is dropped', () => {
   const { shell, session, platform, said } = openPages();
   const { HAND_OFF_STATE } = shell;
