@@ -11,7 +11,11 @@ const PIN = '482916';
 /** What pages report of a server that refuses their book, and of lines that were cut. */
 const STALE = /DATA_EPOCH_CHANGED|status of 409|restored? or reset|server were restored|net::ERR_|previous session/;
 
-const opened = (page: Page) => page.locator('#dodevaVhell:not(.locked)').waitFor();
+/** The device book of a new device may open after the page. */
+async function opened(page: Page) {
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.waitForFunction(() => globalThis.__ZARLEN_CANONICAL_BOOT__?.state === 'booted');
+}
 const recovery = (page: Page) => page.getByRole('alertdialog', { name: 'This device needs the new books' });
 
 const contentOf = async (download: Download) => JSON.parse(await text(await download.createReadStream()));
