@@ -146,8 +146,8 @@ test('changes made offline are posted once, in order, though the first answer is
 });
 
 test('another business on the same device sees and sends nothing of the first', async ({ shop }) => {
-  // What the page still asks for the first business.
-  shop.expectError(/status of (401|409) /);
+  // What the page still asks and opens for the first business.
+  shop.expectError(/status of (401|409) |Session changed while opening the book/);
   const purchase = await buy(shop);
   const page = await openReturns(shop);
   await read(page, '/suppliers');
