@@ -93,6 +93,8 @@ function createFinancialDisplay({ page, timers }: Platform) {
     // Somebody comes near a table that hadn't been laid out until then.
     const tableCame = ({ target }: Event) => target instanceof Element && target.querySelector('table') && refresh();
     root.addEventListener('contentvisibilityautostatechange', tableCame, { capture: true });
+    // What a closed group holds isn't measured.
+    root.addEventListener('toggle', refresh, { capture: true });
     page.window.addEventListener('resize', refresh);
     phone?.addEventListener('change', () => {
       wipe();

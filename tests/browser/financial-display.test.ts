@@ -18,6 +18,8 @@ const lines = (page: Page) => page.locator('#sample [data-financial-full-value]:
 test('an amount that its field cuts off stands whole below it, for as long as the business is open', async ({
   shop,
 }) => {
+  // The business is let go while its book may still be opening.
+  shop.expectError(/Session changed while opening the book/);
   const page = await openWith(
     shop,
     `<span class="stepper"><input id="cut" inputmode="decimal" value="${LONG}" style="width: 80px"></span>
