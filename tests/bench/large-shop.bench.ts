@@ -226,7 +226,8 @@ async function unlock(page: Page): Promise<number> {
   const began = performance.now();
   await page.keyboard.press('Enter');
   await appears(page, '#dodevaVhell:not(.locked)');
-  await page.evaluate(() => ZarlenOpeningBooks?.go?.('pos'));
+  // Behind the PIN stands the page that the person was on.
+  await page.evaluate(() => document.querySelector('#p-pos.on') ?? ZarlenOpeningBooks?.go?.('pos'));
   await tap(page, '#posGrid [data-add]:not([aria-disabled])');
   await appears(page, '#posCart [data-inc]');
   return performance.now() - began;
