@@ -233,11 +233,16 @@ export function createModuleLifecycle(): ModuleLifecycle {
 
 export const installModuleLifecycle = () => publish('ZarlenModuleLifecycle', createModuleLifecycle());
 
-/** New Sale goes on when the connection comes or goes: it works either way. */
+/**
+ * New Sale goes on when the connection comes or goes: it works either way. All others read the server, and go on when the book of a new
+ * device opens behind them.
+ */
 function isSameState(before: ModuleState, now: ModuleState, worksOffline: boolean): boolean {
-  const { online, authenticated, ...owner } = before;
+  const { online, authenticated, book, ...owner } = before;
   const isSameOwner = Object.entries(owner).every(([name, value]) => Reflect.get(now, name) === value);
-  return isSameOwner && (worksOffline || (now.online === online && now.authenticated === authenticated));
+  if (worksOffline) return isSameOwner && now.book === book;
+  const isSameBook = now.book === book || (online && !book);
+  return isSameOwner && isSameBook && now.online === online && now.authenticated === authenticated;
 }
 
 function stateOf(status: unknown): ViewState {

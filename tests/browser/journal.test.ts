@@ -119,6 +119,8 @@ test('what one customer owes is moved to another without a connection, by the fo
   const page = await shop.open();
   await openByMenu(page, 'journalvoucher');
   await page.getByText('No matching journal entries').waitFor();
+  // The book of a new device may come after the page.
+  await page.waitForFunction(() => !!ZarlenDB?.db?.cursor());
   await page.context().setOffline(true);
   await expect.poll(() => page.locator('#netLbl').textContent()).toBe('Offline');
   await page.locator('.page.on').getByRole('button', { name: 'New Entry' }).click();

@@ -293,6 +293,8 @@ test('an owner corrects stock without a connection, and it is posted once', asyn
   };
   await open('Count stock');
   await form.getByLabel('Counted quantity').fill('9');
+  // The book of a new device may come after the page.
+  await page.waitForFunction(() => !!ZarlenDB?.db?.cursor());
   await page.context().setOffline(true);
   await expect.poll(() => page.evaluate(() => globalThis.networkManager?.isOnline)).toBe(false);
   const post = form.getByRole('button', { name: /^Save / });

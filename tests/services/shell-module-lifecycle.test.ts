@@ -168,6 +168,15 @@ test.each([
   expect(panel()).toEqual(['offline', 'This screen needs a connection']);
 });
 
+test('a screen of the server is drawn once, also when the book of a new device opens behind it', async () => {
+  const { open, state, calls, platform } = openPage(USERS, drawing('users'), { book: undefined });
+  const drawn = open();
+  state.book = session;
+  await drawn;
+  await platform.advance(1_000);
+  expect([calls.mounted.mock.calls, calls.ready.mock.calls]).toEqual([[['users', true]], [['users']]]);
+});
+
 test('a screen that was left while it was drawn is drawn at the next visit', async () => {
   const { open, section, calls, platform } = openPage(USERS, drawing('late'));
   const drawn = open();
