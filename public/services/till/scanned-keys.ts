@@ -87,7 +87,9 @@ export function takeTogether(field: HTMLInputElement): ScannedKeys {
   return {
     hear(event) {
       const { key, timeStamp, repeat, isComposing, ctrlKey, metaKey, altKey } = event;
-      const isQuick = timeStamp - lastAt < SCANNER_MS && !repeat;
+      // A first digit may begin a code. Written and drawn at once, it would take a slow phone as long as all that follow.
+      const mayBegin = field.value === '' && /^\d$/.test(key);
+      const isQuick = (timeStamp - lastAt < SCANNER_MS || mayBegin) && !repeat;
       const isPlain = !isComposing && !ctrlKey && !metaKey && !altKey;
       lastAt = timeStamp;
       // Where nobody takes it, the timer writes it.

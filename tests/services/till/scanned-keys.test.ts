@@ -41,6 +41,17 @@ test('the digits of a scanner come in one piece, between what a person types', (
   expect(field.value).toBe('ab8961cd');
   press('v', 5, { ctrlKey: true });
   expect(written).toHaveLength(2);
+
+  // What is scanned into the empty field is never written there. A digit that stays alone is, a moment later.
+  field.value = '';
+  press('8', 500);
+  press('9', 4);
+  press('Enter', 4);
+  expect([scanned.take(), field.value]).toEqual(['89', '']);
+  press('7', 500);
+  vi.runAllTimers();
+  press('5', 150);
+  expect([field.value, written]).toEqual(['75', ['ab8961', 'ab8961cd', '7']]);
   vi.useRealTimers();
 });
 
