@@ -3,6 +3,7 @@ import type { SyncAppliers } from '../../../packages/sync/appliers/change.ts';
 import { applyHeldChanges, applyPage, MAX_WAITING } from '../../../packages/sync/appliers/sync-appliers.ts';
 import { MAX_PULL_CHANGES, type SyncChange, type SyncPullPage } from '../../../packages/sync/wire.ts';
 import { nextTurn } from '../../platform/next-turn.ts';
+import { useOf } from '../../platform/page-use.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { ApiError } from '../../shared/api-error.ts';
 import type { BookDownload } from '../../shared/device-book.ts';
@@ -42,6 +43,8 @@ export class SyncPullManager extends Transfer<'pulling', PullStatus> implements 
   rowsApplied = 0;
   /** How many changes, or lines of documents, this device takes in before a tap has waited too long. */
   #portion = FIRST_PORTION;
+  /** Whoever sells waits for no portion of what comes back of their earlier sales. A first download others may wait for. */
+  #behindKeys: (() => Promise<void>) | undefined;
   readonly #db: BookAdapter;
   readonly #appliers: SyncAppliers;
   readonly #copy: BookCopy;
@@ -80,6 +83,7 @@ export class SyncPullManager extends Transfer<'pulling', PullStatus> implements 
     const { clock, page } = this.platform;
     Object.assign(this, { pagesFetched: 0, rowsApplied: 0, currentCursor: this.#db.cursor() });
     this.#portion = FIRST_PORTION;
+    this.#behindKeys = this.currentCursor > 0 ? useOf(this.platform).behindKeys() : undefined;
     let storedAt = clock.elapsed();
     this.progress();
     let asked: Promise<SyncPullPage> | undefined;
@@ -138,7 +142,8 @@ export class SyncPullManager extends Transfer<'pulling', PullStatus> implements 
   async #apply(changes: SyncChange[], { cursor, has_more }: SyncPullPage): Promise<SyncChange[]> {
     const { clock } = this.platform;
     let rest = changes;
-    for (let size = this.#portion; !this.offline; ) {
+    let size = this.#portion;
+    while (await this.#mayGoOn()) {
       const began = clock.elapsed();
       const [piece, ...others] = piecesOf(rest[0], size);
       const part = piece ? [piece] : rest.slice(0, countWithin(rest, size));
@@ -156,9 +161,14 @@ export class SyncPullManager extends Transfer<'pulling', PullStatus> implements 
         size = 2 * Math.max(size, ...part.map(linesIn));
       }
       await nextTurn();
-      this.verifyOwner();
     }
     return rest;
+  }
+
+  async #mayGoOn(): Promise<boolean> {
+    await this.#behindKeys?.();
+    this.verifyOwner();
+    return !this.offline;
   }
 
   applyPage(changes: readonly SyncChange[], cursor: number): void {

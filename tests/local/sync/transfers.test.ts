@@ -3,6 +3,7 @@ import { syncAppliers } from '../../../packages/sync/appliers/sync-appliers.ts';
 import type { SyncOperation, SyncPullPage } from '../../../packages/sync/wire.ts';
 import { SyncPullManager } from '../../../public/local/sync/pull-manager.ts';
 import { validatePage } from '../../../public/local/sync/pull-page.ts';
+import { useOf } from '../../../public/platform/page-use.ts';
 import { ApiError } from '../../../public/shared/api-error.ts';
 import { idOf, openShop, SHOP } from '../../database/book.ts';
 import { connectionLost } from '../../fakes/network.ts';
@@ -152,6 +153,24 @@ test('a download that is told to stop writes nothing more, and goes on from ther
   await platform.advance(1_000);
   await run;
   expect([applied().length, pull.isCutShort, book.cursor()]).toEqual([120, false, 120]);
+});
+
+test('whoever is selling waits for nothing that comes back of earlier sales, but a new device has its book at once', async () => {
+  const { platform, applied, pull, server } = openPage();
+  const changes = [change(1, 'sale S1'), change(2, 'sale S2')];
+  server.pull.mockImplementation(async (since) => pageOf(changes.slice(since, since + 1), since));
+  useOf(platform);
+  const press = () => platform.page.window.dispatchEvent(new Event('keydown'));
+  await pull.startPull();
+  press();
+  const run = pull.startPull();
+  await platform.advance(300);
+  press();
+  await platform.advance(300);
+  expect(applied()).toEqual(['S1']);
+  await platform.advance(100);
+  await run;
+  expect(applied()).toEqual(['S1', 'S2']);
 });
 
 test('a download that stops within a long opening stock goes on there, and counts each line once', async () => {
