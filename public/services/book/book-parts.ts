@@ -107,6 +107,42 @@ function areSame(some: readonly string[], others: readonly string[]): boolean {
   return some.length === others.length;
 }
 
+/**
+ * A part whose rows somebody waits for. To note how they were takes nearly as long again as to make them, so it is told from their
+ * JSON once a save or a look asks.
+ */
+export function makeReadPart(list: string, rows: readonly Row[], json: Uint8Array, name: string): Part {
+  let stored: Uint8Array | undefined = json;
+  let noted: Pick<Part, 'fields' | 'values'> = { fields: [], values: [] };
+
+  function asStored(): Pick<Part, 'fields' | 'values'> {
+    if (!stored) return noted;
+    const { fields, values } = makePart(list, JSON.parse(textOf(stored)), name);
+    const held = (value: unknown, field: string, at: number) => {
+      const now = rows[at]?.[field];
+      return isStoredAs(value, now) ? now : value;
+    };
+    noted = { fields, values: values.map((own, at) => own.map((one, of) => held(one, fields[at]?.[of] ?? '', at))) };
+    stored = undefined;
+    return noted;
+  }
+
+  return {
+    name,
+    list,
+    rows,
+    get fields() {
+      return asStored().fields;
+    },
+    get values() {
+      return asStored().values;
+    },
+  };
+}
+
+const isStoredAs = (value: unknown, now: unknown): boolean =>
+  value === now || (typeof value === 'object' && JSON.stringify(value) === JSON.stringify(now));
+
 /** A part of which the rows are still JSON. They are made when somebody first asks for them, or some at a time. */
 export interface LaterPart extends Part {
   /** Makes some more rows. False once all are there. */

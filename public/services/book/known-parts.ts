@@ -19,6 +19,15 @@ export function createKnownParts({ clock, random }: Platform): KnownParts {
   /** The head names all parts at each save, so their names are short. */
   const newName = () => random.uuid().slice(-12);
 
+  /** Before them, the stored ones note how they were. */
+  function* partsAhead(payload: unknown, before: readonly Part[] = []): Iterable<Part | undefined> {
+    for (const part of before) {
+      void part.values;
+      yield;
+    }
+    yield* makePartsAhead(payload, before, newName);
+  }
+
   return {
     take(key, payload, changed) {
       const taken = takeParts(payload, books.get(key), newName, changed);
@@ -29,8 +38,8 @@ export function createKnownParts({ clock, random }: Platform): KnownParts {
       const before = books.get(key);
       const made: Part[] = [];
       let began = clock.elapsed();
-      for (const part of makePartsAhead(payload, before, newName)) {
-        made.push(part);
+      for (const part of partsAhead(payload, before)) {
+        if (part) made.push(part);
         if (clock.elapsed() - began < LONGEST_TURN_MS) continue;
         await nextTurn();
         // Another save has made them meanwhile, or the book has gone.

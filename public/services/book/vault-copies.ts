@@ -9,6 +9,7 @@ import {
   type LaterPart,
   makeLaterPart,
   makePart,
+  makeReadPart,
   mayWait,
   type Part,
   rowReader,
@@ -100,7 +101,7 @@ export async function joinCopy(
     }
     const rows = isJson ? readRows(textOf(given), list) : given;
     if (!Array.isArray(rows)) throw new CodedError('BOOK_NOT_READ', 'A part of the saved books is missing');
-    parts.push(makePart(list, rows, name));
+    parts.push(isJson ? makeReadPart(list, rows, given, name) : makePart(list, rows, name));
     if (clock.elapsed() - began < LONGEST_TURN_MS) continue;
     await nextTurn();
     began = clock.elapsed();

@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest';
-import { makeLaterPart, rowReader } from '../../../public/services/book/book-parts.ts';
+import {
+  copiesOf,
+  isAsItWas,
+  makeLaterPart,
+  makeReadPart,
+  rowReader,
+} from '../../../public/services/book/book-parts.ts';
 
 test('rows that share their texts say what was stored, whichever part is read first', () => {
   const sold = (n: string, revm: string) => ({ c: `code of ${n}`, n, q: 1, qText: '1', rev: 10, revm });
@@ -38,4 +44,22 @@ test('rows that are made some at a time are those that were stored, and who asks
   const asked = stored();
   asked.readSome();
   expect([asked.rows, asked.readSome()]).toEqual([rows, false]);
+});
+
+test.each<[what: string, change: (row: Record<string, unknown>) => void, isSame: boolean]>([
+  ['nothing', () => {}, true],
+  ['a value', (row) => Object.assign(row, { p: 12 }), false],
+  ['a new field', (row) => Object.assign(row, { s: 3 }), false],
+  ['a field that has gone', (row) => delete row.bc, false],
+  ['what is nested in it, for the same', (row) => Object.assign(row, { units: [{ n: 'ڈبہ', q: 12 }] }), true],
+  ['what is nested in it, for another', (row) => Object.assign(row, { units: [{ n: 'ڈبہ', q: 10 }] }), false],
+])('a part whose rows were read at once tells from its JSON whether a row has changed: %s', (_, change, isSame) => {
+  const goods = () => [
+    { c: 'T1', n: 'چائے', p: 10, bc: null, units: [{ n: 'ڈبہ', q: 12 }] },
+    { c: 'T2', n: 'Rice', p: 20 },
+  ];
+  const rows: Record<string, unknown>[] = goods();
+  const part = makeReadPart('items', rows, new TextEncoder().encode(JSON.stringify(goods())), 'one');
+  change(rows[0] ?? {});
+  expect([isAsItWas(part), copiesOf(part)]).toEqual([isSame, goods()]);
 });
