@@ -266,7 +266,9 @@ export function canonicalReads(
     },
     goodsSold() {
       const { db, identity } = canonicalBook();
-      return remembered(db, 'goods sold', () => goodsSold(db, identity.tenantId));
+      // The dashboard asks for those without a cost, too.
+      const { all } = rememberingBook().db;
+      return remembered(db, 'goods sold', () => goodsSold({ ...db, all }, identity.tenantId));
     },
     goodsReceived(purchaseId) {
       const { db, identity } = canonicalBook();

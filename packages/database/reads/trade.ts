@@ -1,6 +1,8 @@
 import { isOtherIncome } from '../../accounting-core/chart.ts';
 import { sum } from '../../shared/decimal.ts';
+import { lateList } from '../../shared/late-list.ts';
 import type { SqliteLike } from '../sqlite-like.ts';
+import { lateRows } from './late-rows.ts';
 import { minorColumn } from './ledger-columns.ts';
 import { accountTotals } from './ledger-totals.ts';
 import { SOLD_WITHOUT_COST } from './unknown-costs.ts';
@@ -162,7 +164,63 @@ function oddness(tax: number, base: number): number {
 }
 
 /** What was sold in all time, or on some days, both ends included. */
-export function goodsSold(db: SqliteLike, tenantId: string, days?: { from: string; to: string }): GoodsSold {
+export const goodsSold = (db: SqliteLike, tenantId: string, days?: { from: string; to: string }): GoodsSold =>
+  (days ? undefined : lateGoodsSold(db)) ?? wholeGoodsSold(db, tenantId, days);
+
+/**
+ * Reads each item when somebody looks at it: those of a large shop take a phone half a second, and people look at what sold best.
+ * Undefined where an item's revenue has to be worked out, because only some prices hold their tax, and for who sells services.
+ */
+function lateGoodsSold(db: SqliteLike): GoodsSold | undefined {
+  const all = db.get(`
+    SELECT COUNT(*) AS items, COUNT(cost) AS costed, ${['quantity', 'listed', 'discount', 'tax', 'cost'].map(asText)},
+      EXISTS (SELECT 1 FROM sale_service_items) AS services
+    FROM (${GOODS_OF_ALL_TIME})`);
+  const bills = db.get(`SELECT ${['subtotal_minor', 'discount_minor', 'tax_minor'].map(asText)} FROM sales_days`);
+  const [listed, tax, subtotal] = [all?.listed, all?.tax, bills?.subtotal_minor].map(minorColumn) as [
+    bigint,
+    bigint,
+    bigint,
+  ];
+  const taxInside = listed - subtotal;
+  const isTaxInside = taxInside !== 0n;
+  if (all?.services || (isTaxInside && taxInside !== minorColumn(bills?.tax_minor))) return undefined;
+
+  const read = (direction: 'DESC' | 'ASC', count: number): Sums[] => {
+    const idDirection = direction === 'DESC' ? 'ASC' : 'DESC';
+    const found = db.get(
+      `SELECT json_group_array(json_array(id, quantity, revenue, cost)) AS sums FROM (
+         SELECT id, quantity, listed - discount ${isTaxInside ? '- tax' : ''} AS revenue, cost FROM (${GOODS_OF_ALL_TIME})
+         ORDER BY revenue ${direction}, id ${idDirection} LIMIT ?)`,
+      [count],
+    );
+    return JSON.parse(String(found?.sums));
+  };
+  const length = Number(all?.items);
+  const sumsAt = lateRows(() => length, {
+    first: (count) => read('DESC', count),
+    last: (count) => read('ASC', count),
+    all: () => read('DESC', length),
+  });
+  const uncosted = new Set(db.all(SOLD_WITHOUT_COST).map(({ id }) => id));
+  const productName = productNames(db);
+  return {
+    revenue: subtotal - minorColumn(bills?.discount_minor),
+    items: lateList(length, (at) => {
+      const [id, quantity, revenue, cost] = sumsAt(at) as Sums;
+      return new Sold([id, quantity, revenue, uncosted.has(id) ? null : cost], false, productName);
+    }),
+    total: {
+      quantity: minorColumn(all?.quantity),
+      revenue: listed - minorColumn(all?.discount) - (isTaxInside ? tax : 0n),
+      cost: uncosted.size > 0 || all?.costed !== all?.items ? null : minorColumn(all?.cost),
+    },
+  };
+}
+
+const asText = (column: string) => `CAST(SUM(${column}) AS TEXT) AS ${column}`;
+
+function wholeGoodsSold(db: SqliteLike, tenantId: string, days?: { from: string; to: string }): GoodsSold {
   const which = days ? OF_SOME_DAYS : OF_ALL_TIME;
   const given = days ? [tenantId, days.from, days.to] : [];
   const onThem = days ? 'sale_date BETWEEN ?2 AND ?3' : 'TRUE';

@@ -158,7 +158,8 @@ const findMore = debounce(async (select: HTMLSelectElement, field: HTMLInputElem
 
 function choiceOf(select: HTMLSelectElement, value: string): SearchedChoice | undefined {
   const { choices } = offers.get(select) ?? {};
-  if (!choices) return undefined;
+  // Nothing is chosen: that needs no choice, and the names of thousands aren't put together to look for one.
+  if (!choices || value === '') return undefined;
   const index = indexOf(choices);
   index.byValue ??= new Map(choices.map((choice) => [choice[0], choice]));
   return index.byValue.get(value);
@@ -177,9 +178,9 @@ function letChooseAny(select: HTMLSelectElement): void {
     configurable: true,
     get: () => native?.get?.call(select),
     set(value: unknown) {
-      const choice = choiceOf(select, String(value));
       const isThere = [...select.options].some((option) => option.value === value);
-      if (choice && !isThere) select.append(optionOf(choice));
+      const choice = isThere ? undefined : choiceOf(select, String(value));
+      if (choice) select.append(optionOf(choice));
       native?.set?.call(select, value);
     },
   });
@@ -233,9 +234,9 @@ function show(select: HTMLSelectElement, found: readonly SearchedChoice[], value
   const kept = [...select.options].filter((option) => option.value === '' || option.defaultSelected);
   for (const option of kept) option.hidden = isNarrowed && !fitting.has(option.value);
   const there = new Set(kept.map((option) => option.value));
-  const chosen = choiceOf(select, value);
   const others = first.filter(([one]) => !there.has(one));
-  if (chosen && !there.has(value) && !fitting.has(value)) others.push(chosen);
+  const chosen = !there.has(value) && !fitting.has(value) && choiceOf(select, value);
+  if (chosen) others.push(chosen);
   select.replaceChildren(...kept, ...inGroups(others));
   if (found.length > count) select.append(restOf(select, found.length - count));
   select.value = value;

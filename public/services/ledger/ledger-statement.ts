@@ -1,5 +1,6 @@
 import type { AccountPostings } from '../../../packages/database/reads/account-postings.ts';
 import type { StatementRow } from '../../../packages/database/reads/ledger.ts';
+import { lateList } from '../../../packages/shared/late-list.ts';
 import { whole } from '../reports/book-accounts.ts';
 
 /** A ledger in minor units, on the side on which its account grows. */
@@ -50,34 +51,13 @@ export function ledgerStatement(lines: readonly StatementRow[], isDebitNatured: 
 export function accountStatement(postings: AccountPostings, isDebitNatured: boolean): LedgerStatement {
   const { length, debits, credits, debitEntries, creditEntries } = postings;
   const onItsSide = (net: bigint) => (isDebitNatured ? net : -net);
-  const rows = Array.from({ length }, (_, at): LedgerLine => new LateLine(postings, at, onItsSide));
+  const rows = lateList(length, (at): LedgerLine => {
+    const line = postings.at(at);
+    if (!line) throw new Error('This statement isn’t on this device yet');
+    const isOpening = line.sourceType === 'opening_balance';
+    return { line, isOpening, balance: onItsSide(BigInt(line.balanceMinor)) };
+  });
   const opening = onItsSide(postings.opening);
   const closing = opening + onItsSide(debits - credits);
   return { rows, opening, debits, credits, debitEntries, creditEntries, closing };
-}
-
-class LateLine implements LedgerLine {
-  readonly #postings: AccountPostings;
-  readonly #at: number;
-  readonly #onItsSide: (net: bigint) => bigint;
-
-  constructor(postings: AccountPostings, at: number, onItsSide: (net: bigint) => bigint) {
-    this.#postings = postings;
-    this.#at = at;
-    this.#onItsSide = onItsSide;
-  }
-
-  get line() {
-    const line = this.#postings.at(this.#at);
-    if (!line) throw new Error('This statement isn’t on this device yet');
-    return line;
-  }
-
-  get isOpening() {
-    return this.line.sourceType === 'opening_balance';
-  }
-
-  get balance() {
-    return this.#onItsSide(BigInt(this.line.balanceMinor));
-  }
 }

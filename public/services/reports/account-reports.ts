@@ -1,4 +1,5 @@
 import { magnitude } from '../../../packages/shared/decimal.ts';
+import { lateList } from '../../../packages/shared/late-list.ts';
 import { sayNote } from '../../core/entry-note.ts';
 import { say } from '../../core/phrases.ts';
 import { CLS } from '../../shared/account-classes.ts';
@@ -10,7 +11,6 @@ import {
   columns,
   heading,
   indented,
-  lateRows,
   NONE,
   type ReportMaker,
   referenceOf,
@@ -87,7 +87,7 @@ export const generalLedger: ReportMaker = (needs) => {
   return {
     sub: accountsAsAt(accounts, needs.day),
     cols: columns('Date', 'Ref', 'Description', 'Debit*', 'Credit*', 'Balance*'),
-    rows: lateRows(Math.max(1, length), rowAt),
+    rows: lateList(Math.max(1, length), rowAt),
   };
 };
 

@@ -45,12 +45,18 @@ export class ExactSum {
 export function documentAmounts(currency: string): DocumentAmounts {
   const money = pageMoney();
   const days = new Set<string>();
+  /** Those of one day stand together. */
+  let last: { readonly dt: string | undefined; readonly day: string | undefined } = { dt: undefined, day: undefined };
 
   function dayOf(document: BookDocument): string | undefined {
-    const day = document.dt?.slice(0, 10);
-    if (!day || days.has(day)) return day || undefined;
-    documentMoney.date(document, money, currency);
-    days.add(day);
+    const { dt } = document;
+    if (dt === last.dt) return last.day;
+    const day = dt?.slice(0, 10) || undefined;
+    if (day && !days.has(day)) {
+      documentMoney.date(document, money, currency);
+      days.add(day);
+    }
+    last = { dt, day };
     return day;
   }
 

@@ -81,22 +81,6 @@ export const warning = (...c: Cells): ReportRow => ({ c, k: 'warn' });
 /** A row of thousands: nobody waits for cells that nobody looks at. */
 export const lateRow = (write: () => Cells, led?: string): ReportRow => new LateRow(write, led);
 
-/**
- * Rows that are each made once somebody looks. The ledger of a shop of many years has almost a million: to make them, or only an
- * array with room for them, keeps a phone busy for a good part of a second.
- */
-export function lateRows(length: number, rowAt: (place: number) => ReportRow): readonly ReportRow[] {
-  const isPlace = (key: string | symbol) => typeof key === 'string' && Number(key) < length;
-  return new Proxy<ReportRow[]>([], {
-    has: (made, key) => isPlace(key) || key in made,
-    get(made, key) {
-      if (key === 'length') return length;
-      if (isPlace(key)) made[Number(key)] ??= rowAt(Number(key));
-      return Reflect.get(made, key);
-    },
-  });
-}
-
 class LateRow implements ReportRow {
   readonly #write: () => Cells;
   #written: Cells | undefined;

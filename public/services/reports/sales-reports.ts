@@ -1,5 +1,7 @@
 import { sum } from '../../../packages/shared/decimal.ts';
+import { lateList } from '../../../packages/shared/late-list.ts';
 import { say } from '../../core/phrases.ts';
+import type { ReportRow } from '../../shared/drawn-report.ts';
 import type { Party, SalesInvoice } from '../../shared/shell-records.ts';
 import { percentage } from '../ledger-summary-contract.ts';
 import { documentMoney } from '../values/shell-document-money.ts';
@@ -138,17 +140,24 @@ export const salesByItem: ReportMaker = (needs) => {
   const discounts = all.revenue - posted;
   // Few of the sales are told apart, and a phone takes its time to look through those of years.
   const apart = D.invoices.filter(({ sy, res }) => !sy || res === 'invoice');
+  const before = [
+    ...unsyncedWarning(apart, UNSYNCED_INVOICES, { currency, cells: 5 }),
+    ...withoutLines(apart, currency),
+  ];
+  const after = [
+    ...(items.length === 0 ? [row(say('No item sales yet'), NONE, NONE, NONE, NONE)] : []),
+    ...(discounts === 0n ? [] : [row(say('Discounts on whole bills'), NONE, plain(-discounts), NONE, NONE)]),
+    total(say('Total'), ...cells(all.quantity, posted, all.cost)),
+  ];
+  const rowAt = (place: number): ReportRow => {
+    const item = items[place - before.length];
+    if (item) return row(item.name || item.id, ...cells(item.quantity, item.revenue, item.cost));
+    return (before[place] ?? after[place - before.length - items.length]) as ReportRow;
+  };
   return {
     sub: allSalesDates(needs),
     cols: columns('Item', 'Qty*', 'Line value*', 'Posted / quoted cost*', 'Margin*'),
-    rows: [
-      ...unsyncedWarning(apart, UNSYNCED_INVOICES, { currency, cells: 5 }),
-      ...withoutLines(apart, currency),
-      ...items.map((item) => lateRow(() => [item.name || item.id, ...cells(item.quantity, item.revenue, item.cost)])),
-      ...(items.length === 0 ? [row(say('No item sales yet'), NONE, NONE, NONE, NONE)] : []),
-      ...(discounts === 0n ? [] : [row(say('Discounts on whole bills'), NONE, plain(-discounts), NONE, NONE)]),
-      total(say('Total'), ...cells(all.quantity, posted, all.cost)),
-    ],
+    rows: lateList(before.length + items.length + after.length, rowAt),
   };
 };
 

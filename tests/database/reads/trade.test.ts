@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { offlineSalesKeys } from '../../../packages/accounting-core/offline-sales-context.ts';
 import { offlineSale } from '../../../packages/database/offline/sale.ts';
-import { goodsSold, salesOn } from '../../../packages/database/reads/trade.ts';
+import { type GoodsSold, goodsSold, salesOn } from '../../../packages/database/reads/trade.ts';
 import { idOf, SHOP } from '../book.ts';
 import { DAY, openTill, remember } from '../offline/till.ts';
 
@@ -56,5 +56,44 @@ test.each([
     // Half of it as a discount on the whole, which no item bears.
     sell(20, 11_000, holding('salt', 12_000), without('tea', 10_000));
     expect(brought()).toEqual([30_000, 20_500, 21_000]);
+  },
+);
+
+test.each([
+  ['without tax', 'STD', 'exclusive', 0],
+  ['with tax on top', 'STD', 'exclusive', 17],
+  ['with tax in all prices', 'SVC', 'inclusive', 17],
+] as const)(
+  'what was sold of goods alone, %s, is the same item by item as when all of it is read at once',
+  (_, taxCode, priceMode, percent) => {
+    const till = openTill();
+    till.db.run("UPDATE products SET negative_stock = 'allow'");
+    const taxRatePpm = percent * 10_000;
+    const rule = { rate_ppm: String(taxRatePpm), valid_from: '2026-01-01', review_state: 'recorded' };
+    remember(till, offlineSalesKeys.context(SHOP), {
+      version: 1,
+      tenantId: SHOP,
+      settings: { timezone: 'Asia/Karachi' },
+      rates: [{ ...rule, tax_code: taxCode, mode: priceMode }],
+      location: { history: [{ effective_from: '2026-01-01', registration_status: 'registered' }] },
+    });
+    const sell = (item: string, unitPriceMinor: number, discountMinor: number) => {
+      const line = { productId: idOf(item), qty: '2', unitPriceMinor, discountMinor, taxCode, priceMode, taxRatePpm };
+      offlineSale(till, { saleDate: DAY, calculationVersion: 2, discountMinor, items: [line] });
+    };
+    sell('tea', 10_000, 0);
+    sell('rice', 30_000, 500);
+    sell('salt', 700, 0);
+    // Nobody knows what it cost.
+    for (const cost of [9, 0]) {
+      till.db.run('UPDATE products SET cost_price_minor = ? WHERE id = ?', [cost, idOf('salt')]);
+      const told = ({ items, ...sums }: GoodsSold) => ({
+        ...sums,
+        items: items.map(({ id, name, quantity, revenue, cost }) => ({ id, name, quantity, revenue, cost })),
+      });
+      const known = told(goodsSold(till.db, SHOP));
+      expect(known.items.map(({ name }) => name)).toEqual(['Rice 5 kg', 'tea', 'salt']);
+      expect(known).toEqual(told(goodsSold(till.db, SHOP, { from: DAY, to: DAY })));
+    }
   },
 );

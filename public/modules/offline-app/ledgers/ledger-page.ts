@@ -1,3 +1,4 @@
+import { lateList } from '../../../../packages/shared/late-list.ts';
 import { sayNote } from '../../../core/entry-note.ts';
 import { writeRows } from '../../../core/long-list.ts';
 import { html } from '../../../core/markup.ts';
@@ -81,19 +82,34 @@ export function installLedgerPage(shell: Shell): LedgerPageFunctions {
       g: say('Chart of Accounts'),
       items: shell.uniqueAccounts().map((head) => ({ v: `ac:${head.c}`, l: `${head.c} — ${accountName(head)}` })),
     },
-    { g: say('Customers'), items: D.customers.map(choiceOf('cu', D.customers)) },
-    { g: say('Suppliers'), items: D.suppliers.map(choiceOf('su', D.suppliers)) },
+    { g: say('Customers'), items: choicesOf('cu', D.customers) },
+    { g: say('Suppliers'), items: choicesOf('su', D.suppliers) },
   ];
-  const choiceOf = (kind: string, list: readonly Party[]) => (party: Party) => ({
-    v: `${kind}:${party.c}`,
-    l: shell.partyLabel(list, party),
-  });
+
+  /** Nobody waits for the names of thousands who aren't searched yet. */
+  function choicesOf(kind: string, list: readonly Party[]): LedgerGroup['items'] {
+    const parties = [...list];
+    return lateList(parties.length, (at) => {
+      const party = parties[at] as Party;
+      return { v: `${kind}:${party.c}`, l: shell.partyLabel(list, party) };
+    });
+  }
 
   function buildLedgerPicker(): void {
     const picker = $<HTMLSelectElement>('#ledPick');
     if (!picker) return;
-    const choices = ledgerKeys().flatMap(({ g, items }) => items.map(({ v, l }): SearchedChoice => [v, l, '', g]));
-    offerChoices(picker, choices);
+    let length = 0;
+    const groups = ledgerKeys().map((group) => {
+      const from = length;
+      length += group.items.length;
+      return { ...group, from };
+    });
+    const choiceAt = (place: number): SearchedChoice => {
+      const { g = '', items = [], from = 0 } = groups.findLast((group) => group.from <= place) ?? {};
+      const { v = '', l = '' } = items[place - from] ?? {};
+      return [v, l, '', g];
+    };
+    offerChoices(picker, lateList(length, choiceAt));
     picker.value = S.ledKey ?? FIRST_KEY;
   }
 
@@ -183,7 +199,7 @@ export function installLedgerPage(shell: Shell): LedgerPageFunctions {
     const none = shell.noRows(COLUMNS, say('Nothing in this account yet.'));
     writeRows<LedgerLine | string>(
       $('#ledTable tbody'),
-      rows.length > 0 ? [...rows, last] : [none],
+      rows.length > 0 ? lateList(rows.length + 1, (at) => rows[at] ?? last) : [none],
       (row) => (typeof row === 'string' ? row : lineMarkup(row)),
       { textOf: (row) => (typeof row === 'string' ? '' : cellsOf(row).join(' ')) },
     );
