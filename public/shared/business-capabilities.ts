@@ -317,7 +317,10 @@ const INFRASTRUCTURE = [
   '/readyz',
 ];
 
-const FEATURE_PATHS = BUSINESS_FEATURES.flatMap(({ id, paths }) => paths.map((prefix) => ({ id, prefix })));
+/** By path. Of two features that name the same one, it is the first one's. */
+const FEATURE_AT: ReadonlyMap<string, string> = new Map(
+  BUSINESS_FEATURES.flatMap(({ id, paths }) => paths.map((path) => [path, id] as const)).reverse(),
+);
 
 /** The feature that a server path belongs to. For parties, returns and payments the body of the write decides. */
 export function featureForPath(path: string, body?: unknown): string | undefined {
@@ -342,11 +345,10 @@ export function featureForPath(path: string, body?: unknown): string | undefined
   if (/\/(sales|invoices)\/[^/]+\/(pay|payments?|receipts?)(\/[^/]+)?$/.test(route)) return 'money.receipts';
   if (/\/(purchases|bills)\/[^/]+\/(pay|payments?)(\/[^/]+)?$/.test(route)) return 'money.payments';
 
-  let best = { id: '', prefix: '' };
-  for (const feature of FEATURE_PATHS) {
-    if (feature.prefix.length > best.prefix.length && isUnder(route, feature.prefix)) best = feature;
+  for (let path = route; path; path = path.slice(0, path.lastIndexOf('/'))) {
+    const feature = FEATURE_AT.get(path);
+    if (feature) return feature;
   }
-  if (best.id) return best.id;
 
   const first = route.split('/')[1];
   return first ? `tools.${word(first)}` : undefined;

@@ -138,7 +138,6 @@ export function installReportScreen(shell: Shell): ReportScreenFunctions {
       ] as const) {
         Object.assign($(id)?.dataset ?? {}, { reportSource: key, reportActions: actions });
       }
-      access?.apply();
       // The page opens only with a title.
       head(say(card.n), '');
       shell.redrawPage('report');
