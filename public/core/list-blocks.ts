@@ -14,11 +14,12 @@ import {
   topOf,
 } from './list-places.ts';
 import { readRows, renewRows } from './renew-rows.ts';
+import { isNarrow } from './widths.ts';
 
 /** How many rows come and go together, or a few more where they stand side by side: two or three on a phone, which fits. */
 const BLOCK = 6;
-/** The blocks that fill a screen, before anything is measured. */
-const FIRST: ReadonlySet<number> = new Set([0, 1, 2]);
+/** The blocks that fill a screen, before anything is measured. On a phone each row takes more lines. */
+const firstBlocks = (): ReadonlySet<number> => new Set(isNarrow() ? [0, 1] : [0, 1, 2]);
 /** A row's height until one has been seen. */
 const ROW_HEIGHT_PX = 48;
 /**
@@ -85,7 +86,7 @@ export function createBlocks<Row>(host: Element, seen: RowsSeen, markupOf: (row:
   }
 
   function drawShown(mayWait = false): void {
-    const wasDrawn = areThere() ? drawnOf(blocks) : (seen.drawn ?? FIRST);
+    const wasDrawn = areThere() ? drawnOf(blocks) : (seen.drawn ?? firstBlocks());
     const count = Math.max(1, Math.ceil(shown.length / perBlock));
     const lengthOf = (at: number) => Math.min(perBlock, shown.length - at * perBlock);
     if (!areThere()) {

@@ -14,8 +14,8 @@ interface Stretch<Row> {
   readonly rows: readonly Row[];
 }
 
-/** What is on a page before anybody scrolls. */
-const AT_AN_END = 100;
+/** What is on a page before anybody scrolls, and then a screen more. */
+const AT_AN_END = 60;
 /** How many rows a list has that is read whole: that takes no longer. */
 const SHORT = 1000;
 

@@ -164,8 +164,14 @@ function holdersOfNames(list: readonly Party[]): Holders {
 }
 
 /** Names seldom change, and folding those of thousands takes a phone longer than drawing them. */
-const isStillSo = ({ parties, names }: Holders, list: readonly Party[]): boolean =>
-  parties.length === list.length && list.every((party, at) => party === parties[at] && nameOf(party) === names[at]);
+function isStillSo({ parties, names }: Holders, list: readonly Party[]): boolean {
+  if (parties.length !== list.length) return false;
+  for (let at = 0; at < list.length; at += 1) {
+    const party = list[at] as Party;
+    if (party !== parties[at] || (party.arch ? '' : party.n) !== names[at]) return false;
+  }
+  return true;
+}
 
 /** For telling whether two people or things have the same name. */
 export function normName(name: string): string {

@@ -1,5 +1,6 @@
 import { isCalendarDay } from '../../../../packages/shared/calendar-day.ts';
 import { isSignedDigits } from '../../../../packages/shared/exact-text.ts';
+import { lateList } from '../../../../packages/shared/late-list.ts';
 import { element } from '../../../core/element.ts';
 import { writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
@@ -236,7 +237,7 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
       writeList(body, [shell.noRows(6, say(register.none))]);
       return;
     }
-    const added = newIn(rows);
+    const added = newIn(held as Row[]);
     const drawing: Drawing = {
       nameOf: partyNames(),
       paintBadge: badgePainter(say),
@@ -327,20 +328,31 @@ interface Drawing {
 /** The server writes it small. */
 const modeOf = ({ mode = '' }: Row) => (mode ? mode.charAt(0).toUpperCase() + mode.slice(1) : NONE);
 
-/** By day, and within it by number; what waits to be sent is the newest of all. */
-const latestFirst = (rows: readonly Row[]): Row[] =>
-  // The book has the latest at its end: tens of thousands are then nearly in order.
-  rows
-    .toReversed()
-    .sort(
-      (one, other) =>
-        compare(other.dt, one.dt) ||
-        Number(isUnsent(other)) - Number(isUnsent(one)) ||
-        numberOf(other.no) - numberOf(one.no) ||
-        compare(other.uid, one.uid),
-    );
+/** By day, and within it by number; what waits to be sent is the newest of all. Of tens of thousands, the days that are looked at are put in order. */
+function latestFirst(rows: readonly Row[]): readonly Row[] {
+  // The book has the latest at its end: the days are then nearly in order.
+  const found = rows.toReversed().sort((one, other) => compare(other.dt, one.dt));
+  const dayAt = (place: number) => found[place]?.dt ?? '';
+  const ordered = new Set<string>();
+  return lateList(found.length, (at) => {
+    const day = dayAt(at);
+    if (!ordered.has(day)) {
+      let [from, end] = [at, at + 1];
+      while (from > 0 && dayAt(from - 1) === day) from -= 1;
+      while (end < found.length && dayAt(end) === day) end += 1;
+      for (const [place, row] of found.slice(from, end).sort(latestOfDayFirst).entries()) found[from + place] = row;
+      ordered.add(day);
+    }
+    return found[at] as Row;
+  });
+}
 
-/** That of the digits at its end. Each is asked for several times while tens of thousands are put in order. */
+const latestOfDayFirst = (one: Row, other: Row): number =>
+  Number(isUnsent(other)) - Number(isUnsent(one)) ||
+  numberOf(other.no) - numberOf(one.no) ||
+  compare(other.uid, one.uid);
+
+/** That of the digits at its end. Each is asked for several times while the sales of a day are put in order. */
 function numberOf(no: unknown): number {
   const text = String(no);
   let number = 0;

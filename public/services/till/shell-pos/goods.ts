@@ -1,15 +1,11 @@
 import { redrawRow, writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup } from '../../../core/phrases.ts';
-import { isNarrow } from '../../../core/widths.ts';
 import { writeList } from '../../../core/write-list.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import { categoryMarkup } from '../../stock/category-name.ts';
 import { goodsTile, isSoldOut } from '../goods-tile.ts';
 import { attempt, type CounterValues } from './values.ts';
-
-/** Whoever has just entered the PIN waits for the first goods: no more than a phone shows. */
-const ON_A_PHONE: ReadonlySet<number> = new Set([0, 1]);
 
 export const posCatOf = ({ g }: Pick<StockItem, 'g'>): string => g || 'General';
 
@@ -64,7 +60,7 @@ export function posGrid(values: CounterValues): void {
     const code = isTwice(item.n, names) ? [html`<bdi>${item.c}</bdi>`] : [];
     return tile(values, item, areTaxed && item.t === 0 ? [...code, inMarkup('Zero-rated').markup] : code);
   };
-  writeRows(grid, goods, tileOf, { isSearched: true, view: { drawn: isNarrow() ? ON_A_PHONE : undefined } });
+  writeRows(grid, goods, tileOf, { isSearched: true });
 }
 
 type NamesByLength = ReadonlyMap<number, readonly string[]>;
