@@ -85,7 +85,8 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
     const tenantId = business();
     if (!tenantId || !takeOver(shell, tenantId, saved)) return false;
     saving.savedAt = typeof stamp === 'string' ? stamp : '';
-    shell.callIfThere('apply');
+    // Whoever is still at the sign-in or the PIN has it done when the shell opens.
+    if (shell.S.authed || shell.S.offlineSession) shell.callIfThere('apply');
     shell.bookChanged();
     return true;
   }

@@ -141,9 +141,10 @@ export function installModulePageSection(shell: Shell): ModulePageFunctions {
       shell.go('dashboard', false);
       shell.toast(moduleGateText(modulePages.get(shown) ?? null, shown, lacking));
     }
+    if (JSON.stringify(globalThis.__ZARLEN_MODULES__) === before) return;
     redrawBusiness();
     // Whoever hears it asks for the person's rights again.
-    if (JSON.stringify(globalThis.__ZARLEN_MODULES__) !== before) send(platform.page, 'zarlen:modules-changed');
+    send(platform.page, 'zarlen:modules-changed');
   }
 
   function redrawBusiness(): void {

@@ -80,7 +80,8 @@ export function installSyncScreen(shell: Shell): SyncScreenFunctions {
   let isDue = false;
   let restsUntil = 0;
   function syncUISoon(): void {
-    if (isDue) return;
+    // Nobody sees it at the sign-in or behind the PIN, and who comes in has it shown then.
+    if (isDue || !(S.authed || S.offlineSession)) return;
     isDue = true;
     const show = () => {
       // Somebody waits for the receipt, and nobody for the count.
