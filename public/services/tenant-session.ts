@@ -13,8 +13,13 @@ export interface TenantSession {
   context(): Readonly<TenantIdentity> | null;
   /** The storage key under which the business keeps its own value of `base`. */
   key(base: string): string;
+  /**
+   * Where no business is open, the page forgets already what may be left of an earlier one, which takes a phone long. True if
+   * `activate` needn't do so again. Call it while the server says who has come.
+   */
+  forgetAhead(): boolean;
   /** Lets the previous business go and then works for this one. */
-  activate(identity: TenantIdentity): Promise<void>;
+  activate(identity: TenantIdentity, isForgotten?: boolean): Promise<void>;
   /** Nobody is signed in as soon as this was called; it ends when the book is saved and closed. */
   release(): Promise<void>;
   /** Rises with every release, so that a long step can tell that its business has gone. */
@@ -42,13 +47,14 @@ export function createTenantSession({ page, storage, timers }: Platform): Tenant
   /** A book may be opened again only when its last image has landed and its lock is free. */
   let lastClosing: Promise<void> = Promise.resolve();
 
-  function release(): Promise<void> {
+  function release(isForgotten = false): Promise<void> {
+    const forgets = active !== null || !isForgotten;
     if (active) send(page, 'zarlen:tenant-leaving');
     const shellSave = active && saveShell();
     generation += 1;
     const book = detachBook();
     active = null;
-    send(page, 'zarlen:tenant-reset');
+    if (forgets) send(page, 'zarlen:tenant-reset');
     const closing = close(lastClosing, shellSave, book);
     lastClosing = closing.catch(() => {});
     return closing;
@@ -77,12 +83,12 @@ export function createTenantSession({ page, storage, timers }: Platform): Tenant
     }
   }
 
-  async function activate(identity: TenantIdentity): Promise<void> {
+  async function activate(identity: TenantIdentity, isForgotten?: boolean): Promise<void> {
     const { tenantId, userId, currency, role } = identity;
     if (!tenantId || !userId || !currency) throw new Error('Incomplete authenticated tenant identity');
     if (active?.tenantId === tenantId && active.userId === userId && active.role === role) return;
     const own = generation + 1;
-    await release();
+    await release(isForgotten);
     // To forget one business and to open the next each take long enough for a tap to wait.
     await nextTurn();
     if (generation !== own) throw new Error('Session changed during activation');
@@ -105,8 +111,13 @@ export function createTenantSession({ page, storage, timers }: Platform): Tenant
       if (!active) throw new Error('Sign in before opening this business’s saved books');
       return businessKey(base, active.tenantId);
     },
+    forgetAhead() {
+      if (active) return false;
+      send(page, 'zarlen:tenant-reset');
+      return true;
+    },
     activate,
-    release,
+    release: () => release(),
     generation: () => generation,
   };
 }

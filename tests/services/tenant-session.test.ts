@@ -63,6 +63,16 @@ test('signing in again as the same person in the same role disturbs nothing', as
   expect(steps.slice(2)).toEqual(['reset 2 nobody', 'active shop-1']);
 });
 
+test('a page without a business forgets the last one while the server says who comes, and only once', async () => {
+  expect(session.forgetAhead()).toBe(true);
+  expect([session.generation(), session.context()]).toEqual([0, null]);
+  await session.activate(karim, true);
+  expect(steps).toEqual(['reset 0 nobody', 'active shop-1']);
+  expect([session.generation(), session.forgetAhead()]).toEqual([1, false]);
+  await session.activate(otherShop, true);
+  expect(steps.slice(2)).toEqual(['reset 2 nobody', 'active shop-2']);
+});
+
 test('only the latest of two sign-ins holds, and a sign-out ends both', async () => {
   const overtaken = session.activate(karim);
   const latest = session.activate(otherShop);

@@ -52,13 +52,14 @@ export function createPublishIdentity(
       request('/api/regulated-stock-access', deadline),
     ]);
     globalThis.ZarlenFirstGoods?.askEarly(session);
+    const forgetting = nextTurn().then(() => owner.holds() && globalThis.ZarlenTenantSession?.forgetAhead());
     const [answer, stock] = await answers;
     verify();
     requireComplete(answer, session);
     const identity = sameRecord(identityOf(answer, stock, session));
     const validated = clock.elapsed();
 
-    await globalThis.ZarlenTenantSession?.activate(identity);
+    await globalThis.ZarlenTenantSession?.activate(identity, await forgetting);
     verify();
     // Only now: when the business changes, all times that were noted before are forgotten.
     globalThis.DodevaVtartup?.mark('auth-check-start', started);
