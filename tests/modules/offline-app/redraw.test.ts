@@ -166,6 +166,23 @@ test('what a page asks for at a visit is shown, however soon it comes', async ()
   expect(renderPayroll).toHaveBeenCalledTimes(2);
 });
 
+test('on a new device the till has its first goods before other pages ask the server', async () => {
+  const [checkPayrollGate, askForGoodsSetAside] = [vi.fn(), vi.fn()];
+  const { shell, platform } = openPages({ more: [() => ({ checkPayrollGate, askForGoodsSetAside })] });
+  let show = () => {};
+  const shown = new Promise<void>((resolve) => (show = resolve));
+  vi.stubGlobal('ZarlenFirstGoods', { shown: () => shown });
+  shell.go('pos');
+  await platform.advance(2_000);
+  expect(askForGoodsSetAside).toHaveBeenCalledOnce();
+  shell.go('payroll');
+  await platform.advance(2_000);
+  expect(checkPayrollGate).not.toHaveBeenCalled();
+  show();
+  await platform.settle();
+  expect(checkPayrollGate).toHaveBeenCalledOnce();
+});
+
 test('what changes while a page is drawn is drawn at the next visit, and not for ever', async () => {
   const { shell, platform, drawn } = openChart();
   renderTxn.mockImplementation(() => shell.persist());

@@ -50,10 +50,15 @@ export function createVisits(
     if (pages.isStillToEnter()) return;
     const { isHeavy, asks = [] } = SHELL_PAGES[id] ?? {};
     if (isHeavy && (awaited === id || pages.isDue(id))) pages.draw(id);
-    // The page is on the screen first.
     if (asks.length === 0) return;
-    onceShown(platform.timers, () => {
+    const ask = () => {
       if (id === shell.callIfThere('shownPage')) inTurn.ask(asks);
+    };
+    // The page is on the screen first, and on a new device the till has its goods.
+    onceShown(platform.timers, () => {
+      const goods = id === 'pos' ? undefined : globalThis.ZarlenFirstGoods?.shown();
+      if (goods) void goods.then(ask);
+      else ask();
     });
   }
 
