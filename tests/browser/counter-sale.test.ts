@@ -163,6 +163,8 @@ test.for([360, 1280] as const)(
     }
     const till = await openCounter(shop, { width });
     const tile = till.locator('#posGrid [data-add]').nth(4);
+    const place = () => till.locator('#posGrid').evaluate(({ offsetTop }: HTMLElement) => offsetTop);
+    const before = await place();
     await tile.click();
     await till.locator('#posTender').fill('2000');
     // The end of the page: from here the counter moves back to the goods.
@@ -172,6 +174,7 @@ test.for([360, 1280] as const)(
     // Long enough for a tap that is meant for something else.
     await till.waitForTimeout(600);
     expect(await till.locator('#posSaleDone').count()).toBe(1);
+    expect(await place()).toBe(before);
     const { x = 0, y = 0, width: across = 0, height = 0 } = (await tile.boundingBox()) ?? {};
     for (let tap = 0; tap < 2; tap += 1) await till.mouse.click(x + across / 2, y + height / 2);
     await expect.poll(() => till.locator('#posCart .stepper input').inputValue()).toBe('2');
