@@ -26,7 +26,8 @@ export function fitTables(root: Element, { isPhone, isBlocked }: { isPhone: bool
     for (const hint of root.querySelectorAll(SCROLL_HINT)) hint.remove();
     return;
   }
-  const tables = named('table').filter((table) => root.contains(table));
+  // Each frame in which something changes comes by here, and to ask the browser about the tables of all pages costs it more.
+  const tables = named('table').filter((table) => root.contains(table) && !table.closest('.page:not(.on)'));
   for (const table of tables) {
     const isTooWide = isLaidOut(table) && table.getBoundingClientRect().width > innerWidth;
     if (isTooWide && !table.parentElement?.matches(BOX)) wrap(table);

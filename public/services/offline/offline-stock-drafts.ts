@@ -42,8 +42,12 @@ export function installOfflineStockDraftUI({ page }: Pick<Platform, 'page'>, act
   const compact = element('span', { class: 'recovery-label-compact', 'aria-hidden': 'true' });
   const button = element('button', { type: 'button', class: 'btn', id: BUTTON, hidden: '' }, label, compact);
 
+  let shown: number | undefined;
   function recount(): void {
     const count = countOf(actions);
+    // Each sale comes by here, and what is written anew in the top bar has the browser look at the whole page.
+    if (count === shown) return;
+    shown = count;
     button.hidden = count === 0;
     label.dataset.i18nValues = JSON.stringify({ count });
     label.textContent = `Stock drafts (${count})`;

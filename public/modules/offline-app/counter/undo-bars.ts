@@ -1,3 +1,4 @@
+import { setAttribute, setHidden } from '../../../core/attributes.ts';
 import { element } from '../../../core/element.ts';
 import { say } from '../../../core/phrases.ts';
 import { onLanguageChange } from '../../../services/i18n/merchant-i18n-redraw.ts';
@@ -35,15 +36,15 @@ export function addUndoBars(shell: Shell, hasFormUndo: () => boolean): () => voi
   function refreshUndoBars(): void {
     for (const bar of bars) {
       const state = history()?.stateFor(bar.dataset.undoScope ?? '');
-      bar.hidden = bar.dataset.undoScope === 'form' && !hasFormUndo();
-      bar.setAttribute('aria-label', say('Undo and redo'));
+      setHidden(bar, bar.dataset.undoScope === 'form' && !hasFormUndo());
+      setAttribute(bar, 'aria-label', say('Undo and redo'));
       for (const control of bar.querySelectorAll('button')) {
         const way = control.dataset.undo === 'redo' ? 'redo' : 'undo';
         const label = state?.[way];
         const name = say(WAYS[way].name);
         if (control.textContent !== name) control.textContent = name;
-        control.setAttribute('aria-disabled', String(!label));
-        control.title = label ? `${name}: ${label}` : say(WAYS[way].none);
+        setAttribute(control, 'aria-disabled', String(!label));
+        setAttribute(control, 'title', label ? `${name}: ${label}` : say(WAYS[way].none));
       }
     }
   }
