@@ -42,6 +42,8 @@ export function installReportScreen(shell: Shell): ReportScreenFunctions {
   const cardOf = (key: string | null | undefined) => REPORT_CARDS.find(({ k }) => k === key);
   /** The report on the screen, or the one that will be there once the book is open. */
   let opened: ReportKey | undefined;
+  /** It was opened before the book was, and couldn't ask the server yet. */
+  let isToAsk = false;
   let low: { business: OwnerSnapshot; stock: OwnerSnapshot; items: readonly LowItem[] } | undefined;
 
   const lowStock = panelRead(platform, {
@@ -70,6 +72,7 @@ export function installReportScreen(shell: Shell): ReportScreenFunctions {
   });
 
   function drawUnready(name: string): void {
+    isToAsk = true;
     S.curRep = null;
     REPORT_STATE.R = {};
     const hasFailed = globalThis.__ZARLEN_CANONICAL_BOOT__?.state === 'failed';
@@ -160,6 +163,8 @@ export function installReportScreen(shell: Shell): ReportScreenFunctions {
       head(report.n, report.sub);
       drawTable(isWhole ? report : { ...report, rows: report.rows.filter(({ k }) => k !== 'total') });
       $('#repTable')?.setAttribute('aria-busy', String(!isWhole));
+      if (isToAsk) platform.timers.after(0, () => shell.askForReport());
+      isToAsk = false;
       // Something was sold or came in since.
       if (low && !low.stock.holds()) lowStock.soon();
     },
