@@ -18,8 +18,11 @@ import { isNarrow } from './widths.ts';
 
 /** How many rows come and go together, or a few more where they stand side by side: two or three on a phone, which fits. */
 const BLOCK = 6;
-/** The blocks that fill a screen, before anything is measured. On a phone each row takes more lines. */
-const firstBlocks = (): ReadonlySet<number> => new Set(isNarrow() ? [0, 1] : [0, 1, 2]);
+/** On a phone each row of a table takes several lines. */
+const BLOCK_OF_CARDS = 3;
+/** The rows that fill a screen, before anything is measured. */
+const FIRST = 18;
+const FIRST_ON_A_PHONE = 12;
 /** A row's height until one has been seen. */
 const ROW_HEIGHT_PX = 48;
 /**
@@ -56,7 +59,9 @@ export function createBlocks<Row>(host: Element, seen: RowsSeen, markupOf: (row:
   let shown: readonly Row[] = [];
   let blocks: Block[] = [];
   /** How many rows a block has. */
-  let perBlock = BLOCK;
+  const usual = isNarrow() && host.localName === 'tbody' ? BLOCK_OF_CARDS : BLOCK;
+  let perBlock = usual;
+  const first = [...Array((isNarrow() ? FIRST_ON_A_PHONE : FIRST) / usual).keys()];
   const sizes: RowSizes = { row: seen.rowHeight ?? ROW_HEIGHT_PX, space: 0 };
   /** That of the screen when somebody last looked. */
   let width = window.innerWidth;
@@ -86,7 +91,7 @@ export function createBlocks<Row>(host: Element, seen: RowsSeen, markupOf: (row:
   }
 
   function drawShown(mayWait = false): void {
-    const wasDrawn = areThere() ? drawnOf(blocks) : (seen.drawn ?? firstBlocks());
+    const wasDrawn = areThere() ? drawnOf(blocks) : (seen.drawn ?? first);
     const count = Math.max(1, Math.ceil(shown.length / perBlock));
     const lengthOf = (at: number) => Math.min(perBlock, shown.length - at * perBlock);
     if (!areThere()) {
@@ -151,7 +156,7 @@ export function createBlocks<Row>(host: Element, seen: RowsSeen, markupOf: (row:
       const { display, gridTemplateColumns, rowGap } = getComputedStyle(host);
       sizes.space = Number.parseFloat(rowGap) || 0;
       const columns = display === 'grid' ? gridTemplateColumns.split(' ').length : 1;
-      const fitting = Math.ceil(BLOCK / columns) * columns;
+      const fitting = Math.ceil(usual / columns) * columns;
       if (fitting === perBlock) return false;
       perBlock = fitting;
       keepingFocus(host, () => {
