@@ -76,10 +76,11 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
     const sought: Found<Row> = new Map();
     for (const value of values) sought.set(keyOf(field, value), []);
     this.#sought.set(field, sought);
-    for (const row of this.#rows) {
+    // Until the browser has compiled it, `for` holds up a phone twice as long.
+    this.#rows.forEach((row) => {
       const key = keyOf(field, fieldOf(row, field));
       if (sought.has(key)) remember(sought, key, row);
-    }
+    });
   }
 
   /** `change` puts the row where it is found by this value, or takes it away from there. */
