@@ -148,7 +148,7 @@ export function installModulePageSection(shell: Shell): ModulePageFunctions {
   }
 
   function redrawBusiness(): void {
-    if (!S.authed) return;
+    if (!(S.authed || S.offlineSession)) return;
     callIfThere('apply');
     callIfThere('renderDailyHome');
   }

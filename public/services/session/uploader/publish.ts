@@ -53,13 +53,13 @@ export function createPublishIdentity(
     ]);
     globalThis.ZarlenFirstGoods?.askEarly(session);
     const forgetting = nextTurn().then(() => owner.holds() && globalThis.ZarlenTenantSession?.forgetAhead());
-    const [answer, stock] = await answers;
+    const [[answer, stock], isForgotten] = await Promise.all([answers, forgetting]);
     verify();
     requireComplete(answer, session);
     const identity = sameRecord(identityOf(answer, stock, session));
     const validated = clock.elapsed();
 
-    await globalThis.ZarlenTenantSession?.activate(identity, await forgetting);
+    await globalThis.ZarlenTenantSession?.activate(identity, isForgotten);
     verify();
     // Only now: when the business changes, all times that were noted before are forgotten.
     globalThis.DodevaVtartup?.mark('auth-check-start', started);

@@ -69,6 +69,16 @@ test('a module that was switched on on another device is there when somebody com
   await vi.waitFor(() => expect(isOn()).toBe(true));
 });
 
+test('a module that went while somebody worked without a connection takes what needs it along at once', () => {
+  const { shell } = openPages();
+  Object.assign(shell.S, { authed: false, offlineSession: true });
+  const isHidden = () => shell.$('#grpInv')?.classList.contains('hide');
+  shell.applyModuleVisibility(['core', 'inventory']);
+  expect(isHidden()).toBe(false);
+  shell.applyModuleVisibility(['core']);
+  expect(isHidden()).toBe(true);
+});
+
 test('whoever has a customer before them finishes the bill when the till is turned off elsewhere', async () => {
   const { shell, shown, said } = openPages({ get: async () => MODULES });
   shell.go('pos');

@@ -30,6 +30,20 @@ test('a sign-in opens the book of the business', async () => {
   expect(platform.storage.session.readJson('zarlen_auth_context')).toEqual(identity);
 });
 
+test('whoever signs out while a busy page still has to forget the last business stays out', async () => {
+  const { platform, uploader, asked, signIn } = page;
+  let forget = () => {};
+  const turn = new Promise<void>((resolve) => (forget = resolve));
+  vi.stubGlobal('scheduler', { postTask: () => turn });
+  const signingIn = expect(signIn()).rejects.toThrow('Session changed');
+  await vi.waitFor(() => expect(asked()).toContain('GET /api/regulated-stock-access'));
+  await platform.settle();
+  const signingOut = uploader.signOut();
+  forget();
+  await Promise.all([signingIn, signingOut]);
+  expect(context()).toBeNull();
+});
+
 test('a cashier gets the server’s pages, and no book', async () => {
   page.network.answer('POST /api/auth/login', { body: { user: { ...karim, role: 'cashier' } } });
   page.network.answer('GET /api/auth/me', { body: { ...me, role: 'cashier', modules: null, timezone: null } });
