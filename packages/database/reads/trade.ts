@@ -207,7 +207,7 @@ function lateGoodsSold(db: SqliteLike): GoodsSold | undefined {
   return {
     revenue: subtotal - minorColumn(bills?.discount_minor),
     items: lateList(length, (at) => {
-      const [id, quantity, revenue, cost] = sumsAt(at) as Sums;
+      const [id, quantity, revenue, cost] = sumsAt(at) ?? TAKEN_BACK_SINCE;
       return new Sold([id, quantity, revenue, uncosted.has(id) ? null : cost], false, productName);
     }),
     total: {
@@ -217,6 +217,9 @@ function lateGoodsSold(db: SqliteLike): GoodsSold | undefined {
     },
   };
 }
+
+/** Where the list was longer when it was counted: whoever shows it hears of that change, and reads it anew. */
+const TAKEN_BACK_SINCE: Sums = ['', 0, 0, 0];
 
 const asText = (column: string) => `CAST(SUM(${column}) AS TEXT) AS ${column}`;
 

@@ -97,3 +97,17 @@ test.each([
     }
   },
 );
+
+test('what was sold can still be looked at after some of it was taken back', () => {
+  const till = openTill();
+  till.db.run("UPDATE products SET negative_stock = 'allow'");
+  const line = { qty: '1', unitPriceMinor: 500, taxCode: 'ZERO', taxRatePpm: 0, priceMode: 'exclusive' } as const;
+  for (const item of ['tea', 'rice']) {
+    offlineSale(till, { saleDate: DAY, calculationVersion: 2, items: [{ ...line, productId: idOf(item) }] });
+  }
+  const { items } = goodsSold(till.db, SHOP);
+  till.db.run("UPDATE sales SET status = 'void' WHERE id IN (SELECT sale_id FROM sale_items WHERE product_id = ?)", [
+    idOf('tea'),
+  ]);
+  expect(items.map(({ revenue }) => revenue)).toEqual([500n, 0n]);
+});

@@ -24,6 +24,7 @@ let shell: TestShell;
 let saved: { name: string; text: Promise<string> }[];
 let authorize: ReturnType<typeof vi.fn>;
 const markCleared = vi.fn();
+const redrawPage = vi.fn();
 const bookIsEmpty = () => shell.D.customers.length + shell.D.items.length === 0;
 const setPullCursor = vi.fn();
 const identity: TenantIdentity = karim;
@@ -45,6 +46,7 @@ beforeEach(() => {
   const shownLedger = () => ({ figures: 'Rent', rows: () => [['2026-08-01', 'JV-1', '=Rent']] });
   const others = {
     shownLedger,
+    redrawPage,
     persist: vi.fn(),
     bookIsEmpty,
     markCleared,
@@ -109,6 +111,13 @@ describe('a report goes out', () => {
     await shell.exportReportCSV();
     expect(saved).toHaveLength(1);
     expect(toast()).toBe('The figures changed while this was being prepared. Check the report and try again.');
+  });
+
+  test('with rows and total of one moment, though others have sold since it was drawn', async () => {
+    const rows = [{ c: ['Sales', '-1,500.00'] }];
+    redrawPage.mockImplementationOnce(() => Object.assign(shell.REPORT_STATE, { R: { pl: { ...report, rows } } }));
+    await shell.exportReportCSV();
+    expect(await saved[0]?.text).toContain('Sales,"-1,500.00"');
   });
 
   test('not without the right, and not before there is one', async () => {

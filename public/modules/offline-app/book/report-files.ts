@@ -72,6 +72,9 @@ export function installReportFiles(shell: Shell): ReportFileFunctions {
   const isPageShown = (page: string) => $(`#p-${page}`)?.classList.contains('on') === true;
   const nameOf = (title: string, ending: string) => `${fileWords(title)}-${stamp()}.${ending}`;
 
+  /** Rows are read when somebody looks. If others have sold since the page was drawn, they don't come to its total. */
+  const readAnew = (page: 'report' | 'ledger') => shell.redrawPage(page);
+
   async function authorizeShellReport(
     name: string,
     actions: readonly DocumentAction[],
@@ -130,6 +133,7 @@ export function installReportFiles(shell: Shell): ReportFileFunctions {
   }
 
   async function exportReportCSV(): Promise<void> {
+    readAnew('report');
     await issueReport(
       'file',
       (report) => reportCSV(report, owner()),
@@ -150,7 +154,9 @@ export function installReportFiles(shell: Shell): ReportFileFunctions {
   }
 
   async function exportReportPrintable(): Promise<void> {
-    if (isPending || !seenReport()) return;
+    if (isPending) return;
+    readAnew('report');
+    if (!seenReport()) return;
     // Only a press may open a tab, and the answer about the rights comes too late for that.
     const tab = platform.phone?.files ? null : globalThis.open('', '_blank');
     const isIssued = await issueReport(
@@ -168,8 +174,9 @@ export function installReportFiles(shell: Shell): ReportFileFunctions {
   }
 
   async function exportLedger(button: HTMLButtonElement): Promise<void> {
-    const ledger = shell.shownLedger();
     if (button.disabled) return;
+    readAnew('ledger');
+    const ledger = shell.shownLedger();
     if (!ledger) {
       toast('This ledger has no figures to export yet');
       return;
@@ -178,11 +185,12 @@ export function installReportFiles(shell: Shell): ReportFileFunctions {
     const isCurrent = () => lease() && shell.shownLedger()?.figures === ledger.figures && isPageShown('ledger');
     button.disabled = true;
     try {
+      const rows = ledger.rows();
       await issueDocument({
         as: 'file',
         authorize: (actions) => authorizeShellReport('gl', actions, isCurrent),
-        prepare: () => ledger.rows(),
-        issue: (rows) => saveFile(nameOf(S.ledTitle || 'ledger', 'csv'), shell.toCSV(LEDGER_COLUMNS, rows), CSV),
+        prepare: () => rows,
+        issue: () => saveFile(nameOf(S.ledTitle || 'ledger', 'csv'), shell.toCSV(LEDGER_COLUMNS, rows), CSV),
       });
     } catch (error) {
       toast(reasonOf(error, say('unknown error')));
