@@ -35,7 +35,11 @@ export const stockValuation: ReportMaker = (needs) => {
   const { valuation, read } = needs.stock;
   if (valuation) return valued(needs, valuation);
   const scope = read?.state === 'error' ? 'This needs a connection' : 'Still loading';
-  const reason = read?.message || 'Connect and sign in, then open this report again.';
+  // After each sale it is asked for anew, and nobody has to do anything for that.
+  const isComing = globalThis.ZarlenUploader?.isAuthenticated() === true;
+  const reason =
+    read?.message ||
+    (isComing ? 'Loading current server cost layers…' : 'Connect and sign in, then open this report again.');
   return {
     n: say('Stock Valuation'),
     d: say('Value of your stock now'),

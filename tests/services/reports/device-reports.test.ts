@@ -150,3 +150,10 @@ test.each<[string, ReportKey, Partial<ShellBook>, string[], ReportNeeds['stock']
 ])('%s', (_, key, lists, rows, stock) => {
   expect(rowsOf(key, lists, stock)).toEqual(rows);
 });
+
+test('while the stock is valued anew after a sale, nobody who is signed in is asked to sign in', () => {
+  const ask = () => rowsOf('stk-val', {}, { read: { state: 'idle' } });
+  expect(ask()).toEqual(['Connect and sign in, then open this report again.']);
+  vi.stubGlobal('ZarlenUploader', { isAuthenticated: () => true });
+  expect(ask()).toEqual(['Loading current server cost layers…']);
+});
