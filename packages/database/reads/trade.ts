@@ -197,10 +197,18 @@ function lateGoodsSold(db: SqliteLike): GoodsSold | undefined {
     return JSON.parse(String(found?.sums));
   };
   const length = Number(all?.items);
+  let best: readonly Sums[] = [];
   const sumsAt = lateRows(() => length, {
-    first: (count) => read('DESC', count),
+    first(count) {
+      best = read('DESC', count);
+      return best;
+    },
     last: (count) => read('ASC', count),
-    all: () => read('DESC', length),
+    all() {
+      // Others may have sold since: an item that is now among the best would be missing from what follows them.
+      const told = new Set(best.map(([id]) => id));
+      return [...best, ...read('DESC', WITHOUT_LIMIT).filter(([id]) => !told.has(id))];
+    },
   });
   const uncosted = new Set(db.all(SOLD_WITHOUT_COST).map(({ id }) => id));
   const productName = productNames(db);
@@ -217,6 +225,8 @@ function lateGoodsSold(db: SqliteLike): GoodsSold | undefined {
     },
   };
 }
+
+const WITHOUT_LIMIT = -1;
 
 /** Where the list was longer when it was counted: whoever shows it hears of that change, and reads it anew. */
 const TAKEN_BACK_SINCE: Sums = ['', 0, 0, 0];

@@ -3,7 +3,7 @@ import { offlineSalesKeys } from '../../../packages/accounting-core/offline-sale
 import { offlineSale } from '../../../packages/database/offline/sale.ts';
 import { type GoodsSold, goodsSold, salesOn } from '../../../packages/database/reads/trade.ts';
 import { idOf, SHOP } from '../book.ts';
-import { DAY, openTill, remember } from '../offline/till.ts';
+import { addProduct, DAY, openTill, remember } from '../offline/till.ts';
 
 test.each([
   ['PKR', 1],
@@ -98,16 +98,22 @@ test.each([
   },
 );
 
-test('what was sold can still be looked at after some of it was taken back', () => {
+test('who looks through what was sold finds each item once, though others sell and take back meanwhile', () => {
   const till = openTill();
-  till.db.run("UPDATE products SET negative_stock = 'allow'");
-  const line = { qty: '1', unitPriceMinor: 500, taxCode: 'ZERO', taxRatePpm: 0, priceMode: 'exclusive' } as const;
-  for (const item of ['tea', 'rice']) {
-    offlineSale(till, { saleDate: DAY, calculationVersion: 2, items: [{ ...line, productId: idOf(item) }] });
-  }
-  const { items } = goodsSold(till.db, SHOP);
+  const names = Array.from({ length: 70 }, (_, at) => `item ${at}`);
+  for (const name of names) addProduct(till, name, { negative_stock: 'allow', cost_price_minor: 5 });
+  const sell = (name: string, unitPriceMinor: number) => {
+    const line = { productId: idOf(name), qty: '1', taxCode: 'ZERO', taxRatePpm: 0, priceMode: 'exclusive' } as const;
+    offlineSale(till, { saleDate: DAY, calculationVersion: 2, items: [{ ...line, unitPriceMinor }] });
+  };
+  for (const [at, name] of names.entries()) sell(name, 1000 - at);
+  const [first, second] = [goodsSold(till.db, SHOP).items, goodsSold(till.db, SHOP).items];
+  expect([first[0]?.name, second[0]?.name]).toEqual(['item 0', 'item 0']);
+
+  sell('item 65', 5000);
+  expect(first.map(({ name }) => name).sort()).toEqual([...names].sort());
   till.db.run("UPDATE sales SET status = 'void' WHERE id IN (SELECT sale_id FROM sale_items WHERE product_id = ?)", [
-    idOf('tea'),
+    idOf('item 69'),
   ]);
-  expect(items.map(({ revenue }) => revenue)).toEqual([500n, 0n]);
+  expect(second.map(({ name }) => name)).toHaveLength(70);
 });
