@@ -208,3 +208,38 @@ test('a cashier’s sign-in leaves the owner’s shell closed', async ({ shop })
   await page.getByRole('button', { name: 'Sign out' }).waitFor();
   expect(await page.locator('#dodevaVhell').getAttribute('class')).toContain('locked');
 });
+
+test('the next owner on a page finds nothing of the last business, also after a sign-in that failed half-way', async ({
+  shop,
+}) => {
+  shop.expectError(/status of (401|500)/);
+  const next = await shop.server.signUp({ shop_name: 'Second shop' });
+  await shop.owner.post('/products', {
+    name: 'Tea',
+    sku: 'TEA',
+    selling_price: '100',
+    purchase_price: '50',
+    opening_qty: '9',
+  });
+  await next.post('/products', { name: 'Bread', sku: 'BREAD', selling_price: '70' });
+  const page = await shop.open();
+  await opened(page);
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('pos'));
+  await page.locator('#posGrid [data-add="TEA"]').click();
+  const heard = page.locator('#p-pos [role="status"]', { hasText: 'Tea, 1.' });
+  await heard.waitFor({ state: 'attached' });
+  await page.evaluate(() => ZarlenUploader?.signOut());
+  expect(await heard.count()).toBe(0);
+
+  await page.route('**/api/regulated-stock-access', (route) => route.fulfill({ status: 500 }), { times: 1 });
+  await signIn(page, next);
+  await expect.poll(() => page.locator('#inErr').innerText()).not.toBe('');
+  await signIn(page, next);
+  await opened(page);
+  await page.evaluate(() => ZarlenOpeningBooks?.go?.('pos'));
+  await page.locator('#posGrid [data-add="BREAD"]').waitFor();
+  expect(await page.evaluate(() => [D?.items.map(({ n }) => n), document.body.textContent?.includes('Tea')])).toEqual([
+    ['Bread'],
+    false,
+  ]);
+});

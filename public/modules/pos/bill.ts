@@ -74,10 +74,10 @@ export function createBill(page: TillPage, form: BillForm = TILL_FORM): Bill {
       if (lines.all().length === 0) clearStickyDocumentId(review);
       forgetFailure();
       renderCart();
-      hear(name, qty, part(page, '[data-figure="total"]').textContent);
+      heard.tell(name, qty, part(page, '[data-figure="total"]').textContent);
     },
   });
-  const hear = hearLines(part(page, '[data-cart]'));
+  const heard = hearLines(part(page, '[data-cart]'));
 
   const ticket = (): OpenTicket => ({ cart: lines.all(), tax, ...fields.read() });
   const preview = () => {

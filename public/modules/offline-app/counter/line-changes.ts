@@ -5,6 +5,7 @@ import { attempt, NO_FIGURE } from '../../../services/till/shell-pos/values.ts';
 import { mostDiscount } from '../../../services/values/shell-calc.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { CounterLine } from '../../../shared/counter-state.ts';
+import { listen } from '../../../shared/events.ts';
 import type { Shell } from '../context.ts';
 import { lacksTaxRules } from './bill-price.ts';
 import type { CounterUndoState } from './unposted-undo.ts';
@@ -29,7 +30,9 @@ const SET_UP_TAX =
 export function createLineChanges(shell: Shell): LineChanges {
   const { COUNTER_STATE: bill, callIfThere } = shell;
   const lines = shell.$('#posCart');
-  const hear = lines && hearLines(lines);
+  const heard = lines && hearLines(lines);
+  // Who signs in next is told nothing of this business.
+  listen(shell.platform.page, 'zarlen:tenant-reset', () => heard?.forget());
   let lastChanged = '';
   /** The bill before the quantity that is being typed, and the lines that the typing has made of it. */
   let typing: { readonly cart: CounterLine[]; readonly before: CounterUndoState } | undefined;
@@ -67,7 +70,7 @@ export function createLineChanges(shell: Shell): LineChanges {
     callIfThere('hideCounterSaleDone');
     shell.posBill(code);
     const total = attempt(() => shell.posMoney(shell.calc().totalMinor)) ?? NO_FIGURE;
-    hear?.(shell.item(code)?.n ?? code, shell.inCart(code)?.q ?? '0', total);
+    heard?.tell(shell.item(code)?.n ?? code, shell.inCart(code)?.q ?? '0', total);
     shell.recordCounterUndo(label, before);
   }
 
