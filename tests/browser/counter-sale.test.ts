@@ -162,6 +162,11 @@ test.for([360, 1280] as const)(
       });
     }
     const till = await openCounter(shop, { width });
+    if (width === 360) {
+      // Its words are the longest.
+      await till.evaluate(() => ZarlenI18n?.setLanguage('sd'));
+      await expect.poll(() => till.evaluate(() => ZarlenI18n?.isPackLoaded('sd'))).toBe(true);
+    }
     const tile = till.locator('#posGrid [data-add]').nth(4);
     const place = () => till.locator('#posGrid').evaluate(({ offsetTop }: HTMLElement) => offsetTop);
     const before = await place();
@@ -170,7 +175,7 @@ test.for([360, 1280] as const)(
     // The end of the page: from here the counter moves back to the goods.
     await till.locator('#posRecall').scrollIntoViewIfNeeded();
     await till.locator('#posComplete').dblclick({ delay: 30 });
-    await till.getByText('Sale complete').waitFor();
+    await till.locator('#posSaleDone').waitFor();
     // Long enough for a tap that is meant for something else.
     await till.waitForTimeout(600);
     expect(await till.locator('#posSaleDone').count()).toBe(1);
