@@ -8,9 +8,10 @@ export interface PageUse {
   untilPause(): Promise<void>;
   /**
    * For one long work. What it gives belongs between two steps: it ends once the last key or tap has had its answer. Who types
-   * without a break holds up the whole work for `most` milliseconds, a quarter of a minute unless something waits for it.
+   * without a break holds up the whole work for `most` milliseconds, a quarter of a minute unless something waits for it, and
+   * no longer than until somebody needs it.
    */
-  behindKeys(most?: number): () => Promise<void>;
+  behindKeys(most?: number, isNeeded?: () => boolean): () => Promise<void>;
 }
 
 type Parts = Pick<Platform, 'clock' | 'page' | 'timers'>;
@@ -49,10 +50,10 @@ function watchUse({ clock, page, timers }: Parts): PageUse {
     while (isAtWork() && clock.elapsed() < end) await timers.wait(LOOK_EVERY_MS);
   }
 
-  function behindKeys(most = LONGEST_BEHIND_MS): () => Promise<void> {
+  function behindKeys(most = LONGEST_BEHIND_MS, isNeeded = () => false): () => Promise<void> {
     let left = most;
     return async () => {
-      for (;;) {
+      while (!isNeeded()) {
         const wait = Math.min(left, usedAt + ANSWERED_MS - clock.elapsed());
         if (wait <= 0) return;
         left -= wait;

@@ -45,6 +45,7 @@ export class SyncPullManager extends Transfer<'pulling', PullStatus> implements 
   #portion = FIRST_PORTION;
   /** Whoever sells waits for no portion of what comes back of their earlier sales. A first download others may wait for. */
   #behindKeys: (() => Promise<void>) | undefined;
+  #isNeeded = false;
   readonly #db: BookAdapter;
   readonly #appliers: SyncAppliers;
   readonly #copy: BookCopy;
@@ -60,8 +61,15 @@ export class SyncPullManager extends Transfer<'pulling', PullStatus> implements 
     return this.#copy.isUnderWay;
   }
 
-  startPull(): Promise<void> {
-    return this.run(() => this.#pullAll().finally(() => this.#copy.drop()));
+  /** `givesWay`: nobody waits for it. Whoever does, as a sale to somebody new, also has a run go on that gave way until now. */
+  startPull({ givesWay = false } = {}): Promise<void> {
+    this.#isNeeded ||= !givesWay;
+    return this.run(() =>
+      this.#pullAll().finally(() => {
+        this.#copy.drop();
+        this.#isNeeded = false;
+      }),
+    );
   }
 
   getStatus(): PullStatus {
@@ -83,7 +91,8 @@ export class SyncPullManager extends Transfer<'pulling', PullStatus> implements 
     const { clock, page } = this.platform;
     Object.assign(this, { pagesFetched: 0, rowsApplied: 0, currentCursor: this.#db.cursor() });
     this.#portion = FIRST_PORTION;
-    this.#behindKeys = this.currentCursor > 0 ? useOf(this.platform).behindKeys() : undefined;
+    this.#behindKeys =
+      this.currentCursor > 0 ? useOf(this.platform).behindKeys(undefined, () => this.#isNeeded) : undefined;
     let storedAt = clock.elapsed();
     this.progress();
     let asked: Promise<SyncPullPage> | undefined;

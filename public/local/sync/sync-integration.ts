@@ -171,7 +171,7 @@ export class SyncIntegration implements BookSync {
   async #exchange(uploads: boolean, verify = () => {}): Promise<void> {
     const [upload] = await Promise.allSettled([uploads && this.pushManager.startPush()]);
     verify();
-    await this.pullManager.startPull();
+    await this.pullManager.startPull({ givesWay: true });
     verify();
     if (upload.status === 'rejected') throw upload.reason;
     if (uploads || this.pushManager.countOutbox() === 0) this.#noteSync();

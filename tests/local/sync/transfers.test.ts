@@ -163,7 +163,7 @@ test('whoever is selling waits for nothing that comes back of earlier sales, but
   const press = () => platform.page.window.dispatchEvent(new Event('keydown'));
   await pull.startPull();
   press();
-  const run = pull.startPull();
+  const run = pull.startPull({ givesWay: true });
   await platform.advance(300);
   press();
   await platform.advance(300);
@@ -171,6 +171,17 @@ test('whoever is selling waits for nothing that comes back of earlier sales, but
   await platform.advance(100);
   await run;
   expect(applied()).toEqual(['S1', 'S2']);
+
+  // A sale to somebody new needs what was still to come.
+  changes.push(change(3, 'customer C1'));
+  press();
+  void pull.startPull({ givesWay: true });
+  await platform.advance(300);
+  press();
+  const needed = pull.startPull();
+  await platform.advance(100);
+  await needed;
+  expect(applied()).toEqual(['S1', 'S2', 'C1']);
 });
 
 test('a download that stops within a long opening stock goes on there, and counts each line once', async () => {
