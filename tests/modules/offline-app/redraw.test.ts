@@ -166,21 +166,21 @@ test('what a page asks for at a visit is shown, however soon it comes', async ()
   expect(renderPayroll).toHaveBeenCalledTimes(2);
 });
 
-test('on a new device the till has its first goods before other pages ask the server', async () => {
-  const [checkPayrollGate, askForGoodsSetAside] = [vi.fn(), vi.fn()];
-  const { shell, platform } = openPages({ more: [() => ({ checkPayrollGate, askForGoodsSetAside })] });
+test('on a new device the dashboard asks the server after the till has its first goods, and a page that somebody chose at once', async () => {
+  const [checkPayrollGate, askForDashboard] = [vi.fn(), vi.fn()];
+  const { shell, platform } = openPages({ more: [() => ({ checkPayrollGate, askForDashboard })] });
   let show = () => {};
   const shown = new Promise<void>((resolve) => (show = resolve));
   vi.stubGlobal('ZarlenFirstGoods', { shown: () => shown });
-  shell.go('pos');
-  await platform.advance(2_000);
-  expect(askForGoodsSetAside).toHaveBeenCalledOnce();
   shell.go('payroll');
   await platform.advance(2_000);
-  expect(checkPayrollGate).not.toHaveBeenCalled();
+  expect(checkPayrollGate).toHaveBeenCalledOnce();
+  shell.go('dashboard');
+  await platform.advance(2_000);
+  expect(askForDashboard).not.toHaveBeenCalled();
   show();
   await platform.settle();
-  expect(checkPayrollGate).toHaveBeenCalledOnce();
+  expect(askForDashboard).toHaveBeenCalledOnce();
 });
 
 test('what changes while a page is drawn is drawn at the next visit, and not for ever', async () => {

@@ -54,9 +54,9 @@ export function createVisits(
     const ask = () => {
       if (id === shell.callIfThere('shownPage')) inTurn.ask(asks);
     };
-    // The page is on the screen first, and on a new device the till has its goods.
+    // The page is on the screen first. The dashboard, which opens by itself, leaves a new device's line to the till's goods.
     onceShown(platform.timers, () => {
-      const goods = id === 'pos' ? undefined : globalThis.ZarlenFirstGoods?.shown();
+      const goods = id === 'dashboard' ? globalThis.ZarlenFirstGoods?.shown() : undefined;
       if (goods) void goods.then(ask);
       else ask();
     });
