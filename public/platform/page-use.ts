@@ -9,9 +9,9 @@ export interface PageUse {
   /**
    * For one long work. What it gives belongs between two steps: it ends once the last key or tap has had its answer. Who types
    * without a break holds up the whole work for `most` milliseconds, a quarter of a minute unless something waits for it, and
-   * no longer than until somebody needs it.
+   * no longer than `mayNotWait` allows.
    */
-  behindKeys(most?: number, isNeeded?: () => boolean): () => Promise<void>;
+  behindKeys(most?: number, mayNotWait?: () => boolean): () => Promise<void>;
 }
 
 type Parts = Pick<Platform, 'clock' | 'page' | 'timers'>;
@@ -50,10 +50,10 @@ function watchUse({ clock, page, timers }: Parts): PageUse {
     while (isAtWork() && clock.elapsed() < end) await timers.wait(LOOK_EVERY_MS);
   }
 
-  function behindKeys(most = LONGEST_BEHIND_MS, isNeeded = () => false): () => Promise<void> {
+  function behindKeys(most = LONGEST_BEHIND_MS, mayNotWait = () => false): () => Promise<void> {
     let left = most;
     return async () => {
-      while (!isNeeded()) {
+      while (!mayNotWait()) {
         const wait = Math.min(left, usedAt + ANSWERED_MS - clock.elapsed());
         if (wait <= 0) return;
         left -= wait;

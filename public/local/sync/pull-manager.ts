@@ -91,8 +91,9 @@ export class SyncPullManager extends Transfer<'pulling', PullStatus> implements 
     const { clock, page } = this.platform;
     Object.assign(this, { pagesFetched: 0, rowsApplied: 0, currentCursor: this.#db.cursor() });
     this.#portion = FIRST_PORTION;
-    this.#behindKeys =
-      this.currentCursor > 0 ? useOf(this.platform).behindKeys(undefined, () => this.#isNeeded) : undefined;
+    // One that is told to stop keeps nobody waiting, either.
+    const mayNotWait = () => this.#isNeeded || this.offline;
+    this.#behindKeys = this.currentCursor > 0 ? useOf(this.platform).behindKeys(undefined, mayNotWait) : undefined;
     let storedAt = clock.elapsed();
     this.progress();
     let asked: Promise<SyncPullPage> | undefined;
