@@ -166,23 +166,6 @@ test('what a page asks for at a visit is shown, however soon it comes', async ()
   expect(renderPayroll).toHaveBeenCalledTimes(2);
 });
 
-test('on a new device the dashboard asks the server after the till has its first goods, and a page that somebody chose at once', async () => {
-  const [checkPayrollGate, askForDashboard] = [vi.fn(), vi.fn()];
-  const { shell, platform } = openPages({ more: [() => ({ checkPayrollGate, askForDashboard })] });
-  let show = () => {};
-  const shown = new Promise<void>((resolve) => (show = resolve));
-  vi.stubGlobal('ZarlenFirstGoods', { shown: () => shown });
-  shell.go('payroll');
-  await platform.advance(2_000);
-  expect(checkPayrollGate).toHaveBeenCalledOnce();
-  shell.go('dashboard');
-  await platform.advance(2_000);
-  expect(askForDashboard).not.toHaveBeenCalled();
-  show();
-  await platform.settle();
-  expect(askForDashboard).toHaveBeenCalledOnce();
-});
-
 test('what changes while a page is drawn is drawn at the next visit, and not for ever', async () => {
   const { shell, platform, drawn } = openChart();
   renderTxn.mockImplementation(() => shell.persist());

@@ -50,15 +50,10 @@ export function createVisits(
     if (pages.isStillToEnter()) return;
     const { isHeavy, asks = [] } = SHELL_PAGES[id] ?? {};
     if (isHeavy && (awaited === id || pages.isDue(id))) pages.draw(id);
+    // The page is on the screen first.
     if (asks.length === 0) return;
-    const ask = () => {
-      if (id === shell.callIfThere('shownPage')) inTurn.ask(asks);
-    };
-    // The page is on the screen first. The dashboard, which opens by itself, leaves a new device's line to the till's goods.
     onceShown(platform.timers, () => {
-      const goods = id === 'dashboard' ? globalThis.ZarlenFirstGoods?.shown() : undefined;
-      if (goods) void goods.then(ask);
-      else ask();
+      if (id === shell.callIfThere('shownPage')) inTurn.ask(asks);
     });
   }
 
