@@ -212,7 +212,7 @@ test('a cashier’s sign-in leaves the owner’s shell closed', async ({ shop })
 test('the next owner on a page finds nothing of the last business, also after a sign-in that failed half-way', async ({
   shop,
 }) => {
-  shop.expectError(/status of (401|500)/);
+  shop.expectError(/status of (401|500)|Session changed while opening the book/);
   const next = await shop.server.signUp({ shop_name: 'Second shop' });
   await shop.owner.post('/products', {
     name: 'Tea',

@@ -43,7 +43,10 @@ export class SyncPullManager extends Transfer<'pulling', PullStatus> implements 
   rowsApplied = 0;
   /** How many changes, or lines of documents, this device takes in before a tap has waited too long. */
   #portion = FIRST_PORTION;
-  /** Whoever sells waits for no portion of what comes back of their earlier sales. A first download others may wait for. */
+  /**
+   * Whoever sells isn't held up by what comes back of their many earlier sales. What comes first is there at once, as the
+   * balance behind an entry that was just saved. A first download others may wait for.
+   */
   #behindKeys: (() => Promise<void>) | undefined;
   #isNeeded = false;
   readonly #db: BookAdapter;
@@ -153,7 +156,7 @@ export class SyncPullManager extends Transfer<'pulling', PullStatus> implements 
     const { clock } = this.platform;
     let rest = changes;
     let size = this.#portion;
-    while (await this.#mayGoOn()) {
+    while (!this.offline) {
       const began = clock.elapsed();
       const [piece, ...others] = piecesOf(rest[0], size);
       const part = piece ? [piece] : rest.slice(0, countWithin(rest, size));
@@ -171,14 +174,10 @@ export class SyncPullManager extends Transfer<'pulling', PullStatus> implements 
         size = 2 * Math.max(size, ...part.map(linesIn));
       }
       await nextTurn();
+      await this.#behindKeys?.();
+      this.verifyOwner();
     }
     return rest;
-  }
-
-  async #mayGoOn(): Promise<boolean> {
-    await this.#behindKeys?.();
-    this.verifyOwner();
-    return !this.offline;
   }
 
   applyPage(changes: readonly SyncChange[], cursor: number): void {

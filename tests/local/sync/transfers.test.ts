@@ -155,25 +155,28 @@ test('a download that is told to stop writes nothing more, and goes on from ther
   expect([applied().length, pull.isCutShort, book.cursor()]).toEqual([120, false, 120]);
 });
 
-test('whoever is selling waits for nothing that comes back of earlier sales, but a new device has its book at once', async () => {
+test('what comes first is there at once, the rest waits for whoever is selling, but for nobody who needs it', async () => {
   const { platform, applied, pull, server } = openPage();
-  const changes = [change(1, 'sale S1'), change(2, 'sale S2')];
-  server.pull.mockImplementation(async (since) => pageOf(changes.slice(since, since + 1), since));
+  const sales = (from: number, to: number) =>
+    Array.from({ length: to - from }, (_, at) => change(from + at + 1, `sale S${from + at}`));
+  const changes = sales(0, 1);
+  server.pull.mockImplementation(async (since) => pageOf(changes.slice(since), since));
   useOf(platform);
   const press = () => platform.page.window.dispatchEvent(new Event('keydown'));
   await pull.startPull();
+  changes.push(...sales(1, 16));
   press();
   const run = pull.startPull({ givesWay: true });
   await platform.advance(300);
   press();
   await platform.advance(300);
-  expect(applied()).toEqual(['S1']);
+  expect(applied()).toHaveLength(11);
   await platform.advance(100);
   await run;
-  expect(applied()).toEqual(['S1', 'S2']);
+  expect(applied()).toHaveLength(16);
 
   // A sale to somebody new needs what was still to come.
-  changes.push(change(3, 'customer C1'));
+  changes.push(...sales(16, 36));
   press();
   void pull.startPull({ givesWay: true });
   await platform.advance(300);
@@ -181,7 +184,7 @@ test('whoever is selling waits for nothing that comes back of earlier sales, but
   const needed = pull.startPull();
   await platform.advance(100);
   await needed;
-  expect(applied()).toEqual(['S1', 'S2', 'C1']);
+  expect(applied()).toHaveLength(36);
 });
 
 test('a download that stops within a long opening stock goes on there, and counts each line once', async () => {
