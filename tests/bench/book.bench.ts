@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { MAX_PULL_CHANGES } from '../../packages/sync/wire.ts';
 import { test } from '../browser/harness.ts';
 import { device, openShop, purchaseOf } from '../server/ledger/device.ts';
@@ -62,7 +63,10 @@ test.for([
   const pulls: number[] = [];
   for (let at = 0; at < TRIES; at += 1) {
     const batch = Array.from({ length: 200 }, () => ['sale', sale('1')] as const);
-    pushes.push(await timeOf(() => counter.do(...batch)));
+    const push = await timeOf(() => counter.do(...batch));
+    pushes.push(push);
+    // After a long request the server has the business wait as long again, for the sake of others.
+    await wait(push);
     const since = at * MAX_PULL_CHANGES;
     pulls.push(await timeOf(() => shop.owner.get(`/sync/pull?since=${since}&limit=${MAX_PULL_CHANGES}`)));
   }
