@@ -127,7 +127,7 @@ async function measure(
     if (act === walkThroughPages && !(await page.locator('.botnav').isVisible())) continue;
     const [most, all] = mostAndAll(await waitsOf(page, () => act(page)));
     note(`${what}: three taps of four are painted within, ms`, most, 200);
-    note('… all of them, ms', all, 500);
+    note(`${what}: the slowest tap, ms`, all, 500);
   }
 
   const pages = [
