@@ -5,6 +5,20 @@ import { type GoodsSold, goodsSold, salesOn } from '../../../packages/database/r
 import { idOf, SHOP } from '../book.ts';
 import { addProduct, DAY, openTill, remember } from '../offline/till.ts';
 
+/** The shop is registered, and its tax is that high under each of these codes. */
+function taxShop(till: ReturnType<typeof openTill>, percent: number, ...codes: (readonly [string, string])[]): number {
+  const taxRatePpm = percent * 10_000;
+  const rule = { rate_ppm: String(taxRatePpm), valid_from: '2026-01-01', review_state: 'recorded' };
+  remember(till, offlineSalesKeys.context(SHOP), {
+    version: 1,
+    tenantId: SHOP,
+    settings: { timezone: 'Asia/Karachi' },
+    rates: codes.map(([tax_code, mode]) => ({ ...rule, tax_code, mode })),
+    location: { history: [{ effective_from: '2026-01-01', registration_status: 'registered' }] },
+  });
+  return taxRatePpm;
+}
+
 test.each([
   ['PKR', 1],
   ['KWD', 10],
@@ -26,18 +40,7 @@ test.each([
       });
     const [holding, without] = [line('SVC', 'inclusive'), line('STD', 'exclusive')];
     const sell = (percent: number, discountMinor: number, ...items: ReturnType<typeof holding>[]) => {
-      const taxRatePpm = percent * 10_000;
-      const rule = { rate_ppm: String(taxRatePpm), valid_from: '2026-01-01', review_state: 'recorded' };
-      remember(till, offlineSalesKeys.context(SHOP), {
-        version: 1,
-        tenantId: SHOP,
-        settings: { timezone: 'Asia/Karachi' },
-        rates: [
-          { ...rule, tax_code: 'SVC', mode: 'inclusive' },
-          { ...rule, tax_code: 'STD', mode: 'exclusive' },
-        ],
-        location: { history: [{ effective_from: '2026-01-01', registration_status: 'registered' }] },
-      });
+      const taxRatePpm = taxShop(till, percent, ['SVC', 'inclusive'], ['STD', 'exclusive']);
       const taxed = items.map((item) => ({ ...item, taxRatePpm }));
       offlineSale(till, { saleDate: DAY, calculationVersion: 2, discountMinor: discountMinor * scale, items: taxed });
     };
@@ -68,15 +71,7 @@ test.each([
   (_, taxCode, priceMode, percent) => {
     const till = openTill();
     till.db.run("UPDATE products SET negative_stock = 'allow'");
-    const taxRatePpm = percent * 10_000;
-    const rule = { rate_ppm: String(taxRatePpm), valid_from: '2026-01-01', review_state: 'recorded' };
-    remember(till, offlineSalesKeys.context(SHOP), {
-      version: 1,
-      tenantId: SHOP,
-      settings: { timezone: 'Asia/Karachi' },
-      rates: [{ ...rule, tax_code: taxCode, mode: priceMode }],
-      location: { history: [{ effective_from: '2026-01-01', registration_status: 'registered' }] },
-    });
+    const taxRatePpm = taxShop(till, percent, [taxCode, priceMode]);
     const sell = (item: string, unitPriceMinor: number, discountMinor: number) => {
       const line = { productId: idOf(item), qty: '2', unitPriceMinor, discountMinor, taxCode, priceMode, taxRatePpm };
       offlineSale(till, { saleDate: DAY, calculationVersion: 2, discountMinor, items: [line] });
