@@ -50,8 +50,8 @@ const MOVED = 5;
 const MOST_MOVED = 1_500;
 
 /**
- * The lists of each table, with the fields by which a record finds its row; in the order in which a till needs them. Of goods and
- * documents there are too many for that: the few of each portion are looked for.
+ * The lists of each table, with the fields by which a record finds its row; in the order in which a till needs them. Of goods there
+ * are too many for that: the few of each portion are looked for. Documents are found by their ids.
  */
 const LISTS = {
   products: [['items']],
@@ -138,6 +138,8 @@ function* index(D: ShellBook, portion: BookRows | undefined): Iterator<void> {
   for (const [table, lists] of Object.entries(LISTS)) {
     if (!portion?.get(table)?.size) continue;
     for (const [name, ...fields] of lists) {
+      if (name === 'invoices' || name === 'payments' || name === 'bills')
+        yield* heldRows<SyncMarks>(D[name]).learnIds();
       for (const field of fields) {
         const list: SyncMarks[] | undefined = D[name];
         const rows = list && heldRows(list);

@@ -14,6 +14,7 @@ import type {
   StoredDecimal,
   SyncMarks,
 } from '../../shared/shell-records.ts';
+import { unsentDocuments } from '../../shared/unsent-documents.ts';
 
 interface BucketNeeds {
   readonly D: ShellBook;
@@ -217,37 +218,6 @@ function unsent<Entry extends SyncMarks>(list: readonly Entry[] = []): Entry[] {
   const found: Entry[] = [];
   for (const entry of list) if (!entry.sy) found.push(entry);
   return found;
-}
-
-/** The documents of each list that the server had when they were last looked through, in their order. */
-const sent = new WeakMap<object, readonly SyncMarks[]>();
-/** More than a busy till sells in a while. */
-const MANY = 200;
-
-/**
- * A document that the server has is never edited and never waits again, so only the others are looked at. In a shop of many years
- * it takes a phone a tenth of a second to look at all, and what waits is counted after each sale.
- */
-function unsentDocuments<Entry extends SyncMarks>(list: readonly Entry[] = []): Entry[] {
-  const before = sent.get(list);
-  const others = before ? without(before, list) : list;
-  const found = unsent(others);
-  if (others.length - found.length > MANY) {
-    // At the first look the server mostly has them all, and to copy a list takes no time.
-    const hasAll = !before && found.length === 0;
-    sent.set(list, hasAll ? list.slice() : list.filter(({ sy }) => sy));
-  }
-  return found;
-}
-
-function without<Entry extends SyncMarks>(some: readonly SyncMarks[], list: readonly Entry[]): Entry[] {
-  const others: Entry[] = [];
-  let place = 0;
-  for (const entry of list) {
-    if (entry === some[place]) place += 1;
-    else others.push(entry);
-  }
-  return others;
 }
 
 /** Without its customer a credit sale would go up as a cash sale, and the debt would be gone. */

@@ -15,6 +15,7 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
   /** As `#found`, for a few values only. Others may change the list before it is used again, so it isn't kept until then. */
   readonly #sought = new Map<string, Found<Row>>();
   #withoutId: Row[] | undefined;
+  #ids: Ids<Row> | undefined;
   /** The rows as this knows them, and by which values they are found: others may have changed the list since. */
   readonly #rows: Row[];
   readonly #values = new Map<string, unknown[]>();
@@ -26,7 +27,28 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
 
   /** Keeps this index for the next use of the list. Until then others may change the list: `stillFits` finds that out. */
   putAside(): void {
-    putAside.set(this.#list, new WeakRef(this as unknown as HeldRows));
+    const own = this as unknown as HeldRows;
+    putAside.set(this.#list, this.#ids ? own : new WeakRef(own));
+  }
+
+  /**
+   * Notes the ids of a long list of documents, step by step: each sale looks for its own among those of many years. They stay noted,
+   * as a document keeps the id that it once has.
+   */
+  *learnIds(): Generator<void> {
+    if (this.#rows.length < LONG || this.#found.has('uid')) return;
+    this.#ids ??= { rows: new Map(), without: [], left: [...this.#rows] };
+    const ids = this.#ids;
+    this.putAside();
+    while (ids.left.length > 0 && ids === this.#ids) {
+      for (const row of ids.left.splice(0, LEARNED_AT_ONCE)) noteId(ids, row);
+      yield;
+    }
+  }
+
+  /** Undefined until all ids are noted. */
+  #learned(): Ids<Row> | undefined {
+    return this.#ids?.left.length === 0 ? this.#ids : undefined;
   }
 
   /**
@@ -44,19 +66,16 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
     }
     // Another one may have got its id, or lost it.
     if (added > 0 || !this.#values.has('uid')) this.#withoutId = undefined;
-    this.#addFirst(list.slice(0, added));
+    if (added > 0) this.#addFirst(list.slice(0, added));
     return true;
   }
 
   #addFirst(added: readonly Row[]): void {
     this.#rows.unshift(...added);
+    if (this.#ids) for (const row of added.toReversed()) noteId(this.#ids, row, rememberFirst);
     for (const [field, values] of this.#values) values.unshift(...added.map((row) => fieldOf(row, field)));
     for (const [field, rows] of this.#found) {
-      for (const row of added.toReversed()) {
-        const key = keyOf(field, fieldOf(row, field));
-        const same = rows.get(key);
-        if (key) rows.set(key, same === undefined ? row : [row, ...(Array.isArray(same) ? same : [same])]);
-      }
+      for (const row of added.toReversed()) rememberFirst(rows, keyOf(field, fieldOf(row, field)), row);
     }
   }
 
@@ -74,10 +93,14 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
   lookFor(field: string, values: Iterable<unknown>): void {
     if (this.#rows.length < LONG || this.#found.has(field)) return;
     const sought: Found<Row> = new Map();
-    for (const value of values) sought.set(keyOf(field, value), []);
+    const ids = field === 'uid' ? this.#learned() : undefined;
+    for (const value of values) {
+      const key = keyOf(field, value);
+      sought.set(key, ids?.rows.get(key) ?? []);
+    }
     this.#sought.set(field, sought);
     // Until the browser has compiled it, `for` holds up a phone twice as long.
-    this.#rows.forEach((row) => {
+    (ids?.without ?? this.#rows).forEach((row) => {
       const key = keyOf(field, fieldOf(row, field));
       if (sought.has(key)) remember(sought, key, row);
     });
@@ -94,7 +117,7 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
 
   /** Finds rows by a field, as `find` does, among the few that have no id yet. */
   findNew(field: string, value: unknown): readonly Row[] {
-    this.#withoutId ??= this.#list.filter(({ uid }) => !uid);
+    this.#withoutId ??= this.#learned()?.without ?? this.#list.filter(({ uid }) => !uid);
     const key = keyOf(field, value);
     return this.#withoutId.filter((row) => !row.uid && key && keyOf(field, fieldOf(row, field)) === key);
   }
@@ -103,7 +126,10 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
     this.touched?.add(row);
     this.#list.push(row);
     this.#rows.push(row);
-    if (!row.uid) this.#withoutId?.push(row);
+    const learned = this.#learned();
+    if (learned) noteId(learned, row);
+    else if (!row.uid) this.#withoutId?.push(row);
+    if (!learned) this.#ids?.left.push(row);
     this.changes += 1;
     for (const field of this.#fields()) this.#note(remember, row, field, fieldOf(row, field));
     for (const [field, values] of this.#values) values.push(fieldOf(row, field));
@@ -125,6 +151,7 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
     // Only a document that was made here gets another number, the server's. Its other changes come with that and don't count.
     const isOwn = altered.some(([field]) => field === 'no');
     if (!isOwn && altered.some(isNews)) this.changes += 1;
+    if (row.uid && altered.some(([field]) => field === 'uid')) this.#ids = undefined;
     for (const [field, value] of altered) {
       this.#note(forget, row, field, fieldOf(row, field));
       this.#note(remember, row, field, value);
@@ -139,6 +166,10 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
     this.touched?.add(row);
     for (const rows of [this.#list, this.#rows, ...this.#values.values()]) rows.splice(at, 1);
     this.#withoutId = undefined;
+    const learned = this.#learned();
+    if (learned && row.uid) forget(learned.rows, row.uid, row);
+    // Without one when it was noted, it may be in either place.
+    if (!learned || learned.without.includes(row)) this.#ids = undefined;
     this.changes += 1;
     for (const field of this.#fields()) this.#note(forget, row, field, fieldOf(row, field));
   }
@@ -175,11 +206,15 @@ const LONG = 2_000;
 /** How many new rows are taken over. A busy till adds fewer between two syncs. */
 const MOST_ADDED = 100;
 
-const putAside = new WeakMap<object, WeakRef<HeldRows>>();
+/** How many rows' ids a slow phone notes before a tap has waited too long. */
+const LEARNED_AT_ONCE = 4_000;
+
+const putAside = new WeakMap<object, HeldRows | WeakRef<HeldRows>>();
 
 /** The rows of a list by their fields. An index that was put aside is used again if it still fits. */
 export function heldRows<Row extends SyncMarks>(list: Row[]): HeldRows<Row> {
-  const known = putAside.get(list)?.deref() as HeldRows<Row> | undefined;
+  const aside = putAside.get(list);
+  const known = (aside instanceof HeldRows ? aside : aside?.deref()) as HeldRows<Row> | undefined;
   return known?.stillFits(list) ? known : new HeldRows(list);
 }
 
@@ -201,6 +236,24 @@ function remember<Row>(found: Found<Row>, key: string, row: Row): void {
   const same = found.get(key);
   if (same === undefined) found.set(key, row);
   else found.set(key, Array.isArray(same) ? [...same, row] : [same, row]);
+}
+
+function rememberFirst<Row>(found: Found<Row>, key: string, row: Row): void {
+  const same = found.get(key);
+  if (key) found.set(key, same === undefined ? row : [row, ...(Array.isArray(same) ? same : [same])]);
+}
+
+interface Ids<Row> {
+  readonly rows: Found<Row>;
+  /** Those that had no id when they were noted. */
+  readonly without: Row[];
+  /** Those that aren't noted yet. */
+  readonly left: Row[];
+}
+
+function noteId<Row extends SyncMarks>({ rows, without }: Ids<Row>, row: Row, how = remember<Row>): void {
+  if (row.uid) how(rows, row.uid, row);
+  else without.push(row);
 }
 
 function forget<Row>(found: Found<Row>, key: string, row: Row): void {

@@ -19,6 +19,40 @@ test('of a long list a few rows are found without an index, also once some came,
   expect(again.find('uid', 'u1')).toEqual([{ uid: 'u1' }]);
 });
 
+test('documents are found by the ids that were noted, also those that came, changed or went meanwhile', () => {
+  const list: Record<string, string>[] = Array.from({ length: 10_000 }, (_, at) => ({ uid: `u${at}`, no: `${at}` }));
+  const [noId = {}, gone = {}] = [list[5], list[7]];
+  delete noId.uid;
+  const isFirst = (id: string) => new HeldRows(list).find('uid', id);
+  const change = (id: string) => {
+    list.unshift({ uid: `sold ${id}` });
+    const rows = heldRows(list);
+    rows.add({ uid: `came ${id}` });
+    rows.putAside();
+  };
+  const steps = heldRows(list).learnIds();
+  steps.next();
+  change('while the ids are noted');
+  expect([...steps].length).toBeGreaterThan(0);
+  change('after that');
+  Object.assign(noId, { uid: 'late' });
+  heldRows(list).remove(gone);
+  const rows = heldRows(list);
+  expect([...rows.learnIds()]).toEqual([]);
+  const ids = ['u1', 'u5', 'u7', 'u9999', 'late'];
+  for (const when of ['while the ids are noted', 'after that']) ids.push(`sold ${when}`, `came ${when}`);
+  rows.lookFor('uid', ids);
+  for (const id of ids) expect(rows.find('uid', id)).toEqual(isFirst(id));
+  expect(rows.findNew('no', '5')).toEqual([]);
+  // Somebody else has taken one away.
+  list.splice(100, 1);
+  const again = heldRows(list);
+  again.lookFor('uid', ['u98', 'u99', 'u100']);
+  expect(['u98', 'u99', 'u100'].map((id) => again.find('uid', id).length)).toEqual(
+    ['u98', 'u99', 'u100'].map((id) => isFirst(id).length),
+  );
+});
+
 const tea = { uid: 'tea', c: 'T', n: 'Tea' };
 const rice = { uid: 'rice', c: 'R', n: 'Rice' };
 

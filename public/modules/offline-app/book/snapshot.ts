@@ -3,6 +3,7 @@ import { nextTurn } from '../../../platform/next-turn.ts';
 import { type BookSnapshot, CHART_VERSION, SAVED_LISTS } from '../../../shared/book-snapshot.ts';
 import { makerOf, putOff } from '../../../shared/put-off.ts';
 import type { BookDocument, BookListName, BusinessSettings, ShellBook } from '../../../shared/shell-records.ts';
+import { lookAhead, takeOverLook } from '../../../shared/unsent-documents.ts';
 import type { FoundCopy } from '../../../shared/vault.ts';
 import type { Shell } from '../context.ts';
 import { learnReceipts } from './last-receipt.ts';
@@ -118,7 +119,8 @@ export async function readPutOff(
         // The book makes its own list of them, to which a sale may have come meanwhile.
         Object.assign(payload.data, { [name]: step.value });
         folded.add(step.value);
-        void book[name];
+        for (const _ of lookAhead(step.value)) if (!(await rest())) return;
+        takeOverLook(book[name], step.value);
       } else if (!(await rest())) return;
     }
   }

@@ -13,6 +13,7 @@ import type {
 } from '../../../shared/document-posting.ts';
 import { codeOf, reasonOf } from '../../../shared/reason-of.ts';
 import type { BookDocument, Party } from '../../../shared/shell-records.ts';
+import { unsentDocuments } from '../../../shared/unsent-documents.ts';
 import type { AuthorityResult, OutboxDrainResult } from '../../../shared/write-through.ts';
 import type { Shell } from '../context.ts';
 
@@ -111,7 +112,9 @@ export function installWriteThrough(shell: Shell): WriteThroughFunctions {
     const left = new Set([...Object.keys(status.waiting), ...Object.keys(status.refused)]);
     const taken = new Set(queued.filter((id) => !left.has(id)));
     const isSettled = ({ fresh, uid = '' }: BookDocument) => fresh && taken.has(uid);
-    const settled = [D.invoices, D.bills, D.payments].flatMap((list) => list.filter(isSettled));
+    const settled = [D.invoices, D.bills, D.payments].flatMap((list: BookDocument[]) =>
+      unsentDocuments(list).filter(isSettled),
+    );
     for (const document of settled) document.fresh = false;
     if (settled.length > 0) shell.persist(settled);
   }
