@@ -70,8 +70,8 @@ export function watchGestures({ top, dismiss, guardRoute, isAsking }: Asked): Ge
 
     const way = target.closest<HTMLElement>(NAVIGATES);
     const opensTab = event.ctrlKey || event.metaKey || event.shiftKey;
-    const isPage = way?.dataset.go !== undefined;
-    if (way && !opensTab && !staysHere(way) && guardRoute(() => way.click(), { isPage })) {
+    const to = { isPage: way?.dataset.go !== undefined, isForm: way?.dataset.sheet !== undefined };
+    if (way && !opensTab && !staysHere(way) && guardRoute(() => way.click(), to)) {
       stop(event);
       return;
     }

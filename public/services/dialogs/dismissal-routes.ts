@@ -24,7 +24,7 @@ export function createRouteGuard({ stakes, entry, top, ask }: Guarded): RouteGua
   const { drafts } = stakes;
   let isLeaving = false;
 
-  function guardRoute(run: () => void, { isPage = false } = {}): boolean {
+  function guardRoute(run: () => void, { isPage = false, isForm = false } = {}): boolean {
     // The routers draw the screen that a step back, allowed before, has reached.
     if (isLeaving || entry.step() === 'drawing') return false;
     if (entry.step() === 'screen') {
@@ -36,6 +36,8 @@ export function createRouteGuard({ stakes, entry, top, ask }: Guarded): RouteGua
     const layer = top();
     const element = layer ?? currentPage();
     if (entry.step() === 'clearing' || !element || !stakes.holdsBack(element)) {
+      // It needs the spare entry itself. To take that away first would have the form wait for a step through the history.
+      if (isForm && !entry.step()) return false;
       return !(isPage && !layer && entry.givesPlace()) && entry.clearFor(() => leaveFor(run));
     }
     ask(element, (isDraftKept) => {

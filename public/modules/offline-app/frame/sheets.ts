@@ -1,4 +1,5 @@
 import { esc } from '../../../core/markup.ts';
+import { isolate } from '../../../services/shell-accessibility/background.ts';
 import { publish } from '../../../shared/publish.ts';
 import type { Shell } from '../context.ts';
 
@@ -44,6 +45,9 @@ export function installSheets(shell: Shell): SheetFunctions {
     sheet(selector, on) {
       if (selector === '#formSheet' && !on) callIfThere('stopFormUndo');
       $(selector)?.classList.toggle('on', on);
+      const panel = on && $(`${selector} .sheet`);
+      // Whoever notices the sheet would do it once all is laid out, and a phone would do that twice.
+      if (panel) isolate(panel);
     },
 
     closeSheets() {
