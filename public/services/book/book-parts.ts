@@ -229,9 +229,11 @@ export function rowReader(): ReadRows {
   };
 }
 
-/** Whether a list can be read later: no first page needs it, and it is long enough for its reading to be felt. */
-export const mayWait = ({ parts }: BookHead, list: string): boolean =>
-  !NEEDED_FIRST.has(list) && (parts[list]?.length ?? 0) >= MANY_PARTS;
+/** Whether a list can be read later: no first page needs it. Where one is long enough for its reading to be felt, all such lists wait. */
+export const mayWait = ({ parts }: BookHead, list: string): boolean => {
+  const others = Object.keys(parts).filter((name) => !NEEDED_FIRST.has(name));
+  return others.includes(list) && others.some((name) => (parts[name]?.length ?? 0) >= MANY_PARTS);
+};
 
 /** The rows as they were when the part was made. */
 export function copiesOf({ fields, values }: Part): Row[] {

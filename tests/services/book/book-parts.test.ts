@@ -4,6 +4,7 @@ import {
   isAsItWas,
   makeLaterPart,
   makeReadPart,
+  mayWait,
   rowReader,
 } from '../../../public/services/book/book-parts.ts';
 
@@ -44,6 +45,16 @@ test('rows that are made some at a time are those that were stored, and who asks
   const asked = stored();
   asked.readSome();
   expect([asked.rows, asked.readSome()]).toEqual([rows, false]);
+});
+
+test.each([
+  ['payments beside many invoices', { invoices: 20, payments: 2 }, 'payments', true],
+  ['documents that are quickly read', { invoices: 19, payments: 2 }, 'payments', false],
+  ['goods, which the till shows', { items: 40, invoices: 20 }, 'items', false],
+  ['a list that is whole in the head', { invoices: 20 }, 'bills', false],
+])('which lists are read behind the till: %s', (_, counts, list, isLater) => {
+  const parts = Object.fromEntries(Object.entries(counts).map(([name, length]) => [name, Array(length).fill('part')]));
+  expect(mayWait({ v: 2, data: {}, parts }, list)).toBe(isLater);
 });
 
 test.each<[what: string, change: (row: Record<string, unknown>) => void, isSame: boolean]>([
