@@ -1,13 +1,13 @@
 import { browserPlatform } from '../platform/browser-platform.ts';
 import { keepingFocus } from './keep-focus.ts';
 import {
-  type Block,
+  type Blocks,
+  blockAt,
   drawnOf,
   firstAfter,
   holdSight,
   keepPlaces,
   look,
-  ownBlock,
   type RowSizes,
   type Sight,
   takeAway,
@@ -57,21 +57,20 @@ export interface RowBlocks<Row> {
 
 export function createBlocks<Row>(host: Element, seen: RowsSeen, markupOf: (row: Row) => string): RowBlocks<Row> {
   let shown: readonly Row[] = [];
-  let blocks: Block[] = [];
   /** How many rows a block has. */
   const usual = isNarrow() && host.localName === 'tbody' ? BLOCK_OF_CARDS : BLOCK;
   let perBlock = usual;
+  let blocks: Blocks = { count: 0, perBlock, near: new Map() };
   const first = [...Array((isNarrow() ? FIRST_ON_A_PHONE : FIRST) / usual).keys()];
   const sizes: RowSizes = { row: seen.rowHeight ?? ROW_HEIGHT_PX, space: 0 };
   /** That of the screen when somebody last looked. */
   let width = window.innerWidth;
 
-  const areThere = () => blocks[0]?.drawn?.rows[0]?.parentNode === host;
+  const areThere = () => blocks.near.get(0)?.drawn?.rows[0]?.parentNode === host;
 
   /** Writes a block anew, or only one of its rows. */
   function drawBlock(at: number, only?: Row): void {
-    const block = ownBlock(blocks, at);
-    if (!block) return;
+    const block = blockAt(blocks, at);
     const old = block.drawn ?? { rows: [], written: [] };
     const markup = (row: Row, index: number) => (only && row !== only && old.written[index]) || markupOf(row);
     const entries = shown.slice(at * perBlock, at * perBlock + block.length).map(markup);
@@ -91,27 +90,25 @@ export function createBlocks<Row>(host: Element, seen: RowsSeen, markupOf: (row:
   }
 
   function drawShown(mayWait = false): void {
-    const wasDrawn = areThere() ? drawnOf(blocks) : (seen.drawn ?? first);
+    const isThere = areThere();
+    const wasDrawn = isThere ? drawnOf(blocks) : (seen.drawn ?? first);
     const count = Math.max(1, Math.ceil(shown.length / perBlock));
     const lengthOf = (at: number) => Math.min(perBlock, shown.length - at * perBlock);
-    if (!areThere()) {
-      host.replaceChildren();
-      blocks = [];
-    }
-    const before = blocks;
-    blocks = new Array<Block>(count).fill(Object.freeze({ length: perBlock }));
-    blocks[count - 1] = { length: lengthOf(count - 1) };
-    for (let at = 0; at < before.length; at += 1) {
-      const block = before[at];
-      if (!block || Object.isFrozen(block)) continue;
-      if (block.length === lengthOf(at)) blocks[at] = block;
+    if (!isThere) host.replaceChildren();
+    const before = isThere ? blocks.near.values() : [];
+    blocks = { count, perBlock, near: new Map() };
+    for (const block of before) {
+      if (block.length === lengthOf(block.at)) blocks.near.set(block.at, block);
       else takeAway(block);
     }
-    const isSeen = mayWait && blocks.some(({ isInSight }) => isInSight);
+    const last = count - 1;
+    if (!blocks.near.has(last)) blocks.near.set(last, { at: last, length: lengthOf(last) });
+    const isSeen = mayWait && [...blocks.near.values()].some(({ isInSight }) => isInSight);
     // From the end, as each is put before the next one.
-    for (const at of [...new Set([0, ...wasDrawn, count - 1])].sort((one, other) => other - one)) {
-      const block = blocks[at];
-      if (isSeen && block?.drawn && !block.isInSight) block.isOld = true;
+    const places = [...new Set([0, ...wasDrawn, last])].filter((at) => at <= last);
+    for (const at of places.sort((one, other) => other - one)) {
+      const block = blockAt(blocks, at);
+      if (isSeen && block.drawn && !block.isInSight) block.isOld = true;
       else drawBlock(at);
     }
     keepPlaces(host, blocks, sizes);
@@ -121,7 +118,7 @@ export function createBlocks<Row>(host: Element, seen: RowsSeen, markupOf: (row:
 
   /** Measures a row, which has another height on another width. True when that has changed. */
   function measure(): boolean {
-    const [first] = blocks;
+    const first = blocks.near.get(0);
     const [start, end] = [first?.drawn?.rows[0], first?.drawn?.rows.at(-1)];
     if (!first || !start || !end) return false;
     const height =
@@ -129,7 +126,7 @@ export function createBlocks<Row>(host: Element, seen: RowsSeen, markupOf: (row:
     if (Math.abs(height - sizes.row) < 0.5) return false;
     sizes.row = height;
     seen.rowHeight = height;
-    for (const block of blocks) if (block.height) block.height = undefined;
+    for (const block of blocks.near.values()) block.height = undefined;
     return true;
   }
 
@@ -138,7 +135,7 @@ export function createBlocks<Row>(host: Element, seen: RowsSeen, markupOf: (row:
     const { clock } = browserPlatform();
     const end = clock.elapsed() + DRAWING_MS;
     return coming.some((at) => {
-      if (blocks[at]?.isOld) keepingFocus(host, () => drawBlock(at));
+      if (blocks.near.get(at)?.isOld) keepingFocus(host, () => drawBlock(at));
       else drawBlock(at);
       return clock.elapsed() > end && at !== coming.at(-1);
     });
@@ -183,10 +180,13 @@ export function createBlocks<Row>(host: Element, seen: RowsSeen, markupOf: (row:
     showAll() {
       const before = drawnOf(blocks);
       // From the end, as each is put before the next one.
-      for (const at of [...blocks.keys()].reverse()) if (!blocks[at]?.drawn || blocks[at].isOld) drawBlock(at);
+      for (let at = blocks.count - 1; at >= 0; at -= 1) {
+        const block = blockAt(blocks, at);
+        if (!block.drawn || block.isOld) drawBlock(at);
+      }
       keepPlaces(host, blocks, sizes);
       return () => {
-        for (const [at, block] of blocks.entries()) if (!before.has(at)) takeAway(block);
+        for (const block of blocks.near.values()) if (!before.has(block.at)) takeAway(block);
         keepPlaces(host, blocks, sizes);
       };
     },
@@ -194,7 +194,7 @@ export function createBlocks<Row>(host: Element, seen: RowsSeen, markupOf: (row:
       const place = shown.indexOf(row);
       if (place < 0 || !areThere()) return false;
       const at = Math.floor(place / perBlock);
-      if (blocks[at]?.drawn) keepingFocus(host, () => drawBlock(at, row));
+      if (blocks.near.get(at)?.drawn) keepingFocus(host, () => drawBlock(at, row));
       return true;
     },
   };

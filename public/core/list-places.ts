@@ -2,6 +2,8 @@ import type { WrittenRows } from './renew-rows.ts';
 
 /** Rows of a long list that come and go on the page together. */
 export interface Block {
+  /** Its place among the blocks. */
+  readonly at: number;
   /** How many rows it has. */
   readonly length: number;
   /** The rows while they stand on the page. */
@@ -32,64 +34,89 @@ export interface Sight {
   readonly isLast: boolean;
 }
 
-/**
- * The block at a place, to be changed. Blocks that nobody has come near share one frozen object: a ledger of years has more
- * than a hundred thousand, and making them would keep a phone busy.
- */
-export function ownBlock(blocks: Block[], at: number): Block | undefined {
-  const block = blocks[at];
-  if (!block || !Object.isFrozen(block)) return block;
-  const own = { ...block };
-  blocks[at] = own;
-  return own;
+/** The blocks of a list. A ledger of years has more than a hundred thousand, and to go through them would keep a phone busy. */
+export interface Blocks {
+  readonly count: number;
+  /** How many rows each has. The last one may have fewer. */
+  readonly perBlock: number;
+  /** By their places. Those that nobody has come near are missing: nothing is known of them. */
+  readonly near: Map<number, Block>;
 }
 
+/** The block at a place, to be drawn or measured. */
+export function blockAt({ near, perBlock }: Blocks, at: number): Block {
+  const block = near.get(at) ?? { at, length: perBlock };
+  near.set(at, block);
+  return block;
+}
+
+/** Those that somebody has come near, from the top of the list on. */
+export const inOrder = ({ near }: Blocks): Block[] => [...near.values()].sort((one, other) => one.at - other.at);
+
 /** Where the list begins on the screen. */
-export const topOf = (blocks: readonly Block[]): number => blocks[0]?.drawn?.rows[0]?.getBoundingClientRect().top ?? 0;
+export const topOf = ({ near }: Blocks): number => near.get(0)?.drawn?.rows[0]?.getBoundingClientRect().top ?? 0;
 
 const heightOf = ({ height, length }: Block, { row }: RowSizes) => height ?? row * length;
 
 /** The first and the last block are always drawn, so that the list can be entered by keyboard from either side. */
-export const isEnd = (blocks: readonly Block[], at: number): boolean => at === 0 || at === blocks.length - 1;
+const isEnd = ({ count }: Blocks, at: number): boolean => at === 0 || at === count - 1;
 
 /** Reads where each block stands, from the top of the list on, and so which have to come and which may go. */
 export function look(
   host: Element,
-  blocks: Block[],
+  blocks: Blocks,
   sizes: RowSizes,
   { screen, margin, isLast }: Sight,
 ): { readonly coming: readonly number[]; readonly going: readonly Block[] } {
   const [coming, going]: [number[], Block[]] = [[], []];
   const used = new Set(blocksInUse(host, blocks).flatMap((one) => [one - 1, one, one + 1]));
+  for (const at of used) if (at >= 0 && at < blocks.count) blockAt(blocks, at);
   const isWithin = (start: number, end: number, around: number) => start < screen + around && end > -around;
   let next = topOf(blocks);
-  for (let at = 0; at < blocks.length; at += 1) {
-    let block = blocks[at] as Block;
-    const rows = block.drawn?.rows;
-    const start = rows?.[0]?.getBoundingClientRect().top ?? next;
-    const end = rows?.at(-1)?.getBoundingClientRect().bottom;
+  let after = 0;
+
+  /** Of the blocks before a place of which nothing is known, only those near the screen are looked at. */
+  function passTo(place: number): void {
+    const height = sizes.row * blocks.perBlock || 1;
+    const within = (at: number) => Math.min(Math.max(at, after), place);
+    const first = within(after + Math.floor((-margin - next) / height));
+    const end = within(after + Math.ceil((screen + margin - next) / height));
+    next += (first - after) * height;
+    for (let at = first; at < end; at += 1) lookAt(blockAt(blocks, at));
+    next += (place - end) * height;
+    after = place + 1;
+  }
+
+  function lookAt(block: Block): void {
+    const { at, drawn } = block;
+    const start = drawn?.rows[0]?.getBoundingClientRect().top ?? next;
+    const end = drawn?.rows.at(-1)?.getBoundingClientRect().bottom;
     next = end === undefined ? start + heightOf(block, sizes) : end + sizes.space;
-    const isInSight = isWithin(start, next, 0);
-    if (isInSight !== (block.isInSight ?? false)) {
-      block = ownBlock(blocks, at) ?? block;
-      block.isInSight = isInSight;
-    }
+    block.isInSight = isWithin(start, next, 0);
     const isWanted = isWithin(start, next, margin) || used.has(at) || (isEnd(blocks, at) && isLast);
-    if (isWanted && (!rows || block.isOld)) coming.push(at);
+    if (isWanted && (!drawn || block.isOld)) coming.push(at);
     // A block that is still old after the last step is taken away, and drawn anew when somebody comes near.
     const isFar = !isWithin(start, next, block.isOld && isLast ? margin : screen * 1.5);
-    if (rows && isFar && !isWanted && !isEnd(blocks, at)) {
+    if (drawn && isFar && !isWanted && !isEnd(blocks, at)) {
       block.height = next - start;
       going.push(block);
     }
+  }
+
+  for (const block of inOrder(blocks)) {
+    passTo(block.at);
+    lookAt(block);
   }
   return { coming, going };
 }
 
 /** Puts one element in the place of all rows between two that are drawn. */
-export function keepPlaces(host: Element, blocks: readonly Block[], sizes: RowSizes): void {
+export function keepPlaces(host: Element, blocks: Blocks, sizes: RowSizes): void {
   let away = 0;
-  for (const block of blocks) {
+  let after = 0;
+  for (const block of inOrder(blocks)) {
+    away += (block.at - after) * blocks.perBlock * sizes.row;
+    after = block.at + 1;
     const first = block.drawn?.rows[0];
     if (!first) {
       away += heightOf(block, sizes);
@@ -108,8 +135,8 @@ export function keepPlaces(host: Element, blocks: readonly Block[], sizes: RowSi
 }
 
 /** Reads where the first rows in sight stand, and gives what scrolls until they stand there again. */
-export function holdSight(host: Element, blocks: readonly Block[]): () => void {
-  const block = blocks.find(({ drawn, isInSight }) => drawn && isInSight);
+export function holdSight(host: Element, blocks: Blocks): () => void {
+  const block = inOrder(blocks).find(({ drawn, isInSight }) => drawn && isInSight);
   const top = () => block?.drawn?.rows[0]?.getBoundingClientRect().top ?? 0;
   const before = top();
   return () => {
@@ -117,27 +144,28 @@ export function holdSight(host: Element, blocks: readonly Block[]): () => void {
   };
 }
 
-/** The numbers of the drawn blocks. It runs while somebody scrolls, so it doesn't make a list of all blocks first. */
-export function drawnOf(blocks: readonly Block[]): Set<number> {
-  const drawn = new Set<number>();
-  for (let at = 0; at < blocks.length; at += 1) if (blocks[at]?.drawn) drawn.add(at);
-  return drawn;
-}
+/** The numbers of the drawn blocks. */
+export const drawnOf = ({ near }: Blocks): Set<number> =>
+  new Set([...near.values()].flatMap(({ at, drawn }) => (drawn ? [at] : [])));
 
 /** The blocks in which the person is with the keyboard, or has begun to mark text. */
-function blocksInUse(host: Element, blocks: readonly Block[]): number[] {
+function blocksInUse(host: Element, { near }: Blocks): number[] {
   const inUse = [document.activeElement, document.getSelection()?.anchorNode];
   return inUse.flatMap((node) => {
     if (!node || node === host || !host.contains(node)) return [];
-    return blocks.findIndex(({ drawn }) => drawn?.rows.some((row) => row.contains(node)));
+    return [...near.values()].find(({ drawn }) => drawn?.rows.some((row) => row.contains(node)))?.at ?? [];
   });
 }
 
 /** The element before which a block that comes has to stand. */
-export function firstAfter(blocks: readonly Block[], at: number): Node | null {
-  let next = at + 1;
-  while (next < blocks.length && !blocks[next]?.drawn) next += 1;
-  const after = blocks[next];
+export function firstAfter({ near }: Blocks, at: number): Node | null {
+  let after = near.get(at + 1);
+  if (!after?.drawn) {
+    after = undefined;
+    for (const block of near.values()) {
+      if (block.drawn && block.at > at && (!after || block.at < after.at)) after = block;
+    }
+  }
   return after?.gap ?? after?.drawn?.rows[0] ?? null;
 }
 

@@ -6,7 +6,14 @@ import { lateRows } from '../../packages/database/reads/late-rows.ts';
 import type { LedgerRow, StatementRow } from '../../packages/database/reads/ledger.ts';
 import { earnedOn, type FinancialReport, type ReportRange } from '../../packages/database/reads/ledger-report.ts';
 import { TAX_ACCOUNTS } from '../../packages/database/reads/tax-accounts.ts';
-import { type GoodsSold, goodsSold, owedToSuppliers, salesOn } from '../../packages/database/reads/trade.ts';
+import {
+  type GoodsSold,
+  goodsSold,
+  owedToSuppliers,
+  type SalesDay,
+  salesByDay,
+  salesOn,
+} from '../../packages/database/reads/trade.ts';
 import { soldWithoutCost } from '../../packages/database/reads/unknown-costs.ts';
 import type { SqliteLike, SqlRow, SqlValue } from '../../packages/database/sqlite-like.ts';
 import { CodedError } from '../../packages/shared/coded-error.ts';
@@ -56,6 +63,8 @@ export interface CanonicalReader {
   taxAccounts(side: keyof typeof TAX_ACCOUNTS): string[];
   /** What was sold on a day, less what came back: its revenue. */
   salesOn(day: string): number;
+  /** What the sales of each day came to, with tax and before returns, the first day first. */
+  salesByDay(): SalesDay[];
   /** What is left of a day's sales after the cost of the goods and all expenses, as Profit & Loss has it. */
   earnedOn(day: string): number;
   /** Of how many goods nobody knows what they cost that were sold: on a day, or in all time. No profit knows them. */
@@ -257,6 +266,7 @@ export function canonicalReads(
     salesOn(day) {
       return safeAmount(String(salesOn(canonicalBook().db, day, groupsOnPage())));
     },
+    salesByDay: () => salesByDay(canonicalBook().db),
     earnedOn(day) {
       const { db, identity } = rememberingBook();
       return safeAmount(String(earnedOn(db, identity.functionalCurrency, day)));

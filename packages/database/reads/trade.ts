@@ -46,6 +46,24 @@ export function salesOn(db: SqliteLike, day: string, groupOf?: (code: string) =>
   );
 }
 
+/** What the sales of a day came to, with tax and before returns. */
+export interface SalesDay {
+  readonly day: string;
+  readonly count: number;
+  readonly gross: bigint;
+  readonly tax: bigint;
+}
+
+/** All days on which something was sold, the first one first. */
+export function salesByDay(db: SqliteLike): SalesDay[] {
+  const found = db.get(`
+    SELECT json_group_array(json_array(sale_date, sales,
+      CAST(subtotal_minor - discount_minor + tax_minor AS TEXT), CAST(tax_minor AS TEXT)) ORDER BY sale_date) AS days
+    FROM sales_days WHERE sales > 0`);
+  const days: [day: string, count: number, gross: string, tax: string][] = JSON.parse(String(found?.days));
+  return days.map(([day, count, gross, tax]) => ({ day, count, gross: BigInt(gross), tax: BigInt(tax) }));
+}
+
 const TAKEN_BACK = "(status = 'void' OR sync_state = 'deleted')";
 
 const OF_ALL_TIME = `sale_id NOT IN (SELECT id FROM sales WHERE ${TAKEN_BACK})`;

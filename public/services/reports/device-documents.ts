@@ -1,4 +1,3 @@
-import { isSignedDigits } from '../../../packages/shared/exact-text.ts';
 import { isUuid } from '../../../packages/shared/uuid.ts';
 import { say } from '../../core/phrases.ts';
 import type { ReportRow } from '../../shared/drawn-report.ts';
@@ -13,7 +12,7 @@ import { amountsIn, NONE, warning } from './report.ts';
 const COUNTS_NOWHERE: ReadonlySet<unknown> = new Set(['void', 'draft']);
 
 /** Whether a document counts. What was taken back, or isn't posted yet, counts nowhere. */
-export const isLive = ({ st }: BookDocument): boolean => !COUNTS_NOWHERE.has(st?.toLowerCase());
+export const isLive = ({ st }: BookDocument): boolean => st === 'posted' || !COUNTS_NOWHERE.has(st?.toLowerCase());
 
 export interface DocumentAmounts {
   /** YYYY-MM-DD; undefined for a document without a day. */
@@ -30,7 +29,7 @@ export class ExactSum {
   #far = 0n;
 
   add(minor: string | bigint): void {
-    const value = isSignedDigits(minor) ? Number(minor) : Number.NaN;
+    const value = minor === '' ? Number.NaN : Number(minor);
     const near = this.#near + value;
     if (Number.isSafeInteger(value) && Number.isSafeInteger(near)) this.#near = near;
     else this.#far += documentMoney.whole(minor);

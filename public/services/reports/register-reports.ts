@@ -1,8 +1,9 @@
+import { sum } from '../../../packages/shared/decimal.ts';
 import { say } from '../../core/phrases.ts';
 import { percentage } from '../ledger-summary-contract.ts';
-import { documentAmounts, isLive } from './device-documents.ts';
 import { assetClasses, assetSchedule, grossPay, ownedAssets, payDeductions, paySettings } from './registers.ts';
-import { amountsIn, columns, type ReportMaker, row } from './report.ts';
+import { amountsIn, columns, NONE, type ReportMaker, row } from './report.ts';
+import { salesApart, salesDays } from './sales-days.ts';
 
 /** The register has no days: what was depreciated ahead, for the end of the month, is in it as well. */
 export const fixedAssets: ReportMaker = ({ D, currency }) => {
@@ -43,16 +44,13 @@ export const payrollDeductions: ReportMaker = ({ D, currency }) => ({
 });
 
 /** What the employees cost in a month, and what it has brought so far. */
-export const payrollAndRevenue: ReportMaker = ({ D, currency, day, month }) => {
+export const payrollAndRevenue: ReportMaker = (needs) => {
+  const { D, currency, day, month } = needs;
   const { plain } = amountsIn(currency);
-  const read = documentAmounts(currency);
-  let revenue = 0n;
-  for (const invoice of D.invoices) {
-    if (!isLive(invoice)) continue;
-    const date = read.dayOf(invoice);
-    if (!date) throw new Error('Document date is unavailable');
-    if (date.slice(0, 7) === day.slice(0, 7)) revenue += read.total(invoice) - read.tax(invoice);
-  }
+  const days = salesDays(needs, salesApart(needs));
+  if (days.some((one) => one.day === NONE)) throw new Error('Document date is unavailable');
+  const ofMonth = days.filter((one) => one.day.slice(0, 7) === day.slice(0, 7));
+  const revenue = sum(ofMonth.map(({ gross, tax }) => gross - tax));
   const payroll = grossPay(D.employees, currency);
   return {
     sub: say('What employees earn, beside what was sold this month'),

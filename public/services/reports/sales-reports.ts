@@ -22,53 +22,39 @@ import {
   lateRow,
   NONE,
   type ReportMaker,
-  type ReportNeeds,
   row,
   total,
   warning,
 } from './report.ts';
+import { salesApart, salesDays } from './sales-days.ts';
 
 /** What was sold: by day, by item and by customer. */
 
-const unsynced = ({ D, currency }: ReportNeeds, cells: number) =>
-  unsyncedWarning(D.invoices, UNSYNCED_INVOICES, { currency, cells });
+interface Bought {
+  count: number;
+  readonly gross: ExactSum;
+}
 
 export const salesSummary: ReportMaker = (needs) => {
   const { plain } = amountsIn(needs.currency);
-  const read = documentAmounts(needs.currency);
-  const nothing = () => ({ count: 0, gross: new ExactSum(), tax: new ExactSum() });
-  const days = new Map<string, ReturnType<typeof nothing>>();
-  for (const invoice of needs.D.invoices) {
-    if (!isLive(invoice)) continue;
-    const day = read.dayOf(invoice) ?? NONE;
-    const sums = days.get(day) ?? nothing();
-    days.set(day, sums);
-    sums.count += 1;
-    read.add(invoice, sums);
-  }
-  const all = nothing();
-  for (const { count, gross, tax } of days.values()) {
-    all.count += count;
-    all.gross.add(gross.total);
-    all.tax.add(tax.total);
-  }
-  const cells = ({ count, gross, tax }: typeof all) => [
+  const apart = salesApart(needs);
+  const days = salesDays(needs, apart);
+  const cells = (count: number, gross: bigint, tax: bigint) => [
     String(count),
-    plain(gross.total),
-    plain(tax.total),
-    plain(gross.total - tax.total),
+    plain(gross),
+    plain(tax),
+    plain(gross - tax),
   ];
-  const rows = [...days]
-    .sort(([one], [other]) => (one < other ? -1 : 1))
-    .map(([day, sums]) => lateRow(() => [day, ...cells(sums)]));
+  const count = days.reduce((all, one) => all + one.count, 0);
+  const rows = days.map((one) => lateRow(() => [one.day, ...cells(one.count, one.gross, one.tax)]));
   return {
     sub: allSalesDates(needs),
     cols: columns('Period', 'Invoices*', 'Gross*', 'Tax*', 'Net*'),
     rows: [
-      ...unsynced(needs, 5),
+      ...unsyncedWarning(apart, UNSYNCED_INVOICES, { currency: needs.currency, cells: 5 }),
       ...rows,
       ...(rows.length === 0 ? [row(NONE, '0', NONE, NONE, NONE)] : []),
-      total(say('Total'), ...cells(all)),
+      total(say('Total'), ...cells(count, sum(days.map(({ gross }) => gross)), sum(days.map(({ tax }) => tax)))),
       // Home takes off what came back: who compares the two sees both.
       ...(hasReturns(needs)
         ? [
@@ -89,13 +75,21 @@ export const salesByCustomer: ReportMaker = (needs) => {
   const { plain } = amountsIn(needs.currency);
   const read = documentAmounts(needs.currency);
   const customerOf = partyFinder(needs.D.customers);
-  const customers = new Map<Party | string, { count: number; readonly gross: ExactSum }>();
+  const customers = new Map<Party | string, Bought>();
+  /** Under the ids and names by which sales call their customers. */
+  const [byId, byName] = [new Map<string, Bought>(), new Map<string, Bought>()];
   for (const invoice of needs.D.invoices) {
     if (!isLive(invoice)) continue;
-    const buyer = buyerOf(invoice);
-    const customer = customerOf(invoice.cust, buyer) ?? buyer;
-    const sums = customers.get(customer) ?? { count: 0, gross: new ExactSum() };
-    customers.set(customer, sums);
+    const { cust, party = '' } = invoice;
+    let sums = cust ? byId.get(cust) : byName.get(party);
+    if (!sums) {
+      const buyer = buyerOf(invoice);
+      const customer = customerOf(cust, buyer);
+      sums = customers.get(customer ?? buyer) ?? { count: 0, gross: new ExactSum() };
+      customers.set(customer ?? buyer, sums);
+      if (!cust) byName.set(party, sums);
+      else if (customer) byId.set(cust, sums);
+    }
     sums.count += 1;
     read.add(invoice, sums);
   }
@@ -113,7 +107,7 @@ export const salesByCustomer: ReportMaker = (needs) => {
       : allSalesDates(needs),
     cols: columns('Customer', 'Invoices*', 'Revenue*', 'Share of total*'),
     rows: [
-      ...unsynced(needs, 4),
+      ...unsyncedWarning(salesApart(needs), UNSYNCED_INVOICES, { currency: needs.currency, cells: 4 }),
       ...sorted.map(({ buyer, count, gross }) =>
         lateRow(() => [written(buyer), String(count), plain(gross), percentage(gross, revenue)]),
       ),
@@ -128,7 +122,7 @@ export const salesByCustomer: ReportMaker = (needs) => {
  * all that was earned.
  */
 export const salesByItem: ReportMaker = (needs) => {
-  const { D, currency } = needs;
+  const { currency } = needs;
   const { plain } = amountsIn(currency);
   const { items, total: all, revenue: posted } = needs.read().goodsSold();
   const cells = (scaled: bigint, revenue: bigint, spent: bigint | null) => [
@@ -138,8 +132,7 @@ export const salesByItem: ReportMaker = (needs) => {
     spent === null ? NONE : percentage(revenue - spent, revenue),
   ];
   const discounts = all.revenue - posted;
-  // Few of the sales are told apart, and a phone takes its time to look through those of years.
-  const apart = D.invoices.filter(({ sy, res }) => !sy || res === 'invoice');
+  const apart = salesApart(needs);
   const before = [
     ...unsyncedWarning(apart, UNSYNCED_INVOICES, { currency, cells: 5 }),
     ...withoutLines(apart, currency),

@@ -20,7 +20,11 @@ const sold: GoodsSold = {
   items: [{ id: 'gone', name: 'Tea', isService: false, ...sums }],
   total: sums,
 };
-const reader = { goodsSold: () => sold, owedToSuppliers: () => new Map([['mill', 500n]]) };
+const reader = {
+  goodsSold: () => sold,
+  owedToSuppliers: () => new Map([['mill', 500n]]),
+  salesByDay: () => [{ day: '2026-03-02', count: 1, gross: 11_800n, tax: 1_800n }],
+};
 
 function rowsOf(key: ReportKey, lists: Partial<ShellBook>, stock?: ReportNeeds['stock']) {
   const none = { invoices: [], bills: [], customers: [], suppliers: [], items: [], assets: [], employees: [] };
@@ -39,10 +43,8 @@ function rowsOf(key: ReportKey, lists: Partial<ShellBook>, stock?: ReportNeeds['
 
 const item = (n: string, s: string, k = '10') => ({ c: n, n, s, k });
 const asset = (n: string, cur: string) => ({ c: n, n, k: 'Vehicles', cur, costm: '10000', accm: '2500' });
-const invoice = (amtm: string, at: number) => ({
-  ...{ no: String(at), party: '', st: 'posted', sy: 'SYNC-1', amtm, taxm: '1' },
-  dt: at < 3 ? '2026-03-09' : '2026-03-10',
-});
+const unsent = { no: '1', dt: '2026-03-02', amtm: '11800', taxm: '1800', v6: true };
+const sale = { ...unsent, sy: 'now' };
 const rice = { product_id: 'r', sku: 'R', name: 'Rice', units: '3', costing_method: 'FIFO', layer_count: 1 };
 const valued = new Map([['r', writeValuedItem({ ...rice, cost_value: '30.00' })]]);
 
@@ -59,14 +61,10 @@ test.each<[string, ReportKey, Partial<ShellBook>, string[], ReportNeeds['stock']
     ],
   ],
   [
-    'days are added up exactly, beyond what a number holds',
-    'sale-sum',
-    { invoices: ['9007199254740993', '9007199254740993', '-1', '5'].map(invoice) },
-    [
-      '2026-03-09 | 3 | 180,143,985,094,819.85 | 0.03 | 180,143,985,094,819.82',
-      '2026-03-10 | 1 | 0.05 | 0.01 | 0.04',
-      'Total | 4 | 180,143,985,094,819.90 | 0.04 | 180,143,985,094,819.86',
-    ],
+    'sums are exact beyond what a number holds',
+    'sale-cust',
+    { invoices: ['9007199254740993', '9007199254740993', '-1', '5'].map((amtm) => ({ ...sale, amtm })) },
+    ['Walk-in | 4 | 180,143,985,094,819.90 | 100.0%', 'Total | 4 | 180,143,985,094,819.90 | 100%'],
   ],
   [
     'what is needed most stands first',
@@ -130,21 +128,32 @@ test.each<[string, ReportKey, Partial<ShellBook>, string[], ReportNeeds['stock']
     ],
   ],
   [
-    'what was taken back is no sale, but still waits to be sent; nor is a draft',
+    'the book’s sales are joined by what it doesn’t hold; what was taken back is no sale, but still waits to be sent',
     'sale-sum',
     {
       invoices: [
-        { no: '1', dt: '2026-03-02', amtm: '11800', taxm: '1800', sy: 'now' },
+        sale,
         { no: '2', dt: '2026-03-01', amtm: '500', taxm: '0' },
         { no: '3', dt: '2026-03-01', amtm: '250', taxm: '0', st: 'VOID' },
-        { no: '4', dt: '2026-03-01', amtm: '900', taxm: '0', st: 'draft', sy: 'now' },
+        { ...sale, no: '4', amt: '9.00', tax: '1.00', amtm: null, taxm: null, res: 'invoice', st: 'draft' },
+        { no: '5', dt: '2026-03-02', amt: '2.00', tax: '0.50', sy: 'now', res: 'invoice' },
       ],
     },
     [
       '⚠ includes 2 unsynced invoices (7.50) not yet on your server books -- some may never sync |  |  |  | ',
       '2026-03-01 | 1 | 5.00 | 0.00 | 5.00',
+      '2026-03-02 | 2 | 120.00 | 18.50 | 101.50',
+      'Total | 3 | 125.00 | 18.50 | 106.50',
+    ],
+  ],
+  [
+    'a sale that still waits to be sent is in the book already',
+    'sale-sum',
+    { invoices: [unsent] },
+    [
+      '⚠ includes 1 unsynced invoice (118.00) not yet on your server books -- some may never sync |  |  |  | ',
       '2026-03-02 | 1 | 118.00 | 18.00 | 100.00',
-      'Total | 2 | 123.00 | 18.00 | 105.00',
+      'Total | 1 | 118.00 | 18.00 | 100.00',
     ],
   ],
 ])('%s', (_, key, lists, rows, stock) => {

@@ -1,0 +1,35 @@
+import type { SalesDay } from '../../../packages/database/reads/trade.ts';
+import type { SalesInvoice } from '../../shared/shell-records.ts';
+import { documentAmounts, isLive } from './device-documents.ts';
+import { NONE, type ReportNeeds } from './report.ts';
+
+/** The few sales that are no sales of the device book, or that the server doesn't have yet. A phone takes its time to find them. */
+export const salesApart = ({ D }: Pick<ReportNeeds, 'D'>): readonly SalesInvoice[] =>
+  D.invoices.filter(({ sy, res }) => !sy || res === 'invoice');
+
+/**
+ * What was sold on each day, with tax and before returns, the first day first. The device book keeps the sums of its sales: to add up
+ * those of years takes a phone half a second. What it doesn't hold stands `apart`.
+ */
+export function salesDays({ read, currency }: ReportNeeds, apart: readonly SalesInvoice[]): readonly SalesDay[] {
+  const amounts = documentAmounts(currency);
+  const days = new Map(
+    read()
+      .salesByDay()
+      .map((sums) => [sums.day, sums]),
+  );
+  const [first] = days.keys();
+  // Fails where the currency had other decimals then.
+  if (first) amounts.dayOf({ no: '', dt: first });
+  const others = apart.filter((invoice) => !isInBook(invoice) && isLive(invoice));
+  for (const invoice of others) {
+    const day = amounts.dayOf(invoice) ?? NONE;
+    const { count, gross, tax } = days.get(day) ?? { count: 0, gross: 0n, tax: 0n };
+    days.set(day, { day, count: count + 1, gross: gross + amounts.total(invoice), tax: tax + amounts.tax(invoice) });
+  }
+  const all = [...days.values()];
+  return others.length === 0 ? all : all.sort((one, other) => (one.day < other.day ? -1 : 1));
+}
+
+/** What neither the engine nor the server holds stands in the list alone. */
+const isInBook = ({ res, sy, v6 }: SalesInvoice): boolean => res !== 'invoice' && Boolean(sy || v6);
