@@ -243,16 +243,34 @@ test('a table that the book does not have yet costs nothing else', () => {
   expect(warn).toHaveBeenCalledExactlyOnceWith('[hydrate] skipped a query:', expect.any(String));
 });
 
-test('goods are worth what was paid for them last, also where their record has no purchase price', () => {
-  const device = openTrading();
-  device.db.run('UPDATE products SET cost_price_minor = 0');
-  const book = openShellBook();
-  hydrate(device.db, book);
-  expect(book.items).toMatchObject([{ uid: idOf('rice'), k: 10 }]);
-  device.db.run("UPDATE purchases SET status = 'void'");
-  hydrate(device.db, book);
-  expect(book.items).toMatchObject([{ k: 0 }]);
-});
+test.for([
+  ['a few times', 0],
+  ['every day', 1_000],
+] as const)(
+  'goods that sold %s are worth what was paid for them last, also where their record has no purchase price',
+  ([, more]) => {
+    const { db } = openTrading();
+    const columns = db.all("SELECT name FROM pragma_table_info('stock_movements')").map(({ name }) => String(name));
+    const values = columns.map((name) => (name === 'id' ? "'sold ' || value" : name)).join();
+    const days = JSON.stringify(Array.from({ length: more }, (_, at) => at));
+    db.run(
+      `INSERT INTO stock_movements (${columns}) SELECT ${values} FROM stock_movements, json_each(?) WHERE source_type = 'sale'`,
+      [days],
+    );
+    db.run('UPDATE products SET cost_price_minor = 0');
+    const goods = new Map([
+      ['products', new Set(db.all('SELECT rowid AS row FROM products').map(({ row }) => Number(row)))],
+    ]);
+    const book = openShellBook();
+    const costs = [undefined, goods].map((portion) => {
+      hydrate(db, book, portion);
+      return book.items[0]?.k;
+    });
+    db.run("UPDATE purchases SET status = 'void'");
+    hydrate(db, book, goods);
+    expect([...costs, book.items[0]?.k]).toEqual([10, 10, 0]);
+  },
+);
 
 test('portion by portion the lists become the same, and later need only what was written', () => {
   const device = openTrading();
