@@ -71,8 +71,8 @@ export function installLookups(shell: Shell): LookupFunctions {
   }
 
   function hasNamesake(list: readonly Party[], party: Party): boolean {
-    const { alone, byName } = holdersOf(list);
-    return !alone.has(party) && byName.has(normName(party.n));
+    const holder = holdersOf(list).byName.get(normName(party.n));
+    return holder !== undefined && holder !== party;
   }
 
   function owedBy({ uid }: Party): string {
@@ -146,8 +146,6 @@ interface Holders {
   readonly names: readonly string[];
   /** Who has each name; null where several have it. */
   readonly byName: ReadonlyMap<string, Party | null>;
-  /** Who shares his name with nobody: nearly everybody. */
-  readonly alone: ReadonlySet<Party>;
 }
 
 const nameOf = ({ n: name, arch }: Party): string => (arch ? '' : name);
@@ -159,8 +157,7 @@ function holdersOfNames(list: readonly Party[]): Holders {
     const name = normName(party.n);
     byName.set(name, byName.has(name) ? null : party);
   }
-  const alone = new Set([...byName.values()].filter((party) => party !== null));
-  return { parties: [...list], names: list.map(nameOf), byName, alone };
+  return { parties: [...list], names: list.map(nameOf), byName };
 }
 
 /** Names seldom change, and folding those of thousands takes a phone longer than drawing them. */

@@ -78,8 +78,8 @@ export function installPartyRegisters(shell: Shell): PartyRegisterFunctions {
         const people = shell.dailyParties(page === 'suppliers');
         if (people.length > 0 && shell.shownPage() !== page) continue;
         const body = $(table);
-        const added = newIn(people.map(({ party }) => party));
-        const row = (one: DailyParty) => rowMarkup(register, one, added.has(one.party));
+        const isNew = newIn();
+        const row = (one: DailyParty) => rowMarkup(register, one, isNew(one.party));
         if (people.length === 0) writeList(body, [shell.noRows(6, say(none))]);
         else writeRows(body, people, row, { textOf: ({ party }) => `${party.n} ${phoneText(party.p)} ${party.c}` });
         const counted: Phrase = [people.length === 1 ? one : many, { count: people.length }];

@@ -109,8 +109,8 @@ export function installRouting(shell: Shell): RoutingFunctions {
     globalThis.DodevaVhellNavigation?.go(needs, target, push);
     const shown = shownPage();
     if (gate && shown) shell.showModuleGate(shown, gate);
-    // The menu can wait for the page.
-    onceShown(platform.timers, () => callIfThere('updateWorkspaceMenu'));
+    // The menu can wait for the page, of which a phone shows the head first.
+    onceShown(platform.timers, () => onceShown(platform.timers, () => callIfThere('updateWorkspaceMenu')));
     if (target === 'dashboard') callIfThere('deferDashboardTrends');
     if (isInside()) globalThis.DodevaVearchNavigation?.restoreInitial();
   }

@@ -29,13 +29,12 @@ declare module '../context.ts' {
   interface ShellFunctions extends AgedPartiesFunctions {}
 }
 
-/**
- * As many as a phone shows. In an old shop each of them has dozens of entries, which lie all over its book, and a tap waits for one
- * step.
- */
+/** In an old shop each of them has dozens of entries, which lie all over its book, and a tap waits for one step. */
 const TOGETHER = 10;
+/** As many as a phone shows below the figures. */
+const FIRST = 5;
 /** Who is aged by then comes with the first frame. */
-const AT_ONCE_MS = 50;
+const AT_ONCE_MS = 20;
 
 const SIDES = {
   deb: { list: 'customers', page: 'debtors' },
@@ -106,10 +105,10 @@ export function* ageInSteps(
   { isCustomer, day }: { readonly isCustomer: boolean; readonly day: string },
 ): Generator<AgedParties> {
   const bands = new Map<string, readonly string[]>();
-  for (let at = 0; at < parties.length; at += TOGETHER) {
-    const ids = parties.slice(at, at + TOGETHER).flatMap(({ uid }) => uid ?? []);
+  for (let [at, next] = [0, FIRST]; at < parties.length; [at, next] = [next, next + TOGETHER]) {
+    const ids = parties.slice(at, next).flatMap(({ uid }) => uid ?? []);
     for (const [id, own] of reader.agingOfParties(isCustomer, day, ids)) bands.set(id, own);
-    const isWhole = at + TOGETHER >= parties.length;
-    yield { parties: isWhole ? parties : parties.slice(0, at + TOGETHER), bands, isWhole };
+    const isWhole = next >= parties.length;
+    yield { parties: isWhole ? parties : parties.slice(0, next), bands, isWhole };
   }
 }

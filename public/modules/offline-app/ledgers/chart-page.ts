@@ -65,7 +65,7 @@ export function installChartPage(shell: Shell): ChartPageFunctions {
       );
       const balances = readBalances();
       const heads = shell.uniqueAccounts().filter(({ k }) => S.coaFilter === 'all' || k === S.coaFilter);
-      const added = newIn(heads);
+      const isNew = newIn();
       const rows = heads.flatMap((head, at) => (head.k === heads[at - 1]?.k ? [head] : [head.k, head]));
       writeRows(
         $('#coaTable tbody'),
@@ -73,7 +73,7 @@ export function installChartPage(shell: Shell): ChartPageFunctions {
         (row) =>
           typeof row === 'string'
             ? html`<tr class="grp"><td colspan="4">${inMarkup(CLS[row].label)}</td></tr>`
-            : headMarkup(row, balances.get(row.c), added.has(row)),
+            : headMarkup(row, balances.get(row.c), isNew(row)),
         { textOf: (row) => (typeof row === 'string' ? say(CLS[row].label) : `${row.c} ${accountName(row)} ${row.s}`) },
       );
       const counted: Phrase = ['{count} accounts of 5 kinds', { count: D.accounts.length }];

@@ -1,6 +1,5 @@
 import { isCalendarDay } from '../../../../packages/shared/calendar-day.ts';
 import { isSignedDigits } from '../../../../packages/shared/exact-text.ts';
-import { lateList } from '../../../../packages/shared/late-list.ts';
 import { element } from '../../../core/element.ts';
 import { writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../../core/markup.ts';
@@ -10,8 +9,9 @@ import { isSettlement } from '../../../services/parties/party-context.ts';
 import { badgePainter } from '../../../services/sync/shell-refresh-sync-badges.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import { directionOf } from '../../../shared/pull-book/documents.ts';
-import type { BookPayment, PurchaseBill, SalesInvoice } from '../../../shared/shell-records.ts';
+import type { BookPayment, Party, PurchaseBill, SalesInvoice } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
+import { latestFirst } from './latest-first.ts';
 import { newRows } from './new-rows.ts';
 import { isUnsent } from './reversals.ts';
 
@@ -88,18 +88,22 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
   const newIn = newRows();
 
   /** Documents name their party by its code on this device or by its id on the server. */
-  function partyNames(): (row: Row) => string {
-    const names = [D.customers, D.suppliers].map((list) => {
-      const known = new Map<string, string>();
-      for (const { c, uid, n } of list) {
-        if (!n.trim()) continue;
-        known.set(c, n);
-        if (uid) known.set(uid, n);
-      }
-      return known;
-    });
-    const unnamed = ({ party, res }: Row) => (party && party !== NONE ? party : res === 'sale' ? WALK_IN : NONE);
-    return (row) => (row.sup ? names[1]?.get(row.sup) : names[0]?.get(row.cust ?? '')) ?? unnamed(row);
+  const keyOf = ({ sup, cust = '' }: Row) => sup || cust;
+  const partiesFor = ({ sup }: Row) => (sup ? D.suppliers : D.customers);
+  const unnamed = ({ party, res }: Row) => (party && party !== NONE ? party : res === 'sale' ? WALK_IN : NONE);
+
+  function nameOf(row: Row): string {
+    const key = keyOf(row);
+    const isIt = ({ c, uid, n }: Party) => (c === key || uid === key) && n.trim() !== '';
+    return (key && partiesFor(row).findLast(isIt)?.n) || unnamed(row);
+  }
+
+  /** As `nameOf`, for thousands of documents. */
+  function namesOfAll(): (row: Row) => string {
+    const namesIn = (list: readonly Party[]) =>
+      new Map(list.flatMap(({ c, uid = c, n }) => (n.trim() ? [[c, n] as const, [uid, n] as const] : [])));
+    const names = new Map([D.customers, D.suppliers].map((list) => [list, namesIn(list)]));
+    return (row) => names.get(partiesFor(row))?.get(keyOf(row)) ?? unnamed(row);
   }
 
   function amountOf({ amt, amtm }: Row): string {
@@ -151,7 +155,6 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
   }
 
   function rowMarkup(register: Register, row: Row, drawing: Drawing): string {
-    const { nameOf, paintBadge, added } = drawing;
     const standing = stateOf(row, drawing);
     const day = dayOfPayment(row, standing);
     const due = day && drawing.isOwed(row) ? day : undefined;
@@ -163,11 +166,11 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
       'data-sync-sy': row.sy ? '1' : '0',
       'data-sync-type': type,
     });
-    paintBadge(badge);
+    drawing.paintBadge(badge);
     const states = (isLate ? lateStates(standing) : [standing]).map((one) => stateMarkup(one).markup);
     const state = html`${safeHtml(states.join(' '))} ${safeHtml(badge.outerHTML)}${safeHtml(reasonMarkup(register, row))}`;
     const amount = type === 'payment' ? movedAmount(row) : amountOf(row);
-    return html`<tr class="${added.has(row) ? 'new' : ''}">
+    return html`<tr class="${drawing.isNew(row) ? 'new' : ''}">
       <td>${numberMarkup(row)} <small>${shell.dailyDate(row.dt)}${receiptMarkup(row)}</small></td>
       ${safeHtml(partyCell(nameOf(row)))}
       ${safeHtml(type === 'payment' ? html`<td>${inMarkup(modeOf(row))}</td>` : dueCell(due))}
@@ -237,17 +240,19 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
       writeList(body, [shell.noRows(6, say(register.none))]);
       return;
     }
-    const added = newIn(held as Row[]);
     const drawing: Drawing = {
-      nameOf: partyNames(),
       paintBadge: badgePainter(say),
-      added,
+      isNew: newIn(),
       mayReturn: shell.mayReturn(),
       returned: returnedAmounts(),
       isOwed: openBalances(),
     };
+    let searchedName: typeof nameOf | undefined;
     writeRows(body, rows, (row) => rowMarkup(register, row, drawing), {
-      textOf: (row) => `${row.no} ${row.ref ?? ''} ${drawing.nameOf(row)} ${row.dt ?? ''} ${amountOf(row)}`,
+      textOf(row) {
+        searchedName ??= namesOfAll();
+        return `${row.no} ${row.ref ?? ''} ${searchedName(row)} ${row.dt ?? ''} ${amountOf(row)}`;
+      },
     });
   }
 
@@ -316,9 +321,8 @@ const partyCell = (name: string) =>
 
 /** What one drawing looks up once. */
 interface Drawing {
-  nameOf(row: Row): string;
   paintBadge(badge: HTMLElement): void;
-  readonly added: ReadonlySet<Row>;
+  isNew(row: Row): boolean;
   readonly mayReturn: boolean;
   readonly returned: ReadonlyMap<string, number>;
   /** Whether its party owes, or is owed, anything at all. */
@@ -327,39 +331,3 @@ interface Drawing {
 
 /** The server writes it small. */
 const modeOf = ({ mode = '' }: Row) => (mode ? mode.charAt(0).toUpperCase() + mode.slice(1) : NONE);
-
-/** By day, and within it by number; what waits to be sent is the newest of all. Of tens of thousands, the days that are looked at are put in order. */
-function latestFirst(rows: readonly Row[]): readonly Row[] {
-  // The book has the latest at its end: the days are then nearly in order.
-  const found = rows.toReversed().sort((one, other) => compare(other.dt, one.dt));
-  const dayAt = (place: number) => found[place]?.dt ?? '';
-  const ordered = new Set<string>();
-  return lateList(found.length, (at) => {
-    const day = dayAt(at);
-    if (!ordered.has(day)) {
-      let [from, end] = [at, at + 1];
-      while (from > 0 && dayAt(from - 1) === day) from -= 1;
-      while (end < found.length && dayAt(end) === day) end += 1;
-      for (const [place, row] of found.slice(from, end).sort(latestOfDayFirst).entries()) found[from + place] = row;
-      ordered.add(day);
-    }
-    return found[at] as Row;
-  });
-}
-
-const latestOfDayFirst = (one: Row, other: Row): number =>
-  Number(isUnsent(other)) - Number(isUnsent(one)) ||
-  numberOf(other.no) - numberOf(one.no) ||
-  compare(other.uid, one.uid);
-
-/** That of the digits at its end. Each is asked for several times while the sales of a day are put in order. */
-function numberOf(no: unknown): number {
-  const text = String(no);
-  let number = 0;
-  for (let at = text.length - 1, worth = 1; at >= 0 && isDigit(text.charCodeAt(at)); at -= 1, worth *= 10)
-    number += (text.charCodeAt(at) - 48) * worth;
-  return number;
-}
-
-const isDigit = (code: number) => code >= 48 && code <= 57;
-const compare = (one = '', other = '') => (one === other ? 0 : one < other ? -1 : 1);

@@ -1,4 +1,5 @@
 import { sum } from '../../../../packages/shared/decimal.ts';
+import { lateList } from '../../../../packages/shared/late-list.ts';
 import { element } from '../../../core/element.ts';
 import { sayNote } from '../../../core/entry-note.ts';
 import { writeRows } from '../../../core/long-list.ts';
@@ -200,7 +201,7 @@ export function installJournalPage(shell: Shell): JournalPageFunctions {
         const entry = entryAt(place);
         return entry ? rowMarkup(entry) : '<tr hidden></tr>';
       };
-      const places = Array.from(ids, (_, place) => place);
+      const places = lateList(ids.length, (place) => place);
       draw(
         (body) => writeRows(body, places, row, { textOf: textAt }),
         () => phoneCards(places, entryAt),
