@@ -25,6 +25,8 @@ export interface FirstGoodsRequest {
   comeFirst(): Promise<boolean> | undefined;
   /** Ends with `show` or `finish`, or after a while without them. */
   shown(): Promise<void> | undefined;
+  /** As `shown`, but undefined as long as the answer isn't here. */
+  arriving(): Promise<void> | undefined;
   /** Ends with `finish`, or after a while without it. Undefined where nothing was asked early. */
   underWay(): Promise<void> | undefined;
 }
@@ -36,7 +38,7 @@ declare global {
 const DEADLINE_MS = 60_000;
 /** What waits for the first goods, such as the saving of the book, waits no longer than this. */
 const LONGEST_WAIT_MS = 10_000;
-/** On a slow line, the device book opens before they are there. */
+/** On a slow line, the device book opens before they are there. A slow phone shows them first, however long it takes. */
 const LONGEST_UNSHOWN_MS = 3_000;
 /** The few goods of a small shop are here in this time. */
 const SHORT_ANSWER_MS = 250;
@@ -52,6 +54,7 @@ export function createFirstGoodsRequest({
   let comeFirst: Promise<boolean> | undefined;
   let shown: Promise<void> | undefined;
   let show = () => {};
+  let arriving: Promise<void> | undefined;
 
   async function ask(tenantId: string): Promise<FirstGoods | undefined> {
     const place = local.read(ownedKeys.tillLocation(tenantId));
@@ -68,23 +71,30 @@ export function createFirstGoodsRequest({
       finish();
       const isNew = !hasGoods() && !Number(local.read(businessKey(businessKeys.pullCursor, tenantId)));
       if (!isNew || !fullBookAllowed(role)) return;
-      early = { of: ownerOf({ tenantId, userId }), answer: ask(tenantId) };
-      // `take` tells of a failure. Without this, the browser would report it as unhandled before that.
-      early.answer.catch(() => {});
+      const answer = ask(tenantId);
+      early = { of: ownerOf({ tenantId, userId }), answer };
       comeFirst = Promise.race([
-        early.answer.then((goods) => (goods?.size ?? 0) >= MANY_BYTES).catch(() => false),
+        answer.then((goods) => (goods?.size ?? 0) >= MANY_BYTES).catch(() => false),
         timers.wait(SHORT_ANSWER_MS).then(() => true),
       ]);
       shown = new Promise((resolve) => {
         show = resolve;
       });
-      timers.after(LONGEST_UNSHOWN_MS, show);
+      const stopWaiting = timers.after(LONGEST_UNSHOWN_MS, show);
+      const own = shown;
+      const come = (goods?: FirstGoods) => {
+        if (!goods || shown !== own) return;
+        arriving = own;
+        stopWaiting();
+      };
+      // `take` tells of a failure. Without this, the browser would report it as unhandled before that.
+      answer.then(come).catch(() => {});
       underWay = new Promise((resolve) => {
         const stop = timers.after(LONGEST_WAIT_MS, () => finish());
         finish = () => {
           stop();
           underWay = undefined;
-          comeFirst = shown = undefined;
+          comeFirst = shown = arriving = undefined;
           finish = () => {};
           show();
           resolve();
@@ -109,6 +119,7 @@ export function createFirstGoodsRequest({
     finish: () => finish(),
     comeFirst: () => comeFirst,
     shown: () => shown,
+    arriving: () => arriving,
     underWay: () => underWay,
   };
 }

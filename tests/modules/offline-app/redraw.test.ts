@@ -166,6 +166,24 @@ test('what a page asks for at a visit is shown, however soon it comes', async ()
   expect(renderPayroll).toHaveBeenCalledTimes(2);
 });
 
+test('on a new device, what fills the dashboard waits for the till’s first goods, and no page that somebody chose', async () => {
+  const [checkPayrollGate, askForDashboard, renderAttention] = [vi.fn(), vi.fn(), vi.fn()];
+  const renderDashboard = () => shell.drawRest('dashboard');
+  const more = [() => ({ checkPayrollGate, askForDashboard, renderAttention, renderDashboard })];
+  const { shell, platform } = openPages({ more });
+  const shown = platform.timers.wait(5_000);
+  vi.stubGlobal('ZarlenFirstGoods', { shown: () => shown });
+  shell.go('payroll');
+  await platform.advance(2_000);
+  expect(checkPayrollGate).toHaveBeenCalledOnce();
+  shell.go('dashboard');
+  shell.redrawPage('dashboard');
+  await platform.advance(2_000);
+  expect([askForDashboard, renderAttention].map(({ mock }) => mock.calls.length)).toEqual([0, 0]);
+  await platform.advance(1_500);
+  expect([askForDashboard, renderAttention].map(({ mock }) => mock.calls.length)).toEqual([1, 1]);
+});
+
 test('what changes while a page is drawn is drawn at the next visit, and not for ever', async () => {
   const { shell, platform, drawn } = openChart();
   renderTxn.mockImplementation(() => shell.persist());

@@ -58,3 +58,17 @@ test.each([
   await platform.advance(1);
   expect(isOver).toBe(true);
 });
+
+test('a phone that takes long to show its goods has the device book wait for them', async () => {
+  vi.stubGlobal('ZarlenUploader', { get: async () => fileOf('["soap"]'), deviceEpoch: () => 0 });
+  const platform = fakePlatform();
+  const goods = createFirstGoodsRequest(platform);
+  goods.askEarly(person);
+  const isOver = vi.fn();
+  void goods.shown()?.then(isOver);
+  await goods.comeFirst();
+  await platform.advance(9_999);
+  expect(isOver).not.toHaveBeenCalled();
+  await platform.advance(1);
+  expect(isOver).toHaveBeenCalled();
+});

@@ -52,9 +52,18 @@ export function createVisits(
     if (isHeavy && (awaited === id || pages.isDue(id))) pages.draw(id);
     // The page is on the screen first.
     if (asks.length === 0) return;
-    onceShown(platform.timers, () => {
-      if (id === shell.callIfThere('shownPage')) inTurn.ask(asks);
-    });
+    behindGoods(id, () =>
+      onceShown(platform.timers, () => {
+        if (id === shell.callIfThere('shownPage')) inTurn.ask(asks);
+      }),
+    );
+  }
+
+  /** The dashboard opens by itself. What fills it leaves a new device and its line to the till's first goods. */
+  function behindGoods(id: string, work: () => void): void {
+    const goods = id === 'dashboard' ? globalThis.ZarlenFirstGoods?.shown() : undefined;
+    if (goods) void goods.then(work);
+    else work();
   }
 
   return {
@@ -66,9 +75,11 @@ export function createVisits(
         const section = $(`#p-${id}`);
         if (section && pages.isOnScreen(id)) keepingFocus(section, () => inTurn.draw(SHELL_PAGES[id]?.rest ?? []));
       };
-      stopRest();
-      stopRest = nextFrame(() => {
-        stopRest = after(0, draw);
+      behindGoods(id, () => {
+        stopRest();
+        stopRest = nextFrame(() => {
+          stopRest = after(0, draw);
+        });
       });
     },
     drawEntered() {

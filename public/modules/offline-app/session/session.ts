@@ -40,6 +40,7 @@ declare global {
 
 /** Nobody is promised a book that this device doesn’t keep. */
 const NEEDS_PIN = 'For this, sign in first and set a PIN under Sync & Backup, Book lock.';
+const LONGEST_WITHOUT_PAGE_MS = 1_000;
 const ASK_SERVER = { withinMs: 1_000, otherwiseMs: 0 };
 
 export function installSession(shell: Shell): SessionFunctions {
@@ -186,11 +187,17 @@ export function installSession(shell: Shell): SessionFunctions {
     const { classList } = frame() ?? {};
     classList?.add('entering');
     classList?.remove('locked');
-    onceShown(timers, () => {
+    const drawPage = () => {
       classList?.remove('entering');
+      callIfThere('drawEntered');
+    };
+    onceShown(timers, () => {
       // What the person opens first needs the page and the line more.
       whenIdle(timers, () => isOpen() && askServer(), ASK_SERVER);
-      callIfThere('drawEntered');
+      // Whoever goes on to the till of a new device has it drawn once, with its first goods.
+      const goods = globalThis.ZarlenFirstGoods?.arriving();
+      if (goods) void Promise.race([goods, timers.wait(LONGEST_WITHOUT_PAGE_MS)]).then(drawPage);
+      else drawPage();
     });
   }
 

@@ -139,6 +139,22 @@ test('a page that is hidden while somebody enters is there when they look', asyn
   expect(shell.$('#dodevaVhell')?.className).toBe('shell');
 });
 
+test.each([
+  ['at once where they are still on a slow line', false, 0],
+  ['with them where they are here', true, 300],
+  ['after a second where they can’t be taken', true, 5_000],
+])('the first page of a new device waits for the till’s goods: %s', async (_, isHere, takenMs) => {
+  const { shell, platform } = openDoor({ active: owner });
+  const arriving = isHere ? platform.timers.wait(takenMs) : undefined;
+  vi.stubGlobal('ZarlenFirstGoods', { arriving: () => arriving });
+  const isThere = () => shell.$('#dodevaVhell')?.className === 'shell';
+  shell.enterShell();
+  await platform.advance(250);
+  expect(isThere()).toBe(!isHere);
+  await platform.advance(1_000);
+  expect(isThere()).toBe(true);
+});
+
 test('locking an open shell shows the sign-in; a card that was there all along keeps what is typed into it', () => {
   const { shell, isOpen } = openDoor({ active: owner });
   const shown = () => shell.$('.authtab.on')?.dataset.atab;
