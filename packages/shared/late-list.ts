@@ -4,7 +4,7 @@
  */
 export function lateList<Entry>(length: number, entryAt: (place: number) => Entry): readonly Entry[] {
   const isPlace = (key: string | symbol) => typeof key === 'string' && Number(key) >= 0 && Number(key) < length;
-  return new Proxy<Entry[]>([], {
+  const list = new Proxy<Entry[]>([], {
     has: (made, key) => isPlace(key) || key in made,
     get(made, key) {
       if (key === 'length') return length;
@@ -12,4 +12,11 @@ export function lateList<Entry>(length: number, entryAt: (place: number) => Entr
       return Reflect.get(made, key);
     },
   });
+  lateLists.add(list);
+  return list;
 }
+
+const lateLists = new WeakSet<object>();
+
+/** Whoever goes through such a list makes all its entries. */
+export const isLateList = (list: readonly unknown[]): boolean => lateLists.has(list);

@@ -1,3 +1,4 @@
+import { isLateList } from '../../../packages/shared/late-list.ts';
 import { debounce } from '../../core/debounce.ts';
 import { element } from '../../core/element.ts';
 import { html, safeHtml } from '../../core/markup.ts';
@@ -32,7 +33,7 @@ export function narrowingField(selectId: string, name = 'Search…', choices?: r
 
 /**
  * The lists that markup names: written out, one of thousands would take most of the time that a form takes to open. The same
- * choices have the same name, so that their markup is the same.
+ * choices have the same name, so that their markup is the same; but not those of a late list, which would all be made for it.
  */
 const named = new Map<string, readonly SearchedChoice[]>();
 const MOST_NAMED = 200;
@@ -41,8 +42,9 @@ let lastName = 0;
 function nameOf(choices: readonly SearchedChoice[]): string {
   const isNamed = (known: readonly SearchedChoice[]) =>
     known.length === choices.length &&
+    !isLateList(known) &&
     known.every((one, at) => isSame(one, choices[at]) && one[3] === choices[at]?.[3]);
-  const known = [...named].findLast(([, list]) => isNamed(list))?.[0];
+  const known = isLateList(choices) ? undefined : [...named].findLast(([, list]) => isNamed(list))?.[0];
   lastName += 1;
   const name = known ?? String(lastName);
   named.delete(name);
@@ -55,8 +57,12 @@ function nameOf(choices: readonly SearchedChoice[]): string {
 const countAtFirst = ({ length }: readonly SearchedChoice[]): number => (length > MOST ? AT_FIRST : MOST);
 
 /** The choices that the `<select>` is drawn with. */
-export const firstChoices = <Choice extends SearchedChoice>(choices: readonly Choice[], value?: string): Choice[] =>
-  choices.filter((choice, at) => at < countAtFirst(choices) || choice[0] === value);
+export function firstChoices<Choice extends SearchedChoice>(choices: readonly Choice[], value?: string): Choice[] {
+  const first = choices.slice(0, countAtFirst(choices));
+  const isChosen = ([one]: Choice) => one === value;
+  const chosen = value && !first.some(isChosen) ? choices.find(isChosen) : undefined;
+  return chosen ? [...first, chosen] : first;
+}
 
 /** What is found elsewhere by these words or this code: there may be more than anybody wants to read at once. */
 export type FindChoices = (typed: string) => Promise<readonly SearchedChoice[]>;
@@ -109,7 +115,10 @@ export function installNarrowChoices(): void {
       const { for: id = '', choices: name = '' } = this.dataset;
       const select = document.getElementById(id);
       const choices = named.get(name);
-      if (choices && select instanceof HTMLSelectElement) offerChoices(select, choices);
+      if (!choices || !(select instanceof HTMLSelectElement)) return;
+      offerChoices(select, choices);
+      // No other markup has its name.
+      if (isLateList(choices)) named.delete(name);
     }
   }
   if (!customElements.get(NAME)) customElements.define(NAME, LongChoice);

@@ -18,6 +18,7 @@
  * customers and pays suppliers), all others in `forms/`.
  */
 
+import { lateList } from '../../../packages/shared/late-list.ts';
 import { html, safeHtml, type TrustedMarkup } from '../../core/markup.ts';
 import { inMarkup, type Phrase, say } from '../../core/phrases.ts';
 import type { AccountHead, Party, ShellBook, StockItem } from '../../shared/shell-records.ts';
@@ -296,7 +297,7 @@ export const partyField = (
     label,
     first: list === 'customers' ? 'Select customer…' : 'Select supplier…',
     records: ({ D }) => D[list].filter(({ arch }) => !arch),
-    choice: (party, { D, partyLabel }) => [party.c, partyLabel(D[list], party), party.p],
+    words: (party, { D, partyLabel }) => [partyLabel(D[list], party), party.p],
   });
 
 /** `text` is how an item is offered. */
@@ -310,7 +311,7 @@ export const itemField = (
     label,
     first: 'Select item…',
     records: (ground) => ground.liveItems(),
-    choice: (item) => [item.c, text(item), item.bc],
+    words: (item) => [text(item), item.bc],
   });
 
 /** One of these accounts. */
@@ -325,7 +326,7 @@ export const accountField = <Head extends Pick<AccountHead, 'c' | 'n'>>(
     label,
     first: 'Choose an account…',
     records: () => heads,
-    choice: (head) => [head.c, accountChoice(titled(head), heads.map(titled))],
+    words: (head) => [accountChoice(titled(head), heads.map(titled))],
   });
 
 const titled = ({ c, n }: Pick<AccountHead, 'c' | 'n'>) => ({ code: c, name: n });
@@ -336,17 +337,24 @@ interface RecordOptions<Entry> {
   readonly value: string;
   readonly needs: string;
   records(ground: FormGround): readonly Entry[];
-  choice(record: Entry, ground: FormGround): Choice;
+  /** Its name, and by which codes it is found too. */
+  words(record: Entry, ground: FormGround): readonly [text: string, codes?: string | undefined];
 }
 
 /** The person means the record that he saw, also when a download has given its code to another one since. */
 function recordField<Entry extends { c: string; uid?: string }>(options: RecordOptions<Entry>): Field<Entry> {
-  const { label, first, value, needs, records, choice } = options;
+  const { label, first, value, needs, records, words } = options;
   let offered: ReadonlyMap<string, Entry> = new Map();
   return {
     draw(id, ground) {
-      offered = new Map(records(ground).map((record) => [record.c, record]));
-      const choices = [...offered.values()].map((record) => choice(record, ground));
+      const seen = new Map(records(ground).map((record) => [record.c, record]));
+      offered = seen;
+      const codes = [...seen.keys()];
+      // Nobody waits for the names of thousands who aren't searched yet.
+      const choices = lateList(codes.length, (at): Choice => {
+        const code = codes[at] as string;
+        return [code, ...words(seen.get(code) as Entry, ground)];
+      });
       return picker(id, label, first, choices, value);
     },
     read(id, ground) {

@@ -1,5 +1,7 @@
 import { element } from '../../core/element.ts';
 import { tell } from '../../core/phrases.ts';
+import { browserPlatform } from '../../platform/browser-platform.ts';
+import { onceShown } from '../../platform/once-shown.ts';
 import { businessOwner } from '../../shared/owner-snapshot.ts';
 import { messageOf } from '../../shared/reason-of.ts';
 import type { ShellSettings } from '../../shared/shell-records.ts';
@@ -73,6 +75,9 @@ export function mountSettingsPanels(screen: HTMLElement, S: ShellSettings, panel
   const canAsk = () =>
     S.online && !S.offlineSession && globalThis.ZarlenUploader?.isAuthenticated() === true && owner.holds();
 
+  /** Most of them lie in sections that nobody has opened yet. */
+  const isPageShown = new Promise<void>((resolve) => onceShown(browserPlatform().timers, resolve));
+
   /** The next visit fills what is still empty: it would only hold up the page that somebody went on to. */
   const isLeft = () => screen.matches('.page:not(.on)');
 
@@ -85,6 +90,7 @@ export function mountSettingsPanels(screen: HTMLElement, S: ShellSettings, panel
       return;
     }
     try {
+      await isPageShown;
       const mount = await load();
       if (mayFill() && !isLeft()) await mount(host);
     } catch {
