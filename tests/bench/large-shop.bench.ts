@@ -71,6 +71,7 @@ test.for(
     const sold = device * SALES_IN_A_ROW;
     await measure(shop, page, browser, sold, { note, sales: SALES * times, limits });
     if (device === DEVICES - 1) await measureMemory(page, browser, sold + SALES_IN_A_ROW, { note, limits });
+    await measureMorning(page, isPhone, { note, limits });
     await page.context().close();
   }
   ctx.task.meta.figures = [...values].map(([figure, { all, ...limits }]): Figure => {
@@ -180,6 +181,20 @@ async function memoryOfTab(page: Page): Promise<number> {
     return 1024 * Number(/^Pss: +(\d+)/m.exec(told)?.[1] ?? 0);
   });
   return Math.max(...(await Promise.all(sizes)));
+}
+
+/** As most people come in: the browser was closed overnight, and has nothing ready that a reloaded page still has. */
+async function measureMorning(before: Page, isPhone: boolean, { note, limits }: { note: Note; limits: Limits }) {
+  const page = await before.context().newPage();
+  await before.close();
+  page.setDefaultTimeout(600_000);
+  if (isPhone) await slowToCheapPhone(page, await page.context().newCDPSession(page));
+  await watchPage(page);
+  await page.goto('/app.html');
+  await type(page, '#pinSheet.on #pinIn', PIN);
+  await longestWait(page);
+  note('Unlock in a browser that was closed: the till takes a tap, s', (await unlock(page)) / 1000, limits.unlock, 2);
+  note('… longest wait of a tap then, ms', await longestWait(page), 50);
 }
 
 /** Counts what the server answers from now on, as it goes over the line. */
