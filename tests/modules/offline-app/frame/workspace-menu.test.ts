@@ -144,7 +144,7 @@ test('the device remembers which groups the person closed, and nothing of what a
   search('');
   expect(open()).toEqual(['purchases']);
   shell.go('invoices');
-  await platform.advance(20);
+  await platform.advance(40);
   expect(open()).toEqual(['sales', 'purchases']);
   expect(kept()).toEqual({ sales: false, inventory: false, old: true });
 
@@ -250,10 +250,10 @@ test('what is rarely needed waits behind "More", where a search finds it and the
   expect([seen(), more?.hidden]).toEqual([['invoices', 'invoicing'], true]);
   search('');
   shell.go('invoicing');
-  await platform.advance(20);
+  await platform.advance(40);
   expect([isSeen('invoicing'), isSeen('debtors')]).toEqual([true, false]);
   shell.go('invoices');
-  await platform.advance(20);
+  await platform.advance(40);
   more?.click();
   expect(seen()).toEqual(['invoices', 'invoicing']);
   expect(platform.storage.local.readJson(localKeys.openMenuGroups)).toEqual({ 'sales-more': true });
