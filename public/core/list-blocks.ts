@@ -20,9 +20,9 @@ import { isNarrow } from './widths.ts';
 const BLOCK = 6;
 /** On a phone each row of a table takes several lines. */
 const BLOCK_OF_CARDS = 3;
-/** The rows that fill a screen, before anything is measured. */
-const FIRST = 18;
-const FIRST_ON_A_PHONE = 12;
+/** The blocks that fill a screen, before anything is measured. */
+const FIRST = [0, 1, 2];
+const FIRST_ON_A_PHONE = [0, 1];
 /** A row's height until one has been seen. */
 const ROW_HEIGHT_PX = 48;
 /**
@@ -61,7 +61,6 @@ export function createBlocks<Row>(host: Element, seen: RowsSeen, markupOf: (row:
   const usual = isNarrow() && host.localName === 'tbody' ? BLOCK_OF_CARDS : BLOCK;
   let perBlock = usual;
   let blocks: Blocks = { count: 0, perBlock, near: new Map() };
-  const first = [...Array((isNarrow() ? FIRST_ON_A_PHONE : FIRST) / usual).keys()];
   const sizes: RowSizes = { row: seen.rowHeight ?? ROW_HEIGHT_PX, space: 0 };
   /** That of the screen when somebody last looked. */
   let width = window.innerWidth;
@@ -91,22 +90,24 @@ export function createBlocks<Row>(host: Element, seen: RowsSeen, markupOf: (row:
 
   function drawShown(mayWait = false): void {
     const isThere = areThere();
-    const wasDrawn = isThere ? drawnOf(blocks) : (seen.drawn ?? first);
+    const wasDrawn = isThere ? drawnOf(blocks) : seen.drawn;
     const count = Math.max(1, Math.ceil(shown.length / perBlock));
     const lengthOf = (at: number) => Math.min(perBlock, shown.length - at * perBlock);
     if (!isThere) host.replaceChildren();
     const before = isThere ? blocks.near.values() : [];
     blocks = { count, perBlock, near: new Map() };
     for (const block of before) {
-      if (block.length === lengthOf(block.at)) blocks.near.set(block.at, block);
-      else takeAway(block);
+      const isAsLong = block.length === lengthOf(block.at);
+      if (!isAsLong || !block.drawn) takeAway(block);
+      if (isAsLong) blocks.near.set(block.at, block);
     }
     const last = count - 1;
     if (!blocks.near.has(last)) blocks.near.set(last, { at: last, length: lengthOf(last) });
     const isSeen = mayWait && [...blocks.near.values()].some(({ isInSight }) => isInSight);
+    // The end of the list comes to a phone a moment later, when nobody waits for it.
+    const places = new Set(wasDrawn || !isNarrow() ? [0, ...(wasDrawn ?? FIRST), last] : FIRST_ON_A_PHONE);
     // From the end, as each is put before the next one.
-    const places = [...new Set([0, ...wasDrawn, last])].filter((at) => at <= last);
-    for (const at of places.sort((one, other) => other - one)) {
+    for (const at of [...places].filter((at) => at <= last).sort((one, other) => other - one)) {
       const block = blockAt(blocks, at);
       if (isSeen && block.drawn && !block.isInSight) block.isOld = true;
       else drawBlock(at);

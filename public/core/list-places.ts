@@ -12,7 +12,7 @@ export interface Block {
   isOld?: boolean;
   /** The block was on the screen when somebody last looked. */
   isInSight?: boolean;
-  /** Keeps the place of the blocks before it that don't. */
+  /** Keeps the place of the blocks before it that don't; that of the last one also its own, until it is drawn. */
   gap?: HTMLElement | undefined;
   /** The height that the block had on the page, with the space to the next one. */
   height?: number | undefined;
@@ -30,6 +30,8 @@ export interface Sight {
   readonly screen: number;
   /** How far above and below the screen rows stand ready. */
   readonly margin: number;
+  /** How far away they are taken off the page. */
+  readonly far: number;
   /** The last step after nobody scrolls any more. */
   readonly isLast: boolean;
 }
@@ -58,7 +60,7 @@ export const topOf = ({ near }: Blocks): number => near.get(0)?.drawn?.rows[0]?.
 
 const heightOf = ({ height, length }: Block, { row }: RowSizes) => height ?? row * length;
 
-/** The first and the last block are always drawn, so that the list can be entered by keyboard from either side. */
+/** The first and the last block are kept drawn, so that the list can be entered by keyboard from either side. */
 const isEnd = ({ count }: Blocks, at: number): boolean => at === 0 || at === count - 1;
 
 /** Reads where each block stands, from the top of the list on, and so which have to come and which may go. */
@@ -66,7 +68,7 @@ export function look(
   host: Element,
   blocks: Blocks,
   sizes: RowSizes,
-  { screen, margin, isLast }: Sight,
+  { screen, margin, far, isLast }: Sight,
 ): { readonly coming: readonly number[]; readonly going: readonly Block[] } {
   const [coming, going]: [number[], Block[]] = [[], []];
   const used = new Set(blocksInUse(host, blocks).flatMap((one) => [one - 1, one, one + 1]));
@@ -96,7 +98,7 @@ export function look(
     const isWanted = isWithin(start, next, margin) || used.has(at) || (isEnd(blocks, at) && isLast);
     if (isWanted && (!drawn || block.isOld)) coming.push(at);
     // A block that is still old after the last step is taken away, and drawn anew when somebody comes near.
-    const isFar = !isWithin(start, next, block.isOld && isLast ? margin : screen * 1.5);
+    const isFar = !isWithin(start, next, block.isOld && isLast ? margin : far);
     if (drawn && isFar && !isWanted && !isEnd(blocks, at)) {
       block.height = next - start;
       going.push(block);
@@ -118,13 +120,11 @@ export function keepPlaces(host: Element, blocks: Blocks, sizes: RowSizes): void
     away += (block.at - after) * blocks.perBlock * sizes.row;
     after = block.at + 1;
     const first = block.drawn?.rows[0];
-    if (!first) {
-      away += heightOf(block, sizes);
-      continue;
-    }
+    if (!first) away += heightOf(block, sizes);
+    if (!first && after < blocks.count) continue;
     if (away > 0) {
-      block.gap ??= gapIn(host);
-      if (block.gap.nextSibling !== first) first.before(block.gap);
+      block.gap ??= host.appendChild(gapIn(host));
+      if (first && block.gap.nextSibling !== first) first.before(block.gap);
       block.gap.style.setProperty('block-size', `${away - sizes.space}px`, 'important');
     } else {
       block.gap?.remove();
@@ -163,7 +163,7 @@ export function firstAfter({ near }: Blocks, at: number): Node | null {
   if (!after?.drawn) {
     after = undefined;
     for (const block of near.values()) {
-      if (block.drawn && block.at > at && (!after || block.at < after.at)) after = block;
+      if ((block.drawn || block.gap) && block.at > at && (!after || block.at < after.at)) after = block;
     }
   }
   return after?.gap ?? after?.drawn?.rows[0] ?? null;

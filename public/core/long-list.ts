@@ -3,6 +3,7 @@ import { createBlocks, type RowsSeen } from './list-blocks.ts';
 import { keepColumns } from './list-columns.ts';
 import { type ListSearch, openListSearch } from './list-search.ts';
 import { readRows } from './renew-rows.ts';
+import { isNarrow } from './widths.ts';
 import { writeList } from './write-list.ts';
 
 export interface RowsOptions<Row> {
@@ -15,6 +16,13 @@ export interface RowsOptions<Row> {
   /** Give the same one where a list is drawn into a new host each time: it stays as the person left it. */
   readonly view?: ListView;
 }
+
+/**
+ * Options with which a phone shows a list first as far as it sees it, and the rest once nobody waits for it. It needs no search field:
+ * soon it stands there whole.
+ */
+export const inPieces = (length: number): Pick<RowsOptions<unknown>, 'isLong' | 'isSearched'> =>
+  length <= SHORT && isNarrow() ? { isLong: true, isSearched: true } : {};
 
 /** How somebody looks at a list. */
 export interface ListView extends RowsSeen {
@@ -29,6 +37,8 @@ const SHORT = 200;
  */
 const READY = 1;
 const READY_STEP = 0.25;
+/** How many screens away they are taken off the page. */
+const FAR = 1.5;
 /** How long nobody has scrolled when the next rows come. A slow phone takes longer than a moment for each step of a scroll. */
 const AT_REST_MS = 400;
 
@@ -146,7 +156,12 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
     if (!isJump) columns.keep();
     lastTop = blocks.top();
     const wanted = isJump ? 0 : ready;
-    const moved = blocks.follow({ screen, margin: screen * wanted, isLast: ready === READY });
+    const isLast = ready === READY;
+    // What could stand on the page whole does so once nobody scrolls: the browser's own search finds it.
+    const isShort = all.length <= SHORT;
+    const margin = isShort && isLast ? Number.POSITIVE_INFINITY : screen * wanted;
+    const far = isShort ? Number.POSITIVE_INFINITY : screen * FAR;
+    const moved = blocks.follow({ screen, margin, far, isLast });
     if (moved === 'part') updateNextButOne(wanted);
     else if (moved === 'all') lookAgain(wanted);
   }
@@ -240,8 +255,10 @@ function startWatching(): IntersectionObserver {
   window.addEventListener('afterprint', follow);
   return new IntersectionObserver((changes) => {
     for (const { target, isIntersecting } of changes) {
-      if (isIntersecting) inSight.add(target);
-      else inSight.delete(target);
+      inSight.delete(target);
+      // One that is left costs the page that comes nothing.
+      if (!isIntersecting) continue;
+      inSight.add(target);
       lists.get(target)?.update(0);
     }
     getReady();

@@ -61,6 +61,19 @@ test.for([1280, 901, 360] as const)(
   },
 );
 
+test('a phone shows the chart of accounts as far as it sees it, and a moment later whole', async ({ shop }) => {
+  const page = await shop.open({ width: 360 });
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  const [drawn, height, accounts] = await page.evaluate(() => {
+    ZarlenOpeningBooks?.go?.('coa');
+    const rows = document.querySelectorAll('#coaTable [data-acc] td:first-child').length;
+    return [rows, document.getElementById('main')?.scrollHeight ?? 0, D?.accounts.length ?? 0];
+  });
+  expect(drawn).toBeLessThan(10);
+  expect(height).toBeGreaterThan(accounts * 40);
+  await expect.poll(() => page.locator('#coaTable [data-acc] td:first-child').count()).toBe(accounts);
+});
+
 test('who turns the phone reads on at the same row of a long list', async ({ shop }) => {
   const page = await shop.open({ width: 360 });
   await openStock(page);

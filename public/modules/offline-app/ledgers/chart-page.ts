@@ -1,5 +1,5 @@
 import { withCode } from '../../../core/fmt.ts';
-import { writeRows } from '../../../core/long-list.ts';
+import { inPieces, writeRows } from '../../../core/long-list.ts';
 import { html } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase, say, tell } from '../../../core/phrases.ts';
 import { writeList } from '../../../core/write-list.ts';
@@ -74,7 +74,10 @@ export function installChartPage(shell: Shell): ChartPageFunctions {
           typeof row === 'string'
             ? html`<tr class="grp"><td colspan="4">${inMarkup(CLS[row].label)}</td></tr>`
             : headMarkup(row, balances.get(row.c), isNew(row)),
-        { textOf: (row) => (typeof row === 'string' ? say(CLS[row].label) : `${row.c} ${accountName(row)} ${row.s}`) },
+        {
+          textOf: (row) => (typeof row === 'string' ? say(CLS[row].label) : `${row.c} ${accountName(row)} ${row.s}`),
+          ...inPieces(rows.length),
+        },
       );
       const counted: Phrase = ['{count} accounts of 5 kinds', { count: D.accounts.length }];
       tell($('#coaSub'), counted, '·', ['balances as at {day}', { day: shell.isoToday() }]);

@@ -2,11 +2,10 @@ import { sum } from '../../../../packages/shared/decimal.ts';
 import { lateList } from '../../../../packages/shared/late-list.ts';
 import { element } from '../../../core/element.ts';
 import { sayNote } from '../../../core/entry-note.ts';
-import { writeRows } from '../../../core/long-list.ts';
+import { inPieces, writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, say, tell } from '../../../core/phrases.ts';
 import { TABLET } from '../../../core/widths.ts';
-import { writeList } from '../../../core/write-list.ts';
 import type { JournalEntry } from '../../../local/canonical-reads.ts';
 import { accountTitle } from '../../../services/ledger/account-name.ts';
 import { whole } from '../../../services/reports/book-accounts.ts';
@@ -140,14 +139,23 @@ export function installJournalPage(shell: Shell): JournalPageFunctions {
     return list;
   }
 
-  function phoneCards(places: readonly number[], entryAt: (place: number) => JournalEntry | undefined): string[] {
+  /** Entries, and markup of what else stands among them. */
+  type Cards = readonly (JournalEntry | string)[];
+
+  function phoneCards(places: readonly number[], entryAt: (place: number) => JournalEntry | undefined): Cards {
     const entries = places.slice(0, shown).flatMap((place) => entryAt(place) ?? []);
     const more = html`<button type="button" class="btn" data-more>${inMarkup('Show more entries')}</button>`;
-    return [...entries.map(itemMarkup), ...(places.length > shown ? [more] : [])];
+    return places.length > shown ? [...entries, more] : entries;
   }
 
+  const writeCards = (cards: Cards) =>
+    writeRows(phoneList(), cards, (card) => (typeof card === 'string' ? card : itemMarkup(card)), {
+      ...inPieces(cards.length),
+      isSearched: true,
+    });
+
   /** The table, or in its place the list of a phone. What isn't seen is left empty: it would take a phone as long again. */
-  function draw(drawRows: (body: HTMLElement | null) => void, cards: () => string[]): void {
+  function draw(drawRows: (body: HTMLElement | null) => void, cards: () => Cards): void {
     const isList = narrow?.matches === true;
     const [table, list] = [$('#jvTable'), phoneList()];
     if (table) table.hidden = isList;
@@ -155,7 +163,7 @@ export function installJournalPage(shell: Shell): JournalPageFunctions {
     const body = $('#jvTable tbody');
     if (isList) writeRows(body, [], String);
     else drawRows(body);
-    writeList(list, isList ? cards() : []);
+    writeCards(isList ? cards() : []);
   }
 
   const drawNone = (reason: string) =>
@@ -210,7 +218,7 @@ export function installJournalPage(shell: Shell): JournalPageFunctions {
 
     renderMobileJournals(entries) {
       const cards = phoneCards([...entries.keys()], (place) => entries[place]);
-      writeList(phoneList(), cards);
+      writeCards(cards);
     },
   };
 }
