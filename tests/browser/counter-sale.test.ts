@@ -314,36 +314,48 @@ test('what is scanned while a sale is being stored stands on the next bill', asy
   expect(await salesOnDevice(till)).toBe(1);
 });
 
-test('who taps on Complete Sale and leaves the page at once has the bill again; who puts the phone away has sold it, once', async ({
+test('who taps on Complete Sale and loses the page at once has sold, or has the bill again; who puts the phone away has sold it, once', async ({
   shop,
 }) => {
   await stockShop(shop);
   const till = await openCounter(shop, { width: 360 });
   till.on('dialog', (question) => question.accept());
-  /** The tap is the last thing that the phone paints, and what waits long isn't woken. */
-  const tapLast = () =>
-    till.evaluate(() => {
-      const { setTimeout } = window;
-      globalThis.requestAnimationFrame = () => 0;
-      Object.assign(window, { setTimeout: (work: () => void, ms = 0) => (ms < 1_000 ? setTimeout(work, ms) : 0) });
-      for (const control of ['#posComplete', '#posComplete', '[data-add]', '#posHoldBtn', '#posClear'])
-        document.querySelector<HTMLElement>(control)?.click();
-    });
+  const lines = () => till.locator('#posLines').textContent();
+  for (const after of [0, 30]) {
+    await ringUp(till);
+    await till.locator('#posTender').fill('1770');
+    const before = (await salesOnServer(shop)).length;
+    const loaded = till.waitForEvent('load');
+    await till.evaluate((ms) => {
+      document.querySelector<HTMLElement>('#posComplete')?.click();
+      if (ms === 0) location.reload();
+      else setTimeout(() => location.reload(), ms);
+    }, after);
+    await loaded;
+    await showCounter(till);
+    const outcome = async () => [(await salesOnServer(shop)).length - before, await lines()];
+    await expect.poll(outcome, UPLOAD).not.toEqual([0, '']);
+    await till.waitForTimeout(1_000);
+    expect([
+      [1, ''],
+      [0, '· 1 line'],
+    ]).toContainEqual(await outcome());
+    if (await lines()) await till.locator('#posClear').click();
+  }
+
   await ringUp(till);
   await till.locator('#posTender').fill('1770');
-  await tapLast();
-  await till.waitForTimeout(500);
-  await till.reload();
-  await till.getByText('The bill that was open when this page closed lies on the counter again').waitFor();
-  expect(await salesOnServer(shop)).toEqual([]);
-
-  await showCounter(till);
-  await till.getByText('Complete Sale · 1,770.00').waitFor();
-  await till.locator('#posTender').fill('1770');
-  await tapLast();
-  await till.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
-  await expect.poll(() => salesOnServer(shop), UPLOAD).toEqual(['1770.00']);
-  expect(await salesOnDevice(till)).toBe(1);
+  const before = (await salesOnServer(shop)).length;
+  await till.evaluate(() => {
+    // The tap is the last thing that the phone paints, and what waits long isn't woken.
+    const { setTimeout } = window;
+    globalThis.requestAnimationFrame = () => 0;
+    Object.assign(window, { setTimeout: (work: () => void, ms = 0) => (ms < 1_000 ? setTimeout(work, ms) : 0) });
+    for (const control of ['#posComplete', '#posComplete', '[data-add]', '#posHoldBtn', '#posClear'])
+      document.querySelector<HTMLElement>(control)?.click();
+  });
+  await expect.poll(async () => (await salesOnServer(shop)).length, UPLOAD).toBe(before + 1);
+  expect(await salesOnDevice(till)).toBe(before + 1);
 });
 
 test('a sale that the device could not store keeps the till waiting, and ends as one sale', async ({ shop }) => {

@@ -234,29 +234,34 @@ test('bills are held and come back, the last one first', () => {
   expect([till.said(), till.bill()]).toEqual(['Hold or clear the current bill before recalling another.', ['I1 1']]);
 });
 
+const SALE = '00000000-0000-7000-8000-000000000001';
 test.each([
-  ['there is one', { 1: 1 }, 'The last sale was saved', []],
-  ['there is none', undefined, 'nothing was sold', ['I0 2']],
-])('the page ended while it stored a sale: the book knows that %s', async (_, found, told, bill) => {
-  const SALE = '00000000-0000-7000-8000-000000000001';
-  const kept = { cart: [{ c: 'I0', q: '2' }], disc: 0, cmode: 'walkin', cust: null, pay: 'cash', bank: '' };
-  const drafts = {
-    loadCommandState: async () => [{ ...kept, wasOpen: true, saleId: SALE }],
-    saveCommandState: vi.fn(async () => {}),
-    discardCommandState: vi.fn(async () => {}),
-  };
-  vi.stubGlobal('ZarlenCommandDrafts', drafts);
-  vi.stubGlobal('__ZARLEN_V6_LOCAL__', { identity: { tenantId: 'shop' }, raw: () => ({ get: () => found }) });
-  const till = openCounter([{}]);
-  send(till.platform.page, 'zarlen:book-ready');
-  await vi.waitFor(() => expect(till.said()).toContain(told));
-  expect(till.bill()).toEqual(bill);
-  // The next visit doesn't hear of this sale again.
-  const settled = bill.length ? drafts.saveCommandState : drafts.discardCommandState;
-  await till.platform.advance(1_000);
-  await vi.waitFor(() => expect(settled).toHaveBeenCalledOnce());
-  expect(JSON.stringify(settled.mock.calls)).not.toContain(SALE);
-});
+  ['the book has it', { inBook: { 1: 1 } }, 'The last sale was saved', []],
+  ['it waits in the queue of a browser that keeps no book', { unsent: [{ entity_id: SALE }] }, 'was saved', []],
+  ['there is none', { unsent: [{ entity_id: 'another' }] }, 'nothing was sold', ['I0 2']],
+])(
+  'the page ended while it stored a sale: %s',
+  async (_, { inBook, unsent }: { inBook?: object; unsent?: object[] }, told, bill) => {
+    const kept = { cart: [{ c: 'I0', q: '2' }], disc: 0, cmode: 'walkin', cust: null, pay: 'cash', bank: '' };
+    const drafts = {
+      loadCommandState: async (id: string) =>
+        id === 'unsent-records' ? unsent : [{ ...kept, wasOpen: true, saleId: SALE }],
+      saveCommandState: vi.fn(async () => {}),
+      discardCommandState: vi.fn(async () => {}),
+    };
+    vi.stubGlobal('ZarlenCommandDrafts', drafts);
+    vi.stubGlobal('__ZARLEN_V6_LOCAL__', { identity: { tenantId: 'shop' }, raw: () => ({ get: () => inBook }) });
+    const till = openCounter([{}], [], [() => ({ bookSessionOnly: () => unsent !== undefined })]);
+    send(till.platform.page, 'zarlen:book-ready');
+    await vi.waitFor(() => expect(till.said()).toContain(told));
+    expect(till.bill()).toEqual(bill);
+    // The next visit doesn't hear of this sale again.
+    const settled = bill.length > 0 ? drafts.saveCommandState : drafts.discardCommandState;
+    await till.platform.advance(1_000);
+    await vi.waitFor(() => expect(settled).toHaveBeenCalledOnce());
+    expect(JSON.stringify(settled.mock.calls)).not.toContain(SALE);
+  },
+);
 
 test('a bill that lay on the counter when the page or the session ended lies there again', async () => {
   let kept: unknown = [];

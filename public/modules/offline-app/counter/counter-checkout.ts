@@ -1,5 +1,3 @@
-import { showWork } from '../../../core/busy-button.ts';
-import { isNarrow } from '../../../core/widths.ts';
 import { awaitsBusiness } from '../../../local/goods-ahead.ts';
 import { reachesServer } from '../../../services/api/network-manager.ts';
 import { attempt } from '../../../services/till/shell-pos/values.ts';
@@ -23,12 +21,11 @@ const STEP_MS = 50;
 /** Complete Sale: tests the bill, names the first thing that stands against it, or posts it. */
 export function installCounterCheckout(shell: Shell): Record<string, never> {
   const { $, S, COUNTER_STATE: bill, toast } = shell;
-  const button = $('#posComplete');
   const checks = createSaleChecks(shell);
   /** The last press, while it waits until the device book can post. */
   let waiting: object | undefined;
 
-  button?.addEventListener('click', () => {
+  $('#posComplete')?.addEventListener('click', () => {
     shell.tap();
     waiting = undefined;
     // Each test asks for the total and the tax rules.
@@ -45,13 +42,7 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
     if (!checks.mayBeSold(quote)) return;
     if (shell.callIfThere('mayOfferPin') && !isOnline()) return void offerPinFirst();
     if (shell.billNeedsServer()) shell.sellByServer(quote, bill.draft?.id);
-    else sellHere(quote);
-  }
-
-  /** To post it keeps a cheap phone busy for half a second: whoever has tapped sees until the end that it is under way. */
-  function sellHere(quote: Quote): void {
-    const posting = postBill(shell, quote);
-    if (button && isNarrow()) showWork(button, posting);
+    else void postBill(shell, quote);
   }
 
   const isOnline = () => S.online && reachesServer(shell.platform);

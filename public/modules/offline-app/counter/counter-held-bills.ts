@@ -24,9 +24,9 @@ export interface HeldBillFunctions {
   /**
    * Keeps the open bill while its sale is being stored: should the power fail now, the next visit finds out whether it was
    * sold, and says so; if it wasn't, the bill lies open again. Ends once that is on disk; a storage that fails or gives no
-   * answer keeps nobody from selling. `ready` ends when the sale can begin.
+   * answer keeps nobody from selling.
    */
-  keepBillOfSale(id: string, ready: Promise<void>): Promise<void>;
+  keepBillOfSale(id: string): Promise<void>;
   /** The sale is stored, or it is certain that there is none. */
   forgetBillOfSale(): void;
   /** Does what may give items other codes. The lines of the bills go on meaning the same goods. */

@@ -1,3 +1,4 @@
+import { isRecord } from '../../../../packages/shared/record.ts';
 import { bookHolds } from '../../../services/offline/offline-stock-policy.ts';
 import { createDraftKeeper } from '../../../services/recovery/draft-keeper.ts';
 import type { HeldBill } from '../../../shared/counter-state.ts';
@@ -20,8 +21,8 @@ export interface KeptBills {
   keepSoon(): void;
   /** The id that the sale of the open bill gets. Each is given once. */
   takeSaleId(): string;
-  /** Ends once the sale is `ready` to begin and the bill on disk with its id, or after two seconds. */
-  keepBillOfSale(saleId: string, ready: Promise<void>): Promise<void>;
+  /** Ends once the bill is on disk with the id of its sale, or after two seconds. */
+  keepBillOfSale(saleId: string): Promise<void>;
   /** The sale is stored, or it is certain that there is none. */
   forgetBillOfSale(): void;
 }
@@ -63,9 +64,10 @@ export function createKeptBills(shell: Shell, takeUp: (bill: HeldBill) => void):
   async function read(): Promise<boolean> {
     const owner = businessOwner();
     try {
-      const kept = await keeper.load();
+      const [kept, unsent] = await Promise.all([keeper.load(), callIfThere('bookSessionOnly') ? leftUnsent() : []]);
       if (!owner.holds()) return false;
-      if (Array.isArray(kept)) bill.held = [...kept.filter(isHeldBill).flatMap(settled), ...bill.held];
+      const bills = Array.isArray(kept) ? kept.filter(isHeldBill) : [];
+      bill.held = [...bills.flatMap((each) => settled(each, unsent)), ...bill.held];
       findMeant(shell);
       return true;
     } catch (error) {
@@ -79,8 +81,8 @@ export function createKeptBills(shell: Shell, takeUp: (bill: HeldBill) => void):
   }
 
   /** The last visit may have ended while it stored a sale: what was sold lies on no counter. */
-  function settled({ saleId, wasOpen, ...held }: KeptBill): HeldBill[] {
-    if (saleId && isSold(saleId)) {
+  function settled({ saleId, wasOpen, ...held }: KeptBill, unsent: readonly unknown[]): HeldBill[] {
+    if (saleId && (unsent.includes(saleId) || isSold(saleId))) {
       sayEnded(shell);
       return [];
     }
@@ -150,23 +152,24 @@ export function createKeptBills(shell: Shell, takeUp: (bill: HeldBill) => void):
       nextSaleId = undefined;
       return id;
     },
-    async keepBillOfSale(saleId, ready) {
+    async keepBillOfSale(saleId) {
       selling = billOfSale(saleId);
-      if (callIfThere('bookSessionOnly')) {
-        await ready;
-        // The person may have signed out meanwhile, or changed the business.
-        if (!selling) return;
-        // There is no book on disk that the next visit could ask: from now on it must not find the bill.
-        selling = undefined;
-      }
-      await Promise.all([Promise.race([keepOnceRead(), platform.timers.wait(LONGEST_KEEP_MS)]), ready]);
+      await Promise.race([keepOnceRead(), platform.timers.wait(LONGEST_KEEP_MS)]);
     },
     forgetBillOfSale() {
       if (!selling) return;
       selling = undefined;
-      keepSoon();
+      // Where no book is kept, the next visit knows of the sale only until that is sent.
+      if (callIfThere('bookSessionOnly')) void keeper.keep();
+      else keepSoon();
     },
   };
+}
+
+/** The ids of what waits for the server since the last visit, in a browser that keeps no book: see `unsent-records.ts`. */
+async function leftUnsent(): Promise<readonly unknown[]> {
+  const rows = await globalThis.ZarlenCommandDrafts?.loadCommandState('unsent-records');
+  return Array.isArray(rows) ? rows.filter(isRecord).map((row) => row.entity_id) : [];
 }
 
 function isSold(saleId: string): boolean {

@@ -1,7 +1,5 @@
 import { say } from '../../../core/phrases.ts';
-import { isNarrow } from '../../../core/widths.ts';
 import { holdUploads } from '../../../local/unconfirmed-saves.ts';
-import { onceShown } from '../../../platform/once-shown.ts';
 import { counterPostedAmounts } from '../../../services/papers/shell-counter-receipt.ts';
 import type { PostedSale } from '../../../services/shell-confirm-counter-sale-storage.ts';
 import { NO_ZERO_RATE } from '../../../services/taxes/shell-tax-state.ts';
@@ -9,7 +7,6 @@ import { attempt } from '../../../services/till/shell-pos/values.ts';
 import type { Quote } from '../../../services/values/shell-calc.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { SaleDraft } from '../../../shared/document-posting.ts';
-import { listen } from '../../../shared/events.ts';
 import { type OwnerSnapshot, ownerSnapshot } from '../../../shared/owner-snapshot.ts';
 import { makerOf } from '../../../shared/put-off.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
@@ -56,7 +53,7 @@ export async function postBill(shell: Shell, quote: Quote): Promise<void> {
   // On disk before the sale can be: a power cut between the two would leave a sale of which nobody is told.
   const begun = { no, id: uid };
   bill.saleReview = begun;
-  await shell.keepBillOfSale(begun.id, tapShown(shell));
+  await shell.keepBillOfSale(begun.id);
   if (bill.saleReview !== begun) return;
   bill.saleReview = null;
   if (!prepared.owns() || shell.bookLocked()) return;
@@ -84,18 +81,6 @@ export async function postBill(shell: Shell, quote: Quote): Promise<void> {
   // A phone may drop the page as soon as the customer has gone.
   await shell.callIfThere('keepUnsent');
   await shell.confirmCounterSaleStorage(review);
-}
-
-/** On a phone, whoever has tapped sees first that it is under way. */
-async function tapShown({ platform }: Shell): Promise<void> {
-  if (!isNarrow()) return;
-  let stopListening = () => {};
-  await new Promise<void>((resolve) => {
-    onceShown(platform.timers, resolve);
-    // Who puts the phone away has sold: the page may stand still from now on, and never come back.
-    stopListening = listen(platform.page, 'visibilitychange', () => resolve());
-  });
-  stopListening();
 }
 
 /** The server wants a tax code of its own for what isn't taxed. */
