@@ -187,7 +187,9 @@ export function createBookSaving(shell: Shell): BookSaving {
 
   /** Whoever sells on isn't held up by it: what was sold is safe in the device book. */
   function mayStandBack(): boolean {
-    const isLate = platform.clock.elapsed() - (waitingSince ?? 0) >= LONGEST_BEHIND_MS;
+    // It never begins while somebody waits for a receipt.
+    const isLate =
+      !shell.COUNTER_STATE.saleReview && platform.clock.elapsed() - (waitingSince ?? 0) >= LONGEST_BEHIND_MS;
     return !isUnnamed && !isOnlyHere && !isLate && !isPutAway() && callIfThere('isAtWork') === true;
   }
 

@@ -40,6 +40,8 @@ const REASONS_SHOWN = 5;
 const REST = 100;
 /** The longest time between two looks at what waits, also after one that something else held up. */
 const LONGEST_REST_MS = 2_000;
+/** Who sells on without a pause isn't told sooner what waits by now. */
+const LONGEST_BEHIND_MS = 8_000;
 const OTHER = ['1 other entry', '{count} other entries'] as const;
 
 const ROLES: Readonly<Record<string, string>> = { owner: 'Owner', accountant: 'Accountant' };
@@ -83,10 +85,9 @@ export function installSyncScreen(shell: Shell): SyncScreenFunctions {
     // Nobody sees it at the sign-in or behind the PIN, and who comes in has it shown then.
     if (isDue || !(S.authed || S.offlineSession)) return;
     isDue = true;
+    const latest = clock.elapsed() + LONGEST_BEHIND_MS;
     const show = () => {
-      // Somebody waits for the receipt, and nobody for the count.
-      const isSelling = shell.COUNTER_STATE.saleReview && shell.callIfThere('shownPage') === 'pos';
-      if (isSelling || shell.callIfThere('areDocumentsComing')) return void timers.after(LONGEST_REST_MS, show);
+      if (isSelling(latest) || shell.callIfThere('areDocumentsComing')) return void timers.after(LONGEST_REST_MS, show);
       const began = clock.elapsed();
       isDue = false;
       syncUI();
@@ -94,6 +95,12 @@ export function installSyncScreen(shell: Shell): SyncScreenFunctions {
       restsUntil = ended + Math.min(REST * (ended - began), LONGEST_REST_MS);
     };
     timers.nextFrame(() => timers.after(Math.max(0, restsUntil - clock.elapsed()), show));
+  }
+
+  /** Somebody waits for the receipt, or is at the next bill, and nobody for the count. */
+  function isSelling(latest: number): boolean {
+    if (shell.callIfThere('shownPage') !== 'pos') return false;
+    return Boolean(shell.COUNTER_STATE.saleReview || (shell.callIfThere('isAtWork') && clock.elapsed() < latest));
   }
 
   globalThis.DodevaVyncPresentation?.bindRefresh(syncUISoon);
