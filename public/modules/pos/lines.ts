@@ -1,5 +1,6 @@
 import { keepingFocus } from '../../core/keep-focus.ts';
 import { say } from '../../core/phrases.ts';
+import { writeList, writeText, writeValue } from '../../core/write-list.ts';
 import { fmt } from '../../core.ts';
 import { typedNumber } from '../../services/exact-input.ts';
 import { stepCartQuantity, stepSaleQuantity } from '../../services/pos-cart-values.ts';
@@ -38,7 +39,9 @@ export function createLines(page: TillPage, { hasRates, day, isOpen, changed }: 
   let lastChanged: string | undefined;
 
   const lineOf = (id: string | undefined) => cart.find((line) => soldId(line) === id);
-  const rowOf = (id: string) => `[data-line="${CSS.escape(id)}"]`;
+  const inRow = <Found extends HTMLElement>(line: CartLine, part: string) =>
+    rows.querySelector<Found>(`[data-line="${CSS.escape(soldId(line))}"] ${part}`);
+  const quantityField = (line: CartLine) => inRow<HTMLInputElement>(line, '.stepper > input');
 
   function lineDisplay(line: CartLine): string {
     try {
@@ -50,17 +53,22 @@ export function createLines(page: TillPage, { hasRates, day, isOpen, changed }: 
 
   function draw(): void {
     const hadFocus = rows.contains(document.activeElement);
-    keepingFocus(rows, () => {
-      const drawn = cart.map((line) => cartRow(line, day(), lineDisplay(line), hasRates));
-      rows.innerHTML = drawn.join('') || emptyCart();
-    });
+    const drawn = cart.map((line) => cartRow(line, day(), lineDisplay(line), hasRates));
+    keepingFocus(rows, () => writeList(rows, drawn.length > 0 ? drawn : [emptyCart()]));
     // The line that had the focus has gone. It moves to the search, where the next sale goes on.
     if (hadFocus && !rows.contains(document.activeElement)) field(page, 'search').focus();
-    for (const line of cart) checkQuantity(line);
+    // A row that hasn't changed has stayed, with what was typed into it since.
+    for (const line of cart) {
+      const rate = hasRates && inRow<HTMLInputElement>(line, '.rate-in');
+      if (rate) writeValue(rate, line.unit_price);
+      const quantity = quantityField(line);
+      if (quantity) writeValue(quantity, line.qty);
+      refresh(line);
+    }
   }
 
   function checkQuantity(line: CartLine): void {
-    const input = rows.querySelector<HTMLInputElement>(`${rowOf(soldId(line))} .stepper > input`);
+    const input = quantityField(line);
     let refusal = '';
     try {
       lineQuantity(line);
@@ -71,13 +79,11 @@ export function createLines(page: TillPage, { hasRates, day, isOpen, changed }: 
     input?.setCustomValidity(say(refusal));
   }
 
-  /** Writes a line that is being typed in. The caret stays where it is. */
+  /** Writes what follows from a line's fields. The caret stays where it is. */
   function refresh(line: CartLine): void {
     checkQuantity(line);
-    const total = rows.querySelector(`${rowOf(soldId(line))} .cart-row__total`);
-    if (total) total.textContent = lineDisplay(line);
-    const about = hasRates ? null : rows.querySelector(`${rowOf(soldId(line))} [data-about]`);
-    if (about) about.textContent = pricedLine(line, day());
+    writeText(inRow(line, '.cart-row__total'), lineDisplay(line));
+    if (!hasRates) writeText(inRow(line, '[data-about]'), pricedLine(line, day()));
   }
 
   function step(line: CartLine, by: 1 | -1): boolean {

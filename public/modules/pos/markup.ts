@@ -142,20 +142,20 @@ export const pricedLine = ({ unit_price, qty }: CartLine, day: string): string =
   `${fmt.amount(unit_price, undefined, day)} × ${qty}`;
 
 export function cartRow(line: CartLine, day: string, total: string, hasRate: boolean): string {
-  const { name, unit, unit_price, qty, stock } = line;
+  const { name, unit, stock } = line;
   const kind = isService(line) ? 'Service · no stock' : 'Non-stock item';
   const isUncounted = hasRate && stock === undefined;
   const known = hasRate ? say(unit) : pricedLine(line, day);
   const about = isUncounted ? inMarkup(kind) : safeHtml(html`<bdi class="num" data-about data-no-i18n>${known}</bdi>`);
-  const rate = html`<input class="rate-in num" type="text" inputmode="decimal" autocomplete="off" aria-label="Rate" value="${unit_price}" data-no-voice />`;
-  return html`<div class="cart-row" data-line="${soldId(line)}">
+  const rate = html`<input class="rate-in num" type="text" inputmode="decimal" autocomplete="off" aria-label="Rate" data-no-voice />`;
+  return html`<div class="cart-row" data-line="${soldId(line)}" data-parts>
     <span class="cart-row__name"><b data-no-i18n><bdi>${name}</bdi></b>
       <small>${about}</small></span>
     <b class="cart-row__total num">${total}</b>
     ${safeHtml(hasRate ? rate : '')}
     <span class="stepper">
       <button type="button" data-step="-1" aria-label="Decrease quantity">${safeHtml(icons.minus)}</button>
-      <input type="text" inputmode="decimal" autocomplete="off" aria-label="Quantity" value="${qty}" data-no-voice />
+      <input type="text" inputmode="decimal" autocomplete="off" aria-label="Quantity" data-no-voice />
       <button type="button" data-step="1" aria-label="Increase quantity">${safeHtml(icons.plus)}</button>
     </span>
     <button type="button" class="icon-btn rm" data-remove aria-label="Remove product">${safeHtml(icons.x)}</button>
