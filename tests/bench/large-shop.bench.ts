@@ -213,6 +213,8 @@ const type = (page: Page, field: string, text: string) => page.locator(field).pr
 async function signIn({ owner }: Shop, page: Page, sales: number) {
   const { server_seq: head } = await owner.get('/sync/status');
   await page.locator('#authCard:not(.restoring) #inEmail').fill(owner.email);
+  // The driver's own script for this comes into the page now, not while the book does: that took a phone a third of a second.
+  await page.waitForFunction(() => true);
   await type(page, '#inPass', owner.password);
   await longestWait(page);
   const began = performance.now();
