@@ -4,19 +4,21 @@
  */
 export function lateList<Entry>(length: number, entryAt: (place: number) => Entry): readonly Entry[] {
   const isPlace = (key: string | symbol) => typeof key === 'string' && Number(key) >= 0 && Number(key) < length;
-  const list = new Proxy<Entry[]>([], {
-    has: (made, key) => isPlace(key) || key in made,
-    get(made, key) {
+  const made: Entry[] = [];
+  const list = new Proxy(made, {
+    has: (_, key) => isPlace(key) || key in made,
+    get(_, key) {
       if (key === 'length') return length;
       if (isPlace(key)) made[Number(key)] ??= entryAt(Number(key));
       return Reflect.get(made, key);
     },
   });
-  lateLists.add(list);
+  lateLists.set(list, made);
   return list;
 }
 
-const lateLists = new WeakSet<object>();
+const lateLists = new WeakMap<readonly unknown[], readonly unknown[]>();
 
-/** Whoever goes through such a list makes all its entries. */
-export const isLateList = (list: readonly unknown[]): boolean => lateLists.has(list);
+/** The entries of such a list that somebody has looked at, in their places. Nothing for another list. */
+export const madeOf = <Entry>(list: readonly Entry[]): readonly Entry[] | undefined =>
+  lateLists.get(list) as readonly Entry[] | undefined;

@@ -1,4 +1,4 @@
-import { isLateList } from '../../../packages/shared/late-list.ts';
+import { madeOf } from '../../../packages/shared/late-list.ts';
 import { debounce } from '../../core/debounce.ts';
 import { element } from '../../core/element.ts';
 import { html, safeHtml } from '../../core/markup.ts';
@@ -42,9 +42,9 @@ let lastName = 0;
 function nameOf(choices: readonly SearchedChoice[]): string {
   const isNamed = (known: readonly SearchedChoice[]) =>
     known.length === choices.length &&
-    !isLateList(known) &&
+    !madeOf(known) &&
     known.every((one, at) => isSame(one, choices[at]) && one[3] === choices[at]?.[3]);
-  const known = isLateList(choices) ? undefined : [...named].findLast(([, list]) => isNamed(list))?.[0];
+  const known = madeOf(choices) ? undefined : [...named].findLast(([, list]) => isNamed(list))?.[0];
   lastName += 1;
   const name = known ?? String(lastName);
   named.delete(name);
@@ -95,12 +95,15 @@ export function offerChoices(
   find = offers.get(select)?.find,
 ): void {
   const { choices: before, find: findBefore } = offers.get(select) ?? {};
-  const isSameList = () => before?.length === choices.length && before.every((one, at) => isSame(one, choices[at]));
+  // Of a late list counts what somebody has seen: to compare the rest, all of it would be made.
+  const seen = before && (madeOf(before) ?? before);
+  const isSameList = () => before?.length === choices.length && seen?.every((one, at) => isSame(one, choices[at]));
   const isKnown = before === choices || isSameList();
-  if (isKnown && find === findBefore) return;
+  if (isKnown && find === findBefore && seen === before) return;
   if (!before) letChooseAny(select);
   offers.set(select, { choices, find });
   if (!isKnown) show(select, choices);
+  else if (begun.get(select) === before) begun.set(select, choices);
 }
 
 /** Whether a value can be chosen, also one that doesn't stand in the list now. */
@@ -118,7 +121,7 @@ export function installNarrowChoices(): void {
       if (!choices || !(select instanceof HTMLSelectElement)) return;
       offerChoices(select, choices);
       // No other markup has its name.
-      if (isLateList(choices)) named.delete(name);
+      if (madeOf(choices)) named.delete(name);
     }
   }
   if (!customElements.get(NAME)) customElements.define(NAME, LongChoice);
