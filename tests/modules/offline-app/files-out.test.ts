@@ -47,6 +47,7 @@ beforeEach(() => {
   const others = {
     shownLedger,
     redrawPage,
+    areDocumentsComing: () => false,
     persist: vi.fn(),
     bookIsEmpty,
     markCleared,

@@ -73,7 +73,11 @@ export function installReportFiles(shell: Shell): ReportFileFunctions {
   const nameOf = (title: string, ending: string) => `${fileWords(title)}-${stamp()}.${ending}`;
 
   /** Rows are read when somebody looks. If others have sold since the page was drawn, they don't come to its total. */
-  const readAnew = (page: 'report' | 'ledger') => shell.redrawPage(page);
+  function readAnew(page: 'report' | 'ledger'): void {
+    // A file isn't made of a part: what is still to come of the sales is read at once.
+    if (page === 'report' && S.curRep === null && shell.areDocumentsComing()) void shell.D.invoices;
+    shell.redrawPage(page);
+  }
 
   async function authorizeShellReport(
     name: string,

@@ -11,6 +11,7 @@ import { type LowItem, readLowStock } from '../../../services/stock/low-stock.ts
 import type { ReportColumn, ReportRow, ShellReport } from '../../../shared/drawn-report.ts';
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
 import { onRelease } from '../../../shared/release-events.ts';
+import type { ShellBook } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 import type { AgedParties, PartyKind } from '../ledgers/aged-parties.ts';
 
@@ -30,6 +31,8 @@ declare module '../context.ts' {
 const NONE = '—';
 /** Reports of what is owed since when, and by whom. */
 const AGED: Readonly<Partial<Record<ReportKey, PartyKind>>> = { 'ar-age': 'deb', 'ap-age': 'cred', c1: 'deb' };
+/** The device book adds these up. Only the few sales that it doesn't hold stand in the lists. */
+const OF_ALL_SALES: ReadonlySet<ReportKey> = new Set(['sale-sum', 'sale-item', 'c2']);
 /** What a customer or supplier is given. */
 const TOLD: ReadonlySet<ReportKey> = new Set(['cstmt', 'vstmt']);
 /** The columns of figures that have a tone of their own; all after them share the last. */
@@ -44,6 +47,7 @@ export function installReportScreen(shell: Shell): ReportScreenFunctions {
   let opened: ReportKey | undefined;
   /** It was opened before the book was, and couldn't ask the server yet. */
   let isToAsk = false;
+  let isToFollow = false;
   let low: { business: OwnerSnapshot; stock: OwnerSnapshot; items: readonly LowItem[] } | undefined;
 
   const lowStock = panelRead(platform, {
@@ -81,15 +85,29 @@ export function installReportScreen(shell: Shell): ReportScreenFunctions {
     write($('#repBody'), shell.bookNote('No figures to show yet.', 'Your books are being opened.'));
   }
 
+  async function drawOnceRead(): Promise<void> {
+    if (isToFollow) return;
+    isToFollow = true;
+    await shell.documentsRead().finally(() => {
+      isToFollow = false;
+    });
+    shell.redrawPage('report');
+  }
+
   /** A book that isn't whole yet says so beside its figures, on the screen and on paper. */
-  function readReport(key: ReportKey, aged: AgedParties | undefined): ShellReport {
+  function readReport(key: ReportKey, aged: AgedParties | undefined, isBehind: boolean): ShellReport {
     // What was said a moment ago stays until the next answer.
     const levels = low?.business.holds() && shell.ledgerAvailable() ? low.items : undefined;
     const read = () => wholeBook(shell.canonicalRead());
-    const needs = { ...shell.reportNeeds(), ...(TOLD.has(key) && { read }), ...(aged && needsOf(key, aged)) };
+    const needs = {
+      ...shell.reportNeeds(),
+      ...(TOLD.has(key) && { read }),
+      ...(isBehind && { D: withLists({ invoices: [] }) }),
+      ...(aged && needsOf(key, aged)),
+    };
     const report = makeReport(key, { ...needs, lowStock: levels });
     const book = shell.canonicalRead().snapshotStatus();
-    const reason = book.ready ? book.partial && UPDATING : book.reason;
+    const reason = book.ready ? (book.partial || isBehind) && UPDATING : book.reason;
     return reason ? { ...report, sub: `${report.sub} · ${say(reason)}` } : report;
   }
 
@@ -107,8 +125,15 @@ export function installReportScreen(shell: Shell): ReportScreenFunctions {
   function needsOf(key: ReportKey, { parties, bands }: AgedParties) {
     const read: typeof shell.canonicalRead = () =>
       Object.create(shell.canonicalRead(), { agingOfParties: { value: () => bands } });
-    return { read, D: { ...shell.D, [AGED[key] === 'deb' ? 'customers' : 'suppliers']: parties } };
+    return { read, D: withLists({ [AGED[key] === 'deb' ? 'customers' : 'suppliers']: parties }) };
   }
+
+  /** The shell's lists with others in place of some. A copy would have to read the documents of years. */
+  const withLists = (lists: Partial<ShellBook>): ShellBook =>
+    Object.create(
+      shell.D,
+      Object.fromEntries(Object.entries(lists).map(([name, value]) => [name, { value, enumerable: true }])),
+    );
 
   function drawTable({ n, cols, rows }: ShellReport): void {
     const heads = cols.map(
@@ -155,13 +180,17 @@ export function installReportScreen(shell: Shell): ReportScreenFunctions {
         return;
       }
       const aged = agedFor(card.k);
-      const report = readReport(card.k, aged);
-      const isWhole = aged?.isWhole !== false;
-      // A part of it is for the screen alone, and has no totals.
+      // The documents of years are read behind the PIN. A phone that had to have them at once would stand still for many seconds.
+      const isBehind = OF_ALL_SALES.has(card.k) && shell.areDocumentsComing();
+      const report = readReport(card.k, aged, isBehind);
+      if (isBehind) void drawOnceRead();
+      const hasAll = aged?.isWhole !== false;
+      const isWhole = hasAll && !isBehind;
+      // A part of it is for the screen alone. One of some parties has no totals.
       S.curRep = isWhole ? card.k : null;
       REPORT_STATE.R = isWhole ? { [card.k]: report } : {};
       head(report.n, report.sub);
-      drawTable(isWhole ? report : { ...report, rows: report.rows.filter(({ k }) => k !== 'total') });
+      drawTable(hasAll ? report : { ...report, rows: report.rows.filter(({ k }) => k !== 'total') });
       $('#repTable')?.setAttribute('aria-busy', String(!isWhole));
       if (isToAsk) platform.timers.after(0, () => shell.askForReport());
       isToAsk = false;
