@@ -71,8 +71,11 @@ export interface Vault {
    * `changed` names the rows of long lists that may have changed since the last save: of the others nothing new is saved.
    */
   save(key: string, payload: unknown, changed?: ReadonlySet<unknown>): Promise<VaultSaveResult>;
-  /** Does beforehand what takes longest in the first save of a large book, a little at a time. Saves nothing. */
-  prepare(key: string, payload: unknown, isCurrent: () => boolean): Promise<void>;
+  /**
+   * Does beforehand what takes longest in the first save of a large book, a little at a time. Saves nothing. `changed` gets rows to
+   * name in the next save, where nobody has named what has changed. False when this didn't come to its end.
+   */
+  prepare(key: string, payload: unknown, isCurrent: () => boolean, changed?: unknown[]): Promise<boolean>;
   /**
    * Whether the rows of long lists are still as they were last saved. Finds changes that no save was told of, too. `rest` is
    * called between two steps, and ends the check by giving false.

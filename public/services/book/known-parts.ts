@@ -19,10 +19,15 @@ export function createKnownParts({ clock, random }: Platform): KnownParts {
   /** The head names all parts at each save, so their names are short. */
   const newName = () => random.uuid().slice(-12);
 
-  /** Before them, the stored ones note how they were. */
-  function* partsAhead(payload: unknown, before: readonly Part[] = []): Iterable<Part | undefined> {
+  /** Before parts are made, the stored ones note how they were, and `changed` gets a row of each that has changed since. */
+  function* partsAhead(
+    payload: unknown,
+    before: readonly Part[] = [],
+    changed?: unknown[],
+  ): Iterable<Part | undefined> {
     for (const part of before) {
       void part.values;
+      if (changed && !isAsItWas(part)) changed.push(part.rows[0]);
       yield;
     }
     yield* makePartsAhead(payload, before, newName);
@@ -34,19 +39,20 @@ export function createKnownParts({ clock, random }: Platform): KnownParts {
       if (taken) books.set(key, taken.parts);
       return taken;
     },
-    async prepare(key, payload, isCurrent) {
+    async prepare(key, payload, isCurrent, changed) {
       const before = books.get(key);
       const made: Part[] = [];
       let began = clock.elapsed();
-      for (const part of partsAhead(payload, before)) {
+      for (const part of partsAhead(payload, before, changed)) {
         if (part) made.push(part);
         if (clock.elapsed() - began < LONGEST_TURN_MS) continue;
         await nextTurn();
         // Another save has made them meanwhile, or the book has gone.
-        if (!isCurrent() || books.get(key) !== before) return;
+        if (!isCurrent() || books.get(key) !== before) return false;
         began = clock.elapsed();
       }
       if (made.length > 0) books.set(key, [...(before ?? []), ...made]);
+      return true;
     },
     async isAsSaved(key, rest) {
       const seen = new Set<Part>();

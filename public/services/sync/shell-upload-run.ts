@@ -18,7 +18,7 @@ interface RunNeeds {
   drainV6Outbox(onStatus?: (message: string) => void): Promise<OutboxDrainResult>;
   isoToday(): string;
   persist(): void;
-  persistNow(current?: () => boolean): Promise<boolean>;
+  persistAll(current: () => boolean): Promise<boolean>;
   syncBuckets(): SyncBuckets;
   toast(phrase: Phrase): void;
   v6Reasons(result: OutboxDrainResult): string[];
@@ -41,7 +41,7 @@ const USES = {
   drainV6Outbox: true,
   isoToday: true,
   persist: true,
-  persistNow: true,
+  persistAll: true,
   syncBuckets: true,
   toast: true,
   v6Reasons: true,
@@ -64,12 +64,13 @@ const runModule = (clock: Clock) =>
         noteOpenings(needs, operations);
         onStatus(say('Saving before upload…'));
         // The ids must outlive a lost answer, or the next run would send the same records as new ones.
-        if (!(await needs.persistNow(owner.holds))) {
+        const isStored = await needs.persistAll(owner.holds);
+        owner.verify();
+        if (!isStored) {
           throw new Error(
             'Could not save this batch to the device before uploading. Free some space and try again — nothing has been sent.',
           );
         }
-        owner.verify();
         onStatus(say('Registering this device…'));
         const drained = await needs.drainV6Outbox(onStatus);
         owner.verify();

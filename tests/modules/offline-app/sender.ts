@@ -37,6 +37,7 @@ export async function openSender() {
   const book = {
     persist: vi.fn(),
     persistNow: vi.fn(async () => true),
+    persistAll: vi.fn(async () => true),
     bookIsOpen: vi.fn(() => true),
     syncUI: vi.fn(),
     pullInPause: vi.fn(async () => {}),

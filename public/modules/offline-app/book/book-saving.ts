@@ -18,6 +18,8 @@ export interface BookSavingFunctions {
   unsavedRows(): Set<unknown>;
   /** Call it before the save of a first download, which would hold up the page. Saves nothing. */
   prepareSave(current: () => boolean): Promise<void>;
+  /** As `persistNow` without names, for whoever can wait: the book is compared little by little before. */
+  persistAll(current: () => boolean): Promise<boolean>;
   /** The book has changed: pages show it, and it is saved soon. Promises nothing. `changed` names the rows, as for `persistNow`. */
   persist(changed?: Iterable<unknown>): void;
   /** Says that a change is saved, once it is. Call it after every change that this book alone has. */
@@ -61,6 +63,8 @@ export function createBookSaving(shell: Shell): BookSaving {
   let waitingSince: number | undefined;
   /** Something may have changed that nobody has named: the next save compares all. */
   let isUnnamed = false;
+  /** How many times somebody has said so. */
+  let unnamedChanges = 0;
   /** An unsaved change stands in these lists alone. One that was named, such as a sale, is also in the device book or on the server. */
   let isOnlyHere = false;
   let unsaved = new Set<unknown>();
@@ -72,7 +76,10 @@ export function createBookSaving(shell: Shell): BookSaving {
   const owner = () => businessOwner(() => [STORE_STATE.STORE_KEY]);
 
   function note(changed?: Iterable<unknown>): void {
-    if (!changed) isUnnamed = isOnlyHere = true;
+    if (!changed) {
+      isUnnamed = isOnlyHere = true;
+      unnamedChanges += 1;
+    }
     for (const row of changed ?? []) unsaved.add(row);
   }
 
@@ -118,9 +125,24 @@ export function createBookSaving(shell: Shell): BookSaving {
     }
   }
 
+  /** Finds what has changed without a name: to compare all the documents of many years at once would hold up a phone for a second. */
   async function prepareSave(current: () => boolean): Promise<void> {
     const key = STORE_STATE.STORE_KEY;
-    if (key && business() && shell.bookIsOpen()) await globalThis.ZarlenVault?.prepare(key, snapshot(), current);
+    if (!key || !business() || !shell.bookIsOpen()) return;
+    const before = unnamedChanges;
+    const changed: unknown[] | undefined = isUnnamed ? [] : undefined;
+    const isDone = await globalThis.ZarlenVault?.prepare(key, snapshot(), current, changed);
+    // What came meanwhile may stand where this had looked before.
+    if (!changed || !isDone || !current() || unnamedChanges !== before) return;
+    for (const row of changed) unsaved.add(row);
+    isUnnamed = false;
+  }
+
+  async function persistAll(current: () => boolean): Promise<boolean> {
+    note();
+    // What fails here fails in the save, too, which tells it.
+    await prepareSave(current).catch(() => {});
+    return current() && shell.persistNow(current, []);
   }
 
   async function save(
@@ -162,6 +184,7 @@ export function createBookSaving(shell: Shell): BookSaving {
   function failed(reason: string, current: () => boolean): void {
     failure = reason;
     isUnnamed = true;
+    unnamedChanges += 1;
     stopTimer ??= platform.timers.after(SAVE_AGAIN_MS, () => void shell.persistNow(undefined, []));
     // A sale is safe in the device book even so. "Could not save" would have people enter it once more.
     if (current()) shell.toast(isOnlyHere ? reason : NO_ROOM);
@@ -223,7 +246,7 @@ export function createBookSaving(shell: Shell): BookSaving {
 
   async function saySaved(phrase: Phrase, ms?: number): Promise<void> {
     const sayer = owner();
-    const isSaved = await shell.persistNow();
+    const isSaved = await persistAll(sayer.holds);
     if (!sayer.holds()) return;
     const reason = failure ?? 'Could not save to device storage';
     shell.toast(
@@ -244,6 +267,7 @@ export function createBookSaving(shell: Shell): BookSaving {
     functions: {
       snapshot,
       prepareSave,
+      persistAll,
       persist,
       saySaved,
       unsavedRows: () => unsaved,

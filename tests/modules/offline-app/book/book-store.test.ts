@@ -371,7 +371,7 @@ describe('in a large shop', () => {
     await platform.advance(10_000);
     await vi.waitFor(async () => {
       await platform.advance(400);
-      expect(told()).toEqual(['all']);
+      expect(told()).toEqual([1]);
     });
     await shell.persistNow(undefined, []);
     expect(await page.stockAfterReload(1, 700, 2_100)).toEqual(['5', '4', '4']);
@@ -388,9 +388,28 @@ describe('in a large shop', () => {
     await vi.waitFor(async () => {
       await platform.advance(2_000);
       saves.push(...told());
-      expect(saves).toEqual([1, 1, 'all']);
+      expect(saves).toEqual([1, 1, 1]);
     });
     expect(await page.stockAfterReload(700, 2_100)).toEqual(['4', '4']);
+  });
+
+  test('nor does it need a name while another one is looked for', async () => {
+    const page = await openLargeShop();
+    const { shell, vault, item, told } = page;
+    const prepare = vi.spyOn(vault, 'prepare').mockImplementationOnce(async (...given) => {
+      const isDone = await vault.prepare(...given);
+      for (const at of [1, 2_100]) item(at).s = '3';
+      shell.persist();
+      return isDone;
+    });
+    item(700).s = '4';
+    await shell.persistAll(() => true);
+    expect(prepare).toHaveBeenCalled();
+    expect(told()).toEqual(['all']);
+    item(1).s = '2';
+    await shell.persistAll(() => true);
+    expect(told()).toEqual([1]);
+    expect(await page.stockAfterReload(1, 700, 2_100)).toEqual(['2', '4', '3']);
   });
 
   test('the look for such a change begins once, however long it waits for whoever sells on', async () => {

@@ -219,7 +219,7 @@ test('a document that waits is counted wherever it stands among the thousands th
 test('nothing is sent before its ids are stored', async () => {
   const { shell, book } = sender;
   shell.D.customers.push({ c: 'CUST-001', n: 'Ali' });
-  book.persistNow.mockResolvedValue(false);
+  book.persistAll.mockResolvedValue(false);
   await expect(shell.uploadNow()).rejects.toThrow('Could not save this batch to the device before uploading.');
   expect(pushes(sender)).toEqual([]);
   expect(shell.pendingCount()).toBe(1);
