@@ -1,3 +1,4 @@
+import { showWork } from '../../../core/busy-button.ts';
 import { awaitsBusiness } from '../../../local/goods-ahead.ts';
 import { reachesServer } from '../../../services/api/network-manager.ts';
 import { attempt } from '../../../services/till/shell-pos/values.ts';
@@ -17,15 +18,18 @@ const LONGEST_WAIT_MS = 5_000;
 /** So long new records are awaited at most. What is said of it stays until then. */
 const LONGEST_SAVING_MS = 10_000;
 const STEP_MS = 50;
+/** Mostly the receipt is there sooner. To show that it is under way would only put it off. */
+const SHOWN_AFTER_MS = 150;
 
 /** Complete Sale: tests the bill, names the first thing that stands against it, or posts it. */
 export function installCounterCheckout(shell: Shell): Record<string, never> {
   const { $, S, COUNTER_STATE: bill, toast } = shell;
+  const button = $('#posComplete');
   const checks = createSaleChecks(shell);
   /** The last press, while it waits until the device book can post. */
   let waiting: object | undefined;
 
-  $('#posComplete')?.addEventListener('click', () => {
+  button?.addEventListener('click', () => {
     shell.tap();
     waiting = undefined;
     // Each test asks for the total and the tax rules.
@@ -42,7 +46,13 @@ export function installCounterCheckout(shell: Shell): Record<string, never> {
     if (!checks.mayBeSold(quote)) return;
     if (shell.callIfThere('mayOfferPin') && !isOnline()) return void offerPinFirst();
     if (shell.billNeedsServer()) shell.sellByServer(quote, bill.draft?.id);
-    else void postBill(shell, quote);
+    else sellHere(quote);
+  }
+
+  function sellHere(quote: Quote): void {
+    const posting = postBill(shell, quote);
+    const stopTimer = shell.platform.timers.after(SHOWN_AFTER_MS, () => button && showWork(button, posting));
+    void posting.finally(stopTimer);
   }
 
   const isOnline = () => S.online && reachesServer(shell.platform);

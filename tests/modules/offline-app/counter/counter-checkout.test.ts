@@ -201,13 +201,13 @@ test('right after the PIN a sale waits for no list of all years, and stands in i
   expect(till.D.invoices.map(({ no }) => no)).toEqual(['INV-1051', 'INV-000007']);
 });
 
-test('a bill is on disk before its sale is posted, and is sold once however often the button is pressed', async () => {
+test('a bill is on disk before its sale is posted, and is sold once however often the button is pressed, which shows that it works where the storage is slow', async () => {
   const { till, press, writeThroughSale } = openTill();
   const steps: string[] = [];
   vi.stubGlobal('ZarlenCommandDrafts', {
     loadCommandState: async () => [],
     async saveCommandState(_: string, bills: { saleId?: string }[]) {
-      await till.platform.timers.wait(50);
+      await till.platform.timers.wait(200);
       steps.push(`kept ${bills.at(-1)?.saleId}`);
     },
     discardCommandState: async () => void steps.push('forgotten'),
@@ -218,7 +218,12 @@ test('a bill is on disk before its sale is posted, and is sold once however ofte
   });
   await press();
   await press();
-  await till.platform.advance(200);
+  const signs = [];
+  for (const ms of [100, 60, 200]) {
+    await till.platform.advance(ms);
+    signs.push(Boolean(till.$('#posComplete')?.ariaBusy));
+  }
+  expect(signs).toEqual([false, true, false]);
   const id = steps[0]?.split(' ')[1];
   expect(steps).toEqual([`kept ${id}`, `posted ${id}`, 'forgotten']);
   expect([till.bill(), till.D.invoices.length]).toEqual([[], 1]);
