@@ -87,7 +87,8 @@ export function createBusinessAccess({ clock, network, storage, page }: Platform
     if (!key || !globalThis.ZarlenUploader?.isAuthenticated()) return Promise.resolve(null);
     if (reading?.owner.holds()) return reading.outcome;
     const isRecent = confirmed?.owner.holds() && clock.elapsed() - confirmed.at < REUSE_MS;
-    if (reuse && isRecent && snapshot()) return painted();
+    // After an answer the page is painted already.
+    if (reuse && isRecent && snapshot()) return told === snapshot() ? Promise.resolve(told) : painted();
 
     interruptReading();
     const owner = ownerNow();
