@@ -1,11 +1,12 @@
 import { CodedError } from '../../../packages/shared/coded-error.ts';
 import { magnitude } from '../../../packages/shared/decimal.ts';
 import type { CanonicalReader } from '../../local/canonical-reads.ts';
+import { nextTurn } from '../../platform/next-turn.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { publish } from '../../shared/publish.ts';
-import type { BankRegister, Party } from '../../shared/shell-records.ts';
+import type { BankRegister, Party, ShellBook } from '../../shared/shell-records.ts';
 import { fiscalToday } from '../fiscal-date.ts';
 import { whenParsed } from '../frame/forest-ledger-page.ts';
 import { bankHeadCode } from '../ledger/cash-codes.ts';
@@ -19,6 +20,8 @@ import { documentMoney } from '../values/shell-document-money.ts';
 export interface CanonicalProjections {
   /** Gives the figures to the records that have come since. Reads none; false while there is no book to read. */
   refresh(): boolean;
+  /** As `refresh`, for thousands of records that nobody waits for: the page answers whoever taps. */
+  refreshInTurns(): Promise<void>;
 }
 
 declare global {
@@ -31,6 +34,7 @@ interface Projected {
 }
 
 const SWEEP_MS = 15_000;
+const AT_ONCE = 200;
 
 export function createCanonicalProjections({ clock }: Pick<Platform, 'clock'>): CanonicalProjections {
   const projectParties = (isCustomer: boolean) =>
@@ -54,24 +58,36 @@ export function createCanonicalProjections({ clock }: Pick<Platform, 'clock'>): 
     return [...aging];
   }
 
+  function project({ customers = [], suppliers = [], banks = [] }: Partial<ShellBook>): void {
+    for (const customer of customers) if (isKnownToBook(customer)) projectCustomer(customer);
+    for (const supplier of suppliers) if (isKnownToBook(supplier)) projectSupplier(supplier);
+    for (const bank of banks) projectBank(bank);
+  }
+
   return {
     refresh() {
-      const { customers = [], suppliers = [], banks = [] } = globalThis.D ?? {};
-      for (const customer of customers) if (isKnownToBook(customer)) projectCustomer(customer);
-      for (const supplier of suppliers) if (isKnownToBook(supplier)) projectSupplier(supplier);
-      for (const bank of banks) projectBank(bank);
+      project(globalThis.D ?? {});
       return isOpen();
+    },
+    async refreshInTurns() {
+      const { customers = [], suppliers = [], banks = [] } = globalThis.D ?? {};
+      project({ banks });
+      for (let at = 0; at < Math.max(customers.length, suppliers.length); at += AT_ONCE) {
+        if (at > 0) await nextTurn();
+        const part = [at, at + AT_ONCE] as const;
+        project({ customers: customers.slice(...part), suppliers: suppliers.slice(...part) });
+      }
     },
   };
 }
 
 export function installCanonicalProjections(platform: Platform): void {
-  const { refresh } = publish('ZarlenCanonicalProjections', createCanonicalProjections(platform));
+  const { refresh, refreshInTurns } = publish('ZarlenCanonicalProjections', createCanonicalProjections(platform));
   whenParsed(() => {
     refresh();
     listen(platform.page, 'visibilitychange', refresh);
     listen(platform.page, 'online', refresh);
-    platform.timers.every(SWEEP_MS, refresh);
+    platform.timers.every(SWEEP_MS, () => void refreshInTurns());
   });
 }
 

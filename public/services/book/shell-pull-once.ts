@@ -233,6 +233,8 @@ async function takeReadyLists(
       await nextTurn();
       began = clock.elapsed();
     }
+    // The next page that is drawn would do it for thousands of customers at once.
+    await globalThis.ZarlenCanonicalProjections?.refreshInTurns();
     return state ? { upto: state.upto, count, last: state.last_change } : nothing;
   } catch (error) {
     console.info('[pull] the lists come change by change:', messageOf(error));

@@ -64,6 +64,16 @@ test('what a customer owes and an account holds is read from the device book, wh
   expect(typed.a).toEqual([0, 0, 0, 0]);
 });
 
+test('thousands of customers get their figures piece by piece, the last one too', async () => {
+  const { D, buyer, projections } = openShop();
+  D.customers = Array.from({ length: 1_001 }, () => ({ ...buyer }));
+  const known = () => D.customers.filter((each) => '__canonicalProjection' in each).length;
+  const ready = projections.refreshInTurns();
+  expect(known()).toBe(200);
+  await ready;
+  expect(known()).toBe(1_001);
+});
+
 test('a book that is missing refuses the figures, and stops no save', () => {
   const { D, buyer, projections } = openShop();
   vi.stubGlobal('__ZarlenCanonicalRead', undefined);
