@@ -100,10 +100,15 @@ export function createBookFactory(platform: Platform, { startSqlEngine, release 
       const image = claim.unsaved ?? (await store.load());
       const template = !image && templates ? await readSchemaTemplate(templates) : null;
       const schema = template ?? (image ? null : await preparedBook(SQL, platform));
-      if (schema && !template && templates) void keepSchemaTemplate(schema, templates).catch(() => {});
-      tracked = openTracked(SQL, image ?? (schema ? BookFile.of(schema) : undefined));
+      const file = image ?? (schema ? BookFile.of(schema) : undefined);
       // Each step takes long enough for a tap to wait.
-      if (image) await nextTurn();
+      await nextTurn();
+      tracked = openTracked(SQL, file);
+      await nextTurn();
+      if (schema && !template && templates) {
+        void keepSchemaTemplate(schema, templates).catch(() => {});
+        await nextTurn();
+      }
 
       const openFile = (file: BookFile) => openTracked(SQL, file, { isStored: false });
       latest = await openStoredBook(platform, { tracked, openFile, identity, store, claim, claimAgain });

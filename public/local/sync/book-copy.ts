@@ -45,11 +45,17 @@ export class BookCopy {
     return { ...book.raw(), cursor: () => book.cursor(), applyServerPage: (...page) => book.applyServerPage(...page) };
   }
 
-  /** Gets it where it saves most of so many changes. False where there is none to be had: the feed tells the same. */
-  async take(missing: number): Promise<boolean> {
+  /** Whether it saves most of so many changes. */
+  saves(missing: number): boolean {
     const db = this.#db;
     if (missing < MAX_PULL_CHANGES || !(db instanceof LocalDatabaseAdapter)) return false;
-    if (readSetting(db, completedPullKey(db.localDb.identity.tenantId)) !== undefined) return false;
+    return readSetting(db, completedPullKey(db.localDb.identity.tenantId)) === undefined;
+  }
+
+  /** False where there is none to be had: the feed tells the same. */
+  async take(): Promise<boolean> {
+    const db = this.#db;
+    if (!(db instanceof LocalDatabaseAdapter)) return false;
     this.isUnderWay = true;
     try {
       const copy = await globalThis.ZarlenUploader?.copy();

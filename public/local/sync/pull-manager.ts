@@ -108,8 +108,9 @@ export class SyncPullManager extends Transfer<'pulling', PullStatus> implements 
       }
       const fetched = await (asked ?? this.#ask(this.currentCursor));
       validatePage(fetched, this.currentCursor, this.#db.localDb.identity.tenantId);
-      // The next page is on its way while this one is written.
-      if (fetched.has_more) asked = this.#ask(fetched.cursor);
+      const mayCopy = this.pagesFetched === 0 && this.#copy.saves(fetched.head - fetched.cursor);
+      // The next page is on its way while this one is written, unless a copy of the book comes in its place.
+      if (fetched.has_more && !mayCopy) asked = this.#ask(fetched.cursor);
       const changes = [...waiting, ...fetched.changes];
       waiting = await this.#apply(changes, fetched);
 
@@ -127,7 +128,7 @@ export class SyncPullManager extends Transfer<'pulling', PullStatus> implements 
       // Told to stop, it may have left something of this page.
       isMore = has_more || this.offline;
       // The first page has what a sale needs, so people can work while the rest comes at once.
-      const isCopied = this.pagesFetched === 1 && (await this.#copy.take(head - cursor));
+      const isCopied = mayCopy && (await this.#copy.take());
       const goesOn = !isCopied && (isMore || (await this.#copy.settle()));
       this.verifyOwner();
       if (goesOn) continue;
