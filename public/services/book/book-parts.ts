@@ -1,4 +1,5 @@
 import { isRecord } from '../../../packages/shared/record.ts';
+import { asciiText } from '../../shared/byte-text.ts';
 import { textSharing } from '../../shared/pull-book/share-texts.ts';
 import { putOff } from '../../shared/put-off.ts';
 
@@ -216,7 +217,7 @@ function endOfRow(json: Uint8Array, bytes: number): number {
 
 type ReadRows = (json: string, list: string) => unknown;
 
-export const textOf = (json: Uint8Array): string => new TextDecoder().decode(json);
+export const textOf = (json: Uint8Array): string => asciiText(json) ?? new TextDecoder().decode(json);
 
 /** Reads the parts of one book. */
 export function rowReader(): ReadRows {
