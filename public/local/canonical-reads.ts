@@ -246,7 +246,7 @@ export function canonicalReads(
     trialBalance: () => askOnce('localTrialBalance'),
     financialReport: (range) => askOnce('localFinancialReport', currency(), range, groupsOnPage()),
     partyPositions(code, to) {
-      const { db, identity } = canonicalBook();
+      const { db, identity } = rememberingBook();
       return db.all(POSITIONS, [identity.tenantId, code, to]).map(({ net }) => safeAmount(net));
     },
     accountMovements(code, { from, to }) {

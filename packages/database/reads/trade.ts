@@ -212,7 +212,11 @@ function lateGoodsSold(db: SqliteLike): GoodsSold | undefined {
          ORDER BY revenue ${direction}, id ${idDirection} LIMIT ?)`,
       [count],
     );
-    return JSON.parse(String(found?.sums));
+    const sums: Sums[] = JSON.parse(String(found?.sums));
+    const ids = sums.map(([id]) => id);
+    const uncosted = count === WITHOUT_LIMIT ? uncostedOf(db) : uncostedOf(db, ids);
+    for (const one of sums) if (uncosted.has(one[0])) one[COST] = null;
+    return sums;
   };
   const length = Number(all?.items);
   let best: readonly Sums[] = [];
@@ -228,23 +232,30 @@ function lateGoodsSold(db: SqliteLike): GoodsSold | undefined {
       return [...best, ...read('DESC', WITHOUT_LIMIT).filter(([id]) => !told.has(id))];
     },
   });
-  const uncosted = new Set(db.all(SOLD_WITHOUT_COST).map(({ id }) => id));
   const productName = productNames(db);
   return {
     revenue: subtotal - minorColumn(bills?.discount_minor),
-    items: lateList(length, (at) => {
-      const [id, quantity, revenue, cost] = sumsAt(at) ?? TAKEN_BACK_SINCE;
-      return new Sold([id, quantity, revenue, uncosted.has(id) ? null : cost], false, productName);
-    }),
+    items: lateList(length, (at) => new Sold(sumsAt(at) ?? TAKEN_BACK_SINCE, false, productName)),
     total: {
       quantity: minorColumn(all?.quantity),
       revenue: listed - minorColumn(all?.discount) - (isTaxInside ? tax : 0n),
-      cost: uncosted.size > 0 || all?.costed !== all?.items ? null : minorColumn(all?.cost),
+      // The last to be looked at: to find out reads all goods.
+      get cost() {
+        return all?.costed !== all?.items || uncostedOf(db).size > 0 ? null : minorColumn(all?.cost);
+      },
     },
   };
 }
 
 const WITHOUT_LIMIT = -1;
+
+/** Of which goods nobody knows what they cost: of all that were sold, or of some. */
+function uncostedOf(db: SqliteLike, ids?: readonly string[]): ReadonlySet<unknown> {
+  const found = ids
+    ? db.all(`${SOLD_WITHOUT_COST} AND p.id IN (SELECT value FROM json_each(?))`, [JSON.stringify(ids)])
+    : db.all(SOLD_WITHOUT_COST);
+  return new Set(found.map(({ id }) => id));
+}
 
 /** Where the list was longer when it was counted: whoever shows it hears of that change, and reads it anew. */
 const TAKEN_BACK_SINCE: Sums = ['', 0, 0, 0];
@@ -264,7 +275,7 @@ function wholeGoodsSold(db: SqliteLike, tenantId: string, days?: { from: string;
     return JSON.parse(String(found?.sums));
   };
   const goods = sumsIn(goodsOf);
-  const uncosted = new Set(db.all(SOLD_WITHOUT_COST).map(({ id }) => id));
+  const uncosted = uncostedOf(db);
   for (const sums of goods) if (uncosted.has(sums[0])) sums[COST] = null;
   const services = sumsIn(servicesOf);
   const described = services.length > 0 ? db.all(serviceNamesOf(which), given) : [];

@@ -37,8 +37,9 @@ export function whole(value: unknown): bigint {
 export function bookAccounts({ read, heads, day: to }: Pick<ReportNeeds, 'read' | 'heads' | 'day'>): BookAccount[] {
   const reader = read();
   const posted = new Map(reader.financialReport({ to }).rows.map((row) => [row.code, row]));
+  const balances = new Map(reader.accountBalances({ to }).map(({ code, balanceMinor }) => [code, balanceMinor]));
   const isKnown = ({ c: code, sy, srv }: AccountHead) =>
-    posted.has(code) || reader.accountBalanceByCode(code, { to }) !== null || sy !== undefined || srv !== undefined;
+    posted.has(code) || balances.has(code) || sy !== undefined || srv !== undefined;
   const chart = new Map<string, Pick<AccountHead, 'c' | 'n' | 'k' | 's'>>();
   for (const head of heads) {
     if (!head.c || chart.has(head.c) || !Object.hasOwn(CLS, head.k)) {
@@ -61,9 +62,7 @@ export function bookAccounts({ read, heads, day: to }: Pick<ReportNeeds, 'read' 
         name: accountName(head),
         kind: head.k,
         group: head.s,
-        balance:
-          sign *
-          (row ? whole(row.debitMinor) - whole(row.creditMinor) : whole(reader.accountBalanceByCode(head.c, { to }))),
+        balance: sign * (row ? whole(row.debitMinor) - whole(row.creditMinor) : whole(balances.get(head.c))),
         earned: sign * whole(row?.periodNetDebitMinor ?? 0),
         lines: row?.lines ?? 0,
       };

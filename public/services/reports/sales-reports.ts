@@ -138,14 +138,14 @@ export const salesByItem: ReportMaker = (needs) => {
     ...withoutLines(apart, currency),
   ];
   const after = [
-    ...(items.length === 0 ? [row(say('No item sales yet'), NONE, NONE, NONE, NONE)] : []),
-    ...(discounts === 0n ? [] : [row(say('Discounts on whole bills'), NONE, plain(-discounts), NONE, NONE)]),
-    total(say('Total'), ...cells(all.quantity, posted, all.cost)),
+    ...(items.length === 0 ? [() => row(say('No item sales yet'), NONE, NONE, NONE, NONE)] : []),
+    ...(discounts === 0n ? [] : [() => row(say('Discounts on whole bills'), NONE, plain(-discounts), NONE, NONE)]),
+    () => total(say('Total'), ...cells(all.quantity, posted, all.cost)),
   ];
   const rowAt = (place: number): ReportRow => {
     const item = items[place - before.length];
     if (item) return row(item.name || item.id, ...cells(item.quantity, item.revenue, item.cost));
-    return (before[place] ?? after[place - before.length - items.length]) as ReportRow;
+    return (before[place] ?? after[place - before.length - items.length]?.()) as ReportRow;
   };
   return {
     sub: allSalesDates(needs),

@@ -36,7 +36,7 @@ function rowsOf(
   const reader = {
     soldWithoutCost: () => 0,
     financialReport: () => ({ rows }),
-    accountBalanceByCode: () => null,
+    accountBalances: () => [],
     partyPositions: () => [],
     ...reads,
   } as unknown as CanonicalReader;
@@ -171,6 +171,7 @@ test('each posting of the general ledger stands under its own account, wherever 
   });
   const reader = {
     financialReport: () => ({ rows: ['1000', '1300'].map((code) => ({ ...posted(code, 'Asset', '0'), lines: 500 })) }),
+    accountBalances: () => [],
     accountPostings: postings,
   } as unknown as CanonicalReader;
   const needs = { read: () => reader, heads: [cash], currency: 'PKR', day: '2026-03-10' } as unknown as ReportNeeds;
