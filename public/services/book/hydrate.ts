@@ -166,14 +166,18 @@ const keptOut = new WeakMap<Book, Map<string, Set<string>>>();
 
 /**
  * What each row was last merged from. A book is read whole after every sale elsewhere, and most of it is as it was. With the
- * cost that an item had then: the shell's pull may have told one since that was taken back.
+ * cost that an item had then: the shell's pull may have told one since that was taken back. In many maps, by the end of the id:
+ * whenever a single one of a hundred thousand rows grew, it would hold up a phone for a tenth of a second and more.
  */
-const merged = new WeakMap<object, number>();
+const merged = Array.from({ length: 256 }, () => new WeakMap<object, number>());
+
+const mergedLike = ({ uid }: SyncMarks) =>
+  merged[Math.abs(Number.parseInt(String(uid).slice(-2), 16)) || 0] as WeakMap<object, number>;
 
 const costOf = (row: object) => ('k' in row ? row.k : undefined);
 
-const isAsMerged = (row: object, content: string) =>
-  merged.get(row) === signOf(row, content) && !('s' in row && isAdrift(row));
+const isAsMerged = (row: SyncMarks, content: string) =>
+  mergedLike(row).get(row) === signOf(row, content) && !('s' in row && isAdrift(row));
 
 /** Stands for what a row was merged from: to remember the words of a hundred thousand takes more memory than the rows. */
 function signOf(row: object, content: string): number {
@@ -240,7 +244,7 @@ function hydrate(db: Book, D: ShellBook, only?: BookRows, touched?: Set<unknown>
       else if (merge(rows, record, at)) {
         count += 1;
         const [row] = rows.find('uid', record.id);
-        if (row && !row.fresh) merged.set(row, signOf(row, content));
+        if (row && !row.fresh) mergedLike(row).set(row, signOf(row, content));
       }
       if (!isOwn && isNews(record)) changed += rows.changes - before;
     }
