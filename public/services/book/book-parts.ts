@@ -217,7 +217,10 @@ function endOfRow(json: Uint8Array, bytes: number): number {
 
 type ReadRows = (json: string, list: string) => unknown;
 
-export const textOf = (json: Uint8Array): string => asciiText(json) ?? new TextDecoder().decode(json);
+const textOf = (json: Uint8Array): string => asciiText(json) ?? decoded(json);
+
+/** Sooner there than by `asciiText`, which is for the thousands of parts that nobody waits for: the till waits for a few. */
+export const decoded = (json: Uint8Array): string => new TextDecoder().decode(json);
 
 /** Reads the parts of one book. */
 export function rowReader(): ReadRows {

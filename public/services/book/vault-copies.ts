@@ -4,6 +4,7 @@ import type { Platform } from '../../platform/platform.ts';
 import type { StoredRecords } from '../../shared/book-lock.ts';
 import type { FoundCopy, VaultBackend, VaultSource } from '../../shared/vault.ts';
 import {
+  decoded,
   isHead,
   joinParts,
   type LaterPart,
@@ -13,7 +14,6 @@ import {
   mayWait,
   type Part,
   rowReader,
-  textOf,
 } from './book-parts.ts';
 import type { Backend, BrowserPlace, LazyBackend, VaultRecord } from './vault-backends.ts';
 import { partKey } from './vault-entry.ts';
@@ -99,7 +99,7 @@ export async function joinCopy(
       later.push(part);
       continue;
     }
-    const rows = isJson ? readRows(textOf(given), list) : given;
+    const rows = isJson ? readRows(decoded(given), list) : given;
     if (!Array.isArray(rows)) throw new CodedError('BOOK_NOT_READ', 'A part of the saved books is missing');
     parts.push(isJson ? makeReadPart(list, rows, given, name) : makePart(list, rows, name));
     if (clock.elapsed() - began < LONGEST_TURN_MS) continue;
