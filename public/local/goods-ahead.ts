@@ -14,8 +14,8 @@ export interface GoodsAhead {
   readonly upto: number;
 }
 
-/** The first download has only begun, and hasn't brought what every document needs. */
-export const awaitsBusiness = (book: LocalBook): boolean => book.cursor() === 0 && !defaultWarehouse(book);
+/** The first download hasn't yet brought what every document needs, of which the location comes last. */
+export const awaitsBusiness = (book: LocalBook): boolean => !defaultWarehouse(book);
 
 /**
  * Posts a document with goods that are on their way into the book, and from a location that is. Each gets its row, older than

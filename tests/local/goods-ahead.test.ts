@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { offlineSale } from '../../packages/database/offline/sale.ts';
-import type { SyncChange } from '../../packages/sync/wire.ts';
-import { withGoodsAhead } from '../../public/local/goods-ahead.ts';
+import type { SyncChange, SyncPullPage } from '../../packages/sync/wire.ts';
+import { awaitsBusiness, withGoodsAhead } from '../../public/local/goods-ahead.ts';
 import { openBusiness } from '../sync/appliers/devices.ts';
 import { applyPage } from '../sync/appliers/feed.ts';
 
@@ -49,6 +49,17 @@ test('a device sells goods to which its first download has not come, and ends wi
   countAgain();
   // From now on the book counts for itself.
   expect(() => sell('5', 9)).toThrow('Not enough stock');
+});
+
+test('a first download comes in portions, and no sale is posted before it has the business whole', async () => {
+  const { owner, device } = await openBusiness();
+  const { changes }: SyncPullPage = await owner.get('/sync/pull?since=0');
+  const till = device('till-1');
+  for (const change of changes) {
+    expect(awaitsBusiness(till)).toBe(true);
+    applyPage(till, [change], change.server_seq);
+  }
+  expect(awaitsBusiness(till)).toBe(false);
 });
 
 test('a new device sells at a location to which its first download has not come', async () => {
