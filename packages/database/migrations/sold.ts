@@ -116,3 +116,8 @@ export function* countSold(db: SqlStatements): Generator<number> {
     yield from / newest;
   }
 }
+
+/** Home asks after each sale what was sold without a known cost. Few goods have none, and all were read to find them. */
+export const goodsWithoutCost = `
+CREATE INDEX idx_products_without_cost ON products (id) WHERE cost_price_minor = 0;
+`;
