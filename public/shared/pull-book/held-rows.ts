@@ -37,10 +37,11 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
    */
   *learnIds(): Generator<void> {
     if (this.#rows.length < LONG || this.#found.has('uid')) return;
-    this.#ids ??= { rows: new Map(), without: [], left: [...this.#rows] };
+    this.#ids ??= { rows: [new Map()], without: [], left: [...this.#rows] };
     const ids = this.#ids;
     this.putAside();
     while (ids.left.length > 0 && ids === this.#ids) {
+      if (Number(ids.rows.at(-1)?.size) >= MOST_IDS) ids.rows.push(new Map());
       for (const row of ids.left.splice(0, LEARNED_AT_ONCE)) noteId(ids, row);
       yield;
     }
@@ -72,7 +73,7 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
 
   #addFirst(added: readonly Row[]): void {
     this.#rows.unshift(...added);
-    if (this.#ids) for (const row of added.toReversed()) noteId(this.#ids, row, rememberFirst);
+    if (this.#ids) for (const row of added.toReversed()) noteId(this.#ids, row, true);
     for (const [field, values] of this.#values) values.unshift(...added.map((row) => fieldOf(row, field)));
     for (const [field, rows] of this.#found) {
       for (const row of added.toReversed()) rememberFirst(rows, keyOf(field, fieldOf(row, field)), row);
@@ -96,7 +97,7 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
     const ids = field === 'uid' ? this.#learned() : undefined;
     for (const value of values) {
       const key = keyOf(field, value);
-      sought.set(key, ids?.rows.get(key) ?? []);
+      sought.set(key, ids?.rows.flatMap((some) => some.get(key) ?? []) ?? []);
     }
     this.#sought.set(field, sought);
     // Until the browser has compiled it, `for` holds up a phone twice as long.
@@ -167,7 +168,7 @@ export class HeldRows<Row extends SyncMarks = SyncMarks> {
     for (const rows of [this.#list, this.#rows, ...this.#values.values()]) rows.splice(at, 1);
     this.#withoutId = undefined;
     const learned = this.#learned();
-    if (learned && row.uid) forget(learned.rows, row.uid, row);
+    if (row.uid) for (const some of learned?.rows ?? []) forget(some, row.uid, row);
     // Without one when it was noted, it may be in either place.
     if (!learned || learned.without.includes(row)) this.#ids = undefined;
     this.changes += 1;
@@ -209,6 +210,9 @@ const MOST_ADDED = 100;
 /** How many rows' ids a slow phone notes before a tap has waited too long. */
 const LEARNED_AT_ONCE = 4_000;
 
+/** After so many the next ones go into another map: whenever one of a hundred thousand grew, it would hold up a phone for half a second. */
+const MOST_IDS = 16_000;
+
 const putAside = new WeakMap<object, HeldRows | WeakRef<HeldRows>>();
 
 /** The rows of a list by their fields. An index that was put aside is used again if it still fits. */
@@ -244,16 +248,19 @@ function rememberFirst<Row>(found: Found<Row>, key: string, row: Row): void {
 }
 
 interface Ids<Row> {
-  readonly rows: Found<Row>;
+  /** By their ids, in the order of the list. */
+  readonly rows: Found<Row>[];
   /** Those that had no id when they were noted. */
   readonly without: Row[];
   /** Those that aren't noted yet. */
   readonly left: Row[];
 }
 
-function noteId<Row extends SyncMarks>({ rows, without }: Ids<Row>, row: Row, how = remember<Row>): void {
-  if (row.uid) how(rows, row.uid, row);
-  else without.push(row);
+function noteId<Row extends SyncMarks>({ rows, without }: Ids<Row>, row: Row, isFirst = false): void {
+  const some = rows.at(isFirst ? 0 : -1);
+  if (!row.uid || !some) without.push(row);
+  else if (isFirst) rememberFirst(some, row.uid, row);
+  else remember(some, row.uid, row);
 }
 
 function forget<Row>(found: Found<Row>, key: string, row: Row): void {
@@ -263,5 +270,5 @@ function forget<Row>(found: Found<Row>, key: string, row: Row): void {
       key,
       same.filter((other) => other !== row),
     );
-  else found.delete(key);
+  else if (same === row) found.delete(key);
 }

@@ -20,7 +20,7 @@ test('of a long list a few rows are found without an index, also once some came,
 });
 
 test('documents are found by the ids that were noted, also those that came, changed or went meanwhile', () => {
-  const list: Record<string, string>[] = Array.from({ length: 10_000 }, (_, at) => ({ uid: `u${at}`, no: `${at}` }));
+  const list: Record<string, string>[] = Array.from({ length: 20_000 }, (_, at) => ({ uid: `u${at}`, no: `${at}` }));
   const [noId = {}, gone = {}] = [list[5], list[7]];
   delete noId.uid;
   const isFirst = (id: string) => new HeldRows(list).find('uid', id);
@@ -39,7 +39,7 @@ test('documents are found by the ids that were noted, also those that came, chan
   heldRows(list).remove(gone);
   const rows = heldRows(list);
   expect([...rows.learnIds()]).toEqual([]);
-  const ids = ['u1', 'u5', 'u7', 'u9999', 'late'];
+  const ids = ['u1', 'u5', 'u7', 'u19999', 'late'];
   for (const when of ['while the ids are noted', 'after that']) ids.push(`sold ${when}`, `came ${when}`);
   rows.lookFor('uid', ids);
   for (const id of ids) expect(rows.find('uid', id)).toEqual(isFirst(id));
