@@ -8,7 +8,7 @@ const QUICK_WALK = 'for(var $1$2=0,size=$3.length;$2<size;++$2){var $4=codePoint
 const WALKS = 2;
 
 /** With which it reads the texts of the database. */
-const DECODER = /\bnew TextDecoder\b/g;
+const DECODER = /\bnew TextDecoder\b(?!\()/g;
 
 /**
  * Reads short texts letter by letter into the page's own memory, in a quarter of the time. Those of a `TextDecoder` lie outside of
