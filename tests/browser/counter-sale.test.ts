@@ -298,19 +298,32 @@ const setStorage = (page: Page, works: boolean) =>
     };
   }, works);
 
-test('what is scanned while a sale is being stored stands on the next bill', async ({ shop }) => {
+test('what is scanned while a sale is being stored stands on the next bill, also where the sale ends amid a code', async ({
+  shop,
+}) => {
   await stockShop(shop);
   const till = await openCounter(shop);
   await ringUp(till);
   await till.locator('#posTender').fill('1770');
   await till.evaluate(() => {
+    const type = (keys: readonly string[]) => {
+      for (const key of keys) {
+        const field = document.activeElement;
+        const isWritten = field?.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
+        if (isWritten && field instanceof HTMLInputElement && key !== 'Enter') field.value += key;
+      }
+    };
+    const watching = new MutationObserver(() => {
+      if (!document.getElementById('posSaleDone')) return;
+      watching.disconnect();
+      type([...'CE5', 'Enter']);
+    });
+    watching.observe(document.body, { childList: true, subtree: true });
     document.querySelector<HTMLElement>('#posComplete')?.click();
-    for (const key of [...'RICE5', 'Enter'])
-      document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
+    type([...'RICE5', 'Enter', ...'RI']);
   });
-  await till.getByText('Sale complete').waitFor();
-  expect(await till.locator('#posLines').textContent()).toBe('· 1 line');
-  expect(await till.locator('#posQ').inputValue()).toBe('');
+  await till.getByText('Complete Sale · 3,540.00').waitFor();
+  expect([await till.locator('#posQ').inputValue(), await till.locator('#posTender').inputValue()]).toEqual(['', '']);
   expect(await salesOnDevice(till)).toBe(1);
 });
 

@@ -5,6 +5,7 @@ import type { PostedSale } from '../../../services/shell-confirm-counter-sale-st
 import { hearScans } from '../../../services/till/till-keys.ts';
 import { send } from '../../../shared/events.ts';
 import { shellForwarder } from '../../../shared/shell-function-module.ts';
+import { isTextEntry } from '../../../shared/text-entry.ts';
 import type { Shell } from '../context.ts';
 
 /** A sale that was posted, while it isn't certain that this device has stored it: the counter waits for it. */
@@ -148,8 +149,11 @@ export function installSaleReview(shell: Shell): SaleReviewFunctions {
       // The receipt goes with the first line of the next bill.
       addEarly(review);
       shell.showCounterSaleDone(review);
-      // In the next frame, when the browser has laid out the page anyway. The focus would have it do so twice.
-      platform.timers.nextFrame(() => $('#posQ')?.focus({ preventScroll: true }));
+      const toSearch = () => $('#posQ')?.focus({ preventScroll: true });
+      // In the next frame, when the browser has laid out the page anyway: the focus would have it do so twice. Out of a field it
+      // moves at once, or the rest of a code that is being scanned would be written there.
+      if (isTextEntry(document.activeElement)) toSearch();
+      else platform.timers.nextFrame(toSearch);
     },
 
     counterSaleLost({ no }) {
