@@ -3,7 +3,7 @@ import { type CounterState, nextBill } from '../shared/counter-state.ts';
 import type { SaleDraft } from '../shared/document-posting.ts';
 import type { CounterSaleReview } from '../shared/events.ts';
 import { publish } from '../shared/publish.ts';
-import { makerOf, putOff } from '../shared/put-off.ts';
+import { putAhead } from '../shared/put-off.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../shared/shell-function-module.ts';
 import type { BookDocument, ShellBook, StockItem } from '../shared/shell-records.ts';
 import { bookHolds } from './offline/offline-stock-policy.ts';
@@ -128,11 +128,7 @@ const list = (D: ShellBook, review: PostedSale): readonly unknown[] =>
 
 /** Puts the sale on the list, and gives its row. A list that is still being read has it from the moment that it is there. */
 function addSale(D: ShellBook, { id, sale, lastListed }: PostedSale): SaleDraft {
-  const make = makerOf(D, 'invoices');
-  if (make) {
-    putOff(D, 'invoices', () => [sale, ...make()]);
-    return sale;
-  }
+  if (putAhead(D, 'invoices', sale)) return sale;
   const known = D.invoices.at(-1) === lastListed ? undefined : documentIn(D.invoices, id);
   if (!known) D.invoices.unshift(sale);
   return known ? Object.assign(known, sale) : sale;

@@ -1,14 +1,53 @@
 /**
  * A field whose value is made when it is first read. Readers always get the whole value, so it may even be a whole list of a
- * book.
+ * book. `stored` lets a save keep what is stored of it, and read nothing.
  */
-export function putOff<On extends object, Name extends keyof On>(record: On, name: Name, make: () => On[Name]): void {
+export function putOff<On extends object, Name extends keyof On>(
+  record: On,
+  name: Name,
+  make: () => On[Name],
+  stored?: UnreadList,
+): void {
   const shown = { enumerable: true, configurable: true };
   const settle = (value: On[Name]): On[Name] => {
     Object.defineProperty(record, name, { ...shown, value, writable: true });
     return value;
   };
-  Object.defineProperty(record, name, { ...shown, get: () => settle(make()), set: settle });
+  const get = () => settle(make());
+  if (stored) unread.set(get, stored);
+  Object.defineProperty(record, name, { ...shown, get, set: settle });
+}
+
+/** How a list is stored that nobody has read since, so nobody has changed it. */
+export interface UnreadList {
+  /** What has come to its front since. */
+  readonly ahead: readonly object[];
+  /** In their order. */
+  readonly parts: readonly { readonly name: string; readonly rows: readonly object[] }[];
+}
+
+const unread = new WeakMap<() => unknown, UnreadList>();
+
+/** Undefined where the list was read, and where nobody knows how it is stored. */
+export function unreadOf<On extends object>(record: On, name: keyof On): UnreadList | undefined {
+  const make = makerOf(record, name);
+  return make && unread.get(make);
+}
+
+/** Puts a row at the front of a list that is put off. False where the list is there already. */
+export function putAhead<Name extends string>(book: { [list in Name]: object[] }, name: Name, row: object): boolean {
+  const make = makerOf(book, name);
+  const stored = unreadOf(book, name);
+  if (make) putOff(book, name, () => [row, ...make()], stored && { ...stored, ahead: [row, ...stored.ahead] });
+  return make !== undefined;
+}
+
+/** Puts a list that nobody has read off in a copy of its book, too, which keeps it as it is now. False for any other. */
+export function copyUnread<On extends object>(book: On, name: keyof On, copy: Partial<On>): boolean {
+  const stored = unreadOf(book, name);
+  const rows = () => [...(stored?.ahead ?? []), ...(stored?.parts ?? []).flatMap((part) => part.rows)];
+  if (stored) putOff(copy, name, rows as () => never, stored);
+  return stored !== undefined;
 }
 
 /** What will make the value; undefined where it is there. */

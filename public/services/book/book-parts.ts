@@ -1,7 +1,7 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { asciiText } from '../../shared/byte-text.ts';
 import { textSharing } from '../../shared/pull-book/share-texts.ts';
-import { putOff } from '../../shared/put-off.ts';
+import { putOff, unreadOf } from '../../shared/put-off.ts';
 
 /**
  * A large book is stored in parts, some hundred records of one list each, so that a sale costs the few parts that it changed.
@@ -41,14 +41,18 @@ const NEEDED_FIRST: ReadonlySet<string> = new Set(['accounts', 'customers', 'sup
 const MANY_PARTS = 20;
 
 const isBook = (payload: unknown): payload is WholeBook =>
-  isRecord(payload) && payload.v === 1 && isRecord(payload.data) && Object.values(payload.data).every(Array.isArray);
+  isRecord(payload) && payload.v === 1 && isRecord(payload.data) && areLists(payload.data);
+
+const areLists = (data: Readonly<Record<string, unknown>>): boolean =>
+  Object.keys(data).every((list) => unreadOf(data, list) || Array.isArray(data[list]));
 
 export const isHead = (payload: unknown): payload is BookHead =>
   isRecord(payload) && payload.v === 2 && isRecord(payload.data) && isRecord(payload.parts);
 
 /**
  * Takes the book as it is now, with the parts of `before` in which nothing changed. Null for a book without long lists.
- * With `changed` only the parts of these rows are compared; the others are taken as they were then.
+ * With `changed` only the parts of these rows are compared; the others are taken as they were then. A list that nobody has read
+ * keeps its parts unread.
  */
 export function takeParts(
   payload: unknown,
@@ -57,20 +61,44 @@ export function takeParts(
   changed?: ReadonlySet<unknown>,
 ): { readonly head: BookHead; readonly parts: readonly Part[] } | null {
   if (!isBook(payload)) return null;
-  const long = Object.entries(payload.data).filter(([, rows]) => rows.length > LONG);
+  const { data } = payload;
+  const isLong = (list: string) => unreadOf(data, list) !== undefined || (data[list]?.length ?? 0) > LONG;
+  const lists = Object.keys(data);
+  const long = lists.filter(isLong);
   if (long.length === 0) return null;
-  const parts = long.flatMap(([list, rows]) => {
+  const parts = long.flatMap((list) => {
     const own = before.filter((part) => part.list === list);
-    return partsOf(rows, own, changed).map((part) => ('name' in part ? part : makePart(list, part, newName())));
+    const found = unreadParts(data, list, own, changed) ?? partsOf(data[list] ?? [], own, changed);
+    return found.map((part) => ('name' in part ? part : makePart(list, part, newName())));
   });
   const names = (list: string) => parts.filter((part) => part.list === list).map(({ name }) => name);
   const head: BookHead = {
     ...payload,
     v: 2,
-    data: { ...payload.data, ...Object.fromEntries(long.map(([list]) => [list, []])) },
-    parts: Object.fromEntries(long.map(([list]) => [list, names(list)])),
+    data: Object.fromEntries(lists.map((list) => [list, long.includes(list) ? [] : (data[list] ?? [])])),
+    parts: Object.fromEntries(long.map((list) => [list, names(list)])),
   };
   return { head, parts };
+}
+
+/** Undefined where the list was read, or where it was stored otherwise since. */
+function unreadParts(
+  data: WholeBook['data'],
+  list: string,
+  before: readonly Part[],
+  changed?: ReadonlySet<unknown>,
+): (Part | readonly Row[])[] | undefined {
+  const { ahead, parts } = unreadOf(data, list) ?? {};
+  if (!ahead || !parts) return undefined;
+  const from = before.length - parts.length;
+  if (parts.some(({ name }, at) => name !== before[from + at]?.name)) return undefined;
+  return [...partsOf(ahead as readonly Row[], before.slice(0, from), changed), ...(parts as readonly Part[])];
+}
+
+/** The names of the parts that nobody has read, so nothing in them has changed. */
+export function unreadNames(payload: unknown): ReadonlySet<string> {
+  const data = isBook(payload) ? payload.data : {};
+  return new Set(Object.keys(data).flatMap((list) => unreadOf(data, list)?.parts.map(({ name }) => name) ?? []));
 }
 
 /**
@@ -79,7 +107,8 @@ export function takeParts(
  */
 export function* makePartsAhead(payload: unknown, before: readonly Part[] = [], newName: () => string): Iterable<Part> {
   if (!isBook(payload)) return;
-  for (const [list, rows] of Object.entries(payload.data)) {
+  for (const list of Object.keys(payload.data)) {
+    const rows = unreadOf(payload.data, list) ? [] : (payload.data[list] ?? []);
     if (rows.length <= LONG) continue;
     const known = new Map(before.filter((part) => part.list === list).map((part) => [part.rows[0], part]));
     for (let at = 0, from = 0; at < rows.length; ) {
@@ -255,7 +284,7 @@ export function joinParts(head: BookHead, parts: readonly Part[]): WholeBook {
   for (const list of Object.keys(names)) {
     const own = parts.filter((part) => part.list === list);
     const join = () => own.flatMap(({ rows }) => rows);
-    if (mayWait(head, list)) putOff(data, list, join);
+    if (mayWait(head, list)) putOff(data, list, join, { ahead: [], parts: own });
     else data[list] = join();
   }
   return { ...rest, v: 1, data };

@@ -1,7 +1,7 @@
 import { nextTurn } from '../../platform/next-turn.ts';
 import type { Platform } from '../../platform/platform.ts';
 import type { Vault } from '../../shared/vault.ts';
-import { isAsItWas, makePartsAhead, type Part, takeParts } from './book-parts.ts';
+import { isAsItWas, makePartsAhead, type Part, takeParts, unreadNames } from './book-parts.ts';
 
 /** The parts of large books as they were last saved or read: of the next save, these needn't be made again. */
 export interface KnownParts extends Pick<Vault, 'prepare' | 'isAsSaved'> {
@@ -25,7 +25,9 @@ export function createKnownParts({ clock, random }: Platform): KnownParts {
     before: readonly Part[] = [],
     changed?: unknown[],
   ): Iterable<Part | undefined> {
+    const unread = unreadNames(payload);
     for (const part of before) {
+      if (unread.has(part.name)) continue;
       void part.values;
       if (changed && !isAsItWas(part)) changed.push(part.rows[0]);
       yield;

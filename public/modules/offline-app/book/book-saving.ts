@@ -224,10 +224,13 @@ export function createBookSaving(shell: Shell): BookSaving {
   }
 
   async function saveInTurn(): Promise<void> {
-    // Each save holds the whole book: one that would only wait for another is put off until that has landed. Documents that are
-    // still being read would be read at once, and a new device's goods are saved when all are there.
+    // Each save holds the whole book: one that would only wait for another is put off until that has landed. The documents of a
+    // large book are read before it, unless the page may end, and a new device's goods are saved when all are there.
     const isTooEarly = () =>
-      isSaving || shell.areDocumentsComing() || globalThis.ZarlenFirstGoods?.underWay() || mayStandBack();
+      isSaving ||
+      (shell.areDocumentsComing() && !isPutAway()) ||
+      globalThis.ZarlenFirstGoods?.underWay() ||
+      mayStandBack();
     if (isTooEarly()) return saveSoon();
     const saver = owner();
     // What fails here fails in the save, too, which tells it.

@@ -1,7 +1,7 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { nextTurn } from '../../../platform/next-turn.ts';
 import { type BookSnapshot, CHART_VERSION, SAVED_LISTS } from '../../../shared/book-snapshot.ts';
-import { makerOf, putOff } from '../../../shared/put-off.ts';
+import { copyUnread, makerOf, putOff, unreadOf } from '../../../shared/put-off.ts';
 import type { BookDocument, BookListName, BusinessSettings, ShellBook } from '../../../shared/shell-records.ts';
 import { lookAhead, takeOverLook } from '../../../shared/unsent-documents.ts';
 import type { FoundCopy } from '../../../shared/vault.ts';
@@ -35,7 +35,8 @@ const READ_SETTINGS = SAVED_SETTINGS.filter((name) => name !== 'theme');
 /** The book in memory as it is saved. */
 export function takeSnapshot(shell: Shell, tenantId: string, saved_at: string): BookSnapshot {
   const { D, S, SEQ, PULL_STATE } = shell;
-  const data = pick(D, SAVED_LISTS);
+  const data: BookSnapshot['data'] = {};
+  for (const name of SAVED_LISTS) if (!copyUnread(D, name, data)) Object.assign(data, pick(D, [name]));
   learnReceipts(shell);
   return {
     v: 1,
@@ -71,7 +72,7 @@ export function takeOver({ D, S, SEQ, PULL_STATE, remapAccountCodes }: Shell, te
 /** The lists that are given replace those of the book; it keeps the others. What is put off stays so. */
 export function replaceLists(book: ShellBook, lists: Partial<ShellBook>): void {
   for (const name of Object.keys(lists) as BookListName[]) {
-    if (makerOf(lists, name)) putOff(book, name, () => lists[name] as never);
+    if (makerOf(lists, name)) putOff(book, name, () => lists[name] as never, unreadOf(lists, name));
     else if (Array.isArray(lists[name])) Object.assign(book, { [name]: lists[name] });
   }
 }
@@ -132,7 +133,7 @@ const folded = new WeakSet<object>();
 function foldIn<Name extends (typeof FOLDED)[number]>(book: ShellBook, name: Name): void {
   const make = makerOf(book, name);
   const fold = (documents: ShellBook[Name]) => foldAtOnce<BookDocument>(documents) as ShellBook[Name];
-  if (make) putOff(book, name, () => fold(make()));
+  if (make) putOff(book, name, () => fold(make()), unreadOf(book, name));
   else book[name] = fold(book[name]);
 }
 

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { IDBKeyRange } from 'fake-indexeddb';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { makerOf, putAhead } from '../../../../public/shared/put-off.ts';
 import type { SalesInvoice, StockItem } from '../../../../public/shared/shell-records.ts';
 import { karim, otherShop } from '../../../fakes/karim.ts';
 import { BOOK, customers, newBrowser, openPage, openShop, type Page, PIN } from '../owner.ts';
@@ -420,6 +421,48 @@ describe('in a large shop', () => {
       await platform.advance(10_000);
     }
     expect(look).toHaveBeenCalledTimes(1);
+  });
+
+  test('what is saved right after the PIN reads no documents, and the book is whole wherever the page ends', async () => {
+    const page = await openLargeShop();
+    page.shell.D.invoices = Array.from({ length: 12_000 }, (_, at) => ({ no: `INV-${at}`, uid: `s${at}`, sy: 'then' }));
+    await page.shell.persistNow();
+
+    async function reopen(before: Page) {
+      const later = await before.reload();
+      await later.session.activate(karim);
+      await unlock(later);
+      await opened(later);
+      expect(makerOf(later.shell.D, 'invoices')).toBeDefined();
+      return later;
+    }
+    /** A till's sale comes into the lists together with the stock that it moved. */
+    async function work({ shell }: Page, name: string) {
+      Object.assign(shell.D.items[0] ?? {}, { s: name });
+      putAhead(shell.D, 'invoices', { no: name, uid: name });
+      shell.D.customers.push({ c: name, n: name });
+      await shell.saySaved('Saved');
+    }
+    let later = await reopen(page);
+    for (const name of ['4', '3']) await work(later, name);
+    later.shell.D.suppliers.push({ c: 'S-1', n: 'Mill' });
+    later.shell.persist();
+    const save = vi.spyOn(later.vault, 'save');
+    later.platform.turn('hidden');
+    await vi.waitFor(() => expect(save).toHaveBeenCalled());
+    expect(makerOf(later.shell.D, 'invoices')).toBeDefined();
+    later = await reopen(later);
+    await work(later, '2');
+    await later.platform.advance(60_000);
+    expect(makerOf(later.shell.D, 'invoices')).toBeUndefined();
+    Object.assign(later.shell.D.invoices[5_000] ?? {}, { st: 'void' });
+    await later.shell.saySaved('Saved');
+
+    const { D } = (await reopen(later)).shell;
+    expect([D.items[0]?.s, D.customers.map(({ n }) => n)]).toEqual(['2', ['Bilal', '4', '3', '2']]);
+    expect(D.suppliers).toHaveLength(1);
+    expect(D.invoices.slice(0, 4).map(({ no }) => no)).toEqual(['2', '3', '4', 'INV-0']);
+    expect([D.invoices.length, D.invoices[5_000]]).toMatchObject([12_003, { no: 'INV-4997', st: 'void' }]);
   });
 
   test('after a save that failed, all is compared', async () => {
