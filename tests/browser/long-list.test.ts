@@ -223,13 +223,11 @@ test('one of 5,000 customers is found, chosen and put back, on the bill and in a
   await page.locator('[data-narrows="form-party"]').fill('0300 14-999');
   expect(await party.inputValue()).toBe('CUST-4999');
   // As a draft, an undo or a spoken entry does it.
-  await party.evaluate((select: HTMLSelectElement) => {
+  const chosen = await party.evaluate((select: HTMLSelectElement) => {
     select.value = 'CUST-3777';
+    return select.selectedOptions[0]?.text;
   });
-  expect(await party.evaluate((select: HTMLSelectElement) => select.selectedOptions[0]?.text)).toContain(
-    'Customer 3777',
-  );
-  await page.screenshot({ path: '/tmp/lists-choice.png' });
+  expect(chosen).toContain('Customer 3777');
 });
 
 test('a register of 3,000 records stays where it is when one of them has changed', async ({ shop }) => {

@@ -147,7 +147,9 @@ test('a form that is open while another device is paid says where the customer s
   await expect.poll(() => paymentsOnServer(shop), UPLOAD).toHaveLength(2);
 });
 
-test('who taps Save twice on a phone reaches nothing behind the form', async ({ shop }) => {
+test('who taps twice on a phone reaches neither what lies behind a form nor what the first tap opened', async ({
+  shop,
+}) => {
   await openKhata(shop);
   const page = await openDevice(shop, { width: 360 });
   await openForm(page, 'rcpt', 'Bilal Traders');
@@ -164,6 +166,10 @@ test('who taps Save twice on a phone reaches nothing behind the form', async ({ 
   expect(await khata.count()).toBe(0);
   await page.mouse.click(save.x + save.width / 2, save.y + save.height / 2);
   await khata.waitFor();
+  // The sheet has its Cancel there.
+  await page.dblclick('#zarlenFab');
+  await page.waitForTimeout(300);
+  expect(await page.locator('#createSheet.on').count()).toBe(1);
 });
 
 test('a supplier is paid, and a payment whose storing failed stands in the way until it is settled', async ({

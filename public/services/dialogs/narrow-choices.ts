@@ -95,11 +95,12 @@ export function offerChoices(
   find = offers.get(select)?.find,
 ): void {
   const { choices: before, find: findBefore } = offers.get(select) ?? {};
-  // Of a late list counts what somebody has seen: to compare the rest, all of it would be made.
-  const seen = before && (madeOf(before) ?? before);
-  const isSameList = () => before?.length === choices.length && seen?.every((one, at) => isSame(one, choices[at]));
-  const isKnown = before === choices || isSameList();
-  if (isKnown && find === findBefore && seen === before) return;
+  const made = before && madeOf(before);
+  // Of a late list counts what stands in sight: to compare the rest, all of it would be made.
+  const inSight = made && new Set(Array.from(select.options, ({ value }) => value));
+  const isStillSo = (one: SearchedChoice, at: number) => inSight?.has(one[0]) === false || isSame(one, choices[at]);
+  const isKnown = before === choices || (before?.length === choices.length && (made ?? before).every(isStillSo));
+  if (isKnown && find === findBefore && !made) return;
   if (!before) letChooseAny(select);
   offers.set(select, { choices, find });
   if (!isKnown) show(select, choices);

@@ -3,7 +3,8 @@ interface Tap {
   readonly x: number;
   readonly y: number;
   readonly control: Element;
-  readonly isInDialog: boolean;
+  /** In which it was; null for the page. */
+  readonly dialog: Element | null;
   /** What tells a control that was drawn anew. */
   readonly marks: string;
 }
@@ -13,12 +14,13 @@ const QUICK_MS = { from: 20, to: 500 };
 const FINGER_PX = 24;
 const TILL = '#p-pos.on, .till';
 const CONTROLS = 'button, a, input, select, textarea, [tabindex]';
-const DIALOG = 'dialog, [role="dialog"], [role="alertdialog"]';
+/** What is shaded around it belongs to it, and closes it. */
+const DIALOG = 'dialog, [role="dialog"], [role="alertdialog"], .sheetwrap, .overlay';
 
 /**
  * At a till the things under the finger change: a sale ends, a line goes, a receipt closes. Who taps twice must not reach
- * what has come to stand there meanwhile, such as an item for the next customer's bill. Nor what lies behind a dialog that the
- * first tap saved and closed: on a phone that is the way to enter the same once more.
+ * what has come to stand there meanwhile, such as an item for the next customer's bill. Nor, on any page, what lies behind a dialog
+ * that the first tap saved and closed, which on a phone is the way to enter the same once more, or in one that it opened.
  */
 export function installSecondTap(): void {
   let last: Tap | undefined;
@@ -30,10 +32,9 @@ export function installSecondTap(): void {
       // Keys and scripts press without a place.
       if (!event.isTrusted || event.detail === 0 || !(target instanceof Element)) return;
       const control = target.closest(CONTROLS) ?? target;
-      const isInDialog = control.closest(DIALOG) !== null;
-      const tap: Tap = { at, x, y, control, isInDialog, marks: marksOf(control) };
+      const tap: Tap = { at, x, y, control, dialog: control.closest(DIALOG), marks: marksOf(control) };
       const isStray = (first: Tap) =>
-        (event.detail > 1 && isBehind(first, tap)) || (isSecondOf(first, tap) && isAtTill());
+        (event.detail > 1 && isElsewhere(first, tap)) || (isSecondOf(first, tap) && isAtTill());
       if (last && isStray(last) && !isSame(last, tap)) {
         event.preventDefault();
         event.stopImmediatePropagation();
@@ -65,8 +66,8 @@ function isSecondOf(first: Tap, tap: Tap): boolean {
   return gap > QUICK_MS.from && gap < QUICK_MS.to && isNear(first, tap);
 }
 
-/** The first was in a dialog, which has closed since: while one is open, nothing behind it is reached. */
-const isBehind = (first: Tap, tap: Tap) => first.isInDialog && !tap.control.closest(DIALOG) && isNear(first, tap);
+/** A dialog has opened or closed since the first. */
+const isElsewhere = (first: Tap, tap: Tap) => first.dialog !== tap.dialog && isNear(first, tap);
 
 const isSame = (first: Tap, { control, marks }: Tap) =>
   first.control === control || (!first.control.isConnected && first.marks === marks);

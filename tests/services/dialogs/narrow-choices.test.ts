@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { lateList } from '../../../packages/shared/late-list.ts';
 import { offerChoices, type SearchedChoice } from '../../../public/services/dialogs/narrow-choices.ts';
 
-test('a long list that is offered anew names only who was seen before, and whoever is chosen has their present name', () => {
+test('a long list that is offered anew names only who is in sight, and whoever is chosen has their present name', () => {
   const select = document.createElement('select');
   let named = 0;
   const customers = (last: string) =>
@@ -17,4 +17,9 @@ test('a long list that is offered anew names only who was seen before, and whoev
   expect(named).toBeLessThan(100);
   select.value = 'CUS-4999';
   expect(select.selectedOptions[0]?.text).toBe('Bilal & Sons');
+  named = 0;
+  offerChoices(select, customers('Bilal & Sons'));
+  expect(named).toBeLessThan(100);
+  offerChoices(select, customers('Bilal'));
+  expect(select.selectedOptions[0]?.text).toBe('Bilal');
 });
