@@ -30,7 +30,7 @@ import { outboxOperationFormat, SYNC_SCHEMA } from './migrations/outbox.ts';
 import { payrollPaymentTables, payrollTables, payrollTaxTables } from './migrations/payroll.ts';
 import { allowServiceSaleWarehouse } from './migrations/service-sale-warehouse.ts';
 import { settledByDocument } from './migrations/settled-documents.ts';
-import { countSold, goodsWithoutCost, sold } from './migrations/sold.ts';
+import { countSold, goodsBought, goodsWithoutCost, sold } from './migrations/sold.ts';
 import { dropSpareIndexes } from './migrations/spare-indexes.ts';
 import { completeTenantGuards, tenantRelationships } from './migrations/tenant-guards.ts';
 import newBook from './new-book.json';
@@ -49,7 +49,7 @@ export interface Migration {
 }
 
 /** The schema version that this release reads and writes. */
-export const LOCAL_SCHEMA_VERSION = 39;
+export const LOCAL_SCHEMA_VERSION = 40;
 
 /** Each step of the schema, for good: books in the field stand at every one of them, so a change is a new step. */
 export const LOCAL_MIGRATIONS: readonly Migration[] = [
@@ -97,6 +97,7 @@ export const LOCAL_MIGRATIONS: readonly Migration[] = [
   { version: 37, name: 'sums_of_what_was_sold', sql: sold, fill: countSold },
   { version: 38, name: 'opening_balances_taken_back', sql: openingsTakenBack },
   { version: 39, name: 'goods_without_cost_from_their_index', sql: goodsWithoutCost },
+  { version: 40, name: 'what_was_paid_for_goods_from_its_index', sql: goodsBought },
 ];
 
 const VERSION_TABLE = `

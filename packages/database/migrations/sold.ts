@@ -121,3 +121,8 @@ export function* countSold(db: SqlStatements): Generator<number> {
 export const goodsWithoutCost = `
 CREATE INDEX idx_products_without_cost ON products (id) WHERE cost_price_minor = 0;
 `;
+
+/** What was paid for a product last is found among its purchases: what sells every day has moved thousands of times. */
+export const goodsBought = `
+CREATE INDEX idx_sm_bought ON stock_movements (product_id) WHERE source_type = 'purchase';
+`;

@@ -17,7 +17,7 @@ import {
   PURCHASES,
   SALES,
 } from './hydrate/documents.ts';
-import { isAdrift, itemMerger, moveGoodsOf, PRODUCTS_MOVED, productsOf } from './hydrate/items.ts';
+import { isAdrift, itemMerger, moveGoodsOf, PRODUCTS, PRODUCTS_MOVED } from './hydrate/items.ts';
 import { mergeParty, partiesOf } from './hydrate/parties.ts';
 import { among, type Book, type Reading, read } from './hydrate/read.ts';
 
@@ -268,12 +268,7 @@ function hydrate(db: Book, D: ShellBook, only?: BookRows, touched?: Set<unknown>
   const counts = {
     invoices: fill(D.invoices, 'sales', SALES, withGoods(D.invoices, mergeSale)),
     bills: fill(D.bills, 'purchases', PURCHASES, withGoods(D.bills, mergePurchase)),
-    items: fill(
-      D.items,
-      'products',
-      () => productsOf(db, numbersIn('products')),
-      itemMerger(db, D, numbersIn('products')),
-    ),
+    items: fill(D.items, 'products', PRODUCTS, itemMerger(db, D, numbersIn('products'))),
     customers: fill(D.customers, 'parties', partiesOf('customer'), mergeParty),
     suppliers: fill(D.suppliers, 'parties', partiesOf('supplier'), mergeParty),
     payments: fill(D.payments, 'payments', PAYMENTS, mergePayment),

@@ -188,7 +188,7 @@ test('after an update a few large books are made ready at a time, beside the ser
   const first = createBusinesses(folder, []);
   for (const id of ids) {
     const { book } = first.createBusiness(id, profile);
-    book.exec(`CREATE TABLE years AS SELECT zeroblob(${17 * 2 ** 20}) AS content; DROP INDEX idx_je_superseded;
+    book.exec(`CREATE TABLE years AS SELECT zeroblob(${17 * 2 ** 20}) AS content; DROP INDEX idx_sm_bought;
       DELETE FROM local_schema_version WHERE version = (SELECT MAX(version) FROM local_schema_version)`);
   }
   first.close();

@@ -13,37 +13,19 @@ import { atTill, onHand } from '../../../shared/pull-book/stock.ts';
 import type { ShellBook, StockItem } from '../../../shared/shell-records.ts';
 import { among, type Book, GONE, type Reading, read, textOf } from './read.ts';
 
-const SOME_PRODUCTS = `SELECT id FROM products WHERE ${among('rowid')}`;
-
-/** What sells every day has moved thousands of times: then the purchases are gone through, and not all that it moved. */
-const BOUGHT = {
-  all: 'purchases u JOIN stock_movements m ON TRUE',
-  some: `purchases u JOIN stock_movements m ON m.product_id IN (${SOME_PRODUCTS})`,
-  busy: `stock_movements m INDEXED BY idx_sm_source CROSS JOIN purchases u
-    ON +m.rowid IN (SELECT rowid FROM stock_movements WHERE product_id IN (${SOME_PRODUCTS}))`,
-};
-
 /** With what was paid for them last. The purchase price of the product's own record may never have been filled in. */
-const products = (which: keyof typeof BOUGHT) => `
+export const PRODUCTS: Reading = (isPart) => `
   SELECT id, tenant_id, category_id, sku, name, barcode, currency, track_stock, negative_stock, ${GONE} AS gone,
     CAST(selling_price_minor AS TEXT) AS selling_price_minor, CAST(COALESCE(last_cost, cost_price_minor) AS TEXT) AS cost_price_minor
   FROM products LEFT JOIN (
     SELECT m.product_id AS bought, m.currency AS paid_in, m.unit_cost_minor AS last_cost,
       MAX(u.purchase_date || printf('%012d', m.rowid))
-    FROM ${BOUGHT[which]} AND m.tenant_id = u.tenant_id AND m.source_type = 'purchase' AND m.source_id = u.id
-    WHERE u.status <> 'void' AND m.qty_delta_scaled > 0 AND m.unit_cost_minor > 0
+    FROM stock_movements m JOIN purchases u ON u.tenant_id = m.tenant_id AND u.id = m.source_id
+    WHERE m.source_type = 'purchase' AND u.status <> 'void' AND m.qty_delta_scaled > 0 AND m.unit_cost_minor > 0
+      ${isPart ? `AND m.product_id IN (SELECT id FROM products WHERE ${among('rowid')})` : ''}
     GROUP BY m.product_id
   ) ON bought = id AND paid_in = currency
-  WHERE (COALESCE(active, 1) = 1 OR ${GONE}) ${which === 'all' ? '' : `AND ${among('products.rowid')}`}`;
-
-const MOVEMENTS = `SELECT COUNT(*) AS count FROM stock_movements WHERE product_id IN (${SOME_PRODUCTS})`;
-const MANY_MOVEMENTS = 500;
-
-/** The query for all products, or for those whose row numbers stand in a JSON text. */
-export function productsOf(db: Book, numbers?: string): string {
-  if (!numbers) return products('all');
-  return products(Number(read(db, MOVEMENTS, [numbers])[0]?.count) > MANY_MOVEMENTS ? 'busy' : 'some');
-}
+  WHERE (COALESCE(active, 1) = 1 OR ${GONE}) ${isPart ? `AND ${among('products.rowid')}` : ''}`;
 
 /** The products that other rows are about: what was bought and moved decides on their cost and stock. */
 export const PRODUCTS_MOVED = `
