@@ -5,6 +5,7 @@ import { makerOf } from '../../../shared/put-off.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { FoundCopy } from '../../../shared/vault.ts';
 import type { Shell } from '../context.ts';
+import { receiptsAhead } from './last-receipt.ts';
 import { readPutOff } from './snapshot.ts';
 
 /** The documents of a large book, which follow its goods and people a little at a time. */
@@ -25,7 +26,8 @@ const READ_ON_AFTER = { withinMs: 200, otherwiseMs: READ_ON_MS };
 const BOOK_OPENS_MS = 10_000;
 const LOOK_EVERY_MS = 50;
 
-export function createDocumentsBehind({ D, platform }: Shell): DocumentsBehind {
+export function createDocumentsBehind(shell: Shell): DocumentsBehind {
+  const { D, platform } = shell;
   const { clock, timers } = platform;
   let reading: Promise<void> | undefined;
 
@@ -42,7 +44,7 @@ export function createDocumentsBehind({ D, platform }: Shell): DocumentsBehind {
       let began = Number.NEGATIVE_INFINITY;
       const letBookOpen = behindBook(isWanted);
       const behindKeys = useOf(platform).behindKeys();
-      const own = readPutOff(D, copy, async () => {
+      const rest = async () => {
         if (clock.elapsed() - began < READ_ON_MS) return true;
         await letBookOpen();
         await behindKeys();
@@ -50,7 +52,11 @@ export function createDocumentsBehind({ D, platform }: Shell): DocumentsBehind {
         await new Promise<void>((resolve) => whenIdle(timers, resolve, READ_ON_AFTER));
         began = clock.elapsed();
         return isWanted();
-      })
+      };
+      const own = readPutOff(D, copy, rest)
+        .then(async () => {
+          for (const _ of receiptsAhead(shell)) if (!(await rest())) return;
+        })
         .catch((error) => console.warn('[store] the documents are read when a page needs them:', reasonOf(error)))
         .finally(() => {
           if (reading === own) reading = undefined;

@@ -21,7 +21,25 @@ export function learnReceipts({ D, SEQ }: Numbered): void {
   const to = last ? invoices.lastIndexOf(last) : -1;
   ends.set(D, [invoices[0], invoices.at(-1)]);
   const isKnown = from >= 0 && to >= 0;
-  for (const { ref } of isKnown ? [...invoices.slice(0, from), ...invoices.slice(to + 1)] : invoices) {
+  learnFrom(isKnown ? [...invoices.slice(0, from), ...invoices.slice(to + 1)] : invoices, SEQ);
+}
+
+/** How many sales a slow phone looks at before a tap has waited too long. */
+const AT_ONCE = 8_000;
+
+/** Looks through the sales of all years ahead, step by step: the first one sold here would wait for it. */
+export function* receiptsAhead({ D, SEQ }: Numbered): Generator<void> {
+  if (makerOf(D, 'invoices')) return;
+  const seen = D.invoices.slice();
+  for (let at = 0; at < seen.length; at += AT_ONCE) {
+    learnFrom(seen.slice(at, at + AT_ONCE), SEQ);
+    yield;
+  }
+  ends.set(D, [seen[0], seen.at(-1)]);
+}
+
+function learnFrom(sales: readonly SalesInvoice[], SEQ: Numbered['SEQ']): void {
+  for (const { ref } of sales) {
     const number = ref?.startsWith('INV-') ? Number(ref.slice(4)) : 0;
     if (number > (SEQ.inv || 0) && Number.isSafeInteger(number)) SEQ.inv = number;
   }
