@@ -34,14 +34,20 @@ function openPage({ release = 'r1' as string | null, controlled = false } = {}) 
 
 const status = { type: 'ZARLEN_UI_RELEASE_STATUS', status: 'update', message: 'x'.repeat(2_000) };
 
-test('a first visit prepares the offline copy when the dashboard is done, or after 6 seconds', async () => {
-  const signIn = openPage();
-  signIn.happen('load');
-  await signIn.platform.advance(5_999);
-  expect(signIn.register).not.toHaveBeenCalled();
-  await signIn.platform.advance(1);
-  expect(signIn.register).toHaveBeenCalledExactlyOnceWith('/sw.js', { scope: '/' });
+test.each([
+  ['6 seconds', 'signed in', { userId: 'u' }, 6_000],
+  ['half a minute', 'signing in', null, 30_000],
+])('a first visit prepares the offline copy after %s for whoever is %s', async (_, _who, person, afterMs) => {
+  vi.stubGlobal('ZarlenTenantSession', { context: () => person });
+  const { happen, platform, register } = openPage();
+  happen('load');
+  await platform.advance(afterMs - 1);
+  expect(register).not.toHaveBeenCalled();
+  await platform.advance(1);
+  expect(register).toHaveBeenCalledExactlyOnceWith('/sw.js', { scope: '/' });
+});
 
+test('a first visit prepares the offline copy once the dashboard is done', async () => {
   const dashboard = openPage();
   dashboard.happen('load');
   dashboard.happen('zarlen:workspace-ready');

@@ -5,6 +5,8 @@ import { publish } from '../../shared/publish.ts';
 
 const WORKER = '/sw.js';
 const FIRST_VISIT_WAIT_MS = 6_000;
+/** So long somebody takes to sign in. */
+const SIGN_IN_MS = 24_000;
 const CHECK_PAUSE_MS = 60_000;
 const WORKER_CHECK_MS = 3_600_000;
 const LONGEST_MESSAGE = 600;
@@ -119,9 +121,12 @@ export function createUiRelease(
     // It tells at once where the page stands.
     if (workers.controller) return register();
     enter('preparing', 'Preparing this UI for offline access. Keep this page open.');
-    // On a first visit the dashboard has the connection for itself; the sign-in screen never becomes one.
+    // On a first visit the dashboard has the connection for itself, and before it whoever signs in. Some never come to one.
     listen(page, 'zarlen:workspace-ready', register);
-    timers.after(FIRST_VISIT_WAIT_MS, register);
+    timers.after(FIRST_VISIT_WAIT_MS, () => {
+      if (globalThis.ZarlenTenantSession?.context()) void register();
+      else timers.after(SIGN_IN_MS, register);
+    });
   });
 
   return {
