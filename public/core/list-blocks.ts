@@ -167,8 +167,9 @@ export function createBlocks<Row>(host: Element, seen: RowsSeen, markupOf: (row:
       const isMeasured = measure();
       // All places are read before anything is written: the browser lays the page out once.
       const { coming, going } = look(host, blocks, sizes, sight);
-      // When the phone is turned, the same row stays in sight, though all rows above it have another height.
-      const scrollBack = width === window.innerWidth ? undefined : holdSight(host, blocks);
+      // The same row stays in sight, though those above it get another height as they come, or all as the phone is turned.
+      const isTurned = width !== window.innerWidth;
+      const scrollBack = isTurned || sight.isAtRest ? holdSight(host, blocks) : undefined;
       width = window.innerWidth;
       for (const block of going) takeAway(block);
       const isLeft = bring(coming);

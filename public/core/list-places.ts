@@ -32,6 +32,8 @@ export interface Sight {
   readonly margin: number;
   /** How far away they are taken off the page. */
   readonly far: number;
+  /** Nobody scrolls: what is in sight stays where it is. To hold it under a finger that moves would halt that. */
+  readonly isAtRest: boolean;
   /** The last step after nobody scrolls any more. */
   readonly isLast: boolean;
 }

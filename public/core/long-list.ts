@@ -161,7 +161,7 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
     const isShort = all.length <= SHORT;
     const margin = isShort && isLast ? Number.POSITIVE_INFINITY : screen * wanted;
     const far = isShort ? Number.POSITIVE_INFINITY : screen * FAR;
-    const moved = blocks.follow({ screen, margin, far, isLast });
+    const moved = blocks.follow({ screen, margin, far, isAtRest, isLast });
     if (moved === 'part') updateNextButOne(wanted);
     else if (moved === 'all') lookAgain(wanted);
   }
@@ -226,9 +226,11 @@ const updateAll = (ready: number) => {
 
 /** Brings what may be wanted next, once nobody scrolls. */
 let stopWaiting = () => {};
+let isAtRest = false;
 function getReady(ready = READY_STEP, wait = AT_REST_MS): void {
   stopWaiting();
   stopWaiting = browserPlatform().timers.after(wait, () => {
+    isAtRest = true;
     updateAll(ready);
     if (ready < READY) getReady(ready + READY_STEP, 0);
   });
@@ -238,6 +240,7 @@ const isByKeyboard = ({ target }: Event) => target instanceof Element && target.
 
 function startWatching(): IntersectionObserver {
   const follow = () => {
+    isAtRest = false;
     updateAll(READY_STEP);
     getReady();
   };

@@ -5,7 +5,10 @@ import { openScreen } from './screen-kit.ts';
 
 const ITEMS = 20_000;
 
-/** Shows the stock of a large shop, whose goods came in any order. Some of their names take two lines. */
+/**
+ * Shows the stock of a large shop, whose goods came in any order. Some of their names take two lines. The server is said to have
+ * them: otherwise they would be sent, and come back as they were then.
+ */
 async function openStock(page: Page, items = ITEMS): Promise<void> {
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
   await page.evaluate((count) => {
@@ -13,7 +16,7 @@ async function openStock(page: Page, items = ITEMS): Promise<void> {
       const at = ((place * 7919) % count) + 1;
       const code = String(at).padStart(5, '0');
       const n = `Item ${code}${at % 7 === 0 ? ' with a name for which there is too little room on one line' : ''}`;
-      D?.items.push({ c: code, n, s: at % 90, k: '12.50', p: '15', g: 'General' });
+      D?.items.push({ c: code, n, s: at % 90, k: '12.50', p: '15', g: 'General', sy: 'now' });
     }
     ZarlenOpeningBooks?.go?.('stock');
   }, items);
@@ -61,9 +64,13 @@ test.for([1280, 901, 360] as const)(
   },
 );
 
-test('a phone shows the chart of accounts as far as it sees it, and a moment later whole', async ({ shop }) => {
+test('a phone shows the chart of accounts as far as it sees it, and a moment later whole; what is in sight doesn’t move', async ({
+  shop,
+}) => {
   const page = await shop.open({ width: 360 });
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  // The server's own follow those that every business has.
+  await expect.poll(() => page.evaluate(() => D?.accounts.length)).toBeGreaterThan(40);
   const [drawn, height, accounts] = await page.evaluate(() => {
     ZarlenOpeningBooks?.go?.('coa');
     const rows = document.querySelectorAll('#coaTable [data-acc] td:first-child').length;
@@ -71,7 +78,12 @@ test('a phone shows the chart of accounts as far as it sees it, and a moment lat
   });
   expect(drawn).toBeLessThan(10);
   expect(height).toBeGreaterThan(accounts * 40);
+  await page.evaluate(() => document.getElementById('main')?.scrollTo(0, 1e6));
+  const last = page.locator('#coaTable [data-acc]').last();
+  await last.filter({ hasText: 'Suspense' }).waitFor();
+  const place = (await last.boundingBox())?.y ?? 0;
   await expect.poll(() => page.locator('#coaTable [data-acc] td:first-child').count()).toBe(accounts);
+  expect(Math.abs(((await last.boundingBox())?.y ?? 0) - place)).toBeLessThan(5);
 });
 
 test('who turns the phone reads on at the same row of a long list', async ({ shop }) => {
@@ -199,7 +211,7 @@ test('one of 5,000 customers is found, chosen and put back, on the bill and in a
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
   await page.evaluate(() => {
     for (let at = 1; at <= 5000; at += 1)
-      D?.customers.push({ c: `CUST-${at}`, n: `Customer ${at}`, p: `0300 ${at + 10_000}` });
+      D?.customers.push({ c: `CUST-${at}`, n: `Customer ${at}`, p: `0300 ${at + 10_000}`, sy: 'now' });
     ZarlenOpeningBooks?.go?.('pos');
   });
   await page.locator('[data-cmode="credit"]').click();
