@@ -24,7 +24,7 @@ let shell: TestShell;
 let saved: { name: string; text: Promise<string> }[];
 let authorize: ReturnType<typeof vi.fn>;
 const markCleared = vi.fn();
-const redrawPage = vi.fn();
+const drawWholeReport = vi.fn();
 const bookIsEmpty = () => shell.D.customers.length + shell.D.items.length === 0;
 const setPullCursor = vi.fn();
 const identity: TenantIdentity = karim;
@@ -46,8 +46,8 @@ beforeEach(() => {
   const shownLedger = () => ({ figures: 'Rent', rows: () => [['2026-08-01', 'JV-1', '=Rent']] });
   const others = {
     shownLedger,
-    redrawPage,
-    areDocumentsComing: () => false,
+    drawWholeReport,
+    redrawPage: vi.fn(),
     persist: vi.fn(),
     bookIsEmpty,
     markCleared,
@@ -116,7 +116,7 @@ describe('a report goes out', () => {
 
   test('with rows and total of one moment, though others have sold since it was drawn', async () => {
     const rows = [{ c: ['Sales', '-1,500.00'] }];
-    redrawPage.mockImplementationOnce(() => Object.assign(shell.REPORT_STATE, { R: { pl: { ...report, rows } } }));
+    drawWholeReport.mockImplementationOnce(() => Object.assign(shell.REPORT_STATE, { R: { pl: { ...report, rows } } }));
     await shell.exportReportCSV();
     expect(await saved[0]?.text).toContain('Sales,"-1,500.00"');
   });

@@ -15,12 +15,13 @@ const unsent: SalesInvoice = { no: '1', dt: '2026-03-02', amtm: '500', taxm: '0'
 const nothing = { quantity: 0n, revenue: 0n, cost: 0n };
 
 /** A large shop right behind the PIN. */
-function openReports() {
+function openReports(isWhole = true) {
   const reader: Partial<CanonicalReader> = {
     available: () => true,
     snapshotStatus: () => ({ ready: true, partial: false, pending: 0 }) as never,
     salesByDay: () => [{ day: '2026-03-02', count: 1, gross: 500n, tax: 0n }],
     goodsSold: () => ({ revenue: 0n, items: [], total: nothing }),
+    agingOfParties: () => new Map(),
   };
   vi.stubGlobal('__ZarlenCanonicalRead', reader);
   let tellRead = () => {};
@@ -31,7 +32,7 @@ function openReports() {
     installReportFiles,
     installReportScreen,
     () => ({
-      agedParties: () => ({ parties: shell.D.customers, bands: new Map(), isWhole: true }),
+      agedParties: () => ({ parties: shell.D.customers, bands: new Map(), isWhole }),
       reportNeeds: () => ({
         ...{ read: shell.canonicalRead, D: shell.D, heads: [], currency: 'PKR' },
         ...{ day: '2026-03-10', month: 'March 2026', taxRates: [] },
@@ -55,7 +56,7 @@ test.each(['sale-sum', 'sale-item', 'ar-age'])('%s doesn’t wait for the docume
   expect(isRead()).toBe(false);
 });
 
-test('a report is whole once the documents are there, and so is its file at any time', async () => {
+test('a report is whole once the documents are there', async () => {
   const { shell, tellRead, warning } = openReports();
   shell.renderReport('sale-sum');
   expect([shell.$('#repSub')?.textContent, shell.S.curRep]).toEqual([expect.stringContaining('updating'), null]);
@@ -66,9 +67,12 @@ test('a report is whole once the documents are there, and so is its file at any 
     expect.not.stringContaining('updating'),
     'sale-sum',
   ]);
+});
 
-  const other = openReports();
-  other.shell.renderReport('sale-sum');
-  await other.shell.exportReportCSV();
-  expect([other.isRead(), other.shell.S.curRep]).toEqual([true, 'sale-sum']);
+test.each(['sale-sum', 'ar-age'])('a file of %s is whole at any time', async (key) => {
+  const { shell } = openReports(false);
+  shell.renderReport(key);
+  expect(shell.S.curRep).toBe(null);
+  await shell.exportReportCSV();
+  expect(shell.S.curRep).toBe(key);
 });

@@ -72,13 +72,6 @@ export function installReportFiles(shell: Shell): ReportFileFunctions {
   const isPageShown = (page: string) => $(`#p-${page}`)?.classList.contains('on') === true;
   const nameOf = (title: string, ending: string) => `${fileWords(title)}-${stamp()}.${ending}`;
 
-  /** Rows are read when somebody looks. If others have sold since the page was drawn, they don't come to its total. */
-  function readAnew(page: 'report' | 'ledger'): void {
-    // A file isn't made of a part: what is still to come of the sales is read at once.
-    if (page === 'report' && S.curRep === null && shell.areDocumentsComing()) void shell.D.invoices;
-    shell.redrawPage(page);
-  }
-
   async function authorizeShellReport(
     name: string,
     actions: readonly DocumentAction[],
@@ -137,7 +130,7 @@ export function installReportFiles(shell: Shell): ReportFileFunctions {
   }
 
   async function exportReportCSV(): Promise<void> {
-    readAnew('report');
+    shell.drawWholeReport();
     await issueReport(
       'file',
       (report) => reportCSV(report, owner()),
@@ -159,7 +152,7 @@ export function installReportFiles(shell: Shell): ReportFileFunctions {
 
   async function exportReportPrintable(): Promise<void> {
     if (isPending) return;
-    readAnew('report');
+    shell.drawWholeReport();
     if (!seenReport()) return;
     // Only a press may open a tab, and the answer about the rights comes too late for that.
     const tab = platform.phone?.files ? null : globalThis.open('', '_blank');
@@ -179,7 +172,8 @@ export function installReportFiles(shell: Shell): ReportFileFunctions {
 
   async function exportLedger(button: HTMLButtonElement): Promise<void> {
     if (button.disabled) return;
-    readAnew('ledger');
+    // Rows are read when somebody looks. If others have sold since the page was drawn, they don't come to its total.
+    shell.redrawPage('ledger');
     const ledger = shell.shownLedger();
     if (!ledger) {
       toast('This ledger has no figures to export yet');

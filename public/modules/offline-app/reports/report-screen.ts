@@ -20,6 +20,8 @@ export interface ReportScreenFunctions {
   renderReport(key: string): void;
   /** Draws the report that is open. */
   drawReport(): void;
+  /** Draws it anew for a file: all of it, with rows and totals of one moment. What is still to come is read at once. */
+  drawWholeReport(): void;
   /** Asks the server for what only it knows of the report that is open. */
   askForReport(): void;
 }
@@ -48,6 +50,7 @@ export function installReportScreen(shell: Shell): ReportScreenFunctions {
   /** It was opened before the book was, and couldn't ask the server yet. */
   let isToAsk = false;
   let isToFollow = false;
+  let isForFile = false;
   let low: { business: OwnerSnapshot; stock: OwnerSnapshot; items: readonly LowItem[] } | undefined;
 
   const lowStock = panelRead(platform, {
@@ -179,9 +182,9 @@ export function installReportScreen(shell: Shell): ReportScreenFunctions {
         drawUnready(card.n);
         return;
       }
-      const aged = agedFor(card.k);
+      const aged = isForFile ? undefined : agedFor(card.k);
       // The documents of years are read behind the PIN. A phone that had to have them at once would stand still for many seconds.
-      const isBehind = OF_ALL_SALES.has(card.k) && shell.areDocumentsComing();
+      const isBehind = !isForFile && OF_ALL_SALES.has(card.k) && shell.areDocumentsComing();
       const report = readReport(card.k, aged, isBehind);
       if (isBehind) void drawOnceRead();
       const hasAll = aged?.isWhole !== false;
@@ -196,6 +199,12 @@ export function installReportScreen(shell: Shell): ReportScreenFunctions {
       isToAsk = false;
       // Something was sold or came in since.
       if (low && !low.stock.holds()) lowStock.soon();
+    },
+
+    drawWholeReport() {
+      isForFile = true;
+      shell.redrawPage('report');
+      isForFile = false;
     },
 
     askForReport() {
