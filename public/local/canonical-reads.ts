@@ -64,7 +64,7 @@ export interface CanonicalReader {
   /** What was sold on a day, less what came back: its revenue. */
   salesOn(day: string): number;
   /** What the sales of each day came to, with tax and before returns, the first day first. */
-  salesByDay(): SalesDay[];
+  salesByDay(takenBack?: readonly string[]): SalesDay[];
   /** What is left of a day's sales after the cost of the goods and all expenses, as Profit & Loss has it. */
   earnedOn(day: string): number;
   /** Of how many goods nobody knows what they cost that were sold: on a day, or in all time. No profit knows them. */
@@ -266,7 +266,7 @@ export function canonicalReads(
     salesOn(day) {
       return safeAmount(String(salesOn(canonicalBook().db, day, groupsOnPage())));
     },
-    salesByDay: () => salesByDay(canonicalBook().db),
+    salesByDay: (takenBack) => salesByDay(canonicalBook().db, takenBack),
     earnedOn(day) {
       const { db, identity } = rememberingBook();
       return safeAmount(String(earnedOn(db, identity.functionalCurrency, day)));

@@ -46,6 +46,8 @@ export function salesOn(db: SqliteLike, day: string, groupOf?: (code: string) =>
   );
 }
 
+const TAKEN_BACK = "(status = 'void' OR sync_state = 'deleted')";
+
 /** What the sales of a day came to, with tax and before returns. */
 export interface SalesDay {
   readonly day: string;
@@ -54,17 +56,25 @@ export interface SalesDay {
   readonly tax: bigint;
 }
 
-/** All days on which something was sold, the first one first. */
-export function salesByDay(db: SqliteLike): SalesDay[] {
-  const found = db.get(`
-    SELECT json_group_array(json_array(sale_date, sales,
-      CAST(subtotal_minor - discount_minor + tax_minor AS TEXT), CAST(tax_minor AS TEXT)) ORDER BY sale_date) AS days
-    FROM sales_days WHERE sales > 0`);
+/** All days on which something was sold, the first one first. `takenBack`: sales that count no more, also where the book doesn't know it yet. */
+export function salesByDay(db: SqliteLike, takenBack: readonly string[] = []): SalesDay[] {
+  const found = db.get(
+    `
+    SELECT json_group_array(json_array(sale_date, sales, CAST(gross AS TEXT), CAST(tax AS TEXT)) ORDER BY sale_date) AS days
+    FROM (
+      SELECT sale_date, SUM(sales) AS sales, SUM(subtotal_minor - discount_minor + tax_minor) AS gross, SUM(tax_minor) AS tax
+      FROM (
+        SELECT sale_date, sales, subtotal_minor, discount_minor, tax_minor FROM sales_days
+        UNION ALL
+        SELECT sale_date, -1, -subtotal_minor, -discount_minor, -tax_minor FROM sales
+        WHERE id IN (SELECT value FROM json_each(?)) AND NOT ${TAKEN_BACK})
+      GROUP BY sale_date)
+    WHERE sales > 0`,
+    [JSON.stringify(takenBack)],
+  );
   const days: [day: string, count: number, gross: string, tax: string][] = JSON.parse(String(found?.days));
   return days.map(([day, count, gross, tax]) => ({ day, count, gross: BigInt(gross), tax: BigInt(tax) }));
 }
-
-const TAKEN_BACK = "(status = 'void' OR sync_state = 'deleted')";
 
 const OF_ALL_TIME = `sale_id NOT IN (SELECT id FROM sales WHERE ${TAKEN_BACK})`;
 const OF_SOME_DAYS = `sale_id IN (

@@ -3,9 +3,12 @@ import type { SalesInvoice } from '../../shared/shell-records.ts';
 import { documentAmounts, isLive } from './device-documents.ts';
 import { NONE, type ReportNeeds } from './report.ts';
 
-/** The few sales that are no sales of the device book, or that the server doesn't have yet. A phone takes its time to find them. */
+/**
+ * The few sales that are no sales of the device book, that the server doesn't have yet, or that were taken back. A phone takes its
+ * time to find them.
+ */
 export const salesApart = ({ D }: Pick<ReportNeeds, 'D'>): readonly SalesInvoice[] =>
-  D.invoices.filter(({ sy, res }) => !sy || res === 'invoice');
+  D.invoices.filter(({ sy, res, st }) => !sy || res === 'invoice' || st === 'void');
 
 /**
  * What was sold on each day, with tax and before returns, the first day first. The device book keeps the sums of its sales: to add up
@@ -13,9 +16,11 @@ export const salesApart = ({ D }: Pick<ReportNeeds, 'D'>): readonly SalesInvoice
  */
 export function salesDays({ read, currency }: ReportNeeds, apart: readonly SalesInvoice[]): readonly SalesDay[] {
   const amounts = documentAmounts(currency);
+  // The list hears at once that a sale was taken back, and the book with its next download.
+  const takenBack = apart.filter((invoice) => isInBook(invoice) && !isLive(invoice));
   const days = new Map(
     read()
-      .salesByDay()
+      .salesByDay(takenBack.flatMap(({ uid }) => uid ?? []))
       .map((sums) => [sums.day, sums]),
   );
   const [first] = days.keys();

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { offlineSalesKeys } from '../../../packages/accounting-core/offline-sales-context.ts';
 import { offlineSale } from '../../../packages/database/offline/sale.ts';
-import { type GoodsSold, goodsSold, salesOn } from '../../../packages/database/reads/trade.ts';
+import { type GoodsSold, goodsSold, salesByDay, salesOn } from '../../../packages/database/reads/trade.ts';
 import { idOf, SHOP } from '../book.ts';
 import { addProduct, DAY, openTill, remember } from '../offline/till.ts';
 
@@ -111,4 +111,19 @@ test('who looks through what was sold finds each item once, though others sell a
     idOf('item 69'),
   ]);
   expect(second.map(({ name }) => name)).toHaveLength(70);
+});
+
+test('a day’s sales lack what was taken back, also before the book knows it', () => {
+  const till = openTill();
+  addProduct(till, 'soap', { negative_stock: 'allow' });
+  const line = { productId: idOf('soap'), qty: '1', taxCode: 'ZERO', taxRatePpm: 0, priceMode: 'exclusive' } as const;
+  for (const unitPriceMinor of [500, 700]) {
+    offlineSale(till, { saleDate: DAY, calculationVersion: 2, items: [{ ...line, unitPriceMinor }] });
+  }
+  const ids = till.db.all('SELECT id FROM sales ORDER BY total_minor').map(({ id }) => String(id));
+  const dearer = [{ day: DAY, count: 1, gross: 700n, tax: 0n }];
+  expect(salesByDay(till.db, ids.slice(0, 1))).toEqual(dearer);
+  till.db.run("UPDATE sales SET status = 'void' WHERE id = ?", [ids[0] ?? '']);
+  expect(salesByDay(till.db, ids.slice(0, 1))).toEqual(dearer);
+  expect(salesByDay(till.db, ids)).toEqual([]);
 });
