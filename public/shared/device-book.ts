@@ -89,9 +89,14 @@ export const isBookOpening = (): boolean =>
 export const isLargeBook = (book: Pick<ShellBook, 'items' | 'invoices'>): boolean =>
   makerOf(book, 'invoices') !== undefined || book.items.length + book.invoices.length >= 10_000;
 
+const DOCUMENTS = ['invoices', 'bills', 'payments'] as const;
+
+/** Whether documents of a large book are still to be read. Who reads their list has it at once, and holds up the page. */
+export const lacksDocuments = (book: ShellBook): boolean => DOCUMENTS.some((name) => makerOf(book, name) !== undefined);
+
 /** Whether the device book, or the documents of a large shop that follow it, are still loading: what waits isn't known yet. */
 export const areBooksComing = (): boolean =>
-  isBookOpening() || (globalThis.D !== undefined && makerOf(globalThis.D, 'invoices') !== undefined);
+  isBookOpening() || (globalThis.D !== undefined && lacksDocuments(globalThis.D));
 
 /** The text in place of something that only the books know: that they are opening, or else `otherwise`. */
 export const openingOr = (otherwise: string): string => (areBooksComing() ? 'Opening your books…' : otherwise);

@@ -1,5 +1,5 @@
 import type { BookSnapshot } from './book-snapshot.ts';
-import type { SyncBuckets, UploadRunResult } from './shell-queue.ts';
+import type { QueueFacts, SyncBuckets, UploadRunResult } from './shell-queue.ts';
 import type { ShellBook } from './shell-records.ts';
 
 /** What the shell lets other units ask of it. It is there once the shell is built. */
@@ -41,6 +41,8 @@ export interface OpeningBooks {
   accountInUse(code: string): boolean;
   book(): { readonly D: ShellBook };
   syncBuckets(): SyncBuckets;
+  /** What waits on this device; each count is null where nobody can tell. */
+  queueSnapshot(): QueueFacts;
   /** Takes in the server's changes and gives the number of records that changed. */
   pullNow(): Promise<number>;
   /** How many records are still to be sent; null where nobody can tell. */

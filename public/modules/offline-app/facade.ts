@@ -77,6 +77,7 @@ export function installFacade(shell: Shell) {
     accountInUse: shell.headHasActivity,
     book: () => ({ D }),
     syncBuckets: shell.syncBuckets,
+    queueSnapshot: shell.queueSnapshot,
     pullNow: () => shell.pullNow(),
     asksForTax: () => shell.asksForTax(),
   });

@@ -17,6 +17,11 @@ export interface RedrawFunctions extends Visits {
   bookChanged(): void;
   /** Something that only this page shows has changed. */
   redrawPage(id: string): void;
+  /**
+   * Whether the documents of a large book are still being read behind the PIN. A page that needs them asks before it reads their
+   * lists, which would hold up a phone for a quarter of a minute. It says that they are coming, and is drawn anew once they are there.
+   */
+  awaitsDocuments(id: string): boolean;
   /** What the server says has changed, or whether it can be asked: the page that shows it is drawn anew. */
   serverChanged(): void;
   /** As `bookChanged`, but draws at once, and fails with the first real failure. */
@@ -103,7 +108,20 @@ export function installRedraw(shell: Shell): RedrawFunctions {
     if (pages.isOnScreen(id)) pages.draw(id);
   }
 
+  const awaiting = new Set<string>();
+  function awaitsDocuments(id: string): boolean {
+    if (!shell.callIfThere('areDocumentsComing')) return false;
+    const drawAnew = () => {
+      awaiting.delete(id);
+      redrawPage(id);
+    };
+    if (!awaiting.has(id)) void shell.documentsRead(true).then(drawAnew, drawAnew);
+    awaiting.add(id);
+    return true;
+  }
+
   return {
+    awaitsDocuments,
     bookChanged,
     bookVersion: version.now,
 

@@ -103,8 +103,9 @@ export const isServerRefusal = (error: unknown): boolean =>
 
 /** Whether it is known that nothing waits in the shell's book. */
 export function isShellQueueEmpty({ pendingCount, syncBuckets }: QueueNeeds): boolean {
+  if (pendingCount() !== 0) return false;
   const { blocked, unsupported } = syncBuckets();
-  return pendingCount() === 0 && blocked.length === 0 && unsupported === 0;
+  return blocked.length === 0 && unsupported === 0;
 }
 
 /** Only an open device book can say that nothing waits in it. */

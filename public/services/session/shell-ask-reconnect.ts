@@ -2,6 +2,7 @@ import { icons } from '../../core/icons.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import { type Phrase, say } from '../../core/phrases.ts';
 import { reasonText } from '../../core/refusal-text.ts';
+import { areBooksComing } from '../../shared/device-book.ts';
 import { publish } from '../../shared/publish.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
 import type { BlockedEntry, QueueFacts, SyncBuckets } from '../../shared/shell-queue.ts';
@@ -42,7 +43,7 @@ const reconnectModule = shellFunctionModule(
   USES,
   ({ $, S, closeSheets, err, queueSnapshot, sheet, syncBuckets }: ReconnectNeeds) =>
     function askReconnect() {
-      const { blocked } = syncBuckets();
+      const { blocked } = areBooksComing() ? { blocked: [] } : syncBuckets();
       write($('#rcPend'), String(queueSnapshot().pending ?? '?'));
       write($('#rcBiz'), S.tenant);
       const email = $<HTMLInputElement>('#rcEmail');

@@ -94,22 +94,11 @@ export class SyncStatusManager {
 
   /** What waits on this device, in a few words. */
   getSyncStatusDisplay(): string {
-    const { pending, held } = this.#queue() ?? {};
+    const { pending, held } = globalThis.ZarlenOpeningBooks?.queueSnapshot() ?? {};
     if (typeof pending !== 'number' || typeof held !== 'number') return say(openingOr('Device queue unavailable'));
     if (held > 0) return say(['{count} pending · {held} held for review', { count: pending, held }]);
     if (pending > 0) return say(['{count} pending upload', { count: pending }]);
     return say('No pending uploads. Downloaded records may still need checking.');
-  }
-
-  #queue() {
-    const shell = globalThis.ZarlenOpeningBooks;
-    if (!shell) return undefined;
-    const person = globalThis.ZarlenTenantSession?.context();
-    return globalThis.DodevaVyncPresentation?.snapshot(
-      () => shell.syncBuckets(),
-      globalThis.__ZARLEN_V6_LOCAL__,
-      person,
-    );
   }
 }
 

@@ -47,6 +47,7 @@ beforeEach(() => {
   const others = {
     shownLedger,
     drawWholeReport,
+    areDocumentsComing: () => false,
     redrawPage: vi.fn(),
     persist: vi.fn(),
     bookIsEmpty,

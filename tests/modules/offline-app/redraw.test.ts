@@ -74,6 +74,32 @@ test('a page that could not be drawn says so, and is drawn again at the next vis
   expect([drawn(), note()]).toEqual([[3, 1], null]);
 });
 
+test('a page that needs documents which are still being read is drawn again once they are there', async () => {
+  let tellRead = () => {};
+  const read = new Promise<void>((resolve) => {
+    tellRead = resolve;
+  });
+  let isComing = true;
+  const waits: boolean[] = [];
+  const { shell, platform } = openPages({
+    more: [
+      () => ({
+        areDocumentsComing: () => isComing,
+        documentsRead: () => read,
+        renderTxn: () => void waits.push(shell.awaitsDocuments('invoices')),
+      }),
+    ],
+  });
+  shell.go('invoices');
+  shell.bookChanged();
+  await platform.settle();
+  expect(waits).toEqual([true, true]);
+  isComing = false;
+  tellRead();
+  await platform.settle();
+  expect(waits).toEqual([true, true, false]);
+});
+
 test('while the device book isn’t open its pages wait for it without a word', () => {
   const log = vi.spyOn(console, 'info').mockImplementation(() => {});
   const { shell, drawn } = openChart();

@@ -3,7 +3,9 @@ import { afterEach, expect, test, vi } from 'vitest';
 import type { CanonicalReader } from '../../../public/local/canonical-reads.ts';
 import { installReportFiles } from '../../../public/modules/offline-app/book/report-files.ts';
 import { installReportScreen } from '../../../public/modules/offline-app/reports/report-screen.ts';
-import { makerOf, putOff } from '../../../public/shared/put-off.ts';
+import { REPORT_CARDS } from '../../../public/services/reports/report-cards.ts';
+import { lacksDocuments } from '../../../public/shared/device-book.ts';
+import { putOff } from '../../../public/shared/put-off.ts';
 import type { SalesInvoice } from '../../../public/shared/shell-records.ts';
 import { openShell } from './shell.ts';
 
@@ -37,14 +39,19 @@ function openReports(isWhole = true) {
         ...{ read: shell.canonicalRead, D: shell.D, heads: [], currency: 'PKR' },
         ...{ day: '2026-03-10', month: 'March 2026', taxRates: [] },
       }),
-      areDocumentsComing: () => makerOf(shell.D, 'invoices') !== undefined,
-      documentsRead: () => read,
+      areDocumentsComing: () => lacksDocuments(shell.D),
+      documentsForTap: async () => shell.D.invoices.length > 0,
+      awaitsDocuments() {
+        const isComing = lacksDocuments(shell.D);
+        if (isComing) void read.then(() => shell.drawReport());
+        return isComing;
+      },
       redrawPage: () => shell.drawReport(),
       go: () => {},
     }),
   ]);
   putOff(shell.D, 'invoices', () => [unsent]);
-  const isRead = () => makerOf(shell.D, 'invoices') === undefined;
+  const isRead = () => !lacksDocuments(shell.D);
   const warning = () => shell.$('#repTable tr.warn')?.textContent ?? '';
   return { shell, isRead, tellRead, warning };
 }
@@ -54,6 +61,33 @@ test.each(['sale-sum', 'sale-item', 'ar-age'])('%s doesn’t wait for the docume
   shell.renderReport(key);
   expect(shell.$('#repTable .total')?.textContent).toContain('Total');
   expect(isRead()).toBe(false);
+});
+
+test.each(REPORT_CARDS.map(({ k }) => k))('%s holds up no phone for the documents of years', (key) => {
+  const { shell } = openReports();
+  const read: string[] = [];
+  for (const name of ['invoices', 'bills', 'payments'] as const) {
+    putOff(shell.D, name, () => {
+      read.push(name);
+      return [];
+    });
+  }
+  try {
+    shell.renderReport(key);
+  } catch {
+    // This book answers few questions.
+  }
+  expect(read).toEqual([]);
+});
+
+test('a report of documents that are still being read has no figures before them', async () => {
+  const { shell, tellRead } = openReports();
+  const body = () => shell.$('#repBody')?.textContent;
+  shell.renderReport('sale-cust');
+  expect([body(), shell.S.curRep]).toEqual(['No figures to show yet.', null]);
+  void shell.D.invoices;
+  tellRead();
+  await vi.waitFor(() => expect(body()).toContain('Total'));
 });
 
 test('a report is whole once the documents are there', async () => {

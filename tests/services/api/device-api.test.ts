@@ -55,7 +55,6 @@ test.each([
   [{ pending: null, held: null }, 'Device queue unavailable'],
   [undefined, 'Device queue unavailable'],
 ])('a queue of %o reads "%s"', (facts, text) => {
-  vi.stubGlobal('ZarlenOpeningBooks', { syncBuckets: () => ({}) });
-  vi.stubGlobal('DodevaVyncPresentation', facts && { snapshot: () => facts });
+  vi.stubGlobal('ZarlenOpeningBooks', facts && { queueSnapshot: () => facts });
   expect(new SyncStatusManager(platform, desktop).getSyncStatusDisplay()).toBe(text);
 });

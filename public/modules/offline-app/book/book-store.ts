@@ -42,8 +42,10 @@ export interface BookStoreFunctions extends BookSavingFunctions, BookReplacement
   bookIsOpen(): boolean;
   /** Ends when the reading that has begun is over, however it went. The documents of a large book follow. */
   bookRead(): Promise<unknown>;
-  /** Ends when these are read, too. */
-  documentsRead(): Promise<unknown>;
+  /** Ends when these are read, too. `isAwaited`: somebody looks at a page that needs them, so they are read without pauses. */
+  documentsRead(isAwaited?: boolean): Promise<unknown>;
+  /** For a tap that needs them: tells the person if they take a while. False where the business has gone meanwhile. */
+  documentsForTap(): Promise<boolean>;
   /** The documents of a large book are still being read. Whoever asks for them now has them at once, and holds up the page. */
   areDocumentsComing(): boolean;
   /** Ends once a book with goods or people in it is open: from then on its lists can be used. */
@@ -218,9 +220,16 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
 
     bookIsOpen: () => state.isOpen,
     bookRead,
-    async documentsRead() {
+    async documentsRead(isAwaited) {
       await bookRead();
-      await documents.read();
+      await documents.read(isAwaited);
+    },
+    async documentsForTap() {
+      if (!documents.areComing()) return true;
+      const asked = owner();
+      shell.toast('Opening your books…');
+      await documents.read(true);
+      return asked.holds();
     },
     areDocumentsComing: documents.areComing,
     bookListed() {

@@ -1,7 +1,7 @@
+import { nextTurn } from '../../../platform/next-turn.ts';
 import { useOf } from '../../../platform/page-use.ts';
 import { whenIdle } from '../../../platform/when-idle.ts';
-import { isBookOpening } from '../../../shared/device-book.ts';
-import { makerOf } from '../../../shared/put-off.ts';
+import { isBookOpening, lacksDocuments } from '../../../shared/device-book.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { FoundCopy } from '../../../shared/vault.ts';
 import type { Shell } from '../context.ts';
@@ -14,8 +14,8 @@ export interface DocumentsBehind {
   follow(copy: FoundCopy, isWanted: () => boolean): void;
   /** Whoever asks for them now has them at once, and holds up the page. */
   areComing(): boolean;
-  /** Ends with the reading, however it went. */
-  read(): Promise<void> | undefined;
+  /** Ends with the reading, however it went. `isAwaited`: somebody looks at a page that needs them. */
+  read(isAwaited?: boolean): Promise<void> | undefined;
   /** Forgets the reading of a book that goes. */
   drop(): void;
 }
@@ -30,6 +30,7 @@ export function createDocumentsBehind(shell: Shell): DocumentsBehind {
   const { D, platform } = shell;
   const { clock, timers } = platform;
   let reading: Promise<void> | undefined;
+  let isAwaited = false;
 
   /** Waits for the device book, without which nobody can sell. All steps of the reading together wait no longer than this. */
   function behindBook(isWanted: () => boolean): () => Promise<void> {
@@ -42,6 +43,7 @@ export function createDocumentsBehind(shell: Shell): DocumentsBehind {
   return {
     follow(copy, isWanted) {
       let began = Number.NEGATIVE_INFINITY;
+      isAwaited = false;
       const letBookOpen = behindBook(isWanted);
       const behindKeys = useOf(platform).behindKeys();
       const rest = async () => {
@@ -49,7 +51,8 @@ export function createDocumentsBehind(shell: Shell): DocumentsBehind {
         await letBookOpen();
         await behindKeys();
         // Whoever has just come in sees the first pages before that, and a tap is heard.
-        await new Promise<void>((resolve) => whenIdle(timers, resolve, READ_ON_AFTER));
+        if (isAwaited) await nextTurn();
+        else await new Promise<void>((resolve) => whenIdle(timers, resolve, READ_ON_AFTER));
         began = clock.elapsed();
         return isWanted();
       };
@@ -63,8 +66,11 @@ export function createDocumentsBehind(shell: Shell): DocumentsBehind {
         });
       reading = own;
     },
-    areComing: () => reading !== undefined && makerOf(D, 'invoices') !== undefined,
-    read: () => reading,
+    areComing: () => reading !== undefined && lacksDocuments(D),
+    read(isSoon = false) {
+      isAwaited ||= isSoon;
+      return reading;
+    },
     drop() {
       reading = undefined;
     },

@@ -72,6 +72,14 @@ export function installReportFiles(shell: Shell): ReportFileFunctions {
   const isPageShown = (page: string) => $(`#p-${page}`)?.classList.contains('on') === true;
   const nameOf = (title: string, ending: string) => `${fileWords(title)}-${stamp()}.${ending}`;
 
+  /** A file isn't made of a part. Once the rest of its documents is read, the report is drawn again, unless somebody has left it. */
+  async function drawRest(): Promise<boolean> {
+    const isWanted = (await shell.documentsForTap()) && isPageShown('report');
+    if (isWanted) shell.drawWholeReport();
+    return isWanted;
+  }
+  const isPart = () => S.curRep === null && shell.areDocumentsComing();
+
   async function authorizeShellReport(
     name: string,
     actions: readonly DocumentAction[],
@@ -131,6 +139,7 @@ export function installReportFiles(shell: Shell): ReportFileFunctions {
 
   async function exportReportCSV(): Promise<void> {
     shell.drawWholeReport();
+    if (isPart() && !(await drawRest())) return;
     await issueReport(
       'file',
       (report) => reportCSV(report, owner()),
@@ -153,6 +162,7 @@ export function installReportFiles(shell: Shell): ReportFileFunctions {
   async function exportReportPrintable(): Promise<void> {
     if (isPending) return;
     shell.drawWholeReport();
+    if (isPart() && !(await drawRest())) return;
     if (!seenReport()) return;
     // Only a press may open a tab, and the answer about the rights comes too late for that.
     const tab = platform.phone?.files ? null : globalThis.open('', '_blank');

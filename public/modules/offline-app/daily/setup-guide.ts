@@ -3,6 +3,7 @@ import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText } from '../../../core/phrases.ts';
 import { write } from '../../../core/write-list.ts';
 import { readyBook } from '../../../services/book/whole-book.ts';
+import { lacksDocuments } from '../../../shared/device-book.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { owns } from '../../../shared/roles.ts';
 import type { Shell } from '../context.ts';
@@ -33,6 +34,9 @@ interface Step {
 
 export function installSetupGuide(shell: Shell): SetupGuideFunctions {
   const { $, D, DAILY_ACTIONS_STATE: ACTIONS, dailyButton, merchantHasModule, dailyMayCreate } = shell;
+
+  /** Only a book that has many documents still lacks some. */
+  const hasSold = () => lacksDocuments(D) || D.invoices.length > 0;
 
   const offered = (): readonly (Step | false)[] => [
     {
@@ -70,7 +74,7 @@ export function installSetupGuide(shell: Shell): SetupGuideFunctions {
         title: 'What you do for customers',
         note: 'Enter each service with its price.',
         ways: [['Services', 'services']],
-        isDone: () => D.invoices.length > 0,
+        isDone: hasSold,
       },
     {
       key: 'people',
@@ -87,7 +91,7 @@ export function installSetupGuide(shell: Shell): SetupGuideFunctions {
       title: 'Your first sale',
       note: 'Sell something, and see on Home how the day goes.',
       ways: [dailyMayCreate('sale') && ['New sale', merchantHasModule('pos') ? 'pos' : 'salesnew']],
-      isDone: () => D.invoices.length > 0,
+      isDone: hasSold,
     },
   ];
   const steps = () => offered().filter((step) => step !== false);

@@ -58,6 +58,9 @@ const SIDES = [
   },
 ] as const;
 
+/** While the books are opening, nothing is counted: a line says that they are. */
+const NOTHING_HELD = { blocked: [], unsupported: 0 };
+
 export function installActionCentre(shell: Shell): ActionCentreFunctions {
   const { $, S, dailyButton } = shell;
 
@@ -69,7 +72,7 @@ export function installActionCentre(shell: Shell): ActionCentreFunctions {
 
   function deviceMarkup(): string {
     const pending = shell.pendingCount();
-    const { blocked, unsupported } = shell.syncBuckets();
+    const { blocked, unsupported } = shell.awaitsDocuments('actions') ? NOTHING_HELD : shell.syncBuckets();
     const held = blocked.length + unsupported;
     const rows: string[] = [];
     const add = (count: number, one: string, many: string, detail: string, button: string) => {

@@ -140,7 +140,8 @@ export function installEntryDraft(shell: Shell): EntryDraftFunctions {
     void keeper.keep();
   }
 
-  function goOn(): void {
+  async function goOn(): Promise<void> {
+    if (left?.sale && !(await shell.documentsForTap())) return;
     if (left) resumeEntry(left);
     giveUp();
   }

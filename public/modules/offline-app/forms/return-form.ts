@@ -69,7 +69,8 @@ export function installReturnForm(shell: Shell): ReturnFunctions {
   const unsettled = (sale: SalesInvoice) => documents.unsettled(keyOf(sale));
 
   function returnInvoice(): SalesInvoice | undefined {
-    const { returnInv = '' } = S;
+    const { returnInv } = S;
+    if (!returnInv) return undefined;
     return returnInv.startsWith('u:') ? shell.invByUid(returnInv.slice(2)) : shell.invByNo(returnInv);
   }
 

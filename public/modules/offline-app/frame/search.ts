@@ -4,7 +4,7 @@ import { say } from '../../../core/phrases.ts';
 import { reachesServer } from '../../../services/api/network-manager.ts';
 import { markSection } from '../../../services/frame/shell-navigation.ts';
 import type { Field } from '../../../services/header-search.ts';
-import type { SearchGroup, SearchResultRow } from '../../../services/search/header-search-records.ts';
+import type { SearchGroup, SearchKind, SearchResultRow } from '../../../services/search/header-search-records.ts';
 import { searchDestination } from '../../../services/search-destination.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { ModulePage } from '../../../shared/module-page.ts';
@@ -31,6 +31,7 @@ declare module '../context.ts' {
 type Destination = SearchDestination | UnreadableDestination;
 
 const RECORD_PAGE = 'selectedrecord';
+const DOCUMENTS: ReadonlySet<SearchKind> = new Set(['sales', 'invoices', 'purchases', 'bills']);
 const CANNOT_OPEN = 'This record cannot be opened from here.';
 
 export function installSearch(shell: Shell): SearchFunctions {
@@ -65,7 +66,8 @@ export function installSearch(shell: Shell): SearchFunctions {
       mountHeaderSearch(search, {
         get,
         context: identity,
-        local(query) {
+        async local(query) {
+          if (!(await shell.documentsForTap())) return [];
           const isOpen = (S.authed || S.offlineSession) && shell.canonicalFiguresReady();
           const { items, customers, suppliers, invoices, bills } = D;
           const groups = Object.entries({ products: items, customers, suppliers, invoices, bills });
@@ -162,6 +164,8 @@ export function installSearch(shell: Shell): SearchFunctions {
 
   async function openRecord(row: SearchResultRow): Promise<void> {
     try {
+      const isAskedHere = DOCUMENTS.has(row.kind) && !(isConnected() && hasScreen(row));
+      if (isAskedHere && !(await shell.documentsForTap())) return;
       const known = isConnected() ? undefined : knownHere(row);
       if (known?.party) {
         shell.openParty(known.party);

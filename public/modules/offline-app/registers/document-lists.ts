@@ -228,13 +228,18 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
 
   function draw(name: keyof typeof REGISTERS): void {
     const register = REGISTERS[name];
+    const body = $(register.table);
+    if (shell.awaitsDocuments(name)) {
+      tell($(register.subtitle));
+      writeList(body, [shell.noRows(6, say('Opening your books…'))]);
+      return;
+    }
     // No money moved where something was set against a document.
     const held =
       name === 'payments'
         ? [...D.payments, ...reversedPayments(D.payments)].filter(({ mode: method }) => !isSettlement({ method }))
         : D[name];
     const rows = latestFirst(held as Row[]);
-    const body = $(register.table);
     tell($(register.subtitle), ...subtitleOf(register, rows.length));
     if (rows.length === 0) {
       writeList(body, [shell.noRows(6, say(register.none))]);

@@ -74,6 +74,7 @@ export function installReversals(shell: Shell): ReversalFunctions {
     const owner = businessOwner();
     opening.add(id);
     try {
+      if (!(await shell.documentsForTap())) return;
       const row = D[list].find(({ uid }) => uid === id);
       // The till offers it as soon as the sale is complete.
       const isKnown = !row || !isUnsent(row) || (await shell.sendDocument(row));

@@ -1,6 +1,6 @@
 import { writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
-import { say } from '../../../core/phrases.ts';
+import { inMarkup, say } from '../../../core/phrases.ts';
 import { write } from '../../../core/write-list.ts';
 import { UPDATING, wholeBook } from '../../../services/book/whole-book.ts';
 import { panelRead } from '../../../services/reports/panel-read.ts';
@@ -20,7 +20,7 @@ export interface ReportScreenFunctions {
   renderReport(key: string): void;
   /** Draws the report that is open. */
   drawReport(): void;
-  /** Draws it anew for a file: all of it, with rows and totals of one moment. What is still to come is read at once. */
+  /** Draws it anew for a file, with rows and totals of one moment: all of it, as far as its documents are there. */
   drawWholeReport(): void;
   /** Asks the server for what only it knows of the report that is open. */
   askForReport(): void;
@@ -35,6 +35,8 @@ const NONE = '—';
 const AGED: Readonly<Partial<Record<ReportKey, PartyKind>>> = { 'ar-age': 'deb', 'ap-age': 'cred', c1: 'deb' };
 /** The device book adds these up. Only the few sales that it doesn't hold stand in the lists. */
 const OF_ALL_SALES: ReadonlySet<ReportKey> = new Set(['sale-sum', 'sale-item', 'c2']);
+/** These add up the documents of the lists. */
+const OF_DOCUMENTS: ReadonlySet<ReportKey> = new Set(['sale-cust', 'pur-sum']);
 /** What a customer or supplier is given. */
 const TOLD: ReadonlySet<ReportKey> = new Set(['cstmt', 'vstmt']);
 /** The columns of figures that have a tone of their own; all after them share the last. */
@@ -49,7 +51,6 @@ export function installReportScreen(shell: Shell): ReportScreenFunctions {
   let opened: ReportKey | undefined;
   /** It was opened before the book was, and couldn't ask the server yet. */
   let isToAsk = false;
-  let isToFollow = false;
   let isForFile = false;
   let low: { business: OwnerSnapshot; stock: OwnerSnapshot; items: readonly LowItem[] } | undefined;
 
@@ -78,23 +79,13 @@ export function installReportScreen(shell: Shell): ReportScreenFunctions {
     $('#repBody')?.replaceChildren();
   });
 
-  function drawUnready(name: string): void {
-    isToAsk = true;
+  function drawUnready(name: string, note = shell.bookNote('No figures to show yet.', 'Your books are being opened.')) {
     S.curRep = null;
     REPORT_STATE.R = {};
     const hasFailed = globalThis.__ZARLEN_CANONICAL_BOOT__?.state === 'failed';
     head(say(name), say(hasFailed ? 'Your books can’t be opened' : 'Opening your books'));
     $('#repBody')?.replaceChildren();
-    write($('#repBody'), shell.bookNote('No figures to show yet.', 'Your books are being opened.'));
-  }
-
-  async function drawOnceRead(): Promise<void> {
-    if (isToFollow) return;
-    isToFollow = true;
-    await shell.documentsRead().finally(() => {
-      isToFollow = false;
-    });
-    shell.redrawPage('report');
+    write($('#repBody'), note);
   }
 
   /** A book that isn't whole yet says so beside its figures, on the screen and on paper. */
@@ -179,14 +170,17 @@ export function installReportScreen(shell: Shell): ReportScreenFunctions {
       const card = cardOf(opened);
       if (!card) return;
       if (!shell.canonicalFiguresReady()) {
+        isToAsk = true;
         drawUnready(card.n);
         return;
       }
+      const isBehind = (OF_ALL_SALES.has(card.k) || OF_DOCUMENTS.has(card.k)) && shell.awaitsDocuments('report');
+      if (isBehind && OF_DOCUMENTS.has(card.k)) {
+        drawUnready(card.n, html`<div class="note" role="status">${inMarkup('No figures to show yet.')}</div>`);
+        return;
+      }
       const aged = isForFile ? undefined : agedFor(card.k);
-      // The documents of years are read behind the PIN. A phone that had to have them at once would stand still for many seconds.
-      const isBehind = !isForFile && OF_ALL_SALES.has(card.k) && shell.areDocumentsComing();
       const report = readReport(card.k, aged, isBehind);
-      if (isBehind) void drawOnceRead();
       const hasAll = aged?.isWhole !== false;
       const isWhole = hasAll && !isBehind;
       // A part of it is for the screen alone. One of some parties has no totals.

@@ -52,6 +52,7 @@ export function installStockRegisters(shell: Shell): StockRegisterFunctions {
 
   return {
     renderGRN() {
+      if (shell.awaitsDocuments('grn')) return draw('grnTable', [], 'Opening your books…');
       const notes = D.bills
         // Every purchase brings its goods in at once, whoever entered it; a bill has none.
         .filter(({ src, res }) => src === 'grn' || res === 'purchase')

@@ -1,6 +1,7 @@
 import { REFUSED } from '../../../../packages/database/held-operations.ts';
 import type { Phrase } from '../../../core/phrases.ts';
 import { refusedByServer } from '../../../services/sync/shell-upload-run.ts';
+import { lacksDocuments } from '../../../shared/device-book.ts';
 import { listen } from '../../../shared/events.ts';
 import type { Shell } from '../context.ts';
 import { showOnDashboard } from '../frame/dashboard-note.ts';
@@ -53,7 +54,7 @@ export function installServerRefusals(shell: Shell): ServerRefusalFunctions {
   });
 
   function refusalFor(id: string, error: string | null | undefined, count = 1): Phrase {
-    const sale = shell.invByUid(id);
+    const sale = lacksDocuments(shell.D) ? undefined : shell.invByUid(id);
     return refusedByServer(count, sale?.ref ?? sale?.no, error?.slice(REFUSED.length));
   }
 

@@ -123,6 +123,7 @@ export function installUpload(shell: Shell): UploadFunctions {
   async function startRun(onStatus?: (message: string) => void): Promise<UploadRunResult> {
     // A save waits for a book that is still being opened. Before that, its records aren't there to be sent.
     if (!shell.bookIsOpen()) await shell.persistNow();
+    if (callIfThere('areDocumentsComing')) await shell.documentsRead(true);
     const from = callIfThere('pullCursor');
     const result = await uploadRun(onStatus);
     if (result.hasRecords && from) callIfThere('readAgainFrom', from);
