@@ -61,6 +61,28 @@ test('a form that was opened before the accounts have come offers them once they
   await expect.poll(() => journal(shop)).toHaveLength(1);
 });
 
+test('who searches for a customer while the books come in goes on searching', async ({ shop }) => {
+  const page = await shop.open({ path: '/offline-fallback.html', width: 360 });
+  let arrive = () => {};
+  const books = new Promise<void>((resolve) => {
+    arrive = resolve;
+  });
+  await page.context().route(/\/api\/sync\/(pull|copy|lists)/, (route) => books.then(() => route.continue()));
+  await page.goto('/app.html');
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  await page.evaluate(() => {
+    for (let at = 1; at <= 50; at += 1) D?.customers.push({ c: `CUST-${at}`, n: `Customer ${at}` });
+  });
+  await openForm(page, 'rcpt');
+  const search = page.locator('[data-narrows="form-party"]');
+  await search.fill('customer 4');
+  arrive();
+  await page.locator('#form-source option[value="1000"]').waitFor({ state: 'attached' });
+  await page.keyboard.type('2');
+  expect(await search.inputValue()).toBe('customer 42');
+  expect(await page.inputValue('#form-party')).toBe('CUST-42');
+});
+
 test('an entry whose answer was lost is posted once, also where the books come before it is saved again', async ({
   shop,
 }) => {

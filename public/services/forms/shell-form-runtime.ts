@@ -347,13 +347,12 @@ function recordField<Entry extends { c: string; uid?: string }>(options: RecordO
   let offered: ReadonlyMap<string, Entry> = new Map();
   return {
     draw(id, ground) {
-      const seen = new Map(records(ground).map((record) => [record.c, record]));
-      offered = seen;
-      const codes = [...seen.keys()];
+      offered = new Map(records(ground).map((record) => [record.c, record]));
+      const entries = [...offered];
       // Nobody waits for the names of thousands who aren't searched yet.
-      const choices = lateList(codes.length, (at): Choice => {
-        const code = codes[at] as string;
-        return [code, ...words(seen.get(code) as Entry, ground)];
+      const choices = lateList(entries.length, (at): Choice => {
+        const [code, record] = entries[at] as [string, Entry];
+        return [code, ...words(record, ground)];
       });
       return picker(id, label, first, choices, value);
     },

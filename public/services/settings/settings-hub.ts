@@ -98,6 +98,8 @@ function build(host: HTMLElement): SettingsHub {
     for (const area of areas.values()) {
       area.toggleAttribute('data-idle', !area.querySelector(':scope > :not(summary, .hide, [hidden])'));
     }
+    // Cards come one by one, also while somebody searches.
+    if (field.value && !results.contains(document.activeElement)) findSettings(field.value, areas, results);
   });
   for (const area of areas.values()) {
     cards.observe(area, { subtree: true, childList: true, attributeFilter: ['class', 'hidden'] });

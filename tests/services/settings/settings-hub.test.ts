@@ -64,7 +64,7 @@ test('cards are sorted when they come, in any language, and a screen drawn anew 
   expect(openHub(cards).sections()).toEqual(['tax: tax']);
 });
 
-test('a choice is found by its name and by what can be chosen, however long its list is', () => {
+test('a choice is found by its name and by what can be chosen, however long its list is, also if its card comes later', async () => {
   const zones = Array.from({ length: 100 }, (_, at) => `<option>Zone ${at}</option>`).join('');
   openHub(`<div class="card"><h3>Clock</h3><label>Business time <select>${zones}</select></label></div>`);
   const field = host.querySelector<HTMLInputElement>('[type="search"]');
@@ -75,6 +75,8 @@ test('a choice is found by its name and by what can be chosen, however long its 
   };
   const place = 'Business & Preferences → Business time';
   expect([find('business time'), find('zone 77')]).toEqual([place, place]);
+  host.querySelector('.card')?.insertAdjacentHTML('beforeend', '<button>Zone 77 now</button>');
+  await vi.waitFor(() => expect(host.querySelector('.settings-results')?.textContent).toContain('Zone 77 now'));
 });
 
 const FORM = `<form class="card"><h3>Profile</h3><input name="business_name"><input name="phone"></form>

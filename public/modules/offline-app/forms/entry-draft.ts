@@ -171,8 +171,12 @@ export function installEntryDraft(shell: Shell): EntryDraftFunctions {
     const fields = entry.fields.filter(([id]) => entered.some((field) => field.id === id));
     const scrolled = body.closest('.sheet')?.scrollTop ?? 0;
     const { selectionStart: start = null, selectionEnd: end = null } = focused as Partial<HTMLInputElement>;
+    const searched = focused instanceof HTMLInputElement && focused.dataset.narrows;
     resumeEntry({ ...entry, fields });
-    const again = focused?.isConnected ? focused : focused?.id && $(`#${CSS.escape(focused.id)}`, body);
+    const name = searched ? `[data-narrows="${CSS.escape(searched)}"]` : focused?.id && `#${CSS.escape(focused.id)}`;
+    const again = focused?.isConnected ? focused : name && $<HTMLInputElement>(name, body);
+    // Whom somebody is looking for may be among those who have come.
+    if (searched && again) enter(again as HTMLInputElement, focused.value);
     const comeBack = () => {
       if (!(again instanceof HTMLElement)) return;
       again.focus({ preventScroll: true });
