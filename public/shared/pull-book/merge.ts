@@ -124,8 +124,8 @@ export function partyById(rows: Rows<Party>, id: string | null | undefined): Par
 /** Takes out what the server no longer has. */
 export function removeRecord<Row extends SyncMarks>(rows: Rows<Row>, id: string): number {
   const list = held(rows);
-  const [known] = list.find('uid', id);
-  const gone = (known ? list.find('uid', id) : list.find('c', id)).filter(({ fresh }) => !fresh);
+  const known = list.find('uid', id);
+  const gone = (known.length > 0 ? known : list.findNew('c', id)).filter(({ fresh }) => !fresh);
   for (const row of gone) list.remove(row);
   return gone.length;
 }
