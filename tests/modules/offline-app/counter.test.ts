@@ -2,7 +2,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { posMoney } from '../../../public/services/till/shell-pos-money.ts';
 import { emptyCounter } from '../../../public/shared/counter-state.ts';
-import { send } from '../../../public/shared/events.ts';
+import { type SyncStatus, send } from '../../../public/shared/events.ts';
 import type { Party, ReviewedTaxRate } from '../../../public/shared/shell-records.ts';
 import { openCounter, rule } from './counter.ts';
 
@@ -262,6 +262,33 @@ test.each([
     expect(JSON.stringify(settled.mock.calls)).not.toContain(SALE);
   },
 );
+
+test('a bill that came back goes again once the server’s copy of its sale is there, unless it has changed', async () => {
+  const kept = { cart: [{ c: 'I0', q: '2' }], disc: 0, cmode: 'walkin', cust: null, pay: 'cash', bank: '' };
+  const drafts = {
+    loadCommandState: async () => [{ ...kept, wasOpen: true, saleId: SALE }],
+    saveCommandState: async () => {},
+    discardCommandState: async () => {},
+  };
+  vi.stubGlobal('ZarlenCommandDrafts', drafts);
+  let inBook: object | undefined;
+  vi.stubGlobal('__ZARLEN_V6_LOCAL__', { identity: { tenantId: 'shop' }, raw: () => ({ get: () => inBook }) });
+  for (const [added, left] of [
+    [[], []],
+    [['I0'], ['I0 3']],
+  ]) {
+    inBook = undefined;
+    const till = openCounter([{}]);
+    send(till.platform.page, 'zarlen:book-ready');
+    await vi.waitFor(() => expect(till.bill()).toEqual(['I0 2']));
+    for (const code of added ?? []) till.addLine(code);
+    send(till.platform.page, 'zarlen:sync:complete', {} as SyncStatus);
+    expect(till.said()).toContain('nothing was sold');
+    inBook = { 1: 1 };
+    send(till.platform.page, 'zarlen:sync:complete', {} as SyncStatus);
+    expect([till.bill(), till.said()]).toEqual([left, expect.stringContaining('The last sale was saved')]);
+  }
+});
 
 test('a bill that lay on the counter when the page or the session ended lies there again', async () => {
   let kept: unknown = [];

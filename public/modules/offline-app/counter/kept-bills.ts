@@ -1,7 +1,8 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { bookHolds } from '../../../services/offline/offline-stock-policy.ts';
 import { createDraftKeeper } from '../../../services/recovery/draft-keeper.ts';
-import type { HeldBill } from '../../../shared/counter-state.ts';
+import { attempt } from '../../../services/till/shell-pos/values.ts';
+import { type HeldBill, nextBill } from '../../../shared/counter-state.ts';
 import { listen } from '../../../shared/events.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import type { Shell } from '../context.ts';
@@ -56,6 +57,8 @@ export function createKeptBills(shell: Shell, takeUp: (bill: HeldBill) => void):
   let nextSaleId: string | undefined;
   /** The bill that lay open when the last visit ended. */
   let interrupted: HeldBill | undefined;
+  /** That bill, with the id that its sale would have, as long as nobody knows for certain that there is none. */
+  let doubtful: { readonly held: HeldBill; readonly lines: string; readonly saleId: string } | undefined;
   let isKeptSoon = false;
   const keeper = createDraftKeeper('counter-held-bills', billsToKeep);
 
@@ -87,7 +90,21 @@ export function createKeptBills(shell: Shell, takeUp: (bill: HeldBill) => void):
       return [];
     }
     if (wasOpen) interrupted = held;
+    if (saleId) doubtful = { held, lines: JSON.stringify(held.cart), saleId };
     return [held];
+  }
+
+  /** A slow storage may have lost that the sale was on its way. Its copy from the server comes after the bill then. */
+  function takeBackSold(): void {
+    if (!doubtful || bill.saleReview || !attempt(() => isSold(doubtful?.saleId))) return;
+    const { held, lines } = doubtful;
+    doubtful = undefined;
+    if (bill.held.includes(held)) bill.held = bill.held.filter((other) => other !== held);
+    else if (JSON.stringify(withIds(shell, openBill(shell)).cart) === lines) Object.assign(bill, nextBill());
+    globalThis.ZarlenUndo?.clear('pos');
+    shell.posAll();
+    shell.withdraw(OPEN_AGAIN);
+    sayEnded(shell);
   }
 
   async function showKept(): Promise<void> {
@@ -138,10 +155,12 @@ export function createKeptBills(shell: Shell, takeUp: (bill: HeldBill) => void):
     reading = undefined;
     selling = undefined;
     nextSaleId = undefined;
+    doubtful = undefined;
     keeper.release();
     hideEnded(shell);
   });
   listen(platform.page, 'zarlen:book-ready', () => void showKept());
+  listen(platform.page, 'zarlen:sync:complete', takeBackSold);
 
   return {
     areKept: keeper.isKept,
@@ -150,6 +169,7 @@ export function createKeptBills(shell: Shell, takeUp: (bill: HeldBill) => void):
     takeSaleId() {
       const id = saleIdOfBill();
       nextSaleId = undefined;
+      doubtful = undefined;
       return id;
     },
     async keepBillOfSale(saleId) {
@@ -172,7 +192,7 @@ async function leftUnsent(): Promise<readonly unknown[]> {
   return Array.isArray(rows) ? rows.filter(isRecord).map((row) => row.entity_id) : [];
 }
 
-function isSold(saleId: string): boolean {
+function isSold(saleId: string | undefined): boolean {
   const book = globalThis.__ZARLEN_V6_LOCAL__;
   if (!book) throw new Error('The book is not open yet');
   return bookHolds(book, 'sales', saleId);
