@@ -103,6 +103,8 @@ export function offerChoices(
   if (isKnown && find === findBefore && !made) return;
   if (!before) letChooseAny(select);
   offers.set(select, { choices, find });
+  // What was found lies open, and somebody may be about to tap it: the next letter finds who was added.
+  if (select.size > 1 && before && choices.length > before.length) return;
   if (!isKnown) show(select, choices);
   else if (begun.get(select) === before) begun.set(select, choices);
 }

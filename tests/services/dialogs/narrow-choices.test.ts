@@ -1,7 +1,11 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest';
 import { lateList } from '../../../packages/shared/late-list.ts';
-import { offerChoices, type SearchedChoice } from '../../../public/services/dialogs/narrow-choices.ts';
+import {
+  installNarrowChoices,
+  offerChoices,
+  type SearchedChoice,
+} from '../../../public/services/dialogs/narrow-choices.ts';
 
 test('a long list that is offered anew names only who is in sight, and whoever is chosen has their present name', () => {
   const select = document.createElement('select');
@@ -22,4 +26,23 @@ test('a long list that is offered anew names only who is in sight, and whoever i
   expect(named).toBeLessThan(100);
   offerChoices(select, customers('Bilal'));
   expect(select.selectedOptions[0]?.text).toBe('Bilal');
+});
+
+test('what was found stays in its place while others are added, and the next letter finds them', () => {
+  document.body.innerHTML = '<input type="search" data-narrows="who"><select id="who"></select>';
+  installNarrowChoices();
+  const select = document.querySelector('select') as HTMLSelectElement;
+  const field = document.querySelector('input') as HTMLInputElement;
+  const search = (words: string) => {
+    field.value = words;
+    field.dispatchEvent(new Event('input', { bubbles: true }));
+  };
+  const shown = () => [...select.options].map(({ text }) => text);
+  const customers: SearchedChoice[] = ['Ali Raza', 'Bilal', 'Ali Khan'].map((name) => [name, name]);
+  offerChoices(select, customers);
+  search('ali');
+  offerChoices(select, [['Ali Akbar', 'Ali Akbar'], ...customers]);
+  expect(shown()).toEqual(['Ali Raza', 'Ali Khan']);
+  search('ali ');
+  expect(shown()).toEqual(['Ali Akbar', 'Ali Raza', 'Ali Khan']);
 });
