@@ -57,14 +57,14 @@ export function createDocumentsBehind(shell: Shell): DocumentsBehind {
         return isWanted();
       };
       const own = readPutOff(D, copy, rest)
-        .then(async () => {
-          for (const _ of receiptsAhead(shell)) if (!(await rest())) return;
-        })
         .catch((error) => console.warn('[store] the documents are read when a page needs them:', reasonOf(error)))
         .finally(() => {
           if (reading === own) reading = undefined;
         });
       reading = own;
+      void own.then(async () => {
+        for (const _ of receiptsAhead(shell)) if (!(await rest())) return;
+      });
     },
     areComing: () => reading !== undefined && lacksDocuments(D),
     read(isSoon = false) {

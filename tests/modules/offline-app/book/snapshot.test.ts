@@ -42,7 +42,7 @@ test('who reads sales before they are there has all of them, and keeps what is c
 test('the device book, without which nobody can sell, opens before the sales of a large shop are read', async () => {
   const { book, copy } = putOffBook();
   const platform = fakePlatform();
-  const documents = createDocumentsBehind({ D: book, platform } as never);
+  const documents = createDocumentsBehind({ D: book, SEQ: {}, platform } as never);
   vi.stubGlobal('__ZARLEN_CANONICAL_BOOT__', { state: 'initializing' });
   documents.follow(copy as never, () => true);
   await platform.advance(5_000);
@@ -63,7 +63,7 @@ test('a device book that takes very long to open holds up the sales of a large s
     steps += 1;
     return steps < 20;
   };
-  const documents = createDocumentsBehind({ D: book, platform: { ...platform, clock } } as never);
+  const documents = createDocumentsBehind({ D: book, SEQ: {}, platform: { ...platform, clock } } as never);
   vi.stubGlobal('__ZARLEN_CANONICAL_BOOT__', { state: 'initializing' });
   documents.follow({ ...copy, readOn } as never, () => true);
   await platform.advance(15_000);
