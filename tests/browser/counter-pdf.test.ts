@@ -14,6 +14,7 @@ test('the counter saves an Urdu receipt as a PDF, also without a connection', as
   const isReady = () =>
     till.evaluate(() => Boolean(__ZarlenOfflineSales?.context().rates.length && globalThis.D?.items.length));
   await expect.poll(() => isReady().catch(() => false), { timeout: 30_000 }).toBe(true);
+  await till.locator('#dodevaVhell:not(.locked)').waitFor();
   await till.evaluate(() => ZarlenOpeningBooks?.go?.('pos'));
   await till.locator('#posGrid [data-add]').first().waitFor();
   await till.keyboard.type('rice5');

@@ -32,6 +32,7 @@ async function showCounter(page: Page): Promise<void> {
       return Boolean(rules && globalThis.D?.items.length && globalThis.D.customers.length);
     });
   await expect.poll(() => isReady().catch(() => false), { timeout: 30_000 }).toBe(true);
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
   await page.evaluate(() => ZarlenOpeningBooks?.go?.('pos'));
   await page.locator('#posGrid [data-add]').first().waitFor();
 }

@@ -27,6 +27,7 @@ async function openCounter(page: Page) {
       return Boolean(rules && globalThis.D?.items.length);
     });
   await expect.poll(() => isReady().catch(() => false), { timeout: 30_000 }).toBe(true);
+  await page.locator('#dodevaVhell:not(.locked)').waitFor();
   await page.evaluate(() => ZarlenOpeningBooks?.go?.('pos'));
   await page.locator('#posGrid [data-add]').first().waitFor();
 }
