@@ -38,9 +38,8 @@ async function journal(shop: Shop) {
   return entries.map(({ memo, total }) => `${memo}: ${total}`).sort();
 }
 
-test('a form that was opened before the accounts have come offers them once they are there, and keeps what was typed', async ({
-  shop,
-}) => {
+/** The shop is open, and its books come when they are told to. */
+async function openBeforeBooks(shop: Shop) {
   const page = await shop.open({ path: '/offline-fallback.html', width: 360 });
   let arrive = () => {};
   const books = new Promise<void>((resolve) => {
@@ -49,6 +48,13 @@ test('a form that was opened before the accounts have come offers them once they
   await page.context().route(/\/api\/sync\/(pull|copy|lists)/, (route) => books.then(() => route.continue()));
   await page.goto('/app.html');
   await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  return { page, arrive: () => arrive() };
+}
+
+test('a form that was opened before the accounts have come offers them once they are there, and keeps what was typed', async ({
+  shop,
+}) => {
+  const { page, arrive } = await openBeforeBooks(shop);
   await openForm(page, 'payout');
   await page.fill('#form-amount', '75');
   expect(await page.locator('#form-first option[value="1000"]').count()).toBe(0);
@@ -62,14 +68,7 @@ test('a form that was opened before the accounts have come offers them once they
 });
 
 test('who searches for a customer while the books come in goes on searching', async ({ shop }) => {
-  const page = await shop.open({ path: '/offline-fallback.html', width: 360 });
-  let arrive = () => {};
-  const books = new Promise<void>((resolve) => {
-    arrive = resolve;
-  });
-  await page.context().route(/\/api\/sync\/(pull|copy|lists)/, (route) => books.then(() => route.continue()));
-  await page.goto('/app.html');
-  await page.locator('#dodevaVhell:not(.locked)').waitFor();
+  const { page, arrive } = await openBeforeBooks(shop);
   await page.evaluate(() => {
     for (let at = 1; at <= 50; at += 1) D?.customers.push({ c: `CUST-${at}`, n: `Customer ${at}` });
   });
