@@ -80,7 +80,12 @@ export const SHELL_PAGES: Readonly<Record<string, ShellPage>> = {
   boardpack: { draws: [['renderBoardPack']], redraw: 'server', asks: [['askForBoardPack']] },
   // Its cards end with the connection and the lock.
   settings: { draws: [['gstUI']], redraw: 'always', asks: [['showTimeZone']] },
-  sync: { draws: [], asks: [['storageUI'], ['refreshBackupStatus'], ['codesUI'], ['mfaUI'], ['sessUI']] },
+  // What waits is counted late while somebody sells, and here people rely on it.
+  sync: {
+    draws: [['syncUI']],
+    redraw: 'always',
+    asks: [['storageUI'], ['refreshBackupStatus'], ['codesUI'], ['mfaUI'], ['sessUI']],
+  },
   // What they are made of: `daily/daily-controls.ts`; what their buttons do: `daily/daily-actions.ts`.
   parties: { draws: [['renderDailyParties']], redraw: 'server' },
   party: { draws: [['renderDailyParty']], redraw: 'server' },
