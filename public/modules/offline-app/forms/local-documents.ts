@@ -4,8 +4,8 @@ import { isKeptByPageOnly } from '../../../shared/device-book.ts';
 import { plainly } from '../../../shared/reason-of.ts';
 import type { DocumentCounters } from '../../../shared/shell-records.ts';
 import { ownedKeys } from '../../../shared/storage-keys.ts';
+import { countDocuments } from '../book/document-counts.ts';
 import { lastReceipt } from '../book/last-receipt.ts';
-import { newDocumentCounters } from '../book/records.ts';
 import type { Shell } from '../context.ts';
 
 /** Documents that only this device has so far: their numbers, and what is said of them. */
@@ -58,7 +58,7 @@ const REFUSED_SALE: Readonly<Record<string, string>> = {
 const KEEP_OPEN = 'waiting to upload: keep this page open';
 
 export function installLocalDocuments(shell: Shell): LocalDocumentFunctions {
-  const { D, S, SEQ } = shell;
+  const { S, SEQ } = shell;
   const { local } = shell.platform.storage;
 
   /**
@@ -66,11 +66,9 @@ export function installLocalDocuments(shell: Shell): LocalDocumentFunctions {
    * that of a sale goes with it, and of the others each has taken one.
    */
   function lastNumber(kind: keyof DocumentCounters): number {
-    const first = newDocumentCounters()[kind];
     if (kind === 'inv') return lastReceipt(shell);
-    if (kind === 'grn') return first + D.bills.length;
-    if (kind !== 'rcpt' && kind !== 'pay') return 0;
-    return first + D.payments.filter(({ dir }) => dir >= 0 === (kind === 'rcpt')).length;
+    countDocuments(shell, true);
+    return SEQ[kind] || 0;
   }
 
   /** A receipt may be in a customer's hands whose sale this browser kept only while its page was open. */
@@ -86,7 +84,7 @@ export function installLocalDocuments(shell: Shell): LocalDocumentFunctions {
   return {
     nextNo(kind, prefix) {
       const given = givenNumbers();
-      SEQ[kind] = Math.max(SEQ[kind] || 0, Number(given[kind]) || 0, lastNumber(kind)) + 1;
+      SEQ[kind] = Math.max(Number(given[kind]) || 0, lastNumber(kind)) + 1;
       const tenantId = globalThis.ZarlenTenantSession?.context()?.tenantId;
       if (tenantId) local.write(ownedKeys.documentNumbers(tenantId), JSON.stringify({ ...given, [kind]: SEQ[kind] }));
       return `${prefix}-${SEQ[kind]}`;

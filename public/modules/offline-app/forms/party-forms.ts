@@ -104,14 +104,16 @@ export function installPartyForms(shell: Shell): object {
   const bookNote = (list: PartyList) =>
     shell.callIfThere('phoneSimple') ? {} : { note: noteField(PARTIES[list].note) };
 
-  function saveParty(
+  async function saveParty(
     list: PartyList,
     { phone, isOther, ...edit }: PartyEdit & { phone: string; isOther: boolean },
     party: Party | undefined,
     more: Partial<Party> = {},
-  ): boolean {
+  ): Promise<boolean> {
     const { kind, prefix, page, added } = PARTIES[list];
     const { name, opening } = edit;
+    // Its documents get the new name, too.
+    if (party && party.n !== name && (await shell.callIfThere('documentsForTap')) === false) return false;
     const terms = { p: phone || '—', ...more };
     const code = party?.c ?? shell.nextCode(D[list], prefix);
     if (party) {

@@ -6,6 +6,7 @@ import { afterReceipt } from '../../../services/stock/stock-receipt.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { PurchaseDraft } from '../../../shared/document-posting.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
+import { makerOf, putAhead } from '../../../shared/put-off.ts';
 import { onRelease } from '../../../shared/release-events.ts';
 import type { Party, StockItem } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
@@ -83,9 +84,10 @@ export function receiptPosting(shell: Shell, taxes: PurchaseTaxes): ReceiptPosti
       owed !== null && { amt: shell.majorOf(owed), amtm: String(owed) },
     );
     // One that could only be stored at a later try may have come from the device book, with its goods.
-    if (!D.bills.some(({ uid }) => uid === bill.uid)) {
+    const isListed = !makerOf(D, 'bills') && D.bills.some(({ uid }) => uid === bill.uid);
+    if (!isListed) {
       takeIn(shell, receipt, postedAmount(shell, posted.inventory_cost));
-      D.bills.unshift(bill);
+      if (!putAhead(D, 'bills', bill)) D.bills.unshift(bill);
     }
     finishSave(shell, { page: 'grn', added: ['grn', receipt.item.c] });
     shell.toast(say(savedMessage(shell, bill.no, receipt, owed)) + shell.keptByPage());

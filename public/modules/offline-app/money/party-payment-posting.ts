@@ -7,6 +7,7 @@ import { type OpenDocument, openDocuments } from '../../../services/parties/shel
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
 import type { PaymentDraft } from '../../../shared/document-posting.ts';
 import { isOnServer } from '../../../shared/on-server.ts';
+import { putAhead } from '../../../shared/put-off.ts';
 import type { Party } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 import { askForEarlier } from '../forms/earlier-entry.ts';
@@ -83,8 +84,10 @@ export function partyPaymentPosting(shell: Shell): PartyPaymentPosting {
     const id = await post(payment, party);
     if (!id) return false;
     void forgetVoiceDraft($('#formBody [data-instruction]')?.textContent ?? '');
-    // A retried payment may have come in from the device book already.
-    D.payments = [{ ...payment, v6: true, uid: id }, ...D.payments.filter(({ uid }) => uid !== id)];
+    const posted = { ...payment, v6: true, uid: id };
+    // A retried payment, which has its earlier id, may have come in from the device book already.
+    if (payment.uid !== id || !putAhead(D, 'payments', posted))
+      D.payments = [posted, ...D.payments.filter(({ uid }) => uid !== id)];
     const figures = { number: keptApart(payment.no), amount: documentMoney.amount(amount.major), party: party.n };
     const said = [POSTED[kind].saved, figures] as const;
     const isSupplier = kind === 'pay';

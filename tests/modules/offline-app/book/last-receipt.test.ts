@@ -2,6 +2,7 @@
 import { IDBKeyRange } from 'fake-indexeddb';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { offlineSale } from '../../../../packages/database/offline/sale.ts';
+import { noteCounted } from '../../../../public/modules/offline-app/book/document-counts.ts';
 import { installLocalDocuments } from '../../../../public/modules/offline-app/forms/local-documents.ts';
 import { makerOf } from '../../../../public/shared/put-off.ts';
 import { receiptNote } from '../../../../public/shared/receipt-number.ts';
@@ -58,4 +59,29 @@ test('a sale that only the device book has kept keeps its number', async () => {
     sellIn(device, notes);
   }
   expect(later.shell.nextNo('inv', 'INV')).toBe('INV-1052');
+});
+
+test.for([
+  ['none of the payments', true, true],
+  ['all of them once, where an older release has saved them', false, false],
+] as const)('right after the PIN the number of a payment needs %s', async ([, isCounted, isPutOff]) => {
+  const page = await openShop(installLocalDocuments);
+  const { D } = page.shell;
+  D.payments = Array.from({ length: 12_000 }, (_, at) => ({
+    no: `RCT-${at}`,
+    uid: `p${at}`,
+    sy: 'then',
+    dir: at % 3 ? 1 : -1,
+  }));
+  await page.shell.persistNow();
+
+  const later = await reopen(page);
+  if (!isCounted) noteCounted(later.shell.D, false);
+  const numbers = [
+    later.shell.nextNo('rcpt', 'RCT'),
+    later.shell.nextNo('pay', 'PAY'),
+    later.shell.nextNo('rcpt', 'RCT'),
+  ];
+  expect(numbers).toEqual(['RCT-8906', 'PAY-4319', 'RCT-8907']);
+  expect(makerOf(later.shell.D, 'payments') !== undefined).toBe(isPutOff);
 });
