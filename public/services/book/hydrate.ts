@@ -42,6 +42,8 @@ export const installHydration = () => publish('ZarlenHydrate', hydration, { free
 
 /** As many rows as a slow phone merges before a tap has waited too long. */
 const PORTION = 100;
+/** The browser takes ten times as long for what it does for the first time, so the first portions are small and grow. */
+const BEGINNING = 5;
 /** News come while people work. */
 const NEWS = 25;
 /** What sells every day has moved thousands of times, and each time is read. */
@@ -79,10 +81,12 @@ function allPortions(db: Book): BookRows[] {
   const unsent = MOVING.map((table) => [table, new Set(read(db, UNSENT(table)).map(rowNumber))] as const);
   const all = TABLES.filter((table) => table !== 'journal_entries').flatMap((table) => {
     const { first, size } = allOf(db, table);
-    return Array.from({ length: Math.ceil(size / PORTION) }, (_, at) => {
-      const before = at * PORTION;
-      return new Map([[table, rowsFrom(first + before, Math.min(PORTION, size - before))]]);
-    });
+    const portions: BookRows[] = [];
+    for (let at = 0, next = 0; at < size; at = next) {
+      next = Math.min(size, at + Math.min(PORTION, at + BEGINNING));
+      portions.push(new Map([[table, rowsFrom(first + at, next - at)]]));
+    }
+    return portions;
   });
   return [...portionsOf(db, new Map(unsent)), ...all];
 }
