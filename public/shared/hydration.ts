@@ -1,5 +1,5 @@
 import type { BookAdapter, BookRows } from '../../packages/database/open-book.ts';
-import type { ShellBook } from './shell-records.ts';
+import type { SalesInvoice, ShellBook } from './shell-records.ts';
 
 /** Records merged by list, also those that were the same already. Nothing is counted when there was no book to read. */
 export interface HydrationCounts {
@@ -23,6 +23,8 @@ export interface Hydration {
   portionsOf(db: Pick<BookAdapter, 'all'>, rows: BookRows): BookRows[];
   /** The whole book in portions to merge one after the other. */
   allPortions(db: Pick<BookAdapter, 'all'>): BookRows[];
+  /** At least so many, and all of their days; none where there are fewer. They stand in no list. */
+  latestSales(db: Pick<BookAdapter, 'all'>, least: number): SalesInvoice[];
 }
 
 declare global {

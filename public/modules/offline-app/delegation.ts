@@ -89,9 +89,10 @@ export function installDelegation(shell: Shell): Record<string, never> {
     callIfThere('renderCOA');
   }
 
-  function startReturn(element: HTMLElement, number: string, event: Event): void {
+  async function startReturn(element: HTMLElement, number: string, event: Event): Promise<void> {
     tap();
     stop(event);
+    if (callIfThere('areDocumentsComing') && !(await shell.documentsForTap())) return;
     const { returnUid } = element.dataset;
     const invoice = returnUid ? shell.invByUid(returnUid) : shell.invByNo(number);
     if (!invoice) {

@@ -9,6 +9,7 @@ import type { ShellBook, SyncMarks } from '../../shared/shell-records.ts';
 import { fromMinor } from './hydrate/amounts.ts';
 import {
   ENTRIES,
+  latestSales,
   mergeEntry,
   mergePayment,
   mergePurchase,
@@ -30,6 +31,7 @@ export const hydration = {
   index,
   portionsOf,
   allPortions,
+  latestSales,
   fromMinor,
   /** Merges rows into a list by one of their fields. A list that isn't there stays away. */
   merge<Row extends SyncMarks>(list: Row[] | undefined, incoming: readonly Row[], key: keyof Row & string): number {

@@ -310,6 +310,20 @@ test('portion by portion the lists become the same, and later need only what was
   expect(customer?.n).toBe('Sana Traders');
 });
 
+test('the latest sales are told before the lists have them, just as these will: whole days, and none where there are few', () => {
+  const device = openTrading();
+  const items = [{ productId: idOf('rice'), qty: '0.1', unitPriceMinor: 3001 }];
+  for (const saleDate of ['2026-03-08', '2026-03-07', '2026-03-08']) offlineSale(device, { saleDate, items });
+  const book = openShellBook();
+  hydrate(device.db, book);
+  const withoutTime = (sales: readonly object[]) => sales.map((one) => ({ ...one, sy: undefined }));
+  const expected = book.invoices.filter(({ dt = '' }) => dt >= '2026-03-08');
+  const latest = hydration.latestSales(device.db, 2);
+  expect(latest).toHaveLength(3);
+  expect(withoutTime(latest)).toEqual(expect.arrayContaining(withoutTime(expected)));
+  expect(hydration.latestSales(device.db, 5)).toEqual([]);
+});
+
 test('getting the lists ready ends, also where one is missing or a value equals nothing', () => {
   const { journal: _, ...lists } = openShellBook({ customers: [{ c: Number.NaN, n: 'Ayesha' }] as never });
   const portion = new Map(['parties', 'journal_entries'].map((table) => [table, new Set([1])]));

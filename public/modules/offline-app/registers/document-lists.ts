@@ -8,9 +8,11 @@ import { writeList } from '../../../core/write-list.ts';
 import { isSettlement } from '../../../services/parties/party-context.ts';
 import { badgePainter } from '../../../services/sync/shell-refresh-sync-badges.ts';
 import { documentMoney } from '../../../services/values/shell-document-money.ts';
+import { deviceBookOpened, isBookOpening } from '../../../shared/device-book.ts';
 import { directionOf } from '../../../shared/pull-book/documents.ts';
 import type { BookPayment, Party, PurchaseBill, SalesInvoice } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
+import { readableBook } from '../sync/follow-device-book.ts';
 import { latestFirst } from './latest-first.ts';
 import { newRows } from './new-rows.ts';
 import { isUnsent } from './reversals.ts';
@@ -66,6 +68,8 @@ const REGISTERS = {
 type Register = (typeof REGISTERS)[keyof typeof REGISTERS];
 
 const NONE = '—';
+/** As many as a phone shows at once, and a few more. */
+const LATEST = 20;
 
 /** By the status in small letters. What isn't here is shown as it came. */
 const STATES: Readonly<Record<string, readonly [word: Phrase, colour: string]>> = {
@@ -226,23 +230,33 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
     }
   }
 
-  function draw(name: keyof typeof REGISTERS): void {
-    const register = REGISTERS[name];
-    const body = $(register.table);
-    if (shell.awaitsDocuments(name)) {
-      tell($(register.subtitle));
-      writeList(body, [shell.noRows(6, say('Opening your books…'))]);
-      return;
-    }
+  /** Until the documents of all years are there, the device book tells the latest sales. */
+  function latestOf(name: keyof typeof REGISTERS): readonly Row[] {
+    if (isBookOpening()) void deviceBookOpened().then(() => shell.redrawPage(name));
+    const open = name === 'invoices' ? readableBook(shell) : null;
+    // The lists may have heard more from the server than the device book has.
+    if (!open || open.db.cursor() < (shell.PULL_STATE.bookCursor ?? 0)) return [];
+    return latestFirst(open.hydration.latestSales(open.db, LATEST) as Row[]).slice(0, LATEST);
+  }
+
+  function all(name: keyof typeof REGISTERS): readonly Row[] {
     // No money moved where something was set against a document.
     const held =
       name === 'payments'
         ? [...D.payments, ...reversedPayments(D.payments)].filter(({ mode: method }) => !isSettlement({ method }))
         : D[name];
-    const rows = latestFirst(held as Row[]);
-    tell($(register.subtitle), ...subtitleOf(register, rows.length));
+    return latestFirst(held as Row[]);
+  }
+
+  function draw(name: keyof typeof REGISTERS): void {
+    const register = REGISTERS[name];
+    const body = $(register.table);
+    const isPart = shell.awaitsDocuments(name);
+    const rows = isPart ? latestOf(name) : all(name);
+    if (!isPart) tell($(register.subtitle), ...subtitleOf(register, rows.length));
+    else tell($(register.subtitle), rows.length > 0 ? 'The latest invoices. All others follow in a moment.' : '');
     if (rows.length === 0) {
-      writeList(body, [shell.noRows(6, say(register.none))]);
+      writeList(body, [shell.noRows(6, say(isPart ? 'Opening your books…' : register.none))]);
       return;
     }
     const drawing: Drawing = {
@@ -254,6 +268,7 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
     };
     let searchedName: typeof nameOf | undefined;
     writeRows(body, rows, (row) => rowMarkup(register, row, drawing), {
+      isLong: isPart,
       textOf(row) {
         searchedName ??= namesOfAll();
         return `${row.no} ${row.ref ?? ''} ${searchedName(row)} ${row.dt ?? ''} ${amountOf(row)}`;

@@ -66,29 +66,29 @@ const MOST_WAITS = 200;
  */
 type MergeDeviceBook = (listener: Listener, isAnew?: boolean) => void;
 
+/** Null while there is nothing to merge, or nothing into which it may be merged. */
+export function readableBook(shell: Shell) {
+  const { ZarlenDB: device, ZarlenHydrate: hydration, __ZARLEN_V6_LOCAL__: book } = globalThis;
+  const person = globalThis.ZarlenTenantSession?.context();
+  if (!device?.db || !hydration || !book || !person || !fullBookAllowed(person.role)) return null;
+  if (!shell.bookIsOpen() || shell.bookLocked()) return null;
+  // The lists must never know a document that this device may still lose.
+  if (areUploadsHeld(book)) return null;
+  // During a rebuild the two hold books of different generations.
+  if (globalThis.ZarlenUploader?.isEpochBlocked()) return null;
+  const { tenantId, userId } = book.identity;
+  if (tenantId !== person.tenantId || userId !== person.userId) return null;
+  return { db: device.db, hydration };
+}
+
 export function followDeviceBook(shell: Shell, isAtWork: () => boolean): MergeDeviceBook {
   const { D, platform } = shell;
   const { clock, timers } = platform;
   /** What the lists still lack of the book from which they are made. */
   let following: Following | null = null;
 
-  /** Null while there is nothing to merge, or nothing into which it may be merged. */
-  function readableBook() {
-    const { ZarlenDB: device, ZarlenHydrate: hydration, __ZARLEN_V6_LOCAL__: book } = globalThis;
-    const person = globalThis.ZarlenTenantSession?.context();
-    if (!device?.db || !hydration || !book || !person || !fullBookAllowed(person.role)) return null;
-    if (!shell.bookIsOpen() || shell.bookLocked()) return null;
-    // The lists must never know a document that this device may still lose.
-    if (areUploadsHeld(book)) return null;
-    // During a rebuild the two hold books of different generations.
-    if (globalThis.ZarlenUploader?.isEpochBlocked()) return null;
-    const { tenantId, userId } = book.identity;
-    if (tenantId !== person.tenantId || userId !== person.userId) return null;
-    return { db: device.db, hydration };
-  }
-
   function mergeDeviceBook(listener: Listener, isAnew = false): void {
-    const open = readableBook();
+    const open = readableBook(shell);
     if (!open) return;
     const { db, hydration } = open;
     try {
@@ -136,7 +136,7 @@ export function followDeviceBook(shell: Shell, isAtWork: () => boolean): MergeDe
     if (own.isRunning) return void shell.documentsRead().then(() => mergeOn(own));
     own.isRunning = isStoring();
     if (own.isRunning) return void timers.after(AT_WORK_MS, () => mergeOn(own));
-    const open = readableBook();
+    const open = readableBook(shell);
     const { db, portions, listeners, besides } = own;
     if (!following || open?.db !== db || following.db !== db) return;
     if (besides && besides !== following) {
@@ -181,7 +181,7 @@ export function followDeviceBook(shell: Shell, isAtWork: () => boolean): MergeDe
     };
     // To draw what has come may take as long again.
     if (clock.elapsed() - began < LONGEST_TURN_MS) tell();
-    else timers.after(0, () => readableBook()?.db === db && tell());
+    else timers.after(0, () => readableBook(shell)?.db === db && tell());
   }
 
   return mergeDeviceBook;

@@ -1,7 +1,7 @@
 import { quantityText } from '../../../../packages/database/offline/exact-amounts.ts';
 import type { SqlRow } from '../../../../packages/database/sqlite-like.ts';
 import { directionOf, NOBODY } from '../../../shared/pull-book/documents.ts';
-import type { HeldRows } from '../../../shared/pull-book/held-rows.ts';
+import { HeldRows } from '../../../shared/pull-book/held-rows.ts';
 import { type Incoming, putDoc, putRecord } from '../../../shared/pull-book/merge.ts';
 import { receiptNumberIn } from '../../../shared/receipt-number.ts';
 import type {
@@ -13,7 +13,7 @@ import type {
   SalesInvoice,
 } from '../../../shared/shell-records.ts';
 import { exactText, fromMinor } from './amounts.ts';
-import { among, type Reading, textOf } from './read.ts';
+import { among, type Book, type Reading, read, textOf } from './read.ts';
 
 /** The documents of a table with the names of their parties. `number`, `day`, `amount` and `party` are its columns. */
 const documents =
@@ -26,18 +26,35 @@ const documents =
   FROM ${table} d LEFT JOIN parties p ON p.id = d.${columns.party}
   ${isPart ? `WHERE ${among('d.rowid')}` : ''}`;
 
-/** What was sold. The server tells it of all the sales that it has, so only those are read that it doesn't know yet. */
-const SOLD = `
-  CASE WHEN d.invoice_no_provisional = 1 THEN (
+const SOLD = `(
     SELECT json_group_array(json_object('c', i.sku, 'n', i.name, 'scaled', CAST(l.qty_scaled AS TEXT)))
     FROM sale_items l CROSS JOIN products i ON i.id = l.product_id WHERE l.sale_id = d.id
-  ) END AS sold`;
+  )`;
 
-export const SALES = documents(
-  'sales',
-  { number: 'invoice_no', day: 'sale_date', amount: 'total_minor', party: 'customer_id' },
-  `d.status, d.notes, d.due_date, CAST(d.tax_minor AS TEXT) AS tax, ${SOLD}`,
-);
+const salesWith = (sold: string) =>
+  documents(
+    'sales',
+    { number: 'invoice_no', day: 'sale_date', amount: 'total_minor', party: 'customer_id' },
+    `d.status, d.notes, d.due_date, CAST(d.tax_minor AS TEXT) AS tax, ${sold} AS sold`,
+  );
+
+/** The server tells what was sold with all the sales that it has, so that is read only where it doesn't know them yet. */
+export const SALES = salesWith(`CASE WHEN d.invoice_no_provisional = 1 THEN ${SOLD} END`);
+
+/** The latest sales, whole, before the lists have them: all of their days, so that they stand there in the same order. */
+const LATEST_SALES = `
+  SELECT rowid AS row FROM sales WHERE sale_date >= (SELECT sale_date FROM sales ORDER BY sale_date DESC LIMIT 1 OFFSET ?)`;
+
+export function latestSales(db: Book, least: number): SalesInvoice[] {
+  const rows = read(db, LATEST_SALES, [least - 1]).map(({ row }) => Number(row));
+  const invoices: SalesInvoice[] = [];
+  const held = new HeldRows(invoices);
+  const at = new Date().toISOString();
+  for (const sale of rows.length > 0 ? read(db, salesWith(SOLD)(true), [JSON.stringify(rows)]) : []) {
+    if (!sale.gone) mergeSale(held, sale, at);
+  }
+  return invoices;
+}
 export const PURCHASES = documents(
   'purchases',
   { number: 'bill_no', day: 'purchase_date', amount: 'total_minor', party: 'supplier_id' },
