@@ -87,7 +87,9 @@ export const isBookOpening = (): boolean =>
  * Whether a book has so many goods and sales that it takes seconds to open and to save. Only of such a book a list is put off.
  */
 export const isLargeBook = (book: Pick<ShellBook, 'items' | 'invoices'>): boolean =>
-  makerOf(book, 'invoices') !== undefined || book.items.length + book.invoices.length >= 10_000;
+  makerOf(book, 'invoices') !== undefined ||
+  makerOf(book, 'items') !== undefined ||
+  book.items.length + book.invoices.length >= 10_000;
 
 const DOCUMENTS = ['invoices', 'bills', 'payments'] as const;
 

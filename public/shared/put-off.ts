@@ -20,7 +20,7 @@ export function putOff<On extends object, Name extends keyof On>(
 
 /** How a list is stored that nobody has read since, so nobody has changed it. */
 export interface UnreadList {
-  /** What has come to its front since. */
+  /** What has come to its front since, and what `readFront` has read of it. */
   readonly ahead: readonly object[];
   /** In their order. */
   readonly parts: readonly { readonly name: string; readonly rows: readonly object[] }[];
@@ -41,6 +41,21 @@ export function putAhead<Name extends string>(book: { [list in Name]: object[] }
   if (make) putOff(book, name, () => [row, ...make()], stored && { ...stored, ahead: [row, ...stored.ahead] });
   return make !== undefined;
 }
+
+/** Reads the first rows of a list that is put off, and leaves the others: `frontOf` has them from then on. */
+export function readFront<On extends object, Name extends keyof On>(record: On, name: Name, least: number): void {
+  const make = makerOf(record, name);
+  const stored = make && unread.get(make);
+  if (!stored) return;
+  const ahead = [...stored.ahead];
+  const parts = [...stored.parts];
+  while (ahead.length < least && parts.length > 0) ahead.push(...(parts.shift()?.rows ?? []));
+  putOff(record, name, () => make(), { ahead, parts });
+}
+
+/** The rows that can be shown at once: all, or those at the front of a list that is put off. */
+export const frontOf = <On extends object, Name extends keyof On>(record: On, name: Name): On[Name] =>
+  (unreadOf(record, name)?.ahead as On[Name] | undefined) ?? record[name];
 
 /** Puts a list that nobody has read off in a copy of its book, too, which keeps it as it is now. False for any other. */
 export function copyUnread<On extends object>(book: On, name: keyof On, copy: Partial<On>): boolean {

@@ -1,4 +1,5 @@
 import { documentMoney } from '../../services/values/shell-document-money.ts';
+import { frontOf, makerOf } from '../../shared/put-off.ts';
 import { shellForwarder } from '../../shared/shell-function-module.ts';
 import type {
   AccountHead,
@@ -50,6 +51,9 @@ export function installLookups(shell: Shell): LookupFunctions {
 
   function item(code: string | undefined): StockItem | undefined {
     if (code === undefined) return undefined;
+    // Right behind the PIN, those that the till shows are found before the others are read.
+    const shown = makerOf(D, 'items') && frontOf(D, 'items').find(({ c }) => c === code);
+    if (shown) return shown;
     const known = D.items[places.get(code) ?? -1];
     if (known?.c === code) return known;
     const place = D.items.findIndex(({ c }) => c === code);

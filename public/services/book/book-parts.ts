@@ -38,6 +38,8 @@ const PART_ROWS = 500;
 const BUSY_ROWS = 100;
 /** For the first screens and the till. */
 const NEEDED_FIRST: ReadonlySet<string> = new Set(['accounts', 'customers', 'suppliers', 'items']);
+/** Where there are many of them, the till begins with the first, and the others follow at once. */
+export const GOODS = 'items';
 const MANY_PARTS = 20;
 
 const isBook = (payload: unknown): payload is WholeBook =>
@@ -186,17 +188,19 @@ export function makeLaterPart(list: string, json: Uint8Array, name: string, read
   const rows: Row[] = [];
   let left: Uint8Array | undefined = json;
   let made: Part | undefined;
+  const isNeededFirst = NEEDED_FIRST.has(list);
+  const toText = isNeededFirst ? decoded : textOf;
 
   function read(bytes: number): void {
     if (!left) return;
     const end = endOfRow(left, bytes);
-    rows.push(...(readRows(`[${textOf(left.subarray(1, end))}]`, list) as Row[]));
+    rows.push(...(readRows(`[${toText(left.subarray(1, end))}]`, list) as Row[]));
     left = end + 1 < left.length ? left.subarray(end) : undefined;
   }
 
   function part(): Part {
     read(Number.POSITIVE_INFINITY);
-    made ??= makePart(list, rows, name);
+    made ??= isNeededFirst ? makeReadPart(list, rows, json, name) : makePart(list, rows, name);
     return made;
   }
 
@@ -262,8 +266,12 @@ export function rowReader(): ReadRows {
   };
 }
 
-/** Whether a list can be read later: no first page needs it. Where one is long enough for its reading to be felt, all such lists wait. */
+/**
+ * Whether a list can be read later: the till needs only the first goods, and no first page a document. Where one of these is long
+ * enough for its reading to be felt, all such lists wait.
+ */
 export const mayWait = ({ parts }: BookHead, list: string): boolean => {
+  if (list === GOODS) return (parts[list]?.length ?? 0) >= MANY_PARTS;
   const others = Object.keys(parts).filter((name) => !NEEDED_FIRST.has(name));
   return others.includes(list) && others.some((name) => (parts[name]?.length ?? 0) >= MANY_PARTS);
 };

@@ -5,6 +5,7 @@ import type { StoredRecords } from '../../shared/book-lock.ts';
 import type { FoundCopy, VaultBackend, VaultSource } from '../../shared/vault.ts';
 import {
   decoded,
+  GOODS,
   isHead,
   joinParts,
   type LaterPart,
@@ -80,7 +81,7 @@ export async function joinCopy(
   { clock }: Pick<Platform, 'clock'>,
   head: unknown,
   rowsOf: (names: readonly string[]) => Promise<unknown>[],
-): Promise<Pick<FoundCopy, 'payload' | 'readOn'> & { readonly parts?: readonly Part[] }> {
+): Promise<Pick<FoundCopy, 'payload' | 'readGoodsOn' | 'readOn'> & { readonly parts?: readonly Part[] }> {
   if (!isHead(head)) return { payload: head };
   const named = Object.entries(head.parts).flatMap(([list, names]) => names.map((name) => ({ list, name })));
   const reading = rowsOf(named.map(({ name }) => name));
@@ -106,9 +107,19 @@ export async function joinCopy(
     await nextTurn();
     began = clock.elapsed();
   }
-  const readOn = () => {
-    if (!later[0]?.readSome()) later.shift();
-    return later.length > 0;
+  const goods = later.filter(({ list }) => list === GOODS);
+  const others = later.filter(({ list }) => list !== GOODS);
+  return {
+    parts,
+    payload: joinParts(head, parts),
+    ...(goods.length > 0 && { readGoodsOn: readingOn(goods) }),
+    ...(others.length > 0 && { readOn: readingOn(others) }),
   };
-  return { parts, payload: joinParts(head, parts), ...(later.length > 0 && { readOn }) };
+}
+
+function readingOn(parts: LaterPart[]): () => boolean {
+  return () => {
+    if (!parts[0]?.readSome()) parts.shift();
+    return parts.length > 0;
+  };
 }

@@ -50,7 +50,9 @@ test('rows that are made some at a time are those that were stored, and who asks
 test.each([
   ['payments beside many invoices', { invoices: 20, payments: 2 }, 'payments', true],
   ['documents that are quickly read', { invoices: 19, payments: 2 }, 'payments', false],
-  ['goods, which the till shows', { items: 40, invoices: 20 }, 'items', false],
+  ['goods that are quickly read', { items: 19, invoices: 20 }, 'items', false],
+  ['goods of which the till shows the first', { items: 20, invoices: 2 }, 'items', true],
+  ['people, whom the first pages count', { customers: 40, invoices: 20 }, 'customers', false],
   ['a list that is whole in the head', { invoices: 20 }, 'bills', false],
 ])('which lists are read behind the till: %s', (_, counts, list, isLater) => {
   const parts = Object.fromEntries(Object.entries(counts).map(([name, length]) => [name, Array(length).fill('part')]));

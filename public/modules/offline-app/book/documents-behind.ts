@@ -2,6 +2,7 @@ import { nextTurn } from '../../../platform/next-turn.ts';
 import { useOf } from '../../../platform/page-use.ts';
 import { whenIdle } from '../../../platform/when-idle.ts';
 import { isBookOpening, lacksDocuments } from '../../../shared/device-book.ts';
+import { makerOf } from '../../../shared/put-off.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import type { FoundCopy } from '../../../shared/vault.ts';
 import type { Shell } from '../context.ts';
@@ -25,6 +26,8 @@ const READ_ON_AFTER = { withinMs: 200, otherwiseMs: READ_ON_MS };
 /** Longer than a slow phone takes to open the device book of a large shop. */
 const BOOK_OPENS_MS = 10_000;
 const LOOK_EVERY_MS = 50;
+/** A slow phone shows the first goods in this time, and then hears a tap. Whoever looks for others sooner has them all at once. */
+const TILL_OPENS_MS = 1_000;
 
 export function createDocumentsBehind(shell: Shell): DocumentsBehind {
   const { D, platform } = shell;
@@ -56,8 +59,10 @@ export function createDocumentsBehind(shell: Shell): DocumentsBehind {
         began = clock.elapsed();
         return isWanted();
       };
+      const tell = (error: unknown) => console.warn('[store] a list is read when a page needs it:', reasonOf(error));
+      readGoods(shell, copy, isWanted).catch(tell);
       const own = readPutOff(D, copy, rest)
-        .catch((error) => console.warn('[store] the documents are read when a page needs them:', reasonOf(error)))
+        .catch(tell)
         .finally(() => {
           if (reading === own) reading = undefined;
         });
@@ -75,4 +80,15 @@ export function createDocumentsBehind(shell: Shell): DocumentsBehind {
       reading = undefined;
     },
   };
+}
+
+/** The till shows the first goods. The others come to it as soon as they are read. */
+async function readGoods(shell: Shell, { readGoodsOn }: FoundCopy, isWanted: () => boolean): Promise<void> {
+  const { D, platform } = shell;
+  if (!makerOf(D, 'items')) return;
+  await platform.timers.wait(TILL_OPENS_MS);
+  while (isWanted() && readGoodsOn?.()) await nextTurn('background');
+  if (!isWanted()) return;
+  void D.items;
+  shell.redrawPage('pos');
 }

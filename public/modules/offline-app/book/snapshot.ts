@@ -1,8 +1,14 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { nextTurn } from '../../../platform/next-turn.ts';
 import { type BookSnapshot, CHART_VERSION, SAVED_LISTS } from '../../../shared/book-snapshot.ts';
-import { copyUnread, makerOf, putOff, unreadOf } from '../../../shared/put-off.ts';
-import type { BookDocument, BookListName, BusinessSettings, ShellBook } from '../../../shared/shell-records.ts';
+import { copyUnread, frontOf, makerOf, putOff, readFront, unreadOf } from '../../../shared/put-off.ts';
+import type {
+  BookDocument,
+  BookListName,
+  BusinessSettings,
+  ShellBook,
+  SyncMarks,
+} from '../../../shared/shell-records.ts';
 import { lookAhead, takeOverLook } from '../../../shared/unsent-documents.ts';
 import type { FoundCopy } from '../../../shared/vault.ts';
 import type { Shell } from '../context.ts';
@@ -54,15 +60,18 @@ export function takeSnapshot(shell: Shell, tenantId: string, saved_at: string): 
   };
 }
 
+/** They fill the largest screen. */
+const FIRST_GOODS = 200;
+
 /** Puts a saved book into memory. False, and nothing changed, when it isn't this business's or not of a known form. */
 export function takeOver({ D, S, SEQ, PULL_STATE, remapAccountCodes }: Shell, tenantId: string, saved: unknown) {
   if (!isSnapshot(saved) || saved.tenantId !== tenantId) return false;
   const { data, chart, tenant, settings, seq, pull_cursor: cursor } = saved;
   replaceLists(D, data);
-  for (const list of [D.items, D.customers, D.suppliers, D.accounts]) {
-    // An edit takes the `sy` away, so nothing waits in a record that has one.
-    for (const record of list) if (record.fresh && record.sy) record.fresh = false;
-  }
+  const makeItems = makerOf(D, 'items');
+  if (makeItems) putOff(D, 'items', () => settleMarks(makeItems()), unreadOf(D, 'items'));
+  readFront(D, 'items', FIRST_GOODS);
+  for (const list of [frontOf(D, 'items'), D.customers, D.suppliers, D.accounts]) settleMarks(list);
   for (const name of FOLDED) foldIn(D, name);
   remapAccountCodes(D, chart);
   Object.assign(SEQ, seq);
@@ -71,6 +80,12 @@ export function takeOver({ D, S, SEQ, PULL_STATE, remapAccountCodes }: Shell, te
   Object.assign(S, pick(settings ?? {}, READ_SETTINGS));
   PULL_STATE.bookCursor = typeof cursor === 'number' && cursor >= 0 ? cursor : null;
   return true;
+}
+
+/** An edit takes the `sy` away, so nothing waits in a record that has one. */
+function settleMarks<Records extends readonly SyncMarks[]>(records: Records): Records {
+  for (const record of records) if (record.fresh && record.sy) record.fresh = false;
+  return records;
 }
 
 /** The lists that are given replace those of the book; it keeps the others. What is put off stays so. */

@@ -2,6 +2,7 @@ import { redrawRow, writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup } from '../../../core/phrases.ts';
 import { writeList } from '../../../core/write-list.ts';
+import { frontOf, makerOf } from '../../../shared/put-off.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import { categoryMarkup } from '../../stock/category-name.ts';
 import { goodsTile, isSoldOut } from '../goods-tile.ts';
@@ -9,9 +10,10 @@ import { attempt, type CounterValues } from './values.ts';
 
 export const posCatOf = ({ g }: Pick<StockItem, 'g'>): string => g || 'General';
 
+/** Of a book that was opened this moment, the first goods, until the others are read too. */
 export function posCats({ $, COUNTER_STATE, D }: CounterValues): void {
   const own = new Set<string>();
-  D.items.forEach((item) => {
+  frontOf(D, 'items').forEach((item) => {
     if (!item.arch) own.add(posCatOf(item));
   });
   const chip = (category: string, text: unknown) => {
@@ -24,13 +26,20 @@ export function posCats({ $, COUNTER_STATE, D }: CounterValues): void {
 
 /**
  * The goods that the person looks for, in the order of the book. What has no price, such as material, comes last. Right
- * after the PIN `forEach` is through all goods in a third of the time that `for` takes.
+ * after the PIN `forEach` is through all goods in a third of the time that `for` takes. The first ones stand there before the
+ * others are read.
  */
 export function goodsOnShow({ COUNTER_STATE: { cat, q }, D }: CounterValues): StockItem[] {
   const wanted = q.trim().toLowerCase();
+  // Whoever looks for something has it looked for among all.
+  const first = wanted || cat !== 'All' ? [] : goodsAmong(frontOf(D, 'items'), cat, wanted);
+  return first.length > 0 ? first : goodsAmong(D.items, cat, wanted);
+}
+
+function goodsAmong(items: readonly StockItem[], cat: string, wanted: string): StockItem[] {
   const holds = (text: string | undefined) => text?.toLowerCase().includes(wanted) ?? false;
   const [priced, priceless]: [StockItem[], StockItem[]] = [[], []];
-  D.items.forEach((item) => {
+  items.forEach((item) => {
     if (item.arch || (cat !== 'All' && posCatOf(item) !== cat)) return;
     if (wanted && !holds(item.n) && !holds(item.c) && !holds(item.bc)) return;
     (hasNoPrice(item) ? priceless : priced).push(item);
@@ -42,7 +51,7 @@ export function goodsOnShow({ COUNTER_STATE: { cat, q }, D }: CounterValues): St
 const hasNoPrice = ({ p }: StockItem): boolean => !(typeof p === 'string' && p >= '1') && Number(p) === 0;
 
 export function posGrid(values: CounterValues): void {
-  const { $, COUNTER_STATE } = values;
+  const { $, COUNTER_STATE, D } = values;
   const grid = $('#posGrid');
   const goods = goodsOnShow(values);
   values.offerNewItem(goods.length === 0);
@@ -60,7 +69,7 @@ export function posGrid(values: CounterValues): void {
     const code = isTwice(item.n, names) ? [html`<bdi>${item.c}</bdi>`] : [];
     return tile(values, item, areTaxed && item.t === 0 ? [...code, inMarkup('Zero-rated').markup] : code);
   };
-  writeRows(grid, goods, tileOf, { isSearched: true });
+  writeRows(grid, goods, tileOf, { isSearched: true, isLong: makerOf(D, 'items') !== undefined });
 }
 
 type NamesByLength = ReadonlyMap<number, readonly string[]>;

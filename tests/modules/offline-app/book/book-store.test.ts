@@ -465,6 +465,40 @@ describe('in a large shop', () => {
     expect([D.invoices.length, D.invoices[5_000]]).toMatchObject([12_003, { no: 'INV-4997', st: 'void' }]);
   });
 
+  test('what is sold before all goods are read is saved, and the goods are whole wherever the page ends', async () => {
+    let page: Page = await openLargeShop();
+    page.shell.D.items = Array.from({ length: 12_000 }, (_, at) => ({ c: `I-${at}`, n: 'Tea', uid: `i${at}`, s: '5' }));
+    await page.shell.persistNow();
+    const isUnread = () => makerOf(page.shell.D, 'items') !== undefined;
+
+    async function reopen() {
+      page = await page.reload();
+      await page.session.activate(karim);
+      await unlock(page);
+      await opened(page);
+      expect(isUnread()).toBe(true);
+    }
+    async function sell(code: string, left: string, save: (item: StockItem) => Promise<unknown>) {
+      const item = page.shell.item(code) as StockItem;
+      item.s = left;
+      await save(item);
+    }
+    await reopen();
+    await sell('I-1', '4', (item) => page.shell.persistNow(undefined, [item]));
+    await sell('I-2', '3', () => page.shell.persistNow());
+    expect(isUnread()).toBe(true);
+    await reopen();
+    await sell('I-3', '2', (item) => page.shell.persistNow(undefined, [item]));
+    await sell('I-11999', '1', (item) => page.shell.persistNow(undefined, [item]));
+    expect(isUnread()).toBe(false);
+    await reopen();
+    await page.platform.advance(2_000);
+    expect(isUnread()).toBe(false);
+    const { items } = page.shell.D;
+    expect([items.length, new Set(items.map(({ c }) => c)).size]).toEqual([12_000, 12_000]);
+    expect([0, 1, 2, 3, 4, 11_999].map((at) => items[at]?.s)).toEqual(['5', '4', '3', '2', '5', '1']);
+  });
+
   test('after a save that failed, all is compared', async () => {
     const { shell, vault, item, told } = await openLargeShop();
     vi.spyOn(console, 'warn').mockImplementation(() => {});
