@@ -483,6 +483,34 @@ test('what is scanned while a sale is being saved stands on the next bill', asyn
   await till.getByRole('button', { name: 'Retry same sale' }).click();
   await till.getByText('Sale complete').waitFor();
   await expect.poll(bill).toEqual(['Soap']);
+
+  // And when the server refuses it: that bill is put right first, or given up.
+  await till.keyboard.press('Escape');
+  const refused = async (route: Route) => {
+    await type(till, BARCODE, 'Enter');
+    await route.continue();
+  };
+  const sellTooCheaply = async () => {
+    await till.fill('.till [name="discount"]', '60');
+    await till.locator('[data-tender]').first().click();
+    await till.route('**/api/sales', refused, { times: 1 });
+    await till.locator('[data-complete]').click();
+    await till.locator('#till-problem').getByText('You may give a discount of up to 10 per cent.').waitFor();
+    expect(await bill()).toEqual(['Soap']);
+  };
+  await sellTooCheaply();
+  await till.fill('.till [name="discount"]', '0');
+  await till.locator('[data-tender]').first().click();
+  await till.locator('[data-complete]').click();
+  await till.getByText('Sale complete').waitFor();
+  await expect.poll(bill).toEqual(['Tea']);
+  await till.keyboard.press('Escape');
+  await till.locator('.till [data-remove]').click();
+  await type(till, 'SOAP', 'Enter');
+  await expect.poll(bill).toEqual(['Soap']);
+  await sellTooCheaply();
+  await till.locator('.till [data-remove]').click();
+  await expect.poll(bill).toEqual(['Tea']);
 });
 
 test('when the tax rules are changed elsewhere, the open till shows the new total and sells at the next press', async ({

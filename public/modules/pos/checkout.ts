@@ -43,8 +43,12 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
   const { review } = page;
   const complete = part<HTMLButtonElement>(page, '[data-complete]');
   const told = secondPress(browserPlatform());
-  /** What was scanned while a sale was sent. It is the next customer's, also where only a later press hears of the answer. */
-  let early: string[] = [];
+  /** What was scanned while a sale was sent that isn't saved yet. It is the next customer's, whose bill begins once this one is empty. */
+  const later: string[] = [];
+  bill.follow(() => {
+    if (later.length === 0 || !bill.isOpen() || bill.ticket().cart.length > 0) return;
+    for (const code of later.splice(0)) void goods.addScanned(code);
+  });
 
   function build(): PosSale {
     const ticket = bill.ticket();
@@ -75,7 +79,7 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
 
   async function checkout(closed: AbortController): Promise<void> {
     if (!told.answers()) return;
-    if (!review.intent) early = [];
+    const early: string[] = [];
     hearScans(document, (code) => early.push(code), closed);
     const addEarly = () => {
       closed.abort();
@@ -154,6 +158,7 @@ export function bindCheckout(page: TillPage, bill: Bill, goods: Goods, form: Che
     page.toast(reason, 'error');
     bill.fail(reason);
     if (result.end === 'invalid') addEarly();
+    else later.push(...early);
     const wrong = page.root.querySelector<HTMLElement>('[aria-invalid="true"]');
     (wrong ?? complete).focus();
   }
