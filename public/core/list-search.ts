@@ -1,4 +1,4 @@
-import { normalizeSearch, searchedPhone } from '../shared/search-text.ts';
+import { normalizeSearch, searchedPhone, textFinder } from '../shared/search-text.ts';
 import { element } from './element.ts';
 import { say, tell } from './phrases.ts';
 
@@ -40,17 +40,17 @@ export function openListSearch<Row>(frame: Element, view: { typed?: string }, ch
     of(list, textsOf) {
       rows = list;
       texts = undefined;
-      readTexts = () => textsOf(list).map(normalizeSearch);
+      readTexts = () => textsOf(list);
     },
     find() {
       const typed = normalizeSearch(field.value);
-      const [words, phone] = [typed.split(/\s+/).filter(Boolean), searchedPhone(typed)];
-      if (words.length === 0) {
+      if (!typed) {
         tell(count, '');
         return rows;
       }
       texts ??= readTexts();
-      const isFound = (text = '') => text.includes(phone) || words.every((word) => text.includes(word));
+      const [words, holdsPhone] = [typed.split(/\s+/).map(textFinder), textFinder(searchedPhone(typed))];
+      const isFound = (text = '') => holdsPhone(text) || words.every((holds) => holds(text));
       const found = rows.filter((_, at) => isFound(texts?.[at]));
       tell(count, ['{found} of {count} found', { found: found.length, count: rows.length }]);
       return found;

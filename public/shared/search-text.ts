@@ -12,6 +12,30 @@ export function normalizeSearch(value: unknown): string {
   return plainDigits(letters).trim();
 }
 
+/** What stands over and under letters, and is rarely typed. */
+const MARKS = '[\u0300-\u036f\u064b-\u065f\u0670]*';
+
+/** What Arabic and Urdu keyboards write for one letter or digit. */
+const ALIKE = [
+  'یيى',
+  'کك',
+  ...Array.from({ length: 10 }, (_, digit) => digit + String.fromCharCode(0x660 + digit, 0x6f0 + digit)),
+];
+
+/**
+ * Tells whether a text holds what was typed, however its letters are written: "nestle" finds Nestlé. To fold each of 20,000 names
+ * for it would take a phone several times as long.
+ */
+export function textFinder(typed: string): (text: string) => boolean {
+  const letters = typed.trim().normalize('NFKD').replace(new RegExp(MARKS, 'g'), '');
+  const ways = [...letters].map((letter) => {
+    const alike = ALIKE.find((each) => each.includes(letter)) ?? letter.replace(/[\\\]^-]/, '\\$&');
+    return `[${alike}]${MARKS}`;
+  });
+  const pattern = new RegExp(ways.join(''), 'iu');
+  return (text) => pattern.test(/^[ -~]*$/.test(text) ? text : text.normalize('NFKD'));
+}
+
 /** Urdu and Arabic digits as 0 to 9. */
 export const plainDigits = (text: string): string =>
   text.replace(/[\u0660-\u0669\u06f0-\u06f9]/g, (digit) => String(digit.charCodeAt(0) & 15));

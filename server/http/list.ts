@@ -1,5 +1,5 @@
 import type { SqlRow, SqlValue } from '../../packages/database/sqlite-like.ts';
-import { normalizeSearch } from '../../public/shared/search-text.ts';
+import { normalizeSearch, textFinder } from '../../public/shared/search-text.ts';
 import { day, digits, oneOf, optional, record, text } from './read.ts';
 import type { Call, ReadCall, Reader } from './route.ts';
 
@@ -46,13 +46,13 @@ export function listOf<Told, Filters extends Record<string, Filter> = Record<nev
 
   /** SQLite ignores the case of English letters only, so texts with other letters are searched here. */
   function textCondition(call: ListCall, q: string): Condition {
-    const wanted = normalizeSearch(q);
+    const [wanted, holds] = [normalizeSearch(q), textFinder(q)];
     const [all, ...business] = texts ? [`FROM ${texts} r WHERE true`] : source(call);
     const [key, searched] = texts ? ['r.id', 'r.text'] : ['r.rowid', joined];
     // As one text, which the library hands over three times as quickly as the rows.
     const read = `SELECT json_group_array(json_array(${key}, ${searched})) AS texts ${all} AND ${searched} GLOB '*[^ -~]*'`;
     const others: [key: SqlValue, text: string][] = JSON.parse(String(call.book.get(read, business)?.texts));
-    const found = others.filter(([, text]) => normalizeSearch(text).includes(wanted)).map(([key]) => key);
+    const found = others.filter(([, text]) => holds(text)).map(([key]) => key);
     const values = [`%${wanted.replace(/[\\%_]/g, '\\$&')}%`, JSON.stringify(found)];
     const isLike = `${searched} LIKE ? ESCAPE '\\'`;
     const isOther = 'SELECT value FROM json_each(?)';

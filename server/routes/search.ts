@@ -1,6 +1,6 @@
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { decodeHlc } from '../../packages/shared/hlc.ts';
-import { normalizeSearch, searchedPhone } from '../../public/shared/search-text.ts';
+import { normalizeSearch, searchedPhone, textFinder } from '../../public/shared/search-text.ts';
 import { mayRead } from '../business/access.ts';
 import { oneOf, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, type ReadCall } from '../http/route.ts';
@@ -180,11 +180,12 @@ function find({ book, tenant }: ReadCall, source: Source, query: string): SqlRow
 
   // SQLite knows the letters of English only; the others are folded here.
   const known = new Set(found.map(({ id }) => id));
+  const holds = wanted.map(textFinder);
   const others = book
     .all(`SELECT * FROM (${records}) WHERE trim(label) <> '' AND searched GLOB '*[^ -~]*' ORDER BY age DESC`, [
       tenant.id,
     ])
-    .filter(({ id, searched }) => !known.has(id) && wanted.some((one) => normalizeSearch(searched).includes(one)));
+    .filter(({ id, searched }) => !known.has(id) && holds.some((each) => each(String(searched))));
   return [...found, ...others].slice(0, MOST_OF_A_KIND);
 }
 

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { cachedSearchResults, readSearchResults } from '../../public/services/search/header-search-records.ts';
-import { normalizeSearch } from '../../public/shared/search-text.ts';
+import { normalizeSearch, textFinder } from '../../public/shared/search-text.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
 
@@ -15,6 +15,18 @@ const row = (number: number, more: object = {}) => ({
 test('what is typed on one keyboard finds what was typed on another', () => {
   expect(normalizeSearch(' عَلِيّ كتاب ٠٣۰۳ ＡＢ ')).toBe('علی کتاب 0303 ab');
   expect(normalizeSearch(null)).toBe('');
+});
+
+test.for([
+  ['nestle', 'Nestlé Milk'],
+  ['Crème', 'CREME 200ml'],
+  ['اٹا 5 كيلو', 'آٹا ۵ کیلو'],
+  ['رُوح', 'روح افزا'],
+  ['روح', 'رُوح افزا'],
+  ['[5-1]', 'Pack [5-1]'],
+])('"%s" finds %s', ([typed, name]) => {
+  expect(textFinder(typed)(name)).toBe(true);
+  expect(textFinder(`${typed} x`)(name)).toBe(false);
 });
 
 test.for([

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../packages/shared/record.ts';
 import { fullBookAllowed } from '../../shared/offline-access.ts';
-import { normalizeSearch, phoneText, searchDigits, searchedPhone } from '../../shared/search-text.ts';
+import { normalizeSearch, phoneText, searchDigits, searchedPhone, textFinder } from '../../shared/search-text.ts';
 import { isDocumentId } from '../document-identity.ts';
 
 /** The kinds of records that are searched, with the title under which each is shown. */
@@ -130,6 +130,7 @@ function findIn(kind: SearchKind, records: readonly Record<string, unknown>[], q
   const found: SearchResultRow[] = [];
   const isParty = kind === 'customers' || kind === 'suppliers';
   const digits = searchDigits(searchedPhone(query));
+  const holds = textFinder(query);
   for (const { c, ...known } of records) {
     if (found.length === MOST_OF_A_KIND) break;
     // The book writes the id where there is no code, and that says nothing to anybody.
@@ -147,7 +148,7 @@ function findIn(kind: SearchKind, records: readonly Record<string, unknown>[], q
     const searched = [row.label, row.secondary, ...SEARCHED.map((name) => record[name])].map((part) => part ?? '');
     const hasPhone =
       isParty && digits.length >= MIN_QUERY && phoneText(String(record.phone || record.p || '')).includes(digits);
-    if (hasPhone || normalizeSearch(searched.join(' ')).includes(query)) found.push(row);
+    if (hasPhone || holds(searched.join(' '))) found.push(row);
   }
   return found;
 }

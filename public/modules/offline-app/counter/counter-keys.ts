@@ -1,6 +1,7 @@
 import { topLayer } from '../../../services/shell-accessibility/layers.ts';
 import { attempt } from '../../../services/till/shell-pos/values.ts';
 import { bindTillKeys, NO_PRICE } from '../../../services/till/till-keys.ts';
+import { textFinder } from '../../../shared/search-text.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 import { enter } from '../forms/typed-fields.ts';
@@ -88,11 +89,10 @@ export function installCounterKeys(shell: Shell): CounterKeyFunctions {
 
   /** People don't type capitals, and know the name better than the code. */
   function onlyItemLike(text: string, isWhole: boolean): StockItem | undefined {
-    const wanted = text.toLowerCase();
+    const [wanted, holds] = [text.toLowerCase(), textFinder(text)];
     const items = shell.liveItems();
     const byCode = items.filter(({ c }) => c.toLowerCase() === wanted);
-    const [item, another] =
-      isWhole || byCode.length > 0 ? byCode : items.filter(({ n }) => n.toLowerCase().includes(wanted));
+    const [item, another] = isWhole || byCode.length > 0 ? byCode : items.filter(({ n }) => holds(n));
     return another ? undefined : item;
   }
 

@@ -6,6 +6,7 @@ import { nameKey } from '../../../shared/own-codes.ts';
 import { businessOwner } from '../../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { looksScanned } from '../../../shared/scanned-code.ts';
+import { textFinder } from '../../../shared/search-text.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 
@@ -114,8 +115,8 @@ export function installNewItem(shell: Shell): NewItemFunctions {
 
   return {
     priceNewItem(text) {
-      const wanted = text.toLowerCase();
-      const isKnown = ({ n, c }: StockItem) => n.toLowerCase().includes(wanted) || c.toLowerCase().includes(wanted);
+      const holds = textFinder(text);
+      const isKnown = ({ n, c }: StockItem) => holds(n) || holds(c);
       if (looksScanned(text) || !mayEnter() || shell.liveItems().some(isKnown) || !name) return false;
       form?.classList.remove('hide');
       proposed = text;

@@ -3,6 +3,7 @@ import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup } from '../../../core/phrases.ts';
 import { writeList } from '../../../core/write-list.ts';
 import { frontOf, makerOf } from '../../../shared/put-off.ts';
+import { textFinder } from '../../../shared/search-text.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import { categoryMarkup } from '../../stock/category-name.ts';
 import { goodsTile, isSoldOut } from '../goods-tile.ts';
@@ -30,14 +31,15 @@ export function posCats({ $, COUNTER_STATE, D }: CounterValues): void {
  * others are read.
  */
 export function goodsOnShow({ COUNTER_STATE: { cat, q }, D }: CounterValues): StockItem[] {
-  const wanted = q.trim().toLowerCase();
+  const wanted = q.trim();
   // Whoever looks for something has it looked for among all.
   const first = wanted || cat !== 'All' ? [] : goodsAmong(frontOf(D, 'items'), cat, wanted);
   return first.length > 0 ? first : goodsAmong(D.items, cat, wanted);
 }
 
 function goodsAmong(items: readonly StockItem[], cat: string, wanted: string): StockItem[] {
-  const holds = (text: string | undefined) => text?.toLowerCase().includes(wanted) ?? false;
+  const finds = textFinder(wanted);
+  const holds = (text: string | undefined) => text !== undefined && finds(text);
   const [priced, priceless]: [StockItem[], StockItem[]] = [[], []];
   items.forEach((item) => {
     if (item.arch || (cat !== 'All' && posCatOf(item) !== cat)) return;
