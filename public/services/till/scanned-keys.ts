@@ -10,6 +10,8 @@ const PAUSE_MS = 100;
 const CODE_MS = 50;
 /** Three figures are typed as quickly by a key for 000. */
 const SHORTEST_CODE = 4;
+/** Amounts of so many figures are rare, and no hand types one without a pause: here a slow scanner counts, too. */
+const LONG_CODE = 8;
 
 /**
  * Tells a code that was scanned into an amount from the figures before it. Their pace alone says which is which: 500 and the
@@ -39,7 +41,8 @@ export function scansIntoAmounts() {
     take(field: HTMLInputElement, { timeStamp }: KeyboardEvent): string {
       const { code, began, undo } = run;
       run.last = Number.NEGATIVE_INFINITY;
-      if (code.length < SHORTEST_CODE || timeStamp - began > code.length * CODE_MS) return '';
+      const longest = code.length * (code.length < LONG_CODE ? CODE_MS : PAUSE_MS);
+      if (code.length < SHORTEST_CODE || timeStamp - began > longest) return '';
       run.code = '';
       undo(field);
       return code;

@@ -58,6 +58,7 @@ test('the digits of a scanner come in one piece, between what a person types', (
 test.each([
   { typed: '500', scanned: '012345678905', gap: 12, amount: '500' },
   { typed: '500', scanned: '0012345678905', gap: 45, amount: '500' },
+  { typed: '500', scanned: '8961006010010', gap: 90, amount: '500' },
   { typed: '', scanned: '8961', gap: 12, amount: '' },
   { typed: '5', scanned: '000', gap: 2, amount: '5000' },
   { typed: '', scanned: '1500', gap: 90, amount: '1500' },
