@@ -178,15 +178,22 @@ function find({ book, tenant }: ReadCall, source: Source, query: string): SqlRow
   );
   if (found.length === MOST_OF_A_KIND) return found;
 
-  // SQLite knows the letters of English only; the others are folded here.
+  // SQLite knows the letters of English only; the others are compared here. As one text they come more quickly than in rows.
+  const read = book.get(
+    `SELECT json_group_array(json_array(id, searched)) AS texts FROM (${records})
+     WHERE trim(label) <> '' AND searched GLOB '*[^ -~]*'`,
+    [tenant.id],
+  );
+  const others: [id: string, searched: string][] = JSON.parse(String(read?.texts));
   const known = new Set(found.map(({ id }) => id));
   const holds = wanted.map(textFinder);
-  const others = book
-    .all(`SELECT * FROM (${records}) WHERE trim(label) <> '' AND searched GLOB '*[^ -~]*' ORDER BY age DESC`, [
-      tenant.id,
-    ])
-    .filter(({ id, searched }) => !known.has(id) && holds.some((each) => each(String(searched))));
-  return [...found, ...others].slice(0, MOST_OF_A_KIND);
+  const alike = others.flatMap(([id, text]) => (!known.has(id) && holds.some((each) => each(text)) ? id : []));
+  if (alike.length === 0) return found;
+  const rest = book.all(
+    `SELECT * FROM (${records}) WHERE id IN (SELECT value FROM json_each(?2)) ORDER BY age DESC LIMIT ?3`,
+    [tenant.id, JSON.stringify(alike), MOST_OF_A_KIND - found.length],
+  );
+  return [...found, ...rest];
 }
 
 function tellApart(call: ReadCall, { detail }: Source, found: SqlRow[]): SqlRow[] {

@@ -24,7 +24,7 @@ test.for([
   ['رُوح', 'روح افزا'],
   ['روح', 'رُوح افزا'],
   ['[5-1]', 'Pack [5-1]'],
-])('"%s" finds %s', ([typed, name]) => {
+] as const)('"%s" finds %s', ([typed, name]) => {
   expect(textFinder(typed)(name)).toBe(true);
   expect(textFinder(`${typed} x`)(name)).toBe(false);
 });
