@@ -184,6 +184,20 @@ test.for([360, 1280] as const)(
     const { x = 0, y = 0, width: across = 0, height = 0 } = (await tile.boundingBox()) ?? {};
     for (let tap = 0; tap < 2; tap += 1) await till.mouse.click(x + across / 2, y + height / 2);
     await expect.poll(() => till.locator('#posCart .stepper input').inputValue()).toBe('2');
+
+    // Without a connection a sale says more, and one with change says most.
+    await till.evaluate(() => ZarlenBookLock?.setPin('482913'));
+    await till.context().setOffline(true);
+    const places: number[] = [];
+    for (const cash of ['2000', '11.8', '11.8']) {
+      await till.locator('#posTender').fill(cash);
+      await till.locator('#posComplete').click();
+      await till.locator('#posCart .cart-row').waitFor({ state: 'detached' });
+      await till.waitForTimeout(600);
+      places.push(await place());
+      await tile.click();
+    }
+    expect(places).toEqual(Array(3).fill(places[0]));
   },
 );
 

@@ -96,18 +96,19 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
   }
 
   /**
-   * In large letters it is taller than what it may cover. The goods go below it then, and stay there while the next bill is
-   * entered: nobody taps what has just moved.
+   * In large letters, or without a connection, it is taller than what it may cover. The goods go below it then, and stay there
+   * from sale to sale: nobody taps what has just moved.
    */
   function makeRoom(): void {
     const [end, goods] = [box(), $('#posGrid')];
     if (!end || !goods) return;
-    goods.style.marginBlockStart = '';
-    if (getComputedStyle(end).position !== 'absolute') return;
+    if (getComputedStyle(end).position !== 'absolute') return giveRoomBack();
     const covered = end.getBoundingClientRect().bottom - goods.getBoundingClientRect().top;
     const own = Number.parseFloat(getComputedStyle(goods).marginBlockStart) || 0;
     if (covered > 0) goods.style.marginBlockStart = `${own + covered + GAP}px`;
   }
+
+  const giveRoomBack = () => void $('#posGrid')?.style.removeProperty('margin-block-start');
 
   const mayTakeBack = () => globalThis.ZarlenBusinessAccess?.may('POST', '/sales/:id/reverse') !== false;
 
@@ -169,7 +170,7 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
       return;
     }
     hideCounterSaleDone();
-    $('#posGrid')?.style.removeProperty('margin-block-start');
+    giveRoomBack();
     $('#posQ')?.focus();
   });
   listen(platform.page, 'zarlen:tenant-reset', hideCounterSaleDone);
@@ -182,7 +183,9 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
   });
   // Whoever comes back later begins a new bill: the last one would lie over its goods.
   listen(platform.page, 'zarlen:route-change', () => {
-    if (!saleJustDone()) hideCounterSaleDone();
+    if (saleJustDone()) return;
+    hideCounterSaleDone();
+    giveRoomBack();
   });
   // The sale may be in the old books only.
   listen(platform.page, 'zarlen:sync-epoch-restored', hideCounterSaleDone);
