@@ -102,13 +102,16 @@ export function installCounterReceipt(shell: Shell): CounterReceiptFunctions {
   function makeRoom(): void {
     const [end, goods] = [box(), $('#posGrid')];
     if (!end || !goods) return;
-    if (getComputedStyle(end).position !== 'absolute') return giveRoomBack();
+    if (getComputedStyle(end).position !== 'absolute') {
+      giveRoomBack();
+      return;
+    }
     const covered = end.getBoundingClientRect().bottom - goods.getBoundingClientRect().top;
     const own = Number.parseFloat(getComputedStyle(goods).marginBlockStart) || 0;
     if (covered > 0) goods.style.marginBlockStart = `${own + covered + GAP}px`;
   }
 
-  const giveRoomBack = () => void $('#posGrid')?.style.removeProperty('margin-block-start');
+  const giveRoomBack = () => $('#posGrid')?.style.removeProperty('margin-block-start');
 
   const mayTakeBack = () => globalThis.ZarlenBusinessAccess?.may('POST', '/sales/:id/reverse') !== false;
 
