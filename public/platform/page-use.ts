@@ -4,8 +4,8 @@ import type { Platform } from './platform.ts';
 export interface PageUse {
   /** Somebody has just used the page, and is likely to go on. */
   isAtWork(): boolean;
-  /** Ends in the next pause of whoever uses the page, or after two minutes without one. */
-  untilPause(): Promise<void>;
+  /** Ends in the next pause of whoever uses the page. Without one it ends between two keys, after `most`, usually two minutes. */
+  untilPause(most?: number): Promise<void>;
   /**
    * For one long work. What it gives belongs between two steps: it ends once the last key or tap has had its answer. Who types
    * without a break holds up the whole work for `most` milliseconds, a quarter of a minute unless something waits for it, and
@@ -18,6 +18,8 @@ type Parts = Pick<Platform, 'clock' | 'page' | 'timers'>;
 
 /** How long after a key or a tap the next one is likely. */
 export const AT_WORK_MS = 1_500;
+/** Who sells on without a pause waits so long for what others sold, and for their prices. */
+export const NEWS_WAIT_MS = 5_000;
 /** To scan a full trolley takes longer than half a minute. */
 const LONGEST_WORK_MS = 120_000;
 const LOOK_EVERY_MS = 250;
@@ -45,9 +47,10 @@ function watchUse({ clock, page, timers }: Parts): PageUse {
 
   const isAtWork = () => clock.elapsed() - usedAt < AT_WORK_MS;
 
-  async function untilPause(): Promise<void> {
-    const end = clock.elapsed() + LONGEST_WORK_MS;
+  async function untilPause(most = LONGEST_WORK_MS): Promise<void> {
+    const end = clock.elapsed() + most;
     while (isAtWork() && clock.elapsed() < end) await timers.wait(LOOK_EVERY_MS);
+    await behindKeys()();
   }
 
   function behindKeys(most = LONGEST_BEHIND_MS, mayNotWait = () => false): () => Promise<void> {

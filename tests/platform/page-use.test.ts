@@ -27,3 +27,20 @@ test('what nobody waits for stands back behind keys, for a quarter of a minute i
   await rest().then(step);
   expect(step).toHaveBeenCalledOnce();
 });
+
+test('who works on without a pause still hears the news, between two keys', async () => {
+  const platform = fakePlatform();
+  const use = useOf(platform);
+  const press = () => platform.page.window.dispatchEvent(new Event('keydown'));
+  const told = vi.fn();
+  press();
+  void use.untilPause(5_000).then(told);
+  for (let waited = 0; waited < 6_000; waited += 300) {
+    press();
+    await platform.advance(300);
+  }
+  expect(told).not.toHaveBeenCalled();
+  await platform.advance(300);
+  expect(told).toHaveBeenCalledOnce();
+  expect(use.isAtWork()).toBe(true);
+});

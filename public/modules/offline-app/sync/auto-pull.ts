@@ -1,3 +1,4 @@
+import { NEWS_WAIT_MS } from '../../../platform/page-use.ts';
 import { listen, send } from '../../../shared/events.ts';
 import type { Shell } from '../context.ts';
 import { createChangeStream } from './change-stream.ts';
@@ -32,7 +33,7 @@ export function pullByItself(
 
   let pause: Promise<void> | undefined;
   function pullInPause(): Promise<void> {
-    pause ??= Promise.resolve(callIfThere('untilPause')).then(() => {
+    pause ??= Promise.resolve(callIfThere('untilPause', NEWS_WAIT_MS)).then(() => {
       pause = undefined;
       if (S.online) void pullNow();
     });

@@ -1,5 +1,5 @@
 import { say } from '../../../core/phrases.ts';
-import { type PageUse, useOf } from '../../../platform/page-use.ts';
+import { NEWS_WAIT_MS, type PageUse, useOf } from '../../../platform/page-use.ts';
 import { listen } from '../../../shared/events.ts';
 import { messageOf } from '../../../shared/reason-of.ts';
 import type { Shell } from '../context.ts';
@@ -68,7 +68,7 @@ export function installDeviceMerge(shell: Shell): DeviceMergeFunctions {
       if (PULL_STATE.pullInFlight) return refreshWhenQuiet();
       const isBusy = globalThis.ZarlenDB?.pull?.status === 'pulling';
       if (isBusy && clock.elapsed() - since < LONGEST_WAIT_MS) return refreshWhenQuiet();
-      void use.untilPause().then(() => {
+      void use.untilPause(NEWS_WAIT_MS).then(() => {
         waitingSince = null;
         runSyncRefresh();
       });

@@ -1,4 +1,5 @@
 import { type Phrase, say, tell } from '../../../core/phrases.ts';
+import { useOf } from '../../../platform/page-use.ts';
 import { reasonsOf } from '../../../services/session/shell-ask-reconnect.ts';
 import { openingOr } from '../../../shared/device-book.ts';
 import { listen, type SyncStatus } from '../../../shared/events.ts';
@@ -40,8 +41,9 @@ const REASONS_SHOWN = 5;
 const REST = 100;
 /** The longest time between two looks at what waits, also after one that something else held up. */
 const LONGEST_REST_MS = 2_000;
-/** Who sells on without a pause isn't told sooner what waits by now. */
+/** Who sells without a moment between two keys isn't told sooner what waits by now. */
 const LONGEST_BEHIND_MS = 8_000;
+const LOOK_AGAIN_MS = 500;
 const OTHER = ['1 other entry', '{count} other entries'] as const;
 
 const ROLES: Readonly<Record<string, string>> = { owner: 'Owner', accountant: 'Accountant' };
@@ -85,9 +87,10 @@ export function installSyncScreen(shell: Shell): SyncScreenFunctions {
     // Nobody sees it at the sign-in or behind the PIN, and who comes in has it shown then.
     if (isDue || !(S.authed || S.offlineSession)) return;
     isDue = true;
-    const latest = clock.elapsed() + LONGEST_BEHIND_MS;
-    const show = () => {
-      if (isSelling(latest) || shell.callIfThere('areDocumentsComing')) return void timers.after(LONGEST_REST_MS, show);
+    const behindKeys = useOf(platform).behindKeys(LONGEST_BEHIND_MS);
+    const show = async () => {
+      if (isAtTill()) await behindKeys();
+      if (isSaleEnding() || shell.callIfThere('areDocumentsComing')) return void timers.after(LOOK_AGAIN_MS, show);
       const began = clock.elapsed();
       isDue = false;
       syncUI();
@@ -97,11 +100,9 @@ export function installSyncScreen(shell: Shell): SyncScreenFunctions {
     timers.nextFrame(() => timers.after(Math.max(0, restsUntil - clock.elapsed()), show));
   }
 
-  /** Somebody waits for the receipt, or is at the next bill, and nobody for the count. */
-  function isSelling(latest: number): boolean {
-    if (shell.callIfThere('shownPage') !== 'pos') return false;
-    return Boolean(shell.COUNTER_STATE.saleReview || (shell.callIfThere('isAtWork') && clock.elapsed() < latest));
-  }
+  const isAtTill = () => shell.callIfThere('shownPage') === 'pos';
+  /** Somebody waits for the receipt, and nobody for the count. */
+  const isSaleEnding = () => isAtTill() && shell.COUNTER_STATE.saleReview !== null;
 
   globalThis.DodevaVyncPresentation?.bindRefresh(syncUISoon);
   listen(page, 'zarlen:sync-epoch-changed', () => {
