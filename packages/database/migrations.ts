@@ -27,6 +27,7 @@ import { appendOnlyLedger, balancedPostedEntries, immutablePostedLines } from '.
 import { manufacturingTables, planningTables, routingTables } from './migrations/manufacturing.ts';
 import { dropRepeatedGuards } from './migrations/one-guard.ts';
 import { outboxOperationFormat, SYNC_SCHEMA } from './migrations/outbox.ts';
+import { countPartySums, partySums } from './migrations/party-sums.ts';
 import { payrollPaymentTables, payrollTables, payrollTaxTables } from './migrations/payroll.ts';
 import { allowServiceSaleWarehouse } from './migrations/service-sale-warehouse.ts';
 import { settledByDocument } from './migrations/settled-documents.ts';
@@ -49,7 +50,7 @@ export interface Migration {
 }
 
 /** The schema version that this release reads and writes. */
-export const LOCAL_SCHEMA_VERSION = 40;
+export const LOCAL_SCHEMA_VERSION = 41;
 
 /** Each step of the schema, for good: books in the field stand at every one of them, so a change is a new step. */
 export const LOCAL_MIGRATIONS: readonly Migration[] = [
@@ -98,6 +99,7 @@ export const LOCAL_MIGRATIONS: readonly Migration[] = [
   { version: 38, name: 'opening_balances_taken_back', sql: openingsTakenBack },
   { version: 39, name: 'goods_without_cost_from_their_index', sql: goodsWithoutCost },
   { version: 40, name: 'what_was_paid_for_goods_from_its_index', sql: goodsBought },
+  { version: 41, name: 'sums_by_party', sql: partySums, fill: countPartySums },
 ];
 
 const VERSION_TABLE = `

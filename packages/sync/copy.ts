@@ -29,6 +29,7 @@ export const COPY_TABLES = [
   'journal_entries',
   'journal_lines',
   'account_days',
+  'party_sums',
   'goods_sold',
   'sales_days',
   'journal_aging_context',

@@ -331,13 +331,23 @@ export function canonicalReads(
 
 const ON_ACCOUNT = 'l.account_id = (SELECT id FROM accounts WHERE tenant_id = ?1 AND code = ?2)';
 
-/** Few entries don't count: to leave these out takes half as long as to look at all. */
+/** What the book keeps of each party in all time, less what is dated later. The rest of the account names no party. */
 const POSITIONS = `
-  SELECT CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS net FROM journal_lines l
-  WHERE ${ON_ACCOUNT} AND l.journal_entry_id NOT IN (
-    SELECT id FROM journal_entries WHERE state = 'superseded'
-    UNION ALL SELECT id FROM journal_entries WHERE entry_date > ?3)
-  GROUP BY l.party_id`;
+  WITH account AS (SELECT id FROM accounts WHERE tenant_id = ?1 AND code = ?2),
+  named AS (
+    SELECT SUM(net) AS net FROM (
+      SELECT party_id, net_minor AS net FROM party_sums WHERE account_id = (SELECT id FROM account)
+      UNION ALL
+      SELECT l.party_id, l.credit_minor - l.debit_minor
+      FROM journal_entries e INDEXED BY idx_je_day CROSS JOIN journal_lines l ON l.journal_entry_id = e.id
+      WHERE e.entry_date > ?3 AND e.state <> 'superseded'
+        AND +l.party_id IS NOT NULL AND l.account_id = (SELECT id FROM account)
+    ) GROUP BY party_id
+  )
+  SELECT CAST(net AS TEXT) AS net FROM named
+  UNION ALL
+  SELECT CAST(COALESCE(SUM(debit_minor - credit_minor), 0) - (SELECT COALESCE(SUM(net), 0) FROM named) AS TEXT)
+  FROM account_days WHERE account_id = (SELECT id FROM account) AND entry_date <= ?3`;
 
 /** An entry that takes another back goes by that one. */
 const MOVEMENTS = `

@@ -1,5 +1,6 @@
 import Database from 'libsql';
 import { countAccountDays } from '../../packages/database/migrations/account-days.ts';
+import { countPartySums } from '../../packages/database/migrations/party-sums.ts';
 import { countSold } from '../../packages/database/migrations/sold.ts';
 import { keepTold, readTold } from '../../server/ledger/sync/told.ts';
 import { openSqlite } from '../../server/sqlite.ts';
@@ -145,7 +146,7 @@ export function repeatSales(path: string, times: number, days: number): void {
   none.book.close();
 
   const book = openSqlite(path);
-  book.transaction(() => [...countAccountDays(book), ...countSold(book)]);
+  book.transaction(() => [...countAccountDays(book), ...countPartySums(book), ...countSold(book)]);
   book.close();
 }
 

@@ -58,6 +58,11 @@ test('the journal is read as it was posted', () => {
   const { read } = openBooks();
   expect(read.partyBalance(idOf('buyer'))).toBe(350);
   expect(read.partyAging(idOf('buyer'), true, NEXT_DAY)).toEqual(['350', '0', '0', '0']);
+  // The last one is what names no customer.
+  expect([NEXT_DAY, DAY].map((day) => read.partyPositions('1100', day))).toEqual([
+    [350, 0],
+    [550, 0],
+  ]);
   const entries = read.journalEntries();
   expect(entries.map(({ date, sourceType, debitMinor }) => [date, sourceType, debitMinor])).toEqual([
     [NEXT_DAY, 'manual', 2_000],
@@ -126,6 +131,7 @@ test('nothing that a till writes or reads costs more with every year', () => {
   const asked = [
     () => [read.accountBalance(cash), read.accountBalances(days), read.accountPostings('1000'), read.trialBalance()],
     () => [read.partyStatement(buyer), read.partyBalance(mill), read.partyAging(mill, false, NEXT_DAY)],
+    () => [read.partyPositions('1100', DAY), read.owedToSuppliers()],
     () => [
       read.accountMovements('1000', days),
       read.salesOn(DAY),

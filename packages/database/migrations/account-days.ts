@@ -25,8 +25,9 @@ const count = (sign: '+' | '-', line: string, entry: string, from: string) => `
   FROM ${from}
   ${ADD};`;
 
-const entryOf = (line: string) => `journal_entries e WHERE e.id = ${line}.journal_entry_id AND e.state <> 'superseded'`;
-const linesOf = (entry: string) =>
+export const entryOf = (line: string) =>
+  `journal_entries e WHERE e.id = ${line}.journal_entry_id AND e.state <> 'superseded'`;
+export const linesOf = (entry: string) =>
   `journal_lines l WHERE l.journal_entry_id = ${entry}.id AND ${entry}.state <> 'superseded'`;
 
 const ENTRIES_AT_ONCE = 1_000;

@@ -74,7 +74,8 @@ export function localAccountBalances(db: SqliteLike, { to }: Pick<BalanceOptions
 
 export function localPartyBalance(db: SqliteLike, partyId: string): number {
   const row = db.get(
-    `SELECT CAST(SUM(l.debit_minor - l.credit_minor) AS TEXT) AS balance FROM ${LINES} WHERE l.party_id = ? AND ${OWED}`,
+    `SELECT CAST(SUM(s.net_minor) AS TEXT) AS balance
+     FROM accounts a CROSS JOIN party_sums s ON s.account_id = a.id AND s.party_id = ? WHERE a.is_control = 1`,
     [partyId],
   );
   return exactToNumber(minorColumn(row?.balance), 'A party balance');

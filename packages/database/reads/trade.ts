@@ -398,11 +398,10 @@ function productNames(db: SqliteLike): (id: string) => string {
 /** What each supplier is owed, by id; below zero where the business has paid ahead. */
 export function owedToSuppliers(db: SqliteLike, tenantId: string): Map<string, bigint> {
   const rows = db.all(
-    `SELECT l.party_id AS id, CAST(SUM(l.credit_minor - l.debit_minor) AS TEXT) AS owed
-     FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id AND e.state <> 'superseded'
-     WHERE l.party_id IN (SELECT id FROM parties WHERE tenant_id = ? AND party_type = 'supplier')
-       AND +l.account_id IN (SELECT id FROM accounts WHERE is_control = 1)
-     GROUP BY l.party_id`,
+    `SELECT s.party_id AS id, CAST(-SUM(s.net_minor) AS TEXT) AS owed
+     FROM accounts a CROSS JOIN party_sums s ON s.account_id = a.id AND s.lines > 0
+     JOIN parties p ON p.id = s.party_id AND p.tenant_id = ? AND p.party_type = 'supplier'
+     WHERE a.is_control = 1 GROUP BY s.party_id`,
     [tenantId],
   );
   return new Map(rows.map(({ id, owed }) => [String(id), minorColumn(owed)]));

@@ -1,4 +1,5 @@
 import { countAccountDays } from '../../../packages/database/migrations/account-days.ts';
+import { countPartySums } from '../../../packages/database/migrations/party-sums.ts';
 import { countSold } from '../../../packages/database/migrations/sold.ts';
 import type { SqliteLike } from '../../../packages/database/sqlite-like.ts';
 import { keepGoodsTexts } from '../goods-texts.ts';
@@ -14,6 +15,7 @@ const BESIDE_THE_BOOKS: ReadonlySet<string> = new Set([
   'server_migrations',
   // What the journal and the sales add up to: counted anew.
   'account_days',
+  'party_sums',
   'goods_sold',
   'sales_days',
   // By what goods are found: written anew.
@@ -68,6 +70,7 @@ export function setGuardsAside(book: SqliteLike): () => void {
     for (const { sql } of guards) book.exec(String(sql));
     // A backup of an earlier release has none yet: they are counted when it is brought up to date.
     if (columnsOf(book, 'account_days').length > 0) Array.from(countAccountDays(book));
+    if (columnsOf(book, 'party_sums').length > 0) Array.from(countPartySums(book));
     if (columnsOf(book, 'goods_sold').length > 0) Array.from(countSold(book));
     if (columnsOf(book, 'server_goods_texts').length > 0) keepGoodsTexts(book);
   };

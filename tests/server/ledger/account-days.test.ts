@@ -38,6 +38,11 @@ function expectKept(db: SqliteLike, after: string): void {
     const left = db.all(`SELECT * FROM ${table} WHERE ${count} = 0`).flatMap((row) => Object.values(row).slice(1));
     expect([after, left.filter(Boolean)]).toEqual([after, []]);
   }
+  const parties = `SELECT l.account_id, l.party_id, COUNT(*) AS lines, SUM(l.debit_minor - l.credit_minor) AS net_minor
+    FROM journal_lines l JOIN journal_entries e ON e.id = l.journal_entry_id
+    WHERE l.party_id IS NOT NULL AND e.state <> 'superseded' GROUP BY 1, 2 ORDER BY 1, 2`;
+  expect([after, db.all('SELECT * FROM party_sums WHERE lines <> 0')]).toEqual([after, db.all(parties)]);
+  expect([after, db.all('SELECT * FROM party_sums WHERE lines = 0 AND net_minor <> 0')]).toEqual([after, []]);
   const kept = db.all('SELECT * FROM account_days WHERE lines <> 0');
   const sums = db.all(
     `SELECT l.account_id, e.entry_date, e.currency, COALESCE(o.source_type, e.source_type) IS 'opening_balance' AS is_opening, COUNT(*) AS lines,
