@@ -154,6 +154,11 @@ export function restoreParty(call: LedgerCall, party: SqlRow): void {
   if (party.archived_at !== null) editMaster(call, 'party', String(party.id), { archived_at: null });
 }
 
+/** For what is agreed and not posted yet, such as an order: whoever was archived meanwhile is listed again, not out of sight with it. */
+export function needListed(call: LedgerCall, id: string, type: PartyType): void {
+  restoreParty(call, readParty(call, id, type));
+}
+
 /** What a customer has left as a deposit for something rented is in no balance of theirs, and still has to go back. */
 export function needNoDeposit(call: LedgerCall, { id = null, display_name }: SqlRow): void {
   const row = call.book.get(

@@ -88,6 +88,19 @@ test('a customer who was archived and owes again is listed again', async ({ serv
   expect(await owner.get('/customers')).toEqual([]);
 });
 
+test('a supplier who was archived and is ordered from is listed again', async ({ server }) => {
+  const owner = await server.signUp();
+  const { id: supplier_id } = await owner.post('/suppliers', { name: 'Mills' });
+  const { id: product_id } = await owner.post('/products', { name: 'Rice' });
+  await owner.delete(`/suppliers/${supplier_id}`);
+  const order = (qty: string) =>
+    owner.post('/purchase-orders', { supplier_id, items: [{ product_id, qty, unit_cost: '90' }] });
+  await expect(order('0')).rejects.toMatchObject({ status: 422 });
+  expect(await owner.get('/suppliers')).toEqual([]);
+  await order('5');
+  expect(await owner.get('/suppliers')).toMatchObject([{ name: 'Mills' }]);
+});
+
 test('a profile is edited as it was read, and nobody is entered twice', async ({ server }) => {
   const owner = await server.signUp();
   const { id } = await owner.post('/customers', ayesha);

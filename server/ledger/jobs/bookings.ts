@@ -19,7 +19,7 @@ import {
   repeatedOwn,
   updateDocument,
 } from '../own-documents.ts';
-import { readParty } from '../parties.ts';
+import { needListed } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
 import { findService } from '../services.ts';
 import { taxRuleOn } from '../tax/tax-rates.ts';
@@ -60,7 +60,7 @@ export const OPEN_BOOKINGS: readonly string[] = ['booked', 'confirmed', 'arrived
 export function addBooking(call: Call, booking: NewBooking): void {
   const { id, customerId, staffId, serviceId, startsAt, minutes, notes } = booking;
   if (repeatedOwn(call, 'booking', id, booking)) return;
-  readParty(call, customerId, 'customer');
+  needListed(call, customerId, 'customer');
   if (serviceId && !findService(call, serviceId)) {
     refuse(422, 'SERVICE_NOT_FOUND', 'This service is not in the list of this business.');
   }

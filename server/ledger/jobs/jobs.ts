@@ -14,7 +14,7 @@ import type { Call, ReadCall } from '../../http/route.ts';
 import { majorText, priceOf } from '../amounts.ts';
 import type { LedgerCall } from '../feed.ts';
 import { keepDocument, type OwnDocument, ownList, readOwn, repeatedOwn, updateDocument } from '../own-documents.ts';
-import { readParty } from '../parties.ts';
+import { needListed } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
 import { billingsOf, billSource, billTerms, needExpected } from '../sales/billing.ts';
 import { keepLineTaxes } from '../sales/returnable.ts';
@@ -58,7 +58,7 @@ export const JOB_STATUSES = ['draft', 'scheduled', 'in_progress', 'completed', '
 export function addJob(call: Call, job: NewJob): void {
   const { id, title, customerId, lines, status = 'draft' } = job;
   if (repeatedOwn(call, 'job', id, job)) return;
-  readParty(call, customerId, 'customer');
+  needListed(call, customerId, 'customer');
   const content: Content = { title, lines: lines.map((line) => lineOf(call, line)) };
   keepDocument<Content>(call, {
     id,

@@ -19,7 +19,7 @@ import {
   repeatedOwn,
   updateDocument,
 } from '../own-documents.ts';
-import { readParty } from '../parties.ts';
+import { needListed } from '../parties.ts';
 import { nextNumber, purchaseRuleOn } from '../posting.ts';
 import { findService } from '../services.ts';
 import { readGoods } from '../stock/stock-moves.ts';
@@ -89,7 +89,7 @@ interface Delivery {
 export function addOrder(call: LedgerCall, order: NewOrder): Posted {
   const { id, supplierId, date, expectedDate, taxCode, priceMode, notes } = order;
   if (repeatedOwn(call, 'purchase_order', id, order)) return { id, replayed: true };
-  readParty(call, supplierId, 'supplier');
+  needListed(call, supplierId, 'supplier');
   const usual = usualPurchaseCode(call, date);
   const lines = order.lines.map((line, at): OrderLine => {
     const { productId, serviceId, qty, unitCostMinor, taxPpm, expenseAccountId } = line;

@@ -24,7 +24,7 @@ import {
   repeatedOwn,
   updateDocument,
 } from '../own-documents.ts';
-import { readParty } from '../parties.ts';
+import { needListed, readParty } from '../parties.ts';
 import { nextNumber } from '../posting.ts';
 import { challansOf, deliveredOf } from '../stock/challans.ts';
 import { readGoods } from '../stock/stock-moves.ts';
@@ -100,7 +100,7 @@ export function addCustomerOrder(call: LedgerCall, kind: CustomerOrderKind, orde
   const { id, customerId, date, currency, papers } = order;
   const asked = { ...order, items: order.items.map((item) => ({ ...item, taxBps: String(item.taxBps) })) };
   if (repeatedOwn(call, kind, id, asked)) return false;
-  if (customerId) readParty(call, customerId, 'customer');
+  if (customerId) needListed(call, customerId, 'customer');
   const place = { tenant: { ...call.tenant, currency } };
   const lines = order.items.map((item) => lineOf(call, item, { date, currency }));
   const totalOf = (amounts: readonly number[]) => exactToNumber(sum(amounts.map(BigInt)), 'An order total');
