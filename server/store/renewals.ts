@@ -7,7 +7,7 @@ import type { LastBook } from './last-book.ts';
 import type { Migration } from './migrations.ts';
 import { isReadable, mendIndexes } from './readable.ts';
 import { needRoom } from './room.ts';
-import { bringUpToDate, isUpToDate, nameOf, type Renewal, type RenewalNews } from './up-to-date.ts';
+import { bringUpToDate, isOfLaterRelease, isUpToDate, nameOf, type Renewal, type RenewalNews } from './up-to-date.ts';
 
 /**
  * Makes books ready before anybody works with them: a book of an earlier release takes its steps, and one that may have ended the
@@ -113,6 +113,12 @@ export function createRenewals({ fileOf, steps, lastBook, renewApart }: RenewalT
       if (isBehind) needRoom(file, 0.5);
       if (isBehind || (isLarge && isSuspect)) renew(tenantId, isSuspect);
       if (isSuspect) checkBook(tenantId, book);
+      if (isOfLaterRelease(book)) {
+        refuse(503, 'BOOK_OF_LATER_RELEASE', [
+          'The books of "{name}" were written by a later release of Zarlen. Start that one again, or put back the copy from before it.',
+          { name: nameOf(book) },
+        ]);
+      }
       bringUpToDate(book, tenantId, steps);
     },
   };

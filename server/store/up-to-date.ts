@@ -100,9 +100,16 @@ export function draftBook(
   }
 }
 
+const isBegun = (book: SqliteLike): boolean =>
+  book.get("SELECT COUNT(*) AS n FROM sqlite_schema WHERE name IN ('local_schema_version', 'server_migrations')")?.n ===
+  2;
+
+/** Whether a later release has written the book. What this one adds to it could lack sums that the later one relies on. */
+export const isOfLaterRelease = (book: SqliteLike): boolean =>
+  isBegun(book) && schemaVersion(book) > LOCAL_SCHEMA_VERSION;
+
 export function isUpToDate(book: SqliteLike, steps: readonly Migration[]): boolean {
-  const kept = "SELECT COUNT(*) AS n FROM sqlite_schema WHERE name IN ('local_schema_version', 'server_migrations')";
-  if (book.get(kept)?.n !== 2 || schemaVersion(book) < LOCAL_SCHEMA_VERSION) return false;
+  if (!isBegun(book) || schemaVersion(book) < LOCAL_SCHEMA_VERSION) return false;
   const taken = new Set(book.all('SELECT id FROM server_migrations').map(({ id }) => id));
   return steps.every(({ id }) => taken.has(id));
 }

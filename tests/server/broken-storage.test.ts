@@ -66,6 +66,20 @@ test('a damaged book ends no server after the next start either, until a sound o
   await expect(access(`${path}.damaged`)).rejects.toThrow();
 });
 
+test('an earlier release that is started again writes nothing into the books of a later one', async ({ server }) => {
+  const owner = await server.signUp();
+  const { tenant_id: id } = await owner.get('/auth/me');
+  const change = (sql: string) => async () => {
+    const book = openSqlite(join(server.dataDir, 'businesses', `${id}.sqlite`));
+    book.exec(sql);
+    book.close();
+  };
+  await server.restart(change("INSERT INTO local_schema_version VALUES (10000, 'later', '')"));
+  await expect(owner.get('/auth/me')).rejects.toMatchObject({ status: 503, code: 'BOOK_OF_LATER_RELEASE' });
+  await server.restart(change('DELETE FROM local_schema_version WHERE version = 10000'));
+  expect(await owner.get('/auth/me')).toMatchObject({ shop_name: 'Corner shop' });
+});
+
 test('whoever is signed in can still read when nothing can be written', () => {
   const file = openSqlite(':memory:');
   const { sessions, add, join: hire } = createPeople(file, { seal: String, open: String });
