@@ -1,20 +1,38 @@
+import { browserPlatform } from '../platform/browser-platform.ts';
 import { normalizeSearch, searchedPhone, textFinder } from '../shared/search-text.ts';
 import { element } from './element.ts';
 import { say, tell } from './phrases.ts';
 
 /** The search field of a list that doesn't stand on the page whole, where the browser's own would miss most of it. */
 export interface ListSearch<Row> {
-  /** Sets the rows that are searched from now on. */
-  of(rows: readonly Row[], textsOf: (rows: readonly Row[]) => readonly string[]): void;
-  /** The rows that hold every word. */
+  /** Sets the rows that are searched from now on. With `inSteps`, taps are answered in between. */
+  of(rows: readonly Row[], textsOf: (rows: readonly Row[]) => readonly string[], inSteps?: boolean): void;
+  /** The rows that hold every word. All of them until a search in steps is over: then `changed` is called. */
   find(): readonly Row[];
   end(): void;
 }
 
+/** How far it has come with what is typed. */
+interface Found<Row> {
+  readonly typed: string;
+  readonly isFound: (text?: string) => boolean;
+  readonly rows: Row[];
+  searched: number;
+}
+
+/** How long a step takes. */
+const SEARCH_MS = 50;
+const ROWS_AT_ONCE = 200;
+
 export function openListSearch<Row>(frame: Element, view: { typed?: string }, changed: () => void): ListSearch<Row> {
   let rows: readonly Row[] = [];
-  let readTexts: () => readonly string[] = () => [];
-  let texts: readonly string[] | undefined;
+  let readTexts: (rows: readonly Row[]) => readonly string[] = () => [];
+  /** The texts of the rows, as many in each as are searched at once. */
+  let texts: (readonly string[])[] = [];
+  let found: Found<Row> | undefined;
+  let isInSteps = false;
+  let stopSearching = () => {};
+  const { clock, timers } = browserPlatform();
 
   const field = element('input', {
     type: 'search',
@@ -36,26 +54,52 @@ export function openListSearch<Row>(frame: Element, view: { typed?: string }, ch
   });
   leadThere();
 
+  /** False while it goes on. */
+  function search(found: Found<Row>): boolean {
+    const end = isInSteps ? clock.elapsed() + SEARCH_MS : Number.POSITIVE_INFINITY;
+    for (; found.searched < rows.length; found.searched += ROWS_AT_ONCE) {
+      if (clock.elapsed() > end) {
+        stopSearching = timers.after(0, () => search(found) && changed());
+        return false;
+      }
+      const next = rows.slice(found.searched, found.searched + ROWS_AT_ONCE);
+      const part = found.searched / ROWS_AT_ONCE;
+      texts[part] ??= readTexts(next);
+      found.rows.push(...next.filter((_, at) => found.isFound(texts[part]?.[at])));
+    }
+    return true;
+  }
+
   return {
-    of(list, textsOf) {
+    of(list, textsOf, inSteps = false) {
+      stopSearching();
       rows = list;
-      texts = undefined;
-      readTexts = () => textsOf(list);
+      isInSteps = inSteps;
+      readTexts = textsOf;
+      texts = [];
+      found = undefined;
     },
     find() {
+      stopSearching();
       const typed = normalizeSearch(field.value);
       if (!typed) {
         tell(count, '');
         return rows;
       }
-      texts ??= readTexts();
-      const [words, holdsPhone] = [typed.split(/\s+/).map(textFinder), textFinder(searchedPhone(typed))];
-      const isFound = (text = '') => holdsPhone(text) || words.every((holds) => holds(text));
-      const found = rows.filter((_, at) => isFound(texts?.[at]));
-      tell(count, ['{found} of {count} found', { found: found.length, count: rows.length }]);
-      return found;
+      if (found?.typed !== typed) {
+        const [words, holdsPhone] = [typed.split(/\s+/).map(textFinder), textFinder(searchedPhone(typed))];
+        const isFound = (text = '') => holdsPhone(text) || words.every((holds) => holds(text));
+        found = { typed, isFound, rows: [], searched: 0 };
+      }
+      if (!search(found)) {
+        tell(count, 'Searching…');
+        return rows;
+      }
+      tell(count, ['{found} of {count} found', { found: found.rows.length, count: rows.length }]);
+      return found.rows;
     },
     end() {
+      stopSearching();
       field.remove();
       count.remove();
       view.typed = '';

@@ -9,6 +9,11 @@ import { writeList } from './write-list.ts';
 export interface RowsOptions<Row> {
   /** The text by which a row is searched, where that is quicker to tell than to read out of its markup. */
   readonly textOf?: (row: Row) => string;
+  /**
+   * A phone searches the ledger of a shop of many years for a minute, and answers taps meanwhile. All rows stand there until that is
+   * over, so it is for lists in which nothing can be changed.
+   */
+  readonly isSearchedInSteps?: boolean;
   /** The page has a search of its own for this list. */
   readonly isSearched?: boolean;
   /** More rows may follow. So the search field is there from the start, and doesn't push rows down under a finger later. */
@@ -173,13 +178,13 @@ function openList<Row>(host: Element, view: ListView = {}): LongList<Row> {
   }
 
   return {
-    draw(rows, markup, { textOf, isSearched }) {
+    draw(rows, markup, { textOf, isSearched, isSearchedInSteps }) {
       all = rows;
       markupOf = markup;
       const textsOf = (list: readonly Row[]) =>
         textOf ? list.map(textOf) : readRows(host, list.map(markupOf).join('')).map(({ textContent }) => textContent);
       if (!isSearched) search ??= openListSearch<Row>(frameOf(host), view, () => show(search?.find() ?? all));
-      search?.of(rows, textsOf);
+      search?.of(rows, textsOf, isSearchedInSteps);
       show(search?.find() ?? rows);
     },
     update,

@@ -142,7 +142,12 @@ export function installReportScreen(shell: Shell): ReportScreenFunctions {
     );
     const body = $('#repTable tbody');
     if (rows.length === 0) writeRows(body, [shell.noRows(cols.length, say('Nothing to show.'))], String);
-    else writeRows(body, rows, (row) => rowMarkup(row, cols), { textOf: ({ c }) => c.map(writtenCell).join(' ') });
+    else {
+      writeRows(body, rows, (row) => rowMarkup(row, cols), {
+        textOf: ({ c }) => c.map(writtenCell).join(' '),
+        isSearchedInSteps: true,
+      });
+    }
   }
 
   return {
