@@ -6,7 +6,7 @@ import { openShop, type Shop } from '../browser/harness.ts';
 import { slowToCheapPhone } from './cheap-phone.ts';
 import { type Figure, median, mostAndAll } from './figures.ts';
 import { barcodeOf, largeShop, SALES } from './large-shop.ts';
-import { appears, longestWait, tap, timeToSee, typeAsScanner, waitsOf, watchPage } from './stopwatch.ts';
+import { appears, longestWait, press, tap, timeToSee, typeAsScanner, waitsOf, watchPage } from './stopwatch.ts';
 
 const PIN = '482913';
 const TRIES = 7;
@@ -62,7 +62,7 @@ test.for(
   const { shop, close } = await openShop(await largeShop(times), { readingThread });
   ctx.onTestFinished(close);
   for (let device = 0; device < DEVICES; device += 1) {
-    const page = await shop.open({ signedIn: false, path: 'about:blank', width });
+    const page = await shop.open({ signedIn: false, path: 'about:blank', width, touch: isPhone });
     page.setDefaultTimeout(600_000);
     const browser = await page.context().newCDPSession(page);
     if (isPhone) await slowToCheapPhone(page, browser);
@@ -106,7 +106,7 @@ async function measure(
     note('… longest wait of a tap, ms', await longestWait(page), 50);
     // A second tap right behind the first one counts as the same.
     await page.waitForTimeout(500);
-    await page.locator('#posClear').click();
+    await press(page.locator('#posClear'));
   }
 
   const scans: number[] = [];
@@ -233,9 +233,9 @@ async function signIn({ owner }: Shop, page: Page, sales: number) {
 
 async function setPin(page: Page): Promise<number> {
   await page.evaluate(() => ZarlenOpeningBooks?.go?.('sync'));
-  await page.getByRole('button', { name: 'Set a PIN for this device' }).filter({ visible: true }).click();
+  await press(page.getByRole('button', { name: 'Set a PIN for this device' }).filter({ visible: true }));
   for (const field of ['#pinIn', '#pinIn2']) await page.locator(field).fill(PIN);
-  return timeToSee(page, '#pinSheet:not(.on)', () => page.locator('#pinGo').click());
+  return timeToSee(page, '#pinSheet:not(.on)', () => press(page.locator('#pinGo')));
 }
 
 /** To the item on the bill, tapped as soon as there is one. */
@@ -260,15 +260,15 @@ function scan(page: Page, browser: CDPSession, at: number): Promise<number> {
 }
 
 async function chooseCustomers(page: Page): Promise<number> {
-  await page.locator('[data-cmode="credit"]').click();
+  await press(page.locator('[data-cmode="credit"]'));
   const times: number[] = [];
   for (let at = 1; at <= TRIES; at += 1) {
     const choose = () => page.locator('#posCust').selectOption({ index: at });
     times.push(await timeToSee(page, '#posCredit .totals__row', choose));
   }
-  await page.locator('[data-cmode="walkin"]').click();
+  await press(page.locator('[data-cmode="walkin"]'));
   // Nobody leaves an open bill without being asked.
-  await page.locator('#posClear').click();
+  await press(page.locator('#posClear'));
   return median(times);
 }
 
@@ -305,7 +305,7 @@ async function openForm(page: Page): Promise<number> {
   await page.locator('#zarlenFab').dispatchEvent('click');
   const tile = page.locator('#createSheet').getByRole('button', { name: 'Receive money' });
   const time = await timeToSee(page, '#formSheet.on input', () => tile.dispatchEvent('click'));
-  await page.locator('#formSheet').getByRole('button', { name: 'Cancel' }).click();
+  await press(page.locator('#formSheet').getByRole('button', { name: 'Cancel' }));
   await page.locator('#formSheet:not(.on)').waitFor({ state: 'attached' });
   return time;
 }
@@ -315,14 +315,14 @@ async function sellInARow(page: Page, browser: CDPSession, first: number): Promi
   const end = performance.now() + LONGEST_ROW_MS;
   const times: number[] = [];
   while (times.length < SALES_IN_A_ROW && performance.now() < end) {
-    const began = performance.now();
-    await scan(page, browser, first + times.length);
-    // To the cash, and from there to the finished sale.
-    await page.keyboard.press('Control+Enter');
-    await page.keyboard.insertText('50000');
-    await page.keyboard.press('Control+Enter');
-    await appears(page, '#posSaleDone');
-    times.push(performance.now() - began);
+    const act = async () => {
+      await scan(page, browser, first + times.length);
+      // To the cash, and from there to the finished sale.
+      await page.keyboard.press('Control+Enter');
+      await page.keyboard.insertText('50000');
+      await page.keyboard.press('Control+Enter');
+    };
+    times.push(await timeToSee(page, '#posSaleDone', act, 'first'));
     await tap(page, '#posSaleDone .btn--primary');
   }
   return times;

@@ -1,4 +1,4 @@
-import type { CDPSession, Page } from 'playwright-core';
+import type { CDPSession, Locator, Page } from 'playwright-core';
 
 /** Times in a page, as the person before it feels them. What the test itself takes doesn't count. */
 
@@ -9,7 +9,6 @@ interface Watched {
   taps: Map<number, number>;
   /** Ends with the time at which the page was painted with what the selector finds. `isShown`: that itself is to be seen. */
   whenThere(selector: string, isShown?: boolean): Promise<number>;
-  seen?: Promise<number>;
 }
 
 /** Belongs before the first page of a device. */
@@ -86,7 +85,7 @@ export const appears = (page: Page, selector: string) =>
  */
 export async function tap(page: Page, selector: string): Promise<void> {
   await appears(page, selector);
-  const [x, y] = await page.evaluate((wanted) => {
+  const [x, y, isTouched] = await page.evaluate((wanted) => {
     const element = document.querySelector(wanted) as Element;
     const isThere = () => {
       const { left, top, width, height } = element.getBoundingClientRect();
@@ -94,9 +93,15 @@ export async function tap(page: Page, selector: string): Promise<void> {
       return { at, isHit: element.contains(document.elementFromPoint(...at)) };
     };
     if (!isThere().isHit) element.scrollIntoView({ block: 'center' });
-    return isThere().at;
+    return [...isThere().at, navigator.maxTouchPoints > 0] as const;
   }, selector);
-  await page.mouse.click(x, y);
+  await (isTouched ? page.touchscreen.tap(x, y) : page.mouse.click(x, y));
+}
+
+/** By a finger on a phone. A mouse would stay there, and have the browser look after each change what lies below it now. */
+export async function press(control: Locator): Promise<void> {
+  const isTouched = await control.page().evaluate(() => navigator.maxTouchPoints > 0);
+  await (isTouched ? control.tap() : control.click());
 }
 
 const SCANNER_KEY_MS = 5;
@@ -112,27 +117,37 @@ export async function typeAsScanner(browser: CDPSession, text: string): Promise<
   await Promise.all(sent);
 }
 
-/** From the last tap or key of `act` until what `selector` finds has been painted, in milliseconds. */
-export async function timeToSee(page: Page, selector: string, act: () => Promise<unknown>): Promise<number> {
-  await page.evaluate((wanted) => {
-    const watched = globalThis as unknown as Watched;
-    watched.seen = new Promise((resolve) => {
-      const heard = new AbortController();
-      let began: number | undefined;
-      const begin = ({ timeStamp }: Event) => {
-        const isFirst = began === undefined;
-        began = timeStamp;
-        if (isFirst) void watched.whenThere(wanted).then(end);
-      };
-      const end = (seen: number) => {
-        heard.abort();
-        resolve(seen - (began as number));
-      };
-      for (const name of ['click', 'keydown', 'change']) {
-        addEventListener(name, begin, { capture: true, signal: heard.signal });
-      }
-    });
-  }, selector);
-  await act();
-  return page.evaluate(() => (globalThis as unknown as Watched).seen as Promise<number>);
+/** From the last tap or key of `act`, or from its `first`, until what `selector` finds has been painted, in milliseconds. */
+export async function timeToSee(
+  page: Page,
+  selector: string,
+  act: () => Promise<unknown>,
+  from: 'first' | 'last' = 'last',
+): Promise<number> {
+  const watch = await page.evaluateHandle(
+    ([wanted, start]) => {
+      const watched = globalThis as unknown as Watched;
+      const seen = new Promise<number>((resolve) => {
+        const heard = new AbortController();
+        let began: number | undefined;
+        const begin = ({ timeStamp }: Event) => {
+          const isFirst = began === undefined;
+          if (isFirst || start === 'last') began = timeStamp;
+          if (isFirst) void watched.whenThere(wanted).then(end);
+        };
+        const end = (at: number) => {
+          heard.abort();
+          resolve(at - (began as number));
+        };
+        for (const name of ['click', 'keydown', 'change']) {
+          addEventListener(name, begin, { capture: true, signal: heard.signal });
+        }
+      });
+      return { seen };
+    },
+    [selector, from] as const,
+  );
+  // Asked before it begins: an answer that waits takes the page no time meanwhile.
+  const [time] = await Promise.all([watch.evaluate(({ seen }) => seen), act()]);
+  return time;
 }

@@ -57,6 +57,8 @@ export interface View {
   theme?: 'light' | 'dark';
   /** Where the device is. */
   timeZone?: string;
+  /** It is used with a finger, always so on a `phone`. A mouse would stay over the page. */
+  touch?: boolean;
   /** True: each field has its microphone, whose name holds that of the field. Without them, a label finds one thing. */
   microphones?: boolean;
   /** The phone application: its pages, its bridge (`ZarlenPhoneTest` makes it fail), a small screen under a finger. */
@@ -164,14 +166,14 @@ async function nameServer(device: BrowserContext, url: string) {
 }
 
 function screen(phone: boolean, view: View): BrowserContextOptions {
-  const { width = phone ? 360 : 1280, theme = 'light', timeZone } = view;
+  const { width = phone ? 360 : 1280, theme = 'light', timeZone, touch = phone } = view;
   return {
     viewport: { width, height: width === 360 ? 740 : 800 },
     colorScheme: theme,
     // Without motion nothing has to be waited for, and pages at rest leave the machine to the other tests.
     reducedMotion: 'reduce',
     isMobile: phone,
-    hasTouch: phone,
+    hasTouch: touch,
     ...(timeZone && { timezoneId: timeZone }),
   };
 }
