@@ -73,6 +73,7 @@ export function speechIn(code: string): Speech {
 
 /** Writes phrases one after the other. They follow the person when the language is switched. */
 export function tell(host: Element | null, ...phrases: readonly Phrase[]): void {
+  if (phrases.length === 1 && tellOtherValues(host, phrases[0])) return;
   host?.replaceChildren(...phrases.flatMap((phrase, at) => (at === 0 ? [marked(phrase)] : [' ', marked(phrase)])));
 }
 
@@ -91,6 +92,20 @@ export function marksOf(phrase: Phrase): TrustedMarkup {
 /** A text of the business's own for such markup: it is never translated. What is markup already stays as it is. */
 export const ownText = (text: string | TrustedMarkup): TrustedMarkup =>
   typeof text === 'string' ? safeHtml(html`<bdi data-no-i18n>${text}</bdi>`) : text;
+
+/** The browser styles and lays out much less for another text than for another element. */
+function tellOtherValues(host: Element | null, phrase: Phrase | undefined): boolean {
+  const old = host?.childNodes.length === 1 ? host.firstElementChild : null;
+  const text = old?.childNodes.length === 1 ? old.firstChild : null;
+  if (!old || !(text instanceof Text) || !Array.isArray(phrase)) return false;
+  const [message, values] = [phrase[0], JSON.stringify(phrase[1])];
+  if (old.getAttribute('data-i18n-template') !== message || old.attributes.length !== 2) return false;
+  // What is told once more is only read out again where it stands there anew.
+  if (old.getAttribute('data-i18n-values') === values) return false;
+  old.setAttribute('data-i18n-values', values);
+  text.data = say(phrase);
+  return true;
+}
 
 function marked(phrase: Phrase): HTMLElement {
   if (typeof phrase === 'string') return element('span', { 'data-i18n': phrase }, say(phrase));

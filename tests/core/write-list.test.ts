@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest';
+import { type Phrase, tell } from '../../public/core/phrases.ts';
 import { writeList } from '../../public/core/write-list.ts';
 
 test('a row that didn’t change stays the very same, whatever comes, goes and changes around it', () => {
@@ -35,4 +36,21 @@ test('a press on a row’s button reaches it although another cell of the row is
   expect(body.innerHTML).toContain('<tr class=""><td>On the server</td>');
   // Nobody reverses the document that has come in its place.
   expect(write('', 'On the server', 'INV-2')).not.toBe(pressed);
+});
+
+test('a phrase that is told with other values stays where it stands; told once more, it is read out again', () => {
+  const host = document.createElement('p');
+  const told = (...phrases: Phrase[]) => {
+    tell(host, ...phrases);
+    return host.firstElementChild;
+  };
+  const first = told(['Total {total}', { total: '5' }]);
+  expect(told(['Total {total}', { total: '6' }])).toBe(first);
+  expect(host.innerHTML).toBe(
+    '<span data-i18n-template="Total {total}" data-i18n-values="{&quot;total&quot;:&quot;6&quot;}">Total 6</span>',
+  );
+  const again = told(['Total {total}', { total: '6' }]);
+  expect(again).not.toBe(first);
+  expect(told(['Total {total}', { total: '7' }], 'Cash')).not.toBe(again);
+  expect(host.textContent).toBe('Total 7 Cash');
 });

@@ -217,11 +217,18 @@ export function installKernel(shell: Shell): KernelFunctions {
     return answer;
   }
 
+  /** The first tick takes a phone as long as a paint, which comes before. To wait for one each time would have the page painted. */
+  let hasTicked = false;
+  function tick(): void {
+    hasTicked = true;
+    globalThis.navigator?.vibrate?.(TICK_MS);
+  }
+
   return {
     tap() {
       if (platform.phone?.haptics) platform.phone.haptics.tap().catch(() => {});
-      // The first time takes a phone as long as a paint, which comes before.
-      else onceShown(platform.timers, () => globalThis.navigator?.vibrate?.(TICK_MS));
+      else if (hasTicked) tick();
+      else onceShown(platform.timers, tick);
     },
     toast,
     withdraw,

@@ -18,8 +18,8 @@ const LONGEST_WAIT_MS = 5_000;
 /** So long new records are awaited at most. What is said of it stays until then. */
 const LONGEST_SAVING_MS = 10_000;
 const STEP_MS = 50;
-/** Mostly the receipt is there sooner. To show that it is under way would only put it off. */
-const SHOWN_AFTER_MS = 150;
+/** Mostly the receipt is there sooner, on a slow phone too. To show that it is under way would only put it off. */
+const SHOWN_AFTER_MS = 400;
 
 /** Complete Sale: tests the bill, names the first thing that stands against it, or posts it. */
 export function installCounterCheckout(shell: Shell): Record<string, never> {

@@ -207,7 +207,7 @@ test('a bill is on disk before its sale is posted, and is sold once however ofte
   vi.stubGlobal('ZarlenCommandDrafts', {
     loadCommandState: async () => [],
     async saveCommandState(_: string, bills: { saleId?: string }[]) {
-      await till.platform.timers.wait(200);
+      await till.platform.timers.wait(600);
       steps.push(`kept ${bills.at(-1)?.saleId}`);
     },
     discardCommandState: async () => void steps.push('forgotten'),
@@ -219,7 +219,7 @@ test('a bill is on disk before its sale is posted, and is sold once however ofte
   await press();
   await press();
   const signs = [];
-  for (const ms of [100, 60, 200]) {
+  for (const ms of [350, 100, 400]) {
     await till.platform.advance(ms);
     signs.push(Boolean(till.$('#posComplete')?.ariaBusy));
   }
