@@ -10,7 +10,7 @@ import type { Call } from '../../http/route.ts';
 import { reversalOf } from '../accounts/journal.ts';
 import { entriesOf } from '../documents.ts';
 import type { LedgerCall } from '../feed.ts';
-import { readParty } from '../parties.ts';
+import { needListed } from '../parties.ts';
 import { tell } from '../record.ts';
 import { billingsOf } from '../sales/billing.ts';
 import { findService } from '../services.ts';
@@ -28,7 +28,7 @@ export interface NewProject {
 }
 
 export function addProject(call: Call, id: string, terms: NewProject): void {
-  readParty(call, terms.customer_id, 'customer');
+  needListed(call, terms.customer_id, 'customer');
   if (!findService(call, terms.service_id)) refuse(404, 'SERVICE_NOT_FOUND', 'There is no such service.');
   insert(call.book, 'server_projects', { id, ...terms, created_by: call.session.personId });
   recordChange(call, { entity: 'project', id, action: 'create', after: { title: terms.title } });

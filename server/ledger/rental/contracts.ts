@@ -9,7 +9,7 @@ import type { Call } from '../../http/route.ts';
 import { minorOf } from '../amounts.ts';
 import { dayText } from '../day-text.ts';
 import type { LedgerCall } from '../feed.ts';
-import { owedByCustomer, readParty } from '../parties.ts';
+import { needListed, owedByCustomer } from '../parties.ts';
 import { tell } from '../record.ts';
 import { type BillBody, billingsOf, billSource, billTerms } from '../sales/billing.ts';
 import { findService } from '../services.ts';
@@ -67,7 +67,7 @@ export function readContract(call: LedgerCall, id: string) {
 export function addContract(call: Call, id: string, { charges, ...terms }: NewContract): void {
   const { title, customer_id, service_id, start_date: from, end_date: to } = terms;
   if (from > to) refuse(422, 'BAD_RANGE', 'The agreement must not end before it starts.');
-  readParty(call, customer_id, 'customer');
+  needListed(call, customer_id, 'customer');
   if (!findService(call, service_id)) refuse(404, 'SERVICE_NOT_FOUND', 'There is no such service.');
   needFree(call, findAsset(call, terms.asset_id), { from, to });
   insert(call.book, 'server_rental_contracts', { id, ...terms });

@@ -7,7 +7,7 @@ import { listOf } from '../../http/list.ts';
 import { refuse } from '../../http/refusal.ts';
 import type { Call } from '../../http/route.ts';
 import type { LedgerCall } from '../feed.ts';
-import { readParty } from '../parties.ts';
+import { needListed } from '../parties.ts';
 import { tell } from '../record.ts';
 import { changeVersion } from '../versions.ts';
 
@@ -61,7 +61,7 @@ interface NewAsset {
 }
 
 export function addAsset(call: Call, id: string, terms: NewAsset): void {
-  readParty(call, terms.customer_id, 'customer');
+  needListed(call, terms.customer_id, 'customer');
   insert(call.book, 'server_customer_assets', { id, ...terms });
   recordChange(call, { entity: 'customer_asset', id, action: 'create', after: { ...terms } });
 }
