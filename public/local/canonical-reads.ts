@@ -10,6 +10,7 @@ import {
   type GoodsSold,
   goodsSold,
   owedToSuppliers,
+  quantitiesSold,
   type SalesDay,
   salesByDay,
   salesOn,
@@ -71,6 +72,8 @@ export interface CanonicalReader {
   soldWithoutCost(day?: string): number;
   /** What was sold in all, item by item. */
   goodsSold(): GoodsSold;
+  /** How much of each product, by id in ten-thousandths. */
+  quantitiesSold(): Map<string, bigint>;
   /** How much came in with a purchase, all goods together, in ten-thousandths. Fails while the book has none of them. */
   goodsReceived(purchaseId: string): number;
   /**
@@ -247,7 +250,8 @@ export function canonicalReads(
     financialReport: (range) => askOnce('localFinancialReport', currency(), range, groupsOnPage()),
     partyPositions(code, to) {
       const { db, identity } = rememberingBook();
-      return db.all(POSITIONS, [identity.tenantId, code, to]).map(({ net }) => safeAmount(net));
+      const nets: string[] = JSON.parse(String(db.get(POSITIONS, [identity.tenantId, code, to])?.nets));
+      return nets.map(safeAmount);
     },
     accountMovements(code, { from, to }) {
       const { db, identity } = canonicalBook();
@@ -280,6 +284,7 @@ export function canonicalReads(
       const { all } = rememberingBook().db;
       return remembered(db, 'goods sold', () => goodsSold({ ...db, all }, identity.tenantId));
     },
+    quantitiesSold: () => quantitiesSold(canonicalBook().db),
     goodsReceived(purchaseId) {
       const { db, identity } = canonicalBook();
       const goods = db.get(RECEIVED, [identity.tenantId, purchaseId]);
@@ -344,10 +349,11 @@ const POSITIONS = `
         AND +l.party_id IS NOT NULL AND l.account_id = (SELECT id FROM account)
     ) GROUP BY party_id
   )
-  SELECT CAST(net AS TEXT) AS net FROM named
-  UNION ALL
-  SELECT CAST(COALESCE(SUM(debit_minor - credit_minor), 0) - (SELECT COALESCE(SUM(net), 0) FROM named) AS TEXT)
-  FROM account_days WHERE account_id = (SELECT id FROM account) AND entry_date <= ?3`;
+  SELECT json_group_array(CAST(net AS TEXT)) AS nets FROM (
+    SELECT net FROM named
+    UNION ALL
+    SELECT COALESCE(SUM(debit_minor - credit_minor), 0) - (SELECT COALESCE(SUM(net), 0) FROM named)
+    FROM account_days WHERE account_id = (SELECT id FROM account) AND entry_date <= ?3)`;
 
 /** An entry that takes another back goes by that one. */
 const MOVEMENTS = `

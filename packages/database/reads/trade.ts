@@ -257,6 +257,13 @@ function lateGoodsSold(db: SqliteLike): GoodsSold | undefined {
   };
 }
 
+/** How much was sold of each product in all time, by id, in ten-thousandths. */
+export function quantitiesSold(db: SqliteLike): Map<string, bigint> {
+  const found = db.get(`SELECT json_group_array(json_array(id, quantity)) AS sums FROM (${GOODS_OF_ALL_TIME})`);
+  const sums: [string, number][] = JSON.parse(String(found?.sums));
+  return new Map(sums.map(([id, quantity]) => [id, minorColumn(quantity)]));
+}
+
 const WITHOUT_LIMIT = -1;
 
 /** Of which goods nobody knows what they cost: of all that were sold, or of some. */

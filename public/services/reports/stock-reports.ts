@@ -1,3 +1,4 @@
+import { sum } from '../../../packages/shared/decimal.ts';
 import { fmt } from '../../core/fmt.ts';
 import { say } from '../../core/phrases.ts';
 import { pageMoney } from '../../shared/money.ts';
@@ -133,26 +134,30 @@ export const stockByClass: ReportMaker = ({ D, currency, day }) => {
 
 /** What came in isn't kept by item: only what went out by sales, and what is there now. */
 export const stockMovement: ReportMaker = (needs) => {
-  const goods = needs
-    .read()
-    .goodsSold()
-    .items.filter(({ isService }) => !isService);
-  const left = new Map(goods.map((one) => [one.id, one]));
+  const left = needs.read().quantitiesSold();
+  const out = sum([...left.values()]);
   let there = 0n;
   const rows = needs.D.items.map((item) => {
     const quantity = onHand(item.s);
     there += quantity;
-    const sold = left.get(item.uid ?? '')?.quantity ?? 0n;
+    const sold = left.get(item.uid ?? '') ?? 0n;
     left.delete(item.uid ?? '');
     return lateRow(() => [item.n, NONE, NONE, quantityText(sold), quantityText(quantity)]);
   });
-  const out = goods.reduce((sum, { quantity }) => sum + quantity, 0n);
+  // Only what isn't in the list is still to be named.
+  const others =
+    left.size === 0
+      ? []
+      : needs
+          .read()
+          .goodsSold()
+          .items.filter(({ id }) => left.has(id));
   return {
     sub: allSalesDates(needs) + place(needs),
     cols: columns('Item', 'Opening*', 'In*', 'Out*', 'Closing*'),
     rows: [
       ...rows,
-      ...[...left.values()].map(({ id, name, quantity }) =>
+      ...others.map(({ id, name, quantity }) =>
         warning(say(['{item} · item pending sync', { item: name || id }]), NONE, NONE, quantityText(quantity), NONE),
       ),
       total(say('Total'), NONE, NONE, quantityText(out), left.size === 0 ? quantityText(there) : NONE),

@@ -22,6 +22,7 @@ const sold: GoodsSold = {
 };
 const reader = {
   goodsSold: () => sold,
+  quantitiesSold: () => new Map([['gone', 20_000n]]),
   owedToSuppliers: () => new Map([['mill', 500n]]),
   salesByDay: () => [{ day: '2026-03-02', count: 1, gross: 11_800n, tax: 1_800n }],
 };
