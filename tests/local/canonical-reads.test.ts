@@ -58,6 +58,7 @@ test('the journal is read as it was posted', () => {
   const { read } = openBooks();
   expect(read.partyBalance(idOf('buyer'))).toBe(350);
   expect(read.partyAging(idOf('buyer'), true, NEXT_DAY)).toEqual(['350', '0', '0', '0']);
+  expect(['1000', '4000', '3000'].map((code) => read.accountPostings(code)?.lastDay)).toEqual([NEXT_DAY, DAY, '']);
   // The last one is what names no customer.
   expect([NEXT_DAY, DAY].map((day) => read.partyPositions('1100', day))).toEqual([
     [350, 0],

@@ -22,6 +22,8 @@ export interface AccountPostings {
   readonly credits: bigint;
   readonly debitEntries: number;
   readonly creditEntries: number;
+  /** The day of the last line; empty without one. */
+  readonly lastDay: string;
   at(place: number): LedgerRow | undefined;
 }
 
@@ -54,6 +56,9 @@ export function localAccountPostings(db: SqliteLike, code: string): AccountPosti
     get creditEntries() {
       return sums().creditEntries;
     },
+    get lastDay() {
+      return sums().lastDay;
+    },
     at: lateRows<LedgerRow>(() => sums().length, {
       first: (count) => withBalances(endOf(db, id, 'ASC', count)),
       last(count) {
@@ -84,6 +89,7 @@ function sumUp(db: SqliteLike, id: string): AccountSums {
     credits: all.credits - opening.credits,
     debitEntries: all.debitEntries - opening.debitEntries,
     creditEntries: all.creditEntries - opening.creditEntries,
+    lastDay: all.lastDay,
     closing: exactToNumber(all.debits - all.credits, 'An account balance'),
   };
 }

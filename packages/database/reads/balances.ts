@@ -83,7 +83,7 @@ export function localPartyBalance(db: SqliteLike, partyId: string): number {
 
 /** Adds up `account_days`, in which the book keeps what each day brought to each account. */
 const SUMS = `SUM(lines) AS lines, CAST(SUM(debit_minor) AS TEXT) AS debits, CAST(SUM(credit_minor) AS TEXT) AS credits,
-  SUM(debit_lines) AS debitEntries, SUM(credit_lines) AS creditEntries`;
+  SUM(debit_lines) AS debitEntries, SUM(credit_lines) AS creditEntries, MAX(iif(lines > 0, entry_date, '')) AS lastDay`;
 
 const readSums = (row: SqlRow | undefined) => ({
   lines: Number(row?.lines ?? 0),
@@ -91,6 +91,7 @@ const readSums = (row: SqlRow | undefined) => ({
   credits: minorColumn(row?.credits),
   debitEntries: Number(row?.debitEntries ?? 0),
   creditEntries: Number(row?.creditEntries ?? 0),
+  lastDay: textColumn(row?.lastDay) ?? '',
 });
 
 /** All that was posted to an account, or what was through a day. */

@@ -13,6 +13,8 @@ export interface LedgerStatement {
   readonly debitEntries: number;
   readonly creditEntries: number;
   readonly closing: bigint;
+  /** The day of the last line; empty without one. */
+  readonly lastDay: string;
 }
 
 export interface LedgerLine {
@@ -44,12 +46,13 @@ export function ledgerStatement(lines: readonly StatementRow[], isDebitNatured: 
     }
     return { line, isOpening, balance: closing };
   });
-  return { rows, opening, debits, credits, debitEntries, creditEntries, closing };
+  const lastDay = lines.at(-1)?.date ?? '';
+  return { rows, opening, debits, credits, debitEntries, creditEntries, closing, lastDay };
 }
 
 /** The same for an account, which may have tens of thousands of lines: each is read when somebody looks at it. */
 export function accountStatement(postings: AccountPostings, isDebitNatured: boolean): LedgerStatement {
-  const { length, debits, credits, debitEntries, creditEntries } = postings;
+  const { length, debits, credits, debitEntries, creditEntries, lastDay } = postings;
   const onItsSide = (net: bigint) => (isDebitNatured ? net : -net);
   const rows = lateList(length, (at): LedgerLine => {
     const line = postings.at(at);
@@ -59,5 +62,5 @@ export function accountStatement(postings: AccountPostings, isDebitNatured: bool
   });
   const opening = onItsSide(postings.opening);
   const closing = opening + onItsSide(debits - credits);
-  return { rows, opening, debits, credits, debitEntries, creditEntries, closing };
+  return { rows, opening, debits, credits, debitEntries, creditEntries, closing, lastDay };
 }

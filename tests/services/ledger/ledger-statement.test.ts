@@ -24,6 +24,7 @@ test('what was brought into the book is in the balance, and no movement', () => 
     closing: 90_300n,
     debitEntries: 1,
     creditEntries: 1,
+    lastDay: '2026-03-01',
   });
   expect(ledgerStatement(lines, true).closing).toBe(-90_300n);
 });

@@ -191,7 +191,7 @@ export function installLedgerPage(shell: Shell): LedgerPageFunctions {
 
   function drawStatement({ title, isDebitNatured }: Subject, statement: LedgerStatement | null): void {
     if (!statement) throw new Error('This statement isn’t on this device yet');
-    const { rows, debitEntries, creditEntries, ...sums } = statement;
+    const { rows, debitEntries, creditEntries, lastDay: day, ...sums } = statement;
     const [opening, debits, credits, closing] = [sums.opening, sums.debits, sums.credits, sums.closing].map(amount);
     const totals = [debits, credits, closing].map(String);
 
@@ -206,7 +206,6 @@ export function installLedgerPage(shell: Shell): LedgerPageFunctions {
 
     const side = isDebitNatured ? 'debit' : 'credit';
     // Such as wages for the end of the month: other pages count them from that day on.
-    const day = rows.at(-1)?.line.date ?? '';
     const isAhead = day > shell.isoToday();
     showFigures([
       [opening, `${side} balance b/f`],
