@@ -6,7 +6,7 @@ import { nextTurn } from '../../platform/next-turn.ts';
 import { useOf } from '../../platform/page-use.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { ApiError } from '../../shared/api-error.ts';
-import type { BookDownload } from '../../shared/device-book.ts';
+import { type BookDownload, isLargeBook } from '../../shared/device-book.ts';
 import { send } from '../../shared/events.ts';
 import { type CompletedPullRecord, completedPullKey, countEntries } from '../book-readiness.ts';
 import { BookCopy } from './book-copy.ts';
@@ -239,10 +239,14 @@ function piecesOf(change: SyncChange | undefined, most: number): SyncChange[] {
   ];
 }
 
+/** A business begins with fewer. Of a large one, a ready-made copy brings all else right behind, and to read more would hold up a phone. */
+const BEGINNING = 100;
+
 async function fetchPage(since: number, own: string | undefined): Promise<SyncPullPage> {
   const uploader = globalThis.ZarlenUploader;
   if (!uploader?.isAuthenticated()) {
     throw new ApiError('Not authenticated; sign in to sync', { status: 401, code: 'AUTH_REQUIRED' });
   }
-  return uploader.pull(since, MAX_PULL_CHANGES, own);
+  const isCopied = since === 0 && globalThis.D !== undefined && isLargeBook(globalThis.D);
+  return uploader.pull(since, isCopied ? BEGINNING : MAX_PULL_CHANGES, own);
 }

@@ -67,16 +67,16 @@ const dashboard = page(
   '<div class="workspace-dashboard-grid">',
   '<div id="dailyHome"></div>',
   `<section class="workspace-cash">
-    ${section('Cash & Bank', link('View all →', 'data-go="cashbook"'))}
+    ${section('Cash & Bank', link('View all', 'data-go="cashbook"'))}
     ${table('dashBank', 'Account', 'Type', num(['Balance', { meaning: 'in an account' }]))}
   </section>
   <section class="workspace-aging">
-    ${section('Debtors Ageing', link('Open ledger →', 'data-go="debtors"'))}
+    ${section('Debtors Ageing', link('Open ledger', 'data-go="debtors"'))}
     ${table('dashAge', 'Bucket', num('Amount'), num('Share of total'))}
     ${sub(WITHOUT_DUE_DATE)}
   </section>
   <div id="lowStockWrap">
-    ${section('Low Stock Alerts', link('Reorder →', 'data-go="lowstock"'))}
+    ${section('Low Stock Alerts', link('Reorder', 'data-go="lowstock"'))}
     ${table('dashLow', 'Item', num('On hand'), num('Reorder level'), num('Status'))}
   </div>`,
   fold('dashboardOperations', 'Purchases, inventory and recent transactions', ''),
@@ -85,7 +85,7 @@ const dashboard = page(
   fold(
     'dashboardTrends',
     'Cash flow and expense trends',
-    `${section('Trends', link('All reports →', 'data-go="reports"'), 'secTrends')}
+    `${section('Trends', link('All reports', 'data-go="reports"'), 'secTrends')}
     <div class="charts" id="dashCharts">
       <div class="card">
         <div class="chart-h"><h3>Cash movement</h3><small>Device book</small></div>

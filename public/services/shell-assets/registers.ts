@@ -76,7 +76,7 @@ export const registers = () =>
         ['Customers', 'debCount', 'with balances'],
         ['Over 90 days', 'deb90', 'needs chasing'],
       ]),
-      section('Customer Balances', link('Manage customers →', 'data-go="customers"')),
+      section('Customer Balances', link('Manage customers', 'data-go="customers"')),
       register('debTable', 'Customer', num('0–30'), num('31–60'), num('61–90'), num('90+'), num('Total')),
     ),
     page(
@@ -91,7 +91,7 @@ export const registers = () =>
         ['Suppliers', 'credCount', 'with balances'],
         ['Over 90 days', 'cred90', 'overdue to pay'],
       ]),
-      section('Supplier Balances', link('Manage suppliers →', 'data-go="suppliers"')),
+      section('Supplier Balances', link('Manage suppliers', 'data-go="suppliers"')),
       register('credTable', 'Supplier', num('0–30'), num('31–60'), num('61–90'), num('90+'), num('Total')),
     ),
     page(
@@ -107,7 +107,7 @@ export const registers = () =>
         ['Net Book Value', 'faNbv', 'All depreciation posted so far'],
         ['Assets', 'faCount', 'in register'],
       ]),
-      section('Register', link('Depreciation schedule →', 'data-rep="fa-sch"')),
+      section('Register', link('Depreciation schedule', 'data-rep="fa-sch"')),
       register('faTable', 'Code', 'Asset', 'Class', 'Acquired', num('Cost'), num('Acc. Dep'), num('NBV'), 'Rate (%)'),
     ),
     page(
@@ -130,7 +130,7 @@ export const registers = () =>
         ['Net Payable', 'prNet', ''],
       ]),
       '<p class="muted hide" id="prRates"></p>',
-      section('Salary Register', link('Payroll report →', 'data-rep="pr-sum"')),
+      section('Salary Register', link('Payroll report', 'data-rep="pr-sum"')),
       register(
         'prTable',
         'Code',
