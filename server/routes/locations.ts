@@ -1,7 +1,7 @@
 import { quantityText } from '../../packages/database/offline/exact-amounts.ts';
 import { sum } from '../../packages/shared/decimal.ts';
 import { uuidv7 } from '../../packages/shared/uuid.ts';
-import { normalizeSearch } from '../../public/shared/search-text.ts';
+import { normalizeSearch, textFinder } from '../../public/shared/search-text.ts';
 import { mayDo } from '../business/access.ts';
 import { toldTo } from '../business/roles.ts';
 import { digits, optional, record, text } from '../http/read.ts';
@@ -41,7 +41,7 @@ export default defineRoutes(
 
   get('/stock/by-location', { apart: true, query: paged }, (call) => {
     const { q = '', page, pageSize = 50 } = call.query;
-    const rows = listHoldings(call, normalizeSearch(q));
+    const rows = listHoldings(call, textFinder(q));
     if (page === undefined) return rows.map((held) => toldTo(call.role, held));
     const shown = rows.slice((page - 1) * pageSize, page * pageSize);
     return { rows: shown.map((held) => toldTo(call.role, held)), total: rows.length, page, pageSize };
@@ -58,12 +58,12 @@ function freeNames(call: ReadCall, { name, code }: ReturnType<typeof named>, own
 }
 
 /** What lies where, by the names of the goods. */
-function listHoldings(call: ReadCall, wanted: string) {
+function listHoldings(call: ReadCall, holds: (text: string) => boolean) {
   const names = new Map(placesOf(call).map(({ id, name }) => [id, name]));
   const products = new Map(
     call.book
       .all('SELECT id, name, sku FROM products WHERE tenant_id = ?', [call.tenant.id])
-      .filter(({ name, sku }) => normalizeSearch(`${name} ${sku}`).includes(wanted))
+      .filter(({ name, sku }) => holds(`${name} ${sku}`))
       .map((row) => [row.id, row]),
   );
   return stockHoldings(call)

@@ -34,7 +34,7 @@ test('a script that did not load fails where its function is called', () => {
 test.each<[string, Record<string, string>, string]>([
   ['in the queue', { syncV6: '1', syncId: 'waits' }, 'Waiting to upload|p2'],
   ['failed to go', { syncV6: '1', syncId: 'failed' }, 'Not uploaded: no answer|p2'],
-  ['refused and kept in the queue', { syncV6: '1', syncId: 'kept' }, 'Refused: period closed|p3'],
+  ['refused and kept in the queue', { syncV6: '1', syncId: 'kept' }, 'Refused: closed for 31 Dec 2026|p3'],
   ['refused', { syncId: 'refused' }, 'Refused: unknown item|p3'],
   ['taken', { syncV6: '1', syncId: 'taken', syncType: 'sale' }, 'On the server|p4'],
   ['gone from the queue, not confirmed', { syncV6: '1', syncId: 'other', syncType: 'sale' }, 'Not known yet|p2'],
@@ -44,7 +44,7 @@ test.each<[string, Record<string, string>, string]>([
   const waiting = {
     waits: { attempts: 0, lastError: null },
     failed: { attempts: 1, lastError: 'no answer' },
-    kept: { attempts: 1, lastError: 'Refused by the server: period closed' },
+    kept: { attempts: 1, lastError: 'Refused by the server: closed for 2026-12-31' },
   };
   vi.stubGlobal('__ZARLEN_V6_LOCAL__', {
     identity: { tenantId: 'shop' },

@@ -1,3 +1,4 @@
+import { sayFilled } from '../../core/phrases.ts';
 import { publish } from '../../shared/publish.ts';
 import { type ShellFunctionModule, shellFunctionModule } from '../../shared/shell-function-module.ts';
 
@@ -19,7 +20,7 @@ type UploadStates = ReturnType<Book['syncStatus']>;
 interface Standing {
   label: string;
   colour: 'p2' | 'p3' | 'p4';
-  /** The server's or the device's own words, never translated. */
+  /** The server's or the device's sentence, in English. */
   reason?: string;
 }
 
@@ -87,7 +88,8 @@ function attempt<Result>(read: () => Result): Result | undefined {
 }
 
 function paint(badge: HTMLElement, standing: Standing | undefined, syncWord: BadgeNeeds['syncWord']): void {
-  const { label = '', colour, reason } = standing ?? {};
+  const { label = '', colour, reason: sentence } = standing ?? {};
+  const reason = sentence && sayFilled(sentence);
   badge.className = ['pill syncst', colour].filter(Boolean).join(' ');
   badge.textContent = [label && syncWord(label), reason].filter(Boolean).join(': ');
   badge.title = reason ?? '';

@@ -3,7 +3,7 @@ import { inMarkup } from '../../../core/phrases.ts';
 import { fmt, html, safeHtml, ui } from '../../../core.ts';
 import { fieldsOf } from '../../../services/answers/answer-reading.ts';
 import { goodsTile } from '../../../services/till/goods-tile.ts';
-import { normalizeSearch } from '../../../shared/search-text.ts';
+import { normalizeSearch, textFinder } from '../../../shared/search-text.ts';
 import type { ServiceCartLine } from '../../pos/ticket.ts';
 
 /** Work that is sold like goods, without any stock. */
@@ -28,9 +28,9 @@ export const serviceTile = ({ id, name, price, currency }: Service): string =>
 
 /** The services that are called so, or the one with this code. */
 export function servicesNamed(services: readonly Service[], text: string): readonly Service[] {
-  const wanted = normalizeSearch(text);
+  const [wanted, holds] = [normalizeSearch(text), textFinder(text)];
   const coded = services.filter(({ code }) => wanted !== '' && normalizeSearch(code) === wanted);
-  return coded.length > 0 ? coded : services.filter(({ name }) => normalizeSearch(name).includes(wanted));
+  return coded.length > 0 ? coded : services.filter(({ name }) => holds(name));
 }
 
 /** What is looked for among the goods may be a service. Where none is called so, all stay in sight. */
