@@ -1,5 +1,5 @@
 import { browserPlatform } from '../platform/browser-platform.ts';
-import { normalizeSearch, searchedPhone, textFinder } from '../shared/search-text.ts';
+import { searchedPhone, searchedText } from '../shared/search-text.ts';
 import { element } from './element.ts';
 import { say, tell } from './phrases.ts';
 
@@ -64,7 +64,7 @@ export function openListSearch<Row>(frame: Element, view: { typed?: string }, ch
       }
       const next = rows.slice(found.searched, found.searched + ROWS_AT_ONCE);
       const part = found.searched / ROWS_AT_ONCE;
-      texts[part] ??= readTexts(next);
+      texts[part] ??= readTexts(next).map(searchedText);
       found.rows.push(...next.filter((_, at) => found.isFound(texts[part]?.[at])));
     }
     return true;
@@ -81,14 +81,14 @@ export function openListSearch<Row>(frame: Element, view: { typed?: string }, ch
     },
     find() {
       stopSearching();
-      const typed = normalizeSearch(field.value);
+      const typed = searchedText(field.value);
       if (!typed) {
         tell(count, '');
         return rows;
       }
       if (found?.typed !== typed) {
-        const [words, holdsPhone] = [typed.split(/\s+/).map(textFinder), textFinder(searchedPhone(typed))];
-        const isFound = (text = '') => holdsPhone(text) || words.every((holds) => holds(text));
+        const [words, phone] = [typed.split(/\s+/), searchedPhone(typed)];
+        const isFound = (text = '') => text.includes(phone) || words.every((word) => text.includes(word));
         found = { typed, isFound, rows: [], searched: 0 };
       }
       if (!search(found)) {

@@ -12,7 +12,7 @@ import { fmt, html, icons, safeHtml } from '../core.ts';
 import { type Fields, fieldsOf } from '../services/answers/answer-reading.ts';
 import { compareStockQuantities, movementQuantity } from '../services/inventory-values.ts';
 import { validators } from '../services/response-validators.ts';
-import { textFinder } from '../shared/search-text.ts';
+import { searchedText } from '../shared/search-text.ts';
 
 type LowItem = ReturnType<typeof readItem>;
 
@@ -39,8 +39,10 @@ export const lowStockPage = definePage(async (page) => {
     async read(number) {
       const items = validators.array(await page.get('/reports/lowstock'), 'GET /reports/lowstock').map(readItem);
       const { q = '', category = '' } = filters();
-      const holds = textFinder(q);
-      const found = items.filter((item) => holds(item.searched) && (category === '' || item.categoryId === category));
+      const wanted = searchedText(q);
+      const found = items.filter(
+        (item) => item.searched.includes(wanted) && (category === '' || item.categoryId === category),
+      );
       return {
         rows: found.slice((number - 1) * PAGE_SIZE, number * PAGE_SIZE),
         total: found.length,
@@ -129,6 +131,6 @@ function readItem(row: unknown) {
     unit: text('unit') || 'pcs',
     price: text('selling_price'),
     isOut: compareStockQuantities(stock, '0') <= 0,
-    searched: [item.name, item.sku, item.barcode].filter(Boolean).join(' '),
+    searched: searchedText([item.name, item.sku, item.barcode].filter(Boolean).join(' ')),
   };
 }

@@ -13,7 +13,11 @@ export function normalizeSearch(value: unknown): string {
 }
 
 /** What stands over and under letters, and is rarely typed. */
-const MARKS = '[\u0300-\u036f\u064b-\u065f\u0670]*';
+const MARK = '[\u0300-\u036f\u064b-\u065f\u0670]';
+const MARKS = new RegExp(MARK, 'g');
+
+/** Among these are all signs that stand for a letter with its marks, or for several letters. Most texts have none. */
+const IN_ONE = /[\u00c0-\u024f\u0622-\u0626\u06c0\u06c2\u06d3\u0900-\u1fff\u2100-\ud7ff\uf900-\uffff]/;
 
 /** What Arabic and Urdu keyboards write for one letter or digit. */
 const ALIKE = [
@@ -22,18 +26,23 @@ const ALIKE = [
   ...Array.from({ length: 10 }, (_, digit) => digit + String.fromCharCode(0x660 + digit, 0x6f0 + digit)),
 ];
 
+const apart = (text: string): string => (IN_ONE.test(text) ? text.normalize('NFKD') : text);
+
+/** A text by which a list is searched with each letter that is typed: "nestle" finds Nestlé. */
+export const searchedText = (text: string): string => normalizeSearch(apart(text).replace(MARKS, ''));
+
 /**
- * Tells whether a text holds what was typed, however its letters are written: "nestle" finds Nestlé. To fold each of 20,000 names
- * for it would take a phone several times as long.
+ * Tells whether a text holds what was typed, as `searchedText` does. To fold each of 20,000 names for a single look would take a
+ * phone several times as long.
  */
 export function textFinder(typed: string): (text: string) => boolean {
-  const letters = typed.trim().normalize('NFKD').replace(new RegExp(MARKS, 'g'), '');
+  const letters = typed.trim().normalize('NFKD').replace(MARKS, '');
   const ways = [...letters].map((letter) => {
     const alike = ALIKE.find((each) => each.includes(letter)) ?? letter.replace(/[\\\]^-]/, '\\$&');
-    return `[${alike}]${MARKS}`;
+    return `[${alike}]${MARK}*`;
   });
   const pattern = new RegExp(ways.join(''), 'iu');
-  return (text) => pattern.test(/^[ -~]*$/.test(text) ? text : text.normalize('NFKD'));
+  return (text) => pattern.test(apart(text));
 }
 
 /** Urdu and Arabic digits as 0 to 9. */

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { cachedSearchResults, readSearchResults } from '../../public/services/search/header-search-records.ts';
-import { normalizeSearch, textFinder } from '../../public/shared/search-text.ts';
+import { normalizeSearch, searchedText, textFinder } from '../../public/shared/search-text.ts';
 
 afterEach(() => void vi.unstubAllGlobals());
 
@@ -27,6 +27,7 @@ test.for([
 ] as const)('"%s" finds %s', ([typed, name]) => {
   expect(textFinder(typed)(name)).toBe(true);
   expect(textFinder(`${typed} x`)(name)).toBe(false);
+  expect(searchedText(name)).toContain(searchedText(typed));
 });
 
 test.for([

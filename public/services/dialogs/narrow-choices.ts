@@ -4,7 +4,7 @@ import { element } from '../../core/element.ts';
 import { html, safeHtml } from '../../core/markup.ts';
 import { say } from '../../core/phrases.ts';
 import { fillMessage } from '../../shared/fill-message.ts';
-import { normalizeSearch, textFinder } from '../../shared/search-text.ts';
+import { normalizeSearch, searchedText } from '../../shared/search-text.ts';
 
 /**
  * A choice among any number of records: a `<select>` that holds those that can be looked through, and above it a field that
@@ -72,10 +72,10 @@ interface Offer {
   readonly find?: FindChoices | undefined;
 }
 
-/** The choices by value, and what they are searched by besides their names once somebody asks. */
+/** The choices by value, and folded for the search once somebody asks. */
 interface ChoiceIndex {
   byValue?: ReadonlyMap<string, SearchedChoice>;
-  codes?: readonly (readonly string[])[];
+  folded?: readonly { readonly name: string; readonly codes: readonly string[] }[];
 }
 
 const offers = new WeakMap<HTMLSelectElement, Offer>();
@@ -205,22 +205,26 @@ function letChooseAny(select: HTMLSelectElement): void {
 function narrow(select: HTMLSelectElement, typed: string): void {
   const offer = offers.get(select);
   if (!offer) return;
-  const query = normalizeSearch(typed);
+  const query = searchedText(typed);
   if (!query) {
     select.removeAttribute('size');
     show(select, offer.choices);
     return;
   }
-  const words = query.split(/\s+/).map(textFinder);
+  const words = query.split(/\s+/);
   const code = codeText(query);
   const { choices } = offer;
   const index = indexOf(choices);
-  index.codes ??= choices.map(([value, , codes]) => [codeText(value), codeText(codes)]);
-  const { codes } = index;
-  const found = choices.filter(
-    ([, text], at) => words.every((holds) => holds(text)) || (code && codes[at]?.some((one) => one.includes(code))),
-  );
-  const named = code ? choices[codes.findLastIndex((each) => each.includes(code))] : undefined;
+  index.folded ??= choices.map(([value, text, codes]) => ({
+    name: searchedText(text),
+    codes: [codeText(value), codeText(codes)],
+  }));
+  const { folded } = index;
+  const found = choices.filter((_, at) => {
+    const { name = '', codes = [] } = folded[at] ?? {};
+    return words.every((word) => name.includes(word)) || (code && codes.some((one) => one.includes(code)));
+  });
+  const named = code ? choices[folded.findLastIndex(({ codes }) => codes.includes(code))] : undefined;
   const [only, another] = found;
   const { value: before } = select;
   const chosen = named ?? (another ? found.find(([value]) => value === before) : only);
