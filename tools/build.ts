@@ -8,6 +8,7 @@ import { NOTICES, writeNotices } from './build/notices.ts';
 import { type Pages, readPages, scriptsOf, stamp, withoutEmpty } from './build/pages.ts';
 import { quickTexts } from './build/quick-texts.ts';
 import { readyEncodings } from './build/ready-encodings.ts';
+import { joinStart } from './build/start-script.ts';
 import { namedWidths } from './build/widths.ts';
 import { readFacts } from './site/facts.ts';
 import { languageSample } from './site/language-sample.ts';
@@ -60,6 +61,8 @@ export async function build({ outDir = 'dist', release, dev = false }: BuildOpti
       ...readable,
       format: 'esm',
       splitting: true,
+      // Devices keep chunks by their names. Without the "u" these are of releases that had the code of the start in chunks.
+      chunkNames: 'chunks/[name]-u[hash]',
       define: {
         WEBSITE_DOCUMENTS: JSON.stringify(documents),
         // Browsers read long records several times faster as text, and every start reads this one.
@@ -87,6 +90,7 @@ export async function build({ outDir = 'dist', release, dev = false }: BuildOpti
     }),
   ]);
   refuseSecondAddress(modules.outputs);
+  await joinStart(modules, scripts.modules, readable);
 
   const files: Files = new Map([...modules.files, ...alone.files, ...classics.files, ...styles.files, ...site.files]);
   for (const [path, script] of packsOf(texts)) files.set(path, Buffer.from(script));
@@ -101,7 +105,7 @@ export async function build({ outDir = 'dist', release, dev = false }: BuildOpti
   for (const [path, html] of pages) pages.set(path, withoutEmpty(html, files));
   release ??= `${version}-${digest([...files, ...pages])}`;
   const kept = [...files.keys(), ...pages.keys(), ...(dev ? ['dev/reload.js'] : [])];
-  for (const [path, content] of await buildWorker(kept)) files.set(path, content);
+  for (const [path, content] of await buildWorker(kept, release)) files.set(path, content);
   if (dev) await addDevelopment(files, pages, release);
   for (const [path, html] of pages) files.set(path, Buffer.from(stamp(html, release)));
   const serverChanged = await writeTree(join(outDir, 'server'), server.files);
@@ -220,13 +224,15 @@ function refuseSecondAddress(outputs: esbuild.Metafile['outputs']) {
  * The worker of the offline copy. It finds the addresses that a device keeps in the constant `OFFLINE_SALES_ASSETS`. The
  * same list is served, for a worker that is older than the release: chunks have other names in each.
  */
-async function buildWorker(paths: string[]): Promise<Files> {
+async function buildWorker(paths: string[], release: string): Promise<Files> {
   const assets = paths.filter((path) => !notKept.test(path)).map((path) => `/${path}`);
   const list = JSON.stringify(assets.sort());
   const { files } = await bundle('public', ['sw.ts'], {
     format: 'iife',
     minify: true,
     define: { OFFLINE_SALES_ASSETS: list },
+    // Each release has another worker, so that browsers install it: then they compile the scripts.
+    banner: { js: `/* ${release} */` },
   });
   return files.set('sw-assets.json', Buffer.from(list));
 }

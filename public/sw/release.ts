@@ -37,7 +37,7 @@ export function documentRelease(answer: Response, text: string, origin: string):
 }
 
 /** What the script and link elements of a page refer to. */
-function* references(text: string) {
+export function* references(text: string) {
   for (const [tag] of text.matchAll(/<(?:script|link)\b(?:"[^"]*"|'[^']*'|[^>"'])*>/gi)) {
     for (const [, , value = ''] of tag.matchAll(/\s(?:src|href)\s*=\s*(["'])(.*?)\1/gis)) yield value;
   }

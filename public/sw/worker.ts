@@ -1,3 +1,4 @@
+import { storeCompiled } from './compiled-scripts.ts';
 import { createMessages } from './messages.ts';
 import { createMetadata } from './metadata.ts';
 import { ask, receive } from './network.ts';
@@ -27,7 +28,9 @@ export function createWorker(scope: WorkerScope, assets: readonly string[]) {
       const answer = await ask(scope, `${scope.origin}/app.html`, { cache: 'no-store' });
       if (!answer.ok) throw new Error('The app shell could not be prepared.');
       const { copy } = await receive(answer);
-      await ensureSnapshot(documentRelease(copy, await copy.clone().text(), scope.origin), copy);
+      const page = await copy.clone().text();
+      const snapshot = await ensureSnapshot(documentRelease(copy, page, scope.origin), copy);
+      await storeCompiled(scope, snapshot, page).catch(() => {});
       await scope.skipWaiting();
     },
 

@@ -62,7 +62,9 @@ test.for(
   const { shop, close } = await openShop(await largeShop(times), { readingThread });
   ctx.onTestFinished(close);
   for (let device = 0; device < DEVICES; device += 1) {
-    const page = await shop.open({ signedIn: false, path: 'about:blank', width, touch: isPhone });
+    // People's devices keep the application, and the browser has it compiled when it is opened again.
+    const look = { width, touch: isPhone, keepsApplication: true };
+    const page = await shop.open({ signedIn: false, path: 'about:blank', ...look });
     page.setDefaultTimeout(600_000);
     const browser = await page.context().newCDPSession(page);
     if (isPhone) await slowToCheapPhone(page, browser);

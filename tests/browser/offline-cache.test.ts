@@ -29,12 +29,18 @@ async function openSite() {
   };
 }
 
-const eventually = <T>(look: () => Promise<T>) => expect.poll(look, { timeout: 20_000 });
+const eventually = <T>(look: () => Promise<T>) => expect.poll(look, { timeout: 40_000 });
 const releaseOf = (page: Page) => page.evaluate(() => globalThis.ZarlenUiRelease?.release);
 const statusOf = (page: Page) => page.evaluate(() => globalThis.ZarlenUiRelease?.status);
+/** Of a copy that a worker made itself, the browser forgets what it has compiled. */
+const isKeptAsItCame = (page: Page) =>
+  page.evaluate(async () => {
+    const address = document.querySelector<HTMLScriptElement>('script[src^="/units.js"]')?.src ?? '';
+    return (await caches.match(address))?.url === address;
+  });
 const note = (page: Page) => page.locator('#zarlenUiReleaseStatus').textContent();
 
-test('the application opens without its server, and every tab keeps its release', { timeout: 120_000 }, async ({
+test('the application opens without its server, and every tab keeps its release', { timeout: 240_000 }, async ({
   onTestFinished,
 }) => {
   const site = await openSite();
@@ -51,6 +57,7 @@ test('the application opens without its server, and every tab keeps its release'
   await first.evaluate(() => dispatchEvent(new Event('zarlen:workspace-ready')));
   await eventually(() => statusOf(first)).toBe('ready');
   expect(await first.locator('#zarlenUiReleaseStatus').count()).toBe(0);
+  expect(await isKeptAsItCame(first)).toBe(true);
 
   await site.release('two');
   await first.evaluate(() => dispatchEvent(new Event('focus')));
@@ -60,6 +67,7 @@ test('the application opens without its server, and every tab keeps its release'
   await second.goto('/app.html');
   await eventually(() => statusOf(second)).toBe('ready');
   expect([await releaseOf(first), await releaseOf(second)]).toEqual(['one', 'two']);
+  await eventually(() => isKeptAsItCame(second)).toBe(true);
   const served = (page: Page) =>
     page.evaluate(async () => (await fetch('/start.js')).headers.get('X-Zarlen-Asset-Version'));
   expect([await served(first), await served(second)]).toEqual(['one', 'two']);

@@ -49,6 +49,9 @@ test('a start asks for its modules in a few pieces', async () => {
   const chunks = new Set(scripts.join('').match(/\bchunk-\w+\.js/g));
   expect(chunks.size).toBeGreaterThan(0);
   expect(chunks.size).toBeLessThan(8);
+  // What these hold is in the one script that browsers keep compiled.
+  const held = await Promise.all([...chunks].map((chunk) => read(`chunks/${chunk}`)));
+  expect(held.filter((code) => !code.includes('=ZarlenUnits['))).toEqual([]);
 });
 
 test('the phone has the same page but for its delivery and its server', async () => {

@@ -35,15 +35,15 @@ function fill(template: string, values: Record<string, string>) {
   });
 }
 
-/** The server writes this script from the operator's settings. */
-const SETTINGS = 'site-config';
+/** Scripts without a source: the server writes the first from the operator's settings, the build joins the second. */
+const MADE = new Set(['site-config', 'units']);
 
 /** The sources below `public` of the scripts that pages load. */
 export function scriptsOf(pages: Pages) {
   const modules = new Set<string>();
   const classics = new Set<string>();
   for (const [tag, path] of [...pages.values()].join('').matchAll(/<script\b[^>]*\bsrc="\/([^"]+)\.js"[^>]*>/g)) {
-    if (path !== SETTINGS) (tag.includes('type="module"') ? modules : classics).add(`${path}.ts`);
+    if (path && !MADE.has(path)) (tag.includes('type="module"') ? modules : classics).add(`${path}.ts`);
   }
   return { modules: [...modules], classics: [...classics] };
 }
