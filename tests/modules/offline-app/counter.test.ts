@@ -185,6 +185,19 @@ test('goods are drawn when the typing pauses, and at once for whoever goes on to
   expect(shown()).toEqual(['Rice']);
 });
 
+test.each([
+  ['كي پتي', 'چائے کی پتی'],
+  ['nestle', 'Nestlé'],
+])('who types "%s" at the till finds %s', async (typed, name) => {
+  const till = openCounter([{ n: 'چائے کی پتی' }, { n: 'Nestlé' }, { n: 'Rice' }]);
+  till.posAll();
+  const search = till.$<HTMLInputElement>('#posQ');
+  if (search) search.value = typed;
+  search?.dispatchEvent(new Event('input', { bubbles: true }));
+  await till.platform.advance(100);
+  expect(till.$$('#posGrid b').map(({ textContent }) => textContent)).toEqual([name]);
+});
+
 test('the goods on a bill stay the same when a download gives them other codes', () => {
   const till = openCounter([{ c: 'ITM-001', n: 'Salt' }]);
   const [salt] = till.D.items;
