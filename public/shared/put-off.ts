@@ -57,6 +57,12 @@ export function readFront<On extends object, Name extends keyof On>(record: On, 
 export const frontOf = <On extends object, Name extends keyof On>(record: On, name: Name): On[Name] =>
   (unreadOf(record, name)?.ahead as On[Name] | undefined) ?? record[name];
 
+/** Whether a list has no rows, which is known of one that nobody has read, too. */
+export const isEmptyList = <Name extends string>(
+  book: { readonly [list in Name]: readonly object[] },
+  name: Name,
+): boolean => !unreadOf(book, name) && book[name].length === 0;
+
 /** Puts a list that nobody has read off in a copy of its book, too, which keeps it as it is now. False for any other. */
 export function copyUnread<On extends object>(book: On, name: keyof On, copy: Partial<On>): boolean {
   const stored = unreadOf(book, name);

@@ -31,8 +31,8 @@ export interface FoundCopy {
   found: true;
   /** Long lists that aren't needed at first are made only when they are read (`put-off.ts`). */
   payload: unknown;
-  /** Makes a piece of the goods, where they are such a list: somebody may look for one of them. False once they are all there. */
-  readGoodsOn?(): boolean;
+  /** Makes a piece of the goods and people, where these are such lists: somebody may look for one. False once they are all there. */
+  readSoon?(): boolean;
   /** Makes a piece of the other lists, so that nobody has to wait for all of them at once. False once nothing is left. */
   readOn?(): boolean;
   from: VaultSource;

@@ -38,8 +38,8 @@ const PART_ROWS = 500;
 const BUSY_ROWS = 100;
 /** For the first screens and the till. */
 const NEEDED_FIRST: ReadonlySet<string> = new Set(['accounts', 'customers', 'suppliers', 'items']);
-/** Where there are many of them, the till begins with the first, and the others follow at once. */
-export const GOODS = 'items';
+/** Of these, the till begins with the first goods where there are many. The others follow at once. */
+export const BEHIND_TILL: ReadonlySet<string> = new Set(['items', 'customers', 'suppliers']);
 const MANY_PARTS = 20;
 
 const isBook = (payload: unknown): payload is WholeBook =>
@@ -267,13 +267,13 @@ export function rowReader(): ReadRows {
 }
 
 /**
- * Whether a list can be read later: the till needs only the first goods, and no first page a document. Where one of these is long
- * enough for its reading to be felt, all such lists wait.
+ * Whether a list can be read later: the till needs only the first goods, and no first page a document. Where one is long enough
+ * for its reading to be felt, all of its kind wait.
  */
 export const mayWait = ({ parts }: BookHead, list: string): boolean => {
-  if (list === GOODS) return (parts[list]?.length ?? 0) >= MANY_PARTS;
-  const others = Object.keys(parts).filter((name) => !NEEDED_FIRST.has(name));
-  return others.includes(list) && others.some((name) => (parts[name]?.length ?? 0) >= MANY_PARTS);
+  if (NEEDED_FIRST.has(list) && !BEHIND_TILL.has(list)) return false;
+  const alike = Object.keys(parts).filter((name) => BEHIND_TILL.has(name) === BEHIND_TILL.has(list));
+  return alike.includes(list) && alike.some((name) => (parts[name]?.length ?? 0) >= MANY_PARTS);
 };
 
 /** The rows as they were when the part was made. */

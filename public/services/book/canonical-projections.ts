@@ -6,6 +6,7 @@ import type { Platform } from '../../platform/platform.ts';
 import { listen } from '../../shared/events.ts';
 import { pageMoney } from '../../shared/money.ts';
 import { publish } from '../../shared/publish.ts';
+import { makerOf } from '../../shared/put-off.ts';
 import type { BankRegister, Party, ShellBook } from '../../shared/shell-records.ts';
 import { fiscalToday } from '../fiscal-date.ts';
 import { whenParsed } from '../frame/forest-ledger-page.ts';
@@ -20,6 +21,8 @@ import { documentMoney } from '../values/shell-document-money.ts';
 export interface CanonicalProjections {
   /** Gives the figures to the records that have come since. Reads none; false while there is no book to read. */
   refresh(): boolean;
+  /** The same for records that are just being read. */
+  giveTo(read: Partial<ShellBook>): void;
   /** As `refresh`, for thousands of records that nobody waits for: the page answers whoever taps. */
   refreshInTurns(): Promise<void>;
 }
@@ -58,19 +61,21 @@ export function createCanonicalProjections({ clock }: Pick<Platform, 'clock'>): 
     return [...aging];
   }
 
-  function project({ customers = [], suppliers = [], banks = [] }: Partial<ShellBook>): void {
+  function project(book: Partial<ShellBook>): void {
+    const { customers, suppliers, banks = [] } = peopleIn(book);
     for (const customer of customers) if (isKnownToBook(customer)) projectCustomer(customer);
     for (const supplier of suppliers) if (isKnownToBook(supplier)) projectSupplier(supplier);
     for (const bank of banks) projectBank(bank);
   }
 
   return {
+    giveTo: project,
     refresh() {
       project(globalThis.D ?? {});
       return isOpen();
     },
     async refreshInTurns() {
-      const { customers = [], suppliers = [], banks = [] } = globalThis.D ?? {};
+      const { customers, suppliers, banks = [] } = peopleIn(globalThis.D ?? {});
       project({ banks });
       for (let at = 0; at < Math.max(customers.length, suppliers.length); at += AT_ONCE) {
         if (at > 0) await nextTurn();
@@ -89,6 +94,12 @@ export function installCanonicalProjections(platform: Platform): void {
     listen(platform.page, 'online', refresh);
     platform.timers.every(SWEEP_MS, () => void refreshInTurns());
   });
+}
+
+/** People whom nobody has read yet get their figures as they are read. */
+function peopleIn(book: Partial<ShellBook>) {
+  const there = (name: 'customers' | 'suppliers') => (makerOf(book, name) ? [] : (book[name] ?? []));
+  return { customers: there('customers'), suppliers: there('suppliers'), banks: book.banks };
 }
 
 /** One that was entered here has its opening balance in `a`, and so has one of an older book that has it nowhere else. */

@@ -4,8 +4,8 @@ import type { Platform } from '../../platform/platform.ts';
 import type { StoredRecords } from '../../shared/book-lock.ts';
 import type { FoundCopy, VaultBackend, VaultSource } from '../../shared/vault.ts';
 import {
+  BEHIND_TILL,
   decoded,
-  GOODS,
   isHead,
   joinParts,
   type LaterPart,
@@ -81,7 +81,7 @@ export async function joinCopy(
   { clock }: Pick<Platform, 'clock'>,
   head: unknown,
   rowsOf: (names: readonly string[]) => Promise<unknown>[],
-): Promise<Pick<FoundCopy, 'payload' | 'readGoodsOn' | 'readOn'> & { readonly parts?: readonly Part[] }> {
+): Promise<Pick<FoundCopy, 'payload' | 'readSoon' | 'readOn'> & { readonly parts?: readonly Part[] }> {
   if (!isHead(head)) return { payload: head };
   const named = Object.entries(head.parts).flatMap(([list, names]) => names.map((name) => ({ list, name })));
   const reading = rowsOf(named.map(({ name }) => name));
@@ -107,12 +107,12 @@ export async function joinCopy(
     await nextTurn();
     began = clock.elapsed();
   }
-  const goods = later.filter(({ list }) => list === GOODS);
-  const others = later.filter(({ list }) => list !== GOODS);
+  const soon = later.filter(({ list }) => BEHIND_TILL.has(list));
+  const others = later.filter(({ list }) => !BEHIND_TILL.has(list));
   return {
     parts,
     payload: joinParts(head, parts),
-    ...(goods.length > 0 && { readGoodsOn: readingOn(goods) }),
+    ...(soon.length > 0 && { readSoon: readingOn(soon) }),
     ...(others.length > 0 && { readOn: readingOn(others) }),
   };
 }

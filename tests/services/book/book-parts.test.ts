@@ -52,7 +52,8 @@ test.each([
   ['documents that are quickly read', { invoices: 19, payments: 2 }, 'payments', false],
   ['goods that are quickly read', { items: 19, invoices: 20 }, 'items', false],
   ['goods of which the till shows the first', { items: 20, invoices: 2 }, 'items', true],
-  ['people, whom the first pages count', { customers: 40, invoices: 20 }, 'customers', false],
+  ['people beside many goods', { items: 20, customers: 2 }, 'customers', true],
+  ['accounts, which the first pages show', { items: 20, accounts: 40 }, 'accounts', false],
   ['a list that is whole in the head', { invoices: 20 }, 'bills', false],
 ])('which lists are read behind the till: %s', (_, counts, list, isLater) => {
   const parts = Object.fromEntries(Object.entries(counts).map(([name, length]) => [name, Array(length).fill('part')]));

@@ -3,7 +3,7 @@ import { isRecord } from '../../../../packages/shared/record.ts';
 import { type BookClaim, createBookClaims } from '../../../local/book-claims.ts';
 import { nextTurn } from '../../../platform/next-turn.ts';
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
-import { frontOf } from '../../../shared/put-off.ts';
+import { isEmptyList } from '../../../shared/put-off.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { businessKey, businessKeys } from '../../../shared/storage-keys.ts';
 import type { TenantIdentity } from '../../../shared/tenant-identity.ts';
@@ -177,7 +177,7 @@ export function installBookStore(shell: Shell): BookStoreFunctions {
 
   const bookRead = async () => waits.opened()?.catch(() => {});
 
-  const bookIsEmpty = () => [D.customers, D.suppliers, frontOf(D, 'items')].every(({ length }) => length === 0);
+  const bookIsEmpty = () => (['customers', 'suppliers', 'items'] as const).every((name) => isEmptyList(D, name));
 
   function tellListed(): void {
     if (state.isOpen && !bookIsEmpty()) waits.tellListed();

@@ -27,7 +27,7 @@ const READ_ON_AFTER = { withinMs: 200, otherwiseMs: READ_ON_MS };
 const BOOK_OPENS_MS = 10_000;
 const LOOK_EVERY_MS = 50;
 /** A slow phone shows the first goods in this time, and then hears a tap. Whoever looks for others sooner has them all at once. */
-const TILL_OPENS_MS = 1_000;
+const TILL_OPENS_MS = 2_000;
 
 export function createDocumentsBehind(shell: Shell): DocumentsBehind {
   const { D, platform } = shell;
@@ -82,13 +82,18 @@ export function createDocumentsBehind(shell: Shell): DocumentsBehind {
   };
 }
 
-/** The till shows the first goods. The others come to it as soon as they are read. */
-async function readGoods(shell: Shell, { readGoodsOn }: FoundCopy, isWanted: () => boolean): Promise<void> {
+/** The till shows the first goods. The others come to it as soon as they are read, and so do the people. */
+async function readGoods(shell: Shell, { readSoon }: FoundCopy, isWanted: () => boolean): Promise<void> {
   const { D, platform } = shell;
-  if (!makerOf(D, 'items')) return;
+  const unread = (['customers', 'suppliers', 'items'] as const).filter((name) => makerOf(D, name));
+  if (unread.length === 0) return;
   await platform.timers.wait(TILL_OPENS_MS);
-  while (isWanted() && readGoodsOn?.()) await nextTurn('background');
-  if (!isWanted()) return;
-  void D.items;
+  while (isWanted() && readSoon?.()) await nextTurn('background');
+  for (const name of unread) {
+    if (!isWanted()) return;
+    void D[name];
+    await nextTurn('background');
+  }
+  shell.callIfThere('countParties');
   shell.redrawPage('pos');
 }

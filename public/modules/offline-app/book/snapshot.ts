@@ -1,7 +1,7 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
 import { nextTurn } from '../../../platform/next-turn.ts';
 import { type BookSnapshot, CHART_VERSION, SAVED_LISTS } from '../../../shared/book-snapshot.ts';
-import { copyUnread, frontOf, makerOf, putOff, readFront, unreadOf } from '../../../shared/put-off.ts';
+import { copyUnread, makerOf, putOff, readFront, unreadOf } from '../../../shared/put-off.ts';
 import type {
   BookDocument,
   BookListName,
@@ -68,10 +68,12 @@ export function takeOver({ D, S, SEQ, PULL_STATE, remapAccountCodes }: Shell, te
   if (!isSnapshot(saved) || saved.tenantId !== tenantId) return false;
   const { data, chart, tenant, settings, seq, pull_cursor: cursor } = saved;
   replaceLists(D, data);
-  const makeItems = makerOf(D, 'items');
-  if (makeItems) putOff(D, 'items', () => settleMarks(makeItems()), unreadOf(D, 'items'));
+  for (const name of MASTERS) {
+    const make = makerOf(D, name);
+    if (make) putOff(D, name, () => withFigures(name, settleMarks(make())) as never, unreadOf(D, name));
+  }
   readFront(D, 'items', FIRST_GOODS);
-  for (const list of [frontOf(D, 'items'), D.customers, D.suppliers, D.accounts]) settleMarks(list);
+  for (const name of MASTERS) settleMarks(unreadOf(D, name)?.ahead ?? D[name]);
   for (const name of FOLDED) foldIn(D, name);
   remapAccountCodes(D, chart);
   Object.assign(SEQ, seq);
@@ -82,9 +84,17 @@ export function takeOver({ D, S, SEQ, PULL_STATE, remapAccountCodes }: Shell, te
   return true;
 }
 
+const MASTERS = ['items', 'customers', 'suppliers', 'accounts'] as const;
+
 /** An edit takes the `sy` away, so nothing waits in a record that has one. */
 function settleMarks<Records extends readonly SyncMarks[]>(records: Records): Records {
   for (const record of records) if (record.fresh && record.sy) record.fresh = false;
+  return records;
+}
+
+/** The page that reads them has asked for the figures of all others already. */
+function withFigures<Records>(name: BookListName, records: Records): Records {
+  globalThis.ZarlenCanonicalProjections?.giveTo({ [name]: records });
   return records;
 }
 

@@ -17,7 +17,7 @@ export function findMeant({ D, item, COUNTER_STATE: bill }: Shell): void {
     for (const line of each.cart) {
       if (!item(line.c)) line.c = D.items.find(({ uid }) => uid === line.c)?.c ?? line.c;
     }
-    each.cust = D.customers.find(({ uid }) => uid && uid === each.cust)?.c ?? each.cust;
+    if (each.cust) each.cust = D.customers.find(({ uid }) => uid === each.cust)?.c ?? each.cust;
   }
 }
 

@@ -7,7 +7,7 @@ import { attempt } from '../../../services/till/shell-pos/values.ts';
 import { posScreen } from '../../../services/till/shell-pos.ts';
 import { showSaleKind } from '../../../services/till/till-parts.ts';
 import { nextBill } from '../../../shared/counter-state.ts';
-import { frontOf } from '../../../shared/put-off.ts';
+import { isEmptyList } from '../../../shared/put-off.ts';
 import { usesCashierSessions } from '../../pos/cashier-session.ts';
 import type { Shell } from '../context.ts';
 import { keepingCounterFocus } from './counter-focus.ts';
@@ -61,7 +61,7 @@ export function installCounterScreen(shell: Shell): CounterScreenFunctions {
     $('#posSession')?.toggleAttribute('hidden', !usesCashierSessions());
     $('#posServices')?.toggleAttribute('hidden', !callIfThere('merchantHasModule', 'services'));
     shownVersion = isShown ? shell.bookVersion() : undefined;
-    const isIdle = !isShown && frontOf(D, 'items').length > 0 && bill.cart.length === 0 && !bill.saleReview;
+    const isIdle = !isShown && !isEmptyList(D, 'items') && bill.cart.length === 0 && !bill.saleReview;
     grid?.setAttribute('aria-busy', String(isIdle));
     if (isIdle) {
       write(grid, '');

@@ -5,7 +5,7 @@ import { documentMoney } from '../../../services/values/shell-document-money.ts'
 import type { CounterLine } from '../../../shared/counter-state.ts';
 import { listen } from '../../../shared/events.ts';
 import { businessOwner, type OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
-import { frontOf } from '../../../shared/put-off.ts';
+import { isEmptyList } from '../../../shared/put-off.ts';
 import { shellForwarder } from '../../../shared/shell-function-module.ts';
 import type { StockItem } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
@@ -119,7 +119,7 @@ export function installCounterStock(shell: Shell): CounterStockFunctions {
       const { DodevaVhellStock: register, Money: money } = globalThis;
       const isShown = $('#p-stock')?.classList.contains('on');
       // An empty book is drawn at once: another business's goods must not stay.
-      if (!register || !money || (!isShown && frontOf(D, 'items').length > 0)) return;
+      if (!register || !money || (!isShown && !isEmptyList(D, 'items'))) return;
       const timing = isShown ? globalThis.DodevaVtartup : undefined;
       timing?.mark('stock-open-start');
       register.render({

@@ -3,6 +3,7 @@ import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, ownText, type Phrase, say, tell } from '../../../core/phrases.ts';
 import { writeList, writeText } from '../../../core/write-list.ts';
 import { UPDATING } from '../../../services/book/whole-book.ts';
+import { makerOf } from '../../../shared/put-off.ts';
 import { phoneText } from '../../../shared/search-text.ts';
 import type { Shell } from '../context.ts';
 import { newRows } from '../registers/new-rows.ts';
@@ -88,7 +89,8 @@ export function installPartyRegisters(shell: Shell): PartyRegisterFunctions {
     },
 
     countParties() {
-      for (const { menu, page } of REGISTERS) writeText($(menu), String(D[page].length));
+      // Right behind the PIN nobody has counted those of a large shop yet.
+      for (const { menu, page } of REGISTERS) writeText($(menu), makerOf(D, page) ? '' : String(D[page].length));
     },
   };
 }

@@ -66,11 +66,13 @@ export function dashboardCards(shell: Shell): DashboardCards {
   /** What is owed, as the accounts have it, and so the simple home. */
   function drawOwed(read: Figures): void {
     const parties = known(read.owed);
-    card('kpiDeb', D.customers.some(hasUnpostedBalance) ? undefined : parties?.toReceive);
-    card('kpiCred', D.suppliers.some(hasUnpostedBalance) ? undefined : parties?.toPay);
+    // Right behind the PIN the people of a large shop aren't read yet, and nothing is said of them without these figures.
+    const [customers, suppliers] = parties ? [D.customers, D.suppliers] : [[], []];
+    card('kpiDeb', customers.some(hasUnpostedBalance) ? undefined : parties?.toReceive);
+    card('kpiCred', suppliers.some(hasUnpostedBalance) ? undefined : parties?.toPay);
     for (const [id, { length }, one, many] of [
-      ['kpiDebN', D.customers, 'customer in all', 'customers in all'],
-      ['kpiCredN', D.suppliers, 'supplier in all', 'suppliers in all'],
+      ['kpiDebN', customers, 'customer in all', 'customers in all'],
+      ['kpiCredN', suppliers, 'supplier in all', 'suppliers in all'],
     ] as const) {
       const count = $(`#${id}`);
       count?.replaceChildren(parties ? String(length) : UNREAD);

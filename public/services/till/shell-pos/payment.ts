@@ -4,6 +4,7 @@ import { html, safeHtml } from '../../../core/markup.ts';
 import { inMarkup, type Phrase, say, tell } from '../../../core/phrases.ts';
 import { write, writeList, writeText } from '../../../core/write-list.ts';
 import { pageMoney } from '../../../shared/money.ts';
+import { isEmptyList } from '../../../shared/put-off.ts';
 import { withoutOverrides } from '../../../shared/reading-order.ts';
 import { reasonOf } from '../../../shared/reason-of.ts';
 import { LONG_LIST, offerChoices, type SearchedChoice } from '../../dialogs/narrow-choices.ts';
@@ -87,7 +88,7 @@ export function posCredit(values: CounterValues): void {
   $('#posCustPick')?.classList.toggle('hide', !isCredit);
   if (!isCredit) {
     // No customer of a business that goes stays where nobody looks.
-    if (picker && D.customers.length === 0) offerChoices(picker, []);
+    if (picker && isEmptyList(D, 'customers')) offerChoices(picker, []);
     return;
   }
   const choices = values.customerChoices();

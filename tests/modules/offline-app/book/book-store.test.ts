@@ -493,7 +493,7 @@ describe('in a large shop', () => {
     expect(isUnread()).toBe(false);
     await reopen();
     await page.platform.advance(2_000);
-    expect(isUnread()).toBe(false);
+    await vi.waitFor(() => expect(isUnread()).toBe(false));
     const { items } = page.shell.D;
     expect([items.length, new Set(items.map(({ c }) => c)).size]).toEqual([12_000, 12_000]);
     expect([0, 1, 2, 3, 4, 11_999].map((at) => items[at]?.s)).toEqual(['5', '4', '3', '2', '5', '1']);
