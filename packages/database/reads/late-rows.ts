@@ -15,7 +15,7 @@ interface Stretch<Row> {
 }
 
 /** What is on a page before anybody scrolls, and then a screen more. */
-const AT_AN_END = 30;
+const AT_AN_END = 60;
 /** How many rows a list has that is read whole: that takes no longer. */
 const SHORT = 1000;
 
