@@ -91,15 +91,19 @@ function render(page: StockPage): void {
   void order.rest?.then(() => browserPlatform().timers.after(0, () => own === newest && write()));
   if (sorted.length <= TOGETHER) {
     tellTotals(totalsOf(sorted, rowOf));
+    isOfFew = true;
     return;
   }
-  if (!line?.textContent) tell(line, ['{count} items', { count: sorted.length }]);
+  if (!line?.textContent || isOfFew) tell(line, ['{count} items', { count: sorted.length }]);
+  isOfFew = false;
   void addUp(sorted, rowOf, tellTotals);
 }
 
 /** So few goods are added up at once; of more, a phone takes some and answers whoever taps in between. */
 const TOGETHER = 500;
 const STEP = 150;
+/** The line above the list speaks of no or few goods. Once a download or a list has brought many, it must not stay until they are added up. */
+let isOfFew = false;
 /** Counts the drawings: only the last one says its totals. */
 let newest = 0;
 

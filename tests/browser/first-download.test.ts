@@ -62,6 +62,14 @@ test('a new device sells before its first download has come to the goods, also a
   const page = await shop.open({ path: '/offline-fallback.html' });
   const line = await slowLine(page, shop);
   await page.goto('/app.html');
+  const bills = async () => {
+    await page.locator('#dodevaVhell:not(.locked)').waitFor();
+    await page.evaluate(() => ZarlenOpeningBooks?.go?.('bills'));
+    return page.locator('#p-bills').innerText();
+  };
+  // Nobody is told that there are none before that is known.
+  expect(await bills()).toContain('Your books are still downloading.');
+  expect(await bills()).not.toContain('0 bills');
   await sellRice(page, () => line('slow'));
   expect(await inList(page)).toEqual([[200, '4']]);
   const onServer = async () => [
@@ -96,4 +104,5 @@ test('a new device sells before its first download has come to the goods, also a
   await expect.poll(inBook, SLOW).toEqual({ stock: 3, sales: 4, price: 20_000 });
   await expect.poll(() => inList(page), SLOW).toEqual([[200, '3']]);
   expect(await page.evaluate(() => globalThis.D?.invoices.length)).toBe(4);
+  expect(await bills()).toMatch(/0 bills[^]*No purchase bills yet\./);
 });

@@ -4,6 +4,7 @@ import { write, writeList } from '../../../core/write-list.ts';
 import { nextTurn } from '../../../platform/next-turn.ts';
 import { phoneText } from '../../../shared/search-text.ts';
 import type { Shell } from '../context.ts';
+import { noneOrToCome } from '../sync/download-note.ts';
 import type { DailyParty } from './party-balances.ts';
 import { amountMarkup, archivedMarkup, bookNoteMarkup, duesMarkup, namesakeMarkup } from './party-markup.ts';
 import { writePeople } from './people-list.ts';
@@ -82,8 +83,7 @@ export function installKhata(shell: Shell): KhataFunctions {
     writePeople($('[data-khata-list]'), rows, {
       markupOf: (one) => rowMarkup(one, work),
       textOf: ({ party }) => `${party.n} ${phoneText(party.p)} ${party.c}`,
-      // Their list comes with the first download.
-      none: shell.callIfThere('pullCursor') === 0 ? 'Your books are still downloading.' : KINDS[kind].none,
+      none: noneOrToCome(shell, KINDS[kind].none),
       view: DAILY_STATE.dailyPartyQuery[kind],
     });
   }

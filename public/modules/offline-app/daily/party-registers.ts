@@ -7,6 +7,7 @@ import { makerOf } from '../../../shared/put-off.ts';
 import { phoneText } from '../../../shared/search-text.ts';
 import type { Shell } from '../context.ts';
 import { newRows } from '../registers/new-rows.ts';
+import { noneOrToCome } from '../sync/download-note.ts';
 import type { DailyParty, PartyBalance } from './party-balances.ts';
 import { amountMarkup, archivedMarkup, codeMarkup, namesakeMarkup } from './party-markup.ts';
 
@@ -81,7 +82,7 @@ export function installPartyRegisters(shell: Shell): PartyRegisterFunctions {
         const body = $(table);
         const isNew = newIn();
         const row = (one: DailyParty) => rowMarkup(register, one, isNew(one.party));
-        if (people.length === 0) writeList(body, [shell.noRows(6, say(none))]);
+        if (people.length === 0) writeList(body, [shell.noRows(6, say(noneOrToCome(shell, none)))]);
         else writeRows(body, people, row, { textOf: ({ party }) => `${party.n} ${phoneText(party.p)} ${party.c}` });
         const counted: Phrase = [people.length === 1 ? one : many, { count: people.length }];
         tell($(subtitle), counted, ...(shell.bookExtent() === 'partial' ? ['·', UPDATING] : []));

@@ -12,6 +12,7 @@ import { deviceBookOpened, isBookOpening } from '../../../shared/device-book.ts'
 import { directionOf } from '../../../shared/pull-book/documents.ts';
 import type { BookPayment, Party, PurchaseBill, SalesInvoice } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
+import { isStillToCome, noneOrToCome } from '../sync/download-note.ts';
 import { readableBook } from '../sync/follow-device-book.ts';
 import { latestFirst } from './latest-first.ts';
 import { newRows } from './new-rows.ts';
@@ -253,10 +254,10 @@ export function installDocumentLists(shell: Shell): DocumentListFunctions {
     const body = $(register.table);
     const isPart = shell.awaitsDocuments(name);
     const rows = isPart ? latestOf(name) : all(name);
-    if (!isPart) tell($(register.subtitle), ...subtitleOf(register, rows.length));
+    if (!isPart) tell($(register.subtitle), ...(isStillToCome(shell) ? [] : subtitleOf(register, rows.length)));
     else tell($(register.subtitle), rows.length > 0 ? 'The latest invoices. All others follow in a moment.' : '');
     if (rows.length === 0) {
-      writeList(body, [shell.noRows(6, say(isPart ? 'Opening your books…' : register.none))]);
+      writeList(body, [shell.noRows(6, say(isPart ? 'Opening your books…' : noneOrToCome(shell, register.none)))]);
       return;
     }
     const drawing: Drawing = {

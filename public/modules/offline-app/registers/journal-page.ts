@@ -4,12 +4,13 @@ import { element } from '../../../core/element.ts';
 import { sayNote } from '../../../core/entry-note.ts';
 import { inPieces, writeRows } from '../../../core/long-list.ts';
 import { html, safeHtml } from '../../../core/markup.ts';
-import { inMarkup, ownText, say, tell } from '../../../core/phrases.ts';
+import { inMarkup, ownText, type Phrase, say, tell } from '../../../core/phrases.ts';
 import { TABLET } from '../../../core/widths.ts';
 import type { JournalEntry } from '../../../local/canonical-reads.ts';
 import { accountTitle } from '../../../services/ledger/account-name.ts';
 import { whole } from '../../../services/reports/book-accounts.ts';
 import type { Shell } from '../context.ts';
+import { isStillToCome, noneOrToCome } from '../sync/download-note.ts';
 
 /** Every entry of the device book, the latest first. On a phone each opens to the accounts that it moved. */
 export interface JournalPageFunctions {
@@ -180,9 +181,10 @@ export function installJournalPage(shell: Shell): JournalPageFunctions {
         return;
       }
       const ids = shell.canonicalRead().journalEntryIds();
-      tell($('#jvSub'), [ids.length === 1 ? '{count} entry' : '{count} entries', { count: ids.length }]);
+      const counted: Phrase = [ids.length === 1 ? '{count} entry' : '{count} entries', { count: ids.length }];
+      tell($('#jvSub'), ...(isStillToCome(shell) ? [] : [counted]));
       if (ids.length === 0) {
-        drawNone(EMPTY);
+        drawNone(noneOrToCome(shell, EMPTY));
         return;
       }
       // They are read when they come into sight, and all of them once somebody searches.

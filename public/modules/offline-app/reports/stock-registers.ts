@@ -8,6 +8,7 @@ import { pageMoney } from '../../../shared/money.ts';
 import type { BookDocument } from '../../../shared/shell-records.ts';
 import type { Shell } from '../context.ts';
 import { figureCells } from '../figure-cells.ts';
+import { noneOrToCome } from '../sync/download-note.ts';
 
 /** The notes of goods that came in and went out. */
 export interface StockRegisterFunctions {
@@ -46,7 +47,7 @@ export function installStockRegisters(shell: Shell): StockRegisterFunctions {
 
   function draw(table: string, notes: readonly Note[], none: string): void {
     const body = $(`#${table} tbody`);
-    if (notes.length === 0) writeRows(body, [shell.noRows(COLUMNS, say(none))], String);
+    if (notes.length === 0) writeRows(body, [shell.noRows(COLUMNS, say(noneOrToCome(shell, none)))], String);
     else writeRows(body, notes, rowMarkup, { textOf: ({ document: { no, party, dt } }) => `${no} ${party} ${dt}` });
   }
 

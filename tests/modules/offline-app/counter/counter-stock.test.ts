@@ -171,6 +171,10 @@ test('the stock page says what its figures rest on', () => {
   expect(shown()[0]).toBe(
     '2 items · 10.0001 units, as last known · Value unavailable for some items · The server is busy.',
   );
+
+  // The figures of many goods follow a little later; meanwhile the line doesn't speak of the few that there were.
+  for (let at = 0; at < 600; at += 1) till.D.items.push({ c: `G${at}`, n: `Item ${at}`, s: '1', k: '1', p: '1' });
+  expect(shown()[0]).toBe('602 items');
 });
 
 test('of a medicine the till sells only what is neither expired nor held back', async () => {
