@@ -104,5 +104,5 @@ test('a new device sells before its first download has come to the goods, also a
   await expect.poll(inBook, SLOW).toEqual({ stock: 3, sales: 4, price: 20_000 });
   await expect.poll(() => inList(page), SLOW).toEqual([[200, '3']]);
   expect(await page.evaluate(() => globalThis.D?.invoices.length)).toBe(4);
-  expect(await bills()).toMatch(/0 bills[^]*No purchase bills yet\./);
+  expect(await bills()).toMatch(/0 bills.*No purchase bills yet\./s);
 });

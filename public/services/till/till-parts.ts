@@ -5,7 +5,7 @@ import { groupThousands } from '../../shared/group-thousands.ts';
 /** What the owner's till and the staff's say and show alike. */
 
 const saleKind = (mode: string, name: string, line: string, isOn: boolean) =>
-  `<button type="button"${isOn ? ' class="on"' : ''} data-cmode="${mode}"><span class="lines"><b>${name}</b><small>${line}</small></span></button>`;
+  `<button type="button"${isOn ? ' class="on"' : ''} aria-pressed="${isOn}" data-cmode="${mode}"><span class="lines"><b>${name}</b><small>${line}</small></span></button>`;
 
 export const saleKinds = `<div class="seg2">
     ${saleKind('walkin', 'Walk-in', 'Cash counter sale', true)}
@@ -14,7 +14,11 @@ export const saleKinds = `<div class="seg2">
 
 /** Marks the kind of sale that the till is at. */
 export function showSaleKind(tiles: Iterable<HTMLElement>, mode: 'walkin' | 'credit'): void {
-  for (const tile of tiles) tile.classList.toggle('on', tile.dataset.cmode === mode);
+  for (const tile of tiles) {
+    const isOn = tile.dataset.cmode === mode;
+    tile.classList.toggle('on', isOn);
+    tile.setAttribute('aria-pressed', String(isOn));
+  }
 }
 
 /** A way to pay. `mark` is the attribute by which its till finds it. */

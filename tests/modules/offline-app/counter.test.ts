@@ -234,6 +234,7 @@ test('bills are held and come back, the last one first', () => {
   till.holdBill();
   till.addLine('I1');
   till.tap('[data-cmode="credit"]');
+  expect(till.$('[data-cmode][aria-pressed="true"]')?.dataset.cmode).toBe('credit');
   till.tap('[data-pay="account"]');
   Object.assign(till.COUNTER_STATE, { cust: 'CUST-002', tender: '50' });
   till.tap('#posHold2');

@@ -1,4 +1,5 @@
 import { markTill } from '../../../services/frame/shell-navigation.ts';
+import { showSaleKind } from '../../../services/till/till-parts.ts';
 import { type CounterState, emptyCounter } from '../../../shared/counter-state.ts';
 import { fullBookAllowed } from '../../../shared/offline-access.ts';
 import { localKeys, sessionKeys } from '../../../shared/storage-keys.ts';
@@ -42,7 +43,7 @@ export function installTenantView(shell: Shell): TenantViewFunctions {
     Object.assign(COUNTER_STATE, emptyCounter());
     const search = $<HTMLInputElement>('#posQ');
     if (search) search.value = '';
-    for (const choice of $$('[data-cmode]')) choice.classList.toggle('on', choice.dataset.cmode === 'walkin');
+    showSaleKind($$('[data-cmode]'), 'walkin');
   }
 
   /** The next business may have no settings on this device, and must not go on with these. */
