@@ -9,10 +9,14 @@ import { monthText } from '../day-text.ts';
 import { type LedgerCall, publishChange } from '../feed.ts';
 
 /** Refuses a document date that lies in a closed period. */
-export function checkPeriod(call: Pick<LedgerCall, 'book' | 'tenant'>, date: string): void {
-  if (isClosed(call, date))
-    refuse(409, 'PERIOD_CLOSED', ['The books are closed for {date}. Choose a later date.', { date }]);
+export function checkPeriod(call: Pick<LedgerCall, 'book' | 'tenant' | 'isPushed'>, date: string): void {
+  if (isClosed(call, date)) refuse(409, 'PERIOD_CLOSED', [call.isPushed ? CLOSED_MEANWHILE : CLOSED, { date }]);
 }
+
+const CLOSED = 'The books are closed for {date}. Choose a later date.';
+/** It has happened, and the customer has the receipt: there is no date to choose. */
+const CLOSED_MEANWHILE =
+  'The books of {date} were closed before this arrived. It can still be posted under Sync Conflicts.';
 
 export const isClosed = ({ book, tenant }: Pick<LedgerCall, 'book' | 'tenant'>, date: string): boolean =>
   book.get(

@@ -420,7 +420,10 @@ test('what was sold before its month was closed is posted today, once, at the ta
       { account_code: '1000', credit_minor: 700 },
     ],
   });
-  await till.push([sold, returned, written]);
+  const { results } = await till.push([sold, returned, written]);
+  expect(results.map(({ reason }: Answer) => reason)).toContain(
+    'The books of 2026-02-28 were closed before this arrived. It can still be posted under Sync Conflicts.',
+  );
   const { conflicts } = await owner.get('/sync/conflicts');
   const conflictOf = ({ op_id }: { op_id: string }) => conflicts.find((one: Answer) => one.op_id === op_id);
   expect(conflictOf(sold)).toMatchObject({ closed_day: '2026-02-28', is_today_open: true });
