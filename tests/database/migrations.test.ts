@@ -17,14 +17,17 @@ const FIRST_DAY: [table: string, row: Parameters<typeof insert>[2]][] = [
   ['accounts', { id: 'cash', code: '1000', name: 'Cash', type: 'Asset' }],
   ['accounts', { id: 'income', code: '4000', name: 'Sales', type: 'Income' }],
   ['warehouses', { id: 'store', code: 'MAIN', name: 'Main store' }],
+  ['parties', { id: 'buyer', party_type: 'customer', display_name: 'Ayesha', ...money }],
   ['products', { id: 'rice', sku: 'RICE', name: 'Rice', reorder_level: 1.5, ...money }],
   ['products', { id: 'salt', sku: 'SALT', name: 'Salt', ...money }],
   ['sales', { id: 'sale', invoice_no: '1', warehouse_id: 'store', sale_date: '2020-01-01', created_at: at, ...money }],
   ['sale_items', { id: 'item', sale_id: 'sale', line_no: 1, product_id: 'rice', qty: 1.23456, unit_price_minor: 900, line_total_minor: 1111, ...money }],
   ['stock_movements', { id: 'out', product_id: 'rice', warehouse_id: 'store', movement_date: '2020-01-01', movement_type: 'sale', qty_delta: -3, source_type: 'sale', ...money }],
   ['journal_entries', { id: 'entry', entry_date: '2020-01-01', state: 'final', created_at: at, ...money }],
-  ['journal_lines', { id: 'debit', journal_entry_id: 'entry', line_no: 1, account_id: 'cash', debit_minor: 1111, ...money }],
+  ['journal_lines', { id: 'debit', journal_entry_id: 'entry', line_no: 1, account_id: 'cash', party_id: 'buyer', debit_minor: 1111, ...money }],
   ['journal_lines', { id: 'credit', journal_entry_id: 'entry', line_no: 2, account_id: 'income', credit_minor: 1111, ...money }],
+  ['journal_entries', { id: 'replaced', entry_date: '2020-01-01', state: 'superseded', created_at: at, ...money }],
+  ['journal_lines', { id: 'gone', journal_entry_id: 'replaced', line_no: 1, account_id: 'cash', party_id: 'buyer', debit_minor: 9, ...money }],
   ['sync_state', { tenant_id: SHOP, last_pulled_seq: 40 }],
 ];
 
@@ -86,8 +89,13 @@ test('a book of every earlier version becomes the same book, with its trade in i
       { account_id: 'cash', lines: 1, debit_minor: 1111, credit_minor: 0 },
       { account_id: 'income', lines: 1, debit_minor: 0, credit_minor: 1111 },
     ]);
+    expect(db.all('SELECT * FROM party_sums')).toEqual([
+      { account_id: 'cash', party_id: 'buyer', lines: 1, net_minor: 1111 },
+    ]);
     // Each line has an id that is made of its entry's and its number.
-    expect(db.all('SELECT id, line_no, memo FROM journal_lines ORDER BY line_no')).toMatchObject([
+    expect(
+      db.all("SELECT id, line_no, memo FROM journal_lines WHERE journal_entry_id = 'entry' ORDER BY line_no"),
+    ).toMatchObject([
       { id: '00000001', line_no: 1 },
       { id: '00000002', line_no: 2 },
     ]);

@@ -53,12 +53,13 @@ const NEXT_LINES = `
   SELECT ${PLACE} FROM journal_lines WHERE party_id IS NOT NULL AND (${PLACE}) > (?, ?, ?)
   ORDER BY ${PLACE} LIMIT ${LINES_AT_ONCE}`;
 
-/** Few entries were replaced. To ask each line's own whether it was takes twice as long. */
+/** Looks each entry up among the replaced ones, by their index: on a device that has sold for years they are half of all. */
 const COUNT_LINES = `
   INSERT INTO party_sums (${KEY}, lines, net_minor)
-  SELECT account_id, party_id, COUNT(*), SUM(debit_minor - credit_minor) FROM journal_lines
-  WHERE party_id IS NOT NULL AND (${PLACE}) > (?, ?, ?) AND (${PLACE}) <= (?, ?, ?)
-    AND journal_entry_id NOT IN (SELECT id FROM journal_entries WHERE state = 'superseded') GROUP BY 1, 2
+  SELECT account_id, party_id, COUNT(*), SUM(debit_minor - credit_minor) FROM journal_lines l
+  WHERE party_id IS NOT NULL AND (${PLACE}) > (?, ?, ?) AND (${PLACE}) <= (?, ?, ?) AND NOT EXISTS (
+    SELECT 1 FROM journal_entries e INDEXED BY idx_je_superseded WHERE e.id = l.journal_entry_id AND e.state = 'superseded')
+  GROUP BY 1, 2
   ${ADD}`;
 
 /** Adds up the whole book anew, where it was written without the triggers. Stops between its steps; it is soon done, and tells no part. */
