@@ -12,32 +12,41 @@ export function normalizeSearch(value: unknown): string {
   return plainDigits(letters).trim();
 }
 
-/** What stands over and under letters, and is rarely typed. */
-const MARK = '[\u0300-\u036f\u064b-\u065f\u0670]';
+/** What stands over, under or unseen between letters, and is rarely typed. */
+const MARK = '[\u0300-\u036f\u0640\u064b-\u065f\u0670\u200b-\u200f]';
 const MARKS = new RegExp(MARK, 'g');
 
 /** Among these are all signs that stand for a letter with its marks, or for several letters. Most texts have none. */
-const IN_ONE = /[\u00c0-\u024f\u0622-\u0626\u06c0\u06c2\u06d3\u0900-\u1fff\u2100-\ud7ff\uf900-\uffff]/;
+const IN_ONE = /[\u00a0-\u024f\u0622-\u0626\u06c0\u06c2\u06d3\u0900-\ud7ff\uf900-\uffff]/;
 
-/** What Arabic and Urdu keyboards write for one letter or digit. */
+/** What several keyboards write for one letter, sign or digit. The first of each is what it is folded to. */
 const ALIKE = [
   'یيى',
   'کك',
+  'ہهھةۃ',
+  "'’‘",
   ...Array.from({ length: 10 }, (_, digit) => digit + String.fromCharCode(0x660 + digit, 0x6f0 + digit)),
 ];
+const FOLDED = new Map(ALIKE.flatMap(([first = '', ...others]) => others.map((other) => [other, first])));
+const OTHERS = new RegExp(`[${[...FOLDED.keys()].join('')}]`, 'g');
 
 const apart = (text: string): string => (IN_ONE.test(text) ? text.normalize('NFKD') : text);
 
-/** A text by which a list is searched with each letter that is typed: "nestle" finds Nestlé. */
-export const searchedText = (text: string): string => normalizeSearch(apart(text).replace(MARKS, ''));
+/** A text by which a list is searched with each letter that is typed: "nestle" finds Nestlé. Marks alone stay as they are. */
+export function searchedText(value: unknown): string {
+  const text = String(value ?? '');
+  // Most names of a long list are plain, and quicker to fold.
+  if (/^[ -~]*$/.test(text)) return text.toLowerCase().trim();
+  const letters = normalizeSearch(apart(text).replace(MARKS, ''));
+  return letters.replace(OTHERS, (other) => FOLDED.get(other) ?? other) || text.trim();
+}
 
 /**
  * Tells whether a text holds what was typed, as `searchedText` does. To fold each of 20,000 names for a single look would take a
  * phone several times as long.
  */
 export function textFinder(typed: string): (text: string) => boolean {
-  const letters = typed.trim().normalize('NFKD').replace(MARKS, '');
-  const ways = [...letters].map((letter) => {
+  const ways = [...searchedText(typed).normalize('NFKD')].map((letter) => {
     const alike = ALIKE.find((each) => each.includes(letter)) ?? letter.replace(/[\\\]^-]/, '\\$&');
     return `[${alike}]${MARK}*`;
   });

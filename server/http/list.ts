@@ -1,5 +1,5 @@
 import type { SqlRow, SqlValue } from '../../packages/database/sqlite-like.ts';
-import { normalizeSearch, textFinder } from '../../public/shared/search-text.ts';
+import { searchedText, textFinder } from '../../public/shared/search-text.ts';
 import { day, digits, oneOf, optional, record, text } from './read.ts';
 import type { Call, ReadCall, Reader } from './route.ts';
 
@@ -46,7 +46,7 @@ export function listOf<Told, Filters extends Record<string, Filter> = Record<nev
 
   /** SQLite ignores the case of English letters only, so texts with other letters are searched here. */
   function textCondition(call: ListCall, q: string): Condition {
-    const [wanted, holds] = [normalizeSearch(q), textFinder(q)];
+    const [wanted, holds] = [searchedText(q), textFinder(q)];
     const [all, ...business] = texts ? [`FROM ${texts} r WHERE true`] : source(call);
     const [key, searched] = texts ? ['r.id', 'r.text'] : ['r.rowid', joined];
     // As one text, which the library hands over three times as quickly as the rows.

@@ -1,4 +1,5 @@
 import type { SqliteLike } from '../../packages/database/sqlite-like.ts';
+import { searchedText, textFinder } from '../../public/shared/search-text.ts';
 import type { Migration } from '../store/migrations.ts';
 
 const TEXTS = ['name', 'sku', 'barcode', 'brand'];
@@ -48,3 +49,16 @@ export const GOODS_TEXTS = `(SELECT id, ${TEXTS.map((text) => `COALESCE(${text},
 /** For a search of goods alone. The later they were entered, the higher their `rowid`. */
 export const SEARCHED_GOODS = `(
   SELECT g.*, ?1 AS tenant_id, (SELECT p.rowid FROM products p WHERE p.id = g.id) AS rowid FROM server_goods_texts g)`;
+
+/** The ids of the goods that have this in their name, or as a whole code. */
+export function goodsMeant({ book }: { readonly book: SqliteLike }, typed: string): string {
+  const holds = textFinder(typed);
+  const read = book.get(
+    `SELECT json_group_array(json_array(id, name, is_meant)) AS goods FROM (
+       SELECT id, name, name LIKE ?1 ESCAPE '\\' OR sku = ?2 COLLATE NOCASE OR barcode = ?2 AS is_meant
+       FROM server_goods_texts) WHERE is_meant OR name GLOB '*[^ -~]*'`,
+    [`%${searchedText(typed).replace(/[\\%_]/g, '\\$&')}%`, typed.trim()],
+  );
+  const goods: [id: string, name: string, isMeant: 0 | 1 | null][] = JSON.parse(String(read?.goods));
+  return JSON.stringify(goods.flatMap(([id, name, isMeant]) => (isMeant || holds(name) ? id : [])));
+}

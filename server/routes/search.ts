@@ -1,6 +1,6 @@
 import type { SqlRow } from '../../packages/database/sqlite-like.ts';
 import { decodeHlc } from '../../packages/shared/hlc.ts';
-import { normalizeSearch, searchedPhone, textFinder } from '../../public/shared/search-text.ts';
+import { searchedPhone, searchedText, textFinder } from '../../public/shared/search-text.ts';
 import { mayRead } from '../business/access.ts';
 import { oneOf, optional, record, text } from '../http/read.ts';
 import { defineRoutes, get, type ReadCall } from '../http/route.ts';
@@ -134,7 +134,7 @@ const LONGEST_LABEL = 600;
 
 export default defineRoutes(
   get('/search', { query: record({ q: text(120), with_archived: optional(oneOf('true')) }), apart: true }, (call) => {
-    const query = normalizeSearch(call.query.q);
+    const query = searchedText(call.query.q);
     const search = (sources: typeof SOURCES) =>
       query.length < LEAST_QUERY
         ? []

@@ -45,6 +45,7 @@ test('a list comes as its screens ask for it', async ({ server }) => {
   expect(await pageOf('page=1&pageSize=3&q=%25')).toEqual([[], { ...page, total: 0 }]);
   // Who has lost the bill still has the goods.
   expect(await pageOf('page=1&pageSize=3&goods=ric')).toEqual([[7, 6, 5], { ...page, total: 7 }]);
+  expect(await pageOf('page=1&pageSize=3&goods=Ríc')).toEqual([[7, 6, 5], { ...page, total: 7 }]);
   expect(await pageOf('page=1&pageSize=3&goods=a-1&unnamed=1')).toEqual([[7, 6, 5], { ...page, total: 5 }]);
   expect(await pageOf('page=1&pageSize=3&goods=A')).toEqual([[], { ...page, total: 0 }]);
   await expect(owner.get('/sales?status=open')).rejects.toMatchObject({ status: 422 });
@@ -56,6 +57,7 @@ test('who types or scans a whole code finds its item first', async ({ server }) 
   await owner.post('/products', { name: 'Sugar', sku: '77' });
   const found = await owner.get('/products?q=77');
   expect(found.map(({ name }: { name: string }) => name)).toEqual(['Sugar', 'Basmati 77']);
+  expect(await owner.get('/products?q=Basmatí')).toMatchObject([{ name: 'Basmati 77' }]);
 });
 
 test('an entry of the journal is found by its whole id, not by a letter of it', async ({ server }) => {

@@ -125,6 +125,7 @@ test('a profile is edited as it was read, and nobody is entered twice', async ({
     [{ name: 'علي خان' }, ['name']],
     [{ phone: '0092 321 7654321' }, ['phone']],
     [{ name: ' bilal 50%_khan', email: 'bilal@SHOP.example ' }, ['name', 'email']],
+    [{ name: 'Bílal 50%_Khan' }, ['name']],
     [{ name: '%' }, undefined],
   ] as const) {
     const { matches } = await owner.get(`/customers/duplicates?${new URLSearchParams(asked)}`);

@@ -28,6 +28,7 @@ test('records are found as people type them', async ({ server }) => {
     ['0300-1234567', ali],
     ['+92 300 123 4567', ali],
     ['03217654321', cotton],
+    ['100% cottón', cotton],
     ['100%', cotton],
     ['inv-000001', ['sales: INV-000001 (Ayesha Traders)']],
     ['riCE', ['products: Rice (RICE)']],

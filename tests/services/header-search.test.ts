@@ -23,11 +23,19 @@ test.for([
   ['اٹا 5 كيلو', 'آٹا ۵ کیلو'],
   ['رُوح', 'روح افزا'],
   ['روح', 'رُوح افزا'],
+  ['طاهر بهائي', 'طاہر بھائی'],
+  ['میٹھا', 'م\u200cیـٹھا'],
+  ['johnson’s ½', "Johnson's ½\u00a0l"],
   ['[5-1]', 'Pack [5-1]'],
 ] as const)('"%s" finds %s', ([typed, name]) => {
   expect(textFinder(typed)(name)).toBe(true);
   expect(textFinder(`${typed} x`)(name)).toBe(false);
   expect(searchedText(name)).toContain(searchedText(typed));
+});
+
+test('a mark without a letter is no name: the only item of a shop would be sold by it', () => {
+  expect(textFinder('\u0651')('Sugar')).toBe(false);
+  expect('sugar').not.toContain(searchedText('\u0651'));
 });
 
 test.for([

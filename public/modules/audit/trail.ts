@@ -3,6 +3,7 @@ import { type Fields, fieldsOf } from '../../services/answers/answer-reading.ts'
 import { fiscalToday } from '../../services/fiscal-date.ts';
 import { validators } from '../../services/response-validators.ts';
 import { codeOf } from '../../shared/reason-of.ts';
+import { textFinder } from '../../shared/search-text.ts';
 
 /** What the trail is asked for. An empty text asks for nothing. */
 export const NO_FILTERS = { entity_type: '', action: '', user_id: '', q: '', start_date: '', end_date: '' };
@@ -68,9 +69,7 @@ function matches(log: Fields, { q, start_date, end_date, ...exact }: TrailFilter
   const day = fiscalToday(Date.parse(String(log.created_at)));
   return (
     Object.entries(exact).every(([name, value]) => value === '' || log[name] === value) &&
-    String(log.reference ?? '')
-      .toLowerCase()
-      .includes(q.toLowerCase()) &&
+    textFinder(q)(String(log.reference ?? '')) &&
     day >= start_date &&
     (end_date === '' || day <= end_date)
   );

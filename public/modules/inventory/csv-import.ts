@@ -17,9 +17,9 @@ import { inventoryAmount } from '../../services/inventory-values.ts';
 import { liveSaleReview } from '../../services/live-sale-review.ts';
 import { quantityTotal } from '../../services/pos-cart-values.ts';
 import { definiteRefusal } from '../../shared/api-error.ts';
+import { nameKey } from '../../shared/own-codes.ts';
 import { signedIn } from '../../shared/owner-snapshot.ts';
 import { reasonOf } from '../../shared/reason-of.ts';
-import { normalizeSearch } from '../../shared/search-text.ts';
 import {
   type GoodsImport,
   type ImportedRow,
@@ -201,20 +201,18 @@ const UNVALUED =
 
 const COST_LACKS = 'Write what one of them cost you: the books need it for the stock you have now.';
 
-/** The goods that are here already, by their codes, and by their names as they are searched. */
+/** The goods that are here already, by their codes, and by their names as the server compares them. */
 type KnownGoods = ReadonlyMap<string, Fields>;
 const NOTHING_KNOWN: KnownGoods = new Map();
 
 async function readKnown(place: Dialog): Promise<KnownGoods> {
   const answer = await place.get('/products?all=1').catch(() => []);
   const goods = Array.isArray(answer) ? answer.map(fieldsOf) : [];
-  return new Map(
-    goods.flatMap((one) => [one.sku, one.barcode, normalizeSearch(one.name)].map((key) => [String(key), one])),
-  );
+  return new Map(goods.flatMap((one) => [one.sku, one.barcode, nameKey(one.name)].map((key) => [String(key), one])));
 }
 
 const knownAs = ({ sku, barcode, name }: ImportedRow, known: KnownGoods): Fields | undefined =>
-  known.get(sku) ?? known.get(barcode) ?? known.get(normalizeSearch(name));
+  known.get(sku) ?? known.get(barcode) ?? known.get(nameKey(name));
 
 /** The prices that stay: a list only brings those that an item lacks. */
 function keptPrices(row: ImportedRow, known: KnownGoods): Partial<ImportedRow> {

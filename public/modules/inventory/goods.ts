@@ -3,6 +3,7 @@ import { isRecord } from '../../../packages/shared/record.ts';
 import { type Fields, isIdentityText, must } from '../../services/answers/answer-reading.ts';
 import { inventoryAmount, movementQuantity } from '../../services/inventory-values.ts';
 import { validators } from '../../services/response-validators.ts';
+import { textFinder } from '../../shared/search-text.ts';
 
 /** An item of the register, as the server tells it, and what the register goes by. */
 export interface Goods {
@@ -44,13 +45,13 @@ export function readGoods(answer: unknown, { isAtPlace = false } = {}): Goods[] 
 /** What somebody asked for, in the order that they chose. */
 export function chosenGoods(goods: readonly Goods[], choice: GoodsChoice, currency: string): Goods[] {
   const { status = 'active', category, stock, sort = 'name', q = '' } = choice;
-  const wanted = q.toLowerCase();
+  const holds = textFinder(q);
   const found = goods.filter(
     (item) =>
       (status === 'all' || item.isArchived === (status === 'archived')) &&
       (!category || String(item.record.category_id) === category) &&
       (stock === 'uncosted' ? isUncosted(item) : isAtLevel(item, stock)) &&
-      (!wanted || searchedText(item).includes(wanted)),
+      (!q || holds(textOf(item))),
   );
   if (sort === 'name') {
     const { compare } = new Intl.Collator();
@@ -75,11 +76,8 @@ function isAtLevel({ stock, minimum }: Goods, level = ''): boolean {
 const isUncosted = ({ stock, record }: Goods): boolean =>
   stock < 0n && !/[1-9]/.test(String(record.purchase_price_exact ?? record.purchase_price ?? ''));
 
-const searchedText = ({ name, record: { sku, barcode, brand } }: Goods) =>
-  [name, sku, barcode, brand]
-    .map((text) => text ?? '')
-    .join(' ')
-    .toLowerCase();
+const textOf = ({ name, record: { sku, barcode, brand } }: Goods) =>
+  [name, sku, barcode, brand].map((text) => text ?? '').join(' ');
 
 const KEYS: Readonly<Record<string, (item: Goods, currency: string) => bigint | string>> = {
   selling_price({ record }, currency) {

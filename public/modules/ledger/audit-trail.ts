@@ -6,7 +6,7 @@ import { fmt, html, icons, safeHtml, ui } from '../../core.ts';
 import { type Fields, fieldsOf, isPresent } from '../../services/answers/answer-reading.ts';
 import { changesMarkup, inWords } from '../../services/record-history.ts';
 import { validators } from '../../services/response-validators.ts';
-import { normalizeSearch } from '../../shared/search-text.ts';
+import { textFinder } from '../../shared/search-text.ts';
 import look from '../../styles/statement.css';
 import { type StatementTab, showStatement } from './statement-tab.ts';
 
@@ -46,7 +46,8 @@ export async function drawAudit({ host, open, report }: StatementTab): Promise<v
   });
 
   function draw(): void {
-    const found = logs.filter((log) => holds(log, normalizeSearch(searched)));
+    const holds = textFinder(searched);
+    const found = searched ? logs.filter((log) => textsOf(log).some((text) => holds(String(text ?? '')))) : logs;
     const place = part(host, '[data-logs]');
     place.replaceChildren();
     if (found.length === 0) TABLE.drawMessage(place, NONE());
@@ -103,13 +104,10 @@ const actionOf = ({ action }: Fields) => String(action).replaceAll('_', ' ').toU
 const entityOf = ({ entity_type: type }: Fields) => (type ? inWords(String(type)) : 'N/A');
 
 /** What is searched is what stands in the row, also in the words of the books. */
-function holds(log: Fields, wanted: string): boolean {
-  if (wanted === '') return true;
+function textsOf(log: Fields): readonly unknown[] {
   const { id, user_id, action, entity_type, reference, entity_id } = log;
   const shown = [`#${id}`, actorOf(log), say(actionOf(log)), say(entityOf(log)), reference];
-  return [...shown, user_id, action, entity_type, entity_id, changeOf(log)].some((text) =>
-    normalizeSearch(text).includes(wanted),
-  );
+  return [...shown, user_id, action, entity_type, entity_id, changeOf(log)];
 }
 
 const TONES: Readonly<Record<string, string>> = {

@@ -3,6 +3,7 @@ import { quantityText } from '../../../packages/database/offline/exact-amounts.t
 import type { LocalBook } from '../../../packages/database/open-book.ts';
 import type { SqlRow, SqlValue } from '../../../packages/database/sqlite-like.ts';
 import { isDigits } from '../../../packages/shared/exact-text.ts';
+import { textFinder } from '../../shared/search-text.ts';
 import { dataUnavailable, readSetting } from './offline-sales-book.ts';
 import { parseJson } from './offline-sales-caches.ts';
 
@@ -12,7 +13,8 @@ const MAX_PAGE_SIZE = 1_000;
 /** One page of the products, each with what is in stock altogether and what can be sold at the chosen location. */
 export function listProducts(book: LocalBook, query: URLSearchParams) {
   const placeId = chooseLocation(book, query);
-  const wanted = query.get('q')?.toLocaleLowerCase() ?? '';
+  const wanted = query.get('q')?.trim().toLocaleLowerCase() ?? '';
+  const holds = textFinder(wanted);
   const size = Math.min(MAX_PAGE_SIZE, Math.max(1, count(query, 'pageSize') || PAGE_SIZE));
   const start = (Math.max(1, count(query, 'page') || 1) - 1) * size;
   const textOf = (value: SqlValue | undefined) => String(value ?? '').toLocaleLowerCase();
@@ -21,7 +23,7 @@ export function listProducts(book: LocalBook, query: URLSearchParams) {
     .all("SELECT * FROM products WHERE tenant_id = ? AND active = 1 AND sync_state <> 'deleted' ORDER BY name, id", [
       book.identity.tenantId,
     ])
-    .filter(({ name, sku, barcode }) => [name, sku, barcode].some((text) => textOf(text).includes(wanted)));
+    .filter(({ name, sku, barcode }) => holds([name, sku, barcode].map(textOf).join(' ')));
   // Who types or scans a whole code finds its product first, as on the server.
   const isMeant = ({ sku, barcode }: SqlRow) => wanted !== '' && [sku, barcode].some((code) => textOf(code) === wanted);
   const products = [...found.filter(isMeant), ...found.filter((product) => !isMeant(product))].slice(

@@ -1,5 +1,5 @@
 import { element } from '../../core/element.ts';
-import { normalizeSearch } from '../../shared/search-text.ts';
+import { textFinder } from '../../shared/search-text.ts';
 import { LONG_LIST, narrowingField, offerChoices, type SearchedChoice } from '../dialogs/narrow-choices.ts';
 import type { PreparationTools } from './preparation-tools.ts';
 
@@ -33,10 +33,8 @@ export function severalChoice(
   const read = () => [...control.options].filter(({ selected }) => selected).map(({ value }) => value);
 
   function show(typed: string, chosen = new Set(read())): void {
-    const words = normalizeSearch(typed).split(/\s+/);
-    const found = typed.trim()
-      ? all.filter(([, text]) => words.every((word) => normalizeSearch(text).includes(word)))
-      : all;
+    const words = typed.trim().split(/\s+/).map(textFinder);
+    const found = all.filter(([, text]) => words.every((holds) => holds(text)));
     const shown = new Set(found.slice(0, MOST));
     const options = all
       .filter((choice) => shown.has(choice) || chosen.has(choice[0]))

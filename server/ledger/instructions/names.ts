@@ -1,5 +1,5 @@
 import { isSlip } from '../../../public/shared/instructions/words.ts';
-import { normalizeSearch } from '../../../public/shared/search-text.ts';
+import { searchedText } from '../../../public/shared/search-text.ts';
 import { STAPLES } from './staples.ts';
 import { soundsLike } from './urdu-names.ts';
 
@@ -99,7 +99,7 @@ const asOneWord = (said: readonly string[]): string[][] =>
 function textsOf(rows: readonly Named[]): readonly string[] {
   const known = texts.get(rows);
   if (known) return known;
-  const all = rows.map(({ name, codes = [] }) => foldedOf(`${name} ${codes.join(' ')}`));
+  const all = rows.map(({ name, codes = [] }) => searchedText(`${name} ${codes.join(' ')}`));
   texts.set(rows, all);
   return all;
 }
@@ -108,11 +108,7 @@ const texts = new WeakMap<readonly Named[], readonly string[]>();
 
 /** "Harris and Sons" are Harris & Sons. */
 const wordsOf = (text: unknown): string[] =>
-  (foldedOf(text).match(/[\p{L}\p{M}\p{N}]+/gu) ?? []).filter((word) => word !== 'and').map(singular);
-
-/** Most names of a long list are plain, and quicker to read. */
-const foldedOf = (text: unknown): string =>
-  typeof text === 'string' && /^[ -~]*$/.test(text) ? text.toLowerCase() : normalizeSearch(text);
+  (searchedText(text).match(/[\p{L}\p{M}\p{N}]+/gu) ?? []).filter((word) => word !== 'and').map(singular);
 
 /** "Bags" are the same goods as "bag". */
 const singular = (word: string): string =>

@@ -8,6 +8,7 @@ import { sum } from '../../../packages/shared/decimal.ts';
 import { text } from '../../http/read.ts';
 import { keepDetails, readDetails } from '../document-details.ts';
 import type { LedgerCall } from '../feed.ts';
+import { goodsMeant } from '../goods-texts.ts';
 import { followersOf } from '../own-documents.ts';
 import { classOf } from '../tax/tax-snapshot.ts';
 
@@ -277,12 +278,7 @@ const share = (amount: bigint, weights: readonly bigint[]): bigint[] =>
 export const withGoods = (lines: 'sale_items' | 'purchase_items', document: 'sale_id' | 'purchase_id') =>
   [
     text(200),
-    (wanted: string): [string, ...string[]] => [
-      // The goods first: a large shop has a hundred times as many lines.
-      `r.id IN (SELECT ${document} FROM ${lines} WHERE product_id IN (SELECT id FROM products
-        WHERE name LIKE ? ESCAPE '\\' OR sku = ? COLLATE NOCASE OR barcode = ?))`,
-      `%${wanted.replace(/[\\%_]/g, '\\$&')}%`,
-      wanted,
-      wanted,
-    ],
+    // The goods first: a large shop has a hundred times as many lines.
+    `r.id IN (SELECT ${document} FROM ${lines} WHERE product_id IN (SELECT value FROM json_each(?)))`,
+    goodsMeant,
   ] as const;
