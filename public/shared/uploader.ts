@@ -121,7 +121,7 @@ export interface Uploader {
   restoreFromServer(person?: Pick<TenantIdentity, 'userId' | 'tenantId'>): Promise<SessionSummary | null>;
   /** Whether somebody is signed in. While the server is still being asked after a reload, this waits for its answer. */
   isRecognised(): Promise<boolean>;
-  /** Whether the last restore failed because the server still makes the books ready after an update. */
+  /** Whether the server's last answer was that it can't open the books now: after an update it may still make them ready. */
   isPutOff(): boolean;
   newRecoveryCodes(): Promise<string[]>;
   /** Null when they could not be read; keep those you have. */

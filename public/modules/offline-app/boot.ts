@@ -152,7 +152,7 @@ async function seekServer(shell: Shell): Promise<void> {
   if (!reachesServer(shell.platform) && !isInUse(shell)) await goOnWithoutServer(shell);
 }
 
-/** The server makes large books ready after an update. Until then the device sells from its own. */
+/** The server is there, but not the books: after an update it makes large ones ready. Until then the device sells from its own. */
 function seekBooks(shell: Shell): void {
   shell.platform.timers.after(BOOKS_AGAIN_MS, async () => {
     if (shell.S.offlineSession) await shell.callIfThere('resumeOnline');

@@ -1,7 +1,7 @@
 import { isRecord } from '../../../../packages/shared/record.ts';
 import type { Platform } from '../../../platform/platform.ts';
+import { ApiError, gotNoAnswer } from '../../../shared/api-error.ts';
 import type { OwnerSnapshot } from '../../../shared/owner-snapshot.ts';
-import { codeOf } from '../../../shared/reason-of.ts';
 import { localKeys, sessionKeys } from '../../../shared/storage-keys.ts';
 import type { Uploader } from '../../../shared/uploader.ts';
 import type { DataEpoch } from './epoch.ts';
@@ -67,10 +67,10 @@ export function createCookieRestore(
       const attempt = live.begin();
       const before = generation();
       let taken = false;
-      isPutOff = false;
       try {
         asked = answered ?? readCookie();
         const answer = await asked;
+        isPutOff = false;
         if (!attempt.holds() || !isRecord(answer) || !answer.id) return null;
         if (person && (answer.id !== person.userId || answer.tenant_id !== person.tenantId)) return null;
         live.confirm({
@@ -86,7 +86,8 @@ export function createCookieRestore(
         await epoch.learn(() => publishIdentity(answer));
         return live.summary();
       } catch (error) {
-        isPutOff = codeOf(error) === 'BOOK_RENEWED';
+        // The server may just be starting again: without an answer its last one still holds.
+        if (!taken && !gotNoAnswer(error)) isPutOff = error instanceof ApiError && Number(error.status) >= 500;
         if (taken && attempt.holds()) leaveQuietly(generation() !== before);
         return null;
       }

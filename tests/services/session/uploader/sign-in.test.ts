@@ -273,8 +273,11 @@ test('after a reload the cookie signs in, once with the answer that was asked fo
   expect([await uploader.restoreFromServer(), uploader.isPutOff()]).toEqual([null, true]);
   network.cut();
   await platform.settle();
-  expect([await uploader.restoreFromServer(), uploader.isPutOff()]).toEqual([null, false]);
+  expect([await uploader.restoreFromServer(), uploader.isPutOff()]).toEqual([null, true]);
   expect(uploader.isAuthenticated()).toBe(true);
+  network.restore();
+  network.answer('GET /api/auth/me', { status: 401, body: { error: 'Sign in.', code: 'AUTH_REQUIRED' } });
+  expect([await uploader.restoreFromServer(), uploader.isPutOff()]).toEqual([null, false]);
 });
 
 test.each([
