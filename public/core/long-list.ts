@@ -232,12 +232,12 @@ const updateAll = (ready: number) => {
 /** Brings what may be wanted next, once nobody scrolls. */
 let stopWaiting = () => {};
 let isAtRest = false;
-function getReady(ready = READY_STEP, wait = AT_REST_MS): void {
+function getReady(ready = READY_STEP, wait = AT_REST_MS, timers = browserPlatform().timers): void {
   stopWaiting();
-  stopWaiting = browserPlatform().timers.after(wait, () => {
+  stopWaiting = timers.after(wait, () => {
     isAtRest = true;
     updateAll(ready);
-    if (ready < READY) getReady(ready + READY_STEP, 0);
+    if (ready < READY) getReady(ready + READY_STEP, 0, timers);
   });
 }
 
