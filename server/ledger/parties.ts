@@ -263,11 +263,9 @@ export function partyBalances(
   type: PartyType,
   partyId?: string,
 ): ReadonlyMap<string, bigint> {
-  // The plus sign keeps SQLite to the index that holds the amounts too.
   const rows = book.all(
-    `SELECT party_id, CAST(SUM(debit_minor) - SUM(credit_minor) AS TEXT) AS balance FROM journal_lines
-     WHERE ${partyId ? 'party_id = ?2' : 'party_id IS NOT NULL'} AND +account_id IN (${controls(type, '?1')})
-     GROUP BY party_id`,
+    `SELECT party_id, CAST(SUM(net_minor) AS TEXT) AS balance FROM party_sums
+     WHERE account_id IN (${controls(type, '?1')}) ${partyId ? 'AND party_id = ?2' : ''} GROUP BY party_id`,
     [tenant.id, ...(partyId ? [partyId] : [])],
   );
   return new Map(rows.map(({ party_id, balance }) => [String(party_id), signed(type, BigInt(String(balance)))]));
