@@ -13,6 +13,10 @@ const SHORTEST_CODE = 4;
 /** Amounts of so many figures are rare, and no hand types one without a pause: here a slow scanner counts, too. */
 const LONG_CODE = 8;
 
+/** Whether a key ends what was scanned: behind a code, some scanners type Tab. */
+export const endsCode = (key: string, code: string): boolean =>
+  key === 'Enter' || (key === 'Tab' && code.length >= SHORTEST_CODE);
+
 /**
  * Tells a code that was scanned into an amount from the figures before it. Their pace alone says which is which: 500 and the
  * twelve digits of a UPC read like 50 and thirteen.
@@ -37,7 +41,7 @@ export function scansIntoAmounts() {
       run.last = timeStamp;
     },
 
-    /** At Enter: what was scanned, if anything. The amount stands there as it did before. */
+    /** At its end: what was scanned, if anything. The amount stands there as it did before. */
     take(field: HTMLInputElement, { timeStamp }: KeyboardEvent): string {
       const { code, began, undo } = run;
       run.last = Number.NEGATIVE_INFINITY;
@@ -54,7 +58,9 @@ export function scansIntoAmounts() {
 export interface ScannedKeys {
   /** Hears each key of the field, before anybody else reads it. */
   hear(event: KeyboardEvent): void;
-  /** The text of the field for whoever heard Enter. What the scanner typed last is in it, and won't be written there any more. */
+  /** Whether a key ends what was typed here. */
+  ends(key: string): boolean;
+  /** The text of the field for whoever heard its end. What the scanner typed last is in it, and won't be written there any more. */
   take(): string;
 }
 
@@ -87,7 +93,11 @@ export function takeTogether(field: HTMLInputElement): ScannedKeys {
     field.dispatchEvent(new InputEvent('input', { bubbles: true, inputType: 'insertText', data: text }));
   }
 
+  const ends = (key: string) => endsCode(key, waiting);
+
   return {
+    ends,
+
     hear(event) {
       const { key, timeStamp, repeat, isComposing, ctrlKey, metaKey, altKey } = event;
       // A first digit may begin a code. Written and drawn at once, it would take a slow phone as long as all that follow.
@@ -96,7 +106,7 @@ export function takeTogether(field: HTMLInputElement): ScannedKeys {
       const isPlain = !isComposing && !ctrlKey && !metaKey && !altKey;
       lastAt = timeStamp;
       // Where nobody takes it, the timer writes it.
-      if (key === 'Enter' && isPlain) return;
+      if (ends(key) && isPlain) return;
       if (!isQuick || key.length !== 1 || !isPlain) return write();
       event.preventDefault();
       // Nobody behind the field has anything to do with it: to ask them all takes a slow phone as long as the scanner's next key.

@@ -1,5 +1,5 @@
 import { isTextEntry } from '../../shared/text-entry.ts';
-import { scansIntoAmounts, takeTogether } from './scanned-keys.ts';
+import { endsCode, scansIntoAmounts, takeTogether } from './scanned-keys.ts';
 
 /** What the keys of a till reach. */
 export interface TillByKeys {
@@ -63,7 +63,7 @@ export function hearScans(
     typed ||= takeBegun(event);
     lastAt = event.timeStamp;
     if (key.length === 1 && key !== ' ') typed += key;
-    if (key !== 'Enter' || !typed) return;
+    if (!typed || !endsCode(key, typed)) return;
     event.preventDefault();
     const code = typed;
     typed = '';
@@ -102,8 +102,8 @@ export function bindTillKeys(till: TillByKeys, options: { signal?: AbortSignal }
       } else if (ctrlKey || metaKey || altKey) {
         return;
       } else if (target === search) {
-        SEARCH_KEYS[key]?.(scanned.take().trim(), event);
-      } else if (key === 'Enter' && target instanceof HTMLInputElement) {
+        SEARCH_KEYS[scanned.ends(key) ? 'Enter' : key]?.(scanned.take().trim(), event);
+      } else if ((key === 'Enter' || key === 'Tab') && target instanceof HTMLInputElement) {
         if (target.inputMode === 'decimal') enterIn(target, event);
       } else if (key === 'Enter') {
         const code = takeBegun(event);

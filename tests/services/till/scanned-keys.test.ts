@@ -42,6 +42,14 @@ test('the digits of a scanner come in one piece, between what a person types', (
   press('v', 5, { ctrlKey: true });
   expect(written).toHaveLength(2);
 
+  // Some scanners type Tab behind a code. After a person's text it leads on.
+  for (const digit of '8961') press(digit, 4);
+  expect(scanned.ends('Tab')).toBe(true);
+  press('Tab', 4);
+  expect(scanned.take()).toBe('ab8961cdv8961');
+  press('e', 200);
+  expect(scanned.ends('Tab')).toBe(false);
+
   // What is scanned into the empty field is never written there. A digit that stays alone is, a moment later.
   field.value = '';
   press('8', 500);
