@@ -93,17 +93,22 @@ export function marksOf(phrase: Phrase): TrustedMarkup {
 export const ownText = (text: string | TrustedMarkup): TrustedMarkup =>
   typeof text === 'string' ? safeHtml(html`<bdi data-no-i18n>${text}</bdi>`) : text;
 
-/** The browser styles and lays out much less for another text than for another element. */
+/** What a screen reader reads out as it changes. */
+const READ_OUT = '[aria-live], [role="status"], [role="alert"], output';
+
+/**
+ * The browser styles and lays out much less for another text than for another element. What is read out stands there anew: of
+ * another text a screen reader may tell only the digits that differ, and nothing of the same one.
+ */
 function tellOtherValues(host: Element | null, phrase: Phrase | undefined): boolean {
   const old = host?.childNodes.length === 1 ? host.firstElementChild : null;
   const text = old?.childNodes.length === 1 ? old.firstChild : null;
   if (!old || !(text instanceof Text) || !Array.isArray(phrase)) return false;
-  const [message, values] = [phrase[0], JSON.stringify(phrase[1])];
-  if (old.getAttribute('data-i18n-template') !== message || old.attributes.length !== 2) return false;
-  // What is told once more is only read out again where it stands there anew.
-  if (old.getAttribute('data-i18n-values') === values) return false;
-  old.setAttribute('data-i18n-values', values);
-  text.data = say(phrase);
+  if (old.getAttribute('data-i18n-template') !== phrase[0] || old.attributes.length !== 2) return false;
+  if (old.closest(READ_OUT)) return false;
+  const told = say(phrase);
+  old.setAttribute('data-i18n-values', JSON.stringify(phrase[1]));
+  text.data = told;
   return true;
 }
 

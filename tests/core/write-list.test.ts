@@ -38,7 +38,7 @@ test('a press on a row’s button reaches it although another cell of the row is
   expect(write('', 'On the server', 'INV-2')).not.toBe(pressed);
 });
 
-test('a phrase that is told with other values stays where it stands; told once more, it is read out again', () => {
+test('a phrase that is told with other values stays where it stands, unless it is read out', () => {
   const host = document.createElement('p');
   const told = (...phrases: Phrase[]) => {
     tell(host, ...phrases);
@@ -49,8 +49,10 @@ test('a phrase that is told with other values stays where it stands; told once m
   expect(host.innerHTML).toBe(
     '<span data-i18n-template="Total {total}" data-i18n-values="{&quot;total&quot;:&quot;6&quot;}">Total 6</span>',
   );
+  host.setAttribute('aria-live', 'polite');
   const again = told(['Total {total}', { total: '6' }]);
   expect(again).not.toBe(first);
-  expect(told(['Total {total}', { total: '7' }], 'Cash')).not.toBe(again);
+  expect(told(['Total {total}', { total: '7' }])).not.toBe(again);
+  expect(told(['Total {total}', { total: '7' }], 'Cash')?.textContent).toBe('Total 7');
   expect(host.textContent).toBe('Total 7 Cash');
 });
